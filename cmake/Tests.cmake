@@ -1,0 +1,50 @@
+# One test program for each folder of tests/, and one benchmark for each bench/*Bench.cpp.
+
+# Qt would put the work tree's path into every command line, and no other tree could use the cached result.
+set_target_properties(Qt6::Test PROPERTIES INTERFACE_COMPILE_DEFINITIONS QT_TESTLIB_LIB)
+
+file(GLOB SUPPORT CONFIGURE_DEPENDS tests/support/*.cpp tests/support/*.h)
+list(FILTER SUPPORT EXCLUDE REGEX /main.cpp$)
+add_library(support STATIC ${SUPPORT})
+target_include_directories(support PUBLIC tests)
+target_link_libraries(support PUBLIC ui engines-sql engines-mongo Qt6::Test GTest::gmock)
+brindle_use_precompiled_header(support tests)
+# Only this file knows where the work tree lies; all others are the same in every tree.
+set_source_files_properties(tests/support/TestRun.cpp PROPERTIES COMPILE_DEFINITIONS
+    "SOURCE_FOLDER=\"${CMAKE_SOURCE_DIR}\";BUILD_FOLDER=\"${CMAKE_BINARY_DIR}\";NPM_PACKAGES=\"${NPM_PACKAGES}\"")
+
+if(BRINDLE_TESTS)
+    add_library(support-main OBJECT tests/support/main.cpp)
+    target_link_libraries(support-main PUBLIC support)
+    brindle_use_precompiled_header(support-main tests)
+
+    get_property(FOLDERS GLOBAL PROPERTY BRINDLE_FOLDERS)
+    foreach(FOLDER ${FOLDERS})
+        string(REPLACE / - NAME ${FOLDER})
+        file(GLOB_RECURSE SOURCES CONFIGURE_DEPENDS tests/${FOLDER}/*.cpp tests/${FOLDER}/*.h)
+        if(NOT SOURCES)
+            continue()
+        endif()
+        add_executable(test-${NAME} ${SOURCES})
+        target_link_libraries(test-${NAME} PRIVATE ${NAME} support-main)
+        set_target_properties(test-${NAME} PROPERTIES AUTOMOC OFF)
+        brindle_use_precompiled_header(test-${NAME} tests)
+        if(NAME STREQUAL app)
+            # Keys and focus are only real on a display.
+            add_dependencies(test-app Brindle)
+            add_test(NAME app COMMAND xvfb-run -a -s "-screen 0 1600x1000x24" env BRINDLE_TEST_PLATFORM=xcb $<TARGET_FILE:test-app>)
+        else()
+            add_test(NAME ${NAME} COMMAND test-${NAME})
+        endif()
+        set_tests_properties(${NAME} PROPERTIES TIMEOUT 900)
+    endforeach()
+else()
+    file(GLOB BENCHMARKS CONFIGURE_DEPENDS bench/*Bench.cpp)
+    foreach(SOURCE ${BENCHMARKS})
+        get_filename_component(NAME ${SOURCE} NAME_WE)
+        add_executable(${NAME} ${SOURCE})
+        target_link_libraries(${NAME} PRIVATE app support)
+        set_target_properties(${NAME} PROPERTIES AUTOMOC OFF RUNTIME_OUTPUT_DIRECTORY bench)
+        brindle_use_precompiled_header(${NAME} tests)
+    endforeach()
+endif()

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "platform/Error.h"
+
+/// What every engine throws.
+class DatabaseError final : public Error {
+public:
+    enum class Kind {
+        connectionFailed,
+        queryFailed,
+        schemaFetchFailed,
+        unsupportedOperation,
+        notConnected,
+        queryCancelled,
+        timeout,
+    };
+
+    static DatabaseError connectionFailed(const QString &detail, const QString &sqlState = {});
+    static DatabaseError queryFailed(const QString &detail, const QString &sqlState = {});
+    static DatabaseError schemaFetchFailed(const QString &detail);
+    static DatabaseError unsupportedOperation(const QString &detail);
+    static DatabaseError notConnected();
+    static DatabaseError queryCancelled();
+    static DatabaseError timeout();
+
+    Kind kind() const { return m_kind; }
+    /// The message without the words that name the kind.
+    const QString &detail() const { return m_detail; }
+    /// The server's code; empty when it gave none.
+    const QString &sqlState() const { return m_sqlState; }
+
+    bool isCancellation() const override { return m_kind == Kind::queryCancelled; }
+
+private:
+    DatabaseError(Kind kind, const char *prefix, QString detail = {}, QString sqlState = {});
+
+    Kind m_kind;
+    QString m_detail;
+    QString m_sqlState;
+};

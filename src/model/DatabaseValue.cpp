@@ -1,0 +1,80 @@
+#include "model/DatabaseValue.h"
+
+#include "model/NumberText.h"
+
+#include <QHash>
+#include <QStringList>
+
+namespace {
+
+std::optional<bool> parseBoolean(const QString &typed)
+{
+    if (QStringList { "true", "t", "yes", "1" }.contains(typed, Qt::CaseInsensitive))
+        return true;
+    if (QStringList { "false", "f", "no", "0" }.contains(typed, Qt::CaseInsensitive))
+        return false;
+    return std::nullopt;
+}
+
+}
+
+DatabaseValue DatabaseValue::parse(const QString &typed, const QString &columnType)
+{
+    const QString type = columnType.toLower();
+    const std::string utf8 = typed.toStdString();
+    const auto orText = [&typed](auto make, const auto &parsed) { return parsed ? make(*parsed) : text(typed); };
+
+    if (type.contains("bool"))
+        return orText(boolean, parseBoolean(typed));
+    if (type == "bit") {
+        const auto truth = parseBoolean(typed);
+        return truth ? boolean(*truth) : orText(integer, parseInteger(utf8));
+    }
+    if (type.contains("int") || type == "serial" || type == "bigserial")
+        return orText(integer, parseInteger(utf8));
+    if (type.contains("float") || type.contains("double") || type == "real")
+        return orText(double_, parseDouble(utf8));
+    if (type.contains("numeric") || type.contains("decimal"))
+        return orText(double_, parseExactDouble(utf8));
+    if (type.contains("json"))
+        return json(typed);
+    if (type.contains("uuid"))
+        return uuid(typed);
+    if (type.endsWith("[]") || type.contains("array"))
+        return array(typed);
+    if (type.contains("date") || type.contains("time"))
+        return orText(date, parseISO8601(typed));
+    return text(typed);
+}
+
+QString DatabaseValue::description() const
+{
+    switch (m_kind) {
+    case Kind::null: return QStringLiteral("NULL");
+    case Kind::integer: return QString::number(asInteger());
+    case Kind::double_: return doubleText(asDouble());
+    case Kind::boolean: return asBoolean() ? QStringLiteral("true") : QStringLiteral("false");
+    case Kind::date: return iso8601Text(asDate());
+    case Kind::data: return QString::number(asData().size()) + " bytes";
+    case Kind::text:
+    case Kind::json:
+    case Kind::uuid:
+    case Kind::array: break;
+    }
+    return asText();
+}
+
+std::optional<QString> DatabaseValue::nonNullDescription() const
+{
+    return isNull() ? std::nullopt : std::optional(description());
+}
+
+size_t qHash(const DatabaseValue &value, size_t seed)
+{
+    using Kind = DatabaseValue::Kind;
+    switch (value.kind()) {
+    case Kind::double_: return qHash(value.asDouble(), seed); // the same for 0.0 and -0.0
+    case Kind::data: return qHash(value.asData(), seed);
+    default: return qHashMulti(seed, int(value.kind()), value.description());
+    }
+}

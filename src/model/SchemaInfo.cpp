@@ -1,0 +1,44 @@
+#include "model/SchemaInfo.h"
+
+namespace {
+
+template <typename Record> const Record *named(const QList<Record> &records, const QString &name)
+{
+    const auto found = std::ranges::find(records, name, &Record::name);
+    return found == records.end() ? nullptr : &*found;
+}
+
+QList<TableInfo> joined(const QList<SchemaEntry> &schemas, QList<TableInfo> SchemaEntry::*list)
+{
+    QList<TableInfo> all;
+    for (const SchemaEntry &entry : schemas)
+        all += entry.*list;
+    return all;
+}
+
+}
+
+QStringList TableInfo::primaryKeyColumns() const
+{
+    QStringList names;
+    for (const ColumnDefinition &definition : columns) {
+        if (definition.isPrimaryKey)
+            names << definition.name;
+    }
+    return names;
+}
+
+const ColumnDefinition *TableInfo::column(const QString &columnName) const { return named(columns, columnName); }
+
+QList<TableInfo> SchemaInfo::tables() const { return joined(schemas, &SchemaEntry::tables); }
+
+QList<TableInfo> SchemaInfo::views() const { return joined(schemas, &SchemaEntry::views); }
+
+const TableInfo *SchemaInfo::find(const QString &schema, const QString &name) const
+{
+    const SchemaEntry *entry = named(schemas, schema);
+    if (!entry)
+        return nullptr;
+    const TableInfo *table = named(entry->tables, name);
+    return table ? table : named(entry->views, name);
+}

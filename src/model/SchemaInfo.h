@@ -1,0 +1,127 @@
+#pragma once
+
+#include "platform/RawValue.h"
+
+#include <QStringList>
+
+// What a connected database contains. Names are unquoted, as the database reports them.
+
+enum class SchemaTableKind { table, view, collection };
+constexpr auto rawValues(SchemaTableKind) { return std::array { "table", "view", "collection" }; }
+
+enum class ColumnGeneration { identityAlways, identityByDefault, stored };
+constexpr auto rawValues(ColumnGeneration) { return std::array { "identityAlways", "identityByDefault", "stored" }; }
+
+struct ColumnDefinition {
+    QString name;
+    QString dataType;
+    bool isNullable = true;
+    std::optional<QString> defaultValue;
+    bool isPrimaryKey = false;
+    int position = 0;
+    /// The labels of an enumerated type, or of the element type of an array of one.
+    std::optional<QStringList> enumValues;
+    std::optional<ColumnGeneration> generation;
+    std::optional<qint64> characterMaximumLength;
+    std::optional<int> numericPrecision;
+    std::optional<int> numericScale;
+    /// The database's generic name for the type or its category.
+    std::optional<QString> underlyingDataType;
+
+    QString id() const { return QString::number(position) + '_' + name; }
+    bool operator==(const ColumnDefinition &) const = default;
+};
+
+struct IndexInfo {
+    QString name;
+    /// Column names or expressions, in key order and ready to be shown: never quote them again.
+    QStringList columns;
+    bool isUnique = false;
+    QString indexType;
+    QStringList includedColumns;
+    std::optional<QString> predicate;
+
+    QString id() const { return name; }
+    bool operator==(const IndexInfo &) const = default;
+};
+
+/// One column pair of a foreign key; a key over several columns gives several records of one name.
+struct ForeignKeyInfo {
+    QString name;
+    QString sourceColumn;
+    std::optional<QString> referencedSchema;
+    QString referencedTable;
+    QString referencedColumn;
+    QString onDelete = "NO ACTION";
+    QString onUpdate = "NO ACTION";
+    int position = 0;
+    /// PostgreSQL's copy, for one partition, of the key of a partitioned table.
+    bool isInherited = false;
+
+    QString id() const { return name + ':' + QString::number(position) + ':' + sourceColumn; }
+    bool operator==(const ForeignKeyInfo &) const = default;
+};
+
+struct TableInfo {
+    QString name;
+    QString schema;
+    QList<ColumnDefinition> columns;
+    QList<IndexInfo> indexes;
+    QList<ForeignKeyInfo> foreignKeys;
+    SchemaTableKind kind = SchemaTableKind::table;
+    std::optional<qint64> estimatedRowCount;
+
+    QString id() const { return schema + '.' + name; }
+    bool isView() const { return kind == SchemaTableKind::view; }
+    /// In column order.
+    QStringList primaryKeyColumns() const;
+    /// Null when there is none of this name.
+    const ColumnDefinition *column(const QString &columnName) const;
+
+    bool operator==(const TableInfo &) const = default;
+};
+
+struct FunctionInfo {
+    QString name;
+    QString returnType;
+    QString arguments;
+    QString schema;
+
+    /// Overloads share it.
+    QString id() const { return schema + '.' + name; }
+    bool operator==(const FunctionInfo &) const = default;
+};
+
+struct ProcedureInfo {
+    QString name;
+    QString arguments;
+    QString schema;
+
+    QString id() const { return schema + '.' + name; }
+    bool operator==(const ProcedureInfo &) const = default;
+};
+
+/// One namespace: a PostgreSQL schema, a MySQL or MongoDB database, SQLite's "main".
+struct SchemaEntry {
+    QString name;
+    QList<TableInfo> tables;
+    QList<TableInfo> views;
+    // Empty after a schema fetch: routines are listed on demand.
+    QList<FunctionInfo> functions;
+    QList<ProcedureInfo> procedures;
+
+    QString id() const { return name; }
+    bool operator==(const SchemaEntry &) const = default;
+};
+
+struct SchemaInfo {
+    QList<SchemaEntry> schemas;
+
+    // Those of all entries, joined in the order of `schemas`.
+    QList<TableInfo> tables() const;
+    QList<TableInfo> views() const;
+    /// A table, collection or view; null when there is none.
+    const TableInfo *find(const QString &schema, const QString &name) const;
+
+    bool operator==(const SchemaInfo &) const = default;
+};

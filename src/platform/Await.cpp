@@ -1,0 +1,19 @@
+#include "platform/Await.h"
+
+#include "platform/Error.h"
+#include "platform/Log.h"
+
+static QCoro::Task<> watch(QCoro::Task<> task)
+{
+    try {
+        co_await task;
+    } catch (const OwnerGone &) {
+    } catch (const std::exception &error) {
+        if (!isCancellation(error))
+            logError("Task", "Uncaught failure: " + errorMessage(error));
+    } catch (...) {
+        logError("Task", "Uncaught failure of an unknown kind");
+    }
+}
+
+void launch(QCoro::Task<> task) { watch(std::move(task)); }

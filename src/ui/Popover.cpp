@@ -1,0 +1,75 @@
+#include "ui/Popover.h"
+
+#include "ui/Look.h"
+
+#include <QPainter>
+#include <QPainterPath>
+#include <QScreen>
+#include <QVBoxLayout>
+
+using namespace DesignTokens;
+
+namespace {
+constexpr int shadow = Look::shadowExtent;
+constexpr int arrowHeight = 8;
+constexpr int margin = shadow + arrowHeight;
+}
+
+Popover::Popover(QWidget *content, Kind kind, QWidget *parent)
+    : QWidget(parent,
+              (kind == Kind::Arrow ? Qt::Popup : Qt::ToolTip) | Qt::FramelessWindowHint | Qt::NoDropShadowWindowHint),
+      m_kind(kind)
+{
+    setAttribute(Qt::WA_ShowWithoutActivating, kind == Kind::List);
+    setAttribute(Qt::WA_TranslucentBackground, Look::canBlendWindows());
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins(margin, margin, margin, margin);
+    layout->addWidget(content);
+}
+
+void Popover::showAt(const QWidget *widget, const QRect &place)
+{
+    adjustSize();
+    const QPoint anchor = widget->mapToGlobal(QPoint(place.center().x(), place.bottom() + 1));
+    const QRect screen = widget->screen()->availableGeometry();
+    m_above = anchor.y() + height() - shadow > screen.bottom();
+    const int wanted = m_kind == Kind::Arrow ? anchor.x() - width() / 2 : anchor.x() - margin;
+    const int left = qBound(screen.left() - shadow, wanted, screen.right() + shadow - width());
+    const int distance = m_kind == Kind::Arrow ? shadow : margin - 4;
+    const int top = m_above ? anchor.y() - place.height() - height() + distance : anchor.y() - distance;
+    m_arrowX = qBound(margin + 16, anchor.x() - left, width() - margin - 16);
+    if (!Look::canBlendWindows())
+        setMask(rect().adjusted(margin - 1, margin - 1, 1 - margin, 1 - margin));
+    move(left, top);
+    show();
+}
+
+void Popover::hideEvent(QHideEvent *event)
+{
+    QWidget::hideEvent(event);
+    emit closed();
+}
+
+void Popover::paintEvent(QPaintEvent *)
+{
+    const QRectF panel = QRectF(rect()).adjusted(margin - 0.5, margin - 0.5, -margin + 0.5, -margin + 0.5);
+    QPainterPath outline;
+    const qreal radius = m_kind == Kind::Arrow ? Metric::panelRadius : Metric::panelRadius - 2;
+    outline.addRoundedRect(panel, radius, radius);
+    if (m_kind == Kind::Arrow) {
+        const qreal base
+            = m_above ? panel.bottom() - 1 : panel.top() + 1; // inside the panel, so that no line divides them
+        const qreal tip = m_above ? panel.bottom() + arrowHeight : panel.top() - arrowHeight;
+        QPainterPath arrow;
+        arrow.addPolygon(QPolygonF { { m_arrowX - 9.0, base }, { double(m_arrowX), tip }, { m_arrowX + 9.0, base } });
+        arrow.closeSubpath();
+        outline = outline.united(arrow);
+    }
+
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    Look::drawShadow(painter, panel, radius);
+    painter.setPen(QPen(QColor(Color::controlBorder), 1));
+    painter.setBrush(QColor(Color::popoverBackground));
+    painter.drawPath(outline);
+}

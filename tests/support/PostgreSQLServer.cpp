@@ -1,0 +1,51 @@
+#include "support/PostgreSQLServer.h"
+
+#include "support/Testing.h"
+
+#include <libpq-fe.h>
+
+namespace {
+
+QByteArray conninfo(const TestDatabase &database)
+{
+    const Connection &connection = database.connection;
+    return QString("host=%1 port=%2 user=%3 password=%4 dbname=%5 sslmode=disable options=--client_min_messages=error")
+        .arg(connection.host, QString::number(connection.port), connection.user, database.password, connection.database)
+        .toUtf8();
+}
+
+}
+
+namespace PostgreSQLServer {
+
+TestDatabase createDatabase(const QString &setUp)
+{
+    TestDatabase database { { .name = "PostgreSQL",
+                              .type = DatabaseType::postgresql,
+                              .host = "127.0.0.1",
+                              .port = TestRun::sharedServer("postgresql").port,
+                              .user = "tester",
+                              .database = "postgres",
+                              .sslMode = SSLMode::disable },
+                            "secret" };
+    // It listens a moment before it lets anyone in.
+    EXPECT_TRUE(eventually([&database] { return PQping(conninfo(database)) == PQPING_OK; }));
+    const QString name = "test_" + database.connection.id.toString(QUuid::Id128).left(12);
+    query(database, "CREATE DATABASE " + name + " STRATEGY FILE_COPY");
+    database.connection.database = name;
+    if (!setUp.isEmpty())
+        query(database, setUp);
+    return database;
+}
+
+QString query(const TestDatabase &database, const QString &sql)
+{
+    const std::unique_ptr<PGconn, decltype(&PQfinish)> connection(PQconnectdb(conninfo(database)), PQfinish);
+    const std::unique_ptr<PGresult, decltype(&PQclear)> result(PQexec(connection.get(), sql.toUtf8()), PQclear);
+    const ExecStatusType status = PQresultStatus(result.get());
+    if (status != PGRES_TUPLES_OK && status != PGRES_COMMAND_OK)
+        throw Error(PQerrorMessage(connection.get()));
+    return PQntuples(result.get()) > 0 ? PQgetvalue(result.get(), 0, 0) : "";
+}
+
+}

@@ -1,0 +1,132 @@
+#include "support/TestRun.h"
+
+#include "platform/Files.h"
+#include "platform/Settings.h"
+
+#include <QDeadlineTimer>
+#include <QDir>
+#include <QProcess>
+#include <QTcpServer>
+#include <QTcpSocket>
+#include <QTemporaryDir>
+#include <QThread>
+#include <csignal>
+#include <sys/file.h>
+#include <unistd.h>
+
+namespace {
+
+QString makeFolderLike(const QString &pattern)
+{
+    QTemporaryDir made(pattern);
+    made.setAutoRemove(false);
+    // Servers that do not run as root must get through.
+    QFile::setPermissions(made.path(), QFile::permissions(made.path()) | QFile::ExeGroup | QFile::ExeOther);
+    return made.path();
+}
+
+/// Starts a script that is the leader of a process group of its own, and gives the number of both.
+qint64 startDetached(const QString &script, const QStringList &arguments, const QString &folder)
+{
+    QProcess process;
+    process.setProgram(TestRun::sourceFolder() + "/tests/support/" + script);
+    process.setArguments(arguments);
+    process.setWorkingDirectory(folder);
+    process.setStandardInputFile(QProcess::nullDevice());
+    process.setStandardOutputFile(folder + "/log", QIODevice::Append);
+    process.setStandardErrorFile(folder + "/log", QIODevice::Append);
+    process.setChildProcessModifier([] { setpgid(0, 0); });
+    qint64 pid = 0;
+    if (!process.startDetached(&pid))
+        throw Error("Could not start " + script);
+    return pid;
+}
+
+bool isReady(const TestRun::Server &server)
+{
+    QTcpSocket socket;
+    socket.connectToHost(QHostAddress::LocalHost, quint16(server.port));
+    return socket.waitForConnected(1000) || QFile::exists(server.folder + "/ready");
+}
+
+}
+
+namespace TestRun {
+
+void begin()
+{
+    qputenv("QT_QPA_PLATFORM", qEnvironmentVariable("BRINDLE_TEST_PLATFORM", "offscreen").toUtf8());
+    qputenv("NPM_PACKAGES", NPM_PACKAGES);
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + folder().toUtf8() + "/bus");
+    qputenv("XDG_CACHE_HOME", folder().toUtf8() + "/cache");
+    qunsetenv("SSH_AUTH_SOCK");
+    renewHome();
+}
+
+void renewHome()
+{
+    const QByteArray home = makeFolder().toUtf8();
+    QFile::setPermissions(home, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
+    qputenv("HOME", home);
+    qputenv("XDG_RUNTIME_DIR", home);
+    qputenv("XDG_DATA_HOME", home + "/data");
+    qputenv("XDG_CONFIG_HOME", home + "/config");
+    settings().reload();
+}
+
+QString folder()
+{
+    if (!qEnvironmentVariableIsSet("BRINDLE_TEST_RUN")) {
+        const QString made = makeFolderLike("/tmp/brindle-test.XXXXXX");
+        qputenv("BRINDLE_TEST_RUN", made.toUtf8());
+        startDetached("clean-up", { made, QString::number(getpid()) }, made);
+    }
+    return qEnvironmentVariable("BRINDLE_TEST_RUN");
+}
+
+QString makeFolder() { return makeFolderLike(folder() + "/XXXXXX"); }
+
+QString sourceFolder() { return SOURCE_FOLDER; }
+
+QString buildFolder() { return BUILD_FOLDER; }
+
+int freePort()
+{
+    // Below the ports that the system gives to outgoing connections, so that none takes it before its server does.
+    for (;;) {
+        const int port = QRandomGenerator::global()->bounded(10000, 32000);
+        if (QTcpServer().listen(QHostAddress::LocalHost, quint16(port)))
+            return port;
+    }
+}
+
+Server startServer(const QString &script, const QStringList &arguments)
+{
+    Server server { makeFolder(), freePort() };
+    server.processGroup = startDetached(
+        "servers/" + script, QStringList { server.folder, QString::number(server.port) } + arguments, server.folder);
+    writeFileAtomically(server.folder + "/group", QByteArray::number(server.processGroup));
+    for (const QDeadlineTimer deadline(180'000); !isReady(server); QThread::msleep(50)) {
+        if (deadline.hasExpired() || kill(pid_t(server.processGroup), 0) != 0)
+            throw Error(script + " did not start:\n" + readFile(server.folder + "/log").value_or(""));
+    }
+    return server;
+}
+
+Server sharedServer(const QString &script)
+{
+    QFile record(folder() + '/' + script);
+    if (!record.open(QIODevice::ReadWrite) || flock(record.handle(), LOCK_EX) != 0)
+        throw Error("Could not lock " + record.fileName());
+    Server server;
+    QTextStream stream(&record);
+    if (record.size() > 0) {
+        stream >> server.folder >> server.port >> server.processGroup;
+    } else {
+        server = startServer(script);
+        stream << server.folder << ' ' << server.port << ' ' << server.processGroup << Qt::endl;
+    }
+    return server;
+}
+
+}

@@ -1,0 +1,35 @@
+#include "support/Testing.h"
+#include "ui/Look.h"
+
+#include <QApplication>
+#include <csignal>
+
+// Fontconfig, GLib and the database clients keep memory until the process ends; ASAN_OPTIONS=detect_leaks=1 looks
+// for leaks all the same.
+extern "C" const char *__asan_default_options() { return "detect_leaks=0"; }
+extern "C" const char *__ubsan_default_options() { return "print_stacktrace=1"; }
+
+namespace {
+
+class FreshStart final : public testing::EmptyTestEventListener {
+    void OnTestStart(const testing::TestInfo &) override { TestRun::renewHome(); }
+    void OnTestEnd(const testing::TestInfo &) override
+    {
+        QCoreApplication::processEvents();
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+    }
+};
+
+}
+
+int main(int argc, char **argv)
+{
+    std::signal(SIGPIPE, SIG_IGN);
+    testing::InitGoogleTest(&argc, argv);
+    TestRun::begin();
+    QApplication application(argc, argv);
+    QApplication::setQuitOnLastWindowClosed(false);
+    Look::apply(Look::Appearance::Light);
+    testing::UnitTest::GetInstance()->listeners().Append(new FreshStart);
+    return RUN_ALL_TESTS();
+}
