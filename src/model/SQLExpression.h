@@ -1,0 +1,15 @@
+#pragma once
+
+#include <QString>
+
+// One spelling for expressions and type names, so that what a catalog reports compares equal with what DDL says.
+// They work inside string literals too: what they give is for showing and comparing, never for running.
+
+/// Unquotes plain lower-case names, and takes white space out around parentheses, commas and "::".
+QString normalizeSQLExpression(const QString &expression);
+
+/// For type names: `VARCHAR (255)` becomes `varchar(255)`. Quoted names keep their letter case.
+QString normalizeSQLExpressionLowercased(const QString &expression);
+
+/// Literals and quoted names keep their letter case.
+QString lowercasedOutsideQuotes(const QString &expression);

@@ -1,0 +1,18 @@
+#include "model/SQLExpression.h"
+
+#include "support/Testing.h"
+
+TEST(SQLExpression, HasOneSpelling)
+{
+    const std::tuple<QString (*)(const QString &), QString, QString> cases[] {
+        { normalizeSQLExpression, "  lower( \"email\" )  ", "lower(email)" },
+        { normalizeSQLExpression, "f( 'a'  ::\ntext , ( \"userId\" ) )", "f('a'::text,(\"userId\"))" },
+        { normalizeSQLExpression, R"("a""b")", R"("a""b")" },
+        { normalizeSQLExpressionLowercased, "NUMERIC ( 10 , 2 )", "numeric(10,2)" },
+        { normalizeSQLExpressionLowercased, "TIME(3)  WITH TIME ZONE", "time(3) with time zone" },
+        { normalizeSQLExpressionLowercased, R"('A' :: "My""Type"[])", R"('a' :: "My""Type"[])" },
+        { lowercasedOutsideQuotes, R"( LOWER('A"''B', "C'") OR D)", R"( lower('A"''B', "C'") or d)" },
+    };
+    for (const auto &[normalize, text, expected] : cases)
+        EXPECT_EQ(normalize(text), expected);
+}
