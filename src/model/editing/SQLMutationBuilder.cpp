@@ -1,0 +1,174 @@
+#include "model/editing/SQLMutationBuilder.h"
+
+#include "model/NumberText.h"
+
+#include <cmath>
+
+namespace {
+
+using Kind = DatabaseValue::Kind;
+
+QString enclosed(QString text, QChar quote) { return quote + text.replace(quote, QString(2, quote)) + quote; }
+
+QString hexText(const DatabaseValue &bytes) { return QString::fromLatin1(bytes.asData().toHex()); }
+
+MutationError cannotStore(DatabaseType type, const DatabaseValue &value)
+{
+    return MutationError(displayName(type) + " cannot store the value " + value.description() + '.');
+}
+
+/// Only in E'…' does a backslash mean the same whatever standard_conforming_strings says. A NUL would cut the
+/// statement short; as an escape the server refuses it.
+QString postgreSQLText(QString text)
+{
+    if (!text.contains('\\') && !text.contains(QChar::Null))
+        return enclosed(std::move(text), '\'');
+    return 'E' + enclosed(text.replace('\\', "\\\\").replace(QChar::Null, "\\000"), '\'');
+}
+
+QString postgreSQLLiteral(const DatabaseValue &value)
+{
+    switch (value.kind()) {
+    case Kind::null:
+    case Kind::integer: return value.description();
+    case Kind::double_:
+        if (std::isinf(value.asDouble()))
+            return value.asDouble() < 0 ? "'-Infinity'" : "'Infinity'";
+        return std::isnan(value.asDouble()) ? "'NaN'" : value.description();
+    case Kind::boolean: return value.asBoolean() ? "TRUE" : "FALSE";
+    case Kind::data: return postgreSQLText("\\x" + hexText(value));
+    case Kind::json: return postgreSQLText(value.asText()) + "::jsonb";
+    default: return postgreSQLText(value.description());
+    }
+}
+
+QString mySQLText(QString text) { return enclosed(text.replace('\\', "\\\\").replace(QChar::Null, "\\0"), '\''); }
+
+/// With an exponent MySQL compares as floating point, and the DECIMAL key 1e+19 would find its neighbours too. So
+/// what a DECIMAL can hold is written out.
+QString mySQLNumber(double number)
+{
+    constexpr int mostDigits = 65;
+    constexpr int mostDecimals = 30;
+    const QStringList parts = doubleText(std::abs(number)).split('e');
+    if (parts.size() == 1)
+        return doubleText(number);
+    const QString digits = QString(parts[0]).remove('.');
+    const int digitsBeforePoint = parts[1].toInt() + 1;
+    if (digitsBeforePoint > mostDigits || digits.size() - digitsBeforePoint > mostDecimals)
+        return doubleText(number);
+    const QString sign = number < 0 ? "-" : "";
+    return digitsBeforePoint > 0 ? sign + digits.leftJustified(digitsBeforePoint, '0')
+                                 : sign + "0." + QString(-digitsBeforePoint, '0') + digits;
+}
+
+QString mySQLLiteral(const DatabaseValue &value)
+{
+    switch (value.kind()) {
+    case Kind::null:
+    case Kind::integer: return value.description();
+    case Kind::double_:
+        if (!std::isfinite(value.asDouble()))
+            throw cannotStore(DatabaseType::mysql, value);
+        return mySQLNumber(value.asDouble());
+    case Kind::boolean: return value.asBoolean() ? "1" : "0";
+    case Kind::date: {
+        const CivilTime time = toCivilTime(value.asDate());
+        return QString::asprintf("'%04d-%02d-%02d %02d:%02d:%02d.%06d'", time.year, time.month, time.day, time.hour,
+                                 time.minute, time.second, time.microsecond);
+    }
+    case Kind::data: return "x'" + hexText(value) + '\'';
+    case Kind::json: return "CAST(" + mySQLText(value.asText()) + " AS JSON)";
+    default: return mySQLText(value.asText());
+    }
+}
+
+QString sqliteText(const QString &text)
+{
+    QString quoted = enclosed(text, '\'');
+    return text.contains(QChar::Null) ? '(' + quoted.replace(QChar::Null, "' || char(0) || '") + ')' : quoted;
+}
+
+QString sqliteLiteral(const DatabaseValue &value)
+{
+    switch (value.kind()) {
+    case Kind::null:
+    case Kind::integer: return value.description();
+    case Kind::double_:
+        if (std::isnan(value.asDouble()))
+            throw cannotStore(DatabaseType::sqlite, value);
+        if (std::isinf(value.asDouble()))
+            return value.asDouble() < 0 ? "-9e999" : "9e999";
+        return value.description();
+    case Kind::boolean: return value.asBoolean() ? "1" : "0";
+    case Kind::data: return "x'" + hexText(value) + '\'';
+    default: return sqliteText(value.description());
+    }
+}
+
+}
+
+QString SQLMutationBuilder::quoteIdentifier(const QString &name) const
+{
+    if (m_databaseType == DatabaseType::mongodb)
+        return name;
+    return enclosed(name, m_databaseType == DatabaseType::mysql ? '`' : '"');
+}
+
+QString SQLMutationBuilder::qualifiedTableName(const QString &schema, const QString &name) const
+{
+    return quoteIdentifier(schema) + '.' + quoteIdentifier(name);
+}
+
+QString SQLMutationBuilder::literal(const DatabaseValue &value) const
+{
+    if (m_databaseType == DatabaseType::postgresql)
+        return postgreSQLLiteral(value);
+    if (m_databaseType == DatabaseType::mysql)
+        return mySQLLiteral(value);
+    if (m_databaseType == DatabaseType::mongodb && (value.kind() == Kind::json || value.kind() == Kind::data))
+        throw MutationError("This value cannot be written as SQL for MongoDB.");
+    return sqliteLiteral(value);
+}
+
+QString SQLMutationBuilder::insertStatement(const TableInfo &table, const QList<ColumnValue> &values) const
+{
+    if (values.isEmpty() && m_databaseType == DatabaseType::mongodb)
+        throw MutationError("A row without values cannot be added.");
+    const QString start = "INSERT INTO " + qualifiedTableName(table.schema, table.name);
+    if (values.isEmpty() && m_databaseType != DatabaseType::mysql)
+        return start + " DEFAULT VALUES";
+    QStringList names, literals;
+    for (const auto &[column, value] : values) {
+        names.append(quoteIdentifier(column));
+        literals.append(literal(value));
+    }
+    return start + " (" + names.join(", ") + ") VALUES (" + literals.join(", ") + ')';
+}
+
+QString SQLMutationBuilder::updateStatement(const TableInfo &table, const QList<ColumnValue> &values,
+                                            const QList<ColumnValue> &key) const
+{
+    if (values.isEmpty())
+        throw MutationError("There is no change to save.");
+    QStringList assignments;
+    for (const auto &[column, value] : values)
+        assignments.append(quoteIdentifier(column) + " = " + literal(value));
+    return "UPDATE " + qualifiedTableName(table.schema, table.name) + " SET " + assignments.join(", ")
+        + whereClause(key);
+}
+
+QString SQLMutationBuilder::deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const
+{
+    return "DELETE FROM " + qualifiedTableName(table.schema, table.name) + whereClause(key);
+}
+
+QString SQLMutationBuilder::whereClause(const QList<ColumnValue> &key) const
+{
+    if (key.isEmpty())
+        throw MutationError("A row cannot be changed without its primary key.");
+    QStringList conditions;
+    for (const auto &[column, value] : key)
+        conditions.append(quoteIdentifier(column) + (value.isNull() ? " IS NULL" : " = " + literal(value)));
+    return " WHERE " + conditions.join(" AND ");
+}

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "model/DatabaseType.h"
+#include "model/DatabaseValue.h"
+#include "model/SchemaInfo.h"
+#include "platform/Error.h"
+
+/// A change that cannot be written as SQL.
+class MutationError final : public Error {
+public:
+    using Error::Error;
+};
+
+struct ColumnValue {
+    QString column;
+    DatabaseValue value;
+
+    bool operator==(const ColumnValue &) const = default;
+};
+
+/// Writes names, values and the statements that change one row, as one kind of server reads them. Whatever the
+/// program puts into SQL text goes through `quoteIdentifier` or `literal`.
+class SQLMutationBuilder {
+public:
+    explicit SQLMutationBuilder(DatabaseType databaseType) : m_databaseType(databaseType) { }
+
+    QString quoteIdentifier(const QString &name) const;
+    QString qualifiedTableName(const QString &schema, const QString &name) const;
+    /// Throws MutationError for a value that the server has no form for, such as infinity for MySQL; never for a text
+    /// and never for PostgreSQL.
+    QString literal(const DatabaseValue &value) const;
+
+    // These throw MutationError too. No UPDATE or DELETE is written without a key.
+    /// Without values the row takes the table's defaults.
+    QString insertStatement(const TableInfo &table, const QList<ColumnValue> &values) const;
+    QString updateStatement(const TableInfo &table, const QList<ColumnValue> &values,
+                            const QList<ColumnValue> &key) const;
+    QString deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const;
+
+private:
+    QString whereClause(const QList<ColumnValue> &key) const;
+
+    DatabaseType m_databaseType;
+};

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "model/export/ResultExport.h"
+
+#include <string>
+
+/// What the writers of all formats share: the walk over the rows, and the way to the device in pieces, between which
+/// progress is told and a stop is heard.
+class ExportStream {
+public:
+    ExportStream(QIODevice &device, const ExportRequest &request) : m_device(device), m_request(request) { }
+
+    /// The text that is not written yet, to be appended to.
+    std::string &text() { return m_text; }
+
+    /// Calls `appendRow(row, position)` with each row's index in the result and its position in the export.
+    template <typename AppendRow> void forEachRow(AppendRow appendRow)
+    {
+        const qsizetype count = m_request.rowCount();
+        for (qsizetype position = 0; position < count; ++position) {
+            if (m_text.size() >= pieceSize)
+                flush(position);
+            appendRow(m_request.rowOrder ? (*m_request.rowOrder)[position] : position, position);
+        }
+    }
+
+    void finish() { flush(m_request.rowCount()); }
+
+private:
+    static constexpr size_t pieceSize = 1 << 20;
+
+    void flush(qsizetype rowsWritten);
+
+    QIODevice &m_device;
+    const ExportRequest &m_request;
+    std::string m_text;
+};

@@ -1,0 +1,35 @@
+#include "model/export/ResultExport.h"
+
+#include "platform/Files.h"
+
+#include <QBuffer>
+#include <QSaveFile>
+
+static void exportTo(QIODevice &device, ExportFormat format, const ExportRequest &request)
+{
+    switch (format) {
+    case ExportFormat::csv: return exportDelimited(device, request);
+    case ExportFormat::json: return exportJSON(device, request);
+    case ExportFormat::sql: return exportSQLInserts(device, request);
+    case ExportFormat::tsv: return exportDelimited(device, request, { .separator = '\t' });
+    }
+}
+
+void exportToFile(const QString &path, ExportFormat format, const ExportRequest &request)
+{
+    QSaveFile file(path);
+    if (file.open(QIODevice::WriteOnly)) {
+        exportTo(file, format, request);
+        if (file.commit())
+            return;
+    }
+    throw FileError("Could not write " + path + ": " + file.errorString());
+}
+
+QString exportToText(ExportFormat format, const ExportRequest &request)
+{
+    QBuffer buffer;
+    buffer.open(QIODevice::WriteOnly);
+    exportTo(buffer, format, request);
+    return fromUtf8({ buffer.data().begin(), buffer.data().end() });
+}

@@ -1,0 +1,51 @@
+#include "model/store/AppDatabase.h"
+
+#include "model/store/Migrations.h"
+#include "platform/Folders.h"
+#include "platform/Log.h"
+
+#include <QCoreApplication>
+
+static SQLiteConnection openFile(const QString &path)
+{
+    SQLiteConnection db(path, SQLiteConnection::Mode::readWriteCreate);
+    db.setBusyTimeout(std::chrono::seconds(5)); // the program may run twice
+    db.checkReadable();
+    return db;
+}
+
+AppDatabase::AppDatabase(const QString &path)
+{
+    m_queue.run([this, path] { openAndMigrate(path); });
+}
+
+AppDatabase &AppDatabase::open()
+{
+    // Not a static object, which would be destroyed only after SQLCipher has shut itself down.
+    static AppDatabase *const shared = [] {
+        qAddPostRoutine([] { delete &open(); });
+        return new AppDatabase(applicationSupportFolder() + "/history.db");
+    }();
+    return *shared;
+}
+
+QFuture<bool> AppDatabase::isInMemory()
+{
+    return m_queue.run([this] { return m_isInMemory; });
+}
+
+void AppDatabase::openAndMigrate(const QString &path)
+{
+    try {
+        m_db = openFile(path);
+    } catch (const SQLiteError &error) {
+        logError("AppDatabase", "Failed to open " + path + ": " + error.message() + ". Using in-memory fallback.");
+        m_isInMemory = true;
+        m_db = SQLiteConnection::inMemory();
+    }
+    try {
+        migrateAppDatabase(*m_db);
+    } catch (const SQLiteError &error) {
+        logError("AppDatabase", "Migration failed: " + error.message());
+    }
+}

@@ -1,0 +1,33 @@
+#pragma once
+
+#include "platform/RawValue.h"
+#include "platform/Timestamp.h"
+
+/// One recorded run of a query.
+struct HistoryEntry {
+    enum class Status { success, error, cancelled };
+
+    /// Absent until the entry is stored.
+    std::optional<qint64> id;
+    QString sql;
+    /// The `uuidText` of the saved connection; empty when there was none.
+    QString connectionId;
+    QString databaseName;
+    /// Stored to the millisecond.
+    Timestamp executedAt = currentTimestamp();
+    qint64 durationMs = 0;
+    qint64 rowsAffected = 0;
+    Status status = Status::success;
+    std::optional<QString> errorMessage;
+
+    /// "999 ms", "1.50 s".
+    QString formattedDuration() const
+    {
+        return durationMs < 1000 ? QString::number(durationMs) + " ms"
+                                 : QString::number(double(durationMs) / 1000, 'f', 2) + " s";
+    }
+
+    bool operator==(const HistoryEntry &) const = default;
+};
+
+constexpr auto rawValues(HistoryEntry::Status) { return std::array { "success", "error", "cancelled" }; }
