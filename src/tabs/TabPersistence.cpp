@@ -1,0 +1,92 @@
+#include "tabs/TabPersistence.h"
+
+#include "platform/Files.h"
+#include "platform/Folders.h"
+#include "platform/Log.h"
+#include "platform/UUID.h"
+
+#include <QFile>
+#include <cstdio>
+#include <unistd.h>
+
+namespace {
+
+constexpr int formatVersion = 1;
+constexpr const char *logComponent = "TabPersistence";
+
+template <typename Predicate> TabSet without(TabSet set, Predicate isLeftOut)
+{
+    set.tabs.removeIf(isLeftOut);
+    if (!set.activeTab())
+        set.activeTabId = set.tabs.isEmpty() ? std::nullopt : std::optional(set.tabs.constFirst().id);
+    return set;
+}
+
+Json envelope(const TabRegistry &registry)
+{
+    const auto endsWithProgram = [](const TabModel &tab) { return tab.isPreview || !tab.kind.isPersistable(); };
+    Json sets = Json::object();
+    for (const auto &[connectionId, set] : registry.sets.asKeyValueRange())
+        sets[uuidText(connectionId).toStdString()] = without(set, endsWithProgram);
+    Json json { { "version", formatVersion }, { "sets", std::move(sets) } };
+    setOptionalField(json, "activeConnectionId", registry.activeConnectionId);
+    return json;
+}
+
+TabRegistry registryIn(const Json &envelope)
+{
+    const auto isORMExport = [](const TabModel &tab) { return tab.kind == TabKind::ormExport(); };
+    TabRegistry registry { .activeConnectionId = optionalField<QUuid>(envelope, "activeConnectionId") };
+    for (const auto &[key, set] : envelope.at("sets").get_ref<const Json::object_t &>()) {
+        if (const QUuid connectionId = QUuid::fromString(QString::fromStdString(key)); !connectionId.isNull())
+            registry.sets.insert(connectionId, without(set.get<TabSet>(), isORMExport));
+    }
+    return registry;
+}
+
+/// The file itself stays in place, so that there is no moment without it.
+void backUp(const QString &path)
+{
+    if (!QFile::exists(path))
+        return;
+    const QString backup = path + ".bak";
+    QFile::remove(backup);
+    if (::link(QFile::encodeName(path), QFile::encodeName(backup)) != 0 && !QFile::copy(path, backup))
+        throw FileError("Could not write " + backup);
+}
+
+}
+
+QString TabPersistence::defaultFilePath() { return applicationSupportFolder() + "/tabs.json"; }
+
+TabRegistry TabPersistence::load()
+{
+    m_fileIsUnreadable = false;
+    try {
+        const auto content = readFile(m_filePath);
+        if (!content)
+            return {};
+        const Json json = parseJson(*content);
+        const Json &version = json.at("version");
+        if (version == formatVersion)
+            return registryIn(json);
+        logError(logComponent, "tabs.json version mismatch: " + jsonBytes(version));
+    } catch (const std::exception &error) {
+        logError(logComponent, "tabs.json load failed: " + errorMessage(error));
+    }
+    m_fileIsUnreadable = true;
+    return {};
+}
+
+void TabPersistence::save(const TabRegistry &registry)
+{
+    const QString temporary = m_filePath + ".tmp";
+    writeFileAtomically(temporary, jsonBytes(envelope(registry)));
+    if (m_fileIsUnreadable) {
+        keepUnreadableFileAside(m_filePath);
+        m_fileIsUnreadable = false;
+    }
+    backUp(m_filePath);
+    if (std::rename(QFile::encodeName(temporary), QFile::encodeName(m_filePath)) != 0)
+        throw FileError(QString("Could not write %1: %2").arg(m_filePath, qt_error_string()));
+}

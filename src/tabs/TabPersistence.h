@@ -1,0 +1,22 @@
+#pragma once
+
+#include "tabs/TabRegistry.h"
+
+/// Reads and writes tabs.json. One thread at a time.
+class TabPersistence {
+public:
+    explicit TabPersistence(QString filePath) : m_filePath(std::move(filePath)) { }
+
+    static QString defaultFilePath();
+
+    /// Never fails: a file that cannot be understood is logged and gives no tabs, and the next save keeps it aside.
+    TabRegistry load();
+
+    /// Leaves out previews and the kinds that end with the program. Whenever the program stops, the file holds the
+    /// old tabs or the new ones; afterwards the old ones lie in tabs.json.bak. Throws FileError.
+    void save(const TabRegistry &registry);
+
+private:
+    QString m_filePath;
+    bool m_fileIsUnreadable = false;
+};

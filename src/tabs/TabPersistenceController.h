@@ -1,0 +1,35 @@
+#pragma once
+
+#include "platform/SerialQueue.h"
+#include "tabs/TabPersistence.h"
+
+#include <QTimer>
+#include <atomic>
+
+class TabsCoordinator;
+
+/// Keeps tabs.json in step with the tabs for as long as it lives: it saves half a second after the last change, and
+/// within a second of any change however steadily the user types. Failures are logged.
+class TabPersistenceController final : public QObject {
+    Q_OBJECT
+public:
+    explicit TabPersistenceController(TabsCoordinator &tabs, QString filePath = TabPersistence::defaultFilePath());
+
+    /// Hands the saved tabs to the coordinator. Without this, the first change overwrites them.
+    void restore();
+    /// Returns when the file is written.
+    void saveNow();
+
+private:
+    void scheduleSave();
+    void cancelScheduledSave();
+    QFuture<void> save(const char *occasion);
+
+    TabsCoordinator &m_tabs;
+    QTimer m_quietTimer;
+    QTimer m_deadlineTimer;
+    /// Used on the queue only, where waiting for the disk does not hold up typing.
+    TabPersistence m_persistence;
+    std::atomic<int> m_waitingSaves = 0;
+    SerialQueue m_queue { "tabs.json" };
+};

@@ -1,0 +1,140 @@
+#include "tabs/TabsCoordinator.h"
+
+#include "model/NotificationNames.h"
+#include "platform/Await.h"
+
+/// The tab that the request lands on takes its filter, or loses the one that it has not applied yet.
+static void openWithFilter(TabSet &set, const TabModel &newTab, const std::optional<QString> &filter)
+{
+    const bool wasOpen = set.tabReusedFor(newTab.kind);
+    set.open(newTab);
+    const TabModel opened = *set.activeTab();
+    if (!std::holds_alternative<TablePayload>(opened.payload))
+        return;
+    const bool hasFilter = filter && !filter->isEmpty();
+    auto payload = std::get<TablePayload>(opened.payload);
+    payload.initialFilter = hasFilter ? filter : std::nullopt;
+    set.updatePayload(opened.id, payload);
+    if (wasOpen && hasFilter)
+        notifications().post(brindleApplyInitialFilter, { opened.id, *filter });
+}
+
+const TabModel *TabsCoordinator::activeTab() const
+{
+    const TabSet *set = activeTabSet();
+    return set ? set->activeTab() : nullptr;
+}
+
+void TabsCoordinator::openTab(const TabKind &kind, bool preview, const std::optional<QString> &initialFilter)
+{
+    const TabSet *shown = activeTabSet();
+    if (!shown)
+        return;
+    const TabModel tab { .connectionId = *activeConnectionId(), .kind = kind, .isPreview = preview };
+    QList<QUuid> leavingTabs;
+    if (const TabModel *replaced = shown->previewReplacedBy(tab))
+        leavingTabs.append(replaced->id);
+    launch(changeSetIfTabsMayGo(tab.connectionId, leavingTabs,
+                                [tab, initialFilter](TabSet &set) { openWithFilter(set, tab, initialFilter); }));
+}
+
+void TabsCoordinator::activateTab(QUuid id)
+{
+    changeActiveSet([id](TabSet &set) { set.activate(id); });
+}
+
+void TabsCoordinator::activateTabAtIndex(qsizetype index)
+{
+    if (const TabSet *set = activeTabSet(); set && index >= 0 && index < set->tabs.size())
+        activateTab(set->tabs.at(index).id);
+}
+
+void TabsCoordinator::promoteActivePreviewTab()
+{
+    if (const TabModel *tab = activeTab(); tab && tab->isPreview)
+        changeActiveSet([id = tab->id](TabSet &set) { set.promote(id); });
+}
+
+void TabsCoordinator::closeTab(QUuid id)
+{
+    if (const TabSet *shown = activeTabSet(); shown && shown->tab(id))
+        launch(changeSetIfTabsMayGo(*activeConnectionId(), { id }, [id](TabSet &set) { set.close(id); }));
+}
+
+void TabsCoordinator::closeActiveTab()
+{
+    if (const TabModel *tab = activeTab())
+        closeTab(tab->id);
+}
+
+void TabsCoordinator::closeOtherTabs(QUuid keptId)
+{
+    const TabSet *shown = activeTabSet();
+    if (!shown || !shown->tab(keptId))
+        return;
+    launch(changeSetIfTabsMayGo(*activeConnectionId(), shown->unpinnedTabsOtherThan(keptId),
+                                [keptId](TabSet &set) { set.closeOthers(keptId); }));
+}
+
+void TabsCoordinator::closeTerminalTab(const TabKind &kind)
+{
+    const TabSet *set = activeTabSet();
+    if (const TabModel *tab = set ? set->firstTabOfKind(kind) : nullptr)
+        closeTab(tab->id);
+}
+
+void TabsCoordinator::updatePayload(QUuid tabId, const TabPayload &payload)
+{
+    for (TabSet &set : m_registry.sets)
+        set.updatePayload(tabId, payload);
+    emit payloadDidChange();
+}
+
+void TabsCoordinator::activateConnection(QUuid id)
+{
+    if (const auto previous = activeConnectionId(); previous && previous != id)
+        tasksOf(*previous).cancelAll();
+    const bool isNew = !m_registry.tabSet(id);
+    m_registry.activate(id);
+    if (isNew)
+        m_registry.sets[id].open({ .connectionId = id, .kind = TabKind::sql() });
+    notifications().post(brindleTabsDidChange);
+}
+
+void TabsCoordinator::forgetConnection(QUuid id)
+{
+    tasksOf(id).cancelAll();
+    m_tasks.erase(id);
+    m_registry.removeSet(id);
+    notifications().post(brindleTabsDidChange);
+}
+
+void TabsCoordinator::restore(const TabRegistry &registry)
+{
+    m_registry = registry;
+    notifications().post(brindleTabsDidChange);
+}
+
+void TabsCoordinator::changeSet(QUuid connectionId, const Change &change)
+{
+    if (!m_registry.tabSet(connectionId))
+        return;
+    change(m_registry.sets[connectionId]);
+    notifications().post(brindleTabsDidChange);
+}
+
+void TabsCoordinator::changeActiveSet(const Change &change)
+{
+    if (const auto connectionId = activeConnectionId())
+        changeSet(*connectionId, change);
+}
+
+// Names the connection, because another one may become active while a question is open.
+QCoro::Task<> TabsCoordinator::changeSetIfTabsMayGo(QUuid connectionId, QList<QUuid> leavingTabs, Change change)
+{
+    for (const QUuid &tabId : leavingTabs) {
+        if (m_mayClose && !co_await awaitFor(this, m_mayClose(tabId)))
+            co_return;
+    }
+    changeSet(connectionId, change);
+}

@@ -1,0 +1,69 @@
+#pragma once
+
+#include "tabs/TabRegistry.h"
+#include "tabs/TabSetCoordinator.h"
+
+#include <QCoroTask>
+#include <QObject>
+#include <functional>
+
+/// Owns the open tabs of all connections, and posts `brindleTabsDidChange` after each change but that of a payload.
+///
+/// Opening, closing and activating concern the active connection. They are done when the call returns, unless the
+/// user has to be asked about a tab that would go.
+class TabsCoordinator final : public QObject {
+    Q_OBJECT
+public:
+    using CloseGuard = std::function<QCoro::Task<bool>(QUuid tabId)>;
+
+    using QObject::QObject;
+
+    /// Is asked before a tab is closed or a preview is replaced; after a no, nothing happens.
+    void setCloseGuard(CloseGuard mayClose) { m_mayClose = std::move(mayClose); }
+
+    const TabRegistry &registry() const { return m_registry; }
+    std::optional<QUuid> activeConnectionId() const { return m_registry.activeConnectionId; }
+    // Null when there is none. The pointers hold until the next change.
+    const TabSet *activeTabSet() const { return m_registry.activeSet(); }
+    const TabModel *activeTab() const;
+
+    /// Does nothing without an active connection. A filter counts for tables only: a new tab finds it in its payload,
+    /// and one that is open also gets `brindleApplyInitialFilter`.
+    void openTab(const TabKind &kind, bool preview = false, const std::optional<QString> &initialFilter = {});
+
+    void activateTab(QUuid id);
+    void activateTabAtIndex(qsizetype index);
+    void promoteActivePreviewTab();
+
+    void closeTab(QUuid id);
+    void closeActiveTab();
+    /// Pinned tabs stay too.
+    void closeOtherTabs(QUuid keptId);
+    void closeTerminalTab(const TabKind &kind);
+
+    /// For a tab of any connection: its content may outlive a switch.
+    void updatePayload(QUuid tabId, const TabPayload &payload);
+
+    /// Shows the connection's tabs; one that is new gets an SQL tab.
+    void activateConnection(QUuid id);
+    /// For a deleted connection: its tabs go unasked, since their edits have nowhere left to go.
+    void forgetConnection(QUuid id);
+    void restore(const TabRegistry &registry);
+
+    /// What is registered here is stopped when the connection is left or forgotten.
+    TabSetCoordinator &tasksOf(QUuid connectionId) { return m_tasks[connectionId]; }
+
+signals:
+    void payloadDidChange();
+
+private:
+    using Change = std::function<void(TabSet &)>;
+
+    void changeSet(QUuid connectionId, const Change &change);
+    void changeActiveSet(const Change &change);
+    QCoro::Task<> changeSetIfTabsMayGo(QUuid connectionId, QList<QUuid> leavingTabs, Change change);
+
+    TabRegistry m_registry;
+    std::map<QUuid, TabSetCoordinator> m_tasks;
+    CloseGuard m_mayClose;
+};
