@@ -31,9 +31,9 @@ std::optional<SQLiteStatement> SQLiteConnection::prepareNext(std::string_view &s
     while (!script.empty()) {
         sqlite3_stmt *statement = nullptr;
         const char *rest = nullptr;
-        const int size = int(std::min<size_t>(script.size(), std::numeric_limits<int>::max()));
-        if (const int code = sqlite3_prepare_v2(handle(), script.data(), size, &statement, &rest); code != SQLITE_OK)
-            throw error(code, QString::fromUtf8(script.data(), size));
+        // Given a length, SQLite would copy the rest of the script for each statement.
+        if (const int code = sqlite3_prepare_v2(handle(), script.data(), -1, &statement, &rest); code != SQLITE_OK)
+            throw error(code, QString::fromUtf8(script.data(), std::ssize(script)));
         script.remove_prefix(rest - script.data());
         // SQLite takes a NUL for the end of the text, and would run a DELETE without the WHERE that follows it.
         if (script.starts_with('\0')) {

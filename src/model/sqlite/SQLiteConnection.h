@@ -25,7 +25,8 @@ public:
     /// How long a statement waits for the lock of another process. Without this it fails at once.
     void setBusyTimeout(std::chrono::milliseconds limit);
 
-    /// Takes the first statement off the front of a script in UTF-8. Nothing when only comments are left.
+    /// Takes the first statement off the front of a script in UTF-8, which is the end of a std::string or a
+    /// QByteArray and so followed by a NUL. Nothing when only comments are left.
     std::optional<SQLiteStatement> prepareNext(std::string_view &script);
     /// True when more than white space, comments and semicolons is left of a script. Prepares nothing, for even that
     /// makes some PRAGMAs take effect.

@@ -5,8 +5,9 @@ static QString describe(int extendedCode, const QString &detail, const QString &
     QString text = "SQLite error " + QString::number(extendedCode);
     if (!detail.isEmpty())
         text += ": " + detail;
+    constexpr qsizetype longestQuote = 1000; // a statement that does not parse comes with the rest of its script
     if (!statement.isEmpty())
-        text += " - while executing `" + statement + '`';
+        text += " - while executing `" + statement.left(longestQuote) + (statement.size() > longestQuote ? "…`" : "`");
     return text;
 }
 

@@ -1,0 +1,86 @@
+#include "model/store/AppDatabase.h"
+
+#include "model/store/HistoryStore.h"
+#include "model/store/SavedQueryStore.h"
+#include "model/store/SnippetStore.h"
+#include "platform/Files.h"
+#include "support/Testing.h"
+
+namespace {
+
+QString newPath() { return TestRun::makeFolder() + "/history.db"; }
+
+void writeDirectly(const QString &path, const QString &script)
+{
+    SQLiteConnection(path, SQLiteConnection::Mode::readWriteCreate).execute(script);
+}
+
+}
+
+TEST(AppDatabase, KeepsWhatWasStoredAndASecondStartChangesNothing)
+{
+    const QString path = newPath();
+    {
+        AppDatabase database(path);
+        HistoryStore(database).add({ .sql = "SELECT 1" }); // not awaited, as when the user quits at once
+    }
+    const auto before = readFile(path);
+    AppDatabase database(path);
+    EXPECT_FALSE(wait(database.isInMemory()));
+    EXPECT_EQ(wait(HistoryStore(database).count()), 1);
+    EXPECT_TRUE(readFile(path) == before);
+}
+
+TEST(AppDatabase, AnOlderFileMigratesAndKeepsItsRows)
+{
+    const QString path = newPath();
+    writeDirectly(path, R"(
+        CREATE TABLE migrations (identifier TEXT NOT NULL PRIMARY KEY);
+        INSERT INTO migrations VALUES ('v1_create_history');
+        CREATE TABLE history (id INTEGER PRIMARY KEY AUTOINCREMENT, sql, connectionId, databaseName, executedAt,
+            durationMs, rowsAffected, status, errorMessage);
+        INSERT INTO history VALUES (7, 'SELECT * FROM orders', 'c', 'shop', '2020-01-02 03:04:05.678', 5, 6, 'error', 'no');
+        CREATE TABLE saved_queries (id INTEGER PRIMARY KEY, name, sql, folderPath, connectionId, createdAt, updatedAt);
+        INSERT INTO saved_queries VALUES (3, 'old', 'SELECT 2', NULL, 'c', '2020-01-02 03:04:05', '2020-01-02 03:04:05');
+    )");
+    const Timestamp time = *parseISO8601("2020-01-02T03:04:05Z");
+    const HistoryEntry entry { 7, "SELECT * FROM orders",      "c", "shop", time + std::chrono::milliseconds(678), 5,
+                               6, HistoryEntry::Status::error, "no" };
+    const SavedQuery query { 3, "old", "SELECT 2", std::nullopt, "c", time, time, std::nullopt };
+
+    // The second time the file has every change but no record of them.
+    for (int start = 0; start < 2; ++start) {
+        AppDatabase database(path);
+        EXPECT_EQ(wait(HistoryStore(database).search("orders")), QList { entry });
+        EXPECT_EQ(wait(SavedQueryStore(database).fetchForConnection("c")), QList { query });
+        EXPECT_THAT(wait(SnippetStore(database).fetchAll()), testing::IsEmpty());
+        const auto forgetMigrations = [](SQLiteConnection &db) {
+            db.execute("DELETE FROM migrations");
+            return db.changes();
+        };
+        EXPECT_EQ(wait(database.write(forgetMigrations)), 5);
+    }
+}
+
+TEST(AppDatabase, WorksInMemoryAndLeavesAloneWhatItCannotOpen)
+{
+    const QString damaged = newPath();
+    const QByteArray content(4096, 'x');
+    writeFileAtomically(damaged, content);
+    for (const QString &path : { damaged, TestRun::makeFolder() }) {
+        AppDatabase database(path);
+        EXPECT_TRUE(wait(database.isInMemory()));
+        wait(SnippetStore(database).save({ .name = "kept for now" }));
+        EXPECT_EQ(wait(SnippetStore(database).fetchAll()).size(), 1);
+    }
+    EXPECT_EQ(readFile(damaged), content);
+}
+
+TEST(AppDatabase, AfterAFailedMigrationWhatIsThereStillWorks)
+{
+    const QString path = newPath();
+    writeDirectly(path, "CREATE VIEW snippets AS SELECT 1");
+    AppDatabase database(path);
+    EXPECT_EQ(wait(HistoryStore(database).count()), 0);
+    EXPECT_THROW(wait(SnippetStore(database).fetchAll()), SQLiteError);
+}
