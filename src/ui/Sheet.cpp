@@ -1,11 +1,12 @@
 #include "ui/Sheet.h"
 
+#include "ui/Labels.h"
 #include "ui/Look.h"
 #include "ui/Symbols.h"
 
-#include <QLabel>
 #include <QPainter>
 #include <QPushButton>
+#include <QScreen>
 #include <QVBoxLayout>
 #include <QWindow>
 
@@ -17,7 +18,8 @@ class Shade final : public QWidget {
 public:
     explicit Shade(QWidget *window) : QWidget(window)
     {
-        setGeometry(window->rect());
+        // Larger than any window can become while the sheet is open.
+        resize(window->screen()->virtualSize().expandedTo(window->size()));
         show();
         raise();
     }
@@ -40,11 +42,8 @@ Sheet::Sheet(const QString &title, QWidget *window) : QDialog(window, Qt::Dialog
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(Metric::sheetPadding, Metric::sheetPadding, Metric::sheetPadding, Metric::sheetPadding);
     layout->setSpacing(16);
-    if (!title.isEmpty()) {
-        auto *label = new QLabel(title);
-        label->setFont(Font::system(16, QFont::DemiBold));
-        layout->addWidget(label);
-    }
+    if (!title.isEmpty())
+        layout->addWidget(new ElidedLabel(title, Font::system(16, QFont::DemiBold)));
     m_content = new QVBoxLayout;
     m_content->setSpacing(12);
     layout->addLayout(m_content, 1);
@@ -54,6 +53,8 @@ Sheet::Sheet(const QString &title, QWidget *window) : QDialog(window, Qt::Dialog
     layout->addSpacing(4);
     layout->addLayout(m_buttons);
 }
+
+Sheet::~Sheet() { delete m_shade; }
 
 QPushButton *Sheet::addButton(const QString &text)
 {
@@ -81,17 +82,17 @@ QPushButton *Sheet::addSideButton(const QString &text)
 Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QString &explanation, QWidget *window)
 {
     auto *sheet = new Sheet({}, window);
+    sheet->setWindowTitle(title);
     auto *row = new QHBoxLayout;
     row->setSpacing(14);
     row->addWidget(new SymbolView(symbolName, Color::systemOrange, 32), 0, Qt::AlignTop);
     auto *texts = new QVBoxLayout;
     texts->setSpacing(6);
-    auto *titleLabel = new QLabel(title);
-    titleLabel->setFont(Font::system(14, QFont::DemiBold));
+    auto *titleLabel = new Label(title, Font::system(14, QFont::DemiBold));
     titleLabel->setWordWrap(true);
-    auto *explanationLabel = new QLabel(explanation);
+    auto *explanationLabel = new Label(explanation, Font::body(), Color::secondaryLabel);
     explanationLabel->setWordWrap(true);
-    explanationLabel->setForegroundRole(QPalette::PlaceholderText);
+    explanationLabel->setTextInteractionFlags(Qt::TextSelectableByMouse);
     texts->addWidget(titleLabel);
     texts->addWidget(explanationLabel);
     row->addLayout(texts, 1);
@@ -116,7 +117,7 @@ void Sheet::showEvent(QShowEvent *event)
 void Sheet::hideEvent(QHideEvent *event)
 {
     QDialog::hideEvent(event);
-    delete std::exchange(m_shade, nullptr);
+    delete m_shade;
 }
 
 void Sheet::mousePressEvent(QMouseEvent *) { windowHandle()->startSystemMove(); }

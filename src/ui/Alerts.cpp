@@ -1,0 +1,45 @@
+#include "ui/Alerts.h"
+
+#include "ui/Sheet.h"
+
+#include <QPushButton>
+
+template <typename Answer> static QFuture<Answer> answerOf(QDialog *sheet)
+{
+    const auto promise = std::make_shared<QPromise<Answer>>();
+    const auto settle = [promise](int code) {
+        if (promise->addResult(Answer(code)))
+            promise->finish();
+    };
+    promise->start();
+    QObject::connect(sheet, &QDialog::finished, settle);
+    QObject::connect(sheet, &QObject::destroyed, [settle] { settle(QDialog::Rejected); });
+    sheet->open();
+    return promise->future();
+}
+
+QFuture<int> openAndAwait(QDialog *sheet) { return answerOf<int>(sheet); }
+
+static Sheet *makeAlert(QWidget *view, const QString &title, const QString &explanation)
+{
+    return Sheet::alert("exclamationmark.triangle.fill", title, explanation, view ? view->window() : nullptr);
+}
+
+void showAlert(QWidget *view, const QString &title, const QString &explanation)
+{
+    Sheet *sheet = makeAlert(view, title, explanation);
+    QObject::connect(sheet->addDefaultButton("OK"), &QPushButton::clicked, sheet, &QDialog::accept);
+    sheet->open();
+}
+
+QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action)
+{
+    Sheet *sheet = makeAlert(view, title, explanation);
+    QPushButton *cancel = sheet->addButton("Cancel");
+    cancel->setFocus();
+    QObject::connect(cancel, &QPushButton::clicked, sheet, &QDialog::reject);
+    QPushButton *confirm = sheet->addButton(action);
+    confirm->setProperty("danger", true);
+    QObject::connect(confirm, &QPushButton::clicked, sheet, &QDialog::accept);
+    return answerOf<bool>(sheet);
+}

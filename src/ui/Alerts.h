@@ -1,0 +1,17 @@
+#pragma once
+
+#include <QFuture>
+#include <QString>
+
+class QDialog;
+class QWidget;
+
+/// Opens the sheet and gives its result code once it has closed; 0 when it goes with its window.
+QFuture<int> openAndAwait(QDialog *sheet);
+
+/// A message with "OK", over the window of `view`.
+void showAlert(QWidget *view, const QString &title, const QString &explanation);
+
+/// Asks before something that cannot be undone. Escape says no, and Return does not say yes.
+QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation,
+                                 const QString &action);

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <QWidget>
+
+/// Stands where there is nothing to show yet, and says what to do next.
+class EmptyStateView final : public QWidget {
+    Q_OBJECT
+public:
+    /// A button without a title is left out.
+    EmptyStateView(const QString &symbolName, const QString &title, const QString &subtitle,
+                   const QString &primaryTitle = {}, const QString &secondaryTitle = {}, QWidget *parent = nullptr);
+
+signals:
+    void primaryAction();
+    void secondaryAction();
+};

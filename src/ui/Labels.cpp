@@ -1,0 +1,82 @@
+#include "ui/Labels.h"
+
+#include "ui/Symbols.h"
+
+#include <QHelpEvent>
+#include <QPainter>
+#include <QTextDocument>
+#include <QToolButton>
+#include <QToolTip>
+
+using namespace DesignTokens;
+
+Label::Label(const QString &text, const QFont &font, DynamicColor color, QWidget *parent)
+    : QLabel(parent),
+      m_color(color)
+{
+    setTextFormat(Qt::PlainText);
+    setFont(font);
+    setText(text);
+}
+
+void Label::setColor(DynamicColor color)
+{
+    m_color = color;
+    update();
+}
+
+void Label::paintEvent(QPaintEvent *event)
+{
+    if (palette().color(QPalette::WindowText) != color()) {
+        QPalette colors;
+        colors.setColor(QPalette::WindowText, color());
+        colors.setColor(QPalette::Text, color());
+        setPalette(colors);
+    }
+    QLabel::paintEvent(event);
+}
+
+QString ElidedLabel::oneLine() const
+{
+    constexpr int moreThanAnyScreenShows = 2000;
+    return text().left(moreThanAnyScreenShows).replace('\n', ' ').replace('\r', ' ').replace('\t', ' ');
+}
+
+QSize ElidedLabel::sizeHint() const
+{
+    return QSize(fontMetrics().horizontalAdvance(oneLine()) + 1, fontMetrics().height()).grownBy(contentsMargins());
+}
+
+bool ElidedLabel::event(QEvent *event)
+{
+    if (event->type() != QEvent::ToolTip || !toolTip().isEmpty() || sizeHint().width() <= width())
+        return Label::event(event);
+    QToolTip::showText(static_cast<QHelpEvent *>(event)->globalPos(), plainToolTip(oneLine()), this);
+    return true;
+}
+
+void ElidedLabel::paintEvent(QPaintEvent *)
+{
+    QPainter painter(this);
+    painter.setPen(color());
+    painter.drawText(contentsRect(), int(alignment()),
+                     fontMetrics().elidedText(oneLine(), m_mode, contentsRect().width()));
+}
+
+QToolButton *makeSymbolButton(const QString &symbolName, const QString &toolTip, int size, int symbolSize)
+{
+    auto *button = new QToolButton;
+    button->setIcon(symbol(symbolName));
+    button->setIconSize({ symbolSize, symbolSize });
+    button->setFixedSize(size, size);
+    button->setToolTip(toolTip);
+    button->setAccessibleName(toolTip);
+    return button;
+}
+
+QString plainToolTip(const QString &text)
+{
+    if (!Qt::mightBeRichText(text))
+        return text;
+    return "<p style='white-space: pre-wrap'>" + text.toHtmlEscaped() + "</p>";
+}

@@ -1,0 +1,44 @@
+#include "model/EngineQueue.h"
+#include "support/Testing.h"
+
+#include <latch>
+
+namespace {
+
+class IdleEngine final : public DatabaseEngine {
+public:
+    DatabaseType databaseType() const override { return DatabaseType::sqlite; }
+    QFuture<void> connect(std::stop_token) override { return {}; }
+    QFuture<void> disconnect() override { return {}; }
+    QFuture<SchemaInfo> fetchSchema(std::stop_token) override { return {}; }
+
+    EngineQueue queue { *this, "test" };
+};
+
+TEST(EngineQueue, DropsAWaitingJobAtOnceAndRepeatsALostCancel)
+{
+    const auto engine = std::make_shared<IdleEngine>();
+    std::latch started(1), cancelledTwice(2);
+    const auto running = engine->queue.run({}, [&](std::stop_token stop) {
+        const CancelOnStop canceller(stop, [&cancelledTwice] {
+            if (!cancelledTwice.try_wait())
+                cancelledTwice.count_down();
+        });
+        started.count_down();
+        cancelledTwice.wait();
+        throw DatabaseError::queryFailed("canceling statement");
+    });
+    std::stop_source source;
+    const auto waiting = engine->queue.run(source.get_token(), [](std::stop_token) { ADD_FAILURE(); });
+    started.wait();
+
+    source.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(waiting); }), "Query was cancelled");
+    EXPECT_FALSE(running.isFinished());
+
+    engine->queue.stopAll();
+    EXPECT_EQ(failureOf([&] { wait(running); }), "Query was cancelled");
+    EXPECT_FALSE(wait(engine->queue.run({}, [](std::stop_token stop) { return stop.stop_requested(); })));
+}
+
+}

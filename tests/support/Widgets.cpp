@@ -1,0 +1,52 @@
+#include "support/Widgets.h"
+
+#include "support/Testing.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QDialog>
+#include <QLabel>
+
+QAbstractButton *findButton(const QWidget *view, const QString &text)
+{
+    for (auto *button : view->findChildren<QAbstractButton *>()) {
+        if (button->isVisibleTo(view)
+            && (button->text().replace("&&", "&") == text || button->accessibleName() == text))
+            return button;
+    }
+    return nullptr;
+}
+
+void clickButton(const QWidget *view, const QString &text)
+{
+    QAbstractButton *button = nullptr;
+    if (!eventually([&] { return (button = findButton(view, text)) && button->isEnabled(); }))
+        throw Error("There is no enabled button " + text);
+    button->click();
+}
+
+QStringList visibleTexts(const QWidget *view)
+{
+    QStringList texts;
+    for (const auto *label : view->findChildren<QLabel *>()) {
+        if (label->isVisibleTo(view) && !label->text().isEmpty())
+            texts << label->text();
+    }
+    return texts;
+}
+
+QDialog *waitForSheet()
+{
+    QDialog *sheet = nullptr;
+    if (!eventually([&sheet] { return (sheet = qobject_cast<QDialog *>(QApplication::activeModalWidget())); }))
+        throw Error("No sheet opened");
+    return sheet;
+}
+
+void showAndActivate(QWidget *window, int width, int height)
+{
+    window->resize(width, height);
+    window->show();
+    window->activateWindow();
+    EXPECT_TRUE(eventually([window] { return window->isActiveWindow(); }));
+}

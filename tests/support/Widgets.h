@@ -1,0 +1,23 @@
+#pragma once
+
+// Finding and using controls as a user would: by what they say.
+
+#include <QStringList>
+
+class QAbstractButton;
+class QDialog;
+class QWidget;
+
+/// The visible button with this text or accessible name; null when there is none.
+QAbstractButton *findButton(const QWidget *view, const QString &text);
+/// Waits until there is such a button and it is enabled, then clicks it. Throws when none comes.
+void clickButton(const QWidget *view, const QString &text);
+
+/// The texts of the visible labels.
+QStringList visibleTexts(const QWidget *view);
+
+/// Waits until a sheet is open and gives the topmost. Throws when none comes.
+QDialog *waitForSheet();
+
+/// Shows a window and waits until it takes keys.
+void showAndActivate(QWidget *window, int width = 900, int height = 600);

@@ -1,0 +1,53 @@
+#include "support/Testing.h"
+#include "support/Widgets.h"
+#include "ui/Commands.h"
+
+#include <QLineEdit>
+
+namespace {
+
+TEST(Commands, NoTwoShareAKey)
+{
+    QHash<QKeySequence, QString> owners;
+    for (const Command command : allCommands()) {
+        const QAction *action = commandAction(command);
+        for (const QKeySequence &key : action->shortcuts()) {
+            EXPECT_NE(key[0].key(), Qt::Key_unknown) << action->text();
+            EXPECT_EQ(owners.value(key), "") << action->text();
+            owners.insert(key, action->text());
+        }
+    }
+    EXPECT_EQ(shortcutText(Command::settings), "Ctrl+,");
+    EXPECT_EQ(withShortcut("Run", Command::executeQuery), "Run (Ctrl+Return)");
+    EXPECT_EQ(withShortcut("Stop", Command::stopQuery), "Stop");
+}
+
+TEST(Commands, GoToTheFocusThenItsParentsThenTheFallbacks)
+{
+    QWidget window;
+    auto *pane = new QWidget(&window);
+    auto *field = new QLineEdit("text", pane);
+    auto *elsewhere = new QWidget(&window);
+    window.addAction(commandAction(Command::explain));
+    showAndActivate(&window);
+    field->setFocus();
+
+    QStringList answered;
+    bool paneIsAvailable = true;
+    handleCommand(pane, Command::explain, [&] { answered << "pane"; }, [&] { return paneIsAvailable; });
+    handleCommand(elsewhere, Command::explain, [&] { answered << "elsewhere"; });
+    setFallbackResponders(elsewhere, [elsewhere] { return QList<QObject *> { nullptr, elsewhere }; });
+
+    commandAction(Command::explain)->trigger();
+    paneIsAvailable = false;
+    commandAction(Command::explain)->trigger();
+    delete elsewhere;
+    EXPECT_FALSE(dispatchCommand(Command::explain));
+    EXPECT_EQ(answered, (QStringList { "pane", "elsewhere" }));
+
+    field->deselect();
+    EXPECT_TRUE(dispatchCommand(Command::selectAll));
+    EXPECT_EQ(field->selectedText(), "text");
+}
+
+}

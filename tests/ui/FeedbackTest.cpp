@@ -1,0 +1,81 @@
+#include "support/Testing.h"
+#include "support/Widgets.h"
+#include "ui/Alerts.h"
+#include "ui/BNThemedView.h"
+#include "ui/EmptyStateView.h"
+#include "ui/ErrorBannerView.h"
+#include "ui/Look.h"
+#include "ui/ToastView.h"
+
+#include <QBoxLayout>
+#include <QDialog>
+#include <QSignalSpy>
+
+namespace {
+
+TEST(Feedback, BannerAndEmptyStateShowTheirTextsAndReportClicks)
+{
+    BNThemedView window(DesignTokens::Color::controlBackground);
+    auto *banner = new ErrorBannerView;
+    auto *empty = new EmptyStateView("tablecells", "Nothing yet", "Add a connection to begin.", "Add", "Explore");
+    auto *column = new QVBoxLayout(&window);
+    column->addWidget(banner);
+    column->addWidget(empty, 1);
+    showAndActivate(&window, 600, 360);
+    const QSignalSpy dismissed(banner, &ErrorBannerView::dismissed), added(empty, &EmptyStateView::primaryAction);
+
+    banner->showError("Query failed: column \"<b>\" does not exist", "Check the name.");
+    savePictures(&window, "feedback");
+    EXPECT_EQ(visibleTexts(banner), (QStringList { "Query failed: column \"<b>\" does not exist", "Check the name." }));
+    banner->showError(QString("a line of a long statement\n").repeated(10'000));
+    EXPECT_EQ(visibleTexts(banner).size(), 1);
+    EXPECT_LT(banner->heightForWidth(580), 300);
+
+    clickButton(banner, "Dismiss");
+    clickButton(empty, "Add");
+    EXPECT_TRUE(banner->isHidden());
+    EXPECT_EQ(dismissed.size(), 1);
+    EXPECT_EQ(added.size(), 1);
+}
+
+TEST(Toasts, KeepTheNewestThreeStackedAndGoByThemselves)
+{
+    QWidget window;
+    showAndActivate(&window, 600, 300);
+    auto *toasts = new ToastManager(&window);
+    for (const char *title : { "1", "2", "3", "4", "5" })
+        toasts->show(title, "42 ms");
+    const auto cards = [&window] {
+        QStringList places;
+        for (const auto *toast : window.findChildren<ToastView *>())
+            places << toast->accessibleName() + '@' + QString::number(toast->y() + Look::shadowExtent);
+        return places;
+    };
+    EXPECT_TRUE(eventually([&] { return cards() == QStringList { "3@8", "4@54", "5@100" }; }));
+    savePictures(&window, "toasts");
+    EXPECT_TRUE(eventually([&] { return cards().isEmpty(); }));
+}
+
+TEST(Alerts, OnlyTheActionButtonConfirms)
+{
+    auto window = std::make_unique<QWidget>();
+    showAndActivate(window.get());
+    const auto ask
+        = [&window] { return confirmDestructive(window.get(), "Delete it?", "This is for good.", "Delete"); };
+
+    auto answer = ask();
+    savePictures(window.get(), "alert");
+    clickButton(waitForSheet(), "Delete");
+    EXPECT_TRUE(wait(answer));
+
+    answer = ask();
+    QTest::keyClick(waitForSheet(), Qt::Key_Return);
+    QTest::keyClick(waitForSheet(), Qt::Key_Escape);
+    EXPECT_FALSE(wait(answer));
+
+    answer = ask();
+    window.reset();
+    EXPECT_FALSE(wait(answer));
+}
+
+}
