@@ -1,0 +1,213 @@
+#include "engines/mongo/MongoEngine.h"
+
+#include "engines/mongo/AbandonableCall.h"
+#include "engines/mongo/MongoBSONValue.h"
+#include "engines/mongo/MongoCommands.h"
+#include "engines/mongo/MongoResults.h"
+#include "engines/mongo/MongoSchemaSampler.h"
+#include "engines/mongo/MongoSession.h"
+#include "engines/mongo/MongoURI.h"
+#include "model/UserSettings.h"
+#include "platform/Log.h"
+
+using namespace std::chrono;
+
+/// What a request works with. One that is given up takes it along, and the engine goes on with a new one.
+struct MongoEngine::Link {
+    explicit Link(MongoTarget target) : client(std::move(target)) { }
+
+    MongoClient client;
+    MongoSchemaSampler sampler;
+};
+
+namespace {
+
+constexpr qint64 defaultFindLimit = 100;
+/// How long the server may take to end a stopped request, and to answer a goodbye.
+constexpr milliseconds patience = 1200ms;
+
+/// Gives what the job returns or throws; nothing when it is still blocked `grace` after a stop.
+template <typename Job>
+auto runUnlessStuck(const std::stop_token &stop, milliseconds grace, Job job)
+    -> std::optional<std::invoke_result_t<Job>>
+{
+    auto [run, future] = packageJob(std::move(job));
+    AbandonableCall call(std::move(run));
+    call.waitUntilStopped(stop);
+    if (!call.waitFor(grace))
+        return std::nullopt;
+    return future.takeResult();
+}
+
+/// Closing a client talks to the server.
+AbandonableCall releaseInBackground(std::shared_ptr<void> link)
+{
+    return AbandonableCall([link = std::move(link)] { });
+}
+
+std::optional<MongoServerVersion> detectServerVersion(MongoClient &client)
+{
+    try {
+        const MongoBSONDocument reply = MongoSession(client, {}).runCommand("admin", R"({"buildInfo": 1})");
+        const QString text = MongoBSONValue::ofField(reply, "version").string().value_or("");
+        const auto version = MongoServerVersion::parse(text);
+        logInfo("MongoEngine",
+                version ? "MongoDB server version: " + text
+                        : "detectServerVersion: buildInfo missing usable version string");
+        return version;
+    } catch (const DatabaseError &error) {
+        logInfo("MongoEngine", "detectServerVersion failed: " + error.message());
+        return std::nullopt;
+    }
+}
+
+/// Runs each kind of operation and makes its table.
+struct OperationRunner {
+    QueryResult operator()(MongoRequest::Find find) const
+    {
+        find.options.limit = find.options.limit.value_or(defaultFindLimit);
+        return makeQueryResult(session.find(database, find));
+    }
+
+    QueryResult operator()(const MongoRequest::FindOne &findOne) const { return (*this)(findOne.asFind()); }
+
+    QueryResult operator()(const MongoRequest::Aggregate &aggregate) const
+    {
+        return makeQueryResult(session.aggregate(database, aggregate));
+    }
+
+    QueryResult operator()(const MongoRequest::Count &count) const
+    {
+        return QueryResult::fromValues({ { "count", "int64" } },
+                                       { { DatabaseValue::integer(session.countDocuments(database, count)) } });
+    }
+
+    QueryResult operator()(const MongoRequest::Distinct &distinct) const
+    {
+        return makeDistinctResult(distinct.field, session.runCommand(database, makeDistinctCommand(distinct)));
+    }
+
+    QueryResult operator()(const MongoRequest::RunCommand &command) const
+    {
+        return makeQueryResult({ session.runCommand(database, command.commandJSON) });
+    }
+
+    QString explain(const MongoRequest &request, ExplainVerbosity verbosity) const
+    {
+        return session.runCommand(database, makeExplainCommand(request, verbosity)).canonicalJSON();
+    }
+
+    QueryResult run(const MongoRequest &request) const
+    {
+        if (!request.explain)
+            return std::visit(*this, request.operation);
+        return QueryResult::fromValues({ { "explain", "json" } },
+                                       { { DatabaseValue::json(explain(request, *request.explain)) } });
+    }
+
+    MongoSession &session;
+    const QString &database;
+};
+
+}
+
+MongoEngine::MongoEngine(Connection connection, std::optional<QString> password, std::optional<int> tunnelPort)
+    : m_connection(std::move(connection)),
+      m_password(std::move(password)),
+      m_tunnelPort(tunnelPort)
+{
+}
+
+MongoEngine::~MongoEngine()
+{
+    if (m_link)
+        releaseInBackground(std::move(m_link));
+}
+
+template <typename Work> auto MongoEngine::onQueue(std::stop_token stop, Work work)
+{
+    return m_queue.run(std::move(stop), [this, work = std::move(work)](std::stop_token stop) {
+        if (!m_link)
+            throw DatabaseError::notConnected();
+        auto answer = runUnlessStuck(stop, patience, [link = m_link, work, stop] {
+            MongoSession session(link->client, stop);
+            return work(session, *link);
+        });
+        if (!answer) {
+            releaseInBackground(std::exchange(m_link, std::make_shared<Link>(m_link->client.target())));
+            throw DatabaseError::queryCancelled();
+        }
+        return std::move(*answer);
+    });
+}
+
+QFuture<void> MongoEngine::connect(std::stop_token stop)
+{
+    return m_queue.run(std::move(stop), [this, timeout = userConnectionTimeout()](std::stop_token stop) {
+        const auto uri = buildURI(m_connection, m_password);
+        if (!uri)
+            throw DatabaseError::connectionFailed("Invalid MongoDB URI — host is empty");
+        auto opened = runUnlessStuck(stop, 0ms, [target = MongoTarget { *uri, m_tunnelPort, timeout }] {
+            const auto link = std::make_shared<Link>(target);
+            link->client.ping();
+            logInfo("MongoEngine", "MongoDB connection established");
+            return std::pair { link, detectServerVersion(link->client) };
+        });
+        if (!opened)
+            throw DatabaseError::queryCancelled();
+        m_link = std::move(opened->first);
+        const std::lock_guard lock(m_versionMutex);
+        m_serverVersion = opened->second;
+    });
+}
+
+QFuture<void> MongoEngine::disconnect()
+{
+    m_queue.stopAll();
+    return m_queue.run({}, [this](std::stop_token) { releaseInBackground(std::move(m_link)).waitFor(patience); });
+}
+
+std::optional<MongoServerVersion> MongoEngine::serverVersion() const
+{
+    const std::lock_guard lock(m_versionMutex);
+    return m_serverVersion;
+}
+
+QFuture<SchemaInfo> MongoEngine::fetchSchema(std::stop_token stop)
+{
+    return onQueue(std::move(stop),
+                   [](MongoSession &session, Link &link) { return link.sampler.fetchSchema(session); });
+}
+
+QFuture<QStringList> MongoEngine::listDatabases(std::stop_token stop)
+{
+    return onQueue(std::move(stop), [](MongoSession &session, Link &) { return session.listDatabases(); });
+}
+
+QFuture<QList<MongoCollectionEntry>> MongoEngine::listCollections(QString database, std::stop_token stop)
+{
+    return onQueue(std::move(stop), [=](MongoSession &session, Link &) { return session.listCollections(database); });
+}
+
+QFuture<MongoDocuments> MongoEngine::find(QString database, MongoRequest::Find request, std::stop_token stop)
+{
+    return onQueue(std::move(stop), [=](MongoSession &session, Link &) { return session.find(database, request); });
+}
+
+QFuture<QueryResult> MongoEngine::execute(MongoRequest request, QString database, std::stop_token stop)
+{
+    return onQueue(std::move(stop), [=, start = steady_clock::now()](MongoSession &session, Link &) {
+        QueryResult result = OperationRunner { session, database }.run(request);
+        result.executionTime = duration<double>(steady_clock::now() - start).count();
+        return result;
+    });
+}
+
+QFuture<QueryPlanResult> MongoEngine::explain(MongoRequest request, QString database, ExplainVerbosity verbosity,
+                                              std::stop_token stop)
+{
+    return onQueue(std::move(stop), [=](MongoSession &session, Link &) {
+        return QueryPlanResult { QueryPlanResult::Kind::json,
+                                 OperationRunner { session, database }.explain(request, verbosity) };
+    });
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "engines/mongo/MongoBSONDocument.h"
+#include "engines/mongo/MongoCapabilities.h"
+#include "engines/mongo/MongoCollectionEntry.h"
+#include "engines/mongo/shell/MongoRequest.h"
+#include "model/Connection.h"
+#include "model/EngineQueue.h"
+
+/// One connection to a MongoDB server or cluster. Make it with std::make_shared. It refuses no writes.
+class MongoEngine final : public DocumentDatabaseEngine {
+public:
+    /// With `tunnelPort` all traffic goes to that port of 127.0.0.1, while the connection still names the real server,
+    /// against which its certificate is checked.
+    explicit MongoEngine(Connection connection, std::optional<QString> password = {},
+                         std::optional<int> tunnelPort = {});
+    ~MongoEngine() override;
+
+    DatabaseType databaseType() const override { return DatabaseType::mongodb; }
+    QFuture<void> connect(std::stop_token stop = {}) override;
+    /// Ends within three seconds, also when the server no longer answers.
+    QFuture<void> disconnect() override;
+    /// Views stand among the tables. A collection's columns are sampled once for each connection.
+    QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) override;
+
+    /// Read while connecting; nothing when the server did not tell.
+    std::optional<MongoServerVersion> serverVersion() const;
+    MongoCapabilities capabilities() const { return { serverVersion() }; }
+
+    /// In the server's order, without "admin", "local" and "config".
+    QFuture<QStringList> listDatabases(std::stop_token stop = {});
+    /// Sorted by name, without the system's own.
+    QFuture<QList<MongoCollectionEntry>> listCollections(QString database, std::stop_token stop = {});
+
+    /// The documents themselves, and without a limit of the engine's own; makeQueryResult makes a table of them.
+    QFuture<MongoDocuments> find(QString database, MongoRequest::Find request, std::stop_token stop = {});
+    /// Any request, as a table with the time it took. A find that names no limit gives at most 100 documents.
+    QFuture<QueryResult> execute(MongoRequest request, QString database, std::stop_token stop = {});
+    /// The server's reply as Extended JSON, for parseMongoExplainPlan. A verbosity that the request names itself holds.
+    QFuture<QueryPlanResult> explain(MongoRequest request, QString database, ExplainVerbosity verbosity,
+                                     std::stop_token stop = {});
+
+    /// Stops the running request and those that wait, whoever made them. To stop one's own, use its token.
+    void cancelActiveQuery() { m_queue.stopAll(); }
+
+private:
+    struct Link;
+
+    /// Runs `work(MongoSession &, Link &)` in its turn. The work must not refer to the engine.
+    template <typename Work> auto onQueue(std::stop_token stop, Work work);
+
+    const Connection m_connection;
+    const std::optional<QString> m_password;
+    const std::optional<int> m_tunnelPort;
+
+    mutable std::mutex m_versionMutex;
+    std::optional<MongoServerVersion> m_serverVersion;
+
+    /// Null while not connected. Touched on the queue only.
+    std::shared_ptr<Link> m_link;
+    EngineQueue m_queue { *this, "brindle.mongo" };
+};

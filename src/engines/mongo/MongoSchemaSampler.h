@@ -1,0 +1,24 @@
+#pragma once
+
+#include "engines/mongo/MongoBSONDocument.h"
+#include "model/SchemaInfo.h"
+
+#include <QHash>
+
+class MongoSession;
+
+/// MongoDB keeps no catalogue of fields, so a collection's columns are inferred from its first documents. Each
+/// collection is sampled once in the sampler's life.
+class MongoSchemaSampler {
+public:
+    /// Each field gets its most frequent type; without documents there is the one column "_id".
+    static QList<ColumnDefinition> inferColumns(const MongoDocuments &documents);
+
+    /// One entry for each database. Views stand among its tables.
+    SchemaInfo fetchSchema(MongoSession &session);
+
+private:
+    QList<ColumnDefinition> sampleColumns(MongoSession &session, const QString &database, const QString &collection);
+
+    QHash<std::pair<QString, QString>, QList<ColumnDefinition>> m_schemaColumnsCache;
+};

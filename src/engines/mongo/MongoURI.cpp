@@ -1,0 +1,69 @@
+#include "engines/mongo/MongoURI.h"
+
+#include <QRegularExpression>
+#include <QUrl>
+
+namespace {
+
+QString percentEncodeUserInfo(const QString &text) { return QUrl::toPercentEncoding(text, "!$&'()*+,;="); }
+
+QString passwordPart(const std::optional<QString> &password)
+{
+    return password && !password->isEmpty() ? ':' + percentEncodeUserInfo(*password) : QString();
+}
+
+/// A URI is stored without its password. It goes back in where the URI names a user and no password.
+QString withPassword(QString uri, const std::optional<QString> &password)
+{
+    static const QRegularExpression loneUser(R"(\A[^:/]+://[^:/?@]+(?=@))");
+    const auto match = loneUser.match(uri);
+    return match.hasMatch() ? uri.insert(match.capturedEnd(), passwordPart(password)) : uri;
+}
+
+QString hostList(const Connection &connection)
+{
+    if (connection.mongoHosts && !connection.mongoHosts->isEmpty())
+        return connection.mongoHosts->join(',');
+    if (connection.host.isEmpty())
+        return {};
+    const bool isBareIPv6 = connection.host.count(':') > 1 && !connection.host.contains('[');
+    const QString host = isBareIPv6 ? '[' + connection.host + ']' : connection.host;
+    return connection.port == 0 || connection.mongoUseSrv == true ? host
+                                                                  : host + ':' + QString::number(connection.port);
+}
+
+QString optionsPart(const Connection &connection)
+{
+    QStringList options;
+    const auto add = [&options](const QString &key, const std::optional<QString> &value) {
+        if (value && !value->isEmpty())
+            options.append(key + '=' + QUrl::toPercentEncoding(*value, "!$'()*,/:;?@"));
+    };
+    add("authSource", connection.mongoAuthSource);
+    add("authMechanism", connection.mongoAuthMechanism);
+    add("replicaSet", connection.mongoReplicaSet);
+    add("readPreference", connection.mongoReadPreference);
+    add("w", connection.mongoWriteConcern);
+    if (connection.mongoTLS)
+        add("tls", *connection.mongoTLS ? "true" : "false");
+    return options.isEmpty() ? QString() : '?' + options.join('&');
+}
+
+}
+
+std::optional<QString> buildURI(const Connection &connection, const std::optional<QString> &password)
+{
+    if (connection.connectionString && !connection.connectionString->isEmpty())
+        return withPassword(*connection.connectionString, password);
+    const QString hosts = hostList(connection);
+    if (hosts.isEmpty())
+        return std::nullopt;
+
+    QString uri = connection.mongoUseSrv == true ? "mongodb+srv://" : "mongodb://";
+    if (!connection.user.isEmpty())
+        uri += percentEncodeUserInfo(connection.user) + passwordPart(password) + '@';
+    uri += hosts;
+    if (!connection.database.isEmpty())
+        uri += '/' + QUrl::toPercentEncoding(connection.database);
+    return uri + optionsPart(connection);
+}

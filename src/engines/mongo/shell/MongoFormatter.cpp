@@ -1,0 +1,101 @@
+#include "engines/mongo/shell/MongoFormatter.h"
+
+#include "engines/mongo/shell/JsonSyntax.h"
+#include "engines/mongo/shell/MongoExtendedJSON.h"
+#include "engines/mongo/shell/MongoShellParser.h"
+
+namespace {
+
+const QStringList methodsWithFilterOrProjection { "find",     "findOne", "countDocuments",
+                                                  "distinct", "project", "projection" };
+
+bool isSetOfOperators(const JsonSyntax &object)
+{
+    QStringList keys;
+    for (const JsonSyntax &member : object.children)
+        keys.append(member.key());
+    if (keys.contains("$ref") || !std::ranges::all_of(keys, [](const QString &key) { return key.startsWith('$'); }))
+        return false;
+    // As the first key these make the driver read the whole object as one value, so they must not change places with
+    // other operators.
+    const bool mayBeOneValue = keys.removeAll("$regex") + keys.removeAll("$options") > 0 || keys.contains("$type");
+    return !mayBeOneValue || keys.isEmpty();
+}
+
+void sortWhereOrderMeansNothing(JsonSyntax &value, bool isFilterOrProjection)
+{
+    const QString key = value.key();
+    if (key == "$literal")
+        return;
+    if (value.isObject()
+        && (isFilterOrProjection || key == "$match" || key == "$regularExpression" || isSetOfOperators(value)))
+        value.sortMembers();
+    for (JsonSyntax &child : value.children)
+        sortWhereOrderMeansNothing(child, false);
+}
+
+/// What cannot be read stays as typed.
+QString formatObject(QStringView literal, bool isFilterOrProjection)
+{
+    try {
+        const QString json = MongoExtendedJSON::convertShellLiterals(literal);
+        JsonSyntax object = JsonSyntax::parse(json);
+        sortWhereOrderMeansNothing(object, isFilterOrProjection);
+        return object.indentedText();
+    } catch (const Error &) {
+        return literal.toString();
+    }
+}
+
+/// Over one string, regular expression, word or other character.
+void skipToken(ShellTextCursor &cursor)
+{
+    const char32_t first = cursor.current();
+    if (first == '"' || first == '\'' || first == '/')
+        cursor.takeDelimited();
+    else if (cursor.takeWhile(isWordCharacter).isEmpty())
+        cursor.advance();
+}
+
+void skipObject(ShellTextCursor &cursor)
+{
+    int depth = 0;
+    do {
+        depth += (cursor.current() == '{') - (cursor.current() == '}');
+        skipToken(cursor);
+    } while (depth > 0 && !cursor.atEnd());
+}
+
+}
+
+QString MongoFormatter::format(const QString &text)
+{
+    const QString statement = text.trimmed();
+    if (statement.isEmpty())
+        throw MongoFormatterError::empty();
+    try {
+        MongoShellParser::parse(statement);
+    } catch (const MongoShellParserError &error) {
+        throw MongoFormatterError::unparseable(error.message());
+    }
+
+    QString formatted;
+    QStringView method;
+    int depth = 0;
+    for (ShellTextCursor cursor(statement); !cursor.atEnd();) {
+        const qsizetype start = cursor.index();
+        const char32_t first = cursor.current();
+        if (first == '{') {
+            skipObject(cursor);
+            formatted
+                += formatObject(cursor.textSince(start), depth == 1 && methodsWithFilterOrProjection.contains(method));
+            continue;
+        }
+        skipToken(cursor);
+        formatted += cursor.textSince(start);
+        depth += (first == '(' || first == '[') - (first == ')' || first == ']');
+        if (depth == 0 && isWordCharacter(first))
+            method = cursor.textSince(start);
+    }
+    return formatted;
+}

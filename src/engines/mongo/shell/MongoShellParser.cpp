@@ -1,0 +1,313 @@
+#include "engines/mongo/shell/MongoShellParser.h"
+
+#include "engines/mongo/shell/JsonSyntax.h"
+#include "engines/mongo/shell/MongoExtendedJSON.h"
+#include "model/NumberText.h"
+#include "platform/Json.h"
+
+using ErrorKind = MongoShellParserError::Kind;
+
+namespace {
+
+const QStringList readMethods { "find", "findOne", "aggregate", "countDocuments", "distinct" };
+
+const QStringList writeMethods { "insertOne",        "insertMany",        "updateOne",       "updateMany",
+                                 "replaceOne",       "deleteOne",         "deleteMany",      "drop",
+                                 "createIndex",      "dropIndex",         "bulkWrite",       "findOneAndUpdate",
+                                 "findOneAndDelete", "findOneAndReplace", "renameCollection" };
+
+const MongoShellWarning stageVersionRequirements[] {
+    { "$facet", "3.4" },
+    { "$graphLookup", "3.4" },
+    { "$lookup", "3.6" },
+};
+
+QString errorText(ErrorKind kind, const QString &detail, const ShellTextSpan &span)
+{
+    if (kind != ErrorKind::unsupportedMethod) {
+        return (kind == ErrorKind::invalidSyntax ? "Syntax error: " : "JSON error: ") + detail
+            + QString(" (line %1, col %2)").arg(span.line).arg(span.column);
+    }
+    return writeMethods.contains(detail) ? "Write operations not supported in v1 (saw `" + detail + "`)"
+                                         : "Unsupported method `" + detail + '`';
+}
+
+[[noreturn]] void failSyntax(const QString &detail, ShellTextSpan span)
+{
+    throw MongoShellParserError(ErrorKind::invalidSyntax, detail, span);
+}
+
+ShellTextSpan spanOfAll(QStringView text) { return { .length = perceivedLength(text) }; }
+
+/// Up to the first `end` outside brackets and double quotes, or else to the end of the text.
+QStringView takeUntilTopLevel(ShellTextCursor &cursor, char32_t end)
+{
+    const qsizetype start = cursor.index();
+    for (int depth = 0; !cursor.atEnd() && (depth != 0 || cursor.current() != end);) {
+        const char32_t character = cursor.current();
+        depth += character == '{' || character == '[' || character == '(';
+        depth -= character == '}' || character == ']' || character == ')';
+        if (character == '"')
+            cursor.takeDelimited();
+        else
+            cursor.advance();
+    }
+    return cursor.textSince(start);
+}
+
+/// Trimmed, and without the empty ones.
+QList<QStringView> splitTopLevelArguments(QStringView text)
+{
+    QList<QStringView> arguments;
+    for (ShellTextCursor cursor(text); !cursor.atEnd(); cursor.advance()) {
+        if (const QStringView argument = takeUntilTopLevel(cursor, ',').trimmed(); !argument.isEmpty())
+            arguments.append(argument);
+    }
+    return arguments;
+}
+
+std::optional<QString> unquotedString(QStringView trimmed)
+{
+    if (trimmed.size() < 2 || !trimmed.startsWith('"') || !trimmed.endsWith('"'))
+        return std::nullopt;
+    return trimmed.sliced(1).chopped(1).toString();
+}
+
+QString checkedJSONArgument(QStringView argument)
+{
+    QString converted;
+    try {
+        converted = MongoExtendedJSON::convertShellLiterals(argument);
+        JsonSyntax::parse(converted);
+        return converted;
+    } catch (const MongoExtendedJSONError &error) {
+        throw MongoShellParserError(ErrorKind::invalidExtendedJSON, error.message(), error.span());
+    } catch (const JsonError &error) {
+        throw MongoShellParserError(ErrorKind::invalidExtendedJSON, error.message(), spanOfAll(converted));
+    }
+}
+
+QString checkedFilter(QStringView argument)
+{
+    return withoutBlanks(argument).isEmpty() ? "{}" : checkedJSONArgument(argument);
+}
+
+QStringList parsePipeline(QStringView argument)
+{
+    const QStringView array = argument.trimmed();
+    if (!array.startsWith('[') || !array.endsWith(']'))
+        failSyntax("aggregate() expects a top-level array of stages", spanOfAll(array));
+    QStringList pipeline;
+    for (const QStringView stage : splitTopLevelArguments(array.sliced(1).chopped(1)))
+        pipeline.append(checkedJSONArgument(stage));
+    return pipeline;
+}
+
+class StatementParser {
+public:
+    explicit StatementParser(QStringView statement) : m_cursor(statement) { }
+
+    MongoRequest parse()
+    {
+        readName(); // "db"
+        expect('.');
+        const Name first = readName();
+        if (first.text == "runCommand")
+            return parseCommand();
+        const bool isNamedByString = first.text == "getCollection" && comesNext('(');
+        return parseMethodCall(isNamedByString ? parseCollectionName(first) : first.text);
+    }
+
+private:
+    struct Name {
+        QString text;
+        qsizetype index = 0;
+    };
+
+    ShellTextSpan spanOf(const Name &name) const { return m_cursor.spanAt(name.index, perceivedLength(name.text)); }
+
+    [[noreturn]] void refuseMethod(const Name &name) const
+    {
+        throw MongoShellParserError(ErrorKind::unsupportedMethod, name.text, spanOf(name));
+    }
+
+    bool comesNext(char32_t character)
+    {
+        m_cursor.skipWhitespace();
+        return m_cursor.current() == character;
+    }
+
+    /// A character that is missing is no fault here: what follows will show one, if there is any.
+    bool expect(char32_t character) { return comesNext(character) && m_cursor.take(character); }
+
+    Name readName()
+    {
+        const qsizetype index = m_cursor.index();
+        m_cursor.skipWhitespace();
+        return { m_cursor.takeWhile(isWordCharacter).toString(), index };
+    }
+
+    QStringView readArgumentText()
+    {
+        expect('(');
+        const QStringView text = takeUntilTopLevel(m_cursor, ')');
+        if (!m_cursor.take(')'))
+            failSyntax("Unmatched (", m_cursor.spanHere());
+        return text;
+    }
+
+    void checkNoTrailingInput()
+    {
+        m_cursor.skipWhitespace();
+        if (!m_cursor.atEnd())
+            failSyntax("Unexpected trailing input", m_cursor.spanHere());
+    }
+
+    MongoRequest parseCommand()
+    {
+        const QStringView argument = readArgumentText();
+        if (expect('.')) {
+            m_cursor.skipWhitespace();
+            const Name chained = readName();
+            if (chained.text != "explain")
+                refuseMethod(chained);
+            throw MongoShellParserError(ErrorKind::unsupportedMethod, "runCommand().explain()", spanOf(chained));
+        }
+        checkNoTrailingInput();
+        return { MongoRequest::RunCommand { checkedJSONArgument(argument) } };
+    }
+
+    QString parseCollectionName(const Name &getCollection)
+    {
+        expect('(');
+        const qsizetype start = m_cursor.index();
+        if ((comesNext('"') || comesNext('\'')) && m_cursor.takeDelimited()) {
+            const QString literal = checkedJSONArgument(m_cursor.textSince(start).trimmed());
+            if (expect(')'))
+                return JsonSyntax::parse(literal).string();
+        }
+        failSyntax("getCollection() requires a string collection name", spanOf(getCollection));
+    }
+
+    MongoRequest parseMethodCall(const QString &collection)
+    {
+        expect('.');
+        const Name method = readName();
+        if (!readMethods.contains(method.text))
+            refuseMethod(method);
+        MongoRequest request { parseOperation(collection, method, readArgumentText()) };
+
+        FindOptions options;
+        request.explain = parseFindChain(options);
+        if (auto *find = std::get_if<MongoRequest::Find>(&request.operation))
+            find->options = options;
+        else if (options != FindOptions())
+            failSyntax(method.text + "() does not support .sort/.limit/.skip/.project chains; only .explain()",
+                       spanOf(method));
+        checkNoTrailingInput();
+        return request;
+    }
+
+    MongoRequest::Operation parseOperation(const QString &collection, const Name &method, QStringView text) const
+    {
+        if (method.text == "find")
+            return MongoRequest::Find { collection, checkedFilter(text) };
+        if (method.text == "countDocuments")
+            return MongoRequest::Count { collection, checkedFilter(text) };
+        if (method.text == "aggregate")
+            return MongoRequest::Aggregate { collection, parsePipeline(text) };
+
+        const QList<QStringView> arguments = splitTopLevelArguments(text);
+        if (method.text == "findOne") {
+            return MongoRequest::FindOne { collection, checkedFilter(arguments.value(0)),
+                                           arguments.size() > 1 ? std::optional(checkedJSONArgument(arguments[1]))
+                                                                : std::nullopt };
+        }
+        const auto field = unquotedString(arguments.value(0));
+        if (!field)
+            failSyntax("distinct() requires a string field name as the first argument", spanOf(method));
+        return MongoRequest::Distinct { collection, *field, checkedFilter(arguments.value(1)) };
+    }
+
+    /// Fills in the options, and gives the verbosity when the chain ends with `.explain()`.
+    std::optional<ExplainVerbosity> parseFindChain(FindOptions &options)
+    {
+        while (expect('.')) {
+            const Name call = readName();
+            const QStringView argument = readArgumentText();
+            if (call.text == "sort")
+                options.sort = checkedJSONArgument(argument);
+            else if (call.text == "project" || call.text == "projection")
+                options.projection = checkedJSONArgument(argument);
+            else if (call.text == "limit")
+                options.limit = parseCount(call, argument);
+            else if (call.text == "skip")
+                options.skip = parseCount(call, argument);
+            else if (call.text == "explain")
+                return parseExplain(call, argument);
+            else
+                refuseMethod(call);
+        }
+        return std::nullopt;
+    }
+
+    qint64 parseCount(const Name &call, QStringView argument) const
+    {
+        const auto count = parseInteger(withoutBlanks(argument).toString().toStdString());
+        if (!count)
+            failSyntax('.' + call.text + "() expects an integer", m_cursor.spanHere(perceivedLength(argument)));
+        return *count;
+    }
+
+    ExplainVerbosity parseExplain(const Name &call, QStringView argument)
+    {
+        const QStringView trimmed = argument.trimmed();
+        const auto word = unquotedString(trimmed);
+        const auto verbosity
+            = trimmed.isEmpty() ? ExplainVerbosity::queryPlanner : fromRawValue<ExplainVerbosity>(word.value_or(""));
+        if (!verbosity) {
+            failSyntax("Unknown explain verbosity: " + word.value_or(trimmed.toString())
+                           + ". Expected queryPlanner | executionStats | allPlansExecution.",
+                       m_cursor.spanAt(call.index, perceivedLength(argument)));
+        }
+        if (comesNext('.'))
+            failSyntax("Nothing may follow .explain()", m_cursor.spanHere());
+        return *verbosity;
+    }
+
+    ShellTextCursor m_cursor;
+};
+
+}
+
+MongoShellParserError::MongoShellParserError(Kind kind, QString detail, ShellTextSpan span)
+    : Error(errorText(kind, detail, span)),
+      m_kind(kind),
+      m_detail(std::move(detail)),
+      m_span(span)
+{
+}
+
+MongoRequest MongoShellParser::parse(const QString &text)
+{
+    const QStringView statement = QStringView(text).trimmed();
+    if (!statement.startsWith(u"db."))
+        failSyntax("Statement must start with `db.`", statement.isEmpty() ? ShellTextSpan() : spanOfAll(statement));
+    return StatementParser(statement).parse();
+}
+
+QList<MongoShellWarning> MongoShellParser::aggregateStageWarnings(const MongoRequest &request)
+{
+    const auto *aggregate = std::get_if<MongoRequest::Aggregate>(&request.operation);
+    if (!aggregate)
+        return {};
+    QList<MongoShellWarning> warnings;
+    for (const QString &text : aggregate->pipeline) {
+        const JsonSyntax stage = JsonSyntax::tryParse(text).value_or(JsonSyntax());
+        for (const MongoShellWarning &requirement : stageVersionRequirements) {
+            if (stage.member(requirement.name))
+                warnings.append(requirement);
+        }
+    }
+    return warnings;
+}
