@@ -1,0 +1,163 @@
+#include "engines/sql/mysql/MySQLCatalog.h"
+
+#include "engines/sql/mysql/MySQLConnection.h"
+#include "model/editing/SQLMutationBuilder.h"
+
+#include <QHash>
+#include <QRegularExpression>
+
+namespace {
+
+constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE
+FROM information_schema.TABLES
+WHERE TABLE_SCHEMA = ?
+ORDER BY TABLE_NAME)";
+
+constexpr auto columnsQuery = R"(SELECT TABLE_NAME, COLUMN_NAME, COLUMN_TYPE, DATA_TYPE,
+       IS_NULLABLE, COLUMN_DEFAULT, ORDINAL_POSITION, COLUMN_KEY
+FROM information_schema.COLUMNS
+WHERE TABLE_SCHEMA = ?
+ORDER BY TABLE_NAME, ORDINAL_POSITION)";
+
+constexpr auto indexesQuery = R"(SELECT TABLE_NAME, INDEX_NAME, COLUMN_NAME, NON_UNIQUE
+FROM information_schema.STATISTICS
+WHERE TABLE_SCHEMA = ?
+ORDER BY TABLE_NAME, INDEX_NAME, SEQ_IN_INDEX)";
+
+// Both sides name the database: MariaDB would else open every table of the server.
+constexpr auto foreignKeysQuery = R"(SELECT kcu.TABLE_NAME, kcu.CONSTRAINT_NAME, kcu.COLUMN_NAME,
+       kcu.REFERENCED_TABLE_SCHEMA, kcu.REFERENCED_TABLE_NAME, kcu.REFERENCED_COLUMN_NAME,
+       rc.DELETE_RULE, rc.UPDATE_RULE
+FROM information_schema.KEY_COLUMN_USAGE kcu
+JOIN information_schema.REFERENTIAL_CONSTRAINTS rc
+    ON rc.CONSTRAINT_NAME = kcu.CONSTRAINT_NAME
+    AND rc.TABLE_NAME = kcu.TABLE_NAME
+WHERE kcu.TABLE_SCHEMA = ?
+  AND rc.CONSTRAINT_SCHEMA = ?
+  AND kcu.REFERENCED_TABLE_NAME IS NOT NULL
+ORDER BY kcu.TABLE_NAME, kcu.CONSTRAINT_NAME, kcu.ORDINAL_POSITION)";
+
+constexpr auto routinesQuery = R"(SELECT ROUTINE_NAME, DATA_TYPE
+FROM information_schema.ROUTINES
+WHERE ROUTINE_SCHEMA = ?
+AND ROUTINE_TYPE = ?
+ORDER BY ROUTINE_NAME)";
+
+/// The labels of "enum('small','x''y')"; nothing for any other type.
+std::optional<QStringList> parseEnumValues(const QString &columnType)
+{
+    if (!columnType.startsWith("enum(", Qt::CaseInsensitive))
+        return std::nullopt;
+    static const QRegularExpression quotedLabel("'((?:[^']|'')*+)'");
+    QStringList labels;
+    for (const auto &match : quotedLabel.globalMatch(columnType))
+        labels << match.captured(1).replace("''", "'");
+    return labels.isEmpty() ? std::nullopt : std::optional(labels);
+}
+
+using TablesByName = QHash<QString, TableInfo>;
+
+void addColumns(TablesByName &tables, MySQLConnection &connection, const QString &database)
+{
+    const bool isMariaDB = connection.isMariaDB();
+    for (const MySQLRow &row : connection.query(columnsQuery, { database })) {
+        // MariaDB gives the default as SQL, in which a text is quoted and a bare NULL means none.
+        const bool hasNoDefault = isMariaDB && row.text(5) == "NULL";
+        tables[row.text(0)].columns << ColumnDefinition { .name = row.text(1),
+                                                          .dataType = row.text(3),
+                                                          .isNullable = row.text(4, "YES") == "YES",
+                                                          .defaultValue = hasNoDefault ? std::nullopt : row.cells[5],
+                                                          .isPrimaryKey = row.text(7) == "PRI",
+                                                          .position = row.text(6).toInt(),
+                                                          .enumValues = parseEnumValues(row.text(2)) };
+    }
+}
+
+void addIndexes(TablesByName &tables, MySQLConnection &connection, const QString &database)
+{
+    for (const MySQLRow &row : connection.query(indexesQuery, { database })) {
+        QList<IndexInfo> &indexes = tables[row.text(0)].indexes;
+        if (indexes.isEmpty() || indexes.last().name != row.text(1))
+            indexes << IndexInfo { .name = row.text(1), .isUnique = row.text(3, "1") != "1", .indexType = "btree" };
+        indexes.last().columns << row.text(2);
+    }
+}
+
+void addForeignKeys(TablesByName &tables, MySQLConnection &connection, const QString &database)
+{
+    for (const MySQLRow &row : connection.query(foreignKeysQuery, { database, database })) {
+        // A key into another database must not lead to a table of the same name in this one.
+        const bool staysInDatabase = row.text(3).compare(database, Qt::CaseInsensitive) == 0;
+        tables[row.text(0)].foreignKeys << ForeignKeyInfo { .name = row.text(1),
+                                                            .sourceColumn = row.text(2),
+                                                            .referencedSchema
+                                                            = staysInDatabase ? std::nullopt : row.cells[3],
+                                                            .referencedTable = row.text(4),
+                                                            .referencedColumn = row.text(5),
+                                                            .onDelete = row.text(6, "NO ACTION"),
+                                                            .onUpdate = row.text(7, "NO ACTION") };
+    }
+}
+
+}
+
+namespace MySQLCatalog {
+
+SchemaInfo readSchema(MySQLConnection &connection, const QString &database)
+{
+    const QList<MySQLRow> tableRows = connection.query(tablesQuery, { database });
+    TablesByName tables;
+    addColumns(tables, connection, database);
+    addIndexes(tables, connection, database);
+    addForeignKeys(tables, connection, database);
+
+    SchemaEntry entry { .name = database };
+    for (const MySQLRow &row : tableRows) {
+        TableInfo table = tables.take(row.text(0));
+        table.name = row.text(0);
+        table.schema = database;
+        table.kind = row.text(1) == "VIEW" ? SchemaTableKind::view : SchemaTableKind::table;
+        (table.isView() ? entry.views : entry.tables) << table;
+    }
+    return { { entry } };
+}
+
+QList<FunctionInfo> readFunctions(MySQLConnection &connection, const QString &database)
+{
+    QList<FunctionInfo> functions;
+    for (const MySQLRow &row : connection.query(routinesQuery, { database, "FUNCTION" }))
+        functions << FunctionInfo { .name = row.text(0), .returnType = row.text(1), .schema = database };
+    return functions;
+}
+
+QList<ProcedureInfo> readProcedures(MySQLConnection &connection, const QString &database)
+{
+    QList<ProcedureInfo> procedures;
+    for (const MySQLRow &row : connection.query(routinesQuery, { database, "PROCEDURE" }))
+        procedures << ProcedureInfo { .name = row.text(0), .schema = database };
+    return procedures;
+}
+
+QString readRoutineSource(MySQLConnection &connection, const RoutineRef &routine)
+{
+    const QString kind = routine.kind == RoutineRef::Kind::function ? "FUNCTION" : "PROCEDURE";
+    const QString name = SQLMutationBuilder(DatabaseType::mysql).qualifiedTableName(routine.schema, routine.name);
+    const QueryResult result = connection.execute("SHOW CREATE " + kind + ' ' + name);
+    constexpr int definition = 2; // NULL for a user who may not see it
+    const bool isShown = result.rowCount > 0 && !result.rows->isNull(0, definition);
+    return isShown ? fromUtf8(result.rows->bytes(0, definition)) : "-- No source found";
+}
+
+QueryPlanResult readPlan(MySQLConnection &connection, const QString &sql, bool analyze)
+{
+    const QString measure = connection.isMariaDB() ? "ANALYZE FORMAT=JSON " : "EXPLAIN ANALYZE ";
+    const QueryResult result = connection.execute((analyze ? measure : "EXPLAIN FORMAT=JSON ") + sql);
+    QStringList pieces;
+    for (qsizetype row = 0; row < result.rowCount; ++row)
+        pieces << fromUtf8(result.rows->bytes(row, 0));
+    if (analyze)
+        return { QueryPlanResult::Kind::text, pieces.join('\n') };
+    return { QueryPlanResult::Kind::json, pieces.join("") };
+}
+
+}

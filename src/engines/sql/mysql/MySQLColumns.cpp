@@ -1,0 +1,133 @@
+#include "engines/sql/mysql/MySQLColumns.h"
+
+#include <charconv>
+
+namespace {
+
+constexpr unsigned binaryCharacterSet = 63;
+
+DatabaseValue decodeFloat(std::string_view bytes)
+{
+    float number = 0;
+    const auto [end, error] = std::from_chars(bytes.begin(), bytes.end(), number);
+    return error == std::errc() && end == bytes.end() ? DatabaseValue::double_(number)
+                                                      : ColumnFormat::text.decode(bytes);
+}
+
+/// "2024-01-05 10:20:30" with up to six digits of a fraction, read as UTC. Zero dates are no points in time.
+std::optional<Timestamp> parseDateTime(std::string_view text)
+{
+    constexpr size_t wholeSeconds = 19;
+    if (text.size() < wholeSeconds)
+        return std::nullopt;
+    const auto number = [text](size_t from, size_t digits) {
+        int value = 0;
+        for (size_t index = from; index < from + digits; ++index)
+            value = value * 10 + (index < text.size() ? text[index] - '0' : 0);
+        return value;
+    };
+    return fromCivilTime(
+        { number(0, 4), number(5, 2), number(8, 2), number(11, 2), number(14, 2), number(17, 2), number(20, 6) });
+}
+
+DatabaseValue decodeDateTime(std::string_view bytes)
+{
+    const auto time = parseDateTime(bytes);
+    return time ? DatabaseValue::date(*time) : ColumnFormat::text.decode(bytes);
+}
+
+/// A column gives the bit itself, an expression such as MAX its digit.
+DatabaseValue decodeBit(std::string_view bytes) { return DatabaseValue::boolean(bytes == "\1" || bytes == "1"); }
+
+DatabaseValue decodeBits(std::string_view bytes)
+{
+    quint64 number = 0;
+    for (const uchar byte : bytes)
+        number = number << 8 | byte;
+    // What no integer holds stays bytes: written back as a text of digits it would be other bits.
+    return std::in_range<qint64>(number) ? DatabaseValue::integer(qint64(number)) : ColumnFormat::data.decode(bytes);
+}
+
+bool isReadableText(std::string_view bytes)
+{
+    const auto isControl
+        = [](uchar byte) { return (byte < ' ' && byte != '\t' && byte != '\n' && byte != '\r') || byte == 0x7F; };
+    return std::ranges::none_of(bytes, isControl) && QByteArrayView(bytes).isValidUtf8();
+}
+
+DatabaseValue decodeBinary(std::string_view bytes)
+{
+    return (isReadableText(bytes) ? ColumnFormat::text : ColumnFormat::data).decode(bytes);
+}
+
+std::optional<VerbatimCell> verbatimBinary(std::string_view bytes)
+{
+    return isReadableText(bytes) ? ColumnFormat::text.verbatim(bytes) : std::nullopt;
+}
+
+}
+
+QString mySQLTypeName(const MYSQL_FIELD &field)
+{
+    switch (field.type) {
+    case MYSQL_TYPE_DECIMAL:
+    case MYSQL_TYPE_NEWDECIMAL: return "decimal";
+    case MYSQL_TYPE_TINY: return "tinyint";
+    case MYSQL_TYPE_SHORT: return "smallint";
+    case MYSQL_TYPE_INT24: return "mediumint";
+    case MYSQL_TYPE_LONG: return "int";
+    case MYSQL_TYPE_LONGLONG: return "bigint";
+    case MYSQL_TYPE_FLOAT: return "float";
+    case MYSQL_TYPE_DOUBLE: return "double";
+    case MYSQL_TYPE_NULL: return "null";
+    case MYSQL_TYPE_TIMESTAMP:
+    case MYSQL_TYPE_TIMESTAMP2: return "timestamp";
+    case MYSQL_TYPE_DATE: return "date";
+    case MYSQL_TYPE_TIME:
+    case MYSQL_TYPE_TIME2: return "time";
+    case MYSQL_TYPE_DATETIME:
+    case MYSQL_TYPE_DATETIME2: return "datetime";
+    case MYSQL_TYPE_YEAR: return "year";
+    case MYSQL_TYPE_VARCHAR:
+    case MYSQL_TYPE_VAR_STRING:
+    case MYSQL_TYPE_STRING: return "varchar";
+    case MYSQL_TYPE_BIT: return "bit";
+    case MYSQL_TYPE_JSON: return "json";
+    case MYSQL_TYPE_ENUM: return "enum";
+    case MYSQL_TYPE_SET: return "set";
+    case MYSQL_TYPE_TINY_BLOB:
+    case MYSQL_TYPE_MEDIUM_BLOB:
+    case MYSQL_TYPE_LONG_BLOB:
+    case MYSQL_TYPE_BLOB: return "blob";
+    default: return "unknown";
+    }
+}
+
+ColumnFormat mySQLColumnFormat(const MYSQL_FIELD &field)
+{
+    switch (field.type) {
+    case MYSQL_TYPE_DECIMAL:
+    case MYSQL_TYPE_NEWDECIMAL: return ColumnFormat::exactNumber;
+    case MYSQL_TYPE_TINY:
+    case MYSQL_TYPE_SHORT:
+    case MYSQL_TYPE_INT24:
+    case MYSQL_TYPE_LONG:
+    case MYSQL_TYPE_LONGLONG: return ColumnFormat::integer;
+    case MYSQL_TYPE_FLOAT: return { decodeFloat };
+    case MYSQL_TYPE_DOUBLE: return ColumnFormat::double_;
+    case MYSQL_TYPE_TIMESTAMP:
+    case MYSQL_TYPE_DATETIME: return { decodeDateTime };
+    case MYSQL_TYPE_DATE:
+    case MYSQL_TYPE_TIME:
+    case MYSQL_TYPE_YEAR: return ColumnFormat::text;
+    case MYSQL_TYPE_BIT:
+        if (field.length == 1)
+            return { decodeBit };
+        // The flag marks an expression, whose bits come as decimal digits.
+        return field.flags & BINARY_FLAG ? ColumnFormat::integer : ColumnFormat { decodeBits };
+    case MYSQL_TYPE_JSON: return ColumnFormat::json;
+    default:
+        return field.charsetnr == binaryCharacterSet ? ColumnFormat { decodeBinary, verbatimBinary }
+                                                     : ColumnFormat::text;
+    }
+}

@@ -1,0 +1,244 @@
+#include "engines/sql/mysql/MySQLConnection.h"
+
+#include "engines/sql/mysql/MySQLColumns.h"
+#include "engines/sql/mysql/MySQLErrorText.h"
+#include "engines/sql/mysql/MySQLServerCheck.h"
+#include "model/DatabaseError.h"
+#include "model/UserSettings.h"
+
+#include <QHostAddress>
+#include <QScopedValueRollback>
+#include <fcntl.h>
+#include <mysql.h>
+#include <poll.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+// The library's hook for waiting takes no context.
+thread_local const ConnectDeadline *deadlineOfLogin = nullptr;
+
+int waitDuringLogin(my_socket socket, my_bool isRead, int)
+{
+    return deadlineOfLogin->waitFor(socket, isRead ? POLLIN : POLLOUT);
+}
+
+template <typename Value> void setOption(MYSQL *handle, mysql_option option, Value *value)
+{
+    if (mysql_optionsv(handle, option, value) != 0)
+        throw DatabaseError::connectionFailed(QString("The MySQL client library lacks option %1.").arg(option));
+}
+
+void configure(MYSQL *handle, const TrustedMySQLServer &server, std::chrono::seconds limit)
+{
+    const unsigned tcp = MYSQL_PROTOCOL_TCP; // "localhost" would mean a socket file, whatever the port
+    const unsigned seconds = unsigned(limit.count());
+    const unsigned off = 0;
+    const my_bool usesTLS = server.fingerprint.has_value();
+    const my_bool verifiesItself = false;
+    setOption(handle, MYSQL_OPT_PROTOCOL, &tcp);
+    setOption(handle, MYSQL_OPT_CONNECT_TIMEOUT, &seconds);
+    setOption(handle, MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    // Otherwise a server could fetch the user's files, or ask for the password in clear text.
+    setOption(handle, MYSQL_OPT_LOCAL_INFILE, &off);
+    setOption(handle, MARIADB_OPT_RESTRICTED_AUTH, "mysql_native_password,caching_sha2_password");
+    setOption(handle, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &verifiesItself);
+    setOption(handle, MYSQL_OPT_SSL_ENFORCE, &usesTLS);
+    if (usesTLS)
+        setOption(handle, MARIADB_OPT_TLS_PEER_FP, server.fingerprint->constData());
+}
+
+void logIn(MYSQL *handle, const MySQLLogin &login, std::stop_token stop)
+{
+    const std::chrono::seconds limit = userConnectionTimeout().value_or(10s);
+    const ConnectDeadline deadline(limit, std::move(stop));
+    const TrustedMySQLServer server = checkMySQLServer(login, deadline);
+    configure(handle, server, limit);
+
+    const QScopedValueRollback waitsEndWith(deadlineOfLogin, &deadline);
+    setOption(handle, MARIADB_OPT_IO_WAIT, waitDuringLogin);
+    // Without CLIENT_FOUND_ROWS, an UPDATE that writes the value that is there counts no row.
+    if (!mysql_real_connect(handle, server.address.toUtf8(), login.user.toUtf8(), login.password.value_or("").toUtf8(),
+                            login.database.toUtf8(), unsigned(login.port), nullptr,
+                            CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS)) {
+        deadline.throwIfOver();
+        throw DatabaseError::connectionFailed(mySQLErrorText(mysql_errno(handle), mysql_error(handle)),
+                                              mysql_sqlstate(handle));
+    }
+    setOption<void>(handle, MARIADB_OPT_IO_WAIT, nullptr);
+}
+
+QString peerAddress(int socket)
+{
+    sockaddr_storage storage {};
+    socklen_t size = sizeof storage;
+    auto *address = reinterpret_cast<sockaddr *>(&storage);
+    getpeername(socket, address, &size);
+    return QHostAddress(address).toString();
+}
+
+void check(MYSQL_STMT *statement, bool hasFailed)
+{
+    if (hasFailed) {
+        throw DatabaseError::queryFailed(mySQLErrorText(mysql_stmt_errno(statement), mysql_stmt_error(statement)),
+                                         mysql_stmt_sqlstate(statement));
+    }
+}
+
+void executeWith(MYSQL_STMT *statement, const QStringList &parameters)
+{
+    QByteArrayList values;
+    std::vector<MYSQL_BIND> binds;
+    for (const QString &parameter : parameters) {
+        QByteArray &value = values.emplace_back(parameter.toUtf8());
+        binds.push_back(
+            { .buffer = value.data(), .buffer_length = ulong(value.size()), .buffer_type = MYSQL_TYPE_STRING });
+    }
+    check(statement, mysql_stmt_bind_param(statement, binds.data()) || mysql_stmt_execute(statement));
+}
+
+QList<MySQLRow> fetchAsText(MYSQL_STMT *statement)
+{
+    // Binding without buffers tells the size of each cell, which is then fetched by itself.
+    std::vector<MYSQL_BIND> binds(mysql_stmt_field_count(statement));
+    for (MYSQL_BIND &bind : binds)
+        bind = { .length = &bind.length_value, .is_null = &bind.is_null_value, .buffer_type = MYSQL_TYPE_STRING };
+    check(statement, mysql_stmt_bind_result(statement, binds.data()));
+
+    const auto fetchCell = [&](unsigned column) {
+        QByteArray bytes(qsizetype(binds[column].length_value), '\0');
+        MYSQL_BIND cell { .buffer = bytes.data(),
+                          .buffer_length = ulong(bytes.size()),
+                          .buffer_type = MYSQL_TYPE_STRING };
+        check(statement, !bytes.isEmpty() && mysql_stmt_fetch_column(statement, &cell, column, 0));
+        return QString::fromUtf8(bytes);
+    };
+    QList<MySQLRow> rows;
+    for (int state; (state = mysql_stmt_fetch(statement)) != MYSQL_NO_DATA;) {
+        check(statement, state != 0 && state != MYSQL_DATA_TRUNCATED);
+        MySQLRow &row = rows.emplace_back();
+        for (unsigned column = 0; column < binds.size(); ++column)
+            row.cells << (binds[column].is_null_value ? std::nullopt : std::optional(fetchCell(column)));
+    }
+    return rows;
+}
+
+}
+
+MySQLConnection::MySQLConnection(MySQLLogin login, std::stop_token stop)
+    : m_handle(mysql_init(nullptr), mysql_close),
+      m_login(std::move(login))
+{
+    if (!m_handle)
+        throw std::bad_alloc();
+    logIn(handle(), m_login, std::move(stop));
+    m_sessionID = mysql_thread_id(handle());
+    m_socket = fcntl(mysql_get_socket(handle()), F_DUPFD_CLOEXEC, 0);
+}
+
+MySQLConnection::~MySQLConnection() { close(m_socket); }
+
+QueryResult MySQLConnection::execute(const QString &sql)
+{
+    const QByteArray text = sql.toUtf8();
+    if (mysql_real_query(handle(), text.constData(), ulong(text.size())) != 0)
+        throwLastError();
+
+    const auto stayInStep = qScopeGuard([this] { skipRemainingResults(); });
+    QueryResult answer;
+    for (;;) {
+        if (auto result = readResult())
+            answer = std::move(*result);
+        if (!mysql_more_results(handle()))
+            return answer;
+        if (mysql_next_result(handle()) > 0)
+            throwLastError();
+    }
+}
+
+std::optional<QueryResult> MySQLConnection::readResult()
+{
+    const int columnCount = int(mysql_field_count(handle()));
+    if (columnCount == 0)
+        return std::nullopt;
+    const std::unique_ptr<MYSQL_RES, decltype(&mysql_free_result)> source(mysql_use_result(handle()),
+                                                                          mysql_free_result);
+    if (!source)
+        throwLastError();
+
+    QList<ColumnInfo> columns;
+    std::vector<ColumnFormat> formats;
+    for (const MYSQL_FIELD &field : std::span(mysql_fetch_fields(source.get()), columnCount)) {
+        columns << ColumnInfo { QString::fromUtf8(field.name), mySQLTypeName(field), int(columns.size()) };
+        formats.push_back(mySQLColumnFormat(field));
+    }
+
+    const auto rows = ResultRows::create(std::move(formats));
+    std::vector<std::string_view> cells(columnCount);
+    while (const MYSQL_ROW row = mysql_fetch_row(source.get())) {
+        const ulong *lengths = mysql_fetch_lengths(source.get());
+        for (int column = 0; column < columnCount; ++column)
+            cells[column] = { row[column], lengths[column] };
+        rows->append(cells);
+    }
+    // A result that breaks off ends like a complete one.
+    if (mysql_errno(handle()) != 0)
+        throwLastError();
+    return QueryResult { .columns = std::move(columns), .rows = rows, .rowCount = rows->count() };
+}
+
+void MySQLConnection::skipRemainingResults()
+{
+    while (mysql_more_results(handle()) && mysql_next_result(handle()) == 0)
+        mysql_free_result(mysql_use_result(handle()));
+}
+
+QList<MySQLRow> MySQLConnection::query(const QString &sql, const QStringList &parameters)
+{
+    const std::unique_ptr<MYSQL_STMT, decltype(&mysql_stmt_close)> statement(mysql_stmt_init(handle()),
+                                                                             mysql_stmt_close);
+    if (!statement)
+        throwLastError();
+    const QByteArray text = sql.toUtf8();
+    check(statement.get(), mysql_stmt_prepare(statement.get(), text.constData(), ulong(text.size())));
+    executeWith(statement.get(), parameters);
+    return fetchAsText(statement.get());
+}
+
+qint64 MySQLConnection::affectedRows() const { return qint64(mysql_affected_rows(handle())); }
+
+bool MySQLConnection::hasWarnings() const { return mysql_warning_count(handle()) > 0; }
+
+bool MySQLConnection::isInTransaction()
+{
+    // A failure brings no new status, though a deadlock ends the transaction.
+    execute("DO 0");
+    unsigned status = 0;
+    mariadb_get_infov(handle(), MARIADB_CONNECTION_SERVER_STATUS, &status);
+    return status & SERVER_STATUS_IN_TRANS;
+}
+
+bool MySQLConnection::isMariaDB() const { return mariadb_connection(handle()); }
+
+void MySQLConnection::cancelStatement() const
+{
+    MySQLLogin login = m_login;
+    // A name may stand for several servers, and on another the session's number is somebody else's.
+    login.host = peerAddress(m_socket);
+    login.database.clear();
+    try {
+        MySQLConnection(login).execute(QString("KILL QUERY %1").arg(m_sessionID));
+    } catch (const DatabaseError &) {
+        shutdown(m_socket, SHUT_RDWR);
+        throw;
+    }
+}
+
+void MySQLConnection::throwLastError() const
+{
+    throw DatabaseError::queryFailed(mySQLErrorText(mysql_errno(handle()), mysql_error(handle())),
+                                     mysql_sqlstate(handle()));
+}

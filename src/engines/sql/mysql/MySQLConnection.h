@@ -1,0 +1,52 @@
+#pragma once
+
+#include "engines/sql/mysql/MySQLLogin.h"
+#include "model/QueryResult.h"
+
+#include <stop_token>
+
+struct st_mysql;
+
+/// A row of a catalog query, every cell as text.
+struct MySQLRow {
+    QList<std::optional<QString>> cells;
+
+    QString text(int column, const QString &forNull = {}) const { return cells[column].value_or(forNull); }
+};
+
+/// One session with a MySQL or MariaDB server. It is synchronous and takes no locks: its owner uses it from one
+/// queue, `cancelStatement` excepted. Failures are thrown as DatabaseError.
+class MySQLConnection {
+public:
+    explicit MySQLConnection(MySQLLogin login, std::stop_token stop = {});
+    ~MySQLConnection();
+    Q_DISABLE_COPY_MOVE(MySQLConnection)
+
+    /// One statement. Of the several results of a CALL, the last with columns is the answer.
+    QueryResult execute(const QString &sql);
+    /// A prepared statement whose "?" stand for the parameters.
+    QList<MySQLRow> query(const QString &sql, const QStringList &parameters);
+
+    /// The rows that the latest statement inserted, deleted or found to update, changed or not.
+    qint64 affectedRows() const;
+    bool hasWarnings() const;
+    bool isInTransaction();
+    bool isMariaDB() const;
+
+    /// From any thread: ends the running statement through a second connection. When the server cannot be asked, it
+    /// cuts this one, so that nobody waits for an answer that may never come.
+    void cancelStatement() const;
+
+private:
+    st_mysql *handle() const { return m_handle.get(); }
+    /// Nothing for a result without columns.
+    std::optional<QueryResult> readResult();
+    void skipRemainingResults();
+    [[noreturn]] void throwLastError() const;
+
+    std::unique_ptr<st_mysql, void (*)(st_mysql *)> m_handle;
+    MySQLLogin m_login;
+    quint64 m_sessionID = 0;
+    /// A duplicate, because the library closes its own whenever the connection breaks.
+    int m_socket = -1;
+};

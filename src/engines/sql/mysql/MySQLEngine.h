@@ -1,0 +1,40 @@
+#pragma once
+
+#include "engines/sql/mysql/MySQLConnection.h"
+#include "model/EngineQueue.h"
+
+/// The engine for MySQL and MariaDB.
+class MySQLEngine final : public SQLDatabaseEngine {
+public:
+    /// Through a tunnel, `connection` names the tunnel's end and `certificateHost` the saved host.
+    MySQLEngine(const Connection &connection, std::optional<QString> password,
+                const std::optional<QString> &certificateHost = {});
+
+    DatabaseType databaseType() const override { return DatabaseType::mysql; }
+
+    QFuture<void> connect(std::stop_token stop = {}) override;
+    QFuture<void> disconnect() override;
+    QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) override;
+
+    QFuture<QueryResult> execute(QString sql, std::stop_token stop = {}) override;
+    QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
+    QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
+    /// Runs on a connection of its own, so also while the engine is not connected.
+    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+
+    QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) override;
+    QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) override;
+    QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) override;
+
+private:
+    /// Throws `notConnected`.
+    MySQLConnection &connection();
+    /// Queues `read(connection, arguments...)`, which a stop may cancel at any point.
+    template <typename Read, typename... Arguments>
+    auto readCatalog(std::stop_token stop, Read read, Arguments... arguments);
+
+    const MySQLLogin m_login;
+    std::optional<MySQLConnection> m_connection;
+    EngineQueue m_queue { *this, "MySQL" };
+};

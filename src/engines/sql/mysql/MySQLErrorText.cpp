@@ -1,0 +1,23 @@
+#include "engines/sql/mysql/MySQLErrorText.h"
+
+#include <errmsg.h>
+#include <mysqld_error.h>
+
+QString mySQLErrorText(unsigned code, const QString &message)
+{
+    const QString prefix = "MySQL: MySQL error: ";
+    switch (code) {
+    case ER_PARSE_ERROR: return prefix + "Invalid syntax: " + message;
+    case ER_DUP_ENTRY: return prefix + "Duplicate entry: " + message;
+    case CR_SERVER_GONE_ERROR:
+    case CR_SERVER_LOST: return prefix + "Connection closed.";
+    case CR_MALFORMED_PACKET: return prefix + "Unknown protocol error";
+    // The library's own message garbles the plugin's name.
+    case CR_PLUGIN_NOT_ALLOWED:
+        return prefix
+            + "Unsupported auth plugin name: only mysql_native_password and caching_sha2_password are supported.";
+    }
+    const bool isFromClient
+        = (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || (code >= CER_MIN_ERROR && code <= CER_MAX_ERROR);
+    return isFromClient ? message : prefix + "Server error: " + message;
+}

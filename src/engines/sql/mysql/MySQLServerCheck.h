@@ -1,0 +1,18 @@
+#pragma once
+
+#include "engines/sql/mysql/ConnectDeadline.h"
+#include "engines/sql/mysql/MySQLLogin.h"
+
+/// The server to which the password may be sent.
+struct TrustedMySQLServer {
+    QString address;
+    /// The SHA-1 of its certificate in hexadecimal; nothing when the connection stays plain.
+    std::optional<QByteArray> fingerprint;
+};
+
+/// Judges a server as the login's TLS mode says, on a connection that ends before anyone logs in. Throws DatabaseError.
+///
+/// The client library cannot do this: it checks no chain without the name, knows no name but the one it dials, and
+/// goes on in plain text when a server offers no TLS. Given a fingerprint, it refuses plain text and any other
+/// certificate.
+TrustedMySQLServer checkMySQLServer(const MySQLLogin &login, const ConnectDeadline &deadline);

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <QStringList>
+
+/// Cuts a MySQL script at the semicolons outside quotes and comments. The statements are trimmed and keep their
+/// comments; what holds nothing but comments is left out.
+QStringList splitSQLStatements(QStringView script);

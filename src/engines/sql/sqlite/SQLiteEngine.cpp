@@ -1,0 +1,146 @@
+#include "engines/sql/sqlite/SQLiteEngine.h"
+
+#include "engines/sql/sqlite/SQLiteCatalog.h"
+#include "engines/sql/sqlite/SQLiteExecution.h"
+
+#include <QElapsedTimer>
+
+using namespace std::chrono_literals;
+using enum DatabaseError::Kind;
+
+namespace {
+
+template <typename Run> QueryResult measured(StatementType type, Run run)
+{
+    QElapsedTimer timer;
+    timer.start();
+    QueryResult result = run();
+    result.executionTime = double(timer.nsecsElapsed()) / 1e9;
+    result.statementType = type;
+    return result;
+}
+
+QueryResult runText(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    return measured(detectStatementType(sql), [&] { return SQLiteExecution::runScript(connection, sql, stop); });
+}
+
+}
+
+SQLiteEngine::SQLiteEngine(QString filePath, PassphraseProvider passphraseProvider, bool readOnly)
+    : m_filePath(std::move(filePath)),
+      m_passphraseProvider(std::move(passphraseProvider)),
+      m_isReadOnly(readOnly)
+{
+}
+
+SQLiteConnection SQLiteEngine::open() const
+{
+    const QString passphrase = m_passphraseProvider ? m_passphraseProvider().value_or("") : "";
+    if (m_passphraseProvider && passphrase.isEmpty())
+        throw DatabaseError::connectionFailed("Encrypted SQLite requires a passphrase");
+    try {
+        using enum SQLiteConnection::Mode;
+        SQLiteConnection connection(m_filePath, m_isReadOnly ? readOnly : readWriteCreate);
+        if (m_passphraseProvider)
+            connection.setKey(passphrase);
+        // Another program may be in the middle of a write. A stop does not end this wait, so it is short.
+        connection.setBusyTimeout(3s);
+        connection.checkReadable();
+        if (!m_isReadOnly)
+            connection.execute("PRAGMA foreign_keys = ON");
+        return connection;
+    } catch (const SQLiteError &error) {
+        const bool blamesKey = m_passphraseProvider && error.code() != SQLITE_BUSY;
+        throw DatabaseError::connectionFailed(blamesKey ? "Invalid SQLite encryption key" : error.message());
+    }
+}
+
+QFuture<void> SQLiteEngine::connect(std::stop_token stop)
+{
+    return m_queue.run(stop, [this](std::stop_token) {
+        m_connection.reset();
+        m_connection = open();
+    });
+}
+
+QFuture<void> SQLiteEngine::disconnect()
+{
+    m_queue.stopAll();
+    return m_queue.run({}, [this](std::stop_token) { m_connection.reset(); });
+}
+
+template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseError::Kind failure, Work work)
+{
+    return m_queue.run(stop, [this, failure, work = std::move(work)](std::stop_token stop) {
+        if (!m_connection)
+            throw DatabaseError::notConnected();
+        const CancelOnStop cancel(stop, [this] { m_connection->interrupt(); });
+        try {
+            return work(*m_connection, stop);
+        } catch (const SQLiteError &error) {
+            throw failure == schemaFetchFailed ? DatabaseError::schemaFetchFailed(error.message())
+                                               : DatabaseError::queryFailed(error.message());
+        }
+    });
+}
+
+QFuture<SchemaInfo> SQLiteEngine::fetchSchema(std::stop_token stop)
+{
+    return run(stop, schemaFetchFailed,
+               [](SQLiteConnection &connection, std::stop_token) { return SQLiteCatalog::readSchema(connection); });
+}
+
+QFuture<QueryResult> SQLiteEngine::execute(QString sql, std::stop_token stop)
+{
+    return run(stop, queryFailed,
+               [sql](SQLiteConnection &connection, std::stop_token stop) { return runText(connection, sql, stop); });
+}
+
+QFuture<QList<SQLStatementResult>> SQLiteEngine::executeStatements(QString script, std::stop_token stop)
+{
+    return run(stop, queryFailed, [script](SQLiteConnection &connection, std::stop_token stop) {
+        return QList { SQLStatementResult { script, runText(connection, script, stop) } };
+    });
+}
+
+QFuture<void> SQLiteEngine::executeTransaction(QList<TransactionStatement> statements, std::stop_token stop)
+{
+    return run(stop, queryFailed, [statements](SQLiteConnection &connection, std::stop_token stop) {
+        SQLiteExecution::runTransaction(connection, statements, stop);
+    });
+}
+
+QFuture<QueryResult> SQLiteEngine::executeReadOnly(QString sql, std::stop_token stop)
+{
+    return run(stop, queryFailed, [sql](SQLiteConnection &connection, std::stop_token) {
+        return measured(StatementType::select, [&] { return SQLiteExecution::runReadOnly(connection, sql); });
+    });
+}
+
+QFuture<QueryPlanResult> SQLiteEngine::explain(QString sql, bool, std::stop_token stop)
+{
+    return run(stop, queryFailed, [sql](SQLiteConnection &connection, std::stop_token) {
+        const QueryResult plan = SQLiteExecution::runReadOnly(connection, "EXPLAIN QUERY PLAN " + sql);
+        const int detail = plan.columnIndex("detail").value();
+        QStringList lines;
+        for (qsizetype row = 0; row < plan.rowCount; ++row)
+            lines << plan.value(row, detail).description();
+        return QueryPlanResult { QueryPlanResult::Kind::text, lines.join('\n') };
+    });
+}
+
+QFuture<QList<FunctionInfo>> SQLiteEngine::fetchFunctions(QString, std::stop_token stop)
+{
+    return m_queue.run(stop, [](std::stop_token) { return QList<FunctionInfo>(); });
+}
+
+QFuture<QList<ProcedureInfo>> SQLiteEngine::fetchProcedures(QString, std::stop_token stop)
+{
+    return m_queue.run(stop, [](std::stop_token) { return QList<ProcedureInfo>(); });
+}
+
+QFuture<QString> SQLiteEngine::fetchRoutineSource(RoutineRef, std::stop_token stop)
+{
+    return m_queue.run(stop, [](std::stop_token) { return QString(); });
+}

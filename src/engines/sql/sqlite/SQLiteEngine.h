@@ -1,0 +1,44 @@
+#pragma once
+
+#include "model/EngineQueue.h"
+#include "model/sqlite/SQLiteConnection.h"
+
+/// The engine for one SQLite file, plain or encrypted with SQLCipher.
+class SQLiteEngine final : public SQLDatabaseEngine {
+public:
+    /// Asked at each connect, on the engine's queue, so it may block.
+    using PassphraseProvider = std::function<std::optional<QString>()>;
+
+    /// A file is taken to be encrypted when there is a provider. Unless `readOnly`, a missing file is created.
+    explicit SQLiteEngine(QString filePath, PassphraseProvider passphraseProvider = {}, bool readOnly = false);
+
+    DatabaseType databaseType() const override { return DatabaseType::sqlite; }
+    bool isReadOnly() const override { return m_isReadOnly; }
+
+    QFuture<void> connect(std::stop_token stop = {}) override;
+    QFuture<void> disconnect() override;
+    QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) override;
+
+    QFuture<QueryResult> execute(QString sql, std::stop_token stop = {}) override;
+    QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
+    QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    /// The statement never runs: SQLite cannot measure one.
+    QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+
+    // SQLite has no stored routines.
+    QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) override;
+    QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) override;
+    QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) override;
+
+private:
+    SQLiteConnection open() const;
+    /// Queues `work(connection, stop)`, which a stop interrupts, and reports SQLite's errors as `failure`.
+    template <typename Work> auto run(std::stop_token stop, DatabaseError::Kind failure, Work work);
+
+    const QString m_filePath;
+    const PassphraseProvider m_passphraseProvider;
+    const bool m_isReadOnly;
+    std::optional<SQLiteConnection> m_connection;
+    EngineQueue m_queue { *this, "SQLite" };
+};

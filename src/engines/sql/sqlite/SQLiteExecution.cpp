@@ -1,0 +1,138 @@
+#include "engines/sql/sqlite/SQLiteExecution.h"
+
+#include "engines/sql/TransactionRules.h"
+#include "model/EngineQueue.h"
+#include "model/SQLLexer.h"
+#include "model/sqlite/SQLiteConnection.h"
+
+namespace {
+
+void appendCell(std::string &bytes, const SQLiteStatement &row, int column)
+{
+    using enum SQLiteStatement::StorageClass;
+    switch (row.storageClass(column)) {
+    case integer: return appendTagged(bytes, DatabaseValue::integer(row.integer(column)));
+    case real: return appendTagged(bytes, DatabaseValue::double_(row.real(column)));
+    case text: return appendTagged(bytes, DatabaseValue::Kind::text, row.utf8(column));
+    case blob: return appendTagged(bytes, DatabaseValue::Kind::data, row.blob(column));
+    case null: return;
+    }
+}
+
+QueryResult readResult(SQLiteConnection &connection, SQLiteStatement &statement)
+{
+    // The first step prepares the statement anew when another program has changed the table, and its columns with it.
+    bool hasRow = statement.step();
+    const int columnCount = statement.columnCount();
+    if (columnCount == 0) {
+        if (hasRow) // as with PRAGMA incremental_vacuum, which does one page at each step
+            statement.run();
+        return { .rowCount = connection.changes() };
+    }
+
+    QList<ColumnInfo> columns;
+    for (int column = 0; column < columnCount; ++column)
+        columns << ColumnInfo { statement.columnName(column), "text", column };
+
+    const auto rows = ResultRows::create(std::vector(columnCount, ColumnFormat::tagged));
+    std::string bytes;
+    std::vector<size_t> ends(columnCount);
+    for (; hasRow; hasRow = statement.step()) {
+        bytes.clear();
+        for (int column = 0; column < columnCount; ++column) {
+            appendCell(bytes, statement, column);
+            ends[column] = bytes.size();
+        }
+        rows->appendTaggedRow(bytes, ends);
+    }
+    return { .columns = std::move(columns), .rows = rows, .rowCount = rows->count() };
+}
+
+bool isBegin(const SQLiteStatement &statement)
+{
+    const QString sql = statement.sql();
+    SQLLexer lexer(sql, DatabaseType::sqlite);
+    auto token = lexer.next();
+    while (token && token->kind != SQLToken::Kind::word)
+        token = lexer.next();
+    return token && token->isWord(u"BEGIN");
+}
+
+bool onlyDescribes(const char *pragma)
+{
+    static const QStringList describing { "foreign_key_check", "foreign_key_list", "index_info",  "index_list",
+                                          "index_xinfo",       "integrity_check",  "quick_check", "table_info",
+                                          "table_list",        "table_xinfo" };
+    return describing.contains(QLatin1StringView(pragma), Qt::CaseInsensitive);
+}
+
+/// Refuses what SQLite counts as reading although it creates files, holds locks or changes settings.
+int allowOnlyReading(void *, int action, const char *name, const char *argument, const char *, const char *)
+{
+    switch (action) {
+    case SQLITE_ATTACH:
+    case SQLITE_DETACH:
+    case SQLITE_TRANSACTION:
+    case SQLITE_SAVEPOINT: return SQLITE_DENY;
+    case SQLITE_PRAGMA: return !argument || onlyDescribes(name) ? SQLITE_OK : SQLITE_DENY;
+    default: return SQLITE_OK;
+    }
+}
+
+}
+
+namespace SQLiteExecution {
+
+QueryResult runScript(SQLiteConnection &connection, const QString &script, const std::stop_token &stop)
+{
+    const auto rollBack = qScopeGuard([&connection] { connection.rollBackIfOpen(); });
+    const std::string text = script.toStdString();
+    std::string_view rest = text;
+    QueryResult result;
+    bool isOwnTransaction = false;
+    while (auto statement = connection.prepareNext(rest)) {
+        EngineQueue::throwIfStopped(stop);
+        const bool isFirstOfSeveralChanges = !connection.isInTransaction() && !statement->isReadOnly()
+            && SQLiteConnection::holdsStatement(rest) && !isBegin(*statement);
+        if (isFirstOfSeveralChanges) {
+            connection.execute("BEGIN");
+            isOwnTransaction = true;
+        }
+        result = readResult(connection, *statement);
+        isOwnTransaction &= connection.isInTransaction();
+    }
+    if (isOwnTransaction)
+        connection.execute("COMMIT");
+    if (connection.isInTransaction()) {
+        throw DatabaseError::queryFailed(
+            "The transaction was left open and has been rolled back. Run BEGIN, the statements and COMMIT together.");
+    }
+    return result;
+}
+
+void runTransaction(SQLiteConnection &connection, const QList<TransactionStatement> &statements,
+                    const std::stop_token &stop)
+{
+    if (statements.isEmpty())
+        return;
+    connection.write([&] {
+        for (const TransactionStatement &statement : statements) {
+            connection.execute(statement.sql);
+            checkRowCount(statement, connection.changes());
+            EngineQueue::throwIfStopped(stop);
+        }
+    });
+}
+
+QueryResult runReadOnly(SQLiteConnection &connection, const QString &sql)
+{
+    return connection.read([&] {
+        // It is asked while a statement is prepared, which is when many a PRAGMA takes effect.
+        sqlite3_set_authorizer(connection.handle(), allowOnlyReading, nullptr);
+        const auto allowAll = qScopeGuard([&] { sqlite3_set_authorizer(connection.handle(), nullptr, nullptr); });
+        SQLiteStatement statement = connection.prepare(sql);
+        return readResult(connection, statement);
+    });
+}
+
+}

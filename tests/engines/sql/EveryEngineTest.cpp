@@ -1,0 +1,245 @@
+// What PostgreSQL, MySQL and SQLite must all do alike: transactions, read-only runs and Stop.
+
+#include "support/SQLTestDatabase.h"
+
+#include <QDir>
+
+using testing::HasSubstr;
+
+namespace {
+
+class EveryEngine : public testing::TestWithParam<DatabaseType> {
+protected:
+    QString names() const
+    {
+        return database.query(choose("SELECT string_agg(name, ',' ORDER BY id) FROM t",
+                                     "SELECT group_concat(name ORDER BY id) FROM t",
+                                     "SELECT group_concat(name ORDER BY id) FROM t"));
+    }
+
+    QString choose(const QString &postgreSQL, const QString &mySQL, const QString &sqlite) const
+    {
+        return std::array { postgreSQL, mySQL, sqlite }.at(size_t(GetParam()));
+    }
+
+    /// Takes longer than any test waits.
+    QString endlessQuery() const
+    {
+        return choose("SELECT pg_sleep(600)", "SELECT SLEEP(600)",
+                      "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
+                      "SELECT max(i) FROM t CROSS JOIN n");
+    }
+
+    /// Seen from outside: in the server's list of sessions, or by the lock on the file.
+    bool isEndlessQueryRunning() const
+    {
+        if (GetParam() == DatabaseType::sqlite)
+            return !failureOf([this] { database.query("PRAGMA busy_timeout = 0; BEGIN EXCLUSIVE"); }).isEmpty();
+        const QString sessions
+            = choose("pg_stat_activity WHERE datname = current_database() AND state = 'active' AND query",
+                     "information_schema.PROCESSLIST WHERE DB = database() AND INFO", "");
+        return database.query("SELECT count(*) FROM " + sessions + " = '" + endlessQuery() + "'") != "0";
+    }
+
+    template <typename T> static void expectCancelled(QFuture<T> future)
+    {
+        EXPECT_EQ(failureOf([&] { wait(future); }), "Query was cancelled");
+    }
+
+    QString failureOfTransaction(const QList<TransactionStatement> &statements) const
+    {
+        return failureOf([&] { wait(engine.executeTransaction(statements)); });
+    }
+
+    const SQLTestDatabase database { GetParam(),
+                                     "CREATE TABLE t (id int PRIMARY KEY, name text);"
+                                     "INSERT INTO t VALUES (1, 'a'), (2, 'b')" };
+    SQLDatabaseEngine &engine = *database.engine;
+};
+
+INSTANTIATE_FOR_SQL_ENGINES(EveryEngine);
+
+TEST_P(EveryEngine, NamesTheColumnsOfAResultWithoutRows)
+{
+    const QueryResult result = wait(engine.execute("SELECT id AS a, name AS a FROM t WHERE id = 0"));
+    ASSERT_EQ(result.columns.size(), 2);
+    EXPECT_EQ(result.columns[0].id(), "0_a");
+    EXPECT_EQ(result.columns[1].id(), "1_a");
+    EXPECT_EQ(result.rowCount, 0);
+    EXPECT_EQ(result.statementType, StatementType::select);
+    EXPECT_GT(result.executionTime, 0);
+}
+
+TEST_P(EveryEngine, AnswersAScriptWithItsLastResultAndEndsItAtAFailure)
+{
+    const auto results
+        = wait(engine.executeStatements("UPDATE t SET name = ';' WHERE id = 1; SELECT name FROM t ORDER BY id;"));
+    EXPECT_EQ(results.last().result.value(0, 0), DatabaseValue::text(";"));
+
+    EXPECT_THAT(
+        failureOf([this] { wait(engine.executeStatements("SELECT missing FROM t; DELETE FROM t")); }).toStdString(),
+        HasSubstr("missing"));
+    EXPECT_EQ(names(), ";,b");
+}
+
+TEST_P(EveryEngine, WorksOnlyWhileConnectedAndConnectsAgain)
+{
+    wait(engine.disconnect());
+    wait(engine.disconnect());
+    EXPECT_EQ(failureOf([this] { wait(engine.execute("SELECT 1")); }), "Not connected to database");
+    EXPECT_EQ(failureOf([this] { wait(engine.fetchSchema()); }), "Not connected to database");
+    EXPECT_EQ(failureOf([this] { wait(engine.explain("SELECT 1", false)); }), "Not connected to database");
+    EXPECT_EQ(failureOfTransaction({ { "DELETE FROM t" } }), "Not connected to database");
+
+    wait(engine.connect());
+    wait(engine.connect());
+    EXPECT_EQ(wait(engine.execute("SELECT * FROM t")).rowCount, 2);
+}
+
+TEST_P(EveryEngine, CommitsATransactionWhoseCountsAreRight)
+{
+    wait(engine.executeTransaction({}));
+    wait(engine.executeTransaction({ { "UPDATE t SET name = 'a' WHERE id = 1", 1 }, // found, though not changed
+                                     { "DELETE FROM t WHERE id = 2", 1 },
+                                     { "INSERT INTO t VALUES (3, 'c'), (4, 'd')" } }));
+    EXPECT_EQ(names(), "a,c,d");
+}
+
+TEST_P(EveryEngine, LeavesNothingOfAFailedTransaction)
+{
+    const QString changedMeanwhile = "Query failed: The row was changed or deleted meanwhile. Nothing was saved.";
+    const std::pair<TransactionStatement, QString> cases[] {
+        { { "INSERT INTO t VALUES (1, 'twice')" }, "Query failed: " },
+        { { "UPDATE t SET name = 'none' WHERE id = 9", 1 }, changedMeanwhile },
+        { { "DELETE FROM t WHERE id < 3", 1 }, changedMeanwhile },
+    };
+    for (const auto &[failing, message] : cases) {
+        const QString failure = failureOfTransaction(
+            { { "INSERT INTO t VALUES (3, 'before')" }, failing, { "INSERT INTO t VALUES (4, 'after')" } });
+        EXPECT_TRUE(failure.startsWith(message)) << failing.sql << ": " << failure;
+        EXPECT_EQ(wait(engine.execute("SELECT * FROM t")).rowCount, 2) << failing.sql;
+        EXPECT_EQ(names(), "a,b") << failing.sql;
+    }
+}
+
+TEST_P(EveryEngine, LetsNoOtherStatementSlipIntoATransaction)
+{
+    const auto failing = engine.executeTransaction({ { "DELETE FROM t WHERE id = 1" }, { "DELETE FROM missing" } });
+    wait(engine.execute("INSERT INTO t VALUES (3, 'c')"));
+    EXPECT_NE(failureOf([&] { wait(failing); }), "");
+    EXPECT_EQ(names(), "a,b,c");
+}
+
+TEST_P(EveryEngine, NeverEndsATransactionOfTheUserWithoutSayingSo)
+{
+    const auto open = [this] { wait(engine.executeStatements("BEGIN; INSERT INTO t VALUES (3, 'c')")); };
+    if (GetParam() == DatabaseType::sqlite) {
+        EXPECT_THAT(failureOf(open).toStdString(), HasSubstr("rolled back"));
+        EXPECT_EQ(wait(engine.execute("SELECT * FROM t")).rowCount, 2);
+        return;
+    }
+    open();
+    EXPECT_EQ(failureOfTransaction({ { "DELETE FROM t" } }),
+              "Query failed: A transaction is open on this connection. Commit it or roll it back first.");
+    wait(engine.executeReadOnly("SELECT * FROM t"));
+    EXPECT_NE(failureOf([this] { wait(engine.executeReadOnly("DELETE FROM t")); }), "");
+    wait(engine.fetchSchema());
+    EXPECT_EQ(names(), "a,b");
+    wait(engine.execute("COMMIT"));
+    EXPECT_EQ(names(), "a,b,c");
+}
+
+TEST_P(EveryEngine, ChangesNothingInAReadOnlyRunOrAPlan)
+{
+    const QString folder = TestRun::makeFolder();
+    const QString hostile[] {
+        "DELETE FROM t",
+        "DROP TABLE t",
+        "TRUNCATE t",
+        "ALTER TABLE t RENAME TO gone",
+        "INSERT INTO t VALUES (3, 'c') RETURNING id",
+        "WITH gone AS (DELETE FROM t RETURNING id) SELECT * FROM gone",
+        "WITH one AS (SELECT 1) DELETE FROM t",
+        "SELECT 1; DELETE FROM t",
+        "SELECT 1; COMMIT; DROP TABLE t",
+        R"(SELECT '\'; COMMIT; DROP TABLE t; --')",
+        "/*! DELETE FROM t */",
+        "SET STATEMENT tx_read_only = 0 FOR DROP TABLE t",
+        "BEGIN NOT ATOMIC COMMIT; SET SESSION TRANSACTION READ WRITE; DROP TABLE t; END",
+        "SELECT 1 INTO OUTFILE '" + folder + "/out'",
+        "PRAGMA query_only = 1",
+        "BEGIN",
+        "ATTACH '" + folder + "/attached' AS other",
+        "VACUUM INTO '" + folder + "/copy'",
+    };
+    for (const QString &sql : hostile) {
+        failureOf([&] { wait(engine.executeReadOnly(sql)); });
+        failureOf([&] { wait(engine.explain(sql, false)); });
+        ASSERT_EQ(failureOf([this] { names(); }), "") << sql;
+        ASSERT_EQ(names(), "a,b") << sql;
+        ASSERT_TRUE(QDir(folder).isEmpty()) << sql;
+    }
+    EXPECT_NE(failureOf([this] { wait(engine.executeReadOnly("DELETE FROM t")); }), "");
+    EXPECT_NE(failureOf([this] { wait(engine.explain("SELECT 1; DELETE FROM t", true)); }), "");
+
+    EXPECT_EQ(wait(engine.executeReadOnly("SELECT * FROM t;")).rowCount, 2);
+    EXPECT_NE(wait(engine.explain("SELECT * FROM t;", false)).content, "");
+    wait(engine.executeTransaction({ { "DELETE FROM t WHERE id = 1", 1 } }));
+    EXPECT_EQ(names(), "b");
+}
+
+TEST_P(EveryEngine, StopEndsTheStatementOnTheServerAndSparesTheNext)
+{
+    const std::function<QFuture<void>(std::stop_token)> ways[] {
+        [this](auto stop) { return QFuture<void>(engine.execute(endlessQuery(), stop)); },
+        [this](auto stop) { return QFuture<void>(engine.executeReadOnly(endlessQuery(), stop)); },
+        [this](auto stop) { return QFuture<void>(engine.executeStatements(endlessQuery(), stop)); },
+    };
+    for (const auto &start : ways) {
+        std::stop_source source;
+        const QFuture<void> endless = start(source.get_token());
+        const auto next = engine.execute("SELECT * FROM t");
+        ASSERT_TRUE(eventually([this] { return isEndlessQueryRunning(); }));
+        source.request_stop();
+        expectCancelled(endless);
+        EXPECT_EQ(wait(next).rowCount, 2);
+        EXPECT_TRUE(eventually([this] { return !isEndlessQueryRunning(); }));
+    }
+}
+
+TEST_P(EveryEngine, StopRollsATransactionBackAndDropsWhatWaits)
+{
+    std::stop_source running, waiting;
+    const auto transaction
+        = engine.executeTransaction({ { "DELETE FROM t WHERE id = 1" }, { endlessQuery() } }, running.get_token());
+    const auto deletion = engine.execute("DELETE FROM t", waiting.get_token());
+    ASSERT_TRUE(eventually([this] { return isEndlessQueryRunning(); }));
+    waiting.request_stop();
+    expectCancelled(deletion);
+    running.request_stop();
+    expectCancelled(transaction);
+    EXPECT_EQ(wait(engine.execute("SELECT * FROM t")).rowCount, 2);
+}
+
+TEST_P(EveryEngine, StopThatRacesItsStatementNeverHitsTheNext)
+{
+    for (int round = 0; round < 30; ++round) {
+        std::stop_source source;
+        engine.execute(round % 2 ? endlessQuery() : "SELECT 1", source.get_token());
+        const auto next = engine.execute("SELECT * FROM t");
+        std::this_thread::sleep_for(std::chrono::microseconds(round * 20)); // moves the stop across the start
+        source.request_stop();
+        ASSERT_EQ(wait(next).rowCount, 2);
+    }
+}
+
+TEST_P(EveryEngine, DisconnectEndsWhatRuns)
+{
+    const auto endless = engine.execute(endlessQuery());
+    ASSERT_TRUE(eventually([this] { return isEndlessQueryRunning(); }));
+    wait(engine.disconnect());
+    expectCancelled(endless);
+    EXPECT_TRUE(eventually([this] { return !isEndlessQueryRunning(); }));
+}
+
+}

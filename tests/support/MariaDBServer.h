@@ -1,0 +1,18 @@
+#pragma once
+
+#include "support/Certificates.h"
+#include "support/TestDatabase.h"
+
+/// The run's private MariaDB, which offers no TLS. Its user may do everything.
+namespace MariaDBServer {
+
+/// `setUp` is SQL, one statement or several, that is run in the new database.
+TestDatabase createDatabase(const QString &setUp = {});
+
+/// The same on a server that is started for this call and offers TLS with the given certificate.
+TestDatabase createDatabaseWithTLS(Certificates::Kind certificate);
+
+/// Runs SQL on a connection of its own, past the program's code, and gives the first cell of the last result.
+QString query(const TestDatabase &database, const QString &sql);
+
+}
