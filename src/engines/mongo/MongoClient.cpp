@@ -5,6 +5,7 @@
 #include "model/DatabaseError.h"
 #include "platform/Log.h"
 
+#include <QScopedValueRollback>
 #include <mutex>
 #include <span>
 
@@ -17,8 +18,13 @@ using URI = MongoHandle<mongoc_uri_t, mongoc_uri_destroy>;
 constexpr milliseconds killLimit = 5s;
 constexpr milliseconds farewellLimit = 1s;
 
+/// The driver's complaints about a URI quote pieces of it, which in a malformed one may be the password.
+thread_local bool isParsingURI = false;
+
 void writeDriverLog(mongoc_log_level_t level, const char *, const char *message, void *)
 {
+    if (isParsingURI)
+        return;
     if (level <= MONGOC_LOG_LEVEL_CRITICAL)
         logError("MongoEngine", message);
     else if (level <= MONGOC_LOG_LEVEL_INFO)
@@ -36,9 +42,8 @@ void initializeDriver()
 
 URI parseURI(const MongoTarget &target)
 {
-    // The driver's reason is left out: it quotes pieces of the URI, which in a malformed one may be the password.
-    bson_error_t ignored;
-    URI uri(mongoc_uri_new_with_error(target.uri.toUtf8(), &ignored));
+    const QScopedValueRollback parsing(isParsingURI, true);
+    URI uri(mongoc_uri_new(target.uri.toUtf8()));
     if (!uri)
         throw DatabaseError::connectionFailed("mongoc_client_new returned nil");
 

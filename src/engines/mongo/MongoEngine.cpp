@@ -164,7 +164,8 @@ QFuture<void> MongoEngine::connect(std::stop_token stop)
 QFuture<void> MongoEngine::disconnect()
 {
     m_queue.stopAll();
-    return m_queue.run({}, [this](std::stop_token) { releaseInBackground(std::move(m_link)).waitFor(patience); });
+    return m_queue.run({}, [this](std::stop_token) { releaseInBackground(std::move(m_link)).waitFor(patience); })
+        .onFailed([](const DatabaseError &) {}); // stopped by a second disconnect, which does the work
 }
 
 std::optional<MongoServerVersion> MongoEngine::serverVersion() const
