@@ -1,0 +1,3 @@
+#pragma once
+
+enum class EditorLanguage { sql, mongoShell };

@@ -1,0 +1,66 @@
+#pragma once
+
+#include "editor/EditorLanguage.h"
+#include "editor/completion/MongoAutoCompleteController.h"
+#include "model/NotificationNames.h"
+#include "platform/Await.h"
+#include "platform/LatestRequest.h"
+
+#include <QWidget>
+
+class QueryTextView;
+class TypingAssistant;
+struct Snippet;
+
+/// The editor of a SQL or MongoDB tab. While it has the focus it answers Command::executeQuery and
+/// Command::executeSelection itself. Positions count UTF-16 units.
+class QueryEditorViewController final : public QWidget {
+    Q_OBJECT
+public:
+    explicit QueryEditorViewController(EditorLanguage language = EditorLanguage::sql, QWidget *parent = nullptr);
+
+    /// Takes time in a long text: ask when running or saving, never at each `textChanged`.
+    QString text() const;
+    QString selectedText() const;
+    /// The start of the selection.
+    int caret() const;
+
+    /// An edit like the user's own: one step to undo, and reported. The caret ends behind the text.
+    void setText(const QString &text);
+    /// Not reported. The first text of an empty editor, such as a restored one, cannot be undone; a later one can.
+    void replaceText(const QString &text, int caret);
+    /// In place of the selection; one step to undo, and reported.
+    void insertText(const QString &text);
+    /// The same, after asking for the snippet's variables.
+    void insertSnippet(const Snippet &snippet);
+
+    /// Requests the selection, or all when nothing is selected; nothing when that is blank.
+    void executeQuery();
+    /// Requests the selection, if there is one.
+    void executeSelection();
+    /// One step to undo, and reported. In MongoDB text that cannot be read it throws MongoFormatterError.
+    void formatQuery();
+
+    /// For an editor that is made after connecting; later `brindleConnected` notifications it follows by itself.
+    void setSchema(const Connection &connection, const SchemaInfo &schema);
+    /// The owner sets its collections and capabilities.
+    MongoAutoCompleteController &mongoAutoComplete();
+
+signals:
+    /// Exactly as it stands in the editor, not trimmed.
+    void executeRequested(const QString &text);
+    void textChanged();
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+
+private:
+    QCoro::Task<> loadSnippets();
+
+    EditorLanguage m_language;
+    std::optional<DatabaseType> m_dialect;
+    QueryTextView *m_textView;
+    TypingAssistant *m_assistant;
+    LatestRequest m_snippetRequest;
+};

@@ -1,0 +1,17 @@
+#pragma once
+
+class CompletionList;
+class SchemaNames;
+struct Excerpt;
+
+/// Offers tables, columns, schemas and keywords for the word before the caret.
+class SQLAutoCompleteController {
+public:
+    SQLAutoCompleteController(CompletionList &list, const SchemaNames &names) : m_list(list), m_names(names) { }
+
+    void textDidChange(const Excerpt &excerpt);
+
+private:
+    CompletionList &m_list;
+    const SchemaNames &m_names;
+};

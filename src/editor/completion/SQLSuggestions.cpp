@@ -1,0 +1,167 @@
+#include "editor/completion/SQLSuggestions.h"
+
+#include "editor/text/Words.h"
+
+#include <unordered_set>
+
+namespace {
+
+constexpr qsizetype mostSuggestions = 20;
+
+constexpr QStringView tableContextKeywords[] = { u"FROM", u"JOIN",  u"INTO",  u"UPDATE", u"TABLE", u"INNER",
+                                                 u"LEFT", u"RIGHT", u"OUTER", u"CROSS",  u"FULL",  u"DELETE" };
+constexpr QStringView columnContextKeywords[] = { u"SELECT", u"WHERE",   u"AND",  u"OR",    u"ON",   u"SET",  u"BY",
+                                                  u"HAVING", u"BETWEEN", u"LIKE", u"ILIKE", u"WHEN", u"THEN", u"ELSE" };
+/// In the order in which they are offered.
+constexpr QStringView sqlKeywords[]
+    = { u"SELECT",  u"FROM",       u"WHERE",    u"AND",     u"OR",       u"NOT",         u"IN",         u"EXISTS",
+        u"JOIN",    u"LEFT",       u"RIGHT",    u"INNER",   u"OUTER",    u"CROSS",       u"FULL",       u"ON",
+        u"AS",      u"IS",         u"NULL",     u"BETWEEN", u"LIKE",     u"ILIKE",       u"INSERT",     u"INTO",
+        u"VALUES",  u"UPDATE",     u"SET",      u"DELETE",  u"CREATE",   u"ALTER",       u"DROP",       u"TABLE",
+        u"INDEX",   u"VIEW",       u"GROUP",    u"BY",      u"ORDER",    u"ASC",         u"DESC",       u"HAVING",
+        u"LIMIT",   u"OFFSET",     u"DISTINCT", u"ALL",     u"UNION",    u"INTERSECT",   u"EXCEPT",     u"CASE",
+        u"WHEN",    u"THEN",       u"ELSE",     u"END",     u"WITH",     u"RECURSIVE",   u"RETURNING",  u"COUNT",
+        u"SUM",     u"AVG",        u"MIN",      u"MAX",     u"COALESCE", u"NULLIF",      u"CAST",       u"EXTRACT",
+        u"TRUE",    u"FALSE",      u"DEFAULT",  u"PRIMARY", u"KEY",      u"FOREIGN",     u"REFERENCES", u"UNIQUE",
+        u"CHECK",   u"CONSTRAINT", u"BEGIN",    u"COMMIT",  u"ROLLBACK", u"TRANSACTION", u"GRANT",      u"REVOKE",
+        u"TRIGGER", u"FUNCTION",   u"PROCEDURE" };
+
+enum class CompletionContext { tables, columns, general };
+
+CompletionContext contextAfterKeyword(QStringView word)
+{
+    if (isOneOfIgnoringCase(word, tableContextKeywords))
+        return CompletionContext::tables;
+    return isOneOfIgnoringCase(word, columnContextKeywords) ? CompletionContext::columns : CompletionContext::general;
+}
+
+/// An item of a list has the context of the keyword that began the list, on the same level of parentheses.
+CompletionContext contextOfList(QStringView text)
+{
+    for (int depth = 0; !text.isEmpty();) {
+        const QStringView word = trailingWord(text);
+        if (const auto context = contextAfterKeyword(word); depth == 0 && context != CompletionContext::general)
+            return context;
+        depth += (text.back() == ')') - (text.back() == '(');
+        text.chop(std::max<qsizetype>(word.size(), 1));
+    }
+    return CompletionContext::general;
+}
+
+CompletionContext contextAfter(QStringView text)
+{
+    text = text.trimmed();
+    return text.endsWith(',') ? contextOfList(text) : contextAfterKeyword(trailingToken(text));
+}
+
+/// Takes the first token off the text; it is empty at the end.
+QStringView takeToken(QStringView &text)
+{
+    const auto isSeparator = [](QChar c) { return c.isSpace() || c == ',' || c == '(' || c == ')' || c == ';'; };
+    const auto isQuote = [](QChar c) { return c == '"' || c == '\'' || c == '`'; };
+    const auto start = std::find_if_not(text.begin(), text.end(), isSeparator);
+    auto end = std::find_if(start, text.end(), [&](QChar c) { return isSeparator(c) || isQuote(c); });
+    if (start != text.end() && isQuote(*start)) {
+        end = std::find(start + 1, text.end(), *start);
+        end += end != text.end();
+    }
+    text = QStringView(end, text.end());
+    return { start, end };
+}
+
+QStringList tablesNamedIn(QStringView text, const SchemaNames &names)
+{
+    QStringList tables;
+    bool followsKeyword = false;
+    for (QStringView token = takeToken(text); !token.isEmpty(); token = takeToken(text)) {
+        const bool isKeyword = isOneOfIgnoringCase(token, tableContextKeywords);
+        if (followsKeyword && !isKeyword) {
+            if (const auto table = names.findTable(token))
+                tables << *table;
+        }
+        followsKeyword = isKeyword;
+    }
+    tables.removeDuplicates();
+    return tables;
+}
+
+/// Gathers what begins with the word, up to a limit.
+class Collector {
+public:
+    Collector(QStringView word, qsizetype limit) : m_word(word), m_limit(limit) { }
+
+    void addAll(const auto &texts, SuggestionKind kind, const QString &detail)
+    {
+        for (const QStringView text : texts) {
+            if (accepts(text))
+                suggestions.append({ text.toString(), kind, detail });
+        }
+    }
+
+    void addColumns(const QString &table, const QList<ColumnDefinition> &columns)
+    {
+        for (const ColumnDefinition &column : columns) {
+            if (accepts(column.name) && m_columnNames.insert(column.name.toLower()).second)
+                suggestions.append({ column.name, SuggestionKind::column, table });
+        }
+    }
+
+    void addColumnsOfTablesIn(QStringView text, const SchemaNames &names)
+    {
+        const QStringList named = tablesNamedIn(text, names);
+        for (const QString &table : named)
+            addColumns(table, names.columnsByTable.value(table));
+        if (!named.isEmpty())
+            return;
+        for (const auto &[table, columns] : names.columnsByTable.asKeyValueRange())
+            addColumns(table, columns);
+    }
+
+    QList<Suggestion> suggestions;
+
+private:
+    bool accepts(QStringView text) const
+    {
+        return suggestions.size() < m_limit && text.startsWith(m_word, Qt::CaseInsensitive);
+    }
+
+    QStringView m_word;
+    qsizetype m_limit;
+    std::unordered_set<QString> m_columnNames;
+};
+
+QList<Suggestion> membersOf(QStringView qualifier, QStringView word, const SchemaNames &names)
+{
+    Collector found(word, std::numeric_limits<qsizetype>::max());
+    if (const auto schema = names.findSchema(qualifier))
+        found.addAll(names.tablesBySchema.value(*schema), SuggestionKind::table, *schema);
+    if (const auto table = names.findTable(qualifier); table && found.suggestions.isEmpty())
+        found.addColumns(*table, names.columnsByTable.value(*table));
+    return found.suggestions;
+}
+
+}
+
+QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const SchemaNames &names)
+{
+    const QStringView word = trailingWord(text.first(caret));
+    const QStringView before = text.first(caret - word.size());
+    if (before.endsWith('.')) {
+        if (const QStringView qualifier = trailingToken(before.chopped(1).trimmed()); !qualifier.isEmpty())
+            return membersOf(qualifier, word, names);
+    }
+    if (word.isEmpty())
+        return {};
+
+    Collector found(word, mostSuggestions);
+    const CompletionContext context = contextAfter(before);
+    if (context == CompletionContext::columns)
+        found.addColumnsOfTablesIn(text, names);
+    found.addAll(names.columnsByTable.keys(), SuggestionKind::table, "table");
+    if (context == CompletionContext::tables)
+        found.addAll(names.tablesBySchema.keys(), SuggestionKind::schema, "schema");
+    if (context == CompletionContext::general)
+        found.addColumnsOfTablesIn(text, names);
+    found.addAll(sqlKeywords, SuggestionKind::keyword, "keyword");
+    return found.suggestions;
+}

@@ -1,0 +1,167 @@
+#include "editor/completion/SnippetAutoCompleteController.h"
+
+#include "editor/completion/CompletionList.h"
+#include "editor/completion/SchemaNames.h"
+#include "editor/snippets/SnippetExpansion.h"
+#include "editor/text/DocumentText.h"
+#include "editor/text/ExcerptReader.h"
+#include "editor/text/Words.h"
+
+#include <QPlainTextEdit>
+
+namespace {
+
+constexpr int shortestWord = 2;
+constexpr CompletionListStyle snippetStyle { 300, 38, 8, true, DesignTokens::Color::accent };
+constexpr CompletionListStyle pickerStyle { 300, 24, 8 };
+
+CompletionRow rowOf(const Snippet &snippet)
+{
+    const QStringList variables = snippetVariables(snippet);
+    return { .text = snippet.keyword,
+             .note = snippet.name,
+             .detail = variables.isEmpty() ? QString() : '$' + variables.join(" $"),
+             .summary = oneLinePreview(snippet.sql, 50) };
+}
+
+}
+
+SnippetAutoCompleteController::SnippetAutoCompleteController(QPlainTextEdit *view, CompletionList &list,
+                                                             const SchemaNames &names)
+    : m_view(view),
+      m_list(list),
+      m_names(names)
+{
+    connect(&list, &CompletionList::closed, this, [this] {
+        m_isOffering = false;
+        m_picker.reset();
+    });
+}
+
+void SnippetAutoCompleteController::setSnippets(QList<Snippet> snippets)
+{
+    snippets.removeIf([](const Snippet &snippet) { return snippet.keyword.isEmpty(); });
+    m_snippets = std::move(snippets);
+}
+
+void SnippetAutoCompleteController::textDidChange(const Excerpt &excerpt)
+{
+    const QStringView word = trailingToken(excerpt.beforeCaret());
+    if (word.size() < shortestWord)
+        return m_list.dismiss();
+
+    QList<Snippet> matches;
+    QList<CompletionRow> rows;
+    for (const Snippet &snippet : std::as_const(m_snippets)) {
+        if (snippet.keyword.contains(word, Qt::CaseInsensitive) || snippet.name.contains(word, Qt::CaseInsensitive)) {
+            matches << snippet;
+            rows << rowOf(snippet);
+        }
+    }
+    const int end = m_view->textCursor().selectionStart();
+    const int start = end - int(word.size());
+    m_list.show({ rows, snippetStyle, start,
+                  [this, matches, start, end](int row) { advance(insertionOver(matches[row], start, end)); } });
+    m_isOffering = m_list.isShown();
+}
+
+void SnippetAutoCompleteController::insertSnippet(const Snippet &snippet)
+{
+    m_list.dismiss();
+    const QTextCursor selection = m_view->textCursor();
+    advance(insertionOver(snippet, selection.selectionStart(), selection.selectionEnd()));
+}
+
+bool SnippetAutoCompleteController::expandKeyword(const Excerpt &excerpt)
+{
+    const QStringView word = trailingToken(excerpt.beforeCaret());
+    const auto snippet = std::ranges::find(std::as_const(m_snippets), word.toString(), &Snippet::keyword);
+    if (snippet == m_snippets.cend())
+        return false;
+    const int caret = m_view->textCursor().selectionStart();
+    insert(*snippet, {}, caret - int(word.size()), caret);
+    return true;
+}
+
+bool SnippetAutoCompleteController::typeIntoPicker(const QKeyEvent &key)
+{
+    if (!m_picker)
+        return false;
+    if (key.key() == Qt::Key_Backspace)
+        m_picker->filter.chop(1);
+    else if (key.text().size() == 1 && isWordCharacter(key.text().front()) && !(key.modifiers() & Qt::ControlModifier))
+        m_picker->filter += key.text();
+    else
+        return false;
+    showPicker();
+    return true;
+}
+
+auto SnippetAutoCompleteController::insertionOver(const Snippet &snippet, int start, int end) const -> Insertion
+{
+    const auto mark = [this](int position) {
+        QTextCursor cursor(m_view->document());
+        cursor.setPosition(position);
+        cursor.setKeepPositionOnInsert(true);
+        return cursor;
+    };
+    return { snippet, mark(start), mark(end), snippetVariables(snippet) };
+}
+
+QStringList SnippetAutoCompleteController::choicesFor(const Insertion &insertion) const
+{
+    const QString &variable = insertion.remainingVariables.first();
+    if (variable == "table")
+        return m_names.tables;
+    if (variable == "schema")
+        return m_names.tablesBySchema.keys();
+    QStringList choices;
+    if (variable == "database" && !m_names.database.isEmpty())
+        choices << m_names.database;
+    if (variable == "column") {
+        for (const ColumnDefinition &column : m_names.columnsByTable.value(insertion.values.value("table")))
+            choices << column.name;
+    }
+    return choices;
+}
+
+void SnippetAutoCompleteController::advance(Insertion insertion)
+{
+    while (!insertion.remainingVariables.isEmpty()) {
+        if (const QStringList choices = choicesFor(insertion); !choices.isEmpty()) {
+            m_picker = { insertion, choices };
+            return showPicker();
+        }
+        insertion.values.insert(insertion.remainingVariables.takeFirst(), {});
+    }
+    insert(insertion.snippet, insertion.values, insertion.start.position(), insertion.end.position());
+}
+
+void SnippetAutoCompleteController::showPicker()
+{
+    QStringList shown = m_picker->choices.filter(m_picker->filter, Qt::CaseInsensitive);
+    if (shown.isEmpty()) {
+        m_picker->filter.clear();
+        shown = m_picker->choices;
+    }
+    QList<CompletionRow> rows;
+    for (const QString &choice : std::as_const(shown))
+        rows.append({ .text = choice, .emphasis = m_picker->filter });
+    const auto accept = [this, shown, insertion = m_picker->insertion](int row) mutable {
+        insertion.values.insert(insertion.remainingVariables.takeFirst(), shown.at(row));
+        advance(insertion);
+    };
+    m_list.show({ .rows = rows,
+                  .style = pickerStyle,
+                  .position = m_picker->insertion.start.position(),
+                  .accept = accept,
+                  .keepsSelectedRow = false });
+}
+
+void SnippetAutoCompleteController::insert(const Snippet &snippet, const QHash<QString, QString> &values, int start,
+                                           int end)
+{
+    const auto [text, caret] = expandSnippet(snippet, values);
+    replaceAsOneStep(*m_view, start, end, text);
+    selectRange(*m_view, start + caret, start + caret);
+}

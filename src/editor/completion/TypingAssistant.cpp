@@ -1,0 +1,94 @@
+#include "editor/completion/TypingAssistant.h"
+
+#include "editor/text/DocumentText.h"
+#include "editor/text/KeywordCase.h"
+#include "editor/text/QueryTextView.h"
+#include "editor/text/Words.h"
+#include "model/UserSettings.h"
+
+static bool endsWord(const QKeyEvent &key)
+{
+    if (key.text().isEmpty() || key.modifiers() & Qt::ControlModifier)
+        return false;
+    const QChar character = key.text().front();
+    return character.isSpace() || (character.isPrint() && !isWordCharacter(character));
+}
+
+TypingAssistant::TypingAssistant(QueryTextView *view, EditorLanguage language)
+    : QObject(view),
+      m_view(view),
+      m_language(language),
+      m_reader(view, language == EditorLanguage::sql ? DatabaseType::postgresql : DatabaseType::mongodb),
+      m_list(view),
+      m_snippets(view, m_list, m_names)
+{
+    // An offer holds for the text and the caret that it was made for.
+    const auto dismissUnlessTyping = [this] {
+        if (!m_view->isTyping())
+            m_list.dismiss();
+    };
+    connect(view, &QPlainTextEdit::textChanged, this, dismissUnlessTyping);
+    connect(view, &QPlainTextEdit::cursorPositionChanged, this, dismissUnlessTyping);
+    connect(view, &QueryTextView::typed, this, &TypingAssistant::offerCompletions);
+    view->installEventFilter(this);
+}
+
+void TypingAssistant::setSchema(SchemaNames names, DatabaseType dialect)
+{
+    m_names = std::move(names);
+    m_reader.setDialect(dialect);
+}
+
+bool TypingAssistant::eventFilter(QObject *, QEvent *event)
+{
+    if (event->type() == QEvent::ShortcutOverride && m_list.takesKey(*static_cast<QKeyEvent *>(event))) {
+        event->accept();
+        return true;
+    }
+    return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
+}
+
+bool TypingAssistant::pressKey(const QKeyEvent &key)
+{
+    if (m_list.takesKey(key)) {
+        m_list.pressKey(key);
+        return true;
+    }
+    if (m_snippets.typeIntoPicker(key))
+        return true;
+    if (m_view->textCursor().hasSelection() || m_snippets.isPicking())
+        return false;
+    if (key.key() == Qt::Key_Tab && !key.modifiers()) {
+        if (const Excerpt excerpt = m_reader.read(); !excerpt.isVerbatim && m_snippets.expandKeyword(excerpt))
+            return true;
+    }
+    if (m_language == EditorLanguage::sql && endsWord(key) && settings().value(UserSettings::editorAutoUppercase))
+        upperCaseEndedKeyword();
+    return false;
+}
+
+void TypingAssistant::upperCaseEndedKeyword()
+{
+    const Excerpt excerpt = m_reader.read();
+    const QString word = trailingWord(excerpt.beforeCaret()).toString();
+    if (excerpt.isVerbatim || word == word.toUpper() || !endsWithKeyword(excerpt.beforeCaret()))
+        return;
+    const int caret = m_view->textCursor().position();
+    replaceAsOneStep(*m_view, caret - int(word.size()), caret, word.toUpper());
+}
+
+void TypingAssistant::offerCompletions()
+{
+    if (m_snippets.isPicking())
+        return;
+    const Excerpt excerpt = m_reader.read();
+    if (excerpt.isVerbatim)
+        return m_list.dismiss();
+    if (m_language == EditorLanguage::mongoShell)
+        return m_mongo.textDidChange(excerpt);
+    // Names and keywords go first, but snippets that are already offered keep the list.
+    if (!m_snippets.isOffering())
+        m_sql.textDidChange(excerpt);
+    if (m_snippets.isOffering() || !m_list.isShown())
+        m_snippets.textDidChange(excerpt);
+}

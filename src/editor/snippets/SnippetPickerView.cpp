@@ -1,0 +1,224 @@
+#include "editor/snippets/SnippetPickerView.h"
+
+#include "editor/snippets/SnippetEditorView.h"
+#include "editor/snippets/SnippetRowDelegate.h"
+#include "model/store/SnippetStore.h"
+#include "ui/Labels.h"
+#include "ui/Look.h"
+#include "ui/Symbols.h"
+
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QListView>
+#include <QMenu>
+#include <QPainter>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+using namespace DesignTokens;
+
+namespace {
+
+constexpr QSize panelSize { 500, 400 };
+constexpr int searchBarHeight = 52;
+constexpr QMargins shadowMargins { Look::shadowExtent, Look::shadowExtent, Look::shadowExtent, Look::shadowExtent };
+constexpr QKeyCombination newSnippetKey = Qt::CTRL | Qt::Key_N;
+constexpr QKeyCombination rowMenuKey = Qt::SHIFT | Qt::Key_F10;
+
+QWidget *makeFooter()
+{
+    auto *footer = new QWidget;
+    footer->setFixedHeight(Metric::footer);
+    auto *row = new QHBoxLayout(footer);
+    row->setContentsMargins(16, 0, 16, 0);
+    row->setSpacing(4);
+    const auto addText
+        = [row](const QString &text) { row->addWidget(new Label(text, Font::system(10), Color::tertiaryLabel)); };
+    for (const auto &[symbolName, meaning] :
+         { std::pair { "return", "select" }, { "arrow.up.arrow.down", "navigate" }, { "escape", "dismiss" } }) {
+        row->addWidget(new SymbolView(symbolName, Color::tertiaryLabel, 12));
+        addText(meaning);
+        row->addSpacing(12);
+    }
+    row->addStretch();
+    addText(QKeySequence(newSnippetKey).toString(QKeySequence::NativeText) + " new");
+    row->addSpacing(12);
+    addText(QKeySequence(rowMenuKey).toString(QKeySequence::NativeText) + " edit");
+    return footer;
+}
+
+}
+
+SnippetPickerView::SnippetPickerView(QWidget *parent) : QWidget(parent), m_search(new QLineEdit), m_list(new QListView)
+{
+    setFixedSize(panelSize.grownBy(shadowMargins));
+    setAttribute(Qt::WA_NoMousePropagation);
+
+    m_list->setObjectName("snippetList");
+    m_list->setModel(&m_names);
+    m_list->setItemDelegate(new SnippetRowDelegate(m_snippets, m_list));
+    m_list->setUniformItemSizes(true);
+    m_list->setFrameShape(QFrame::NoFrame);
+    m_list->setFocusPolicy(Qt::NoFocus);
+    m_list->setEditTriggers(QAbstractItemView::NoEditTriggers);
+    m_list->viewport()->setAutoFillBackground(false);
+    m_list->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(m_list, &QListView::clicked, this, &SnippetPickerView::choose);
+    connect(m_list, &QWidget::customContextMenuRequested, this,
+            [this](const QPoint &place) { showMenu(m_list->indexAt(place), place); });
+
+    auto *listArea = new QVBoxLayout;
+    listArea->setContentsMargins(Metric::gap, Metric::gap, Metric::gap, Metric::gap);
+    listArea->addWidget(m_list);
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins(shadowMargins);
+    layout->setSpacing(0);
+    layout->addLayout(makeSearchBar());
+    layout->addLayout(listArea, 1);
+    layout->addWidget(makeFooter());
+    setFocusProxy(m_search);
+}
+
+QLayout *SnippetPickerView::makeSearchBar()
+{
+    m_search->setObjectName("snippetSearch");
+    m_search->setPlaceholderText("Search snippets...");
+    m_search->setAccessibleName("Search snippets");
+    m_search->setFont(Font::title());
+    m_search->setFrame(false);
+    m_search->setFixedHeight(searchBarHeight);
+    QPalette clear;
+    clear.setColor(QPalette::Base, Qt::transparent);
+    m_search->setPalette(clear);
+    m_search->installEventFilter(this);
+    connect(m_search, &QLineEdit::textChanged, this, [this] {
+        selectRow(0);
+        launch(loadSnippets());
+    });
+
+    QToolButton *create = makeSymbolButton("plus.circle", "New Snippet", Metric::controlHeight, 18);
+    create->setIcon(symbol("plus.circle", Color::accent));
+    create->setAccessibleName("Create new snippet");
+    create->setFocusPolicy(Qt::NoFocus);
+    connect(create, &QToolButton::clicked, this, [this] { edit(std::nullopt); });
+
+    auto *bar = new QHBoxLayout;
+    bar->setContentsMargins(16, 0, 12, 0);
+    bar->setSpacing(Metric::gap);
+    bar->addWidget(new SymbolView("magnifyingglass", Color::tertiaryLabel));
+    bar->addWidget(m_search, 1);
+    bar->addWidget(create);
+    return bar;
+}
+
+bool SnippetPickerView::eventFilter(QObject *, QEvent *event)
+{
+    // What a desktop makes of its menu key belongs to the chosen row, not to the search field.
+    if (event->type() == QEvent::ContextMenu
+        && static_cast<QContextMenuEvent *>(event)->reason() == QContextMenuEvent::Keyboard)
+        return true;
+    return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
+}
+
+bool SnippetPickerView::pressKey(const QKeyEvent &key)
+{
+    const QModelIndex current = m_list->currentIndex();
+    if (key.key() == Qt::Key_Up)
+        selectRow(current.row() - 1);
+    else if (key.key() == Qt::Key_Down)
+        selectRow(current.row() + 1);
+    else if (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter)
+        choose(current);
+    else if (key.key() == Qt::Key_Escape)
+        emit dismissed();
+    else if (key.keyCombination() == newSnippetKey)
+        edit(std::nullopt);
+    else if (key.keyCombination() == rowMenuKey || key.key() == Qt::Key_Menu)
+        showMenu(current, m_list->visualRect(current).center());
+    else
+        return key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab; // the focus stays in the panel
+    return true;
+}
+
+void SnippetPickerView::paintEvent(QPaintEvent *)
+{
+    QPainter painter(this);
+    painter.setRenderHint(QPainter::Antialiasing);
+    const QRect panel = rect().marginsRemoved(shadowMargins);
+    Look::drawShadow(painter, panel, Metric::panelRadius);
+    Look::drawPanel(painter, panel, Color::popoverBackground, Color::controlBorder, Metric::panelRadius);
+    for (const int y : { panel.top() + searchBarHeight, panel.bottom() - Metric::footer })
+        painter.fillRect(QRect(panel.left() + 1, y, panel.width() - 2, 1), Color::separator);
+}
+
+void SnippetPickerView::showEvent(QShowEvent *)
+{
+    setFocus();
+    launch(loadSnippets());
+}
+
+void SnippetPickerView::selectRow(int row)
+{
+    const QModelIndex index = m_names.index(std::max(0, std::min(row, m_names.rowCount() - 1)));
+    m_list->setCurrentIndex(index);
+    m_list->scrollTo(index, QAbstractItemView::PositionAtCenter);
+}
+
+void SnippetPickerView::choose(const QModelIndex &index)
+{
+    if (index.isValid())
+        emit selected(Snippet(m_snippets.at(index.row())));
+}
+
+void SnippetPickerView::showMenu(const QModelIndex &index, const QPoint &place)
+{
+    if (!index.isValid())
+        return;
+    const Snippet snippet = m_snippets.at(index.row());
+    auto *menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction("Edit", this, [this, snippet] { edit(snippet); });
+    menu->addAction("Delete", this, [this, snippet] { launch(deleteSnippet(snippet)); });
+    menu->popup(m_list->viewport()->mapToGlobal(place));
+}
+
+void SnippetPickerView::edit(const std::optional<Snippet> &snippet)
+{
+    auto *sheet = new SnippetEditorView(snippet, this);
+    connect(sheet, &SnippetEditorView::saveRequested, this,
+            [this, sheet](const Snippet &edited) { launch(saveSnippet(edited, sheet)); });
+    // However it closes: a save may still have been under way.
+    connect(sheet, &QDialog::finished, this, [this] { launch(loadSnippets()); });
+    sheet->open();
+}
+
+QCoro::Task<> SnippetPickerView::loadSnippets()
+{
+    const auto stop = m_loadRequest.begin();
+    const QList<Snippet> snippets = co_await awaitFor(this, SnippetStore::shared().search(m_search->text()));
+    if (stop.stop_requested())
+        co_return;
+    const int row = m_list->currentIndex().row();
+    m_snippets = snippets;
+    QStringList names;
+    for (const Snippet &snippet : snippets)
+        names << snippet.name;
+    m_names.setStringList(names);
+    selectRow(row);
+}
+
+QCoro::Task<> SnippetPickerView::saveSnippet(Snippet snippet, SnippetEditorView *sheet)
+{
+    try {
+        co_await awaitFor(sheet, SnippetStore::shared().save(snippet));
+        sheet->accept();
+    } catch (const Error &error) {
+        sheet->showRefusal(error.message());
+    }
+}
+
+QCoro::Task<> SnippetPickerView::deleteSnippet(Snippet snippet)
+{
+    co_await awaitFor(this, SnippetStore::shared().remove(snippet));
+    co_await loadSnippets();
+}

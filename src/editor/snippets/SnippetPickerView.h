@@ -1,0 +1,47 @@
+#pragma once
+
+#include "model/store/Snippet.h"
+#include "platform/Await.h"
+#include "platform/LatestRequest.h"
+
+#include <QStringListModel>
+#include <QWidget>
+
+class QLineEdit;
+class QListView;
+class SnippetEditorView;
+
+/// The panel in which snippets are searched, chosen, written and deleted. It has a fixed size, draws its own round
+/// frame and shadow, and takes the focus when it is shown. Its host places it and closes it on either signal.
+class SnippetPickerView final : public QWidget {
+    Q_OBJECT
+public:
+    explicit SnippetPickerView(QWidget *parent = nullptr);
+
+signals:
+    void selected(const Snippet &snippet);
+    void dismissed();
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+    void showEvent(QShowEvent *event) override;
+
+private:
+    QLayout *makeSearchBar();
+    bool pressKey(const QKeyEvent &key);
+    void selectRow(int row);
+    void choose(const QModelIndex &index);
+    void showMenu(const QModelIndex &index, const QPoint &place);
+    void edit(const std::optional<Snippet> &snippet);
+
+    QCoro::Task<> loadSnippets();
+    QCoro::Task<> saveSnippet(Snippet snippet, SnippetEditorView *sheet);
+    QCoro::Task<> deleteSnippet(Snippet snippet);
+
+    QList<Snippet> m_snippets;
+    QStringListModel m_names;
+    QLineEdit *m_search;
+    QListView *m_list;
+    LatestRequest m_loadRequest;
+};

@@ -1,0 +1,32 @@
+#include "editor/snippets/SnippetRowDelegate.h"
+
+#include "editor/text/DocumentText.h"
+#include "editor/text/TextRun.h"
+#include "ui/Look.h"
+
+#include <QPainter>
+
+using namespace DesignTokens;
+
+void SnippetRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const
+{
+    const Snippet &snippet = m_snippets.at(index.row());
+    if (option.state & QStyle::State_Selected)
+        Look::drawPanel(*painter, option.rect, Color::popoverSelection, Qt::transparent, Metric::itemRadius);
+
+    QRect room = option.rect.adjusted(Metric::gap, Metric::gap, -Metric::gap, -Metric::gap);
+    drawTrailingRun(*painter, room, snippet.folder, Font::system(10), Color::tertiaryLabel);
+    QRect title(room.topLeft(), QSize(room.width(), 16));
+    QRect preview = title.translated(0, 18);
+    drawRun(*painter, preview, oneLinePreview(snippet.sql, 80), Font::monospaced(11), Color::secondaryLabel);
+
+    const QFont keywordFont = Font::monospaced(11);
+    const int keywordWidth = std::min(QFontMetrics(keywordFont).horizontalAdvance(snippet.keyword), room.width() / 2);
+    title.setWidth(room.width() - keywordWidth - 2 * Metric::gap);
+    drawRun(*painter, title, snippet.name, Font::bodyMedium(), Color::label);
+    if (snippet.keyword.isEmpty())
+        return;
+    QRect keyword(title.left() + 12, title.top(), keywordWidth + 1, title.height());
+    Look::drawPanel(*painter, keyword.adjusted(-4, 0, 3, 0), Color::accentTint, Qt::transparent, 3);
+    drawRun(*painter, keyword, snippet.keyword, keywordFont, Color::accent);
+}

@@ -1,0 +1,153 @@
+#include "editor/text/QueryTextView.h"
+
+#include "editor/highlighting/SyntaxHighlighter.h"
+#include "editor/text/DocumentText.h"
+#include "model/UserSettings.h"
+
+#include <QLabel>
+#include <QMimeData>
+#include <QPainter>
+#include <QTextBlock>
+#include <QVBoxLayout>
+
+using namespace DesignTokens;
+
+namespace {
+
+constexpr int narrowestGutter = 40;
+constexpr int numberInset = 7;
+
+}
+
+QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent) : QPlainTextEdit(parent), m_hint(new QLabel)
+{
+    setFrameShape(NoFrame);
+    setCursorWidth(2);
+    document()->setDocumentMargin(0);
+    new SyntaxHighlighter(this, language);
+
+    m_hint->setObjectName("editorHint");
+    m_hint->setTextFormat(Qt::PlainText);
+    m_hint->setFont(Font::monoSmall());
+    m_hint->setForegroundRole(QPalette::PlaceholderText);
+    m_hint->setAlignment(Qt::AlignTop);
+    m_hint->setWordWrap(true);
+    m_hint->setAttribute(Qt::WA_TransparentForMouseEvents);
+    auto *layout = new QVBoxLayout(viewport());
+    layout->setContentsMargins(4, 1, 0, 0);
+    layout->addWidget(m_hint);
+    connect(this, &QPlainTextEdit::textChanged, this, [this] { m_hint->setVisible(document()->isEmpty()); });
+
+    connect(this, &QPlainTextEdit::blockCountChanged, this, &QueryTextView::layOutMargins);
+    connect(this, &QPlainTextEdit::updateRequest, this, [this] { update(0, 0, m_gutterWidth, height()); });
+
+    const auto follow
+        = [this](const auto &...keys) { (settings().observe(keys, this, [this] { applySettings(); }), ...); };
+    follow(UserSettings::editorFontSize, UserSettings::editorTabSize, UserSettings::editorWordWrap,
+           UserSettings::editorLineNumbers);
+    applySettings();
+}
+
+void QueryTextView::setHint(const QString &hint) { m_hint->setText(hint); }
+
+bool QueryTextView::event(QEvent *event)
+{
+    if (event->type() != QEvent::Paint)
+        return QPlainTextEdit::event(event);
+    paintMargins();
+    return true;
+}
+
+void QueryTextView::keyPressEvent(QKeyEvent *event)
+{
+    const bool isPlainTab = event->key() == Qt::Key_Tab && !event->modifiers();
+    const bool isCharacter
+        = !event->text().isEmpty() && event->text().front().isPrint() && !(event->modifiers() & Qt::ControlModifier);
+    if (isCharacter || event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete)
+        type([&] { QPlainTextEdit::keyPressEvent(event); });
+    else if (event->matches(QKeySequence::InsertLineSeparator))
+        type([this] { insertPlainText("\n"); }); // Qt would type U+2028, which no server takes for the end of a line
+    else if (isPlainTab && settings().value(UserSettings::editorInsertSpaces))
+        insertPlainText(blanksToNextTabStop());
+    else if (event->key() == Qt::Key_Backtab)
+        focusPreviousChild(); // Tab belongs to the text, so this is the keyboard's way out
+    else
+        QPlainTextEdit::keyPressEvent(event);
+}
+
+void QueryTextView::inputMethodEvent(QInputMethodEvent *event)
+{
+    if (event->commitString().isEmpty())
+        QPlainTextEdit::inputMethodEvent(event);
+    else
+        type([&] { QPlainTextEdit::inputMethodEvent(event); });
+}
+
+QMimeData *QueryTextView::createMimeDataFromSelection() const
+{
+    auto *data = new QMimeData;
+    data->setText(selectedText(textCursor()));
+    return data;
+}
+
+void QueryTextView::type(const std::function<void()> &edit)
+{
+    m_isTyping = true;
+    edit();
+    m_isTyping = false;
+    ensureCursorVisible();
+    emit typed();
+}
+
+QString QueryTextView::blanksToNextTabStop() const
+{
+    const int tabSize = settings().value(UserSettings::editorTabSize);
+    const int caret = textCursor().selectionStart();
+    const QTextBlock line = document()->findBlock(caret);
+    int column = 0;
+    for (const QChar character : line.text().first(caret - line.position()))
+        column += character == '\t' ? tabSize - column % tabSize : !character.isLowSurrogate();
+    return QString(tabSize - column % tabSize, ' ');
+}
+
+void QueryTextView::applySettings()
+{
+    setFont(Font::monospaced(settings().value(UserSettings::editorFontSize)));
+    setTabStopDistance(QFontMetricsF(font()).horizontalAdvance(' ') * settings().value(UserSettings::editorTabSize));
+    setLineWrapMode(settings().value(UserSettings::editorWordWrap) ? WidgetWidth : NoWrap);
+    layOutMargins();
+}
+
+void QueryTextView::layOutMargins()
+{
+    const int widestNumber
+        = QFontMetrics(Font::caption()).horizontalAdvance('0') * int(QString::number(blockCount()).size());
+    m_gutterWidth = settings().value(UserSettings::editorLineNumbers)
+        ? std::max(narrowestGutter, widestNumber + 2 * numberInset)
+        : 0;
+    const QMargins margins(m_gutterWidth + Metric::gap, Metric::gap, Metric::gap, 0);
+    if (margins != viewportMargins())
+        setViewportMargins(margins);
+}
+
+void QueryTextView::paintMargins()
+{
+    QPainter painter(this);
+    painter.fillRect(rect(), Color::textBackground);
+    if (m_gutterWidth == 0)
+        return;
+    painter.fillRect(QRect(m_gutterWidth - 1, 0, 1, height()), Color::separator);
+    painter.setClipRect(0, viewport()->y(), m_gutterWidth, viewport()->height());
+    painter.setFont(Font::caption());
+
+    const QTextCursor selection = textCursor();
+    qreal top = viewport()->y() + contentOffset().y();
+    for (QTextBlock line = firstVisibleBlock(); line.isValid() && top < height(); line = line.next()) {
+        const bool isSelected = line.position() <= selection.selectionEnd()
+            && line.position() + line.length() > selection.selectionStart();
+        painter.setPen(isSelected ? Color::label : Color::tertiaryLabel);
+        painter.drawText(QRectF(0, top, m_gutterWidth - numberInset, fontMetrics().height()),
+                         Qt::AlignRight | Qt::AlignVCenter, QString::number(line.blockNumber() + 1));
+        top += blockBoundingRect(line).height();
+    }
+}

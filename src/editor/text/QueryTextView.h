@@ -1,0 +1,44 @@
+#pragma once
+
+#include "editor/EditorLanguage.h"
+
+#include <QPlainTextEdit>
+#include <functional>
+
+class QLabel;
+
+/// The text area of an editor: coloured, shaped by the user's editor settings, and exact about what it holds. Read it
+/// with the functions of DocumentText.h.
+class QueryTextView : public QPlainTextEdit {
+    Q_OBJECT
+public:
+    explicit QueryTextView(EditorLanguage language, QWidget *parent = nullptr);
+
+    /// The lines that an empty view shows.
+    void setHint(const QString &hint);
+
+    /// True while a character is typed or erased, as opposed to pasting, undoing and moving the caret.
+    bool isTyping() const { return m_isTyping; }
+
+signals:
+    /// After such a keystroke is through.
+    void typed();
+
+protected:
+    bool event(QEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void inputMethodEvent(QInputMethodEvent *event) override;
+    QMimeData *createMimeDataFromSelection() const override;
+
+private:
+    void type(const std::function<void()> &edit);
+    QString blanksToNextTabStop() const;
+    void applySettings();
+    void layOutMargins();
+    void paintMargins();
+
+    QLabel *m_hint;
+    /// 0 without line numbers.
+    int m_gutterWidth = 0;
+    bool m_isTyping = false;
+};

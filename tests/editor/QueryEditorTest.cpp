@@ -1,0 +1,291 @@
+#include "EditorTesting.h"
+#include "editor/QueryEditorViewController.h"
+#include "editor/text/DocumentText.h"
+#include "model/UserSettings.h"
+#include "ui/Commands.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QLabel>
+#include <QListView>
+#include <QPlainTextEdit>
+#include <QSignalSpy>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class QueryEditor : public testing::Test {
+protected:
+    explicit QueryEditor(EditorLanguage language = EditorLanguage::sql) : editor(language) { }
+
+    void SetUp() override
+    {
+        storeOnly({
+            { .name = "Everything", .keyword = "qall", .sql = "SELECT * FROM ${table} WHERE ${cursor} LIMIT 1" },
+            { .name = "One column", .keyword = "qcol", .sql = "SELECT ${x} ${table}.${column} -- ${database}" },
+        });
+        editor.setSchema({ .database = "shop" }, shopSchema());
+        editor.addActions({ commandAction(Command::executeQuery), commandAction(Command::executeSelection) });
+        editor.resize(720, 460);
+        editor.show();
+        editor.activateWindow();
+        ASSERT_TRUE(eventually([this] { return view->hasFocus(); }));
+        ASSERT_TRUE(eventually([this] { return hasLoadedSnippets(); }));
+        view->clear();
+        changes.clear();
+    }
+
+    bool hasLoadedSnippets()
+    {
+        editor.setText("qall");
+        press(Qt::Key_Tab);
+        return editor.text().startsWith("SELECT");
+    }
+
+    void type(const QString &text) { QTest::keyClicks(view, text); }
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) { QTest::keyClick(view, key, modifiers); }
+    QStringList offered() const { return list->isVisible() ? textsIn(list) : QStringList(); }
+
+    QueryEditorViewController editor;
+    QPlainTextEdit *view = editor.findChild<QPlainTextEdit *>("queryText");
+    QListView *list = editor.findChild<QListView *>("completionList");
+    QSignalSpy runs { &editor, &QueryEditorViewController::executeRequested };
+    QSignalSpy changes { &editor, &QueryEditorViewController::textChanged };
+};
+
+class MongoEditor : public QueryEditor {
+protected:
+    MongoEditor() : QueryEditor(EditorLanguage::mongoShell) { }
+};
+
+}
+
+TEST_F(QueryEditor, RunsExactlyWhatWasTypedOrSelected)
+{
+    const QString pasted = QString::fromUtf16(u"  select 'a\u00A0b 😀\u2028'\n\t");
+    QApplication::clipboard()->setText(pasted);
+    view->paste();
+    press(Qt::Key_Return, Qt::ShiftModifier);
+    type("sel");
+    press(Qt::Key_Return, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(runs.size(), 0) << "no selection";
+    press(Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_THAT(offered(), IsEmpty());
+
+    selectRange(*view, 0, 2);
+    press(Qt::Key_Return, Qt::ControlModifier);
+    selectRange(*view, 0, pasted.size());
+    press(Qt::Key_Return, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_EQ(runs, (QList<QVariantList> { { pasted + "\nsel" }, { pasted } }));
+
+    QApplication::clipboard()->clear();
+    view->copy();
+    EXPECT_EQ(QApplication::clipboard()->text(), pasted);
+}
+
+TEST_F(QueryEditor, ShowsItsKeysWhileEmpty)
+{
+    const auto *hint = editor.findChild<QLabel *>("editorHint");
+    EXPECT_TRUE(hint->isVisible() && hint->text().contains("Ctrl+Shift+K"));
+    savePictures(&editor, "editor-empty");
+    type("1");
+    EXPECT_FALSE(hint->isVisible());
+    press(Qt::Key_Backspace);
+    EXPECT_TRUE(hint->isVisible());
+}
+
+TEST_F(QueryEditor, ARestoredTextIsNoEditButASetOneIs)
+{
+    editor.replaceText("restored", 99);
+    view->undo();
+    EXPECT_EQ(editor.text(), "restored");
+    EXPECT_EQ(editor.caret(), 8);
+    editor.replaceText("again", -1);
+    EXPECT_EQ(editor.caret(), 0);
+    EXPECT_EQ(changes.size(), 0);
+
+    editor.setText("sel");
+    EXPECT_EQ(changes.size(), 1);
+    EXPECT_THAT(offered(), IsEmpty());
+    view->undo();
+    EXPECT_EQ(editor.text(), "again");
+}
+
+TEST_F(QueryEditor, FormatsInOneStepAndKeepsTheSelection)
+{
+    editor.replaceText("select 'not set'\nfrom t", 0);
+    selectRange(*view, 7, 16);
+    editor.formatQuery();
+    EXPECT_EQ(editor.text(), "SELECT 'not set'\nFROM t");
+    EXPECT_EQ(editor.selectedText(), "'not set'");
+    EXPECT_EQ(changes.size(), 1);
+    view->undo();
+    EXPECT_EQ(editor.text(), "select 'not set'\nfrom t");
+}
+
+TEST_F(QueryEditor, ACompletionIsChosenByKeysAndUndoneInOneStep)
+{
+    settings().setValue(UserSettings::editorLineNumbers, true);
+    editor.replaceText("-- Newest first\nSELECT count(*), 'x' || 12::text\nFROM users\nWHERE ", 999);
+    type("u");
+    savePictures(&editor, "editor-completion");
+    editor.replaceText("", 0);
+
+    type("select users.");
+    EXPECT_THAT(offered(), ElementsAre("id", "name", "updated_at"));
+    for (const Qt::Key key : { Qt::Key_Up, Qt::Key_Down, Qt::Key_Down, Qt::Key_Down, Qt::Key_Up })
+        press(key);
+    changes.clear();
+    press(Qt::Key_Return);
+    EXPECT_EQ(editor.text(), "select users.name");
+    EXPECT_EQ(changes.size(), 1);
+    EXPECT_THAT(offered(), IsEmpty());
+
+    type(";");
+    view->undo();
+    EXPECT_EQ(editor.text(), "select users.name");
+    view->undo();
+    EXPECT_EQ(editor.text(), "select users.");
+}
+
+TEST_F(QueryEditor, TheListTakesAClickAndClosesWhenTheCaretLeaves)
+{
+    type("sel");
+    press(Qt::Key_Left);
+    EXPECT_THAT(offered(), IsEmpty());
+    type("l");
+    press(Qt::Key_Backspace);
+    EXPECT_THAT(offered(), ElementsAre("SELECT", "SET"));
+    QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualRect(list->model()->index(1, 0)).center());
+    EXPECT_EQ(editor.text(), "SETl");
+}
+
+TEST_F(QueryEditor, OffersNothingInLiteralsQuotedNamesAndComments)
+{
+    const QString pages = QString("select 1, 'a b';\n").repeated(4000);
+    const std::pair<QString, bool> cases[] = {
+        { "'a ", false },  { "\"", false },         { "-- ", false },
+        { "/*\n", false }, { "'a' ", true },        { "-- don't\n", true },
+        { pages, true },   { "$$" + pages, false }, { "$$" + pages + "$$" + pages, true },
+    };
+    for (const auto &[before, isOffered] : cases) {
+        editor.setText(before);
+        type("use");
+        EXPECT_EQ(offered().contains("users"), isOffered) << before.left(20);
+    }
+
+    selectRange(*view, 0, 0);
+    press(Qt::Key_Delete);
+    view->moveCursor(QTextCursor::End);
+    type("r");
+    EXPECT_THAT(offered(), IsEmpty()) << "an edit far above has turned the end into a literal";
+}
+
+TEST_F(QueryEditor, FollowsTheConnection)
+{
+    notifications().post(brindleConnected,
+                         { { .type = DatabaseType::mysql }, { { { "zoo", { tableWith("zebras", {}) } } } } });
+    type("from ze");
+    EXPECT_THAT(offered(), ElementsAre("zebras"));
+    type(" # ze");
+    EXPECT_THAT(offered(), IsEmpty());
+}
+
+TEST_F(QueryEditor, TabExpandsAKeywordOrIndents)
+{
+    press(Qt::Key_Tab);
+    type("x qall");
+    press(Qt::Key_Escape);
+    press(Qt::Key_Tab);
+    type("1");
+    EXPECT_EQ(editor.text(), "\tx SELECT * FROM  WHERE 1 LIMIT 1");
+    view->undo();
+    view->undo();
+    EXPECT_EQ(editor.text(), "\tx qall");
+
+    settings().setValue(UserSettings::editorInsertSpaces, true);
+    view->moveCursor(QTextCursor::End);
+    type("x");
+    press(Qt::Key_Tab);
+    EXPECT_EQ(editor.text(), "\tx qallx ");
+}
+
+TEST_F(QueryEditor, ASnippetAsksForItsVariablesInTurn)
+{
+    type("QC");
+    EXPECT_THAT(offered(), ElementsAre("qcol"));
+    savePictures(&editor, "editor-snippets");
+    press(Qt::Key_Tab);
+    EXPECT_THAT(offered(), ElementsAre("customers", "orders", "users"));
+    type("Us");
+    EXPECT_THAT(offered(), ElementsAre("customers", "users"));
+    savePictures(&editor, "editor-variables");
+    type("z");
+    EXPECT_EQ(offered().size(), 3) << "what matches nothing clears the filter";
+    press(Qt::Key_Backspace);
+    type("use");
+    EXPECT_EQ(editor.text(), "QC");
+
+    press(Qt::Key_Return);
+    EXPECT_THAT(offered(), ElementsAre("id", "name", "updated_at"));
+    type("-");
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    EXPECT_THAT(offered(), ElementsAre("shop"));
+    press(Qt::Key_Return);
+    EXPECT_EQ(editor.text(), "SELECT ${x} users.name -- shop-");
+    view->undo();
+    EXPECT_EQ(editor.text(), "QC-");
+}
+
+TEST_F(QueryEditor, AnAbandonedPickerGivesTheKeysBack)
+{
+    const Snippet snippet { .sql = "${schema}" };
+    editor.insertSnippet(snippet);
+    EXPECT_THAT(offered(), ElementsAre("ordering", "public"));
+    press(Qt::Key_Escape);
+    type("1");
+    editor.insertSnippet(snippet);
+    QTest::mouseClick(view->viewport(), Qt::LeftButton);
+    type("2");
+    EXPECT_EQ(editor.text(), "12");
+
+    view->selectAll();
+    editor.insertSnippet(snippet);
+    press(Qt::Key_Return);
+    EXPECT_EQ(editor.text(), "ordering");
+}
+
+TEST_F(QueryEditor, TypedKeywordsTurnUpperCaseWhenAskedFor)
+{
+    type("select ");
+    settings().setValue(UserSettings::editorAutoUppercase, true);
+    type("all 'not set', t.end, settle from(x) -- in ");
+    EXPECT_EQ(editor.text(), "select ALL 'not set', t.end, settle FROM(x) -- in ");
+}
+
+TEST_F(MongoEditor, CompletesCollectionsAndOperatorsOutsideStrings)
+{
+    editor.mongoAutoComplete().availableCollections = { "films" };
+    editor.mongoAutoComplete().capabilities = { MongoServerVersion { 3, 4, 2 } };
+    type("db.f");
+    press(Qt::Key_Tab);
+    type(".aggregate([{ \"a\\\" fi");
+    EXPECT_THAT(offered(), IsEmpty());
+    type("\": { $l");
+    EXPECT_THAT(offered(), ElementsAre("$limit", "$lookup", "$lt", "$lte"));
+    savePictures(&editor, "editor-mongo");
+    press(Qt::Key_Return);
+    EXPECT_EQ(editor.text(), "db.films.aggregate([{ \"a\\\" fi\": { $limit");
+}
+
+TEST_F(MongoEditor, FormatsInOneStep)
+{
+    editor.replaceText("db.films.find({year:1})", 0);
+    editor.formatQuery();
+    EXPECT_TRUE(editor.text().contains('\n'));
+    view->undo();
+    EXPECT_EQ(editor.text(), "db.films.find({year:1})");
+}

@@ -1,0 +1,90 @@
+#include "EditorTesting.h"
+#include "editor/completion/MongoCompletion.h"
+#include "editor/completion/SQLSuggestions.h"
+
+namespace {
+
+/// The caret stands at "|", or at the end.
+QString suggested(QString text, const SchemaInfo &schema = shopSchema())
+{
+    const qsizetype caret = text.contains('|') ? text.indexOf('|') : text.size();
+    QStringList texts;
+    for (const Suggestion &suggestion : sqlSuggestions(text.remove('|'), caret, { schema, "shop" }))
+        texts << (suggestion.kind == SuggestionKind::column ? suggestion.text + '@' + suggestion.detail
+                                                            : suggestion.text);
+    return texts.join(' ');
+}
+
+QString completed(const QString &text)
+{
+    QStringList tokens;
+    for (const MongoCompletion &completion : mongoCompletions(text, { "Films", "actors", "fans" }))
+        tokens << completion.token;
+    return tokens.join(' ');
+}
+
+}
+
+TEST(SQLSuggestions, FollowTheContextOfTheWord)
+{
+    const std::pair<QString, QString> cases[] = {
+        { "", "" },
+        { "select ", "" },
+        { "sel|ect", "SELECT" },
+        { "😀sel", "SELECT" },
+        { "SELECT id FROM users WHERE u", "updated_at@users users UPDATE UNION UNIQUE" },
+        { "SELECT id FROM users WHERE a = u", "users updated_at@users UPDATE UNION UNIQUE" },
+        { "SELECT id FROM ord", "ordering.customers orders ordering ORDER" },
+        { "SELECT id, na", "nation@customers name@public.users" },
+        { "SELECT id, na| FROM USERS", "name@users" },
+        { "SELECT na| FROM \"users\"", "nation@customers name@public.users" },
+        { "SELECT id| FROM orders LEFT OUTER JOIN users", "id@orders" },
+        { "SELECT * FROM users, na", "" },
+        { "FROM users WHERE f(a, b), up", "updated_at@users UPDATE" },
+        { "FROM orders WHERE f(a, us", "users user_id@orders" },
+        { "users.", "id@users name@users updated_at@users" },
+        { "users .n", "name@users" },
+        { "public.", "orders users" },
+        { "PUBLIC.Us", "users" },
+        { "nosuch.", "" },
+    };
+    for (const auto &[text, expected] : cases)
+        EXPECT_EQ(suggested(text), expected) << text;
+}
+
+TEST(SQLSuggestions, AreCutToTwentyExceptBehindAQualifier)
+{
+    SchemaEntry schema { "app", { tableWith("app", { "x" }) } };
+    for (int number = 10; number < 40; ++number)
+        schema.tables << tableWith("t" + QString::number(number), {});
+    EXPECT_EQ(suggested("from t", { { schema } }).split(' ').size(), 20);
+    EXPECT_EQ(suggested("app.t", { { schema } }).split(' ').size(), 30);
+    EXPECT_EQ(suggested("app.x", { { schema } }), "x@app") << "the table, when nothing in the schema matches";
+}
+
+TEST(MongoCompletions, FollowWhatStandsBeforeTheWord)
+{
+    const std::pair<QString, QString> cases[] = {
+        { "", "" },
+        { "{ $gr", "$group $graphLookup" },
+        { "db.", "" },
+        { "db.f", "Films fans" },
+        { "DB.f", "find findOne" },
+        { "db.films.fi", "find findOne" },
+        { "db.films.in", "find findOne distinct getIndexes explain" },
+        { "db.films.find().so", "ISODate" },
+    };
+    for (const auto &[text, expected] : cases)
+        EXPECT_EQ(completed(text), expected) << text;
+    EXPECT_EQ(completed("$").split(' ').size(), 51);
+}
+
+TEST(MongoCompletions, NameTheVersionThatAnOldServerLacks)
+{
+    const MongoCompletion lookup = mongoCompletions(u"$look", {}).first();
+    const MongoCapabilities old { MongoServerVersion { 3, 4, 2 } };
+    EXPECT_EQ(lookup.summaryFor(old), "Left-outer join  ·  MongoDB 3.6+");
+    EXPECT_TRUE(mongoCompletions(u"$facet", {}).first().isSupportedBy(old));
+    EXPECT_TRUE(lookup.isSupportedBy(MongoCapabilities { MongoServerVersion { 3, 6, 0 } }));
+    EXPECT_TRUE(lookup.isSupportedBy(MongoCapabilities()));
+}
