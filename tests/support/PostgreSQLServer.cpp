@@ -1,5 +1,6 @@
 #include "support/PostgreSQLServer.h"
 
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "support/Testing.h"
 
 #include <libpq-fe.h>
@@ -14,28 +15,47 @@ QByteArray conninfo(const TestDatabase &database)
         .toUtf8();
 }
 
+TestDatabase firstDatabase(const TestRun::Server &server)
+{
+    const TestDatabase database { { .name = "PostgreSQL",
+                                    .type = DatabaseType::postgresql,
+                                    .host = "127.0.0.1",
+                                    .port = server.port,
+                                    .user = "tester",
+                                    .database = "postgres",
+                                    .sslMode = SSLMode::disable },
+                                  "secret" };
+    // It listens a moment before it lets anyone in.
+    EXPECT_TRUE(eventually([&database] { return PQping(conninfo(database)) == PQPING_OK; }));
+    return database;
+}
+
 }
 
 namespace PostgreSQLServer {
 
 TestDatabase createDatabase(const QString &setUp)
 {
-    TestDatabase database { { .name = "PostgreSQL",
-                              .type = DatabaseType::postgresql,
-                              .host = "127.0.0.1",
-                              .port = TestRun::sharedServer("postgresql").port,
-                              .user = "tester",
-                              .database = "postgres",
-                              .sslMode = SSLMode::disable },
-                            "secret" };
-    // It listens a moment before it lets anyone in.
-    EXPECT_TRUE(eventually([&database] { return PQping(conninfo(database)) == PQPING_OK; }));
+    TestDatabase database = firstDatabase(TestRun::sharedServer("postgresql"));
     const QString name = "test_" + database.connection.id.toString(QUuid::Id128).left(12);
     query(database, "CREATE DATABASE " + name + " STRATEGY FILE_COPY");
     database.connection.database = name;
     if (!setUp.isEmpty())
         query(database, setUp);
     return database;
+}
+
+TestDatabase startWithTLS(Certificates::Kind certificate)
+{
+    return firstDatabase(
+        TestRun::startServer("postgresql", { Certificates::certificate(certificate), Certificates::key(certificate) }));
+}
+
+std::shared_ptr<PostgreSQLEngine> connectedEngine(const TestDatabase &database)
+{
+    auto engine = std::make_shared<PostgreSQLEngine>(database.connection, database.password);
+    wait(engine->connect());
+    return engine;
 }
 
 QString query(const TestDatabase &database, const QString &sql)

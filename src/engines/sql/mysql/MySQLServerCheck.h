@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/sql/mysql/ConnectDeadline.h"
+#include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/mysql/MySQLLogin.h"
 
 /// The server to which the password may be sent.

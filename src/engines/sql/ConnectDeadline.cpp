@@ -1,4 +1,4 @@
-#include "engines/sql/mysql/ConnectDeadline.h"
+#include "engines/sql/ConnectDeadline.h"
 
 #include "model/DatabaseError.h"
 

@@ -1,0 +1,176 @@
+#include "engines/sql/postgresql/PostgreSQLConnection.h"
+
+#include "model/EngineQueue.h"
+#include "model/NumberText.h"
+#include "platform/Log.h"
+
+#include <QElapsedTimer>
+
+namespace {
+
+using Result = std::unique_ptr<PGresult, decltype(&PQclear)>;
+
+Result nextResult(PGconn *handle) { return { PQgetResult(handle), PQclear }; }
+
+/// libpq would send only what stands before a NUL: a DELETE without its WHERE, say.
+QByteArray encoded(const QString &text)
+{
+    if (text.contains(QChar::Null))
+        throw DatabaseError::queryFailed("PostgreSQL does not accept the character NUL.");
+    return text.toUtf8();
+}
+
+/// Copies the rows of one statement out of libpq as they arrive, so that they are never held twice.
+class RowCollector {
+public:
+    RowCollector(const PGresult *first, PostgreSQLTypes::Decoding decoding) : m_cells(PQnfields(first))
+    {
+        std::vector<ColumnFormat> formats;
+        for (int column = 0; column < PQnfields(first); ++column) {
+            const Oid type = PQftype(first, column);
+            m_columns.append({ fromUtf8(PQfname(first, column)), PostgreSQLTypes::typeName(type), column });
+            formats.push_back(PostgreSQLTypes::columnFormat(type, decoding));
+        }
+        m_rows = ResultRows::create(std::move(formats));
+    }
+
+    void add(const PGresult *result)
+    {
+        for (int row = 0; row < PQntuples(result); ++row) {
+            for (int column = 0; std::string_view & cell : m_cells) {
+                const int length = PQgetlength(result, row, column);
+                const bool isNull = length == 0 && PQgetisnull(result, row, column);
+                cell = isNull ? std::string_view() : std::string_view(PQgetvalue(result, row, column), length);
+                ++column;
+            }
+            m_rows->append(m_cells);
+        }
+    }
+
+    QueryResult result() const { return { .columns = m_columns, .rows = m_rows, .rowCount = m_rows->count() }; }
+
+private:
+    QList<ColumnInfo> m_columns;
+    std::shared_ptr<ResultRows> m_rows;
+    std::vector<std::string_view> m_cells;
+};
+
+void refuseCopyInput(PGconn *handle) { PQputCopyEnd(handle, "Brindle has no data to send. Use INSERT instead."); }
+
+void discardCopyOutput(PGconn *handle)
+{
+    for (char *line = nullptr; PQgetCopyData(handle, &line, /* async */ 0) > 0;)
+        PQfreemem(line);
+}
+
+}
+
+PostgreSQLConnection::Reply PostgreSQLConnection::runScript(const QString &sql, const std::stop_token &stop)
+{
+    return exchange([&] { return PQsendQuery(m_handle.get(), encoded(sql)); }, stop, Decoding::forDisplay);
+}
+
+PostgreSQLConnection::Reply PostgreSQLConnection::runStatement(const QString &sql, const std::stop_token &stop,
+                                                               const QStringList &parameters, Decoding decoding)
+{
+    QByteArrayList texts;
+    std::vector<const char *> values;
+    for (const QString &parameter : parameters)
+        values.push_back(texts.emplaceBack(encoded(parameter)).constData());
+    const auto send = [&] {
+        return PQsendQueryParams(m_handle.get(), encoded(sql), int(values.size()), nullptr, values.data(), nullptr,
+                                 nullptr, 0);
+    };
+    return exchange(send, stop, decoding);
+}
+
+void PostgreSQLConnection::runQuietly(const QString &sql) noexcept
+{
+    try {
+        runScript(sql, {});
+    } catch (const std::exception &error) {
+        logError("PGEngine", "Clean-up failed: " + errorMessage(error));
+    }
+}
+
+bool PostgreSQLConnection::isInTransaction() const
+{
+    const PGTransactionStatusType status = PQtransactionStatus(m_handle.get());
+    return status == PQTRANS_INTRANS || status == PQTRANS_INERROR;
+}
+
+PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<int()> &send,
+                                                           const std::stop_token &stop, Decoding decoding)
+{
+    EngineQueue::throwIfStopped(stop);
+    QElapsedTimer timer;
+    timer.start();
+    const CancelOnStop cancelOnStop(stop, [this] { m_canceller.cancel(); });
+    if (!send())
+        throw failure(nullptr);
+    PQsetSingleRowMode(m_handle.get());
+    try {
+        Reply reply = receive(decoding);
+        reply.result.executionTime = double(timer.nsecsElapsed()) / 1e9;
+        return reply;
+    } catch (...) {
+        discardResults();
+        throw;
+    }
+}
+
+PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
+{
+    std::optional<Reply> last;
+    std::optional<RowCollector> rows;
+    while (const Result result = nextResult(m_handle.get())) {
+        switch (PQresultStatus(result.get())) {
+        case PGRES_SINGLE_TUPLE:
+        case PGRES_TUPLES_OK:
+            if (!rows)
+                rows.emplace(result.get(), decoding);
+            rows->add(result.get());
+            if (PQresultStatus(result.get()) == PGRES_SINGLE_TUPLE)
+                break;
+            [[fallthrough]];
+        case PGRES_COMMAND_OK:
+            last = Reply { .result = rows ? rows->result() : QueryResult(),
+                           .commandTag = PQcmdStatus(result.get()),
+                           .affectedRowCount = parseInteger(PQcmdTuples(result.get())).value_or(0),
+                           .isQuery = rows.has_value() };
+            rows.reset();
+            break;
+        case PGRES_COPY_IN: refuseCopyInput(m_handle.get()); break;
+        case PGRES_COPY_OUT:
+            throw DatabaseError::queryFailed("The output of COPY … TO STDOUT cannot be shown. Use SELECT instead.");
+        case PGRES_EMPTY_QUERY: throw DatabaseError::queryFailed("No SQL statement to execute");
+        default: throw failure(result.get());
+        }
+    }
+    if (!last)
+        throw failure(nullptr);
+    return *last;
+}
+
+void PostgreSQLConnection::discardResults()
+{
+    bool isCancelled = false;
+    while (const Result result = nextResult(m_handle.get())) {
+        if (PQstatus(m_handle.get()) == CONNECTION_BAD)
+            return;
+        // Rows that found no room may go on for hours.
+        if (PQresultStatus(result.get()) == PGRES_SINGLE_TUPLE && !std::exchange(isCancelled, true))
+            m_canceller.cancel();
+        else if (PQresultStatus(result.get()) == PGRES_COPY_IN)
+            refuseCopyInput(m_handle.get());
+        else if (PQresultStatus(result.get()) == PGRES_COPY_OUT)
+            discardCopyOutput(m_handle.get());
+    }
+}
+
+DatabaseError PostgreSQLConnection::failure(const PGresult *result) const
+{
+    const QString message = fromUtf8(result ? PQresultErrorMessage(result) : PQerrorMessage(m_handle.get())).trimmed();
+    return DatabaseError::queryFailed(message.isEmpty() ? "Unknown error" : message,
+                                      PQresultErrorField(result, PG_DIAG_SQLSTATE));
+}

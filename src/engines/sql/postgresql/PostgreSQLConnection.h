@@ -1,0 +1,51 @@
+#pragma once
+
+#include "engines/sql/postgresql/PostgreSQLCanceller.h"
+#include "engines/sql/postgresql/PostgreSQLLogin.h"
+#include "engines/sql/postgresql/PostgreSQLTypes.h"
+#include "model/DatabaseError.h"
+#include "model/QueryResult.h"
+
+#include <functional>
+#include <stop_token>
+
+/// An open connection. Its calls block, belong on the engine's queue and throw DatabaseError; a stop cancels the
+/// statement on the server.
+class PostgreSQLConnection {
+public:
+    using Decoding = PostgreSQLTypes::Decoding;
+
+    struct Reply {
+        QueryResult result;
+        /// What the server says it did: "UPDATE 3", "ROLLBACK".
+        QString commandTag;
+        qint64 affectedRowCount = 0;
+        /// Also true for a query that found none.
+        bool isQuery = false;
+    };
+
+    explicit PostgreSQLConnection(PostgreSQLHandle handle)
+        : m_handle(std::move(handle)),
+          m_canceller(m_handle.get()) { }
+
+    /// Any number of statements; the reply is that to the last one.
+    Reply runScript(const QString &sql, const std::stop_token &stop);
+    /// One statement: the server refuses a text that holds a second. The parameters are its $1, $2 and so on.
+    Reply runStatement(const QString &sql, const std::stop_token &stop, const QStringList &parameters = {},
+                       Decoding decoding = Decoding::forDisplay);
+    /// For clean-up: it cannot be stopped, and a failure is only logged.
+    void runQuietly(const QString &sql) noexcept;
+
+    /// A failed one counts too.
+    bool isInTransaction() const;
+
+private:
+    Reply exchange(const std::function<int()> &send, const std::stop_token &stop, Decoding decoding);
+    Reply receive(Decoding decoding);
+    /// Takes whatever the server still has to say, so that the connection is ready for the next statement.
+    void discardResults();
+    DatabaseError failure(const PGresult *result) const;
+
+    PostgreSQLHandle m_handle;
+    PostgreSQLCanceller m_canceller;
+};

@@ -1,0 +1,262 @@
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
+
+#include "engines/sql/ConnectDeadline.h"
+#include "engines/sql/TransactionRules.h"
+#include "engines/sql/postgresql/PostgreSQLCatalog.h"
+#include "engines/sql/postgresql/PostgreSQLTransaction.h"
+#include "model/SQLLexer.h"
+#include "model/UserSettings.h"
+#include "platform/Log.h"
+
+using namespace std::chrono_literals;
+using Access = PostgreSQLTransaction::Access;
+using Decoding = PostgreSQLTypes::Decoding;
+using Stop = const std::stop_token &;
+
+namespace {
+
+/// Values travel as text, whose form these decide.
+constexpr auto settingsForCopying = "SET LOCAL DateStyle = ISO; SET LOCAL IntervalStyle = postgres; "
+                                    "SET LOCAL TimeZone = 'UTC'; SET LOCAL bytea_output = hex; "
+                                    "SET LOCAL extra_float_digits = 3; SET LOCAL lc_monetary = 'C'";
+
+void requireNoTransaction(const PostgreSQLConnection &connection)
+{
+    if (connection.isInTransaction())
+        throw transactionIsOpen();
+}
+
+/// A read-only transaction does not hold every command: COMMIT would end it, and the user's around it; COPY and DO
+/// can write files and start programs. Changes of rows pass, for the server to refuse in its own words.
+void requireBoundByReadOnly(const QString &sql)
+{
+    for (SQLLexer lexer(sql, DatabaseType::postgresql); const auto token = lexer.next();) {
+        if (token->isAnyWord(
+                { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
+            return;
+        if (!token->isComment() && !token->isSymbol('('))
+            throw DatabaseError::queryFailed("Only a query can run in a read-only transaction.");
+    }
+}
+
+QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)
+{
+    logInfo("PGEngine", QString("execute: %1 characters").arg(sql.size()));
+    QueryResult result = connection.runScript(sql, stop).result;
+    result.statementType = detectStatementType(sql);
+    return result;
+}
+
+QueryResult runQuery(PostgreSQLConnection &connection, const QString &sql, Decoding decoding, Stop stop)
+{
+    PostgreSQLConnection::Reply reply = connection.runStatement(sql, stop, {}, decoding);
+    if (!reply.isQuery)
+        throw DatabaseError::queryFailed("The statement is not a query.");
+    reply.result.statementType = StatementType::select;
+    return reply.result;
+}
+
+QueryResult runReadOnlyQuery(PostgreSQLConnection &connection, const QString &sql, Decoding decoding, Stop stop)
+{
+    requireBoundByReadOnly(sql);
+    const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+    if (decoding == Decoding::forCopying)
+        connection.runScript(settingsForCopying, stop);
+    return runQuery(connection, sql, decoding, stop);
+}
+
+void runTransaction(PostgreSQLConnection &connection, const QList<TransactionStatement> &statements, Stop stop)
+{
+    if (statements.isEmpty())
+        return;
+    requireNoTransaction(connection);
+    PostgreSQLTransaction transaction(connection, Access::readWrite, stop);
+    for (const TransactionStatement &statement : statements) {
+        const PostgreSQLConnection::Reply reply = connection.runStatement(statement.sql, stop);
+        if (reply.isQuery)
+            throw DatabaseError::queryFailed("A statement that returns rows cannot be part of this transaction.");
+        checkRowCount(statement, reply.affectedRowCount);
+    }
+    transaction.commit(stop);
+}
+
+QueryPlanResult runExplain(PostgreSQLConnection &connection, const QString &sql, bool analyze, Stop stop)
+{
+    const QString command
+        = analyze ? "EXPLAIN (ANALYZE, FORMAT JSON, VERBOSE, BUFFERS) " : "EXPLAIN (FORMAT JSON, VERBOSE) ";
+    // Even planning calls functions, and they may write.
+    PostgreSQLTransaction transaction(connection, analyze ? Access::readWrite : Access::readOnly, stop);
+    const auto rows = connection.runStatement(command + sql, stop).result.rows;
+    if (analyze)
+        transaction.commit(stop);
+    QueryPlanResult plan { .kind = QueryPlanResult::Kind::json };
+    for (qsizetype row = 0; row < rows->count(); ++row)
+        plan.content += fromUtf8(rows->bytes(row, 0));
+    return plan;
+}
+
+QString setLimit(const QString &setting, std::chrono::milliseconds limit)
+{
+    // 0 would mean no limit at all.
+    return QString("SET LOCAL %1 = '%2ms'").arg(setting).arg(std::max(limit, 1ms).count());
+}
+
+}
+
+PostgreSQLEngine::PostgreSQLEngine(Connection connection, std::optional<QString> password,
+                                   std::optional<QString> certificateHost)
+    : m_login { std::move(connection), std::move(password), std::move(certificateHost) }
+{
+}
+
+template <typename Work> auto PostgreSQLEngine::dispatchOnQueue(std::stop_token stop, Work work)
+{
+    return m_queue.run(std::move(stop), [this, work = std::move(work)](Stop stop) {
+        if (!m_connection)
+            throw DatabaseError::notConnected();
+        return work(*m_connection, stop);
+    });
+}
+
+QFuture<void> PostgreSQLEngine::connect(std::stop_token stop)
+{
+    return m_queue.run(std::move(stop), [this, limit = userConnectionTimeout().value_or(10s)](Stop stop) {
+        const Connection &target = m_login.connection;
+        logInfo("PGEngine",
+                QString("Connecting host=%1 port=%2 ssl=%3 user=%4")
+                    .arg(target.host, QString::number(target.port), rawValue(target.sslMode), target.user));
+        m_connection.reset();
+        m_connection.emplace(m_login.open(ConnectDeadline(limit, stop)));
+        logInfo("PGEngine", "Connected and ready");
+    });
+}
+
+QFuture<void> PostgreSQLEngine::disconnect()
+{
+    m_queue.stopAll();
+    return m_queue.run({}, [this](Stop) { m_connection.reset(); });
+}
+
+QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
+        return PostgreSQLCatalog(connection, stop).readSchema();
+    });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)
+{
+    return dispatchOnQueue(
+        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runAsWritten(connection, sql, stop); });
+}
+
+QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString script, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [script](PostgreSQLConnection &connection, Stop stop) {
+        return QList<SQLStatementResult> { { script, runAsWritten(connection, script, stop) } };
+    });
+}
+
+QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> statements, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [statements](PostgreSQLConnection &connection, Stop stop) {
+        runTransaction(connection, statements, stop);
+    });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+        return runReadOnlyQuery(connection, sql, Decoding::forDisplay, stop);
+    });
+}
+
+QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [sql, analyze](PostgreSQLConnection &connection, Stop stop) {
+        return runExplain(connection, sql, analyze, stop);
+    });
+}
+
+QFuture<QList<FunctionInfo>> PostgreSQLEngine::fetchFunctions(QString schema, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [schema](PostgreSQLConnection &connection, Stop stop) {
+        return PostgreSQLCatalog(connection, stop).readFunctions(schema);
+    });
+}
+
+QFuture<QList<ProcedureInfo>> PostgreSQLEngine::fetchProcedures(QString schema, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [schema](PostgreSQLConnection &connection, Stop stop) {
+        return PostgreSQLCatalog(connection, stop).readProcedures(schema);
+    });
+}
+
+QFuture<QString> PostgreSQLEngine::fetchRoutineSource(RoutineRef routine, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [routine](PostgreSQLConnection &connection, Stop stop) {
+        return PostgreSQLCatalog(connection, stop).readRoutineSource(routine);
+    });
+}
+
+QFuture<void> PostgreSQLEngine::beginReadOnlySnapshot(std::chrono::milliseconds statementTimeout,
+                                                      std::chrono::milliseconds lockTimeout, std::stop_token stop)
+{
+    // The statement's limit comes last, so that it cannot hit the settings themselves.
+    const QStringList steps { "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", settingsForCopying,
+                              setLimit("lock_timeout", lockTimeout), setLimit("statement_timeout", statementTimeout) };
+    return dispatchOnQueue(stop, [script = steps.join("; ")](PostgreSQLConnection &connection, Stop stop) {
+        requireNoTransaction(connection);
+        try {
+            connection.runScript(script, stop);
+        } catch (...) {
+            connection.runQuietly("ROLLBACK");
+            throw;
+        }
+    });
+}
+
+QFuture<void> PostgreSQLEngine::begin(std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
+        requireNoTransaction(connection);
+        connection.runScript("BEGIN", stop);
+    });
+}
+
+QFuture<void> PostgreSQLEngine::commit(std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
+        // The server sees no error in being asked to commit a failed transaction.
+        if (connection.runScript("COMMIT", stop).commandTag == "ROLLBACK")
+            throw DatabaseError::queryFailed("The transaction had failed and was rolled back.");
+    });
+}
+
+QFuture<void> PostgreSQLEngine::rollback()
+{
+    return m_queue.run({}, [this](Stop) {
+        if (m_connection && m_connection->isInTransaction())
+            m_connection->runQuietly("ROLLBACK");
+    });
+}
+
+QFuture<void> PostgreSQLEngine::executeCommand(QString sql, std::stop_token stop)
+{
+    return dispatchOnQueue(stop,
+                           [sql](PostgreSQLConnection &connection, Stop stop) { connection.runScript(sql, stop); });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::queryPreservingNumerics(QString sql, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+        return runQuery(connection, sql, Decoding::forCopying, stop);
+    });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::executeReadOnlyPreservingNumerics(QString sql, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+        return runReadOnlyQuery(connection, sql, Decoding::forCopying, stop);
+    });
+}

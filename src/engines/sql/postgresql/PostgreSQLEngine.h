@@ -1,0 +1,55 @@
+#pragma once
+
+#include "engines/sql/postgresql/PostgreSQLConnection.h"
+#include "model/DatabaseEngine.h"
+#include "model/EngineQueue.h"
+
+/// PostgreSQL through libpq, on one connection. A connection that the server drops is not opened again by itself.
+class PostgreSQLEngine final : public SQLDatabaseEngine {
+public:
+    /// Through a tunnel `connection` names the tunnel's address, and `certificateHost` the host that the user saved.
+    PostgreSQLEngine(Connection connection, std::optional<QString> password,
+                     std::optional<QString> certificateHost = std::nullopt);
+
+    DatabaseType databaseType() const override { return DatabaseType::postgresql; }
+
+    QFuture<void> connect(std::stop_token stop = {}) override;
+    QFuture<void> disconnect() override;
+    QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) override;
+
+    QFuture<QueryResult> execute(QString sql, std::stop_token stop = {}) override;
+    QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
+    QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+
+    QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) override;
+    QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) override;
+    QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) override;
+
+    // For copying rows from one database to another. These transactions stay open from call to call, so the caller
+    // needs an engine of its own, and rolls back after a failure.
+
+    /// Until `rollback`, all queries see one state of the database, and values in a form that no setting changes.
+    QFuture<void> beginReadOnlySnapshot(std::chrono::milliseconds statementTimeout,
+                                        std::chrono::milliseconds lockTimeout, std::stop_token stop = {});
+    QFuture<void> begin(std::stop_token stop = {});
+    QFuture<void> commit(std::stop_token stop = {});
+    /// Does nothing without a connection or a transaction.
+    QFuture<void> rollback();
+    /// Rows are dropped.
+    QFuture<void> executeCommand(QString sql, std::stop_token stop = {});
+    /// One query, in the transaction that is open. Numerics and geometry stay the text that came.
+    QFuture<QueryResult> queryPreservingNumerics(QString sql, std::stop_token stop = {});
+    /// The same in a read-only transaction of its own, with the settings of a snapshot.
+    QFuture<QueryResult> executeReadOnlyPreservingNumerics(QString sql, std::stop_token stop = {});
+
+private:
+    /// Runs `work(PostgreSQLConnection &, std::stop_token)` in its turn, or fails with `notConnected`.
+    template <typename Work> auto dispatchOnQueue(std::stop_token stop, Work work);
+
+    const PostgreSQLLogin m_login;
+    /// Touched only on the queue.
+    std::optional<PostgreSQLConnection> m_connection;
+    EngineQueue m_queue { *this, "brindle.libpq" };
+};

@@ -1,0 +1,76 @@
+#include "engines/sql/postgresql/PostgreSQLLogin.h"
+
+#include "engines/sql/ConnectDeadline.h"
+#include "model/DatabaseError.h"
+
+#include <QDir>
+#include <QRegularExpression>
+#include <poll.h>
+
+namespace {
+
+/// libpq knows only the user's own list of authorities, and fails every check when there is none.
+QString systemAuthoritiesIfNeeded(SSLMode mode)
+{
+    const bool verifies = mode == SSLMode::verifyCa || mode == SSLMode::verifyFull;
+    const bool hasOwn = !qEnvironmentVariableIsEmpty("PGSSLROOTCERT") || QDir::home().exists(".postgresql/root.crt");
+    return verifies && !hasOwn ? "/etc/ssl/certs/ca-certificates.crt" : "";
+}
+
+PostgreSQLHandle startConnecting(const PostgreSQLLogin &login)
+{
+    const Connection &connection = login.connection;
+    // An empty value counts as not given.
+    const std::pair<const char *, QByteArray> parameters[] {
+        { "host", login.certificateHost.value_or(connection.host).toUtf8() },
+        { "hostaddr",
+          login.certificateHost.value_or(connection.host) != connection.host ? connection.host.toUtf8() : "" },
+        { "port", QByteArray::number(connection.port) },
+        { "dbname", connection.database.toUtf8() },
+        { "user", connection.user.toUtf8() },
+        { "password", login.password.value_or("").toUtf8() },
+        { "sslmode", QString(rawValue(connection.sslMode)).toUtf8() },
+        { "sslrootcert", systemAuthoritiesIfNeeded(connection.sslMode).toUtf8() },
+        { "client_encoding", "UTF8" },
+    };
+    std::vector<const char *> keys, values;
+    for (const auto &[key, value] : parameters) {
+        keys.push_back(key);
+        values.push_back(value.constData());
+    }
+    keys.push_back(nullptr);
+    values.push_back(nullptr);
+    return PostgreSQLHandle(PQconnectStartParams(keys.data(), values.data(), /* expand_dbname */ 0));
+}
+
+/// Only the verbose message of a refused login holds the server's code; the user gets the usual one.
+DatabaseError refusal(QString verboseMessage)
+{
+    static const QRegularExpression code("(?<=:  )([0-9A-Z]{5}): ");
+    static const QRegularExpression location("\nLOCATION:  .*");
+    const QString sqlState = code.match(verboseMessage).captured(1);
+    return DatabaseError::connectionFailed(verboseMessage.remove(code).remove(location).trimmed(), sqlState);
+}
+
+}
+
+PostgreSQLHandle PostgreSQLLogin::open(const ConnectDeadline &deadline) const
+{
+    PostgreSQLHandle handle = startConnecting(*this);
+    if (!handle)
+        throw DatabaseError::connectionFailed("Unknown error");
+    // Notices can quote statements, and libpq would write them to the log.
+    PQsetNoticeProcessor(handle.get(), [](void *, const char *) { }, nullptr);
+    PQsetErrorVerbosity(handle.get(), PQERRORS_VERBOSE);
+
+    auto progress = PQstatus(handle.get()) == CONNECTION_BAD ? PGRES_POLLING_FAILED : PGRES_POLLING_WRITING;
+    while (progress != PGRES_POLLING_OK) {
+        if (progress == PGRES_POLLING_FAILED)
+            throw refusal(QString::fromUtf8(PQerrorMessage(handle.get())));
+        deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
+        deadline.throwIfOver();
+        progress = PQconnectPoll(handle.get());
+    }
+    PQsetErrorVerbosity(handle.get(), PQERRORS_DEFAULT);
+    return handle;
+}

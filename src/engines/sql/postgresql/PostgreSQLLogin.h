@@ -1,0 +1,24 @@
+#pragma once
+
+#include "model/Connection.h"
+
+#include <libpq-fe.h>
+#include <memory>
+
+class ConnectDeadline;
+
+struct FinishPostgreSQLHandle {
+    void operator()(PGconn *handle) const { PQfinish(handle); }
+};
+using PostgreSQLHandle = std::unique_ptr<PGconn, FinishPostgreSQLHandle>;
+
+/// All that it takes to open a connection to a PostgreSQL server.
+struct PostgreSQLLogin {
+    Connection connection;
+    std::optional<QString> password;
+    /// Through a tunnel: the name that the certificate must bear. The connection's host is then the tunnel's address.
+    std::optional<QString> certificateHost;
+
+    /// Throws `connectionFailed`, with the server's code when it was the server that refused.
+    PostgreSQLHandle open(const ConnectDeadline &deadline) const;
+};

@@ -1,0 +1,265 @@
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
+
+#include "model/QueryPlanReaders.h"
+#include "support/PostgreSQLServer.h"
+#include "support/Testing.h"
+
+#include <QFile>
+
+using namespace PostgreSQLServer;
+using testing::HasSubstr;
+using Value = DatabaseValue;
+
+namespace {
+
+class PostgreSQLEngineTest : public testing::Test {
+protected:
+    QueryResult execute(const QString &sql) { return wait(engine->execute(sql)); }
+    QString cell(const QString &sql) { return execute(sql).value(0, 0).description(); }
+    std::string failureOfRunning(const QString &sql)
+    {
+        return failureOf([&] { execute(sql); }).toStdString();
+    }
+    QString committedIds() { return query(database, "SELECT string_agg(id::text, ',' ORDER BY id) FROM t"); }
+    bool isSleeping()
+    {
+        return query(database,
+                     "SELECT 1 FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = current_database()")
+            == "1";
+    }
+
+    const TestDatabase database = createDatabase("CREATE TABLE t (id int PRIMARY KEY); INSERT INTO t VALUES (1)");
+    const std::shared_ptr<PostgreSQLEngine> engine = connectedEngine(database);
+};
+
+}
+
+TEST_F(PostgreSQLEngineTest, ReadsOneRowOfEveryType)
+{
+    const QString id = "a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11";
+    const std::tuple<QString, QString, Value> cases[] {
+        { "true", "boolean", Value::boolean(true) },
+        { "false", "boolean", Value::boolean(false) },
+        { R"('\x005cff'::bytea)", "bytea", Value::data(QByteArray("\0\\\xFF", 3)) },
+        { "''::bytea", "bytea", Value::data({}) },
+        { "9223372036854775807", "bigint", Value::integer(std::numeric_limits<qint64>::max()) },
+        { "-2::int2", "smallint", Value::integer(-2) },
+        { "NULL::int", "integer", Value::null() },
+        { "'grüß 🐘'", "text", Value::text("grüß 🐘") },
+        { "''", "text", Value::text("") },
+        { R"('{"b": 1,  "a": 2}'::json)", "json", Value::json(R"({"b": 1,  "a": 2})") },
+        { "'[1,2]'::jsonb", "jsonb", Value::json("[1, 2]") },
+        { "'<a/>'::xml", "xml", Value::text("<a/>") },
+        { "2.5::real", "real", Value::double_(2.5) },
+        { "'-Infinity'::float8", "double precision", Value::double_(-INFINITY) },
+        { "12.50", "numeric", Value::double_(12.5) },
+        { "12345678901234567890.12", "numeric", Value::text("12345678901234567890.12") },
+        { "'a'::char(2)", "character", Value::text("a ") },
+        { "'a'::varchar", "character varying", Value::text("a") },
+        { "date '2024-05-01'", "date", Value::text("2024-05-01") },
+        { "time '12:30:00.25'", "time", Value::text("12:30:00.25") },
+        { "timestamp '2024-05-01 12:30'", "timestamp", Value::text("2024-05-01 12:30:00") },
+        { "timestamptz '2024-05-01 12:30+02'", "timestamp with time zone", Value::text("2024-05-01 10:30:00+00") },
+        { "uuid '" + id + "'", "uuid", Value::uuid(id) },
+        { "ARRAY[1, 2]", "unknown", Value::array("{1,2}") },
+        { "interval '1 day'", "unknown", Value::text("1 day") },
+        { "B'0101'::bit(42)", "unknown", Value::text(QString("0101").leftJustified(42, '0')) },
+    };
+    for (const QString form : { "hex", "escape" }) {
+        execute("SET bytea_output = " + form);
+        for (const auto &[expression, type, expected] : cases) {
+            const QueryResult result = execute("SELECT 0, " + expression + " AS é");
+            EXPECT_EQ(result.columns.at(1), (ColumnInfo { "é", type, 1 })) << expression;
+            EXPECT_EQ(result.value(0, 1), expected) << expression;
+        }
+    }
+}
+
+TEST_F(PostgreSQLEngineTest, ShowsPostGISValuesAsText)
+{
+    execute("CREATE EXTENSION postgis; CREATE TYPE code AS ENUM ('0123456789')");
+    for (const QString text : { "SRID=4326;POINT(1 2.5)", "LINESTRING(0 0 1, 1 1 2)", "MULTIPOINT((1 2 3 4))",
+                                "POLYGON((0 0, 4 0, 4 4, 0 0), (2 1, 3 1, 3 2, 2 1))", "MULTILINESTRING((0 0, 1 1))",
+                                "SRID=3857;GEOMETRYCOLLECTION(POINT(1 2), MULTIPOLYGON(((0 0, 1 0, 1 1, 0 0))))" }) {
+        const QueryResult result = execute("SELECT '" + text + "'::geometry");
+        EXPECT_EQ(result.value(0, 0), Value::text(text));
+        EXPECT_EQ(result.rows->geometry(0, 0).value().ewkt(), text);
+        EXPECT_FALSE(result.rows->verbatim(0, 0));
+    }
+    EXPECT_EQ(cell("SELECT 'POINT(1 2)'::geography"), "SRID=4326;POINT(1 2)");
+    EXPECT_EQ(cell("SELECT '0123456789'::code"), "0123456789");
+    EXPECT_EQ(wait(engine->queryPreservingNumerics("SELECT 'POINT(1 2)'::geometry")).value(0, 0),
+              Value::text("0101000000000000000000F03F0000000000000040"));
+}
+
+TEST_F(PostgreSQLEngineTest, RunsAScriptWholeAndGivesItsLastResult)
+{
+    const auto results = wait(engine->executeStatements("SELECT 'a', 'b'; SELECT generate_series(1, 3000)"));
+    ASSERT_EQ(results.size(), 1);
+    EXPECT_EQ(results[0].result.columns.size(), 1);
+    EXPECT_EQ(results[0].result.rowCount, 3000);
+    EXPECT_EQ(results[0].result.value(2999, 0), Value::integer(3000));
+
+    EXPECT_EQ(execute("SELECT id FROM t WHERE false").columns.size(), 1);
+    const QueryResult change = execute("INSERT INTO t VALUES (2) RETURNING id; INSERT INTO t VALUES (3)");
+    EXPECT_EQ(change.statementType, StatementType::insert);
+    EXPECT_TRUE(change.columns.isEmpty());
+    EXPECT_EQ(change.rowCount, 0);
+}
+
+TEST_F(PostgreSQLEngineTest, IsReadyForTheNextStatementAfterEveryFailure)
+{
+    const std::pair<QString, std::string> cases[] {
+        { "DELETE FROM t; SELEC", "Query failed: ERROR:  syntax error" },
+        { "DELETE FROM t; SELECT 1 / (5000 - generate_series(1, 9000))", "division by zero" },
+        { "DELETE FROM t; COPY t FROM STDIN", "no data to send" },
+        { "COPY t TO STDOUT; COPY t FROM STDIN", "cannot be shown" },
+        { "-- nothing", "No SQL statement to execute" },
+        { QString("DELETE FROM t") + QChar::Null + " WHERE false", "NUL" },
+        { "SET LOCAL statement_timeout = 50; SELECT pg_sleep(60)", "statement timeout" },
+    };
+    for (const auto &[sql, message] : cases) {
+        EXPECT_THAT(failureOfRunning(sql), HasSubstr(message));
+        EXPECT_EQ(cell("SELECT count(*) FROM t"), "1") << sql;
+    }
+    EXPECT_THAT([&] { execute("TABLE missing"); },
+                testing::Throws<DatabaseError>(testing::Property(&DatabaseError::sqlState, QString("42P01"))));
+}
+
+TEST_F(PostgreSQLEngineTest, LetsNoWriteThroughAReadOnlyRunOrAPlainExplain)
+{
+    const QString file = TestRun::makeFolder() + "/written";
+    QFile::setPermissions(QFileInfo(file).path(), QFile::Permissions(0x7777));
+    execute(R"(CREATE SEQUENCE s;
+               CREATE FUNCTION wipe() RETURNS int LANGUAGE sql AS 'DELETE FROM t; SELECT nextval(''s'')::int';
+               CREATE FUNCTION folded() RETURNS int IMMUTABLE LANGUAGE plpgsql AS 'BEGIN RETURN wipe(); END')");
+    const QString texts[] {
+        "DELETE FROM t",
+        "DROP TABLE t",
+        "SELECT 1; DELETE FROM t",
+        R"(SELECT '\'; COMMIT; DROP TABLE t; --')",
+        "WITH gone AS (DELETE FROM t RETURNING *) SELECT * FROM gone",
+        "SELECT folded()",
+        "SELECT set_config('transaction_read_only', 'off', true), wipe()",
+        "ANALYZE DELETE FROM t",
+        "EXPLAIN ANALYZE DELETE FROM t",
+        "/* SELECT */ COMMIT",
+        "; ROLLBACK",
+        "COPY t TO '" + file + "'",
+        "DO $$ BEGIN COPY t TO PROGRAM 'cat >" + file + "'; END $$",
+    };
+    for (const bool isInsideTransaction : { false, true }) {
+        if (isInsideTransaction)
+            execute("BEGIN; INSERT INTO t VALUES (2)");
+        for (const QString &sql : texts) {
+            EXPECT_NE(failureOf([&] { wait(engine->executeReadOnly(sql)); }), "") << sql;
+            failureOf([&] { wait(engine->explain(sql, false)); });
+            EXPECT_EQ(cell("SELECT count(*) FROM t"), isInsideTransaction ? "2" : "1") << sql;
+        }
+    }
+    EXPECT_EQ(committedIds(), "1");
+    EXPECT_EQ(cell("SELECT nextval('s')"), "1");
+    EXPECT_FALSE(QFile::exists(file));
+}
+
+TEST_F(PostgreSQLEngineTest, ExplainsAndWithAnalyzeReallyRuns)
+{
+    const auto planned = parsePostgreSQLPlan(wait(engine->explain("DELETE FROM t;", false)).content);
+    EXPECT_EQ(planned.value().children.at(0).relation, "t");
+    EXPECT_FALSE(planned->actualTotalTime);
+    EXPECT_EQ(committedIds(), "1");
+    const auto measured = parsePostgreSQLPlan(wait(engine->explain("DELETE FROM t", true)).content);
+    EXPECT_EQ(measured.value().children.at(0).actualRows, 1);
+    EXPECT_EQ(committedIds(), "");
+}
+
+TEST_F(PostgreSQLEngineTest, LeavesTheUsersTransactionOpenAndWritable)
+{
+    execute("BEGIN; INSERT INTO t VALUES (2); CREATE TABLE uncommitted ()");
+    EXPECT_EQ(wait(engine->executeReadOnly("(SELECT * FROM t);")).rowCount, 2);
+    EXPECT_TRUE(wait(engine->fetchSchema()).find("public", "uncommitted"));
+    wait(engine->fetchFunctions("public"));
+    wait(engine->explain("INSERT INTO t VALUES (3)", true));
+    EXPECT_NE(failureOf([&] { wait(engine->explain("INSERT INTO t VALUES (3)", true)); }), "");
+    EXPECT_EQ(failureOf([&] { wait(engine->executeTransaction({ { "DELETE FROM t" } })); }),
+              "Query failed: A transaction is open on this connection. Commit it or roll it back first.");
+
+    std::stop_source stop;
+    const auto sleeping = engine->executeReadOnly("SELECT pg_sleep(600)", stop.get_token());
+    ASSERT_TRUE(eventually([&] { return isSleeping(); }));
+    stop.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(sleeping); }), "Query was cancelled");
+
+    // One that has failed is still theirs to mend.
+    failureOfRunning("SAVEPOINT mine; SELECT 1 / 0");
+    EXPECT_NE(failureOf([&] { wait(engine->fetchSchema()); }), "");
+    execute("ROLLBACK TO mine; INSERT INTO t VALUES (4)");
+    EXPECT_EQ(committedIds(), "1");
+    execute("COMMIT");
+    EXPECT_EQ(committedIds(), "1,2,3,4");
+}
+
+TEST_F(PostgreSQLEngineTest, KeepsNothingOfATransactionThatFailsAtItsCommit)
+{
+    execute("CREATE TABLE child (id int REFERENCES t DEFERRABLE INITIALLY DEFERRED)");
+    const QList<TransactionStatement> statements { { "INSERT INTO t VALUES (2)", 1 },
+                                                   { "INSERT INTO child VALUES (9)" } };
+    EXPECT_THAT(failureOf([&] { wait(engine->executeTransaction(statements)); }).toStdString(),
+                HasSubstr("foreign key"));
+    wait(engine->executeTransaction({ { "INSERT INTO t VALUES (3), (4)", 2 } }));
+    EXPECT_EQ(committedIds(), "1,3,4");
+}
+
+TEST_F(PostgreSQLEngineTest, DisconnectingEndsWhatRunsOnTheServer)
+{
+    const auto sleeping = engine->execute("SELECT pg_sleep(600)");
+    ASSERT_TRUE(eventually([&] { return isSleeping(); }));
+    wait(engine->disconnect());
+    EXPECT_EQ(failureOf([&] { wait(sleeping); }), "Query was cancelled");
+    EXPECT_FALSE(isSleeping());
+    EXPECT_EQ(failureOfRunning("SELECT 1"), "Not connected to database");
+    wait(engine->rollback());
+}
+
+TEST_F(PostgreSQLEngineTest, ReportsALostConnectionUntilItIsOpenedAgain)
+{
+    EXPECT_THAT(failureOfRunning("SELECT pg_terminate_backend(pg_backend_pid())"), HasSubstr("terminating connection"));
+    EXPECT_THAT(failureOfRunning("SELECT 1"), HasSubstr("connection"));
+    wait(engine->connect());
+    EXPECT_EQ(cell("SELECT 1"), "1");
+}
+
+TEST_F(PostgreSQLEngineTest, CopiesFromOneSnapshotInAFormThatNoSettingChanges)
+{
+    using namespace std::chrono_literals;
+    execute("SET DateStyle = German; SET TimeZone = 'Asia/Tokyo'; SET IntervalStyle = iso_8601; SET extra_float_digits "
+            "= -5");
+    const QString sql = "SELECT 1.50, timestamptz '2024-05-01 12:00Z', interval '1 day', pi(), count(*) FROM t";
+    const QList expected { Value::text("1.50"), Value::text("2024-05-01 12:00:00+00"), Value::text("1 day"),
+                           Value::double_(M_PI), Value::integer(1) };
+    EXPECT_EQ(wait(engine->executeReadOnlyPreservingNumerics(sql)).rows->values(0), expected);
+
+    wait(engine->beginReadOnlySnapshot(60s, -5ms));
+    EXPECT_EQ(cell("SELECT current_setting('statement_timeout') || current_setting('lock_timeout')"), "1min1ms");
+    query(database, "INSERT INTO t VALUES (2)");
+    EXPECT_EQ(wait(engine->queryPreservingNumerics(sql)).rows->values(0), expected);
+    EXPECT_THAT(failureOf([&] { wait(engine->executeCommand("DELETE FROM t")); }).toStdString(),
+                HasSubstr("read-only"));
+    wait(engine->rollback());
+
+    EXPECT_NE(failureOf([&] { wait(engine->beginReadOnlySnapshot(1s, 100'000h)); }), "");
+    EXPECT_EQ(cell("SELECT date '2024-05-01'"), "01.05.2024");
+}
+
+TEST_F(PostgreSQLEngineTest, NeverCallsAFailedTransactionCommitted)
+{
+    wait(engine->begin());
+    wait(engine->executeCommand("INSERT INTO t VALUES (2)"));
+    wait(engine->commit());
+
+    wait(engine->begin());
+    wait(engine->executeCommand("INSERT INTO t VALUES (3)"));
+    failureOfRunning("SELECT 1 / 0");
+    EXPECT_NE(failureOf([&] { wait(engine->commit()); }), "");
+    EXPECT_EQ(committedIds(), "1,2");
+}

@@ -1,0 +1,101 @@
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
+
+#include "model/UserSettings.h"
+#include "support/PostgreSQLServer.h"
+#include "support/Testing.h"
+
+#include <QDir>
+#include <QTcpServer>
+
+using namespace PostgreSQLServer;
+using testing::HasSubstr;
+
+namespace {
+
+/// "tls", "plain" or "refused".
+QString outcomeOfConnecting(TestDatabase database, SSLMode mode, std::optional<QString> certificateHost = {})
+{
+    database.connection.sslMode = mode;
+    const auto engine = std::make_shared<PostgreSQLEngine>(database.connection, database.password, certificateHost);
+    if (!failureOf([&] { wait(engine->connect()); }).isEmpty())
+        return "refused";
+    const QueryResult result = wait(engine->execute("SELECT ssl FROM pg_stat_ssl WHERE pid = pg_backend_pid()"));
+    return result.value(0, 0).asBoolean() ? "tls" : "plain";
+}
+
+QString outcomesOfAllModes(const TestDatabase &database)
+{
+    using enum SSLMode;
+    QStringList outcomes;
+    for (const SSLMode mode : { disable, prefer, require, verifyCa, verifyFull })
+        outcomes << outcomeOfConnecting(database, mode);
+    return outcomes.join(' ');
+}
+
+}
+
+TEST(PostgreSQLLogin, JudgesTheCertificateAsTheModeSays)
+{
+    const TestDatabase good = startWithTLS(Certificates::Kind::good);
+    const TestDatabase wrongName = startWithTLS(Certificates::Kind::wrongName);
+    const TestDatabase untrusted = startWithTLS(Certificates::Kind::untrusted);
+    EXPECT_EQ(outcomesOfAllModes(createDatabase()), "plain plain refused refused refused");
+
+    // Without authorities of the user's own the system's decide, and they have signed none of these.
+    EXPECT_EQ(outcomesOfAllModes(untrusted), "plain tls tls refused refused");
+    TestDatabase verified = good;
+    verified.connection.sslMode = SSLMode::verifyFull;
+    EXPECT_THAT(failureOf([&] { connectedEngine(verified); }).toStdString(), HasSubstr("certificate verify failed"));
+
+    QDir::home().mkdir(".postgresql");
+    ASSERT_TRUE(QFile::copy(Certificates::authority(), QDir::home().filePath(".postgresql/root.crt")));
+    EXPECT_EQ(outcomesOfAllModes(good), "plain tls tls tls tls");
+    EXPECT_EQ(outcomesOfAllModes(wrongName), "plain tls tls tls refused");
+    EXPECT_EQ(outcomeOfConnecting(untrusted, SSLMode::verifyCa), "refused");
+
+    // Through a tunnel the saved host counts, not the address.
+    EXPECT_EQ(outcomeOfConnecting(wrongName, SSLMode::verifyFull, "elsewhere.test"), "tls");
+    EXPECT_EQ(outcomeOfConnecting(good, SSLMode::verifyFull, "elsewhere.test"), "refused");
+}
+
+TEST(PostgreSQLLogin, TakesNamesAndPasswordsLiterallyAndGivesTheCodeOfARefusal)
+{
+    TestDatabase database = createDatabase();
+    const QString name = "port=1 '" + database.connection.database;
+    query(database, "CREATE USER \"" + name + R"(" PASSWORD 'a''b\c d')");
+    query(database, "CREATE DATABASE \"" + name + "\" ENCODING LATIN1 TEMPLATE template0");
+    database.connection.user = database.connection.database = name;
+    try {
+        connectedEngine(database);
+        FAIL();
+    } catch (const DatabaseError &error) {
+        EXPECT_EQ(error.kind(), DatabaseError::Kind::connectionFailed);
+        EXPECT_EQ(error.sqlState(), "28P01");
+        EXPECT_THAT(error.what(),
+                    testing::EndsWith("FATAL:  password authentication failed for user \"" + name.toStdString() + '"'));
+    }
+    database.password = R"(a'b\c d)";
+    EXPECT_EQ(wait(connectedEngine(database)->execute("SELECT chr(233)")).value(0, 0), DatabaseValue::text("é"));
+}
+
+TEST(PostgreSQLLogin, GivesUpOnASilentServer)
+{
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    const auto engine = std::make_shared<PostgreSQLEngine>(
+        Connection { .host = "127.0.0.1", .port = silent.serverPort(), .user = "u" }, "p");
+
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 600);
+    std::stop_source stop;
+    const auto attempt = engine->connect(stop.get_token());
+    ASSERT_TRUE(eventually([&] { return silent.hasPendingConnections(); }));
+    stop.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(attempt); }), "Query was cancelled");
+
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 1);
+    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("timed out"));
+
+    silent.close();
+    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("Connection refused"));
+    EXPECT_EQ(failureOf([&] { wait(engine->fetchSchema()); }), "Not connected to database");
+}
