@@ -21,16 +21,14 @@ void SegmentedPicker::setSegments(const QStringList &labels)
 {
     m_segments.clear();
     for (const QString &label : labels)
-        m_segments.append({ label, {}, {} });
-    updateGeometry();
-    update();
+        m_segments.append({ label });
+    layOutSegments();
 }
 
 void SegmentedPicker::setSegmentIcon(int segment, const QIcon &icon)
 {
     m_segments[segment].icon = icon;
-    updateGeometry();
-    update();
+    layOutSegments();
 }
 
 void SegmentedPicker::setSegmentToolTip(int segment, const QString &text) { m_segments[segment].toolTip = text; }
@@ -55,20 +53,27 @@ int SegmentedPicker::widthOf(const Segment &segment) const
     return text + icon + 2 * Metric::controlPadding;
 }
 
+void SegmentedPicker::layOutSegments()
+{
+    int right = 2;
+    for (Segment &segment : m_segments) {
+        segment.left = right;
+        segment.width = widthOf(segment);
+        right += segment.width;
+    }
+    updateGeometry();
+    update();
+}
+
 QSize SegmentedPicker::sizeHint() const
 {
-    int width = 4;
-    for (const Segment &segment : m_segments)
-        width += widthOf(segment);
+    const int width = m_segments.isEmpty() ? 4 : m_segments.last().left + m_segments.last().width + 2;
     return { width, property("small").toBool() ? Metric::smallControlHeight : Metric::controlHeight };
 }
 
 QRect SegmentedPicker::rectOf(int index) const
 {
-    int left = 2;
-    for (int i = 0; i < index; ++i)
-        left += widthOf(m_segments.at(i));
-    return { left, 2, widthOf(m_segments.at(index)), height() - 4 };
+    return { m_segments.at(index).left, 2, m_segments.at(index).width, height() - 4 };
 }
 
 int SegmentedPicker::segmentAt(const QPoint &position) const
@@ -80,7 +85,7 @@ int SegmentedPicker::segmentAt(const QPoint &position) const
     return -1;
 }
 
-void SegmentedPicker::paintEvent(QPaintEvent *)
+void SegmentedPicker::paintEvent(QPaintEvent *event)
 {
     QPainter painter(this);
     painter.setFont(Font::system(12, QFont::Medium));
@@ -89,6 +94,8 @@ void SegmentedPicker::paintEvent(QPaintEvent *)
     for (int i = 0; i < m_segments.size(); ++i) {
         const Segment &segment = m_segments.at(i);
         const QRect rect = rectOf(i);
+        if (!rect.intersects(event->rect()))
+            continue;
         const bool chosen = !m_momentary && i == m_current;
         if (chosen)
             Look::drawPanel(painter, rect, Color::controlFace, Color::controlBorder, Metric::controlRadius - 1);

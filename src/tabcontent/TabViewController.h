@@ -1,0 +1,67 @@
+#pragma once
+
+#include "tabs/TabModel.h"
+
+#include <QCoroTask>
+#include <QWidget>
+
+class TabsCoordinator;
+
+/// The content of one tab. TabContentContainer has it made when the tab is first shown, and deletes it when the tab
+/// is closed or replaced, or when its connection is left and it does not ask to outlive that.
+///
+/// It answers commands through `handleCommand`, and names who takes the keyboard through `setFocusProxy`.
+class TabViewController : public QWidget {
+    Q_OBJECT
+public:
+    TabViewController(const TabModel &tab, TabsCoordinator &tabs);
+
+    QUuid tabId() const { return m_tabId; }
+    const TabKind &kind() const { return m_kind; }
+    /// Not always the one that is connected: restored tabs show before connecting, and content can outlive a switch.
+    QUuid connectionId() const { return m_connectionId; }
+
+    /// Each time the tab becomes the visible one, and again when its connection is established while it is visible.
+    virtual void didAppear() { }
+    virtual void willDisappear() { }
+
+    bool isExecuting() const { return m_isExecuting; }
+    /// The user pressed Stop, or the content is about to be deleted while it executes.
+    virtual void stopExecution() { }
+
+    /// Edits that the payload does not keep, and that would be lost with this view.
+    virtual bool holdsUncommittedWork() const { return false; }
+    virtual bool outlivesConnectionSwitch() const { return holdsUncommittedWork(); }
+    /// Asked while there is uncommitted work, before the tab is closed or replaced and before the program quits.
+    /// A yes must not discard anything yet: the next tab that is asked may still call the whole thing off.
+    virtual QCoro::Task<bool> confirmClose();
+
+signals:
+    void executingChanged(bool isExecuting);
+
+protected:
+    TabsCoordinator &tabs() const { return m_tabs; }
+    void setExecuting(bool isExecuting);
+
+    /// What the tab has saved by now; a blank one when that is of another case.
+    template <typename Payload> Payload payload() const
+    {
+        const TabModel *tab = model();
+        const Payload *saved = tab ? std::get_if<Payload>(&tab->payload) : nullptr;
+        return saved ? *saved : Payload {};
+    }
+    /// Cheap enough for every key; on disk within a second.
+    void savePayload(const TabPayload &payload);
+    /// For when the user starts to work in the tab: if it is the active preview, it becomes permanent.
+    void promoteFromPreview();
+
+private:
+    /// Null once the tab is closed or shows something else.
+    const TabModel *model() const;
+
+    TabsCoordinator &m_tabs;
+    QUuid m_tabId;
+    QUuid m_connectionId;
+    TabKind m_kind;
+    bool m_isExecuting = false;
+};

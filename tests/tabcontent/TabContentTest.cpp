@@ -1,0 +1,323 @@
+#include "model/NotificationNames.h"
+#include "support/Testing.h"
+#include "tabcontent/TabBarView.h"
+#include "tabcontent/TabCellView.h"
+#include "tabcontent/TabContentContainer.h"
+#include "tabs/TabsCoordinator.h"
+#include "ui/EmptyStateView.h"
+#include "ui/Sheet.h"
+
+#include <QBoxLayout>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QToolButton>
+
+namespace {
+
+/// Saves what is typed like an editor, and can be told to behave like a shell, a running query or an edited grid.
+class StandInTab final : public TabViewController {
+public:
+    StandInTab(const TabModel &tab, TabsCoordinator &tabs, QStringList &steps)
+        : TabViewController(tab, tabs),
+          field(new QLineEdit(payload<SQLPayload>().sqlText, this)),
+          m_steps(steps)
+    {
+        setFocusProxy(field);
+        connect(field, &QLineEdit::textEdited, this, [this](const QString &text) {
+            savePayload(SQLPayload { text });
+            promoteFromPreview();
+        });
+    }
+
+    using TabViewController::setExecuting;
+    void didAppear() override { note("appear"); }
+    void willDisappear() override { note("disappear"); }
+    void stopExecution() override { note("stop"); }
+    bool holdsUncommittedWork() const override { return hasEdits; }
+    bool outlivesConnectionSwitch() const override
+    {
+        return kind().type() == TabKind::Type::terminal || kind().type() == TabKind::Type::notebook
+            || TabViewController::outlivesConnectionSwitch();
+    }
+
+    QLineEdit *field;
+    bool hasEdits = false;
+
+private:
+    void note(const QString &step) { m_steps.append(step + ' ' + kind().defaultTitle()); }
+
+    QStringList &m_steps;
+};
+
+TabKind table(const QString &name) { return TabKind::table({ "public", name }); }
+
+void deletePendingObjects() { QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); }
+
+class TabContent : public testing::Test {
+protected:
+    TabContent()
+    {
+        auto *column = new QVBoxLayout(&window);
+        column->setContentsMargins({});
+        column->setSpacing(0);
+        column->addWidget(bar);
+        column->addWidget(container);
+        window.resize(800, 360);
+        window.show();
+        EXPECT_TRUE(QTest::qWaitForWindowExposed(&window, 60'000));
+    }
+
+    QPointer<StandInTab> current() const { return static_cast<StandInTab *>(container->currentChild()); }
+
+    QPointer<StandInTab> open(const TabKind &kind, bool preview = false)
+    {
+        tabs.openTab(kind, preview);
+        return current();
+    }
+
+    QPointer<StandInTab> openWithEdits(const TabKind &kind, bool preview = false)
+    {
+        open(kind, preview)->hasEdits = true;
+        return current();
+    }
+
+    /// From left to right.
+    QList<TabCellView *> cells() const
+    {
+        deletePendingObjects();
+        auto cells = bar->findChildren<TabCellView *>();
+        std::ranges::sort(cells, {}, &QWidget::x);
+        return cells;
+    }
+
+    QString titles() const
+    {
+        QStringList titles;
+        for (const TabCellView *cell : cells())
+            titles.append(cell->accessibleName());
+        return titles.join(' ');
+    }
+
+    QList<Sheet *> questions() const
+    {
+        auto sheets = window.findChildren<Sheet *>();
+        sheets.removeIf([](const Sheet *sheet) { return sheet->isHidden(); });
+        return sheets;
+    }
+
+    static void press(const QWidget *view, const QString &title)
+    {
+        const auto buttons = view->findChildren<QPushButton *>();
+        const auto button = std::ranges::find(buttons, title, &QPushButton::text);
+        ASSERT_NE(button, buttons.end()) << title;
+        (*button)->click();
+    }
+
+    void answer(const QString &title)
+    {
+        ASSERT_TRUE(eventually([this] { return questions().size() == 1; }));
+        const QPointer<Sheet> sheet = questions().first();
+        press(sheet, title);
+        ASSERT_TRUE(eventually([&] { return !sheet; }));
+        QCoreApplication::processEvents();
+    }
+
+    const QUuid shop = QUuid::createUuid();
+    const QUuid billing = QUuid::createUuid();
+    QStringList steps;
+    TabsCoordinator tabs;
+    QWidget window;
+    TabBarView *bar = new TabBarView(tabs);
+    TabContentContainer *container
+        = new TabContentContainer(tabs, [this](const TabModel &tab) { return new StandInTab(tab, tabs, steps); });
+};
+
+}
+
+TEST_F(TabContent, OffersTheDemoAndANewConnectionWhileThereIsNoTab)
+{
+    notifications().observe(brindleExploreDemoRequested, &window, [this] { steps.append("demo"); });
+    notifications().observe(brindleAddConnectionRequested, &window, [this] { steps.append("add"); });
+    const auto *emptyState = container->findChild<EmptyStateView *>();
+    savePictures(&window, "tabs-none");
+    press(emptyState, "Explore Demo");
+    press(emptyState, "Add Connection");
+    EXPECT_EQ(steps.join(' '), "demo add");
+
+    tabs.activateConnection(shop);
+    const auto last = current();
+    EXPECT_FALSE(emptyState->isVisible());
+    tabs.closeActiveTab();
+    deletePendingObjects();
+    EXPECT_TRUE(emptyState->isVisible());
+    EXPECT_FALSE(last);
+}
+
+TEST_F(TabContent, KeepsContentBehindOtherTabsAndRenewsAReplacedPreview)
+{
+    tabs.activateConnection(shop);
+    const auto editor = current();
+    const auto replaced = open(table("a"), true);
+    EXPECT_FALSE(editor->isVisible());
+    open(table("b"), true);
+    QTest::keyClicks(replaced->field, "too late");
+    EXPECT_TRUE(tabs.activeTab()->isPreview);
+    EXPECT_TRUE(tabs.activeTab()->payload == TabPayload(TablePayload {}));
+
+    QTest::keyClicks(current()->field, "x");
+    EXPECT_FALSE(tabs.activeTab()->isPreview);
+    tabs.activateTabAtIndex(0);
+    deletePendingObjects();
+    EXPECT_EQ(current(), editor);
+    EXPECT_TRUE(editor->isVisible());
+    EXPECT_EQ(window.focusWidget(), editor->field);
+    EXPECT_FALSE(replaced);
+    EXPECT_EQ(steps.join(", "),
+              "appear Untitled, disappear Untitled, appear a, disappear a, appear b, disappear b, appear Untitled");
+}
+
+TEST_F(TabContent, SwitchingConnectionsLosesNoWork)
+{
+    tabs.activateConnection(shop);
+    const auto editor = current();
+    QTest::keyClicks(editor->field, "select 1");
+    const QList lasting { open(TabKind::terminal(QUuid::createUuid())), open(TabKind::notebook(QUuid::createUuid())),
+                          openWithEdits(table("orders")) };
+
+    tabs.activateConnection(billing);
+    deletePendingObjects();
+    EXPECT_FALSE(editor);
+    EXPECT_EQ(titles(), "Untitled");
+
+    tabs.activateConnection(shop);
+    for (int index = 0; index < lasting.size(); ++index) {
+        tabs.activateTabAtIndex(index + 1);
+        EXPECT_EQ(current(), lasting.at(index));
+    }
+    tabs.activateTabAtIndex(0);
+    EXPECT_EQ(current()->field->text(), "select 1");
+
+    tabs.activateConnection(billing);
+    tabs.forgetConnection(shop);
+    deletePendingObjects();
+    EXPECT_EQ(container->findChildren<TabViewController *>().size(), 1);
+}
+
+TEST_F(TabContent, TheVisibleTabAppearsAgainWhenItsOwnConnectionIsEstablished)
+{
+    tabs.activateConnection(shop);
+    steps.clear();
+    notifications().post(brindleConnected, { { .id = billing } });
+    EXPECT_TRUE(steps.isEmpty());
+    notifications().post(brindleConnected, { { .id = shop } });
+    EXPECT_EQ(steps.join(", "), "appear Untitled");
+}
+
+TEST_F(TabContent, ReportsWhetherTheVisibleTabExecutesAndStopsOneThatGoes)
+{
+    bool showsStop = false;
+    QObject::connect(container, &TabContentContainer::executingChanged, [&](bool running) { showsStop = running; });
+    tabs.activateConnection(shop);
+    const auto hidden = current();
+    hidden->setExecuting(true);
+    EXPECT_TRUE(showsStop);
+    const auto visible = open(table("a"));
+    EXPECT_FALSE(showsStop);
+    visible->setExecuting(true);
+    hidden->setExecuting(false);
+    EXPECT_TRUE(showsStop);
+
+    tabs.closeActiveTab();
+    EXPECT_FALSE(showsStop);
+    EXPECT_TRUE(steps.contains("stop a"));
+}
+
+TEST_F(TabContent, EveryWayOfLosingEditsAsksFirst)
+{
+    const struct {
+        std::function<void()> request;
+        const char *titlesAfterDiscarding;
+    } cases[] = {
+        { [this] { tabs.closeTab(tabs.activeTabSet()->tabs.at(1).id); }, "Untitled" },
+        { [this] { tabs.closeOtherTabs(tabs.activeTabSet()->tabs.at(0).id); }, "Untitled" },
+        { [this] { tabs.openTab(table("other"), true); }, "Untitled other" },
+    };
+    for (const auto &[request, titlesAfterDiscarding] : cases) {
+        tabs.activateConnection(QUuid::createUuid());
+        const auto edited = openWithEdits(table("orders"), true);
+        tabs.activateTabAtIndex(0);
+
+        request();
+        request(); // asks no second time
+        EXPECT_EQ(current(), edited);
+        savePicture(&window, "tabs-question");
+        answer("Cancel");
+        EXPECT_EQ(titles(), "Untitled orders");
+
+        request();
+        answer("Discard");
+        EXPECT_TRUE(eventually([&] { return !edited; }));
+        EXPECT_EQ(titles(), titlesAfterDiscarding);
+    }
+}
+
+TEST_F(TabContent, QuittingAsksAboutTheEditsOfEveryConnection)
+{
+    tabs.activateConnection(shop);
+    EXPECT_TRUE(wait(container->confirmQuit()));
+    const auto first = openWithEdits(table("orders"));
+    tabs.activateConnection(billing);
+    const auto second = openWithEdits(table("invoices"));
+
+    for (const QString secondAnswer : { "Cancel", "Discard" }) {
+        auto mayQuit = container->confirmQuit();
+        answer("Discard");
+        answer(secondAnswer);
+        EXPECT_EQ(wait(std::move(mayQuit)), secondAnswer == "Discard");
+        EXPECT_TRUE(first && second);
+    }
+}
+
+TEST_F(TabContent, TheBarOpensSelectsAndClosesByClicks)
+{
+    tabs.activateConnection(shop);
+    open(table("customers_with_a_very_long_name"));
+    open(table("orders"), true);
+    bar->findChild<QToolButton *>("newTab")->click();
+    EXPECT_EQ(titles(), "Untitled customers_with_a_very_long_name orders Untitled");
+    EXPECT_EQ(cells().first()->width(), 180);
+
+    const auto closeButton = [this](int index) { return cells().at(index)->findChild<QToolButton *>(); };
+    QTest::mouseClick(cells().at(1), Qt::LeftButton);
+    EXPECT_TRUE(current()->kind() == table("customers_with_a_very_long_name"));
+    EXPECT_TRUE(closeButton(1)->isVisible());
+    for (const int index : { 2, 3 })
+        QTest::mouseMove(window.windowHandle(), cells().at(index)->mapTo(&window, QPoint(40, 10)));
+    EXPECT_FALSE(closeButton(2)->isVisible());
+    EXPECT_TRUE(closeButton(3)->isVisible());
+    savePictures(&window, "tabs-few");
+
+    QTest::mouseClick(closeButton(3), Qt::LeftButton);
+    EXPECT_EQ(titles(), "Untitled customers_with_a_very_long_name orders");
+}
+
+TEST_F(TabContent, TheBarScrollsThroughManyTabsAndRevealsTheActiveOne)
+{
+    tabs.activateConnection(shop);
+    for (int number = 1; number < 200; ++number)
+        open(table(QString("table_%1").arg(number)));
+    const auto isInSight
+        = [this](int index) { return cells().at(index)->visibleRegion().boundingRect().width() == 120; };
+    EXPECT_TRUE(isInSight(199));
+
+    tabs.activateTabAtIndex(100);
+    EXPECT_TRUE(isInSight(100));
+    EXPECT_FALSE(isInSight(199));
+    savePictures(&window, "tabs-many");
+
+    QWheelEvent wheel({}, {}, {}, { 0, 120 * 500 }, Qt::NoButton, Qt::NoModifier, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(bar, &wheel);
+    EXPECT_EQ(cells().first()->mapTo(bar, QPoint()), QPoint());
+    tabs.closeTab(tabs.activeTabSet()->tabs.first().id);
+    EXPECT_TRUE(isInSight(0));
+}
