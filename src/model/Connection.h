@@ -101,5 +101,9 @@ struct Connection {
     std::optional<bool> mongoUseSrv;
     std::optional<bool> mongoTLS;
 
+    /// A new connection from a PostgreSQL, MySQL, SQLite or MongoDB URL; nothing when it cannot be read. The URL's
+    /// password is left out everywhere.
+    static std::optional<Connection> fromConnectionString(const QString &text);
+
     bool operator==(const Connection &) const = default;
 };

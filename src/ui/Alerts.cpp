@@ -2,6 +2,7 @@
 
 #include "ui/Sheet.h"
 
+#include <QApplication>
 #include <QPushButton>
 
 template <typename Answer> static QFuture<Answer> answerOf(QDialog *sheet)
@@ -42,4 +43,14 @@ QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QStr
     confirm->setProperty("danger", true);
     QObject::connect(confirm, &QPushButton::clicked, sheet, &QDialog::accept);
     return answerOf<bool>(sheet);
+}
+
+QWidget *frontWindow()
+{
+    for (QWidget *window : QWidgetList { QApplication::activeModalWidget(), QApplication::activeWindow() }
+             + QApplication::topLevelWidgets()) {
+        if (window && window->isVisible() && (window->windowType() == Qt::Window || window->windowType() == Qt::Dialog))
+            return window;
+    }
+    return nullptr;
 }

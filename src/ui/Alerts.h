@@ -15,3 +15,6 @@ void showAlert(QWidget *view, const QString &title, const QString &explanation);
 /// Asks before something that cannot be undone. Escape says no, and Return does not say yes.
 QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation,
                                  const QString &action);
+
+/// Where a sheet belongs that no view has asked for: the topmost sheet, else the window in use. Null without any.
+QWidget *frontWindow();

@@ -29,13 +29,12 @@ QString makeFolderLike(const QString &pattern)
 qint64 startDetached(const QString &script, const QStringList &arguments, const QString &folder)
 {
     QProcess process;
-    process.setProgram(TestRun::sourceFolder() + "/tests/support/" + script);
-    process.setArguments(arguments);
+    process.setProgram("setsid");
+    process.setArguments(QStringList(TestRun::sourceFolder() + "/tests/support/" + script) + arguments);
     process.setWorkingDirectory(folder);
     process.setStandardInputFile(QProcess::nullDevice());
     process.setStandardOutputFile(folder + "/log", QIODevice::Append);
     process.setStandardErrorFile(folder + "/log", QIODevice::Append);
-    process.setChildProcessModifier([] { setpgid(0, 0); });
     qint64 pid = 0;
     if (!process.startDetached(&pid))
         throw Error("Could not start " + script);
@@ -44,9 +43,11 @@ qint64 startDetached(const QString &script, const QStringList &arguments, const 
 
 bool isReady(const TestRun::Server &server)
 {
+    if (QFile::exists(server.folder + "/ready"))
+        return true;
     QTcpSocket socket;
     socket.connectToHost(QHostAddress::LocalHost, quint16(server.port));
-    return socket.waitForConnected(1000) || QFile::exists(server.folder + "/ready");
+    return socket.waitForConnected(1000);
 }
 
 }
@@ -57,7 +58,7 @@ void begin()
 {
     qputenv("QT_QPA_PLATFORM", qEnvironmentVariable("BRINDLE_TEST_PLATFORM", "offscreen").toUtf8());
     qputenv("NPM_PACKAGES", NPM_PACKAGES);
-    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + folder().toUtf8() + "/bus");
+    qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + makeFolder().toUtf8() + "/bus");
     qputenv("XDG_CACHE_HOME", folder().toUtf8() + "/cache");
     qunsetenv("SSH_AUTH_SOCK");
     renewHome();

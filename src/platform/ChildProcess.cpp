@@ -1,0 +1,229 @@
+#include "platform/ChildProcess.h"
+
+#include "platform/FileDescriptor.h"
+#include "platform/SerialQueue.h"
+
+#include <QDeadlineTimer>
+#include <QFile>
+#include <csignal>
+#include <fcntl.h>
+#include <poll.h>
+#include <spawn.h>
+#include <sys/eventfd.h>
+#include <sys/wait.h>
+
+using namespace std::chrono_literals;
+using Kind = ChildProcessError::Kind;
+
+namespace {
+
+QString messageOf(Kind kind, const QString &detail)
+{
+    switch (kind) {
+    case Kind::launchFailed: return "The program could not be started: " + detail;
+    case Kind::outputTooLarge: return "The program wrote too much to " + detail + '.';
+    case Kind::timedOut: return "The program did not end in time.";
+    case Kind::cancelled: break;
+    }
+    return "The program was stopped.";
+}
+
+void throwIfLaunchFailed(int errorNumber)
+{
+    if (errorNumber != 0)
+        throw ChildProcessError(Kind::launchFailed, qt_error_string(errorNumber));
+}
+
+struct Pipe {
+    Pipe()
+    {
+        int ends[2];
+        throwIfLaunchFailed(pipe2(ends, O_CLOEXEC) == 0 ? 0 : errno);
+        readEnd = FileDescriptor(ends[0]);
+        writeEnd = FileDescriptor(ends[1]);
+    }
+
+    FileDescriptor readEnd;
+    FileDescriptor writeEnd;
+};
+
+/// Texts as exec takes them.
+class CStrings {
+public:
+    explicit CStrings(const QStringList &texts)
+    {
+        for (const QString &text : texts)
+            m_pointers.push_back(m_texts.emplace_back(QFile::encodeName(text)).data());
+        m_pointers.push_back(nullptr);
+    }
+    char *const *get() const { return m_pointers.data(); }
+
+private:
+    std::vector<QByteArray> m_texts;
+    std::vector<char *> m_pointers;
+};
+
+pid_t spawn(const ChildProcess &request, const std::array<int, 3> &streams)
+{
+    posix_spawn_file_actions_t actions;
+    posix_spawnattr_t attributes;
+    posix_spawn_file_actions_init(&actions);
+    posix_spawnattr_init(&attributes);
+    const auto release = qScopeGuard([&] {
+        posix_spawn_file_actions_destroy(&actions);
+        posix_spawnattr_destroy(&attributes);
+    });
+
+    for (int number = 0; number < 3; ++number)
+        throwIfLaunchFailed(posix_spawn_file_actions_adddup2(&actions, streams[number], number));
+    throwIfLaunchFailed(posix_spawn_file_actions_addclosefrom_np(&actions, 3));
+    if (request.workingDirectory)
+        throwIfLaunchFailed(
+            posix_spawn_file_actions_addchdir_np(&actions, QFile::encodeName(*request.workingDirectory)));
+
+    // The signals that we ignore or block are not the child's business.
+    sigset_t all, none;
+    sigfillset(&all);
+    sigemptyset(&none);
+    posix_spawnattr_setsigdefault(&attributes, &all);
+    posix_spawnattr_setsigmask(&attributes, &none);
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+
+    QStringList variables = request.environment.toStringList();
+    variables.sort();
+    const CStrings arguments(QStringList(request.executable) + request.arguments);
+    pid_t pid = 0;
+    throwIfLaunchFailed(
+        posix_spawn(&pid, arguments.get()[0], &actions, &attributes, arguments.get(), CStrings(variables).get()));
+    return pid;
+}
+
+/// A child from its launch until it is reaped. One that is left before its end is killed with its group.
+class RunningChild {
+public:
+    explicit RunningChild(const ChildProcess &request) : m_request(request), m_unwritten(request.standardInput)
+    {
+        Pipe input, output, error;
+        m_pid = spawn(request, { input.readEnd.get(), output.writeEnd.get(), error.writeEnd.get() });
+        m_input = std::move(input.writeEnd);
+        m_output = std::move(output.readEnd);
+        m_error = std::move(error.readEnd);
+        fcntl(m_input.get(), F_SETFL, O_NONBLOCK);
+    }
+
+    ~RunningChild()
+    {
+        if (m_hasEnded)
+            return;
+        kill(-m_pid, SIGTERM);
+        for (const QDeadlineTimer grace(500ms); !grace.hasExpired(); std::this_thread::sleep_for(10ms)) {
+            if (reap(WNOHANG) && kill(-m_pid, 0) != 0)
+                return;
+        }
+        kill(-m_pid, SIGKILL);
+        reap(0);
+    }
+
+    ChildProcess::Result waitForEnd(const std::stop_token &stop)
+    {
+        const FileDescriptor wakeUp(eventfd(0, EFD_CLOEXEC));
+        const std::stop_callback onStop(stop, [&wakeUp] { eventfd_write(wakeUp.get(), 1); });
+        const QDeadlineTimer deadline(m_request.timeout);
+        while (m_output || m_error || !reap(WNOHANG)) {
+            pollfd watched[] { { m_input.get(), POLLOUT },
+                               { m_output.get(), POLLIN },
+                               { m_error.get(), POLLIN },
+                               { wakeUp.get(), POLLIN } };
+            // With both outputs closed, the exit is nearly always just about to come.
+            poll(watched, std::size(watched),
+                 int(qMin<qint64>(deadline.remainingTime(), m_output || m_error ? 60'000 : 2)));
+            if (stop.stop_requested())
+                throw ChildProcessError(Kind::cancelled);
+            if (deadline.hasExpired())
+                throw ChildProcessError(Kind::timedOut);
+            if (watched[0].revents)
+                writeInput();
+            if (watched[1].revents) {
+                const QByteArrayView chunk = read(m_output, m_result.standardOutput, m_request.stdoutLimit, "stdout");
+                if (m_request.onStdoutChunk && !chunk.isEmpty())
+                    m_request.onStdoutChunk(chunk);
+            }
+            if (watched[2].revents)
+                read(m_error, m_result.standardError, m_request.stderrLimit, "stderr");
+        }
+        m_hasEnded = true;
+        return m_result;
+    }
+
+private:
+    void writeInput()
+    {
+        const ssize_t written = write(m_input.get(), m_unwritten.data(), m_unwritten.size());
+        if (written > 0)
+            m_unwritten = m_unwritten.sliced(written);
+        if (m_unwritten.isEmpty() || (written < 0 && errno != EAGAIN && errno != EINTR))
+            m_input.close();
+    }
+
+    /// Gives what was added to `collected`.
+    static QByteArrayView read(FileDescriptor &stream, QByteArray &collected, qsizetype limit, const char *name)
+    {
+        char chunk[65536];
+        const ssize_t size = TEMP_FAILURE_RETRY(::read(stream.get(), chunk, sizeof chunk));
+        if (size <= 0) {
+            stream.close();
+            return {};
+        }
+        if (collected.size() + size > limit)
+            throw ChildProcessError(Kind::outputTooLarge, name);
+        return QByteArrayView(collected.append(chunk, size)).last(size);
+    }
+
+    bool reap(int options)
+    {
+        int status = 0;
+        if (!m_isReaped && TEMP_FAILURE_RETRY(waitpid(m_pid, &status, options)) == m_pid) {
+            m_isReaped = true;
+            m_result.exitCode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
+        }
+        return m_isReaped;
+    }
+
+    const ChildProcess &m_request;
+    QByteArrayView m_unwritten;
+    pid_t m_pid = 0;
+    FileDescriptor m_input;
+    FileDescriptor m_output;
+    FileDescriptor m_error;
+    ChildProcess::Result m_result;
+    bool m_isReaped = false;
+    bool m_hasEnded = false;
+};
+
+/// Writing to a child that has closed its input then fails, instead of ending the program.
+void blockSIGPIPEOnThisThread()
+{
+    sigset_t brokenPipe;
+    sigemptyset(&brokenPipe);
+    sigaddset(&brokenPipe, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
+}
+
+}
+
+ChildProcessError::ChildProcessError(Kind kind, const QString &detail)
+    : Error(messageOf(kind, detail)),
+      m_kind(kind),
+      m_detail(detail)
+{
+}
+
+QFuture<ChildProcess::Result> ChildProcess::run(std::stop_token stop) const
+{
+    auto [work, future] = packageJob([request = *this, stop] {
+        blockSIGPIPEOnThisThread();
+        return RunningChild(request).waitForEnd(stop);
+    });
+    std::thread(std::move(work)).detach();
+    return future;
+}

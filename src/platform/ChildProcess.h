@@ -1,0 +1,53 @@
+#pragma once
+
+#include "platform/Error.h"
+
+#include <QFuture>
+#include <QProcessEnvironment>
+#include <chrono>
+#include <functional>
+#include <stop_token>
+
+class ChildProcessError final : public Error {
+public:
+    enum class Kind { launchFailed, outputTooLarge, timedOut, cancelled };
+
+    /// `detail` is the system's reason for `launchFailed`, and "stdout" or "stderr" for `outputTooLarge`.
+    explicit ChildProcessError(Kind kind, const QString &detail = {});
+
+    Kind kind() const { return m_kind; }
+    const QString &detail() const { return m_detail; }
+    bool isCancellation() const override { return m_kind == Kind::cancelled; }
+
+private:
+    Kind m_kind;
+    QString m_detail;
+};
+
+/// One run of another program, in a process group of its own and with no descriptors of ours but 0, 1 and 2.
+struct ChildProcess {
+    struct Result {
+        /// 128 plus the signal's number when a signal ended it.
+        int exitCode = 0;
+        QByteArray standardOutput;
+        QByteArray standardError;
+    };
+
+    /// A path: PATH is not searched.
+    QString executable;
+    QStringList arguments;
+    /// A child that does not read it all has not failed for that.
+    QByteArray standardInput;
+    /// All that the child gets.
+    QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
+    std::chrono::milliseconds timeout = std::chrono::seconds(30);
+    std::optional<QString> workingDirectory;
+    qsizetype stdoutLimit = 16 << 20;
+    qsizetype stderrLimit = 1 << 20;
+    /// Called on the run's own thread.
+    std::function<void(QByteArrayView)> onStdoutChunk;
+
+    /// An exit code other than 0 is a result. A stop, the time limit or too much output end the whole group, with
+    /// SIGTERM and half a second later SIGKILL, and then fail with ChildProcessError.
+    QFuture<Result> run(std::stop_token stop = {}) const;
+};

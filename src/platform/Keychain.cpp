@@ -1,0 +1,186 @@
+#include "platform/Keychain.h"
+
+#include "platform/Await.h"
+#include "platform/Log.h"
+#include "platform/OwnerCheck.h"
+#include "platform/SerialQueue.h"
+
+#undef signals // a field's name in GLib
+#include <libsecret/secret.h>
+
+namespace {
+
+constexpr const char *serviceName = "corvid.Brindle";
+
+const SecretSchema schema { serviceName,
+                            SECRET_SCHEMA_DONT_MATCH_NAME,
+                            { { "service", SECRET_SCHEMA_ATTRIBUTE_STRING },
+                              { "account", SECRET_SCHEMA_ATTRIBUTE_STRING } } };
+
+struct ServiceFailure {
+    int status;
+    QString reason;
+};
+
+/// One visit to the Secret Service. libsecret's shared one would not survive a restart of the service.
+class Visit {
+public:
+    Visit(GCancellable *cancellable, const std::optional<QString> &account) : m_cancellable(cancellable)
+    {
+        m_service = secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_NONE, cancellable, &m_error);
+        check();
+        m_attributes = secret_attributes_build(&schema, "service", serviceName, nullptr);
+        if (account)
+            g_hash_table_insert(m_attributes, g_strdup("account"), g_strdup(account->toUtf8()));
+    }
+    Visit(const Visit &) = delete;
+
+    ~Visit()
+    {
+        g_list_free_full(m_items, g_object_unref);
+        g_hash_table_unref(m_attributes);
+        g_object_unref(m_service);
+    }
+
+    std::optional<QString> read()
+    {
+        g_autoptr(SecretValue) value
+            = secret_service_lookup_sync(m_service, &schema, m_attributes, m_cancellable, &m_error);
+        check();
+        gsize size = 0;
+        const char *bytes = value ? secret_value_get(value, &size) : nullptr;
+        if (!bytes || !QByteArrayView(bytes, qsizetype(size)).isValidUtf8())
+            return std::nullopt;
+        return QString::fromUtf8(bytes, qsizetype(size));
+    }
+
+    void save(const QString &label, const QByteArray &secret)
+    {
+        g_autoptr(SecretValue) value = secret_value_new(secret.constData(), secret.size(), "text/plain");
+        const bool isSaved = secret_service_store_sync(m_service, &schema, m_attributes, SECRET_COLLECTION_DEFAULT,
+                                                       label.toUtf8(), value, m_cancellable, &m_error);
+        check();
+        if (!isSaved)
+            throw locked();
+    }
+
+    bool findsAny() { return search(SECRET_SEARCH_NONE); }
+
+    void removeWhereAccountBegins(const QString &prefix)
+    {
+        // A locked key ring hides the names of the accounts, so they are read by a second search, after the unlocking.
+        search(SecretSearchFlags(SECRET_SEARCH_ALL | SECRET_SEARCH_UNLOCK));
+        for (GList *entry = search(SECRET_SEARCH_ALL); entry; entry = entry->next) {
+            auto *item = static_cast<SecretItem *>(entry->data);
+            if (secret_item_get_locked(item))
+                throw locked();
+            g_autoptr(GHashTable) attributes = secret_item_get_attributes(item);
+            if (QString(static_cast<const char *>(g_hash_table_lookup(attributes, "account"))).startsWith(prefix))
+                secret_item_delete_sync(item, m_cancellable, &m_error);
+            check();
+        }
+    }
+
+private:
+    static ServiceFailure locked() { return { SECRET_ERROR_IS_LOCKED, "The key ring is locked" }; }
+
+    GList *search(SecretSearchFlags flags)
+    {
+        g_list_free_full(m_items, g_object_unref);
+        m_items = secret_service_search_sync(m_service, &schema, m_attributes, flags, m_cancellable, &m_error);
+        check();
+        return m_items;
+    }
+
+    void check()
+    {
+        if (g_autoptr(GError) error = std::exchange(m_error, nullptr))
+            throw ServiceFailure { error->code, error->message };
+    }
+
+    GCancellable *m_cancellable;
+    GError *m_error = nullptr;
+    SecretService *m_service = nullptr;
+    GHashTable *m_attributes = nullptr;
+    GList *m_items = nullptr;
+};
+
+struct KeychainThread {
+    // An unlock prompt that nobody answers must not keep the program from ending.
+    ~KeychainThread() { g_cancellable_cancel(cancellable); }
+
+    GCancellable *cancellable = g_cancellable_new();
+    SerialQueue queue { "brindle.keychain" };
+};
+
+KeychainThread &keychainThread()
+{
+    static KeychainThread thread;
+    return thread;
+}
+
+template <typename Work, typename OnFailure>
+auto visitKeyRing(std::optional<QString> account, Work work, OnFailure onFailure)
+{
+    return keychainThread().queue.run([=, cancellable = keychainThread().cancellable] {
+        try {
+            Visit visit(cancellable, account);
+            return work(visit);
+        } catch (const ServiceFailure &failure) {
+            return onFailure(failure);
+        }
+    });
+}
+
+}
+
+KeychainError KeychainError::saveFailed(int status, const QString &reason)
+{
+    return KeychainError(QString("Keychain save failed with status: %1 (%2)").arg(QString::number(status), reason));
+}
+
+KeychainError KeychainError::deleteFailed(const QString &reason)
+{
+    return KeychainError("Could not delete from the Keychain: " + reason);
+}
+
+QFuture<std::optional<QString>> keychainRead(QString account)
+{
+    return visitKeyRing(account, std::mem_fn(&Visit::read),
+                        [](const ServiceFailure &) { return std::optional<QString>(); });
+}
+
+QCoro::Task<std::optional<QString>> keychainReadWithTouchID(QString account, QString reason)
+{
+    if (!co_await authenticateDeviceOwner(reason))
+        throw UserCancelled();
+    co_return co_await asTask(keychainRead(account));
+}
+
+QFuture<bool> keychainContains(QString account)
+{
+    return visitKeyRing(account, std::mem_fn(&Visit::findsAny), [](const ServiceFailure &) { return false; });
+}
+
+QFuture<void> keychainSave(QString value, QString account)
+{
+    return visitKeyRing(
+        account, [=](Visit &visit) { visit.save("Brindle: " + account, value.toUtf8()); },
+        [](const ServiceFailure &failure) { throw KeychainError::saveFailed(failure.status, failure.reason); });
+}
+
+QFuture<void> keychainDelete(QString account)
+{
+    return visitKeyRing(
+        account, [](Visit &visit) { visit.removeWhereAccountBegins({}); },
+        [account](const ServiceFailure &failure) {
+            logError("Keychain", "Could not delete " + account + ": " + failure.reason);
+        });
+}
+
+QFuture<void> keychainDeleteAll(QString prefix)
+{
+    return visitKeyRing(
+        std::nullopt, [prefix](Visit &visit) { visit.removeWhereAccountBegins(prefix); },
+        [](const ServiceFailure &failure) { throw KeychainError::deleteFailed(failure.reason); });
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "platform/Error.h"
+
+#include <QCoroTask>
+#include <QFuture>
+#include <optional>
+
+// The secrets of the program, in the desktop's Secret Service and nowhere else. Each is found by its account name.
+// Any of these may wait for the user to unlock the key ring, so all run in order on a thread of their own.
+
+class KeychainError final : public Error {
+public:
+    static KeychainError saveFailed(int status, const QString &reason);
+    static KeychainError deleteFailed(const QString &reason);
+
+private:
+    using Error::Error;
+};
+
+/// Nothing when there is no such secret, no key ring, or the key ring stays locked.
+QFuture<std::optional<QString>> keychainRead(QString account);
+
+/// Asks the owner first; throws UserCancelled, and reads nothing, when that check is not passed.
+QCoro::Task<std::optional<QString>> keychainReadWithTouchID(QString account, QString reason);
+
+/// Whether there is such a secret, without reading it or unlocking anything.
+QFuture<bool> keychainContains(QString account);
+
+/// Replaces what the account held. Throws KeychainError.
+QFuture<void> keychainSave(QString value, QString account);
+
+/// A failure is only logged.
+QFuture<void> keychainDelete(QString account);
+
+/// Deletes the secrets of all accounts whose name begins so. Throws KeychainError.
+QFuture<void> keychainDeleteAll(QString prefix);

@@ -1,0 +1,86 @@
+#include "platform/ChildProcess.h"
+#include "platform/FileDescriptor.h"
+#include "support/Testing.h"
+
+#include <csignal>
+#include <fcntl.h>
+
+namespace {
+
+using namespace std::chrono_literals;
+using Kind = ChildProcessError::Kind;
+
+ChildProcess shell(const QString &script)
+{
+    return { .executable = "/bin/sh", .arguments = { "-c", script }, .timeout = 120s };
+}
+
+std::optional<Kind> failureKind(const QFuture<ChildProcess::Result> &run)
+{
+    try {
+        wait(run);
+    } catch (const ChildProcessError &error) {
+        return error.kind();
+    }
+    return std::nullopt;
+}
+
+TEST(ChildProcess, PassesInputAndOutputAndGivesTheExitCode)
+{
+    ChildProcess child = shell("cat; echo oops >&2; exit 3");
+    child.standardInput = QByteArray("0123456789").repeated(100'000);
+    child.stdoutLimit = child.standardInput.size();
+    QByteArray streamed;
+    child.onStdoutChunk = [&streamed](QByteArrayView chunk) { streamed += chunk.toByteArray(); };
+    const auto result = wait(child.run());
+    EXPECT_EQ(result.exitCode, 3);
+    EXPECT_TRUE(result.standardOutput == child.standardInput && streamed == child.standardInput);
+    EXPECT_EQ(result.standardError, "oops\n");
+
+    --child.stdoutLimit;
+    EXPECT_EQ(failureKind(child.run()), Kind::outputTooLarge);
+
+    child.arguments = QStringList { "-c", "kill -KILL $$" }; // and leaves its input unread
+    EXPECT_EQ(wait(child.run()).exitCode, 137);
+}
+
+TEST(ChildProcess, GetsOnlyWhatItIsGiven)
+{
+    const FileDescriptor ours(fcntl(STDERR_FILENO, F_DUPFD, 200));
+    ChildProcess child = shell("echo $ONLY$HOME; pwd; test -e /proc/$$/fd/200 && echo leaked; kill -PIPE $$");
+    child.environment = {};
+    child.environment.insert("ONLY", "this");
+    child.workingDirectory = "/usr";
+    const auto result = wait(child.run());
+    EXPECT_EQ(result.standardOutput, "this\n/usr\n");
+    EXPECT_EQ(result.exitCode, 128 + SIGPIPE);
+
+    child.workingDirectory = "/no/such/folder";
+    EXPECT_EQ(failureKind(child.run()), Kind::launchFailed);
+    EXPECT_EQ(failureKind(ChildProcess { "/no/such/program" }.run()), Kind::launchFailed);
+}
+
+TEST(ChildProcess, ThatIgnoresSIGTERMDiesWithItsGroup)
+{
+    ChildProcess child = shell("trap '' TERM; sleep 600 & echo $$ $!; wait");
+    std::stop_source source;
+    QStringList pids;
+    child.onStdoutChunk = [&](QByteArrayView chunk) {
+        pids = QString::fromLatin1(chunk).trimmed().split(' ');
+        source.request_stop();
+    };
+    EXPECT_EQ(failureKind(child.run(source.get_token())), Kind::cancelled);
+    ASSERT_EQ(pids.size(), 2);
+    for (const QString &pid : pids) {
+        EXPECT_TRUE(eventually([&pid] {
+            QFile status("/proc/" + pid + "/status");
+            return !status.open(QIODevice::ReadOnly) || status.readAll().contains("zombie");
+        }));
+    }
+
+    child = shell("exec sleep 600 >&- 2>&-");
+    child.timeout = 50ms;
+    EXPECT_EQ(failureKind(child.run()), Kind::timedOut);
+}
+
+}

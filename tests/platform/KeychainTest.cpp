@@ -1,0 +1,72 @@
+#include "model/OAuthTokens.h"
+#include "platform/Keychain.h"
+#include "platform/OwnerCheck.h"
+#include "platform/SerialQueue.h"
+#include "platform/UUID.h"
+#include "support/KeyRing.h"
+#include "support/Testing.h"
+
+namespace {
+
+TEST(Keychain, KeepsOneSecretForEachAccount)
+{
+    KeyRing::use();
+    for (const char *account : { "cloud.1.tokens", "cloud.1.password", "cloud.2.tokens" })
+        wait(keychainSave("old", account));
+    wait(keychainSave("nëw 🔑", "cloud.2.tokens"));
+    EXPECT_EQ(wait(keychainRead("cloud.2.tokens")), "nëw 🔑");
+    EXPECT_TRUE(wait(keychainContains("cloud.1.tokens")));
+
+    wait(keychainDeleteAll("cloud.1."));
+    EXPECT_EQ(wait(keychainRead("cloud.1.password")), std::nullopt);
+    EXPECT_FALSE(wait(keychainContains("cloud.1.tokens")));
+    EXPECT_TRUE(wait(keychainContains("cloud.2.tokens")));
+
+    wait(keychainDelete("cloud.2.tokens"));
+    wait(keychainDelete("cloud.2.tokens"));
+    EXPECT_EQ(wait(keychainRead("cloud.2.tokens")), std::nullopt);
+}
+
+TEST(Keychain, RefusesAloudWithoutAnOpenKeyRing)
+{
+    for (const auto close : { KeyRing::lock, KeyRing::stop }) {
+        KeyRing::use();
+        wait(keychainSave("secret", "account"));
+        close();
+        EXPECT_EQ(wait(keychainRead("account")), std::nullopt);
+        EXPECT_THROW(wait(keychainSave("other", "account")), KeychainError);
+        EXPECT_THROW(wait(keychainDeleteAll("acc")), KeychainError);
+    }
+}
+
+TEST(Keychain, ReleasesAGuardedSecretOnlyToTheOwner)
+{
+    KeyRing::use();
+    wait(keychainSave("secret", "guarded"));
+    const auto read = [] { return wait(keychainReadWithTouchID("guarded", "Access password for Shop")); };
+    EXPECT_THROW(read(), UserCancelled);
+
+    QStringList asked;
+    setOwnerPrompt([&asked](const QString &reason) {
+        asked << reason;
+        return runInBackground([isSecondTry = asked.size() > 1] { return isSecondTry; });
+    });
+    EXPECT_THROW(read(), UserCancelled);
+    EXPECT_EQ(read(), "secret");
+    EXPECT_TRUE(wait(authenticateDeviceOwner("A moment later")));
+    EXPECT_EQ(asked, QStringList(2, "Access password for Shop"));
+    setOwnerPrompt({});
+}
+
+TEST(Keychain, KeepsTheTokensOfACloudAccount)
+{
+    KeyRing::use();
+    const QUuid account = QUuid::createUuid();
+    const OAuthTokens tokens { "access", "refresh", currentTimestamp() };
+    wait(keychainSaveTokens(tokens, account));
+    EXPECT_EQ(wait(keychainLoadTokens(account)), tokens);
+    wait(keychainSave("{}", "cloud." + uuidText(account) + ".tokens"));
+    EXPECT_EQ(wait(keychainLoadTokens(account)), std::nullopt);
+}
+
+}

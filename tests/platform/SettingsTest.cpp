@@ -1,0 +1,55 @@
+#include "model/NotificationNames.h"
+#include "model/UserSettings.h"
+#include "platform/Files.h"
+#include "platform/Folders.h"
+#include "support/Testing.h"
+
+namespace {
+
+TEST(Settings, TellOfChangesAndComeBackAfterARestart)
+{
+    const QObject owner;
+    QList<int> seen;
+    settings().observe(UserSettings::editorFontSize, &owner,
+                       [&seen] { seen << settings().value(UserSettings::editorFontSize); });
+    for (const int size : { 16, 16, 0, 18 })
+        settings().setValue(UserSettings::editorFontSize, size);
+    settings().setValue(UserSettings::appTheme, AppTheme::system);
+    settings().setValue(UserSettings::editorWordWrap, false);
+    EXPECT_EQ(seen, (QList { 16, 14, 18 }));
+
+    settings().reload();
+    EXPECT_EQ(settings().value(UserSettings::editorFontSize), 18);
+    EXPECT_EQ(settings().value(UserSettings::appTheme), AppTheme::system);
+    EXPECT_FALSE(settings().value(UserSettings::editorWordWrap));
+    settings().remove(UserSettings::editorWordWrap);
+    EXPECT_TRUE(settings().value(UserSettings::editorWordWrap));
+}
+
+TEST(Settings, FallBackToTheDefaultForWhatMakesNoSense)
+{
+    QDir().mkpath(configurationFolder());
+    writeFileAtomically(configurationFolder() + "/settings.ini",
+                        "appTheme=pink\neditorTabSize=wide\nconnectionTimeoutSeconds=-1\n");
+    settings().reload();
+    EXPECT_EQ(settings().value(UserSettings::appTheme), AppTheme::dark);
+    EXPECT_EQ(settings().value(UserSettings::editorTabSize), 4);
+    EXPECT_EQ(userConnectionTimeout(), std::nullopt);
+}
+
+TEST(Notifications, ReachTheLivingObserversOfTheirName)
+{
+    auto owner = std::make_unique<QObject>();
+    QStringList seen;
+    notifications().observe(brindleConnecting, owner.get(),
+                            [&seen](const ConnectingInfo &info) { seen << info.connectionName; });
+    notifications().observe(brindleDisconnected, owner.get(), [&seen] { seen << "gone"; });
+    notifications().post(brindleConnecting, { "Shop" });
+    notifications().post(brindleConnectionsChanged);
+    notifications().post(brindleDisconnected);
+    owner.reset();
+    notifications().post(brindleDisconnected);
+    EXPECT_EQ(seen, (QStringList { "Shop", "gone" }));
+}
+
+}
