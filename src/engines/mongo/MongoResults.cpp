@@ -47,7 +47,8 @@ QueryResult makeDistinctResult(const QString &field, const MongoBSONDocument &re
 {
     QList<QList<DatabaseValue>> rows;
     if (const auto values = MongoBSONValue::ofField(reply, "values"); values.kind == MongoBSONValue::Kind::array) {
-        for (const JsonSyntax &value : JsonSyntax::parse(values.databaseValue.asText()).children)
+        const JsonSyntax array = JsonSyntax::tryParse(values.databaseValue.asText()).value_or(JsonSyntax());
+        for (const JsonSyntax &value : array.children)
             rows.append({ distinctCell(value) });
     }
     return QueryResult::fromValues({ { field, "any" } }, rows);

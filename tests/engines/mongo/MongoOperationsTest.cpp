@@ -1,6 +1,7 @@
 #include "MongoEngineFixture.h"
 
 #include "engines/mongo/MongoExplainPlan.h"
+#include "engines/mongo/shell/MongoFormatter.h"
 
 using MongoOperations = MongoEngineFixture;
 using Value = DatabaseValue;
@@ -160,15 +161,18 @@ TEST_F(MongoOperations, FailuresSayWhatFailedAndLeaveTheEngineUsable)
     EXPECT_EQ(run("db.runCommand({ping: 1})").rowCount, 1);
 }
 
-TEST_F(MongoOperations, WideAndDeepDocumentsTravelBothWays)
+TEST_F(MongoOperations, TenThousandFieldsTravelBothWays)
 {
     const QString wide = '{' + repeatedWithNumbers(R"("f%1": %1)", 10'000) + '}';
     server.insert("wide", '[' + wide + ',' + wide + ']');
-    const QueryResult result = run("db.wide.find(" + wide + ')');
+    const QueryResult result = run(MongoFormatter::format("db.wide.find(" + wide + ')'));
     ASSERT_EQ(result.columns.size(), 10'001);
     EXPECT_EQ(result.value(1, 10'000), Value::integer(9'999));
     EXPECT_EQ(wait(engine->fetchSchema()).find("shop", "wide")->columns.size(), 10'001);
+}
 
+TEST_F(MongoOperations, AHundredLevelsAreShownWholeAndNeverSentInPart)
+{
     const auto nested = [](int levels) { return QString(R"({"a":)").repeated(levels) + "true" + QString(levels, '}'); };
     server.insert("deep", '[' + nested(100) + ']');
     EXPECT_EQ(run("db.deep.find()").value(0, 1).description().remove(' '), nested(99));
