@@ -78,6 +78,14 @@ QList<uint32_t> knownServers(mongoc_client_t *client)
 
 }
 
+std::pair<QString, int> tunnelDestination(const QString &uri)
+{
+    initializeDriver();
+    const URI parsed = parseURI({ .uri = uri, .tunnelPort = 0 });
+    const mongoc_host_list_t *server = mongoc_uri_get_hosts(parsed.get());
+    return { server->host, server->port };
+}
+
 MongoClient::~MongoClient()
 {
     // The driver says goodbye to the server, and would wait five minutes for one that no longer answers.

@@ -22,6 +22,9 @@ struct MongoTarget {
     std::optional<std::chrono::seconds> connectTimeout;
 };
 
+/// The host and port to which an SSH tunnel for this URI must lead. Throws DatabaseError unless it names just one.
+std::pair<QString, int> tunnelDestination(const QString &uri);
+
 /// The driver's client, which opens its connections when it needs them. For one thread at a time; every call may
 /// block, the destructor included.
 class MongoClient {

@@ -1,0 +1,73 @@
+#include "connections/ConnectionSecrets.h"
+
+#include "platform/Await.h"
+#include "platform/Keychain.h"
+#include "platform/OwnerCheck.h"
+#include "platform/UUID.h"
+
+namespace {
+
+constexpr auto passwordPrefix = "brindle.connection.";
+constexpr auto sqliteKeyPrefix = "brindle.sqlite-key.";
+constexpr auto sshPrefix = "brindle.ssh.";
+
+/// All are queued before the first wait, so that they are done even if the program is ended next.
+QCoro::Task<> removeExcept(QUuid connectionID, QList<std::optional<QString>> keptAccounts)
+{
+    QList<QFuture<void>> deletions;
+    for (const char *prefix : { passwordPrefix, sqliteKeyPrefix, sshPrefix }) {
+        const QString account = prefix + uuidText(connectionID);
+        if (!keptAccounts.contains(account))
+            deletions.append(keychainDelete(account));
+    }
+    for (const QFuture<void> &deletion : deletions)
+        co_await asTask(deletion);
+}
+
+}
+
+std::optional<QString> ConnectionSecrets::passwordAccount(const Connection &connection)
+{
+    if (connection.type != DatabaseType::sqlite)
+        return passwordPrefix + uuidText(connection.id);
+    if (connection.sqliteEncryptionEnabled)
+        return sqliteKeyPrefix + uuidText(connection.id);
+    return std::nullopt;
+}
+
+std::optional<QString> ConnectionSecrets::sshAccount(const Connection &connection)
+{
+    if (connection.sshConfig && connection.sshConfig->authMethod != SSHAuthMethod::agent)
+        return sshPrefix + uuidText(connection.id);
+    return std::nullopt;
+}
+
+QCoro::Task<ConnectionSecrets> ConnectionSecrets::read(Connection connection)
+{
+    ConnectionSecrets secrets;
+    const auto ofPassword = passwordAccount(connection), ofSSH = sshAccount(connection);
+    if (!ofPassword && !ofSSH)
+        co_return secrets;
+    if (connection.requiresTouchID && !co_await authenticateDeviceOwner("Access password for " + connection.name))
+        co_return secrets;
+    if (ofPassword)
+        secrets.password = co_await asTask(keychainRead(*ofPassword));
+    if (ofSSH)
+        secrets.ssh = co_await asTask(keychainRead(*ofSSH));
+    co_return secrets;
+}
+
+QCoro::Task<> ConnectionSecrets::store(Connection connection, ConnectionSecrets secrets)
+{
+    if (const auto account = passwordAccount(connection); account && secrets.password)
+        co_await asTask(keychainSave(*secrets.password, *account));
+    if (const auto account = sshAccount(connection); account && secrets.ssh)
+        co_await asTask(keychainSave(*secrets.ssh, *account));
+}
+
+QCoro::Task<> ConnectionSecrets::removeUnused(Connection connection)
+{
+    return removeExcept(connection.id, { passwordAccount(connection), sshAccount(connection) });
+}
+
+QCoro::Task<> ConnectionSecrets::removeAll(QUuid connectionID) { return removeExcept(connectionID, {}); }

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "model/Connection.h"
+
+#include <QCoroTask>
+
+/// The secrets of a connection, which live in the Keychain and nowhere else.
+struct ConnectionSecrets {
+    /// The database password, or the key of an encrypted SQLite file.
+    std::optional<QString> password;
+    /// The SSH password, or the passphrase of the key file.
+    std::optional<QString> ssh;
+
+    /// The Keychain account of `password`; none for a SQLite file without encryption.
+    static std::optional<QString> passwordAccount(const Connection &connection);
+    /// The Keychain account of `ssh`; none without a tunnel, or when the agent logs in.
+    static std::optional<QString> sshAccount(const Connection &connection);
+
+    /// What is stored. Where the connection requires it the owner is asked, once; a refusal gives no secret and is
+    /// no error.
+    static QCoro::Task<ConnectionSecrets> read(Connection connection);
+
+    /// Saves those of `secrets` that are present and that the connection uses; the others stay as they are.
+    /// Throws KeychainError.
+    static QCoro::Task<> store(Connection connection, ConnectionSecrets secrets);
+
+    /// Deletes what the connection, as it is now, has no use for.
+    static QCoro::Task<> removeUnused(Connection connection);
+    static QCoro::Task<> removeAll(QUuid connectionID);
+};

@@ -1,0 +1,114 @@
+#include "connections/ConnectionSession.h"
+
+#include "engines/mongo/MongoClient.h"
+#include "engines/mongo/MongoEngine.h"
+#include "engines/mongo/MongoURI.h"
+#include "engines/sql/mysql/MySQLEngine.h"
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "engines/sql/sqlite/SQLiteEngine.h"
+#include "platform/Await.h"
+#include "platform/Log.h"
+
+namespace {
+
+/// The connection with the host and port at which its tunnel must end.
+Connection withTunnelDestination(Connection connection)
+{
+    // For MongoDB these hold over the host and the port.
+    const bool namesOwnServers = connection.connectionString || connection.mongoHosts || connection.mongoUseSrv == true;
+    if (const auto uri = buildURI(connection, {}); uri && namesOwnServers && connection.type == DatabaseType::mongodb)
+        std::tie(connection.host, connection.port) = tunnelDestination(*uri);
+    for (const qint64 port : { connection.port, connection.sshConfig->port }) {
+        if (port < 1 || port > 65535)
+            throw Error("Database and SSH ports must be between 1 and 65535.");
+    }
+    return connection;
+}
+
+/// Through a tunnel the engine dials the tunnel's end, while the certificate must still name the saved host.
+template <typename Engine>
+auto makeServerEngine(Connection connection, const std::optional<QString> &password, std::optional<quint16> tunnelPort)
+{
+    std::optional<QString> certificateHost;
+    if (tunnelPort) {
+        certificateHost = std::exchange(connection.host, "127.0.0.1");
+        connection.port = *tunnelPort;
+    }
+    return std::make_shared<Engine>(connection, password, certificateHost);
+}
+
+auto makeSQLiteEngine(const Connection &connection, const std::optional<QString> &key)
+{
+    SQLiteEngine::PassphraseProvider provider;
+    if (connection.sqliteEncryptionEnabled)
+        provider = [key] { return key; };
+    return std::make_shared<SQLiteEngine>(connection.filePath.value_or(connection.database), provider,
+                                          connection.isReadOnly);
+}
+
+std::shared_ptr<DatabaseEngine> makeEngine(const Connection &connection, const std::optional<QString> &password,
+                                           std::optional<quint16> tunnelPort)
+{
+    switch (connection.type) {
+    case DatabaseType::postgresql: return makeServerEngine<PostgreSQLEngine>(connection, password, tunnelPort);
+    case DatabaseType::mysql: return makeServerEngine<MySQLEngine>(connection, password, tunnelPort);
+    case DatabaseType::sqlite: return makeSQLiteEngine(connection, password);
+    case DatabaseType::mongodb: return std::make_shared<MongoEngine>(connection, password, tunnelPort);
+    }
+}
+
+}
+
+QCoro::Task<ConnectionSession> ConnectionSession::open(SSHTunnelManager *tunnels, Connection connection,
+                                                       ConnectionSecrets secrets, std::stop_token stop)
+{
+    ConnectionSession session(tunnels);
+    std::optional<quint16> tunnelPort;
+    if (connection.sshConfig)
+        tunnelPort
+            = co_await tunnels->createTunnel(withTunnelDestination(connection), secrets.ssh, session.m_tunnelID, stop);
+    std::exception_ptr failure;
+    try {
+        session.m_engine = makeEngine(connection, secrets.password, tunnelPort);
+        co_await asTask(session.m_engine->connect(stop));
+        if (stop.stop_requested())
+            throw UserCancelled();
+        co_return std::move(session);
+    } catch (const std::exception &) {
+        failure = std::current_exception();
+    }
+    co_await session.close();
+    std::rethrow_exception(failure);
+}
+
+ConnectionSession &ConnectionSession::operator=(ConnectionSession &&other) noexcept
+{
+    std::swap(m_tunnels, other.m_tunnels);
+    std::swap(m_tunnelID, other.m_tunnelID);
+    std::swap(m_engine, other.m_engine);
+    return *this;
+}
+
+ConnectionSession::~ConnectionSession()
+{
+    if (m_tunnels)
+        launch(m_tunnels->closeTunnel(m_tunnelID));
+}
+
+QCoro::Task<> ConnectionSession::close()
+{
+    const ConnectionSession closing = std::move(*this);
+    co_await disconnectQuietly(closing.m_engine);
+    if (closing.m_tunnels)
+        co_await closing.m_tunnels->closeTunnel(closing.m_tunnelID);
+}
+
+QCoro::Task<> disconnectQuietly(std::shared_ptr<DatabaseEngine> engine)
+{
+    try {
+        if (engine)
+            co_await asTask(engine->disconnect());
+    } catch (const Error &error) {
+        logError("ConnectionManager", "Failed to disconnect: " + error.message());
+    }
+}

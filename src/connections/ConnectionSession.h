@@ -1,0 +1,37 @@
+#pragma once
+
+#include "connections/ConnectionSecrets.h"
+#include "connections/ssh/SSHTunnelManager.h"
+#include "model/DatabaseEngine.h"
+
+#include <QPointer>
+
+/// A connected engine and the tunnel that it goes through, if any. Its owner ends it with `close`; one that is merely
+/// dropped still takes its tunnel with it.
+class ConnectionSession {
+public:
+    /// Throws what the tunnel or the engine throws, or a cancellation on a stop, and then leaves nothing open.
+    static QCoro::Task<ConnectionSession> open(SSHTunnelManager *tunnels, Connection connection,
+                                               ConnectionSecrets secrets, std::stop_token stop);
+
+    ConnectionSession(ConnectionSession &&other) noexcept { *this = std::move(other); }
+    ConnectionSession &operator=(ConnectionSession &&other) noexcept;
+    ~ConnectionSession();
+
+    const std::shared_ptr<DatabaseEngine> &engine() const { return m_engine; }
+    /// Under which the tunnel manager holds its tunnel.
+    const QUuid &tunnelID() const { return m_tunnelID; }
+
+    /// Never fails.
+    QCoro::Task<> close();
+
+private:
+    explicit ConnectionSession(SSHTunnelManager *tunnels) : m_tunnels(tunnels), m_tunnelID(QUuid::createUuid()) { }
+
+    QPointer<SSHTunnelManager> m_tunnels;
+    QUuid m_tunnelID;
+    std::shared_ptr<DatabaseEngine> m_engine;
+};
+
+/// For an engine that is given up anyway: a failure is only logged.
+QCoro::Task<> disconnectQuietly(std::shared_ptr<DatabaseEngine> engine);

@@ -1,0 +1,95 @@
+#include "connections/ssh/HostKeyStore.h"
+
+#include "platform/Files.h"
+#include "platform/Folders.h"
+#include "platform/Log.h"
+
+#include <QMessageAuthenticationCode>
+#include <QSet>
+
+namespace {
+
+struct Entry {
+    QByteArray line;
+    /// Names separated by commas, or one hashed name as "|1|salt|hash".
+    QByteArray hosts;
+    HostKey key;
+
+    bool names(const QByteArray &host) const
+    {
+        const QByteArrayList hashed = hosts.split('|');
+        if (hashed.size() != 4)
+            return hosts.toLower().split(',').contains(host);
+        return QMessageAuthenticationCode::hash(host, QByteArray::fromBase64(hashed[2]), QCryptographicHash::Sha1)
+            == QByteArray::fromBase64(hashed[3]);
+    }
+};
+
+QString userKnownHostsPath() { return expandTilde("~/.ssh/known_hosts"); }
+
+QByteArrayList linesOf(const QString &path) { return readFile(path).value_or("").split('\n'); }
+
+QList<Entry> readEntries(const QString &path)
+try {
+    QList<Entry> entries;
+    int number = 0;
+    for (const QByteArray &line : linesOf(path)) {
+        ++number;
+        const QByteArrayList fields = line.simplified().split(' ');
+        // "@" marks a certificate authority or a revoked key: neither is a key of the host.
+        if (fields[0].isEmpty() || fields[0].startsWith('#') || fields[0].startsWith('@'))
+            continue;
+        const auto blob = QByteArray::fromBase64Encoding(fields.value(2), QByteArray::AbortOnBase64DecodingErrors);
+        if (blob && !blob.decoded.isEmpty())
+            entries.append({ line, fields[0], { QString::fromUtf8(fields[1]), blob.decoded } });
+        else
+            logError("HostKeyStore", QString("Skipped line %1 of %2").arg(QString::number(number), path));
+    }
+    return entries;
+} catch (const FileError &error) {
+    logInfo("HostKeyStore", error.message());
+    return {};
+}
+
+}
+
+namespace HostKeyStore {
+
+QString appKnownHostsPath() { return applicationSupportFolder() + "/known_hosts"; }
+
+QString hostText(const QString &host, quint16 port)
+{
+    return port == defaultPort ? host : '[' + host + "]:" + QString::number(port);
+}
+
+QList<HostKey> knownKeys(const QString &hostText)
+{
+    const QByteArray host = hostText.toUtf8().toLower();
+    QList<HostKey> keys;
+    for (const Entry &entry : readEntries(appKnownHostsPath()) + readEntries(userKnownHostsPath())) {
+        if (entry.names(host))
+            keys.append(entry.key);
+    }
+    return keys;
+}
+
+void saveHostKey(const QString &hostText, const HostKey &key)
+{
+    try {
+        // Read again: another prompt may have saved a key meanwhile.
+        QByteArrayList lines = linesOf(appKnownHostsPath());
+        lines.removeAll(QByteArray());
+        const QSet<QByteArray> present(lines.cbegin(), lines.cend());
+        for (const Entry &entry : readEntries(userKnownHostsPath())) {
+            if (!present.contains(entry.line))
+                lines.append(entry.line);
+        }
+        lines.append(hostText.toUtf8() + ' ' + key.type.toUtf8() + ' ' + key.blob.toBase64());
+        writeFileAtomically(appKnownHostsPath(), lines.join('\n') + '\n');
+        logInfo("HostKeyStore", "Saved host key for " + hostText);
+    } catch (const FileError &error) {
+        logError("HostKeyStore", "Failed to write known_hosts: " + error.message());
+    }
+}
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "connections/ssh/HostKey.h"
+
+#include <QList>
+
+/// The keys that the user trusts, in OpenSSH's known_hosts format: in the program's own file, and in
+/// ~/.ssh/known_hosts, which is only read. For the main thread.
+namespace HostKeyStore {
+
+inline constexpr quint16 defaultPort = 22;
+
+QString appKnownHostsPath();
+
+/// How the files name a server: "host" on port 22, else "[host]:port".
+QString hostText(const QString &host, quint16 port);
+
+/// What either file lists under exactly this name, plain or hashed.
+QList<HostKey> knownKeys(const QString &hostText);
+
+/// Adds the key to the program's file, and with it the user's own entries. A failure is only logged.
+void saveHostKey(const QString &hostText, const HostKey &key);
+
+}

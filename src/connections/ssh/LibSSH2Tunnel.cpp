@@ -1,0 +1,115 @@
+#include "connections/ssh/LibSSH2Tunnel.h"
+
+#include "connections/ssh/SSHAuthenticator.h"
+#include "model/UserSettings.h"
+#include "platform/Await.h"
+#include "platform/Log.h"
+
+#include <QFutureWatcher>
+#include <QTimer>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Returns when the work has finished, the limit has passed or a stop is asked for.
+QCoro::Task<> waitAtMost(QFuture<void> work, std::chrono::seconds limit, std::stop_token stop)
+{
+    QPromise<void> over;
+    over.start();
+    const auto end = [&over] { over.finish(); };
+    QFutureWatcher<void> watcher;
+    QObject::connect(&watcher, &QFutureWatcherBase::finished, &watcher, end);
+    watcher.setFuture(work);
+    QTimer::singleShot(std::min<std::chrono::seconds>(limit, 24h), Qt::PreciseTimer, &watcher, end);
+    const std::stop_callback onStop(stop, end);
+    co_await asTask(over.future());
+}
+
+}
+
+LibSSH2Tunnel::LibSSH2Tunnel(QString remoteHost, quint16 remotePort)
+    : m_remoteHost(std::move(remoteHost)),
+      m_remotePort(remotePort)
+{
+}
+
+LibSSH2Tunnel::~LibSSH2Tunnel() { m_stop.request_stop(); }
+
+QCoro::Task<> LibSSH2Tunnel::start(SSHConfig server, std::optional<QString> secret, HostKeyPrompt prompt,
+                                   std::stop_token stop)
+{
+    const auto self = shared_from_this();
+    const std::stop_callback onStop(stop, [this] { m_stop.request_stop(); });
+    try {
+        co_await open(server, secret, prompt);
+    } catch (const std::exception &) {
+        this->stop();
+        throw;
+    }
+    m_ended = m_queue.run([this] { return forwardUntilEnd(); });
+    logInfo("SSH",
+            QString("Tunnel fully started on localhost:%1 → %2:%3")
+                .arg(QString::number(m_localPort), m_remoteHost, QString::number(m_remotePort)));
+}
+
+QFuture<void> LibSSH2Tunnel::stop()
+{
+    m_stop.request_stop();
+    // The job keeps the tunnel, so that nobody who drops it has to wait for its thread.
+    return m_queue.run([self = shared_from_this()] { self->release(); });
+}
+
+/// The clock runs here and not in the job, because looking up a name cannot be interrupted.
+template <typename Job>
+QCoro::Task<std::invoke_result_t<Job>> LibSSH2Tunnel::runStep(Job job, std::chrono::seconds limit,
+                                                              SSHTunnelError whenSilent)
+{
+    const auto step = m_queue.run(std::move(job));
+    co_await waitAtMost(QFuture<void>(step), limit, m_stop.get_token());
+    if (m_stop.stop_requested())
+        throw UserCancelled();
+    if (!step.isFinished())
+        throw whenSilent;
+    co_return co_await asTask(step);
+}
+
+QCoro::Task<> LibSSH2Tunnel::open(SSHConfig server, std::optional<QString> secret, HostKeyPrompt prompt)
+{
+    const auto limit = userConnectionTimeout().value_or(30s);
+    const auto port = quint16(server.port);
+    const auto authenticator = co_await makeAuthenticator(server, secret);
+    const HostKeyVerifier verifier(server.host, port, prompt);
+
+    const auto connect = [=, this] { m_session.emplace(connectSocket(server.host, port, limit, m_waiter), m_waiter); };
+    co_await runStep(connect, limit, SSHTunnelError::tcpConnectFailed(server.host, port));
+
+    const auto handshake = [this, keyTypes = verifier.knownKeyTypes()] { return m_session->handshake(keyTypes); };
+    const HostKey key = co_await runStep(handshake, limit, SSHTunnelError::handshakeFailed(LIBSSH2_ERROR_TIMEOUT));
+    co_await verifier.verify(key, m_stop.get_token());
+
+    const auto logInAndListen = [=, this] {
+        authenticator->authenticate(*m_session, server.user.toUtf8());
+        return m_forward.emplace(*m_session, m_waiter, m_remoteHost, m_remotePort).localPort();
+    };
+    m_localPort = co_await runStep(logInAndListen, limit, SSHTunnelError::noAnswerDuringLogin());
+}
+
+std::optional<QString> LibSSH2Tunnel::forwardUntilEnd()
+{
+    std::optional<QString> causeOfDeath;
+    try {
+        m_forward->run();
+    } catch (const SSHSessionEnded &end) {
+        if (!m_waiter.isStopped())
+            causeOfDeath = QString("Keep-alive failed (rc=%1)").arg(end.code);
+    }
+    release();
+    return causeOfDeath;
+}
+
+void LibSSH2Tunnel::release()
+{
+    m_forward.reset();
+    m_session.reset();
+}

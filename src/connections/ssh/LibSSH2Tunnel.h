@@ -1,0 +1,47 @@
+#pragma once
+
+#include "connections/ssh/HostKeyVerifier.h"
+#include "connections/ssh/PortForward.h"
+#include "model/Connection.h"
+#include "platform/SerialQueue.h"
+
+/// One forward from a port on 127.0.0.1, through an SSH server, to a host and port as that server sees them.
+/// Held by std::shared_ptr and used on the main thread; a thread of its own does all that touches a socket.
+class LibSSH2Tunnel final : public std::enable_shared_from_this<LibSSH2Tunnel> {
+public:
+    LibSSH2Tunnel(QString remoteHost, quint16 remotePort);
+    ~LibSSH2Tunnel();
+
+    /// Returns once the local port takes clients. Connecting, handshake and login each have the user's connection
+    /// time-out, or 30 seconds. Throws SSHTunnelError or UserCancelled, and then releases all that it opened.
+    QCoro::Task<> start(SSHConfig server, std::optional<QString> secret, HostKeyPrompt prompt, std::stop_token stop);
+
+    quint16 localPort() const { return m_localPort; }
+
+    /// Of a started tunnel. Finishes when it has ended and its port is closed: with the reason if it died, with
+    /// nothing if it was stopped.
+    QFuture<std::optional<QString>> ended() const { return m_ended; }
+
+    /// Finishes when everything is closed.
+    QFuture<void> stop();
+
+private:
+    template <typename Job>
+    QCoro::Task<std::invoke_result_t<Job>> runStep(Job job, std::chrono::seconds limit, SSHTunnelError whenSilent);
+    QCoro::Task<> open(SSHConfig server, std::optional<QString> secret, HostKeyPrompt prompt);
+    std::optional<QString> forwardUntilEnd();
+    void release();
+
+    const QString m_remoteHost;
+    const quint16 m_remotePort;
+    quint16 m_localPort = 0;
+    QFuture<std::optional<QString>> m_ended;
+    std::stop_source m_stop;
+    SocketWaiter m_waiter { m_stop.get_token() };
+
+    // Touched on the queue only.
+    std::optional<SSHSession> m_session;
+    std::optional<PortForward> m_forward;
+
+    SerialQueue m_queue { "brindle.ssh" };
+};

@@ -1,0 +1,101 @@
+#include "connections/ssh/SSHAuthenticator.h"
+
+#include "connections/ssh/AgentSocket.h"
+#include "connections/ssh/SSHSession.h"
+#include "platform/Folders.h"
+
+#include <QFile>
+
+namespace {
+
+using Reason = SSHTunnelError::AuthFailureReason;
+
+void logIn(SSHSession &session, Reason whenRefused, const std::function<int()> &call)
+{
+    if (session.complete(call) != 0)
+        throw session.isLost() ? SSHTunnelError::noAnswerDuringLogin()
+                               : SSHTunnelError::authenticationFailed(whenRefused);
+}
+
+class PasswordAuthenticator final : public SSHAuthenticator {
+public:
+    explicit PasswordAuthenticator(const QString &password) : m_password(password.toUtf8()) { }
+
+    void authenticate(SSHSession &session, const QByteArray &user) const override
+    {
+        logIn(session, Reason::password, [&] {
+            return libssh2_userauth_password_ex(session.handle(), user, unsigned(user.size()), m_password,
+                                                unsigned(m_password.size()), nullptr);
+        });
+    }
+
+private:
+    QByteArray m_password;
+};
+
+class PublicKeyAuthenticator final : public SSHAuthenticator {
+public:
+    PublicKeyAuthenticator(const QString &privateKeyPath, const QString &passphrase)
+        : m_privateKeyPath(expandTilde(privateKeyPath).toUtf8()),
+          m_passphrase(passphrase.toUtf8())
+    {
+    }
+
+    void authenticate(SSHSession &session, const QByteArray &user) const override
+    {
+        // Without the public half, the library derives it from the private one.
+        const QByteArray publicKeyPath = m_privateKeyPath + ".pub";
+        const char *publicKey = QFile::exists(publicKeyPath) ? publicKeyPath.constData() : nullptr;
+        logIn(session, Reason::privateKey, [&] {
+            return libssh2_userauth_publickey_fromfile_ex(session.handle(), user, unsigned(user.size()), publicKey,
+                                                          m_privateKeyPath, m_passphrase);
+        });
+    }
+
+private:
+    QByteArray m_privateKeyPath;
+    QByteArray m_passphrase;
+};
+
+class AgentAuthenticator final : public SSHAuthenticator {
+public:
+    explicit AgentAuthenticator(const QString &socketPath) : m_socketPath(socketPath.toUtf8()) { }
+
+    void authenticate(SSHSession &session, const QByteArray &user) const override
+    {
+        const std::unique_ptr<LIBSSH2_AGENT, decltype(&libssh2_agent_free)> agent(libssh2_agent_init(session.handle()),
+                                                                                  libssh2_agent_free);
+        if (agent && listIdentities(agent.get())) {
+            libssh2_agent_publickey *identity = nullptr;
+            while (libssh2_agent_get_identity(agent.get(), &identity, identity) == 0) {
+                if (session.complete([&] { return libssh2_agent_userauth(agent.get(), user, identity); }) == 0)
+                    return;
+            }
+        }
+        throw SSHTunnelError::authenticationFailed(Reason::agentRejected);
+    }
+
+private:
+    bool listIdentities(LIBSSH2_AGENT *agent) const
+    {
+        libssh2_agent_set_identity_path(agent, m_socketPath);
+        return !m_socketPath.isEmpty() && libssh2_agent_connect(agent) == 0
+            && libssh2_agent_list_identities(agent) == 0;
+    }
+
+    QByteArray m_socketPath;
+};
+
+}
+
+QCoro::Task<std::shared_ptr<const SSHAuthenticator>> makeAuthenticator(SSHConfig config, std::optional<QString> secret)
+{
+    switch (config.authMethod) {
+    case SSHAuthMethod::password: co_return std::make_shared<PasswordAuthenticator>(secret.value_or(""));
+    case SSHAuthMethod::keyFile:
+        co_return std::make_shared<PublicKeyAuthenticator>(config.keyPath.value_or("~/.ssh/id_rsa"),
+                                                           secret.value_or(""));
+    case SSHAuthMethod::agent:
+        co_return std::make_shared<AgentAuthenticator>(co_await chooseAgentSocket(config.agentSocket));
+    }
+}

@@ -1,0 +1,41 @@
+#include "connections/ssh/SSHTunnelError.h"
+
+#include "platform/UUID.h"
+
+#include <array>
+
+SSHTunnelError SSHTunnelError::connectionFailed(const QString &detail)
+{
+    return SSHTunnelError("Cannot reach SSH server: " + detail);
+}
+
+SSHTunnelError SSHTunnelError::tcpConnectFailed(const QString &host, quint16 port)
+{
+    return connectionFailed("TCP connect to " + host + ':' + QString::number(port) + " failed");
+}
+
+SSHTunnelError SSHTunnelError::handshakeFailed(int code)
+{
+    return connectionFailed(QString("SSH handshake failed (code %1)").arg(code));
+}
+
+SSHTunnelError SSHTunnelError::noAnswerDuringLogin() { return connectionFailed("No answer during login"); }
+
+SSHTunnelError SSHTunnelError::authenticationFailed(AuthFailureReason reason)
+{
+    constexpr std::array texts { "SSH authentication failed: wrong password", "SSH key rejected by server",
+                                 "No SSH keys accepted by agent" };
+    return SSHTunnelError(texts.at(size_t(reason)));
+}
+
+SSHTunnelError SSHTunnelError::hostKeyMismatch(const QString &host, const QString &expected, const QString &received)
+{
+    return SSHTunnelError(QString("Host key mismatch for %1. Expected %2, received %3.").arg(host, expected, received));
+}
+
+SSHTunnelError SSHTunnelError::hostKeyVerificationFailed() { return SSHTunnelError("Host key verification failed"); }
+
+SSHTunnelError SSHTunnelError::tunnelAlreadyExists(const QUuid &id)
+{
+    return SSHTunnelError("Tunnel already exists for connection " + uuidText(id));
+}

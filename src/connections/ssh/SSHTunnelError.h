@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/Error.h"
+
+#include <QUuid>
+
+/// What goes wrong on the way through an SSH server: reaching it, trusting it, logging in.
+class SSHTunnelError final : public Error {
+public:
+    enum class AuthFailureReason { password, privateKey, agentRejected };
+
+    static SSHTunnelError connectionFailed(const QString &detail);
+    static SSHTunnelError tcpConnectFailed(const QString &host, quint16 port);
+    static SSHTunnelError handshakeFailed(int code);
+    static SSHTunnelError noAnswerDuringLogin();
+    static SSHTunnelError authenticationFailed(AuthFailureReason reason);
+    static SSHTunnelError hostKeyMismatch(const QString &host, const QString &expected, const QString &received);
+    static SSHTunnelError hostKeyVerificationFailed();
+    static SSHTunnelError tunnelAlreadyExists(const QUuid &id);
+
+private:
+    using Error::Error;
+};

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "connections/ssh/HostKeyVerifier.h"
+#include "model/Connection.h"
+
+#include <QHash>
+#include <QObject>
+#include <memory>
+
+class LibSSH2Tunnel;
+
+/// Owns the open tunnels, each under an identifier. One that dies is forgotten, and `brindleSSHTunnelDied` is posted.
+class SSHTunnelManager final : public QObject {
+public:
+    void setHostKeyPrompt(HostKeyPrompt prompt) { m_prompt = std::move(prompt); }
+
+    /// Opens a forward to the connection's host and port and gives its port on 127.0.0.1. `secret` is the SSH
+    /// password or the passphrase of the key file. Throws SSHTunnelError, or UserCancelled on a stop.
+    QCoro::Task<quint16> createTunnel(Connection connection, std::optional<QString> secret, QUuid tunnelID,
+                                      std::stop_token stop = {});
+
+    /// Gives a tunnel another identifier and stops the one that had it. Does nothing when `from` has no tunnel.
+    void adoptTunnel(const QUuid &from, const QUuid &to);
+
+    /// Returns when the port is closed. An identifier without a tunnel is no error.
+    QCoro::Task<> closeTunnel(QUuid tunnelID);
+
+    std::optional<quint16> localPort(const QUuid &tunnelID) const;
+
+private:
+    QCoro::Task<> reportDeath(std::weak_ptr<LibSSH2Tunnel> tunnel);
+
+    HostKeyPrompt m_prompt;
+    QHash<QUuid, std::shared_ptr<LibSSH2Tunnel>> m_tunnels;
+};

@@ -1,0 +1,136 @@
+#include "connections/ConnectionManager.h"
+#include "model/NotificationNames.h"
+#include "platform/Files.h"
+#include "platform/Folders.h"
+#include "platform/Keychain.h"
+#include "platform/OwnerCheck.h"
+#include "platform/UUID.h"
+#include "support/KeyRing.h"
+#include "support/Testing.h"
+
+namespace {
+
+QString filePath() { return applicationSupportFolder() + "/connections.json"; }
+
+QStringList names(const ConnectionManager &manager)
+{
+    QStringList names;
+    for (const Connection &connection : manager.connections())
+        names << connection.name;
+    return names;
+}
+
+/// The kinds of secret that the key ring holds for a connection.
+QStringList storedKinds(const Connection &connection)
+{
+    QStringList kinds;
+    for (const QString kind : { "connection", "sqlite-key", "ssh" }) {
+        if (wait(keychainRead("brindle." + kind + '.' + uuidText(connection.id))))
+            kinds << kind;
+    }
+    return kinds;
+}
+
+}
+
+TEST(SavedConnections, KeepTheirOrderAcrossARestartAndAnnounceEachWrite)
+{
+    ConnectionManager manager;
+    int writes = 0;
+    notifications().observe(brindleConnectionsChanged, &manager, [&] { ++writes; });
+    manager.updateConnection({ .name = "unknown" });
+    EXPECT_FALSE(QFile::exists(filePath()));
+
+    Connection first { .name = "first" }, second { .name = "second" }, third { .name = "third" };
+    manager.addConnection(first);
+    manager.saveConnection(second);
+    manager.addConnection(third);
+    manager.addConnection(third);
+    first.name = "first, renamed";
+    manager.saveConnection(first);
+    second.sshConfig = SSHConfig { .host = "bastion" };
+    manager.updateConnection(second);
+    manager.deleteConnection(third.id);
+
+    EXPECT_EQ(writes, 7);
+    EXPECT_EQ(ConnectionManager().connections(), QList({ first, second }));
+}
+
+TEST(SavedConnections, AnUnreadableFileIsKeptAsideAndNeverOverwritten)
+{
+    const QByteArrayList contents { "[{\"id\":", "{}", "[{\"name\":\"from a newer version\"}]" };
+    for (const QByteArray &content : contents) {
+        writeFileAtomically(filePath(), content);
+        ConnectionManager manager;
+        EXPECT_TRUE(manager.connections().isEmpty());
+        EXPECT_EQ(readFile(filePath()), content);
+        manager.addConnection({ .name = "a" });
+        manager.saveConnection({ .name = "b" });
+        EXPECT_EQ(names(ConnectionManager()), QStringList({ "a", "b" }));
+    }
+    EXPECT_EQ(readFile(filePath() + ".unreadable"), contents[0]);
+    EXPECT_EQ(readFile(filePath() + ".unreadable-2"), contents[1]);
+    EXPECT_EQ(readFile(filePath() + ".unreadable-3"), contents[2]);
+    EXPECT_FALSE(QFile::exists(filePath() + ".unreadable-4"));
+}
+
+TEST(SavedConnections, AFailedWriteIsThrownBySavingAndSurvivedByAdding)
+{
+    ConnectionManager manager("/no/such/folder/connections.json");
+    notifications().observe(brindleConnectionsChanged, &manager, [] { ADD_FAILURE() << "nothing was written"; });
+    EXPECT_THROW(manager.saveConnection({ .name = "saved" }), FileError);
+    manager.addConnection({ .name = "added" });
+    EXPECT_EQ(names(manager), QStringList { "added" });
+}
+
+TEST(ConnectionSecrets, LieUnderTheAccountsThatTheConnectionUsesAndGoWithIt)
+{
+    KeyRing::use();
+    const struct {
+        Connection connection;
+        QStringList kinds;
+    } cases[] = {
+        { { .type = DatabaseType::mysql }, { "connection" } },
+        { { .sshConfig = SSHConfig {} }, { "connection", "ssh" } },
+        { { .sshConfig = SSHConfig { .authMethod = SSHAuthMethod::agent } }, { "connection" } },
+        { { .type = DatabaseType::sqlite, .sqliteEncryptionEnabled = true }, { "sqlite-key" } },
+        { { .type = DatabaseType::sqlite }, {} },
+    };
+    ConnectionManager manager;
+    for (const auto &[connection, kinds] : cases) {
+        wait(ConnectionSecrets::store(connection, { "password", "phrase" }));
+        wait(ConnectionSecrets::store(connection, {}));
+        EXPECT_EQ(storedKinds(connection), kinds);
+        const ConnectionSecrets secrets = wait(ConnectionSecrets::read(connection));
+        EXPECT_EQ(secrets.password.value_or(""), kinds.isEmpty() ? "" : "password");
+        EXPECT_EQ(secrets.ssh.value_or(""), kinds.contains("ssh") ? "phrase" : "");
+        manager.deleteConnection(connection.id);
+        EXPECT_EQ(storedKinds(connection), QStringList());
+    }
+
+    Connection edited { .sshConfig = SSHConfig {} };
+    wait(ConnectionSecrets::store(edited, { "password", "phrase" }));
+    edited.sshConfig.reset();
+    wait(ConnectionSecrets::removeUnused(edited));
+    EXPECT_EQ(storedKinds(edited), QStringList { "connection" });
+}
+
+TEST(ConnectionSecrets, AreReleasedOnlyAfterTheOwnerCheckWhichIsAskedOnce)
+{
+    KeyRing::use();
+    const Connection connection { .name = "Shop", .sshConfig = SSHConfig {}, .requiresTouchID = true };
+    wait(ConnectionSecrets::store(connection, { "password", "phrase" }));
+    for (const bool isOwner : { false, true }) {
+        QStringList reasons;
+        setOwnerPrompt([&](const QString &reason) {
+            reasons << reason;
+            return QtFuture::makeReadyFuture(bool(isOwner));
+        });
+        const ConnectionSecrets secrets = wait(ConnectionSecrets::read(connection));
+        EXPECT_EQ(secrets.password.has_value(), isOwner);
+        EXPECT_EQ(secrets.ssh.has_value(), isOwner);
+        EXPECT_EQ(reasons, QStringList { "Access password for Shop" });
+    }
+    setOwnerPrompt({});
+    EXPECT_EQ(wait(ConnectionSecrets::read(connection)).password, std::nullopt);
+}
