@@ -7,14 +7,6 @@
 
 namespace {
 
-QByteArray conninfo(const TestDatabase &database)
-{
-    const Connection &connection = database.connection;
-    return QString("host=%1 port=%2 user=%3 password=%4 dbname=%5 sslmode=disable options=--client_min_messages=error")
-        .arg(connection.host, QString::number(connection.port), connection.user, database.password, connection.database)
-        .toUtf8();
-}
-
 TestDatabase firstDatabase(const TestRun::Server &server)
 {
     const TestDatabase database { { .name = "PostgreSQL",
@@ -26,7 +18,7 @@ TestDatabase firstDatabase(const TestRun::Server &server)
                                     .sslMode = SSLMode::disable },
                                   "secret" };
     // It listens a moment before it lets anyone in.
-    EXPECT_TRUE(eventually([&database] { return PQping(conninfo(database)) == PQPING_OK; }));
+    EXPECT_TRUE(eventually([&database] { return PQping(PostgreSQLServer::conninfo(database)) == PQPING_OK; }));
     return database;
 }
 
@@ -56,6 +48,14 @@ std::shared_ptr<PostgreSQLEngine> connectedEngine(const TestDatabase &database)
     auto engine = std::make_shared<PostgreSQLEngine>(database.connection, database.password);
     wait(engine->connect());
     return engine;
+}
+
+QByteArray conninfo(const TestDatabase &database)
+{
+    const Connection &connection = database.connection;
+    return QString("host=%1 port=%2 user=%3 password=%4 dbname=%5 sslmode=disable options=--client_min_messages=error")
+        .arg(connection.host, QString::number(connection.port), connection.user, database.password, connection.database)
+        .toUtf8();
 }
 
 QString query(const TestDatabase &database, const QString &sql)

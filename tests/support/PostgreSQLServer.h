@@ -18,6 +18,9 @@ TestDatabase startWithTLS(Certificates::Kind certificate);
 
 std::shared_ptr<PostgreSQLEngine> connectedEngine(const TestDatabase &database);
 
+/// For libpq and psql.
+QByteArray conninfo(const TestDatabase &database);
+
 /// Runs SQL on a connection of its own, past the program's code, and gives the first cell of the last result.
 QString query(const TestDatabase &database, const QString &sql);
 

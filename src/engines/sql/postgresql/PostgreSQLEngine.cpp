@@ -30,13 +30,16 @@ void requireNoTransaction(const PostgreSQLConnection &connection)
 /// can write files and start programs. Changes of rows pass, for the server to refuse in its own words.
 void requireBoundByReadOnly(const QString &sql)
 {
-    for (SQLLexer lexer(sql, DatabaseType::postgresql); const auto token = lexer.next();) {
-        if (token->isAnyWord(
-                { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
-            return;
-        if (!token->isComment() && !token->isSymbol('('))
-            throw DatabaseError::queryFailed("Only a query can run in a read-only transaction.");
-    }
+    QList<SQLToken> code = SQLLexer::tokenize(sql, DatabaseType::postgresql);
+    code.removeIf([](const SQLToken &token) { return token.isComment() || token.isSymbol('('); });
+    if (!code.value(0).isAnyWord(
+            { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
+        throw DatabaseError::queryFailed("Only a query can run in a read-only transaction.");
+    // Before version 16 it can make the transaction writable, and no rollback restores a sequence.
+    const auto isSetConfig
+        = [](const SQLToken &token) { return token.isWord(u"set_config") || token.text == u"\"set_config\""; };
+    if (std::ranges::any_of(code, isSetConfig))
+        throw DatabaseError::queryFailed("set_config cannot run in a read-only transaction.");
 }
 
 QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)

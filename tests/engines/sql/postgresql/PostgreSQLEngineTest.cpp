@@ -5,6 +5,8 @@
 #include "support/Testing.h"
 
 #include <QFile>
+#include <QTcpServer>
+#include <QTcpSocket>
 
 using namespace PostgreSQLServer;
 using testing::HasSubstr;
@@ -141,6 +143,8 @@ TEST_F(PostgreSQLEngineTest, LetsNoWriteThroughAReadOnlyRunOrAPlainExplain)
         "WITH gone AS (DELETE FROM t RETURNING *) SELECT * FROM gone",
         "SELECT folded()",
         "SELECT set_config('transaction_read_only', 'off', true), wipe()",
+        "SELECT set_config('transaction_read_only', NULL, true), wipe()",
+        "EXPLAIN ANALYZE CREATE TABLE made AS SELECT wipe()",
         "ANALYZE DELETE FROM t",
         "EXPLAIN ANALYZE DELETE FROM t",
         "/* SELECT */ COMMIT",
@@ -219,6 +223,29 @@ TEST_F(PostgreSQLEngineTest, DisconnectingEndsWhatRunsOnTheServer)
     EXPECT_FALSE(isSleeping());
     EXPECT_EQ(failureOfRunning("SELECT 1"), "Not connected to database");
     wait(engine->rollback());
+}
+
+TEST_F(PostgreSQLEngineTest, StopsEvenWhenTheCancelRequestCannotReachTheServer)
+{
+    // Like a tunnel that carries the one connection and no further.
+    QTcpServer relay;
+    ASSERT_TRUE(relay.listen(QHostAddress::LocalHost));
+    TestDatabase relayed = database;
+    relayed.connection.port = relay.serverPort();
+    QObject::connect(&relay, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = relay.nextPendingConnection();
+        relay.close();
+        auto *server = new QTcpSocket(client);
+        server->connectToHost(QHostAddress::LocalHost, quint16(database.connection.port));
+        QObject::connect(client, &QTcpSocket::readyRead, server, [=] { server->write(client->readAll()); });
+        QObject::connect(server, &QTcpSocket::readyRead, client, [=] { client->write(server->readAll()); });
+    });
+
+    std::stop_source stop;
+    const auto sleeping = connectedEngine(relayed)->execute("SELECT pg_sleep(600)", stop.get_token());
+    ASSERT_TRUE(eventually([&] { return isSleeping(); }));
+    stop.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(sleeping); }), "Query was cancelled");
 }
 
 TEST_F(PostgreSQLEngineTest, ReportsALostConnectionUntilItIsOpenedAgain)
