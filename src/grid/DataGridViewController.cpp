@@ -1,0 +1,274 @@
+#include "grid/DataGridViewController.h"
+
+#include "grid/DataGridModel.h"
+#include "grid/DataGridTableView.h"
+#include "grid/GridContextMenu.h"
+#include "grid/GridSearch.h"
+#include "grid/GridSorting.h"
+#include "grid/GridStrip.h"
+#include "grid/ResultExporter.h"
+#include "grid/TypedHeaderView.h"
+#include "ui/Commands.h"
+#include "ui/Labels.h"
+
+#include <QLocale>
+#include <QScrollBar>
+#include <QToolButton>
+#include <QVBoxLayout>
+
+using namespace DesignTokens;
+
+DataGridViewController::DataGridViewController(QWidget *parent) : QWidget(parent), m_model(new DataGridModel(this))
+{
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+
+    buildStickyHeader();
+    m_rowLimitNote = new GridStrip(Qt::TopEdge, Font::caption(), this);
+    m_search = new GridSearch(m_model, this);
+    m_sorting = new GridSorting(m_model, this);
+    m_exporter = new ResultExporter(m_model, this);
+    m_table = new DataGridTableView(m_model, m_search, this);
+    layout->insertWidget(layout->indexOf(m_rowLimitNote), m_table, 1);
+    setFocusProxy(m_table);
+
+    connectTable();
+    connect(m_search, &GridSearch::changed, this, &DataGridViewController::searchChanged);
+    connect(m_sorting, &GridSorting::keysChanged, this, [this] { m_table->header()->setSortKeys(m_sorting->keys()); });
+    connect(m_sorting, &GridSorting::rowsSorted, this, [this] {
+        // The selected positions hold other rows now.
+        m_table->selectionModel()->clear();
+        m_table->scrollToTop();
+    });
+}
+
+void DataGridViewController::buildStickyHeader()
+{
+    m_exportButton
+        = makeSymbolButton("square.and.arrow.up", withShortcut("Export results", Command::exportResults), 20);
+    m_exportButton->setAccessibleName("Export query results");
+    connect(m_exportButton, &QToolButton::clicked, this, &DataGridViewController::showExportPanel);
+
+    m_stickyHeader = new GridStrip(Qt::BottomEdge, Font::monospaced(11), this);
+    m_stickyHeader->setObjectName("StickyHeader");
+    m_stickyHeader->layout()->addWidget(m_exportButton);
+}
+
+void DataGridViewController::connectTable()
+{
+    m_table->takesCommandClick = [this](const QModelIndex &index) {
+        if (!onCellCommandClick)
+            return false;
+        onCellCommandClick(rowOf(index), index.column());
+        return true;
+    };
+    connect(m_table, &DataGridTableView::rowSelected, this, [this](int position) {
+        if (onRowSelected)
+            onRowSelected(m_model->order().rowAt(position));
+    });
+    connect(m_table, &DataGridTableView::cellOpened, this, &DataGridViewController::openCell);
+    connect(m_table, &DataGridTableView::copyRequested, this,
+            [this](const QModelIndex &index) { m_exporter->copyValue(rowOf(index), index.column()); });
+    connect(m_table, &DataGridTableView::menuRequested, this, &DataGridViewController::showMenu);
+    connect(m_table->header(), &QHeaderView::sectionClicked, this, &DataGridViewController::sortByColumn);
+}
+
+void DataGridViewController::showResult(const QueryResult &result, const QString &sql)
+{
+    const bool hasSameColumns = queryResult() && queryResult()->columns == result.columns;
+    if (!onSortChanged && !(hasSameColumns && sql == m_sql))
+        m_sorting->forgetKeys();
+    setResult(result, sql);
+    m_table->header()->restoreOrder();
+    m_table->fitColumns();
+    if (!hasSameColumns)
+        m_table->horizontalScrollBar()->setValue(0);
+}
+
+void DataGridViewController::refreshResult(const QueryResult &result, const QString &sql)
+{
+    if (queryResult() && queryResult()->columns == result.columns)
+        setResult(result, sql);
+    else
+        showResult(result, sql);
+}
+
+void DataGridViewController::clear()
+{
+    m_columnDefinitions.reset();
+    setResult(std::nullopt, {});
+}
+
+void DataGridViewController::setResult(const std::optional<QueryResult> &result, const QString &sql)
+{
+    m_sql = sql;
+    m_model->setResult(result);
+    m_table->scrollToTop();
+    updateHeaderTypes();
+    updateStrips();
+    if (result && !onSortChanged)
+        m_sorting->sortRows();
+}
+
+const std::optional<QueryResult> &DataGridViewController::queryResult() const { return m_model->result(); }
+
+void DataGridViewController::resetSorts() { m_sorting->forgetKeys(); }
+
+void DataGridViewController::setShowsStickyHeader(bool shows)
+{
+    m_showsStickyHeader = shows;
+    updateStrips();
+}
+
+void DataGridViewController::updateStrips()
+{
+    const qsizetype loadedRows = queryResult() ? queryResult()->rows->count() : 0;
+    m_stickyHeader->setText(m_sql.trimmed());
+    m_stickyHeader->setVisible(m_showsStickyHeader && queryResult());
+    m_exportButton->setVisible(loadedRows > 0);
+
+    m_rowLimitNote->setText(QString("Only the first %1 rows are shown. An export holds all.")
+                                .arg(QLocale(QLocale::English).toString(m_model->rowCount())));
+    m_rowLimitNote->setVisible(m_model->rowCount() < loadedRows);
+}
+
+void DataGridViewController::setColumnDefinitions(const std::optional<QList<ColumnDefinition>> &definitions)
+{
+    m_columnDefinitions = definitions;
+    updateHeaderTypes();
+}
+
+void DataGridViewController::updateHeaderTypes()
+{
+    QStringList types;
+    for (int column = 0; column < m_model->columnCount(); ++column) {
+        const auto definition = definitionOf(column);
+        types.append(definition ? definition->dataType : queryResult()->columns[column].dataType);
+    }
+    m_table->header()->setTypes(m_columnDefinitions ? std::optional(types) : std::nullopt);
+}
+
+std::optional<ColumnDefinition> DataGridViewController::definitionOf(int column) const
+{
+    if (!m_columnDefinitions)
+        return std::nullopt;
+    const auto found
+        = std::ranges::find(*m_columnDefinitions, queryResult()->columns[column].name, &ColumnDefinition::name);
+    return found == m_columnDefinitions->end() ? std::nullopt : std::optional(*found);
+}
+
+void DataGridViewController::setEditingDelegate(DataGridEditingDelegate *delegate)
+{
+    m_model->setEditingDelegate(delegate);
+}
+
+void DataGridViewController::reloadRows() { m_model->reloadRows(); }
+
+DatabaseValue DataGridViewController::cellValue(qsizetype row, int column) const { return m_model->value(row, column); }
+
+QRect DataGridViewController::cellRect(qsizetype row, int column) const
+{
+    const QModelIndex index = indexOf(row, column);
+    return index.isValid() ? m_table->visualRect(index).translated(m_table->viewport()->mapTo(this, QPoint()))
+                           : QRect();
+}
+
+QList<qsizetype> DataGridViewController::selectedRows() const
+{
+    QList<qsizetype> rows;
+    for (const QItemSelectionRange &range : m_table->selectionModel()->selection()) {
+        for (int position = range.top(); position <= range.bottom(); ++position)
+            rows.append(m_model->order().rowAt(position));
+    }
+    std::ranges::sort(rows);
+    rows.erase(std::unique(rows.begin(), rows.end()), rows.end());
+    return rows;
+}
+
+void DataGridViewController::selectRow(qsizetype row)
+{
+    m_table->showCell(indexOf(row, m_table->header()->logicalIndex(0)));
+}
+
+void DataGridViewController::clearSelection() { m_table->clearSelection(); }
+
+void DataGridViewController::search(const QString &query) { m_search->search(query); }
+
+qsizetype DataGridViewController::nextSearchMatch() { return m_search->step(true); }
+
+qsizetype DataGridViewController::previousSearchMatch() { return m_search->step(false); }
+
+void DataGridViewController::resetSearch() { m_search->search({}); }
+
+void DataGridViewController::showExportPanel() { m_exporter->showPanel(); }
+
+void DataGridViewController::copyResults(ExportFormat format) { m_exporter->copy(format); }
+
+qsizetype DataGridViewController::rowOf(const QModelIndex &index) const { return m_model->order().rowAt(index.row()); }
+
+QModelIndex DataGridViewController::indexOf(qsizetype row, int column) const
+{
+    const qsizetype position = row < 0 ? -1 : m_model->order().positionOf(row);
+    return position < m_model->rowCount() ? m_model->index(int(position), column) : QModelIndex();
+}
+
+void DataGridViewController::openCell(const QModelIndex &index)
+{
+    const qsizetype row = rowOf(index);
+    if (onCellInspect && onCellInspect(row, index.column()))
+        return;
+    if (onCellDoubleClick && m_model->canEdit(row))
+        onCellDoubleClick(row, index.column());
+}
+
+void DataGridViewController::sortByColumn(int column)
+{
+    m_sorting->pick(queryResult()->columns[column]);
+    if (onSortChanged)
+        onSortChanged(m_sorting->columnSorts());
+    else
+        m_sorting->sortRows();
+}
+
+void DataGridViewController::showMenu(const QModelIndex &index, const QPoint &globalPosition)
+{
+    if (!queryResult())
+        return;
+    const qsizetype row = index.isValid() ? rowOf(index) : -1;
+    const int column = index.column();
+    std::optional<GridContextMenu::Cell> cell;
+    if (index.isValid()) {
+        cell = { queryResult()->columns[column].name, m_model->canEdit(row), m_model->isDeleted(row),
+                 bool(onBringRowToLocal), m_model->editingDelegate() ? definitionOf(column) : std::nullopt };
+    }
+
+    auto *menu = new GridContextMenu(cell, this);
+    const auto editBy = [this](auto change) {
+        return [this, change] {
+            if (DataGridEditingDelegate *delegate = m_model->editingDelegate())
+                change(*delegate);
+            reloadRows();
+        };
+    };
+    connect(menu, &GridContextMenu::setNull, this,
+            editBy([=](auto &delegate) { delegate.setCellValue(row, column, {}); }));
+    connect(menu, &GridContextMenu::deleteRow, this, editBy([=](auto &delegate) { delegate.deleteRows({ row }); }));
+    connect(menu, &GridContextMenu::undeleteRow, this, editBy([=](auto &delegate) { delegate.undeleteRow(row); }));
+    connect(menu, &GridContextMenu::edit, this, [=, this] {
+        if (onCellDoubleClick)
+            onCellDoubleClick(row, column);
+    });
+    connect(menu, &GridContextMenu::bringToLocal, this, [=, this] {
+        if (onBringRowToLocal)
+            onBringRowToLocal(row);
+    });
+    connect(menu, &GridContextMenu::copyValue, this, [=, this] { m_exporter->copyValue(row, column); });
+    connect(menu, &GridContextMenu::copyResults, this, &DataGridViewController::copyResults);
+    connect(menu, &GridContextMenu::exportResults, this, &DataGridViewController::showExportPanel);
+    connect(menu, &GridContextMenu::autoFitColumns, m_table, &DataGridTableView::fitColumns);
+    connect(menu, &GridContextMenu::resetColumnWidths, m_table, &DataGridTableView::resetColumnWidths);
+    // In another result the row's number would name another row.
+    connect(m_model, &DataGridModel::modelAboutToBeReset, menu, &QMenu::close);
+    menu->popup(globalPosition);
+}

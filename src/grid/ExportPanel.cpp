@@ -1,0 +1,39 @@
+#include "grid/ExportPanel.h"
+
+#include "ui/SegmentedPicker.h"
+
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+
+ExportPanel::ExportPanel(QWidget *window) : QFileDialog(window, "Export Results", QDir::homePath())
+{
+    // A native dialog has no place for the formats.
+    setOption(DontUseNativeDialog);
+    setAcceptMode(AcceptSave);
+    setAttribute(Qt::WA_DeleteOnClose);
+    selectFile("export");
+
+    QStringList names;
+    for (const ExportFormat format : allCases<ExportFormat>())
+        names.append(rawValue(format));
+    m_formats = new SegmentedPicker(names);
+    m_formats->setAccessibleName("Format");
+    connect(m_formats, &SegmentedPicker::picked, this, &ExportPanel::followFormat);
+
+    auto *grid = static_cast<QGridLayout *>(layout());
+    const int row = grid->rowCount();
+    grid->addWidget(new QLabel("Format:"), row, 0);
+    grid->addWidget(m_formats, row, 1, Qt::AlignLeft);
+}
+
+ExportFormat ExportPanel::format() const { return ExportFormat(m_formats->currentIndex()); }
+
+void ExportPanel::followFormat()
+{
+    const QString extension = fileExtension(format());
+    setNameFilter(QString("%1 files (*.%2)").arg(rawValue(format()), extension));
+    setDefaultSuffix(extension);
+    // selectFile leaves the field alone while it has the focus.
+    findChild<QLineEdit *>("fileNameEdit")->setText("export." + extension);
+}

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "model/export/ResultExport.h"
+
+#include <QFileDialog>
+
+class SegmentedPicker;
+
+/// Asks for the file and the format of an export.
+class ExportPanel final : public QFileDialog {
+    Q_OBJECT
+public:
+    explicit ExportPanel(QWidget *window);
+
+    ExportFormat format() const;
+
+private:
+    void followFormat();
+
+    SegmentedPicker *m_formats;
+};

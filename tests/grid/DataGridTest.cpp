@@ -1,0 +1,200 @@
+#include "GridTest.h"
+#include "model/UserSettings.h"
+#include "ui/Commands.h"
+#include "ui/DesignTokens.h"
+
+#include <QClipboard>
+
+using namespace DesignTokens;
+using testing::ElementsAre;
+
+static QString itemsOf(const QMenu *menu)
+{
+    QStringList texts;
+    for (const QAction *action : menu->actions())
+        texts.append(action->isSeparator() ? "-" : action->text());
+    return texts.join(';');
+}
+
+TEST_F(GridTest, ShowsTheQueryAboveItsResultUntilCleared)
+{
+    EXPECT_THAT(visibleTexts(&grid), ElementsAre("SELECT *\nFROM people"));
+    EXPECT_TRUE(findButton(&grid, "Export query results"));
+    EXPECT_EQ(header->height(), Metric::tableHeader);
+    grid.setColumnDefinitions(QList<ColumnDefinition>());
+    EXPECT_EQ(header->height(), Metric::typedTableHeader);
+
+    grid.showResult(QueryResult::fromValues({ { "id", "int4" } }, {}), " SELECT 1 WHERE false\n");
+    EXPECT_THAT(visibleTexts(&grid), ElementsAre("SELECT 1 WHERE false"));
+    EXPECT_FALSE(findButton(&grid, "Export query results"));
+    EXPECT_TRUE(grid.cellRect(0, 0).isEmpty());
+    savePictures(&grid, "grid-no-rows");
+
+    grid.clear();
+    EXPECT_FALSE(grid.queryResult());
+    EXPECT_THAT(visibleTexts(&grid), ElementsAre());
+    EXPECT_FALSE(openMenu(table->viewport(), { 50, 50 }));
+
+    grid.setShowsStickyHeader(false);
+    grid.showResult(people(), "SELECT 1");
+    EXPECT_THAT(visibleTexts(&grid), ElementsAre());
+    EXPECT_EQ(header->height(), Metric::tableHeader);
+}
+
+TEST_F(GridTest, FitsColumnsToANewResultAndLeavesThemOnARefresh)
+{
+    const auto widths
+        = [this] { return QList { table->columnWidth(0), table->columnWidth(1), table->columnWidth(2) }; };
+    const QueryResult result = QueryResult::fromValues({ { "a" }, { "b" }, { QString(200, 'c') } },
+                                                       { { V::integer(1), V::text(QString(999, 'x')), V::null() } });
+    grid.showResult(result, {});
+    EXPECT_THAT(widths(), ElementsAre(80, 300, 500));
+
+    choose(openMenu(header->viewport(), { 10, 10 }), "Reset Column Widths");
+    header->moveSection(0, 2);
+    grid.refreshResult(result, {});
+    EXPECT_THAT(widths(), ElementsAre(120, 120, 120));
+    EXPECT_EQ(header->visualIndex(0), 2);
+
+    choose(openMenu(table->viewport(), { 10, 200 }), "Auto-Fit Columns");
+    EXPECT_THAT(widths(), ElementsAre(80, 300, 500));
+    grid.showResult(result, {});
+    EXPECT_EQ(header->visualIndex(0), 0);
+}
+
+TEST_F(GridTest, TellsTheResultsOwnCellAfterSortingAndMovingColumns)
+{
+    QStringList calls;
+    const auto note = [&](const char *name) {
+        return [&calls, name](qsizetype row, int column = 0) {
+            calls.append(QString("%1 %2 %3").arg(name).arg(row).arg(column));
+        };
+    };
+    grid.onRowSelected = note("select");
+    grid.onCellDoubleClick = note("edit");
+    grid.onCellInspect = [&](qsizetype row, int column) {
+        note("inspect")(row, column);
+        return column == 2;
+    };
+    clickHeader(1);
+    ASSERT_TRUE(comesToShow(0, "3,2,4,1"));
+    header->moveSection(1, 0);
+    EXPECT_EQ(grid.cellRect(2, 1).topLeft(), table->viewport()->mapTo(&grid, QPoint()));
+
+    doubleClick(2, 1);
+    EXPECT_THAT(std::exchange(calls, {}), ElementsAre("select 2 0", "inspect 2 1"));
+    startEditing();
+    doubleClick(2, 1);
+    doubleClick(2, 2);
+    EXPECT_THAT(std::exchange(calls, {}), ElementsAre("inspect 2 1", "edit 2 1", "inspect 2 2"));
+
+    click(0, 1, Qt::ControlModifier);
+    EXPECT_THAT(grid.selectedRows(), ElementsAre(0, 2));
+    grid.onCellCommandClick = note("follow");
+    click(3, 1, Qt::ControlModifier);
+    EXPECT_THAT(calls, ElementsAre("select 0 0", "follow 3 1"));
+    EXPECT_THAT(grid.selectedRows(), ElementsAre(0, 2));
+
+    click(1, 0);
+    QTest::keyClick(table, Qt::Key_Down, Qt::ShiftModifier);
+    EXPECT_THAT(grid.selectedRows(), ElementsAre(1, 3));
+    EXPECT_TRUE(dispatchCommand(Command::selectAll));
+    EXPECT_THAT(grid.selectedRows(), ElementsAre(0, 1, 2, 3));
+}
+
+TEST_F(GridTest, FollowsSettingsAtOnceButCopiesThePlainValue)
+{
+    EXPECT_EQ(groundOf(1, 0), Color::alternatingRow);
+    settings().setValue(UserSettings::dataGridAlternatingRows, false);
+    settings().setValue(UserSettings::nullDisplayStyle, NullDisplayStyle::bracketed);
+    settings().setValue(UserSettings::dataGridFontSize, 20);
+    EXPECT_EQ(groundOf(1, 0), Color::controlBackground);
+    EXPECT_EQ(shownColumn(2), "glad,[NULL],sad,glad");
+    EXPECT_GT(grid.cellRect(0, 0).height(), Metric::tableRow);
+
+    choose(openMenu(1, 2), "Copy Value");
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "NULL");
+    click(3, 1);
+    QTest::keyClick(table, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "Mina");
+}
+
+TEST_F(GridTest, MenuOffersWhatTheCellAllows)
+{
+    EXPECT_EQ(itemsOf(openMenu(header->viewport(), { 10, 10 })), "Auto-Fit Columns;Reset Column Widths");
+    EXPECT_EQ(itemsOf(openMenu(0, 0)), "Copy Value;Copy Special;-;Export Results...");
+
+    qsizetype brought = -1;
+    grid.onBringRowToLocal = [&](qsizetype row) { brought = row; };
+    choose(openMenu(3, 0), "Bring to Local…");
+    EXPECT_EQ(brought, 3);
+
+    startEditing().deleteRows({ 1 });
+    const QString common = "-;Copy Value;Copy Special;-;Bring to Local…;-;Export Results...;-;";
+    EXPECT_EQ(itemsOf(openMenu(0, 0)), "Edit \"id\";Delete Row;" + common + "id: integer");
+    EXPECT_EQ(itemsOf(openMenu(1, 0)), "Undo Delete Row;-;Copy Value;Copy Special;-;Export Results...;-;id: integer");
+    EXPECT_EQ(itemsOf(openMenu(0, 2)), "Edit \"mood\";Set NULL;Delete Row;" + common + "mood: mood?;[glad | sad]");
+    savePictures(&grid, "grid-menu");
+
+    grid.showResult(people(), {});
+    EXPECT_FALSE(QApplication::activePopupWidget());
+}
+
+TEST_F(GridTest, EditsFromTheMenuHitTheirRowAndAreMarked)
+{
+    PendingChanges &changes = startEditing();
+    clickHeader(1);
+    ASSERT_TRUE(comesToShow(0, "3,2,4,1"));
+    const QColor plain = groundOf(2, 2);
+
+    choose(openMenu(2, 2), "Set NULL");
+    EXPECT_EQ(changes.value(2, 2), V::null());
+    EXPECT_EQ(shownColumn(2), "NULL,NULL,glad,glad");
+    const QColor edited = groundOf(2, 2);
+    EXPECT_NE(edited, plain);
+    EXPECT_EQ(groundOf(2, 1), plain);
+
+    changes.setValue(*changes.addRow(), 0, V::integer(5));
+    grid.reloadRows();
+    EXPECT_EQ(shownColumn(0), "3,2,4,1,5");
+    EXPECT_EQ(groundOf(4, 1), edited);
+
+    choose(openMenu(3, 0), "Delete Row");
+    EXPECT_TRUE(changes.isRowDeleted(3));
+    EXPECT_THAT(groundOf(3, 0), testing::Not(testing::AnyOf(plain, edited)));
+    savePictures(&grid, "grid-editing");
+
+    choose(openMenu(3, 0), "Undo Delete Row");
+    choose(openMenu(4, 0), "Delete Row");
+    EXPECT_EQ(groundOf(3, 0), plain);
+    EXPECT_EQ(shownColumn(0), "3,2,4,1");
+}
+
+TEST_F(GridTest, ShowsEveryKindOfValueAndDecodesLargeOnesAside)
+{
+    const QStringList customers { "Mina Okafor", "Emil Novák",          "田中 愛子",
+                                  "نور حداد",    "a != b\nand more 😀", QString(1 << 20, 'x') };
+    QList<QList<V>> rows;
+    for (int row = 0; row < 6; ++row) {
+        rows.append({ V::integer(48213 - row * 997), V::text(customers[row]), V::double_(1284.5 / (1 << row)),
+                      V::boolean(row % 3), row % 4 ? V::date(*parseISO8601("2025-03-28T08:00:07Z")) : V::null(),
+                      V::data(QByteArray(row << 20, 0)),
+                      V::json(R"({"town": "Malmö", "express": true, "parcels": [1, 2, 3]})") });
+    }
+    grid.resize(1200, 260);
+    grid.setColumnDefinitions(QList<ColumnDefinition>());
+    grid.showResult(QueryResult::fromValues({ { "id", "int8" },
+                                              { "customer", "text" },
+                                              { "total", "numeric(10,2)" },
+                                              { "paid", "bool" },
+                                              { "placed_at", "timestamptz" },
+                                              { "scan", "bytea" },
+                                              { "shipping", "jsonb" } },
+                                            rows),
+                    "SELECT * FROM orders");
+    EXPECT_TRUE(shownColumn(5).startsWith("0 bytes,"));
+    EXPECT_TRUE(comesToShow(5, "0 bytes,1048576 bytes,2097152 bytes,3145728 bytes,4194304 bytes,5242880 bytes"));
+    grid.search("ok");
+    ASSERT_TRUE(eventually([this] { return !grid.selectedRows().isEmpty(); }));
+    savePictures(&grid, "grid-values");
+}

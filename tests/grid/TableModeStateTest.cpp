@@ -1,0 +1,27 @@
+#include "grid/FilterCondition.h"
+#include "grid/PaginationState.h"
+#include "support/Testing.h"
+
+TEST(PaginationState, CountsPagesAndNamesTheRange)
+{
+    const std::tuple<PaginationState, qint64, QString> cases[] {
+        { { 3, 200, 0 }, 1, "No rows" },          { { 1, 200, 1 }, 1, "1-1 of 1" },
+        { { 1, 200, 200 }, 1, "1-200 of 200" },   { { 2, 200, 201 }, 2, "201-201 of 201" },
+        { { 2, 200, 450 }, 3, "201-400 of 450" }, { { 3, 200, 450 }, 3, "401-450 of 450" },
+    };
+    for (const auto &[state, pages, label] : cases) {
+        EXPECT_EQ(state.totalPages(), pages) << label;
+        EXPECT_EQ(state.rangeLabel(), label);
+    }
+}
+
+TEST(FilterCondition, OffersOperatorsThatSuitTheType)
+{
+    for (const ColumnType type : allCases<ColumnType>())
+        EXPECT_THAT(availableOperators(type),
+                    testing::IsSupersetOf({ FilterOperator::isNull, FilterOperator::isNotNull }));
+    for (const FilterOperator op : allCases<FilterOperator>())
+        EXPECT_EQ(takesValue(op), !rawValue(op).startsWith("is ")) << rawValue(op);
+    EXPECT_EQ(availableOperators(ColumnType::unknown).last(), FilterOperator::after);
+    EXPECT_NE(FilterCondition(), FilterCondition());
+}
