@@ -1,6 +1,7 @@
 #include "support/SQLTestDatabase.h"
 
 #include "engines/sql/mysql/MySQLEngine.h"
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "engines/sql/sqlite/SQLiteEngine.h"
 #include "support/MariaDBServer.h"
 #include "support/PostgreSQLServer.h"
@@ -19,6 +20,7 @@ TestDatabase createDatabase(DatabaseType type)
 std::shared_ptr<SQLDatabaseEngine> createEngine(const TestDatabase &database)
 {
     switch (const Connection &connection = database.connection; connection.type) {
+    case DatabaseType::postgresql: return std::make_shared<PostgreSQLEngine>(connection, database.password);
     case DatabaseType::mysql: return std::make_shared<MySQLEngine>(connection, database.password);
     default: return std::make_shared<SQLiteEngine>(*connection.filePath);
     }

@@ -24,5 +24,6 @@ struct SQLTestDatabase : TestDatabase {
 ///     INSTANTIATE_FOR_SQL_ENGINES(Saving);
 ///     TEST_P(Saving, ChangesOneRow) { SQLTestDatabase database(GetParam(), "CREATE TABLE …"); … }
 #define INSTANTIATE_FOR_SQL_ENGINES(Suite)                                                                             \
-    INSTANTIATE_TEST_SUITE_P(, Suite, testing::Values(DatabaseType::mysql, DatabaseType::sqlite),                      \
+    INSTANTIATE_TEST_SUITE_P(, Suite,                                                                                  \
+                             testing::Values(DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite),     \
                              [](const auto &each) { return displayName(each.param).toStdString(); })

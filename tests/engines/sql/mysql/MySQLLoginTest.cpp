@@ -1,0 +1,175 @@
+#include "engines/sql/mysql/MySQLEngine.h"
+#include "model/UserSettings.h"
+#include "support/MariaDBServer.h"
+#include "support/Testing.h"
+
+#include <QTcpServer>
+#include <QTcpSocket>
+
+using testing::HasSubstr;
+using namespace Qt::StringLiterals;
+using enum SSLMode;
+
+namespace {
+
+/// "encrypted", "plain", or why there is no session.
+std::string outcomeOf(TestDatabase database, SSLMode mode, const std::optional<QString> &certificateHost = {})
+{
+    database.connection.sslMode = mode;
+    const auto engine = std::make_shared<MySQLEngine>(database.connection, database.password, certificateHost);
+    try {
+        wait(engine->connect());
+        const QString cipher = "SHOW STATUS LIKE 'Ssl_cipher'";
+        const DatabaseValue used = wait(engine->execute(cipher)).value(0, 1);
+        EXPECT_EQ(wait(engine->executeReadOnly(cipher)).value(0, 1), used);
+        return used.description().isEmpty() ? "plain" : "encrypted";
+    } catch (const DatabaseError &error) {
+        EXPECT_EQ(error.kind(), DatabaseError::Kind::connectionFailed);
+        return error.detail().toStdString();
+    }
+}
+
+class MySQLTLS : public testing::Test {
+protected:
+    void SetUp() override { qputenv("SSL_CERT_FILE", Certificates::authority().toUtf8()); }
+    void TearDown() override { qunsetenv("SSL_CERT_FILE"); }
+};
+
+TEST_F(MySQLTLS, EveryModeDoesWhatItSays)
+{
+    using enum Certificates::Kind;
+    const char *const notOffered = "The server does not offer TLS, which this connection requires.";
+    const char *const refused = "certificate was refused";
+    const std::pair<TestDatabase, std::array<const char *, 5>> cases[] {
+        // disable, prefer, require, verify-ca, verify-full
+        { MariaDBServer::createDatabaseWithTLS(good), { "plain", "encrypted", "encrypted", "encrypted", "encrypted" } },
+        { MariaDBServer::createDatabaseWithTLS(wrongName),
+          { "plain", "encrypted", "encrypted", "encrypted", "mismatch" } },
+        { MariaDBServer::createDatabaseWithTLS(untrusted),
+          { "plain", "\"disable\" connects", refused, refused, refused } },
+        { MariaDBServer::createDatabase(), { "plain", "plain", notOffered, notOffered, notOffered } },
+    };
+    for (const auto &[database, outcomes] : cases) {
+        for (const SSLMode mode : { disable, prefer, require, verifyCa, verifyFull })
+            EXPECT_THAT(outcomeOf(database, mode), HasSubstr(outcomes.at(size_t(mode)))) << rawValue(mode);
+    }
+
+    // Through a tunnel, the saved host counts and not the address that is dialled.
+    const TestDatabase &behindTunnel = cases[0].first;
+    EXPECT_EQ(outcomeOf(behindTunnel, verifyFull, "database.test"), "encrypted");
+    EXPECT_THAT(outcomeOf(behindTunnel, verifyFull, "elsewhere.test"), HasSubstr("mismatch"));
+    EXPECT_THAT(outcomeOf(behindTunnel, verifyFull, ""), HasSubstr("host name"));
+}
+
+TEST_F(MySQLTLS, RefusesAnImpostorWhoTakesOverAfterTheCertificateWasChecked)
+{
+    const TestDatabase genuine = MariaDBServer::createDatabaseWithTLS(Certificates::Kind::good);
+    for (TestDatabase impostor :
+         { MariaDBServer::createDatabase(), MariaDBServer::createDatabaseWithTLS(Certificates::Kind::untrusted) }) {
+        QList ports { genuine.connection.port, impostor.connection.port };
+        QTcpServer relay;
+        ASSERT_TRUE(relay.listen(QHostAddress::LocalHost));
+        QObject::connect(&relay, &QTcpServer::newConnection, [&] {
+            QTcpSocket *client = relay.nextPendingConnection();
+            auto *server = new QTcpSocket(client);
+            server->connectToHost(QHostAddress::LocalHost, quint16(ports.size() > 1 ? ports.takeFirst() : ports[0]));
+            QObject::connect(client, &QTcpSocket::readyRead, [=] { server->write(client->readAll()); });
+            QObject::connect(server, &QTcpSocket::readyRead, [=] { client->write(server->readAll()); });
+        });
+        impostor.connection.port = relay.serverPort();
+        EXPECT_THAT(outcomeOf(impostor, require), testing::ContainsRegex("SSL|TLS"));
+        EXPECT_EQ(ports.size(), 1);
+    }
+}
+
+TEST(MySQLLogin, TakesLocalhostForTCPAndReportsARefusalWithItsState)
+{
+    TestDatabase database = MariaDBServer::createDatabase();
+    database.connection.host = "localhost";
+    EXPECT_EQ(outcomeOf(database, disable), "plain");
+    try {
+        wait(std::make_shared<MySQLEngine>(database.connection, "wrong")->connect());
+        ADD_FAILURE();
+    } catch (const DatabaseError &error) {
+        EXPECT_THAT(error.what(), HasSubstr("Connection failed: MySQL: MySQL error: Server error: Access denied"));
+        EXPECT_EQ(error.sqlState(), "28000");
+    }
+
+    database.connection.port = TestRun::freePort();
+    for (const SSLMode mode : { disable, prefer })
+        EXPECT_THAT(outcomeOf(database, mode), HasSubstr("connect to"));
+}
+
+/// Listens, and says only what a test makes it say.
+class MySQLStranger : public testing::Test {
+protected:
+    void SetUp() override
+    {
+        ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+        database.connection.port = server.serverPort();
+    }
+
+    QTcpServer server;
+    TestDatabase database { { .type = DatabaseType::mysql, .host = "127.0.0.1", .user = "tester" }, "the password" };
+};
+
+TEST_F(MySQLStranger, WhoIsSilentIsGivenUpInTheTimeSet)
+{
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 1);
+    for (const SSLMode mode : { disable, prefer })
+        EXPECT_EQ(outcomeOf(database, mode), "The connection attempt timed out.");
+}
+
+TEST_F(MySQLStranger, WhoIsSilentCanBeStopped)
+{
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 600);
+    for (const SSLMode mode : { disable, prefer }) {
+        database.connection.sslMode = mode;
+        std::stop_source source;
+        const auto attempt = std::make_shared<MySQLEngine>(database.connection, "")->connect(source.get_token());
+        ASSERT_TRUE(eventually([this] { return server.nextPendingConnection(); }));
+        source.request_stop();
+        EXPECT_EQ(failureOf([&] { wait(attempt); }), "Query was cancelled");
+    }
+}
+
+TEST_F(MySQLStranger, WhoAsksForThePasswordInClearTextDoesNotGetIt)
+{
+    const auto packet
+        = [](char place, const QByteArray &payload) { return char(payload.size()) + "\0\0"_ba + place + payload; };
+    QByteArray heard;
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = server.nextPendingConnection();
+        client->write(packet(0,
+                             "\n8.0.0\0\1\0\0\0saltsalt\0\xff\xf7\x2d\2\0\x0f\0\x15"_ba + QByteArray(10, '\0')
+                                 + "saltsaltsalt\0mysql_native_password\0"_ba));
+        QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
+            heard += client->readAll();
+            client->write(packet(2, "\xfemysql_clear_password\0"_ba));
+        });
+    });
+    EXPECT_THAT(outcomeOf(database, disable), HasSubstr("Unsupported auth plugin"));
+    EXPECT_TRUE(heard.contains("tester"));
+    EXPECT_FALSE(heard.contains("the password"));
+}
+
+TEST_F(MySQLStranger, WhoSpeaksNoMySQLOrRefusesEveryoneIsReported)
+{
+    const std::pair<QByteArray, const char *> cases[] {
+        { "SSH-2.0-server\r\n", "Unknown protocol error" },
+        { "\3\0\0\0\n5."_ba, "Unknown protocol error" },
+        { "\x17\0\0\0\xff\x10\4Too many connections"_ba, "Server error: Too many connections" },
+        { "", "Connection closed." },
+    };
+    for (const auto &[greeting, outcome] : cases) {
+        const QObject thisCase;
+        QObject::connect(&server, &QTcpServer::newConnection, &thisCase, [&] {
+            QTcpSocket *client = server.nextPendingConnection();
+            client->write(greeting);
+            client->close();
+        });
+        EXPECT_THAT(outcomeOf(database, prefer), HasSubstr(outcome));
+    }
+}
+
+}

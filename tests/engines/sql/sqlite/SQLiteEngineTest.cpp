@@ -1,0 +1,185 @@
+#include "engines/sql/sqlite/SQLiteEngine.h"
+
+#include "platform/Files.h"
+#include "support/SQLTestDatabase.h"
+
+#include <QProcess>
+
+using testing::HasSubstr;
+
+namespace {
+
+std::shared_ptr<SQLiteEngine> connected(const QString &path, SQLiteEngine::PassphraseProvider key = {},
+                                        bool readOnly = false)
+{
+    const auto engine = std::make_shared<SQLiteEngine>(path, key, readOnly);
+    wait(engine->connect());
+    return engine;
+}
+
+SQLiteEngine::PassphraseProvider giving(std::optional<QString> passphrase)
+{
+    return [passphrase] { return passphrase; };
+}
+
+QString firstCell(SQLDatabaseEngine &engine, const QString &sql)
+{
+    const QueryResult result = wait(engine.execute(sql));
+    return result.rows->count() > 0 ? result.value(0, 0).description() : "no rows";
+}
+
+TEST(SQLiteEngine, OpensAnEncryptedFileOnlyWithItsKey)
+{
+    const QString path = TestRun::makeFolder() + "/secret.sqlite";
+    const QString key = "it's a pässphrase";
+    const auto writer = connected(path, giving(key));
+    wait(writer->execute("CREATE TABLE t (word); INSERT INTO t VALUES ('confidential')"));
+    wait(writer->disconnect());
+    const QByteArray content = *readFile(path);
+    EXPECT_FALSE(content.contains("confidential"));
+
+    const std::pair<SQLiteEngine::PassphraseProvider, const char *> refused[] {
+        { giving("wrong"), "Connection failed: Invalid SQLite encryption key" },
+        { giving(""), "Connection failed: Encrypted SQLite requires a passphrase" },
+        { giving(std::nullopt), "Connection failed: Encrypted SQLite requires a passphrase" },
+        { nullptr, "Connection failed: SQLite error 26: file is not a database" },
+    };
+    for (const auto &[provider, message] : refused)
+        EXPECT_THAT(failureOf([&] { connected(path, provider); }).toStdString(), testing::StartsWith(message));
+    EXPECT_TRUE(readFile(path) == content);
+
+    EXPECT_EQ(firstCell(*connected(path, giving(key), true), "SELECT word FROM t"), "confidential");
+}
+
+TEST(SQLiteEngine, CreatesAMissingFileUnlessReadOnly)
+{
+    const QString path = TestRun::makeFolder() + "/new.sqlite";
+    EXPECT_THAT(failureOf([&] { connected(path, {}, true); }).toStdString(), HasSubstr("unable to open"));
+    EXPECT_FALSE(QFile::exists(path));
+    EXPECT_EQ(wait(connected(path)->fetchSchema()), (SchemaInfo { { { .name = "main" } } }));
+    EXPECT_TRUE(QFile::exists(path));
+}
+
+TEST(SQLiteEngine, SharesAFileInWALModeWithAnotherProgramAndLeavesItsMode)
+{
+    const QString path = TestRun::makeFolder() + "/shared.sqlite";
+    QProcess other;
+    other.start("sqlite3", { "-batch", path });
+    const auto ask = [&other](const QByteArray &sql) {
+        other.write(sql + ";\n");
+        EXPECT_TRUE(eventually([&other] { return other.canReadLine(); }));
+        return other.readLine().trimmed();
+    };
+    ASSERT_EQ(ask("PRAGMA journal_mode = WAL"), "wal");
+    ASSERT_EQ(ask("CREATE TABLE t (n); INSERT INTO t VALUES (1); SELECT count(*) FROM t"), "1");
+
+    const auto engine = connected(path);
+    wait(engine->execute("INSERT INTO t VALUES (2)"));
+    EXPECT_EQ(ask("ALTER TABLE t ADD m DEFAULT 5; SELECT count(*) FROM t"), "2");
+    EXPECT_EQ(wait(engine->execute("SELECT * FROM t")).rows->values(0),
+              (QList { DatabaseValue::integer(1), DatabaseValue::integer(5) }));
+    wait(engine->disconnect());
+    EXPECT_EQ(ask("INSERT INTO t (n) VALUES (3); SELECT count(*) FROM t"), "3");
+    other.closeWriteChannel();
+    ASSERT_TRUE(other.waitForFinished(60'000));
+    EXPECT_EQ(firstCell(*connected(path), "PRAGMA journal_mode"), "wal");
+}
+
+TEST(SQLiteEngine, GivesRowsWheneverTheLastStatementHasColumns)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, "CREATE TABLE t (n)");
+    const std::pair<QString, QString> cases[] {
+        { "-- a comment\nSELECT 1", "1" },
+        { "VALUES (2)", "2" },
+        { "PRAGMA foreign_keys", "1" },
+        { "WITH one AS (SELECT 3) INSERT INTO t SELECT * FROM one", "no rows" },
+        { "INSERT INTO t VALUES (4) RETURNING n", "4" },
+        { "SELECT 1; SELECT sum(n) FROM t; -- the end", "7" },
+        { "VACUUM;", "no rows" },
+        { "PRAGMA foreign_keys = OFF", "no rows" },
+        { "PRAGMA foreign_keys", "0" },
+        { "/* nothing */", "no rows" },
+    };
+    for (const auto &[sql, expected] : cases)
+        EXPECT_EQ(firstCell(*database.engine, sql), expected) << sql;
+
+    const QueryResult update = wait(database.engine->execute("UPDATE t SET n = 0"));
+    EXPECT_EQ(update.rowCount, 2);
+    EXPECT_EQ(update.statementType, StatementType::update);
+}
+
+TEST(SQLiteEngine, RunsAScriptAsOneTransactionOrInTheOneThatItBrings)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, "CREATE TABLE t (n)");
+    const struct {
+        QString script;
+        bool succeeds;
+        QString rowsLeft;
+    } cases[] {
+        { "INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)", true, "2" },
+        { "INSERT INTO t VALUES (1); INSERT INTO missing VALUES (2)", false, "0" },
+        { "INSERT INTO t VALUES (1); nonsense", false, "0" },
+        { "INSERT INTO t VALUES (1); COMMIT", true, "1" },
+        { "PRAGMA foreign_keys = ON; /* */ BEGIN IMMEDIATE; INSERT INTO t VALUES (1); COMMIT;", true, "1" },
+        { "BEGIN; INSERT INTO t VALUES (1); ROLLBACK", true, "0" },
+        { "BEGIN; INSERT INTO t VALUES (1); nonsense; COMMIT", false, "0" },
+        { "SAVEPOINT a; INSERT INTO t VALUES (1)", false, "0" },
+        { "BEGIN EXCLUSIVE", false, "0" },
+    };
+    for (const auto &[script, succeeds, rowsLeft] : cases) {
+        EXPECT_EQ(failureOf([&] { wait(database.engine->execute(script)); }).isEmpty(), succeeds) << script;
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), rowsLeft) << script;
+        database.query("DELETE FROM t");
+    }
+}
+
+TEST(SQLiteEngine, ReadOnlyRunsAndPlansLeaveTheSettingsAlone)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite,
+                                   "CREATE TABLE t (a, b); CREATE INDEX by_a ON t (a);"
+                                   "CREATE VIRTUAL TABLE words USING fts5 (word); INSERT INTO words VALUES ('x')");
+    SQLDatabaseEngine &engine = *database.engine;
+    EXPECT_THROW(wait(engine.executeReadOnly("PRAGMA foreign_keys = OFF")), DatabaseError);
+    EXPECT_THROW(wait(engine.explain("PRAGMA foreign_keys = OFF", false)), DatabaseError);
+    EXPECT_EQ(firstCell(engine, "PRAGMA foreign_keys"), "1");
+
+    EXPECT_EQ(wait(engine.executeReadOnly("SELECT * FROM pragma_table_info('t')")).rowCount, 2);
+    EXPECT_EQ(wait(engine.executeReadOnly("SELECT * FROM words('x')")).rowCount, 1);
+    EXPECT_EQ(wait(engine.explain("SELECT * FROM t WHERE a = 1 ORDER BY b", false)).content,
+              "SEARCH t USING INDEX by_a (a=?)\nUSE TEMP B-TREE FOR ORDER BY");
+    EXPECT_EQ(wait(engine.explain("DELETE FROM words WHERE word = 'x'", true)).kind, QueryPlanResult::Kind::text);
+    EXPECT_EQ(database.query("SELECT count(*) FROM words"), "1");
+}
+
+TEST(SQLiteEngine, DescribesTheSchema)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, R"(
+        CREATE TABLE SQLiteData (a, b, PRIMARY KEY (b, a));
+        CREATE TABLE "odd "" name" (
+            id INTEGER PRIMARY KEY AUTOINCREMENT, x INTEGER NOT NULL DEFAULT 0 UNIQUE, y,
+            FOREIGN KEY (x, y) REFERENCES SQLiteData ON DELETE CASCADE);
+        CREATE UNIQUE INDEX mixed ON "odd "" name" (lower(x), y);
+        CREATE VIEW sound AS SELECT a FROM SQLiteData;
+        CREATE VIEW broken AS SELECT * FROM missing)");
+    wait(database.engine->execute("CREATE TEMP TABLE SQLiteData (shadow)"));
+    const SchemaInfo schema = wait(database.engine->fetchSchema());
+
+    ASSERT_EQ(schema.tables().size(), 2);
+    EXPECT_EQ(schema.tables()[0].primaryKeyColumns(), (QStringList { "a", "b" }));
+    const TableInfo odd = schema.tables()[1];
+    EXPECT_EQ(odd.id(), "main.odd \" name");
+    EXPECT_EQ(odd.columns,
+              (QList<ColumnDefinition> { { "id", "INTEGER", true, {}, true, 0 },
+                                         { "x", "INTEGER", false, "0", false, 1 },
+                                         { "y", "TEXT", true, {}, false, 2 } }));
+    EXPECT_EQ(odd.indexes, (QList<IndexInfo> { { "mixed", { "y" }, true, "btree" } }));
+    EXPECT_EQ(odd.foreignKeys,
+              (QList<ForeignKeyInfo> { { "fk_odd \" name_x_0", "x", {}, "SQLiteData", "b", "CASCADE" },
+                                       { "fk_odd \" name_y_0", "y", {}, "SQLiteData", "a", "CASCADE" } }));
+
+    ASSERT_EQ(schema.views().size(), 2);
+    EXPECT_EQ(schema.views()[0], (TableInfo { .name = "broken", .schema = "main", .kind = SchemaTableKind::view }));
+    EXPECT_EQ(schema.views()[1].columns.size(), 1);
+}
+
+}
