@@ -31,12 +31,13 @@ std::optional<QString> textSavedIn(const QString &path)
 }
 
 /// Does the work in a child process and kills that on entering or leaving a system call, after so many such steps.
-/// False when the work was done before.
+/// False when the work was done before, or when tracing is forbidden.
 bool killedAfterSteps(int steps, const std::function<void()> &work)
 {
     const pid_t child = fork();
     if (child == 0) {
-        ptrace(PTRACE_TRACEME, 0, nullptr, nullptr);
+        if (ptrace(PTRACE_TRACEME, 0, nullptr, nullptr) != 0)
+            _exit(1);
         raise(SIGSTOP);
         work();
         _exit(0);
@@ -146,6 +147,8 @@ TEST_F(TabSaving, AKillAtAnyStepLeavesTheOldTabsOrTheNew)
             break;
         survivors.insert(textSavedIn(path).value_or("nothing"));
     }
+    if (survivors.isEmpty())
+        GTEST_SKIP() << "This machine lets no process trace its child";
     EXPECT_THAT(survivors, testing::UnorderedElementsAre("old", "new"));
 }
 
