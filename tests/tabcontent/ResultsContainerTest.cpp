@@ -1,0 +1,124 @@
+#include "grid/DataGridViewController.h"
+#include "support/Testing.h"
+#include "tabcontent/ResultsContainerVC.h"
+#include "ui/EmptyStateView.h"
+#include "ui/ErrorBannerView.h"
+#include "ui/ProgressBarView.h"
+#include "ui/SegmentedPicker.h"
+
+#include <QLabel>
+
+namespace {
+
+SQLStatementResult statement(const QString &sql, int rowCount, double seconds = 0.042)
+{
+    QList<QList<DatabaseValue>> rows;
+    for (int row = 0; row < rowCount; ++row)
+        rows.append({ DatabaseValue::integer(row), DatabaseValue::text(sql) });
+    QueryResult result = QueryResult::fromValues({ { "id", "int8" }, { "source", "text" } }, rows);
+    result.executionTime = seconds;
+    return { sql, result };
+}
+
+class ResultsContainer : public testing::Test {
+protected:
+    ResultsContainer()
+    {
+        results.resize(800, 320);
+        results.show();
+    }
+
+    QString labelText(const char *name) const { return results.findChild<QLabel *>(name)->text(); }
+    QString status() const { return (labelText("rowCount") + ' ' + labelText("executionTime")).trimmed(); }
+
+    QString visibleParts() const
+    {
+        const std::pair<const char *, const QWidget *> parts[] = {
+            { "empty", results.findChild<EmptyStateView *>() },
+            { "picker", picker },
+            { "grid", &results.dataGrid() },
+            { "replacement", results.replacement() },
+            { "banner", banner },
+            { "progress", results.findChild<ProgressBarView *>({}, Qt::FindDirectChildrenOnly) },
+        };
+        QStringList names;
+        for (const auto &[name, view] : parts) {
+            if (view && view->isVisible())
+                names.append(name);
+        }
+        return names.join(' ');
+    }
+
+    ResultsContainerVC results;
+    SegmentedPicker *picker = results.findChild<SegmentedPicker *>();
+    ErrorBannerView *banner = results.findChild<ErrorBannerView *>({}, Qt::FindDirectChildrenOnly);
+};
+
+}
+
+TEST_F(ResultsContainer, FollowsARunFromStartToEnd)
+{
+    savePictures(&results, "results-empty");
+    results.showRunning();
+    EXPECT_EQ(visibleParts(), "empty progress");
+    results.showStatementResults({ statement("SELECT 1", 1) });
+    results.showStatementResults({});
+    EXPECT_EQ(visibleParts(), "grid");
+    EXPECT_EQ(status(), "1 row · 42 ms");
+
+    results.showError("Not connected", "Connect to a database first.");
+    EXPECT_EQ(visibleParts(), "grid banner");
+    results.showRunning();
+    EXPECT_EQ(visibleParts(), "grid progress");
+    EXPECT_EQ(status(), "");
+    EXPECT_TRUE(results.dataGrid().queryResult());
+
+    results.showFailedRun("ERROR: column o.stat does not exist\nLINE 7:   AND o.stat = 'open'");
+    EXPECT_EQ(visibleParts(), "grid banner");
+    EXPECT_FALSE(results.dataGrid().queryResult());
+    savePictures(&results, "results-failed");
+}
+
+TEST_F(ResultsContainer, OffersEachStatementOfAScript)
+{
+    results.showStatementResults({ statement("SELECT  1\n\tFROM t", 20), statement("DELETE FROM carts", 0, 12.346),
+                                   statement("SELECT * FROM orders WHERE id > 100", 2, 0.9996) });
+    EXPECT_EQ(visibleParts(), "picker grid");
+    EXPECT_EQ(labelText("resultSummary"), "3 statements executed · 3 results");
+    EXPECT_EQ(status(), "20 rows · 42 ms");
+    savePictures(&results, "results-script");
+
+    QTest::keyClick(picker, Qt::Key_Right);
+    EXPECT_EQ(status(), "0 rows · 12.35 s");
+    QTest::mouseClick(picker, Qt::LeftButton, {}, { picker->width() - 10, 10 });
+    EXPECT_EQ(status(), "2 rows · 1000 ms");
+    EXPECT_EQ(results.dataGrid().cellValue(0, 1).asText(), "SELECT * FROM orders WHERE id > 100");
+
+    results.showStatementResults(QList<SQLStatementResult>(5000, statement("INSERT INTO orders VALUES (1, 2, 3)", 1)));
+    EXPECT_EQ(picker->currentIndex(), 0);
+    savePicture(&results, "results-long-script");
+    results.showRunning();
+    EXPECT_EQ(visibleParts(), "grid progress");
+}
+
+TEST_F(ResultsContainer, AReplacementHidesNoErrorAndGoesWithTheNextOutcome)
+{
+    const QList<std::function<void()>> outcomes {
+        [this] { results.showStatementResults({ statement("SELECT 1", 1) }); },
+        [this] { results.showFailedRun("syntax error"); },
+        [this] { results.showReplacement(new QWidget); },
+    };
+    for (const auto &outcome : outcomes) {
+        const QPointer plan = new QLabel("plan");
+        results.showReplacement(plan);
+        EXPECT_EQ(visibleParts(), "replacement");
+        results.showError("Explain failed");
+        EXPECT_TRUE(banner->isAncestorOf(results.childAt(banner->geometry().center())));
+        results.showRunning();
+        EXPECT_EQ(visibleParts(), "replacement progress");
+
+        outcome();
+        EXPECT_FALSE(plan->isVisible());
+        EXPECT_TRUE(eventually([&] { return !plan; }));
+    }
+}
