@@ -3,6 +3,7 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "support/Testing.h"
 
+#include <QProcess>
 #include <libpq-fe.h>
 
 namespace {
@@ -66,6 +67,15 @@ QString query(const TestDatabase &database, const QString &sql)
     if (status != PGRES_TUPLES_OK && status != PGRES_COMMAND_OK)
         throw Error(PQerrorMessage(connection.get()));
     return PQntuples(result.get()) > 0 ? PQgetvalue(result.get(), 0, 0) : "";
+}
+
+void psql(const TestDatabase &database, const QString &command)
+{
+    QProcess process;
+    process.start("psql",
+                  { "-X", "-v", "ON_ERROR_STOP=1", "-c", command, conninfo(database) + " client_encoding=UTF8" });
+    if (!process.waitForFinished(-1) || process.exitCode() != 0)
+        throw Error("psql failed: " + process.readAllStandardError());
 }
 
 }

@@ -24,4 +24,7 @@ QByteArray conninfo(const TestDatabase &database);
 /// Runs SQL on a connection of its own, past the program's code, and gives the first cell of the last result.
 QString query(const TestDatabase &database, const QString &sql);
 
+/// Runs one command of psql, such as `\copy`, and throws when it fails.
+void psql(const TestDatabase &database, const QString &command);
+
 }

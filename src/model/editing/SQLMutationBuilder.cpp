@@ -155,20 +155,25 @@ QString SQLMutationBuilder::updateStatement(const TableInfo &table, const QList<
     for (const auto &[column, value] : values)
         assignments.append(quoteIdentifier(column) + " = " + literal(value));
     return "UPDATE " + qualifiedTableName(table.schema, table.name) + " SET " + assignments.join(", ")
-        + whereClause(key);
+        + whereClause(table, key);
 }
 
 QString SQLMutationBuilder::deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const
 {
-    return "DELETE FROM " + qualifiedTableName(table.schema, table.name) + whereClause(key);
+    return "DELETE FROM " + qualifiedTableName(table.schema, table.name) + whereClause(table, key);
 }
 
-QString SQLMutationBuilder::whereClause(const QList<ColumnValue> &key) const
+QString SQLMutationBuilder::whereClause(const TableInfo &table, const QList<ColumnValue> &key) const
 {
     if (key.isEmpty())
         throw MutationError("A row cannot be changed without its primary key.");
     QStringList conditions;
-    for (const auto &[column, value] : key)
-        conditions.append(quoteIdentifier(column) + (value.isNull() ? " IS NULL" : " = " + literal(value)));
+    for (const auto &[column, value] : key) {
+        // PostgreSQL would compare in double precision, where a real 0.1 is not 0.1.
+        const ColumnDefinition *definition = table.column(column);
+        const bool isReal = m_databaseType == DatabaseType::postgresql && definition && definition->dataType == "real";
+        const QString comparison = value.isNull() ? " IS NULL" : " = " + literal(value) + (isReal ? "::real" : "");
+        conditions.append(quoteIdentifier(column) + comparison);
+    }
     return " WHERE " + conditions.join(" AND ");
 }

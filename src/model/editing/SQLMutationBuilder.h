@@ -38,7 +38,7 @@ public:
     QString deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const;
 
 private:
-    QString whereClause(const QList<ColumnValue> &key) const;
+    QString whereClause(const TableInfo &table, const QList<ColumnValue> &key) const;
 
     DatabaseType m_databaseType;
 };

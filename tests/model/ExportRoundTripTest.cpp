@@ -1,0 +1,76 @@
+#include "model/export/ResultExport.h"
+#include "platform/Json.h"
+#include "support/PostgreSQLServer.h"
+#include "support/SQLTestDatabase.h"
+
+#include <QProcess>
+
+namespace {
+
+constexpr auto original = R"sql(
+    CREATE TABLE original (id int, "a ""text""," text, exact numeric, approximate float8, truth bool, moment timestamptz,
+        document jsonb, list text[], bytes bytea);
+    INSERT INTO original VALUES
+        (1, E'a,b\t"c"\r\n''d\\ é😀', 12345678901234567890.123, 0.30000000000000004, TRUE,
+            '2024-05-01 12:30:00.000001+02', '{"n": 12345678901234567890.10, "s": "\"\\/"}', '{"a b",NULL}', '\x00275cff'),
+        (2, 'NULL', 1e19, 'NaN', FALSE, 'infinity', '42', '{}', ''),
+        (3, '', 0.10, '-Infinity', NULL, '0044-03-15 BC', 'null', NULL, NULL),
+        (4, NULL, NULL, 1e-300, NULL, NULL, NULL, NULL, NULL);
+)sql";
+
+class ExportRoundTrip : public testing::Test {
+protected:
+    QString exportOriginal(ExportFormat format)
+    {
+        const QString path = TestRun::makeFolder() + "/export";
+        exportToFile(path, format, { wait(database.engine->execute("SELECT * FROM original ORDER BY id")) });
+        database.query("DROP TABLE IF EXISTS exported_data; CREATE TABLE exported_data (LIKE original)");
+        return path;
+    }
+
+    QString rowsThatCameBack()
+    {
+        return database.query("SELECT COUNT(*) FROM (TABLE original INTERSECT TABLE exported_data) same");
+    }
+
+    SQLTestDatabase database { DatabaseType::postgresql, original };
+};
+
+/// The column of texts as Python's reader gives it; `rows` is an expression over `file`.
+Json textsReadBy(const QString &rows, const QString &path)
+{
+    const QString script = R"(import csv, json, sys
+file = open(sys.argv[1], newline='', encoding='utf-8')
+print(json.dumps([row['a "text",'] for row in %1])))";
+    QProcess python;
+    python.setProcessChannelMode(QProcess::ForwardedErrorChannel);
+    python.start("python3", { "-c", script.arg(rows), path });
+    python.waitForFinished(-1);
+    return parseJson(python.readAllStandardOutput());
+}
+
+}
+
+TEST_F(ExportRoundTrip, PostgreSQLTakesBackTheSameRows)
+{
+    const auto psql = [this](const QString &command) { PostgreSQLServer::psql(database, command); };
+    psql("\\i " + exportOriginal(ExportFormat::sql));
+    EXPECT_EQ(rowsThatCameBack(), "4");
+
+    // These formats tell only how many bytes there are.
+    database.query("ALTER TABLE original DROP bytes");
+    for (const auto &[format, delimiter] : { std::pair { ExportFormat::csv, "," }, { ExportFormat::tsv, "\\t" } }) {
+        psql(QString("\\copy exported_data FROM '%1' (FORMAT csv, HEADER match, NULL 'NULL', DELIMITER E'%2')")
+                 .arg(exportOriginal(format), delimiter));
+        EXPECT_EQ(rowsThatCameBack(), "4") << rawValue(format);
+    }
+}
+
+TEST_F(ExportRoundTrip, OtherReadersGetTheSameTexts)
+{
+    const char *awkward = "a,b\t\"c\"\r\n'd\\ é😀";
+    EXPECT_EQ(textsReadBy("csv.DictReader(file, strict=True)", exportOriginal(ExportFormat::csv)),
+              Json::array({ awkward, "NULL", "", "NULL" }));
+    EXPECT_EQ(textsReadBy("json.load(file)", exportOriginal(ExportFormat::json)),
+              Json::array({ awkward, "NULL", "", nullptr }));
+}

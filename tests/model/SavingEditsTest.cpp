@@ -1,0 +1,144 @@
+#include "model/editing/PendingChanges.h"
+#include "support/SQLTestDatabase.h"
+
+namespace {
+
+using Value = DatabaseValue;
+
+struct KeyCase {
+    QString columns;
+    /// Two keys, in the server's own words, that a careless literal would confuse or miss.
+    QString meant, neighbour;
+    QString key = "k";
+};
+
+QList<KeyCase> keyCases(DatabaseType type)
+{
+    const QList<KeyCase> everywhere {
+        { "k BIGINT", "9223372036854775807", "9223372036854775806" },
+        { "k DOUBLE PRECISION", "0.30000000000000004", "0.3" },
+        { "k VARCHAR(40)", "'x'' OR ''1''=''1'", "'x'" },
+        { "k VARCHAR(40), l INTEGER", "'é\"`', 1", "'é\"`', 2", "l, k" },
+    };
+    switch (type) {
+    case DatabaseType::postgresql:
+        return everywhere
+            + QList<KeyCase> {
+                  { "k NUMERIC(30)", "12345678901234567891", "12345678901234567892" },
+                  { "k NUMERIC(30)", "10000000000000000000", "10000000000000000001" },
+                  { "k NUMERIC", "'NaN'", "0" },
+                  { "k REAL", "0.1", "0.2" },
+                  { "k TIMESTAMP", "'2024-05-01 12:30:00.000001'", "'2024-05-01 12:30:00'" },
+                  { "k TIMESTAMPTZ", "'2024-05-01 12:30:00.25+02'", "'2024-05-01 12:30:00+02'" },
+                  { "k DATE", "'2024-05-01'", "'2024-04-30'" },
+                  { "k BYTEA", "decode('00275cff', 'hex')", "decode('00275cfe', 'hex')" },
+                  { "k TEXT", R"($$\' OR 1=1 -- $$)", "''" },
+                  { "k UUID, l BOOLEAN", "gen_random_uuid(), TRUE", "gen_random_uuid(), FALSE", "k, l" },
+              };
+    case DatabaseType::mysql:
+        return everywhere
+            + QList<KeyCase> {
+                  { "k DECIMAL(30)", "12345678901234567891", "12345678901234567892" },
+                  { "k DECIMAL(30)", "10000000000000000000", "10000000000000000001" },
+                  { "k DECIMAL(40, 30)", "0.00001", "0.000010000000000000000000000001" },
+                  { "k BIGINT UNSIGNED", "18446744073709551615", "18446744073709551614" },
+                  { "k DATETIME(6)", "'2024-05-01 12:30:00.000001'", "'2024-05-01 12:30:00'" },
+                  { "k DATE", "'2024-05-01'", "'2024-04-30'" },
+                  { "k VARBINARY(8)", "x'00275cff'", "x'00275cfe'" },
+                  { "k VARCHAR(40)", R"('\\'' OR 1=1 -- ')", "''" },
+                  { "k VARCHAR(40)", R"('a\0b')", "'a'" },
+                  { "k BIT(1)", "1", "0" },
+              };
+    default:
+        return everywhere
+            + QList<KeyCase> {
+                  { "k TEXT", "'12345678901234567891'", "'12345678901234567892'" },
+                  { "k", "1", "'1'" },
+                  { "k REAL", "9e999", "1e308" },
+                  { "k DATETIME", "'2024-05-01 12:30:00.25'", "'2024-05-01 12:30:00'" },
+                  { "k BLOB", "x'00275cff'", "x'00275cfe'" },
+                  { "k TEXT", R"('\'' OR 1=1 -- ')", "''" },
+                  { "k TEXT", "'a' || char(0) || 'b'", "'a'" },
+              };
+    }
+}
+
+class SavingEdits : public testing::TestWithParam<DatabaseType> {
+protected:
+    PendingChanges load(const QString &name)
+    {
+        const SchemaInfo schema = wait(database.engine->fetchSchema());
+        const QString sql = "SELECT * FROM " + builder.quoteIdentifier(name) + " ORDER BY 1";
+        return { *schema.find(database.schema(), name), wait(database.engine->execute(sql)), GetParam(), true };
+    }
+
+    void save(PendingChanges &changes)
+    {
+        wait(database.engine->executeTransaction(changes.buildStatements()));
+        changes.clear();
+    }
+
+    SQLTestDatabase database { GetParam() };
+    const SQLMutationBuilder builder { GetParam() };
+};
+
+}
+
+INSTANTIATE_FOR_SQL_ENGINES(SavingEdits);
+
+TEST_P(SavingEdits, ChangesExactlyTheRowThatIsMeant)
+{
+    // Settings under which a backslash and a time without a zone mean something else.
+    if (GetParam() == DatabaseType::postgresql)
+        wait(database.engine->execute("SET standard_conforming_strings = off; SET TIME ZONE 'America/Lima'"));
+
+    for (const auto &[columns, meant, neighbour, key] : keyCases(GetParam())) {
+        SCOPED_TRACE((columns + " = " + meant).toStdString());
+        database.query(QString("DROP TABLE IF EXISTS t; DROP TABLE IF EXISTS original;"
+                               "CREATE TABLE t (mark INTEGER, %1, PRIMARY KEY (%2));"
+                               "INSERT INTO t VALUES (1, %3), (20, %4); CREATE TABLE original AS SELECT * FROM t")
+                           .arg(columns, key, meant, neighbour));
+        PendingChanges changes = load("t");
+        const auto saveAndSum = [&] {
+            EXPECT_EQ(failureOf([&] { save(changes); }), "");
+            return database.query("SELECT SUM(mark) FROM t");
+        };
+
+        changes.setValue(0, 0, Value::integer(3));
+        EXPECT_EQ(saveAndSum(), "23");
+
+        changes.deleteRows({ 0 });
+        EXPECT_EQ(saveAndSum(), "20");
+
+        const qsizetype added = changes.addRow().value();
+        for (int column = 0; column < changes.columns().size(); ++column)
+            changes.setValue(added, column, changes.value(0, column).value());
+        EXPECT_EQ(saveAndSum(), "21");
+        EXPECT_EQ(database.query("SELECT COUNT(*) FROM (SELECT * FROM t EXCEPT SELECT * FROM original) other"), "0");
+    }
+}
+
+TEST_P(SavingEdits, AwkwardNamesWorkAndAnEmptyRowTakesTheDefaults)
+{
+    const QString name = R"(a "b" `c`.d')";
+    const QString quoted = builder.quoteIdentifier(name);
+    database.query(
+        QString("CREATE TABLE %1 (%1 INT DEFAULT 7 PRIMARY KEY); INSERT INTO %1 VALUES (1), (2)").arg(quoted));
+    PendingChanges changes = load(name);
+    changes.deleteRows({ 0 });
+    changes.setValue(1, 0, Value::integer(50));
+    changes.addRow();
+    save(changes);
+    EXPECT_EQ(database.query(QString("SELECT SUM(%1) FROM %1").arg(quoted)), "57");
+}
+
+TEST_P(SavingEdits, NothingIsSavedWhenARowIsGoneMeanwhile)
+{
+    database.query("CREATE TABLE t (k INT PRIMARY KEY); INSERT INTO t VALUES (1), (2)");
+    PendingChanges changes = load("t");
+    changes.deleteRows({ 0 });
+    changes.setValue(1, 0, Value::integer(50));
+    database.query("DELETE FROM t WHERE k = 2");
+    EXPECT_TRUE(failureOf([&] { save(changes); }).endsWith("changed or deleted meanwhile. Nothing was saved."));
+    EXPECT_EQ(database.query("SELECT SUM(k) FROM t"), "1");
+}
