@@ -6,7 +6,9 @@
 #include <QComboBox>
 #include <QListView>
 #include <QPainter>
+#include <QPixmapCache>
 #include <QStyleOption>
+#include <qdrawutil.h>
 
 using namespace DesignTokens;
 
@@ -167,11 +169,30 @@ void Look::drawPanel(QPainter &painter, const QRectF &rect, const QColor &fill, 
 
 void Look::drawShadow(QPainter &painter, const QRectF &panel, qreal radius)
 {
-    const int depth = shadowExtent - 4;
-    for (int i = depth; i > 0; --i) { // the layers add up towards the panel
-        const int alpha = (DynamicColor::darkAppearance ? 9 : 3) * (depth - i + 2) / depth;
-        drawPanel(painter, panel.adjusted(-i, -i + 4, i, i + 4), QColor(0, 0, 0, alpha), Qt::transparent, radius + i);
+    // The layers take milliseconds, so they are drawn once around the smallest panel, whose sides are then stretched.
+    constexpr int drop = 4;
+    const int corner = shadowExtent + qCeil(radius) + drop;
+    const qreal scale = painter.device()->devicePixelRatioF();
+    const QString key = QString("shadow/%1/%2/%3").arg(radius).arg(scale).arg(DynamicColor::darkAppearance);
+    QPixmap tile;
+    if (!QPixmapCache::find(key, &tile)) {
+        const QRectF area(0, 0, 2 * corner + 2, 2 * corner + 2);
+        tile = QPixmap((area.size() * scale).toSize());
+        tile.fill(Qt::transparent);
+        QPainter layers(&tile);
+        layers.scale(scale, scale);
+        const int depth = shadowExtent - drop;
+        for (int i = depth; i > 0; --i) { // the layers add up towards the panel
+            const int alpha = (DynamicColor::darkAppearance ? 9 : 3) * (depth - i + 2) / depth;
+            const QRectF layer = (area - (QMarginsF() + (shadowExtent - i))).translated(0, drop);
+            drawPanel(layers, layer, QColor(0, 0, 0, alpha), Qt::transparent, radius + i);
+        }
+        layers.end();
+        QPixmapCache::insert(key, tile);
     }
+    const QMargins corners(corner, corner, corner, corner);
+    qDrawBorderPixmap(&painter, panel.toRect() + (QMargins() + shadowExtent), corners, tile, tile.rect(),
+                      corners * scale);
 }
 
 void Look::drawPrimitive(PrimitiveElement element, const QStyleOption *option, QPainter *painter,

@@ -1,13 +1,13 @@
 #include "EditorTesting.h"
 #include "editor/history/HistoryPanelViewController.h"
 #include "model/store/HistoryStore.h"
+#include "support/Widgets.h"
 
 #include <QApplication>
 #include <QClipboard>
 #include <QDialog>
 #include <QLineEdit>
 #include <QMenu>
-#include <QPushButton>
 #include <QSignalSpy>
 #include <QTableView>
 
@@ -42,12 +42,9 @@ protected:
 
     void answerClearWith(const QString &answer)
     {
-        panel.findChild<QPushButton *>("clearHistory")->click();
-        const QPointer question = panel.findChild<QDialog *>();
-        for (QPushButton *button : question->findChildren<QPushButton *>()) {
-            if (button->text() == answer)
-                button->click();
-        }
+        clickButton(&panel, "Clear");
+        const QPointer question = waitForSheet();
+        clickButton(question, answer);
         ASSERT_TRUE(eventually([&] { return !question; }));
     }
 

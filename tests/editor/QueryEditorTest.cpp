@@ -2,6 +2,7 @@
 #include "editor/QueryEditorViewController.h"
 #include "editor/text/DocumentText.h"
 #include "model/UserSettings.h"
+#include "support/Widgets.h"
 #include "ui/Commands.h"
 
 #include <QApplication>
@@ -28,10 +29,7 @@ protected:
         });
         editor.setSchema({ .database = "shop" }, shopSchema());
         editor.addActions({ commandAction(Command::executeQuery), commandAction(Command::executeSelection) });
-        editor.resize(720, 460);
-        editor.show();
-        editor.activateWindow();
-        ASSERT_TRUE(eventually([this] { return view->hasFocus(); }));
+        showAndActivate(&editor, 720, 460);
         ASSERT_TRUE(eventually([this] { return hasLoadedSnippets(); }));
         view->clear();
         changes.clear();

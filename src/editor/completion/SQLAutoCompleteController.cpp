@@ -16,8 +16,10 @@ void SQLAutoCompleteController::textDidChange(const Excerpt &excerpt)
         { "folder", Color::systemOrange },
         { "textformat", Color::systemPurple },
     };
+    const QList<Suggestion> suggestions = sqlSuggestions(excerpt.text, excerpt.caret, m_names);
     QList<CompletionRow> rows;
-    for (const Suggestion &suggestion : sqlSuggestions(excerpt.text, excerpt.caret, m_names)) {
+    rows.reserve(suggestions.size());
+    for (const Suggestion &suggestion : suggestions) {
         const auto &[symbolName, tint] = marks[size_t(suggestion.kind)];
         rows.append({ .text = suggestion.text, .symbolName = symbolName, .tint = tint, .detail = suggestion.detail });
     }

@@ -13,18 +13,18 @@ constexpr QStringView tableContextKeywords[] = { u"FROM", u"JOIN",  u"INTO",  u"
 constexpr QStringView columnContextKeywords[] = { u"SELECT", u"WHERE",   u"AND",  u"OR",    u"ON",   u"SET",  u"BY",
                                                   u"HAVING", u"BETWEEN", u"LIKE", u"ILIKE", u"WHEN", u"THEN", u"ELSE" };
 /// In the order in which they are offered.
-constexpr QStringView sqlKeywords[]
-    = { u"SELECT",  u"FROM",       u"WHERE",    u"AND",     u"OR",       u"NOT",         u"IN",         u"EXISTS",
-        u"JOIN",    u"LEFT",       u"RIGHT",    u"INNER",   u"OUTER",    u"CROSS",       u"FULL",       u"ON",
-        u"AS",      u"IS",         u"NULL",     u"BETWEEN", u"LIKE",     u"ILIKE",       u"INSERT",     u"INTO",
-        u"VALUES",  u"UPDATE",     u"SET",      u"DELETE",  u"CREATE",   u"ALTER",       u"DROP",       u"TABLE",
-        u"INDEX",   u"VIEW",       u"GROUP",    u"BY",      u"ORDER",    u"ASC",         u"DESC",       u"HAVING",
-        u"LIMIT",   u"OFFSET",     u"DISTINCT", u"ALL",     u"UNION",    u"INTERSECT",   u"EXCEPT",     u"CASE",
-        u"WHEN",    u"THEN",       u"ELSE",     u"END",     u"WITH",     u"RECURSIVE",   u"RETURNING",  u"COUNT",
-        u"SUM",     u"AVG",        u"MIN",      u"MAX",     u"COALESCE", u"NULLIF",      u"CAST",       u"EXTRACT",
-        u"TRUE",    u"FALSE",      u"DEFAULT",  u"PRIMARY", u"KEY",      u"FOREIGN",     u"REFERENCES", u"UNIQUE",
-        u"CHECK",   u"CONSTRAINT", u"BEGIN",    u"COMMIT",  u"ROLLBACK", u"TRANSACTION", u"GRANT",      u"REVOKE",
-        u"TRIGGER", u"FUNCTION",   u"PROCEDURE" };
+const QStringList sqlKeywords { "SELECT",      "FROM",   "WHERE",  "AND",        "OR",        "NOT",       "IN",
+                                "EXISTS",      "JOIN",   "LEFT",   "RIGHT",      "INNER",     "OUTER",     "CROSS",
+                                "FULL",        "ON",     "AS",     "IS",         "NULL",      "BETWEEN",   "LIKE",
+                                "ILIKE",       "INSERT", "INTO",   "VALUES",     "UPDATE",    "SET",       "DELETE",
+                                "CREATE",      "ALTER",  "DROP",   "TABLE",      "INDEX",     "VIEW",      "GROUP",
+                                "BY",          "ORDER",  "ASC",    "DESC",       "HAVING",    "LIMIT",     "OFFSET",
+                                "DISTINCT",    "ALL",    "UNION",  "INTERSECT",  "EXCEPT",    "CASE",      "WHEN",
+                                "THEN",        "ELSE",   "END",    "WITH",       "RECURSIVE", "RETURNING", "COUNT",
+                                "SUM",         "AVG",    "MIN",    "MAX",        "COALESCE",  "NULLIF",    "CAST",
+                                "EXTRACT",     "TRUE",   "FALSE",  "DEFAULT",    "PRIMARY",   "KEY",       "FOREIGN",
+                                "REFERENCES",  "UNIQUE", "CHECK",  "CONSTRAINT", "BEGIN",     "COMMIT",    "ROLLBACK",
+                                "TRANSACTION", "GRANT",  "REVOKE", "TRIGGER",    "FUNCTION",  "PROCEDURE" };
 
 enum class CompletionContext { tables, columns, general };
 
@@ -90,20 +90,18 @@ class Collector {
 public:
     Collector(QStringView word, qsizetype limit) : m_word(word), m_limit(limit) { }
 
-    void addAll(const auto &texts, SuggestionKind kind, const QString &detail)
+    void addAll(const QStringList &texts, SuggestionKind kind, const QString &detail)
     {
-        for (const QStringView text : texts) {
+        for (const QString &text : texts) {
             if (accepts(text))
-                suggestions.append({ text.toString(), kind, detail });
+                suggestions.append({ text, kind, detail });
         }
     }
 
     void addColumns(const QString &table, const QList<ColumnDefinition> &columns)
     {
-        for (const ColumnDefinition &column : columns) {
-            if (accepts(column.name) && m_columnNames.insert(column.name.toLower()).second)
-                suggestions.append({ column.name, SuggestionKind::column, table });
-        }
+        for (const ColumnDefinition &column : columns)
+            addColumn(column.name, table);
     }
 
     void addColumnsOfTablesIn(QStringView text, const SchemaNames &names)
@@ -113,8 +111,8 @@ public:
             addColumns(table, names.columnsByTable.value(table));
         if (!named.isEmpty())
             return;
-        for (const auto &[table, columns] : names.columnsByTable.asKeyValueRange())
-            addColumns(table, columns);
+        for (const auto &[name, table] : names.distinctColumns)
+            addColumn(name, table);
     }
 
     QList<Suggestion> suggestions;
@@ -123,6 +121,12 @@ private:
     bool accepts(QStringView text) const
     {
         return suggestions.size() < m_limit && text.startsWith(m_word, Qt::CaseInsensitive);
+    }
+
+    void addColumn(const QString &name, const QString &table)
+    {
+        if (accepts(name) && m_columnNames.insert(name.toLower()).second)
+            suggestions.append({ name, SuggestionKind::column, table });
     }
 
     QStringView m_word;
@@ -157,7 +161,7 @@ QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const Schema
     const CompletionContext context = contextAfter(before);
     if (context == CompletionContext::columns)
         found.addColumnsOfTablesIn(text, names);
-    found.addAll(names.columnsByTable.keys(), SuggestionKind::table, "table");
+    found.addAll(names.plainAndQualifiedTables, SuggestionKind::table, "table");
     if (context == CompletionContext::tables)
         found.addAll(names.tablesBySchema.keys(), SuggestionKind::schema, "schema");
     if (context == CompletionContext::general)

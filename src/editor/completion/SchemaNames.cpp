@@ -1,5 +1,7 @@
 #include "editor/completion/SchemaNames.h"
 
+#include <QSet>
+
 SchemaNames::SchemaNames(const SchemaInfo &schema, QString database) : database(std::move(database))
 {
     for (const SchemaEntry &entry : schema.schemas) {
@@ -16,6 +18,18 @@ SchemaNames::SchemaNames(const SchemaInfo &schema, QString database) : database(
     }
     tables.sort();
     tables.removeDuplicates();
+    plainAndQualifiedTables = columnsByTable.keys();
+    plainAndQualifiedTables.sort();
+
+    QSet<QStringView> seen;
+    for (const QString &table : std::as_const(plainAndQualifiedTables)) {
+        for (const ColumnDefinition &column : *columnsByTable.constFind(table)) {
+            if (!seen.contains(column.name)) {
+                seen.insert(column.name);
+                distinctColumns.append({ column.name, table });
+            }
+        }
+    }
 }
 
 std::optional<QString> SchemaNames::findTable(QStringView name) const

@@ -15,12 +15,21 @@ public:
     std::optional<QString> findTable(QStringView name) const;
     std::optional<QString> findSchema(QStringView name) const;
 
+    struct Column {
+        QString name;
+        QString table;
+    };
+
     QString database;
     /// Without their schemas, sorted, each once.
     QStringList tables;
+    /// Each both as "users" and as "public.users", sorted.
+    QStringList plainAndQualifiedTables;
     QMap<QString, QStringList> tablesBySchema;
-    /// Has each table twice: as "users" and as "public.users".
-    QMap<QString, QList<ColumnDefinition>> columnsByTable;
+    /// By plain and by qualified name.
+    QHash<QString, QList<ColumnDefinition>> columnsByTable;
+    /// Each name once, with the first table that has it.
+    QList<Column> distinctColumns;
 
 private:
     QHash<QString, QString> m_tablesByLowerCase;

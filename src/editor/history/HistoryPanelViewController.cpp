@@ -72,8 +72,8 @@ QWidget *HistoryPanelViewController::makeHeader()
     connect(m_search, &QLineEdit::textChanged, this, &HistoryPanelViewController::reload);
 
     auto *clear = new QPushButton("Clear");
-    clear->setObjectName("clearHistory");
     clear->setProperty("small", true);
+    clear->setProperty("danger", true);
     clear->setFlat(true);
     connect(clear, &QPushButton::clicked, this, [this] { launch(clearHistory()); });
 
@@ -105,6 +105,7 @@ void HistoryPanelViewController::setUpTable()
     m_table->verticalHeader()->setDefaultSectionSize(Metric::tableRow);
 
     QHeaderView *columns = m_table->horizontalHeader();
+    columns->setFont(Font::headerSemibold());
     columns->setHighlightSections(false);
     columns->setMinimumSectionSize(24);
     columns->setSectionResizeMode(QHeaderView::Fixed);
