@@ -264,6 +264,39 @@ TEST_F(QueryEditor, TypedKeywordsTurnUpperCaseWhenAskedFor)
     EXPECT_EQ(editor.text(), "select ALL 'not set', t.end, settle FROM(x) -- in ");
 }
 
+TEST_F(QueryEditor, SettingsTakeEffectAtOnce)
+{
+    const auto caretAfter = [this](const QString &text) {
+        editor.setText(text);
+        return view->cursorRect().topLeft();
+    };
+    const QString longLine = QString("word ").repeated(60);
+    EXPECT_GT(caretAfter(longLine).y(), caretAfter("w").y());
+    settings().setValue(UserSettings::editorWordWrap, false);
+    EXPECT_EQ(caretAfter(longLine).y(), caretAfter("w").y());
+
+    const int narrow = caretAfter("ww").x();
+    settings().setValue(UserSettings::editorFontSize, 20);
+    settings().setValue(UserSettings::editorTabSize, 2);
+    EXPECT_GT(caretAfter("ww").x(), narrow);
+    EXPECT_NEAR(caretAfter("\t").x(), caretAfter("ww").x(), 1);
+
+    const int withoutNumbers = view->viewport()->x();
+    settings().setValue(UserSettings::editorLineNumbers, true);
+    EXPECT_GT(view->viewport()->x(), withoutNumbers);
+}
+
+TEST_F(QueryEditor, AnotherEditorCanGoWhileItsListIsOpen)
+{
+    auto other = std::make_unique<QueryEditorViewController>();
+    showAndActivate(other.get());
+    QTest::keyClicks(other->focusWidget(), "sel");
+    ASSERT_TRUE(other->findChild<QListView *>("completionList")->isVisible());
+    other.reset();
+    QTest::mouseClick(view->viewport(), Qt::LeftButton);
+    EXPECT_EQ(editor.text(), "");
+}
+
 TEST_F(MongoEditor, CompletesCollectionsAndOperatorsOutsideStrings)
 {
     editor.mongoAutoComplete().availableCollections = { "films" };

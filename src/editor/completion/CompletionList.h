@@ -5,9 +5,9 @@
 #include <QStringListModel>
 #include <functional>
 
+class PassiveListView;
 class Popover;
 class QKeyEvent;
-class QListView;
 class QPlainTextEdit;
 
 /// The one list that hangs below the caret of a text view, whatever it offers. It never takes the keyboard, and it
@@ -46,13 +46,12 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
-    void select(int row);
     void accept(int row);
 
     QPlainTextEdit *m_view;
     Offer m_offer;
     int m_position = 0;
     QStringListModel m_texts;
-    QListView *m_list;
+    PassiveListView *m_list;
     Popover *m_popover;
 };

@@ -1,5 +1,6 @@
 #include "editor/snippets/SnippetPickerView.h"
 
+#include "editor/PassiveListView.h"
 #include "editor/snippets/SnippetEditorView.h"
 #include "editor/snippets/SnippetRowDelegate.h"
 #include "model/store/SnippetStore.h"
@@ -9,7 +10,6 @@
 
 #include <QKeyEvent>
 #include <QLineEdit>
-#include <QListView>
 #include <QMenu>
 #include <QPainter>
 #include <QToolButton>
@@ -49,19 +49,15 @@ QWidget *makeFooter()
 
 }
 
-SnippetPickerView::SnippetPickerView(QWidget *parent) : QWidget(parent), m_search(new QLineEdit), m_list(new QListView)
+SnippetPickerView::SnippetPickerView(QWidget *parent)
+    : QWidget(parent),
+      m_search(new QLineEdit),
+      m_list(new PassiveListView(&m_names, new SnippetRowDelegate(m_snippets)))
 {
     setFixedSize(panelSize.grownBy(shadowMargins));
     setAttribute(Qt::WA_NoMousePropagation);
 
     m_list->setObjectName("snippetList");
-    m_list->setModel(&m_names);
-    m_list->setItemDelegate(new SnippetRowDelegate(m_snippets, m_list));
-    m_list->setUniformItemSizes(true);
-    m_list->setFrameShape(QFrame::NoFrame);
-    m_list->setFocusPolicy(Qt::NoFocus);
-    m_list->setEditTriggers(QAbstractItemView::NoEditTriggers);
-    m_list->viewport()->setAutoFillBackground(false);
     m_list->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(m_list, &QListView::clicked, this, &SnippetPickerView::choose);
     connect(m_list, &QWidget::customContextMenuRequested, this,
@@ -157,12 +153,7 @@ void SnippetPickerView::showEvent(QShowEvent *)
     launch(loadSnippets());
 }
 
-void SnippetPickerView::selectRow(int row)
-{
-    const QModelIndex index = m_names.index(std::max(0, std::min(row, m_names.rowCount() - 1)));
-    m_list->setCurrentIndex(index);
-    m_list->scrollTo(index, QAbstractItemView::PositionAtCenter);
-}
+void SnippetPickerView::selectRow(int row) { m_list->selectRow(row, QAbstractItemView::PositionAtCenter); }
 
 void SnippetPickerView::choose(const QModelIndex &index)
 {

@@ -7,12 +7,13 @@
 #include <QStringListModel>
 #include <QWidget>
 
+class PassiveListView;
 class QLineEdit;
-class QListView;
 class SnippetEditorView;
 
 /// The panel in which snippets are searched, chosen, written and deleted. It has a fixed size, draws its own round
-/// frame and shadow, and takes the focus when it is shown. Its host places it and closes it on either signal.
+/// frame and shadow, and takes the focus when it is shown. Its host places it, and on either signal hides it and
+/// calls `deleteLater`.
 class SnippetPickerView final : public QWidget {
     Q_OBJECT
 public:
@@ -42,6 +43,6 @@ private:
     QList<Snippet> m_snippets;
     QStringListModel m_names;
     QLineEdit *m_search;
-    QListView *m_list;
+    PassiveListView *m_list;
     LatestRequest m_loadRequest;
 };
