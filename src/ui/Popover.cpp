@@ -29,19 +29,26 @@ Popover::Popover(QWidget *content, Kind kind, QWidget *parent)
 
 void Popover::showAt(const QWidget *widget, const QRect &place)
 {
-    adjustSize();
     const QPoint anchor = widget->mapToGlobal(QPoint(place.center().x(), place.bottom() + 1));
     const QRect screen = widget->screen()->availableGeometry();
+    ensurePolished();
+    layout()->activate();
+    resize(sizeHint().boundedTo(screen.size()));
     m_above = anchor.y() + height() - shadow > screen.bottom();
     const int wanted = m_kind == Kind::Arrow ? anchor.x() - width() / 2 : anchor.x() - margin;
     const int left = qBound(screen.left() - shadow, wanted, screen.right() + shadow - width());
     const int distance = m_kind == Kind::Arrow ? shadow : margin - 4;
     const int top = m_above ? anchor.y() - place.height() - height() + distance : anchor.y() - distance;
     m_arrowX = qBound(margin + 16, anchor.x() - left, width() - margin - 16);
+    // With room on neither side it covers the place rather than leave the screen.
+    move(left, qMax(top, screen.top() - shadow));
+    show();
+}
+
+void Popover::resizeEvent(QResizeEvent *)
+{
     if (!Look::canBlendWindows())
         setMask(rect().adjusted(margin - 1, margin - 1, 1 - margin, 1 - margin));
-    move(left, top);
-    show();
 }
 
 void Popover::hideEvent(QHideEvent *event)

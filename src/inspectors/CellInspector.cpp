@@ -1,0 +1,13 @@
+#include "inspectors/CellInspector.h"
+
+#include "model/CellJSON.h"
+
+bool CellInspector::inspect(const QueryResult &result, CellLocation cell, QWidget *view, const QRect &place)
+{
+    if (cell.row < 0 || cell.row >= result.rows->count() || cell.col < 0 || cell.col >= result.columns.size())
+        return false;
+    const auto json = jsonText(result.columns[cell.col], result.value(cell.row, cell.col));
+    if (json)
+        m_jsonInspector.show(*json, view, place);
+    return json.has_value();
+}

@@ -1,0 +1,39 @@
+#include "inspectors/InspectorControls.h"
+
+#include "ui/BNThemedView.h"
+#include "ui/Labels.h"
+
+#include <QBoxLayout>
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QPushButton>
+
+using namespace DesignTokens;
+
+QPushButton *makeSmallButton(const QString &title)
+{
+    auto *button = new QPushButton(title);
+    button->setProperty("small", true);
+    return button;
+}
+
+QPushButton *makeCopyButton(const QString &title, std::function<QString()> text)
+{
+    QPushButton *button = makeSmallButton(title);
+    QObject::connect(button, &QPushButton::clicked,
+                     [text = std::move(text)] { QGuiApplication::clipboard()->setText(text()); });
+    return button;
+}
+
+QWidget *makePopoverFooter(const QString &note, std::initializer_list<QWidget *> controls)
+{
+    // Without a ground of its own, which would cover the round corners.
+    auto *footer = new BNThemedView(Color::popoverBackground.withAlpha(0), Qt::TopEdge);
+    auto *row = new QHBoxLayout(footer);
+    row->setContentsMargins(12, Metric::gap, Metric::gap, Metric::gap);
+    row->setSpacing(Metric::gap);
+    row->addWidget(new ElidedLabel(note, Font::caption(), Color::tertiaryLabel), 1);
+    for (QWidget *control : controls)
+        row->addWidget(control, 0, Qt::AlignBottom);
+    return footer;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include <QString>
+#include <vector>
+
+/// A stretch of rendered text that has a colour of its own. It never spans lines.
+struct JSONToken {
+    enum class Kind { key, string, number, keyword, shellLiteral, punctuation };
+
+    Kind kind = Kind::punctuation;
+    qsizetype start = 0;
+    qsizetype length = 0;
+};
+
+struct JSONRenderedDocument {
+    QString text;
+    bool didRewriteExtendedJSON = false;
+    /// In the order of the text. None for a text that is shown as it came.
+    std::vector<JSONToken> tokens;
+
+    void append(QStringView part, JSONToken::Kind kind)
+    {
+        tokens.push_back({ kind, text.size(), part.size() });
+        text += part;
+    }
+};
+
+namespace JSONExtendedRenderer {
+
+/// Indents JSON, and writes MongoDB's Extended JSON as the shell's literals. Keys keep their order, numbers and strings
+/// every character. A text that JsonSyntax cannot read comes back unchanged.
+JSONRenderedDocument render(const QString &text);
+
+}

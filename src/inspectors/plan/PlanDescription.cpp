@@ -1,0 +1,94 @@
+#include "inspectors/plan/PlanDescription.h"
+
+#include "engines/mongo/MongoExplainPlan.h"
+#include "model/QueryPlanReaders.h"
+
+#include <QLocale>
+
+namespace {
+
+QString countText(std::optional<qint64> count) { return count ? QLocale(QLocale::English).toString(*count) : ""; }
+
+QString decimalText(std::optional<double> number, int decimals)
+{
+    return number ? QLocale(QLocale::English).toString(*number, 'f', decimals) : "";
+}
+
+QString costText(std::optional<double> cost) { return decimalText(cost, 2); }
+
+QString timeText(std::optional<double> milliseconds) { return decimalText(milliseconds, 3); }
+
+}
+
+std::optional<QueryPlanNode> parsePlan(const QueryPlanResult &plan, DatabaseType databaseType)
+{
+    if (plan.kind != QueryPlanResult::Kind::json)
+        return std::nullopt;
+    switch (databaseType) {
+    case DatabaseType::postgresql: return parsePostgreSQLPlan(plan.content);
+    case DatabaseType::mysql: return parseMySQLPlan(plan.content);
+    case DatabaseType::mongodb: return parseMongoExplainPlan(plan.content);
+    case DatabaseType::sqlite: return std::nullopt;
+    }
+    Q_UNREACHABLE();
+}
+
+QString planNodeTitle(const QueryPlanNode &node)
+{
+    QString title = node.nodeType;
+    if (node.relation)
+        title += " on " + *node.relation;
+    if (node.alias && node.alias != node.relation)
+        title += ' ' + *node.alias;
+    if (node.indexName)
+        title += " using " + *node.indexName;
+    return title;
+}
+
+const QList<PlanColumn> &planColumns()
+{
+    static const QList<PlanColumn> columns {
+        { "Cost", [](const QueryPlanNode &node) { return costText(node.totalCost); } },
+        { "Rows", [](const QueryPlanNode &node) { return countText(node.planRows); } },
+        { "Actual Rows", [](const QueryPlanNode &node) { return countText(node.actualRows); } },
+        { "Time (ms)", [](const QueryPlanNode &node) { return timeText(node.actualTotalTime); } },
+        { "Loops", [](const QueryPlanNode &node) { return countText(node.actualLoops); } },
+        { "Docs Examined", [](const QueryPlanNode &node) { return countText(node.docsExamined); } },
+        { "Keys Examined", [](const QueryPlanNode &node) { return countText(node.keysExamined); } },
+    };
+    return columns;
+}
+
+JSONRenderedDocument planNodeDetails(const QueryPlanNode &node)
+{
+    QList<std::pair<QString, QString>> fields {
+        { "Operation", node.nodeType },
+        { "Relation", node.relation.value_or("") },
+        { "Alias", node.alias.value_or("") },
+        { "Index", node.indexName.value_or("") },
+        { "Key Pattern", node.keyPattern.value_or("") },
+        { "Index Condition", node.indexCond.value_or("") },
+        { "Join Type", node.joinType.value_or("") },
+        { "Hash Condition", node.hashCond.value_or("") },
+        { "Filter", node.filter.value_or("") },
+        { "Sort Key", node.sortKey.value_or(QStringList()).join(", ") },
+        { "Startup Cost", costText(node.startupCost) },
+        { "Startup Time (ms)", timeText(node.actualStartupTime) },
+    };
+    for (const PlanColumn &column : planColumns())
+        fields.append({ column.title, column.text(node) });
+    fields.append({ "Row Width", countText(node.planWidth) });
+    fields.append(QList<std::pair<QString, QString>>(node.extra.keyValueBegin(), node.extra.keyValueEnd()));
+    fields.removeIf([](const auto &field) { return field.second.isEmpty(); });
+
+    qsizetype nameWidth = 0;
+    for (const auto &[name, value] : fields)
+        nameWidth = std::max(nameWidth, name.size());
+    JSONRenderedDocument details;
+    for (const auto &[name, value] : fields) {
+        details.append(name.leftJustified(nameWidth + 2), JSONToken::Kind::punctuation);
+        details.text += value + '\n';
+    }
+    details.text.chop(1);
+    return details;
+}

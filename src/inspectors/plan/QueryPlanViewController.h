@@ -1,0 +1,33 @@
+#pragma once
+
+#include "model/DatabaseType.h"
+#include "model/QueryPlan.h"
+#include "ui/BNThemedView.h"
+
+class InspectorTextView;
+class PlanTreeView;
+class QStackedLayout;
+class SegmentedPicker;
+
+/// Shows a query plan as a tree and as text; as text alone where the engine gives no tree.
+class QueryPlanViewController final : public BNThemedView {
+    Q_OBJECT
+public:
+    explicit QueryPlanViewController(DatabaseType databaseType, QWidget *parent = nullptr);
+
+    void setPlan(const QueryPlanResult &plan);
+
+private:
+    /// The first two are also the picker's segments.
+    enum Page { treePage, textPage, emptyPage };
+
+    QWidget *makeTextPage();
+
+    DatabaseType m_databaseType;
+    QueryPlanResult m_planResult;
+    QWidget *m_bar;
+    SegmentedPicker *m_picker;
+    QStackedLayout *m_pages;
+    PlanTreeView *m_treeView;
+    InspectorTextView *m_textView;
+};

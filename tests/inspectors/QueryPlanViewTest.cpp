@@ -1,0 +1,106 @@
+#include "inspectors/plan/QueryPlanViewController.h"
+
+#include "support/SQLTestDatabase.h"
+#include "support/Widgets.h"
+#include "ui/SegmentedPicker.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QPlainTextEdit>
+#include <QTreeWidget>
+
+using namespace DesignTokens;
+using testing::Contains;
+using testing::ElementsAre;
+
+namespace {
+
+const QString shop = "CREATE TABLE customers (id int PRIMARY KEY, name varchar(20));"
+                     "CREATE TABLE orders (id int PRIMARY KEY, customer_id int, total int);"
+                     "INSERT INTO customers VALUES (1, 'Ada'), (2, 'Bo');"
+                     "INSERT INTO orders VALUES (1, 1, 5), (2, 2, 7), (3, 2, 9)";
+const QString join = "SELECT * FROM orders o JOIN customers c ON c.id = o.customer_id WHERE total > 5";
+
+struct ShownPlan {
+    ShownPlan(DatabaseType type, const QueryPlanResult &plan) : view(type)
+    {
+        view.setPlan(plan);
+        showAndActivate(&view, 900, 480);
+    }
+
+    QStringList columns() const
+    {
+        QStringList titles;
+        for (int column = 0; column < tree->columnCount(); ++column) {
+            if (!tree->isColumnHidden(column))
+                titles << tree->headerItem()->text(column);
+        }
+        return titles;
+    }
+
+    QueryPlanViewController view;
+    QTreeWidget *tree = view.findChild<QTreeWidget *>();
+    QPlainTextEdit *text = view.findChild<QPlainTextEdit *>("planText");
+    QPlainTextEdit *details = view.findChild<QPlainTextEdit *>("planNodeDetails");
+    SegmentedPicker *picker = view.findChild<SegmentedPicker *>();
+};
+
+}
+
+using PlanOfEngine = testing::TestWithParam<DatabaseType>;
+INSTANTIATE_FOR_SQL_ENGINES(PlanOfEngine);
+
+TEST_P(PlanOfEngine, ShowsAsTreeWhereThereIsOneAndAlwaysAsText)
+{
+    SQLTestDatabase database(GetParam(), shop);
+    for (const bool analyze : { false, true }) {
+        const QueryPlanResult plan = wait(database.engine->explain(join, analyze));
+        ShownPlan shown(GetParam(), plan);
+        const bool hasTree = GetParam() == DatabaseType::postgresql || (GetParam() == DatabaseType::mysql && !analyze);
+        EXPECT_EQ(shown.tree->isVisible(), hasTree);
+        EXPECT_EQ(shown.picker->isVisible(), hasTree);
+        savePictures(&shown.view, "plan-" + rawValue(GetParam()) + (analyze ? "-analyzed" : ""));
+        if (hasTree) {
+            EXPECT_EQ(shown.columns().contains("Time (ms)"), analyze);
+            QTest::keyClick(shown.picker, Qt::Key_Right);
+        }
+        EXPECT_TRUE(shown.text->isVisible());
+        EXPECT_FALSE(shown.text->toPlainText().isEmpty());
+        clickButton(&shown.view, "Copy");
+        EXPECT_EQ(QApplication::clipboard()->text(), plan.content);
+    }
+}
+
+TEST(QueryPlanView, MarksCostsAndListsTheFieldsOfTheChosenNode)
+{
+    ShownPlan shown(DatabaseType::postgresql, { QueryPlanResult::Kind::json, R"([{"Plan": {
+        "Node Type": "Hash Join", "Total Cost": 10000.5, "Plans": [
+            {"Node Type": "Seq Scan", "Relation Name": "orders", "Alias": "orders", "Total Cost": 10000},
+            {"Node Type": "Index Scan", "Relation Name": "customers", "Alias": "c", "Index Name": "by_name",
+             "Total Cost": 1000, "Plan Rows": 1200, "Filter": "a > 1", "Workers": 2}]}}])" });
+    EXPECT_THAT(shown.columns(), ElementsAre("Operation", "Cost", "Rows"));
+    QList<std::pair<QString, QColor>> rows;
+    for (QTreeWidgetItem *item = shown.tree->topLevelItem(0); item; item = shown.tree->itemBelow(item)) {
+        rows.append({ item->text(0), item->foreground(1).color() });
+        shown.tree->setCurrentItem(item);
+    }
+    EXPECT_THAT(rows,
+                ElementsAre(std::pair("Hash Join", Color::systemRed),
+                            std::pair("Seq Scan on orders", Color::systemOrange),
+                            std::pair("Index Scan on customers c using by_name", Color::label)));
+    EXPECT_EQ(shown.details->toPlainText().simplified(),
+              "Operation Index Scan Relation customers Alias c Index by_name Filter a > 1 Cost 1,000.00 Rows 1,200 "
+              "Workers 2");
+    savePictures(&shown.view, "plan-costs");
+}
+
+TEST(QueryPlanView, OpensOnTextWhenTheTreeSaysNothing)
+{
+    ShownPlan shown(DatabaseType::mysql, { QueryPlanResult::Kind::json, R"({"query_block": {"filesort": {}}})" });
+    EXPECT_TRUE(shown.text->isVisible());
+    EXPECT_EQ(shown.picker->currentIndex(), 1);
+    savePictures(&shown.view, "plan-text");
+
+    shown.view.setPlan({});
+    EXPECT_THAT(visibleTexts(&shown.view), Contains("No query plan available."));
+}
