@@ -12,16 +12,21 @@ Badge::Badge(const QString &text, DynamicColor color, QWidget *parent) : QWidget
     setAccessibleName(text);
 }
 
-QSize Badge::sizeHint() const
+QSize Badge::sizeFor(const QString &text)
 {
-    return { QFontMetrics(Font::system(10, QFont::DemiBold)).horizontalAdvance(m_text) + 12, 16 };
+    return { QFontMetrics(Font::system(10, QFont::DemiBold)).horizontalAdvance(text) + 12, 16 };
+}
+
+void Badge::draw(QPainter &painter, const QRect &rect, const QString &text, DynamicColor color)
+{
+    Look::drawPanel(painter, rect, color.withAlpha(0.10), Qt::transparent, 4);
+    painter.setFont(Font::system(10, QFont::DemiBold));
+    painter.setPen(color);
+    painter.drawText(rect, Qt::AlignCenter, text);
 }
 
 void Badge::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
-    Look::drawPanel(painter, rect(), m_color.withAlpha(0.10), Qt::transparent, 4);
-    painter.setFont(Font::system(10, QFont::DemiBold));
-    painter.setPen(m_color);
-    painter.drawText(rect(), Qt::AlignCenter, m_text);
+    draw(painter, rect(), m_text, m_color);
 }

@@ -9,7 +9,11 @@ class Badge final : public QWidget {
     Q_OBJECT
 public:
     Badge(const QString &text, DesignTokens::DynamicColor color, QWidget *parent = nullptr);
-    QSize sizeHint() const override;
+    QSize sizeHint() const override { return sizeFor(m_text); }
+
+    // For delegates: the same badge without a widget.
+    static QSize sizeFor(const QString &text);
+    static void draw(QPainter &painter, const QRect &rect, const QString &text, DesignTokens::DynamicColor color);
 
 protected:
     void paintEvent(QPaintEvent *event) override;
