@@ -2,8 +2,6 @@
 
 #include "support/Testing.h"
 
-#include <mysql.h>
-
 namespace {
 
 TestDatabase createDatabaseOn(const TestRun::Server &server)
@@ -39,29 +37,33 @@ TestDatabase createDatabaseWithTLS(Certificates::Kind certificate)
         TestRun::startServer("mariadb", { Certificates::certificate(certificate), Certificates::key(certificate) }));
 }
 
+Handle connect(const TestDatabase &database)
+{
+    Handle handle(mysql_init(nullptr), mysql_close);
+    const my_bool off = false; // newer libraries insist on TLS unless told otherwise
+    mysql_optionsv(handle.get(), MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &off);
+    mysql_optionsv(handle.get(), MYSQL_SET_CHARSET_NAME, "utf8mb4");
+    const Connection &server = database.connection;
+    if (!mysql_real_connect(handle.get(), server.host.toUtf8(), server.user.toUtf8(), database.password.toUtf8(),
+                            server.database.toUtf8(), unsigned(server.port), nullptr, CLIENT_MULTI_STATEMENTS))
+        throw Error(mysql_error(handle.get()));
+    return handle;
+}
+
 QString query(const TestDatabase &database, const QString &sql)
 {
-    const std::unique_ptr<MYSQL, decltype(&mysql_close)> owner(mysql_init(nullptr), mysql_close);
-    MYSQL *const handle = owner.get();
-    const my_bool off = false; // newer libraries insist on TLS unless told otherwise
-    mysql_optionsv(handle, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &off);
-    mysql_optionsv(handle, MYSQL_SET_CHARSET_NAME, "utf8mb4");
-
-    const Connection &connection = database.connection;
-    const QByteArray text = sql.toUtf8();
+    const Handle handle = connect(database);
     QString cell;
-    if (mysql_real_connect(handle, connection.host.toUtf8(), connection.user.toUtf8(), database.password.toUtf8(),
-                           connection.database.toUtf8(), unsigned(connection.port), nullptr, CLIENT_MULTI_STATEMENTS)
-        && mysql_real_query(handle, text, ulong(text.size())) == 0) {
+    if (mysql_query(handle.get(), sql.toUtf8()) == 0) {
         do {
-            MYSQL_RES *result = mysql_store_result(handle);
+            MYSQL_RES *result = mysql_store_result(handle.get());
             const MYSQL_ROW row = result ? mysql_fetch_row(result) : nullptr;
             cell = row ? row[0] : "";
             mysql_free_result(result);
-        } while (mysql_errno(handle) == 0 && mysql_next_result(handle) == 0);
+        } while (mysql_errno(handle.get()) == 0 && mysql_next_result(handle.get()) == 0);
     }
-    if (mysql_errno(handle) != 0)
-        throw Error(mysql_error(handle));
+    if (mysql_errno(handle.get()) != 0)
+        throw Error(mysql_error(handle.get()));
     return cell;
 }
 

@@ -3,6 +3,8 @@
 #include "support/Certificates.h"
 #include "support/TestDatabase.h"
 
+#include <mysql.h>
+
 /// The run's private MariaDB, which offers no TLS. Its user may do everything.
 namespace MariaDBServer {
 
@@ -11,6 +13,10 @@ TestDatabase createDatabase(const QString &setUp = {});
 
 /// The same on a server that is started for this call and offers TLS with the given certificate.
 TestDatabase createDatabaseWithTLS(Certificates::Kind certificate);
+
+using Handle = std::unique_ptr<MYSQL, decltype(&mysql_close)>;
+/// A connection of the bare library that takes several statements at once.
+Handle connect(const TestDatabase &database);
 
 /// Runs SQL on a connection of its own, past the program's code, and gives the first cell of the last result.
 QString query(const TestDatabase &database, const QString &sql);

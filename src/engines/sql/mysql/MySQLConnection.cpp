@@ -71,12 +71,13 @@ void logIn(MYSQL *handle, const MySQLLogin &login, std::stop_token stop)
     setOption<void>(handle, MARIADB_OPT_IO_WAIT, nullptr);
 }
 
-QString peerAddress(int socket)
+std::optional<QString> peerAddress(int socket)
 {
     sockaddr_storage storage {};
     socklen_t size = sizeof storage;
     auto *address = reinterpret_cast<sockaddr *>(&storage);
-    getpeername(socket, address, &size);
+    if (getpeername(socket, address, &size) != 0)
+        return std::nullopt;
     return QHostAddress(address).toString();
 }
 
@@ -128,15 +129,18 @@ QList<MySQLRow> fetchAsText(MYSQL_STMT *statement)
 
 }
 
-MySQLConnection::MySQLConnection(MySQLLogin login, std::stop_token stop)
+MySQLConnection::MySQLConnection(const MySQLLogin &login, std::stop_token stop)
     : m_handle(mysql_init(nullptr), mysql_close),
-      m_login(std::move(login))
+      m_loginForCancelling(login)
 {
     if (!m_handle)
         throw std::bad_alloc();
-    logIn(handle(), m_login, std::move(stop));
+    logIn(handle(), login, std::move(stop));
     m_sessionID = mysql_thread_id(handle());
     m_socket = fcntl(mysql_get_socket(handle()), F_DUPFD_CLOEXEC, 0);
+    // A name may stand for several servers, and on another the session's number is somebody else's.
+    m_loginForCancelling.host = peerAddress(m_socket).value_or(login.host);
+    m_loginForCancelling.database.clear();
 }
 
 MySQLConnection::~MySQLConnection() { close(m_socket); }
@@ -225,12 +229,8 @@ bool MySQLConnection::isMariaDB() const { return mariadb_connection(handle()); }
 
 void MySQLConnection::cancelStatement() const
 {
-    MySQLLogin login = m_login;
-    // A name may stand for several servers, and on another the session's number is somebody else's.
-    login.host = peerAddress(m_socket);
-    login.database.clear();
     try {
-        MySQLConnection(login).execute(QString("KILL QUERY %1").arg(m_sessionID));
+        MySQLConnection(m_loginForCancelling).execute(QString("KILL QUERY %1").arg(m_sessionID));
     } catch (const DatabaseError &) {
         shutdown(m_socket, SHUT_RDWR);
         throw;

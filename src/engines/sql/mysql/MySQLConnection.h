@@ -18,7 +18,7 @@ struct MySQLRow {
 /// queue, `cancelStatement` excepted. Failures are thrown as DatabaseError.
 class MySQLConnection {
 public:
-    explicit MySQLConnection(MySQLLogin login, std::stop_token stop = {});
+    explicit MySQLConnection(const MySQLLogin &login, std::stop_token stop = {});
     ~MySQLConnection();
     Q_DISABLE_COPY_MOVE(MySQLConnection)
 
@@ -45,7 +45,7 @@ private:
     [[noreturn]] void throwLastError() const;
 
     std::unique_ptr<st_mysql, void (*)(st_mysql *)> m_handle;
-    MySQLLogin m_login;
+    MySQLLogin m_loginForCancelling;
     quint64 m_sessionID = 0;
     /// A duplicate, because the library closes its own whenever the connection breaks.
     int m_socket = -1;

@@ -86,11 +86,16 @@ TEST_F(MySQLEngineTest, HandsNoLocalFileToTheServer)
 
 TEST_F(MySQLEngineTest, SaysWhenARollbackCouldNotUndoEverything)
 {
+    const auto failureOfDeleting = [this] {
+        return failureOf([this] {
+                   wait(
+                       engine.executeTransaction({ { "DELETE FROM t WHERE id = 1" }, { "INSERT INTO t VALUES (2)" } }));
+               })
+            .toStdString();
+    };
+    EXPECT_THAT(failureOfDeleting(), testing::EndsWith("for key 'PRIMARY'"));
     run("ALTER TABLE t ENGINE = MyISAM");
-    const QString failure = failureOf([this] {
-        wait(engine.executeTransaction({ { "DELETE FROM t WHERE id = 1", 1 }, { "DELETE FROM t WHERE id = 9", 1 } }));
-    });
-    EXPECT_THAT(failure.toStdString(), HasSubstr("has kept the changes"));
+    EXPECT_THAT(failureOfDeleting(), HasSubstr("has kept the changes"));
 }
 
 TEST_F(MySQLEngineTest, ReadsWithoutBeingConnected)

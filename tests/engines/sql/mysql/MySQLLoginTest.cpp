@@ -29,6 +29,14 @@ std::string outcomeOf(TestDatabase database, SSLMode mode, const std::optional<Q
     }
 }
 
+/// For how long a SLEEP has been running in this database.
+double secondsAsleep(const TestDatabase &database)
+{
+    const QString query
+        = "SELECT TIME_MS FROM information_schema.PROCESSLIST WHERE DB = database() AND STATE = 'User sleep'";
+    return MariaDBServer::query(database, query).toDouble() / 1000;
+}
+
 class MySQLTLS : public testing::Test {
 protected:
     void SetUp() override { qputenv("SSL_CERT_FILE", Certificates::authority().toUtf8()); }
@@ -80,6 +88,41 @@ TEST_F(MySQLTLS, RefusesAnImpostorWhoTakesOverAfterTheCertificateWasChecked)
         EXPECT_THAT(outcomeOf(impostor, require), testing::ContainsRegex("SSL|TLS"));
         EXPECT_EQ(ports.size(), 1);
     }
+}
+
+TEST_F(MySQLTLS, AStatementMayOutlastTheLimitForConnectingAndCanBeStopped)
+{
+    TestDatabase database = MariaDBServer::createDatabaseWithTLS(Certificates::Kind::good);
+    database.connection.sslMode = verifyFull;
+    const auto engine = std::make_shared<MySQLEngine>(database.connection, database.password, "database.test");
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 1);
+    ASSERT_TRUE(eventually([&] { return failureOf([&] { wait(engine->connect()); }).isEmpty(); }));
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 60);
+
+    std::stop_source source;
+    const auto endless = engine->execute("SELECT SLEEP(600)", source.get_token());
+    ASSERT_TRUE(eventually([&] { return secondsAsleep(database) >= 2; }));
+    EXPECT_FALSE(endless.isFinished());
+    source.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(endless); }), "Query was cancelled");
+    EXPECT_EQ(wait(engine->execute("SELECT 1")).rowCount, 1);
+}
+
+TEST(MySQLLogin, StopGivesUpTheConnectionWhenNoSecondOneCanBeOpened)
+{
+    TestDatabase database = MariaDBServer::createDatabase();
+    Connection limited = database.connection;
+    limited.user = limited.database;
+    MariaDBServer::query(
+        database, QString("CREATE USER %1 WITH MAX_USER_CONNECTIONS 1; GRANT ALL ON %1.* TO %1").arg(limited.user));
+    const auto engine = std::make_shared<MySQLEngine>(limited, std::nullopt);
+    wait(engine->connect());
+
+    std::stop_source source;
+    const auto endless = engine->execute("SELECT SLEEP(600)", source.get_token());
+    ASSERT_TRUE(eventually([&] { return secondsAsleep(database) > 0; }));
+    source.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(endless); }), "Query was cancelled");
 }
 
 TEST(MySQLLogin, TakesLocalhostForTCPAndReportsARefusalWithItsState)
