@@ -22,7 +22,7 @@ public:
     /// Under which the tunnel manager holds its tunnel.
     const QUuid &tunnelID() const { return m_tunnelID; }
 
-    /// Never fails.
+    /// Never fails. The session has no engine afterwards.
     QCoro::Task<> close();
 
 private:

@@ -5,6 +5,7 @@
 #include <QIconEngine>
 #include <QPainter>
 #include <QPixmapCache>
+#include <QRegularExpression>
 #include <QSvgRenderer>
 
 using namespace DesignTokens;
@@ -38,9 +39,12 @@ Drawing readDrawing(const QString &name)
         return {};
     }
     const qsizetype header = svg.indexOf('>', svg.indexOf("<svg")) + 1;
-    const qsizetype firstShape = svg.indexOf("/>", header) + 2;
-    return { svg.left(firstShape).replace("fill=\"none\"", "fill=\"currentColor\"") + "</svg>",
-             svg.left(header) + svg.mid(firstShape) };
+    // The outline is the first shape that is closed; in a drawing without one, the first of all.
+    static const QRegularExpression closedShape(R"(<circle|<path d="[^"]*[zZ]")");
+    const qsizetype start = std::max(header, QString::fromLatin1(svg).indexOf(closedShape));
+    const qsizetype length = svg.indexOf("/>", start) + 2 - start;
+    return { svg.left(header).replace("fill=\"none\"", "fill=\"currentColor\"") + svg.mid(start, length) + "</svg>",
+             svg.left(start) + svg.mid(start + length) };
 }
 
 QPixmap render(const QString &name, const QColor &color, int size, qreal scale)

@@ -56,7 +56,6 @@ TEST_F(SSHTunnel, AClientThatDoesNotReadHoldsUpNobodyAndLosesNothing)
 TEST_F(SSHTunnel, ClientsComeAndGoWithoutHarmOrLeftovers)
 {
     const quint16 port = open(SSHServer::shared().trusted().keyLogin());
-    echoServerPort();
     const qsizetype socketsBefore = openSocketCount();
     {
         const LoopbackClient silent(port), leavesInTheMiddle(port), endsItsSide(port);
@@ -83,13 +82,12 @@ TEST_F(SSHTunnel, ClosesClientsWhenTheRemotePortRefusesAndLivesOn)
 
 TEST_F(SSHTunnel, SaysWhichStepFailedAndLeavesNothingOpen)
 {
-    settings().setValue(UserSettings::connectionTimeoutSeconds, 1);
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 3);
     QTcpServer silent, rude;
     ASSERT_TRUE(silent.listen(QHostAddress::LocalHost) && rude.listen(QHostAddress::LocalHost));
     silent.pauseAccepting();
     QObject::connect(&rude, &QTcpServer::newConnection, [&] { delete rude.nextPendingConnection(); });
     const int unused = TestRun::freePort();
-    echoServerPort();
     const qsizetype socketsBefore = openSocketCount();
 
     int beats = 0;

@@ -69,11 +69,7 @@ SSHSession::~SSHSession()
 
 HostKey SSHSession::handshake(const QStringList &knownKeyTypes)
 {
-    prefer(LIBSSH2_METHOD_HOSTKEY, signatureAlgorithms(knownKeyTypes));
-    // The processor computes these itself; the library's first choice is done in plain C.
-    for (const int direction : { LIBSSH2_METHOD_CRYPT_CS, LIBSSH2_METHOD_CRYPT_SC })
-        prefer(direction, { "aes256-gcm@openssh.com", "aes128-gcm@openssh.com" });
-
+    preferHostKeyTypes(knownKeyTypes);
     if (const int result = complete([this] { return libssh2_session_handshake(m_handle, m_socket.get()); }))
         throw SSHTunnelError::handshakeFailed(result);
 
@@ -87,18 +83,18 @@ HostKey SSHSession::handshake(const QStringList &knownKeyTypes)
     return { keyTypeName(type), QByteArray(blob, qsizetype(size)) };
 }
 
-void SSHSession::prefer(int methodKind, const QStringList &methods)
+void SSHSession::preferHostKeyTypes(const QStringList &types)
 {
     const char **supported = nullptr;
-    const int count = libssh2_session_supported_algs(m_handle, methodKind, &supported);
+    const int count = libssh2_session_supported_algs(m_handle, LIBSSH2_METHOD_HOSTKEY, &supported);
     if (count <= 0)
         return;
-    QStringList order = methods;
+    QStringList order = signatureAlgorithms(types);
     for (int index = 0; index < count; ++index)
         order << supported[index];
     libssh2_free(m_handle, supported);
     order.removeDuplicates();
-    libssh2_session_method_pref(m_handle, methodKind, order.join(',').toUtf8());
+    libssh2_session_method_pref(m_handle, LIBSSH2_METHOD_HOSTKEY, order.join(',').toUtf8());
 }
 
 int SSHSession::complete(const std::function<int()> &call)

@@ -35,7 +35,7 @@ public:
     bool isLost() const { return m_isLost; }
 
 private:
-    void prefer(int methodKind, const QStringList &methods);
+    void preferHostKeyTypes(const QStringList &types);
     ssize_t send(int socket, const char *bytes, size_t size);
     ssize_t receive(int socket, char *bytes, size_t size);
 
