@@ -3,6 +3,7 @@
 #include "grid/ASCIICase.h"
 
 #include <QThread>
+#include <cstring>
 #include <future>
 
 namespace {
@@ -37,7 +38,7 @@ public:
         }
         if (!m_isASCII && allBits >= 0x80)
             return fromUtf8(utf8).toLower().contains(m_query);
-        return std::string_view(m_folded.data(), utf8.size()).find(m_bytes) != std::string_view::npos;
+        return memmem(m_folded.data(), utf8.size(), m_bytes.data(), m_bytes.size()) != nullptr;
     }
 
 private:

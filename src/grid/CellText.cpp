@@ -69,3 +69,9 @@ CellText CellText::of(const VerbatimCell &cell, const GridSettings &settings)
     // No unit of a QString takes more than three bytes, so a character that is cut here lies beyond `longest`.
     return described(cell.kind, fromUtf8(cell.text.substr(0, 3 * (longest + 2))), settings);
 }
+
+CellText CellText::of(const ResultRows &rows, CellLocation cell, const GridSettings &settings)
+{
+    const auto verbatim = rows.verbatim(cell.row, cell.col);
+    return verbatim ? of(*verbatim, settings) : of(rows.value(cell.row, cell.col), settings);
+}

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "grid/GridSettings.h"
-#include "model/ColumnFormat.h"
+#include "model/QueryResult.h"
 #include "ui/DesignTokens.h"
 
 /// What a cell shows: one line, and of a long value only the beginning.
@@ -16,4 +16,5 @@ struct CellText {
     static CellText of(const DatabaseValue &value, const GridSettings &settings);
     /// Decodes no more than it shows.
     static CellText of(const VerbatimCell &cell, const GridSettings &settings);
+    static CellText of(const ResultRows &rows, CellLocation cell, const GridSettings &settings);
 };

@@ -7,12 +7,14 @@ static constexpr char16_t endOfCyrillic = 0x500;
 
 CellTextPainter::CellTextPainter(const QFont &font)
     : m_font(font),
+      m_joiningFont(font),
       m_metrics(font),
       m_rawFont(QRawFont::fromFont(font)),
       m_advance(m_metrics.horizontalAdvance('0')),
       m_glyphIndexes(endOfCyrillic),
       m_ellipsis(m_rawFont.glyphIndexesForString("…").value(0))
 {
+    m_joiningFont.setStyleStrategy(QFont::PreferDefault);
     for (char16_t code = ' '; code < endOfCyrillic; ++code) {
         if (const QChar character(code); character.isPrint() && !character.isMark())
             m_glyphIndexes[code] = m_rawFont.glyphIndexesForString(character).value(0);
@@ -39,7 +41,7 @@ void CellTextPainter::draw(QPainter &painter, const QRect &rect, const CellText 
     if (!hasGlyphsFor(QStringView(cell.text).left(room + 1))) {
         // Twice the room, for marks and surrogates take none of their own.
         const QString shown = m_metrics.elidedText(cell.text.left(2 * room + 2), Qt::ElideRight, rect.width());
-        painter.setFont(m_font);
+        painter.setFont(shown.isRightToLeft() ? m_joiningFont : m_font);
         painter.setPen(cell.color);
         painter.drawText(QPointF(rect.left(), baseline), shown);
         return;

@@ -30,6 +30,8 @@ private:
     bool hasGlyphsFor(QStringView text) const;
 
     QFont m_font;
+    /// With shaping, without which Arabic cannot be read.
+    QFont m_joiningFont;
     QFontMetricsF m_metrics;
     QRawFont m_rawFont;
     qreal m_advance;

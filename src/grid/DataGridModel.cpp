@@ -48,14 +48,15 @@ DatabaseValue DataGridModel::value(qsizetype row, int column) const
 
 CellText DataGridModel::text(qsizetype row, int column) const
 {
-    const ResultRows &rows = *m_result->rows;
-    if (row < rows.count() && !isModified(row, column)) {
-        if (const auto verbatim = rows.verbatim(row, column))
-            return CellText::of(*verbatim, m_settings);
-        if (rows.bytes(row, column).size() > LargeCellTexts::threshold)
-            return m_largeCellTexts->textOf({ row, column });
-    }
-    return CellText::of(value(row, column), m_settings);
+    if (row >= m_result->rows->count() || isModified(row, column))
+        return CellText::of(value(row, column), m_settings);
+    return isLarge(row, column) ? m_largeCellTexts->textOf({ row, column })
+                                : CellText::of(*m_result->rows, { row, column }, m_settings);
+}
+
+bool DataGridModel::isLarge(qsizetype row, int column) const
+{
+    return row < m_result->rows->count() && m_largeCellTexts->isLarge({ row, column });
 }
 
 bool DataGridModel::canEdit(qsizetype row) const { return pendingChanges() && pendingChanges()->canEditRow(row); }

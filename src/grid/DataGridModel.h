@@ -34,6 +34,8 @@ public:
     /// NULL out of range.
     DatabaseValue value(qsizetype row, int column) const;
     CellText text(qsizetype row, int column) const;
+    /// The text of such a cell may come later, with `needsRepaint`.
+    bool isLarge(qsizetype row, int column) const;
     bool canEdit(qsizetype row) const;
     bool isDeleted(qsizetype row) const;
     bool isModified(qsizetype row, int column) const;

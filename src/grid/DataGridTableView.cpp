@@ -64,10 +64,12 @@ int DataGridTableView::sizeHintForColumn(int column) const
     constexpr int sampledRows = 50, sampledCharacters = 50, padding = 20, narrowest = 80, widest = 300;
     int width = narrowest;
     for (int row = 0; row < std::min(sampledRows, m_model->rowCount()) && width < widest; ++row) {
-        const qreal text = m_textPainter.widthOf(m_model->text(row, column).text.left(sampledCharacters));
+        const qreal text = m_model->isLarge(row, column)
+            ? widest
+            : m_textPainter.widthOf(m_model->text(row, column).text.left(sampledCharacters));
         width = std::clamp(qCeil(text) + padding, width, widest);
     }
-    return std::max(width, m_header->widthOfName(column));
+    return std::max(width, m_header->widthOfTitle(column));
 }
 
 void DataGridTableView::fitColumns()
@@ -144,6 +146,13 @@ void DataGridTableView::mouseMoveEvent(QMouseEvent *event)
 {
     if (!m_isPressTaken)
         QTableView::mouseMoveEvent(event);
+}
+
+void DataGridTableView::scrollContentsBy(int dx, int dy)
+{
+    QTableView::scrollContentsBy(dx, dy);
+    if (m_model->rowCount() == 0) // "No rows" stays in the middle
+        viewport()->update();
 }
 
 void DataGridTableView::paintEvent(QPaintEvent *event)

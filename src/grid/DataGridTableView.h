@@ -19,7 +19,7 @@ public:
 
     TypedHeaderView *header() const { return m_header; }
 
-    /// As wide as the name and the first rows need.
+    /// As wide as the title and the first rows need.
     void fitColumns();
     void resetColumnWidths();
 
@@ -37,6 +37,7 @@ signals:
     void menuRequested(const QModelIndex &index, const QPoint &globalPosition);
 
 protected:
+    void scrollContentsBy(int dx, int dy) override;
     void paintEvent(QPaintEvent *event) override;
     void contextMenuEvent(QContextMenuEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;

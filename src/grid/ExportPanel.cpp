@@ -5,8 +5,9 @@
 #include <QGridLayout>
 #include <QLabel>
 #include <QLineEdit>
+#include <QListView>
 
-ExportPanel::ExportPanel(QWidget *window) : QFileDialog(window, "Export Results", QDir::homePath())
+ExportPanel::ExportPanel(QWidget *window) : QFileDialog(window, "Export Results")
 {
     // A native dialog has no place for the formats.
     setOption(DontUseNativeDialog);
@@ -34,6 +35,8 @@ void ExportPanel::followFormat()
     const QString extension = fileExtension(format());
     setNameFilter(QString("%1 files (*.%2)").arg(rawValue(format()), extension));
     setDefaultSuffix(extension);
+    // A file that is selected in the list would win over the name in the field.
+    findChild<QListView *>("listView")->clearSelection();
     // selectFile leaves the field alone while it has the focus.
     findChild<QLineEdit *>("fileNameEdit")->setText("export." + extension);
 }

@@ -2,6 +2,7 @@
 
 #include "grid/BackgroundWork.h"
 #include "grid/DataGridModel.h"
+#include "ui/Alerts.h"
 
 GridSorting::GridSorting(DataGridModel *model, QWidget *grid)
     : QObject(grid),
@@ -54,10 +55,15 @@ QCoro::Task<> GridSorting::sortBy(QList<SortKey> keys)
     const auto sort = [rows = m_model->result()->rows, keys](WorkProgress &progress) {
         return RowOrder::sorted(*rows, keys, progress);
     };
-    if (const auto order = co_await awaitFor(this, m_work->run(sort))) {
-        m_keysOfShownOrder = keys;
-        m_model->setOrder(*order);
-        emit rowsSorted();
+    try {
+        if (const auto order = co_await awaitFor(this, m_work->run(sort))) {
+            m_keysOfShownOrder = keys;
+            m_model->setOrder(*order);
+            emit rowsSorted();
+        }
+    } catch (const std::exception &error) {
+        setKeys(m_keysOfShownOrder);
+        showAlert(m_work, "Sorting failed", errorMessage(error));
     }
 }
 

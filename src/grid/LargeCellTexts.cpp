@@ -16,16 +16,18 @@ CellText LargeCellTexts::textOf(CellLocation cell)
 {
     if (!m_texts.contains(cell) && !m_underWay.contains(cell) && m_underWay.size() < mostAtOnce)
         launch(decode(cell));
-    const CellText *text = m_texts.object(cell);
-    return text ? *text : CellText { "…", DesignTokens::Color::tertiaryLabel };
+    if (const CellText *text = m_texts.object(cell))
+        return *text;
+    const auto read = m_rows->format(cell.col).verbatim;
+    const auto beginning = read ? read(m_rows->bytes(cell.row, cell.col).substr(0, threshold)) : std::nullopt;
+    return beginning ? CellText::of(*beginning, m_settings) : CellText { "…", DesignTokens::Color::tertiaryLabel };
 }
 
 QCoro::Task<> LargeCellTexts::decode(CellLocation cell)
 {
     m_underWay.insert(cell);
-    const CellText text = co_await awaitFor(this, runInBackground([rows = m_rows, settings = m_settings, cell] {
-                                                return CellText::of(rows->value(cell.row, cell.col), settings);
-                                            }));
+    const auto read = [rows = m_rows, cell, settings = m_settings] { return CellText::of(*rows, cell, settings); };
+    const CellText text = co_await awaitFor(this, runInBackground(read));
     m_underWay.remove(cell);
     m_texts.insert(cell, new CellText(text));
     emit decoded();

@@ -8,16 +8,15 @@
 #include <QObject>
 #include <QSet>
 
-/// The texts of cells that take too long to decode while painting, such as large blobs and geometries.
+/// The texts of cells that are too large to be read while painting: a blob or a geometry is decoded whole, and
+/// whether bytes are text may show only at their end.
 class LargeCellTexts final : public QObject {
     Q_OBJECT
 public:
-    /// In stored bytes.
-    static constexpr size_t threshold = 4096;
-
     LargeCellTexts(std::shared_ptr<const ResultRows> rows, const GridSettings &settings);
 
-    /// "…" until a worker has decoded the cell.
+    bool isLarge(CellLocation cell) const { return m_rows->bytes(cell.row, cell.col).size() > threshold; }
+    /// Until a worker has read the cell: its beginning where that looks like text, else "…".
     CellText textOf(CellLocation cell);
 
 signals:
@@ -25,6 +24,8 @@ signals:
     void decoded();
 
 private:
+    static constexpr size_t threshold = 4096;
+
     QCoro::Task<> decode(CellLocation cell);
 
     std::shared_ptr<const ResultRows> m_rows;

@@ -30,6 +30,7 @@ public:
             step();
             values.push_back(level.reader.read(row));
         }
+        skipSharedBeginning(values);
 
         std::ranges::stable_sort(values, [&](const SortValue &left, const SortValue &right) {
             step();

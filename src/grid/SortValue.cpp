@@ -4,7 +4,7 @@
 #include "model/NumberText.h"
 
 #include <QLocale>
-#include <QRegularExpression>
+#include <QStringList>
 #include <bit>
 #include <cmath>
 
@@ -60,19 +60,33 @@ std::weak_ordering compareDecimals(std::string_view left, std::string_view right
     return left.starts_with('-') ? magnitude(right) <=> magnitude(left) : magnitude(left) <=> magnitude(right);
 }
 
-bool isNumberType(const QString &dataType)
-{
-    static const QRegularExpression names(R"(^(numeric|(new)?decimal|bigint|longlong)[^\[]*$)",
-                                          QRegularExpression::CaseInsensitiveOption);
-    return dataType.contains(names);
 }
 
+void skipSharedBeginning(std::span<SortValue> values)
+{
+    constexpr size_t longestSkip = 256; // keeps this walk short for texts of megabytes
+    std::optional<std::string_view> shared;
+    for (const SortValue &value : values) {
+        if (value.rank != Rank::text)
+            continue;
+        const std::string_view text = shared.value_or(value.whole.substr(0, longestSkip));
+        shared = { text.begin(), std::ranges::mismatch(text, value.whole).in1 };
+        if (shared->empty())
+            return;
+    }
+    for (SortValue &value : values) {
+        if (value.rank == Rank::text) {
+            value.whole.remove_prefix(shared->size());
+            value.prefix = firstBytes(value.whole, true);
+        }
+    }
 }
 
 SortValueReader::SortValueReader(const ResultRows &rows, const ColumnInfo &column)
     : m_rows(&rows),
       m_column(column.position),
-      m_textsAreNumbers(isNumberType(column.dataType))
+      m_textsAreNumbers(QStringList { "numeric", "decimal", "bigint" }.contains(column.dataType.section('(', 0, 0),
+                                                                                Qt::CaseInsensitive))
 {
 }
 
@@ -89,8 +103,9 @@ SortValue SortValueReader::read(quint32 row)
     case Kind::boolean: return { value.asBoolean(), {}, row, Rank::boolean };
     case Kind::date: return { quint64(value.asDate().time_since_epoch().count()) ^ signBit, {}, row, Rank::date };
     case Kind::data: {
-        const std::string_view bytes = m_decoded.emplace_back(value.asData().toStdString());
-        return { firstBytes(bytes, false), bytes, row, Rank::data };
+        // However an engine spells bytes, its spelling orders as they do, and it needs no copy.
+        const QByteArray &bytes = value.asData();
+        return { firstBytes({ bytes.begin(), bytes.end() }, false), m_rows->bytes(row, m_column), row, Rank::data };
     }
     default: return ofText(row, value.kind(), m_decoded.emplace_back(value.description().toStdString()));
     }

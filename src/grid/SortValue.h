@@ -4,6 +4,7 @@
 
 #include <compare>
 #include <deque>
+#include <span>
 
 /// A cell made ready for many comparisons, most of which `prefix` decides.
 struct SortValue {
@@ -30,6 +31,9 @@ struct SortValue {
 private:
     std::weak_ordering compareWhole(const SortValue &other) const;
 };
+
+/// Texts that all begin alike, as addresses and paths do, get their prefix from where they begin to differ.
+void skipSharedBeginning(std::span<SortValue> values);
 
 /// Reads the cells of one column. Its values are valid for as long as it and the rows live.
 class SortValueReader {

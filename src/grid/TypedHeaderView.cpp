@@ -12,6 +12,8 @@ namespace {
 
 constexpr int triangleRoom = 8;
 
+QFont typeFont() { return Font::system(10); }
+
 void drawLine(QPainter &painter, const QRect &rect, const QString &text, const QFont &font, const QColor &color)
 {
     painter.setFont(font);
@@ -39,6 +41,11 @@ TypedHeaderView::TypedHeaderView(QWidget *parent) : QHeaderView(Qt::Horizontal, 
     setHighlightSections(false);
     setMinimumSectionSize(60);
     setMaximumSectionSize(500);
+    // Two quick clicks sort and then turn, like two slow ones.
+    connect(this, &QHeaderView::sectionDoubleClicked, this, [this](int column) {
+        if (column >= 0)
+            emit sectionClicked(column);
+    });
 }
 
 void TypedHeaderView::setTypes(const std::optional<QStringList> &types)
@@ -60,9 +67,12 @@ void TypedHeaderView::restoreOrder()
         moveSection(visualIndex(column), column);
 }
 
-int TypedHeaderView::widthOfName(int column) const
+int TypedHeaderView::widthOfTitle(int column) const
 {
-    return QFontMetrics(Font::headerSemibold()).horizontalAdvance(nameOf(column)) + 2 * Metric::gap + triangleRoom + 1;
+    constexpr int mostForType = 150; // an enumeration of MySQL lists all its values
+    const int name = QFontMetrics(Font::headerSemibold()).horizontalAdvance(nameOf(column));
+    const int type = m_types ? QFontMetrics(typeFont()).horizontalAdvance(m_types->value(column)) : 0;
+    return std::max(name, std::min(type, mostForType)) + 2 * Metric::gap + triangleRoom + 1;
 }
 
 QSize TypedHeaderView::sizeHint() const
@@ -82,7 +92,7 @@ void TypedHeaderView::paintSection(QPainter *painter, const QRect &rect, int col
     const QRect name = m_types ? QRect(text.left(), text.top() + 3, text.width(), 16) : text;
     drawLine(*painter, name, nameOf(column), Font::headerSemibold(), Color::label);
     if (m_types)
-        drawLine(*painter, name.translated(0, 14), m_types->value(column), Font::system(10), Color::secondaryLabel);
+        drawLine(*painter, name.translated(0, 14), m_types->value(column), typeFont(), Color::secondaryLabel);
     if (isSorted) {
         drawTriangle(*painter, QPointF(rect.right() - 8.5, QRectF(text).center().y()), key->direction,
                      key == m_sortKeys.begin() ? Color::secondaryLabel : Color::quaternaryLabel);

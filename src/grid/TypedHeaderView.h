@@ -15,7 +15,8 @@ public:
     /// Puts moved columns back.
     void restoreOrder();
 
-    int widthOfName(int column) const;
+    /// What name and type need.
+    int widthOfTitle(int column) const;
     QSize sizeHint() const override;
 
 protected:

@@ -35,7 +35,6 @@ TEST(CellText, FollowsValueAndSettings)
     for (const auto &[value, settings, expected] : cases) {
         EXPECT_EQ(fields(CellText::of(value, settings)), fields(expected));
         const QueryResult stored = QueryResult::fromValues({ { "value" } }, { { value } });
-        if (const auto verbatim = stored.rows->verbatim(0, 0))
-            EXPECT_EQ(fields(CellText::of(*verbatim, settings)), fields(expected));
+        EXPECT_EQ(fields(CellText::of(*stored.rows, {}, settings)), fields(expected));
     }
 }

@@ -62,6 +62,26 @@ TEST_F(GridTest, FitsColumnsToANewResultAndLeavesThemOnARefresh)
     EXPECT_EQ(header->visualIndex(0), 0);
 }
 
+TEST_F(GridTest, StaysAtItsColumnsButStartsAtTheTopOfEachPage)
+{
+    const auto page = [] { return QueryResult::fromValues(QList<ColumnInfo>(40), QList<QList<V>>(100)); };
+    grid.onSortChanged = [&](const QList<ColumnSort> &) { grid.refreshResult(page(), {}); };
+    grid.showResult(page(), {});
+    QCoreApplication::processEvents();
+    table->scrollTo(table->model()->index(99, 39));
+    const int left = grid.cellRect(0, 39).left();
+    ASSERT_LT(left, grid.width());
+
+    clickHeader(39);
+    QCoreApplication::processEvents();
+    EXPECT_EQ(grid.cellRect(0, 39).left(), left);
+    EXPECT_EQ(table->rowAt(0), 0);
+
+    grid.showResult(page(), {});
+    QCoreApplication::processEvents();
+    EXPECT_EQ(grid.cellRect(0, 39).left(), left);
+}
+
 TEST_F(GridTest, TellsTheResultsOwnCellAfterSortingAndMovingColumns)
 {
     QStringList calls;
@@ -136,6 +156,7 @@ TEST_F(GridTest, MenuOffersWhatTheCellAllows)
     EXPECT_EQ(itemsOf(openMenu(0, 2)), "Edit \"mood\";Set NULL;Delete Row;" + common + "mood: mood?;[glad | sad]");
     savePictures(&grid, "grid-menu");
 
+    ASSERT_TRUE(openMenu(0, 2));
     grid.showResult(people(), {});
     EXPECT_FALSE(QApplication::activePopupWidget());
 }
@@ -194,6 +215,7 @@ TEST_F(GridTest, ShowsEveryKindOfValueAndDecodesLargeOnesAside)
                     "SELECT * FROM orders");
     EXPECT_TRUE(shownColumn(5).startsWith("0 bytes,"));
     EXPECT_TRUE(comesToShow(5, "0 bytes,1048576 bytes,2097152 bytes,3145728 bytes,4194304 bytes,5242880 bytes"));
+    grid.setFocus();
     grid.search("ok");
     ASSERT_TRUE(eventually([this] { return !grid.selectedRows().isEmpty(); }));
     savePictures(&grid, "grid-values");

@@ -114,6 +114,8 @@ protected:
     {
         if (QWidget *open = QApplication::activePopupWidget())
             open->close();
+        // A change of focus that is still under way would close the new menu.
+        QCoreApplication::processEvents();
         QContextMenuEvent event(QContextMenuEvent::Mouse, place, widget->mapToGlobal(place));
         QApplication::sendEvent(widget, &event);
         return qobject_cast<QMenu *>(QApplication::activePopupWidget());

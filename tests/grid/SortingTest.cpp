@@ -20,6 +20,7 @@ TEST(RowOrder, SortsEveryKindOfValueWithNullsLast)
         { "text",
           { V::text(""), V::text("10"), V::text("9"), V::text("apple"), V::text("Banana"), V::text("customer number a"),
             V::text("Customer Number B"), V::text("customer number b2") } },
+        { "text", { V::text("https://"), V::text("https://a"), V::text("https://B"), V::text("https://b/c") } },
         { "date", { day("1901-01-01"), day("1969-12-31"), day("2024-05-01") } },
         { "any", { V::integer(5), V::boolean(false), V::boolean(true), V::text("a"), V::data("A"), V::data("a") } },
     };
@@ -64,8 +65,7 @@ TEST_F(GridTest, LeavesSortingToAHostThatWantsIt)
     using enum SortDirection;
     QList<ColumnSort> sorts;
     grid.onSortChanged = [&](const QList<ColumnSort> &clicked) { sorts = clicked; };
-    clickHeader(1);
-    clickHeader(1);
+    QTest::mouseDClick(grid.windowHandle(), Qt::LeftButton, {}, grid.cellRect(0, 1).topLeft() + QPoint(30, -10));
     grid.showResult(people(), "the next page");
     clickHeader(0);
     EXPECT_THAT(sorts,
@@ -97,4 +97,15 @@ TEST_F(GridTest, LongWorkShowsItselfAndCanBeStopped)
         EXPECT_FALSE(visibleTexts(&grid).contains(title));
         EXPECT_TRUE(QThreadPool::globalInstance()->waitForDone(60'000)) << title;
     }
+}
+
+TEST_F(GridTest, AGridThatGoesEndsItsWork)
+{
+    auto other = std::make_unique<DataGridViewController>();
+    other->showResult(endlessResult(), {});
+    emit other->findChild<QTableView *>()->horizontalHeader()->sectionClicked(0);
+    other->search("x");
+    other->copyResults(ExportFormat::csv);
+    other.reset();
+    EXPECT_TRUE(QThreadPool::globalInstance()->waitForDone(60'000));
 }
