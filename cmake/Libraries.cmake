@@ -26,5 +26,3 @@ find_library(SSH2_LIBRARY ssh2 REQUIRED)
 add_library(ssh2 INTERFACE)
 target_include_directories(ssh2 SYSTEM INTERFACE ${BRINDLE_PREFIX}/include)
 target_link_libraries(ssh2 INTERFACE ${SSH2_LIBRARY} OpenSSL::Crypto ZLIB::ZLIB)
-# See src/connections/ssh/FastChaCha.cpp.
-target_link_options(ssh2 INTERFACE LINKER:--wrap=chacha_encrypt_bytes)
