@@ -20,6 +20,8 @@ public:
     /// Loaded and added ones.
     qsizetype rowCount() const { return loadedRowCount() + m_insertedRows.size(); }
 
+    /// The edits made so far stay.
+    void setAllowsWrites(bool allowsWrites) { m_allowsWrites = allowsWrites; }
     bool canAddRows() const { return m_allowsWrites && !m_tableInfo.isView(); }
     bool canEditRow(qsizetype row) const { return !whyNotEditable(row); }
     /// The sentence for the user; nothing for a row that can be edited and deleted.

@@ -55,8 +55,6 @@ public:
     {
         if (orientation == Qt::Horizontal && role == Qt::DisplayRole)
             return m_columns[section].heading.toUpper();
-        if (orientation == Qt::Horizontal && role == Qt::TextAlignmentRole)
-            return int(m_columns[section].alignment | Qt::AlignVCenter);
         return {};
     }
 
@@ -82,11 +80,30 @@ public:
     }
 };
 
+/// Its headings stand exactly over the texts of the cells.
+class ListHeader final : public QHeaderView {
+public:
+    ListHeader() : QHeaderView(Qt::Horizontal) { setFixedHeight(Metric::tableHeader); }
+
+protected:
+    void paintSection(QPainter *painter, const QRect &rect, int section) const override
+    {
+        painter->fillRect(rect, Color::windowBackground);
+        painter->fillRect(rect.left(), rect.bottom(), rect.width(), 1, Color::separator);
+        painter->setFont(Font::system(11, QFont::DemiBold));
+        painter->setPen(Color::secondaryLabel);
+        painter->drawText(rect.adjusted(cellPadding, 0, -cellPadding, 0),
+                          static_cast<const ListModel *>(model())->column(section).alignment | Qt::AlignVCenter,
+                          model()->headerData(section, Qt::Horizontal).toString());
+    }
+};
+
 class ListTable final : public QTableView {
 public:
     ListTable(const QList<Column> &columns, const QList<Row> &rows)
     {
         auto *model = new ListModel(columns, rows, this);
+        setHorizontalHeader(new ListHeader);
         setModel(model);
         setItemDelegate(new CellDelegate(this));
         setFrameShape(QFrame::NoFrame);
@@ -97,8 +114,6 @@ public:
         setHorizontalScrollMode(ScrollPerPixel);
         verticalHeader()->hide();
         verticalHeader()->setDefaultSectionSize(Metric::tableRow);
-        horizontalHeader()->setFont(Font::system(11, QFont::DemiBold));
-        horizontalHeader()->setSectionsClickable(false);
         horizontalHeader()->setSectionResizeMode(QHeaderView::Fixed);
 
         for (int column = 0; column < model->columnCount(); ++column) {

@@ -1,0 +1,114 @@
+#include "tablemode/browser/CellEditorSheet.h"
+
+#include "ui/Labels.h"
+
+#include <QBoxLayout>
+#include <QCheckBox>
+#include <QComboBox>
+#include <QGridLayout>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QRadioButton>
+
+using namespace DesignTokens;
+
+CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
+    : Sheet({}, parent),
+      m_info(std::move(info)),
+      m_editor(makeEditor()),
+      m_nullBox(new QCheckBox("NULL"))
+{
+    setWindowTitle(m_info.columnName);
+    setFixedWidth(360);
+    m_editor.widget->setAccessibleName("Value");
+    content()->addLayout(makeHeader());
+    content()->addWidget(m_editor.widget);
+    content()->addWidget(m_nullBox);
+
+    connect(m_nullBox, &QCheckBox::toggled, this, [this](bool isNull) {
+        m_editor.widget->setDisabled(isNull);
+        if (!isNull)
+            m_editor.widget->setFocus();
+    });
+    m_nullBox->setVisible(m_info.isNullable);
+    m_nullBox->setChecked(m_info.isNullable && m_info.currentValue.isNull());
+    (m_nullBox->isChecked() ? m_nullBox : m_editor.widget)->setFocus();
+
+    connect(addButton("Cancel"), &QPushButton::clicked, this, &QDialog::reject);
+    connect(addDefaultButton("Save"), &QPushButton::clicked, this, [this] {
+        emit saved(m_nullBox->isChecked() ? DatabaseValue::null() : m_editor.value());
+        accept();
+    });
+}
+
+QLayout *CellEditorSheet::makeHeader() const
+{
+    const QString type = m_info.dataType + (m_info.isNullable ? " (nullable)" : " (NOT NULL)");
+    auto *header = new QGridLayout;
+    header->setVerticalSpacing(2);
+    header->setColumnStretch(0, 1);
+    header->addWidget(new ElidedLabel(m_info.columnName, Font::system(14, QFont::DemiBold)), 0, 0);
+    header->addWidget(new ElidedLabel(type, Font::caption(), Color::secondaryLabel), 1, 0);
+    header->addWidget(new Label(QString("Row %1").arg(m_info.row + 1), Font::caption(), Color::tertiaryLabel), 0, 1);
+    return header;
+}
+
+CellEditorSheet::Editor CellEditorSheet::makeEditor() const
+{
+    switch (m_info.editor()) {
+    case CellEditInfo::Editor::boolean: return makeBooleanEditor();
+    case CellEditInfo::Editor::enumeration: return makeEnumerationEditor();
+    case CellEditInfo::Editor::text:
+    case CellEditInfo::Editor::bytes: break;
+    }
+    return makeTextEditor();
+}
+
+CellEditorSheet::Editor CellEditorSheet::makeBooleanEditor() const
+{
+    auto *yes = new QRadioButton("true");
+    auto *no = new QRadioButton("false");
+    auto *group = new QWidget;
+    auto *row = new QHBoxLayout(group);
+    row->setContentsMargins({});
+    row->setSpacing(16);
+    row->addWidget(new Label("Value", Font::body(), Color::secondaryLabel));
+    row->addWidget(yes);
+    row->addWidget(no, 1);
+    if (const auto truth = m_info.initialTruth()) {
+        QRadioButton *chosen = *truth ? yes : no;
+        chosen->setChecked(true);
+        group->setFocusProxy(chosen);
+    }
+    return { group, [this, yes, no] {
+                const bool isChosen = yes->isChecked() || no->isChecked();
+                return m_info.valueOfTruth(isChosen ? std::optional(yes->isChecked()) : std::nullopt);
+            } };
+}
+
+CellEditorSheet::Editor CellEditorSheet::makeEnumerationEditor() const
+{
+    auto *labels = new QComboBox;
+    labels->addItems(m_info.enumValues);
+    labels->setCurrentIndex(int(m_info.enumValues.indexOf(m_info.initialText())));
+    return { labels, [this, labels] {
+                return m_info.valueOfText(m_info.enumValues.value(labels->currentIndex(), m_info.initialText()));
+            } };
+}
+
+CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
+{
+    auto *field = new QLineEdit;
+    field->setFont(Font::code());
+    field->setPlaceholderText("Enter value...");
+    // Left alone, the field would cut the value off after 32,767 characters.
+    field->setMaxLength(std::numeric_limits<int>::max());
+    field->setText(m_info.initialText());
+    if (m_info.editor() == CellEditInfo::Editor::bytes) {
+        field->setReadOnly(true);
+        field->setToolTip("Bytes cannot be edited here.");
+    } else {
+        field->selectAll();
+    }
+    return { field, [this, field] { return m_info.valueOfText(field->text()); } };
+}

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "tablemode/browser/CellEditInfo.h"
+#include "ui/Sheet.h"
+
+#include <functional>
+
+class QCheckBox;
+
+/// Asks for one cell's new value. It changes nothing itself.
+class CellEditorSheet final : public Sheet {
+    Q_OBJECT
+public:
+    CellEditorSheet(CellEditInfo info, QWidget *parent);
+
+signals:
+    /// Also when nothing was changed.
+    void saved(const DatabaseValue &value);
+
+private:
+    struct Editor {
+        QWidget *widget;
+        std::function<DatabaseValue()> value;
+    };
+
+    QLayout *makeHeader() const;
+    Editor makeEditor() const;
+    Editor makeBooleanEditor() const;
+    Editor makeEnumerationEditor() const;
+    Editor makeTextEditor() const;
+
+    CellEditInfo m_info;
+    Editor m_editor;
+    QCheckBox *m_nullBox;
+};

@@ -1,0 +1,100 @@
+#include "tablemode/browser/DataEditorBar.h"
+
+#include "inspectors/InspectorControls.h"
+#include "ui/Labels.h"
+#include "ui/ProgressBarView.h"
+#include "ui/Symbols.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+
+using namespace DesignTokens;
+
+static QWidget *makeGroup(std::initializer_list<QWidget *> widgets, int spacing)
+{
+    auto *group = new QWidget;
+    auto *row = new QHBoxLayout(group);
+    row->setContentsMargins({});
+    row->setSpacing(spacing);
+    for (QWidget *widget : widgets)
+        row->addWidget(widget);
+    return group;
+}
+
+QString pendingChangesText(qsizetype count)
+{
+    return QString::number(count) + (count == 1 ? " pending change" : " pending changes");
+}
+
+DataEditorBar::DataEditorBar(QWidget *parent)
+    : BNThemedView(Color::windowBackground, Qt::TopEdge, parent),
+      m_insertButton(makeButton("Insert Row", &DataEditorBar::insertRowRequested, symbol("plus", Color::systemGreen))),
+      m_deleteButton(makeButton("Delete Row", &DataEditorBar::deleteRowsRequested, symbol("minus", Color::systemRed))),
+      m_progress(new ProgressBarView),
+      m_count(new Label({}, Font::system(11, QFont::Medium), Color::systemOrange)),
+      m_pendingGroup(makePendingGroup()),
+      m_noticeText(new Label({}, Font::caption(), Color::tertiaryLabel)),
+      m_notice(makeGroup({ new SymbolView("lock", Color::tertiaryLabel, 12), m_noticeText }, 4)),
+      m_error(new ElidedLabel({}, Font::caption(), Color::systemRed))
+{
+    setFixedHeight(Metric::footer + 1);
+    m_insertButton->setFlat(true);
+    m_deleteButton->setFlat(true);
+
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(Metric::gap, 1, Metric::gap, 0);
+    row->setSpacing(Metric::gap);
+    row->addWidget(m_insertButton);
+    row->addWidget(m_deleteButton);
+    row->addStretch();
+    // Left of the buttons, so that an error does not move Discard under a pointer that has just pressed Commit.
+    row->addWidget(m_error);
+    row->addWidget(m_pendingGroup);
+    row->addWidget(m_notice);
+    setState({});
+}
+
+QPushButton *DataEditorBar::makeButton(const QString &title, void (DataEditorBar::*request)(), const QIcon &icon)
+{
+    QPushButton *button = makeSmallButton(title);
+    button->setIcon(icon);
+    button->setIconSize({ 16, 12 });
+    connect(button, &QPushButton::clicked, this, request);
+    return button;
+}
+
+QWidget *DataEditorBar::makePendingGroup()
+{
+    m_progress->setFixedWidth(40);
+    QPushButton *commit
+        = makeButton("Commit", &DataEditorBar::commitRequested, symbol("checkmark.bold", Color::accentFillText));
+    commit->setDefault(true);
+    return makeGroup({ m_progress, makeGroup({ new SymbolView("circle.fill", Color::systemOrange, 7), m_count }, 4),
+                       makeButton("Preview SQL", &DataEditorBar::previewRequested),
+                       makeButton("Discard", &DataEditorBar::discardRequested), commit },
+                     Metric::gap);
+}
+
+void DataEditorBar::setState(const State &state)
+{
+    const bool hasChanges = state.changeCount > 0;
+    m_insertButton->setVisible(state.canInsert);
+    m_deleteButton->setVisible(state.canDeleteRows);
+    m_pendingGroup->setVisible(hasChanges);
+    m_count->setText(pendingChangesText(state.changeCount));
+    m_notice->setVisible(!hasChanges && !state.canModifyRows);
+    m_noticeText->setText(state.canInsert ? "Existing rows need a primary key" : "Read-only");
+
+    for (QPushButton *button : findChildren<QPushButton *>())
+        button->setEnabled(!state.isCommitting);
+    if (state.isCommitting)
+        m_progress->startAnimating();
+    else
+        m_progress->stopAnimating();
+
+    const QString error = state.commitError.value_or(QString());
+    m_error->setVisible(state.commitError.has_value());
+    m_error->setText(error);
+    m_error->setToolTip(plainToolTip(error));
+    m_error->setAccessibleName("Commit failed: " + error);
+}

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "ui/BNThemedView.h"
+
+class Label;
+class ProgressBarView;
+class QPushButton;
+
+/// The bar under an editable grid: adding and deleting rows, and what can be done with the pending changes.
+class DataEditorBar final : public BNThemedView {
+    Q_OBJECT
+public:
+    struct State {
+        qsizetype changeCount = 0;
+        bool canInsert = false;
+        bool canModifyRows = false;
+        bool canDeleteRows = false;
+        bool isCommitting = false;
+        std::optional<QString> commitError;
+    };
+
+    explicit DataEditorBar(QWidget *parent = nullptr);
+
+    void setState(const State &state);
+
+signals:
+    void insertRowRequested();
+    void deleteRowsRequested();
+    void previewRequested();
+    void discardRequested();
+    void commitRequested();
+
+private:
+    QPushButton *makeButton(const QString &title, void (DataEditorBar::*request)(), const QIcon &icon = {});
+    QWidget *makePendingGroup();
+
+    QPushButton *m_insertButton;
+    QPushButton *m_deleteButton;
+    ProgressBarView *m_progress;
+    Label *m_count;
+    QWidget *m_pendingGroup;
+    Label *m_noticeText;
+    QWidget *m_notice;
+    Label *m_error;
+};
+
+/// "1 pending change", "3 pending changes".
+QString pendingChangesText(qsizetype count);

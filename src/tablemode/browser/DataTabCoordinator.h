@@ -1,0 +1,41 @@
+#pragma once
+
+#include "grid/DataGridEditingDelegate.h"
+#include "inspectors/CellInspector.h"
+
+class DataGridViewController;
+
+/// Makes a grid editable: holds the pending changes of its rows, and opens a cell's inspector or editor.
+class DataTabCoordinator final : public DataGridEditingDelegate {
+    Q_OBJECT
+public:
+    explicit DataTabCoordinator(DataGridViewController &grid);
+
+    /// Shows other rows, and drops the edits of the earlier ones. All that edits needs loaded rows.
+    void loadResult(QueryResult result, const TableInfo &table, DatabaseType databaseType, bool allowsWrites);
+    void setAllowsWrites(bool allowsWrites);
+
+    const PendingChanges *pendingChanges() const override { return m_changes ? &*m_changes : nullptr; }
+    void setCellValue(qsizetype row, int column, const DatabaseValue &value) override;
+    void deleteRows(const QList<qsizetype> &rows) override;
+    void undeleteRow(qsizetype row) override;
+
+    void insertRow();
+    void deleteSelectedRows();
+    void discardChanges();
+
+signals:
+    void changesUpdated();
+
+private:
+    void showChanges();
+    bool inspectCell(qsizetype row, int column);
+    void openCellEditor(qsizetype row, int column);
+
+    DataGridViewController &m_grid;
+    CellInspector m_inspector { JSONInspectorSurface::tableBrowser };
+    std::optional<PendingChanges> m_changes;
+};
+
+/// "SELECT * FROM" the table, as this kind of server wants it named.
+QString selectAllStatement(const TableInfo &table, DatabaseType databaseType);

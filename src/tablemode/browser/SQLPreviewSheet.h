@@ -1,0 +1,11 @@
+#pragma once
+
+#include "model/DatabaseEngine.h"
+#include "ui/Sheet.h"
+
+/// Shows the statements that a commit would run.
+class SQLPreviewSheet final : public Sheet {
+    Q_OBJECT
+public:
+    SQLPreviewSheet(const QList<TransactionStatement> &statements, QWidget *parent);
+};

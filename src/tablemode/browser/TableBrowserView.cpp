@@ -1,0 +1,140 @@
+#include "tablemode/browser/TableBrowserView.h"
+
+#include "platform/Await.h"
+#include "tablemode/browser/DataEditorBar.h"
+#include "tablemode/browser/TableDataTab.h"
+#include "tablemode/structure/TableDDLView.h"
+#include "tablemode/structure/TableForeignKeysView.h"
+#include "tablemode/structure/TableIndexesView.h"
+#include "tablemode/structure/TableStructureView.h"
+#include "ui/Alerts.h"
+#include "ui/Labels.h"
+#include "ui/SegmentedPicker.h"
+#include "ui/Symbols.h"
+
+#include <QBoxLayout>
+
+using namespace DesignTokens;
+
+/// A saved connection keeps its identifier when it is edited to lead elsewhere.
+static bool leadToSameDatabase(const Connection &one, const Connection &other)
+{
+    const auto destination = [](const Connection &connection) {
+        const SSHConfig tunnel = connection.sshConfig.value_or(SSHConfig());
+        return std::tuple(connection.id, connection.type, connection.host, connection.port, connection.database,
+                          connection.filePath, tunnel.host, tunnel.port);
+    };
+    return destination(one) == destination(other);
+}
+
+static SegmentedPicker *makeTabPicker()
+{
+    auto *picker = new SegmentedPicker({ "Data", "Structure", "Indexes", "Foreign Keys", "DDL" });
+    int segment = 0;
+    for (const char *name : { "tablecells.fill", "list.bullet.rectangle", "bolt", "link", "doc.text" })
+        picker->setSegmentIcon(segment++, symbol(name));
+    return picker;
+}
+
+TableBrowserView::TableBrowserView(TableInfo table, Connection connection, std::shared_ptr<SQLDatabaseEngine> engine,
+                                   QWidget *parent)
+    : BNThemedView(Color::controlBackground, {}, parent),
+      m_table(std::move(table)),
+      m_connection(std::move(connection)),
+      m_engine(std::move(engine)),
+      m_picker(makeTabPicker())
+{
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(makeHeader());
+    showTab(BrowserTab::data);
+
+    connect(m_picker, &SegmentedPicker::picked, this, [this](int index) { launch(pickTab(BrowserTab(index))); });
+    connect(this, &TableBrowserView::committingChanged, m_picker, &QWidget::setDisabled);
+}
+
+QWidget *TableBrowserView::makeHeader()
+{
+    auto *header = new BNThemedView(Color::windowBackground, Qt::BottomEdge);
+    header->setFixedHeight(Metric::toolbar);
+    auto *row = new QHBoxLayout(header);
+    row->setContentsMargins(16, 0, Metric::gap, 1);
+    row->setSpacing(Metric::gap);
+    row->addWidget(m_table.isView() ? new SymbolView("eye", Color::systemOrange)
+                                    : new SymbolView("tablecells", Color::systemGreen));
+    row->addWidget(
+        new ElidedLabel(m_table.schema == "public" ? m_table.name : m_table.id(), Font::system(14, QFont::DemiBold)));
+    if (const auto count = m_table.estimatedRowCount)
+        row->addWidget(new Label(QString("~%1 rows").arg(*count), Font::caption(), Color::secondaryLabel));
+    row->addStretch();
+    row->addWidget(m_picker);
+    return header;
+}
+
+void TableBrowserView::setEngine(const std::optional<Connection> &connection, std::shared_ptr<SQLDatabaseEngine> engine)
+{
+    m_engine = connection && leadToSameDatabase(*connection, m_connection) ? std::move(engine) : nullptr;
+    if (dataTab())
+        dataTab()->setEngine(m_engine);
+}
+
+bool TableBrowserView::hasUncommittedChanges() const { return dataTab() && dataTab()->changeCount() > 0; }
+
+QCoro::Task<bool> TableBrowserView::confirmDiscard()
+{
+    if (!hasUncommittedChanges())
+        co_return true;
+    const QString question = "Discard " + pendingChangesText(dataTab()->changeCount()) + '?';
+    const QString explanation = isCommitting()
+        ? "The commit to \"%1\" is still running and will be stopped. If it ends first, everything is saved."
+        : "What you changed in \"%1\" has not been committed.";
+    co_return co_await asTask(confirmDestructive(this, question, explanation.arg(m_table.name), "Discard"));
+}
+
+bool TableBrowserView::isCommitting() const { return dataTab() && dataTab()->isCommitting(); }
+
+void TableBrowserView::stopCommit()
+{
+    if (dataTab())
+        dataTab()->stopCommit();
+}
+
+DataGridViewController *TableBrowserView::dataGrid() const { return dataTab() ? dataTab()->dataGrid() : nullptr; }
+
+QCoro::Task<> TableBrowserView::pickTab(BrowserTab tab)
+{
+    if (tab == m_selectedTab)
+        co_return;
+    m_picker->setCurrentIndex(int(m_selectedTab));
+    if (co_await awaitFor(this, confirmDiscard()))
+        showTab(tab);
+}
+
+void TableBrowserView::showTab(BrowserTab tab)
+{
+    m_selectedTab = tab;
+    m_picker->setCurrentIndex(int(tab));
+    setFocusProxy(nullptr);
+    delete std::exchange(m_content, makeContent(tab));
+    layout()->addWidget(m_content);
+    setFocusProxy(m_content);
+}
+
+QWidget *TableBrowserView::makeContent(BrowserTab tab)
+{
+    switch (tab) {
+    case BrowserTab::data: {
+        auto *content = new TableDataTab(m_table, m_engine);
+        connect(content, &TableDataTab::committingChanged, this, &TableBrowserView::committingChanged);
+        return content;
+    }
+    case BrowserTab::structure: return new TableStructureView(m_table.columns);
+    case BrowserTab::indexes: return new TableIndexesView(m_table.indexes);
+    case BrowserTab::foreignKeys: return new TableForeignKeysView(m_table.foreignKeys);
+    case BrowserTab::ddl: return new TableDDLView(m_table);
+    }
+    Q_UNREACHABLE();
+}
+
+TableDataTab *TableBrowserView::dataTab() const { return qobject_cast<TableDataTab *>(m_content); }

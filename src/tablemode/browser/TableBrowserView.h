@@ -1,0 +1,58 @@
+#pragma once
+
+#include "model/Connection.h"
+#include "model/DatabaseEngine.h"
+#include "ui/BNThemedView.h"
+
+#include <QCoroTask>
+
+class DataGridViewController;
+class SegmentedPicker;
+class TableDataTab;
+
+/// One table or view in five tabs: its first rows to edit, its columns, indexes and foreign keys, and its DDL.
+///
+/// Deleting it drops its edits and stops a running commit, so its host awaits `confirmDiscard` first.
+class TableBrowserView final : public BNThemedView {
+    Q_OBJECT
+public:
+    /// `engine` is that of `connection`, or null. The browser belongs to this connection for good.
+    TableBrowserView(TableInfo table, Connection connection, std::shared_ptr<SQLDatabaseEngine> engine,
+                     QWidget *parent = nullptr);
+
+    /// For whenever the active session changes; the edits stay. The engine of another connection, or of this one
+    /// after it was pointed at another database, counts as none: nothing is ever loaded from it or committed to it.
+    void setEngine(const std::optional<Connection> &connection, std::shared_ptr<SQLDatabaseEngine> engine);
+
+    /// Also while they are being committed.
+    bool hasUncommittedChanges() const;
+    /// Asks "Discard 3 pending changes?", and itself discards nothing. True without a question when there are none.
+    QCoro::Task<bool> confirmDiscard();
+
+    bool isCommitting() const;
+    /// Unless it is too late, the commit is rolled back and the edits stay.
+    void stopCommit();
+
+    /// Null while no rows are shown. Not to be kept: it goes with the Data tab.
+    DataGridViewController *dataGrid() const;
+
+signals:
+    void committingChanged(bool isCommitting);
+
+private:
+    enum class BrowserTab { data, structure, indexes, foreignKeys, ddl };
+
+    QWidget *makeHeader();
+    QCoro::Task<> pickTab(BrowserTab tab);
+    void showTab(BrowserTab tab);
+    QWidget *makeContent(BrowserTab tab);
+    /// Null while another tab is shown.
+    TableDataTab *dataTab() const;
+
+    TableInfo m_table;
+    Connection m_connection;
+    std::shared_ptr<SQLDatabaseEngine> m_engine;
+    SegmentedPicker *m_picker;
+    BrowserTab m_selectedTab = BrowserTab::data;
+    QWidget *m_content = nullptr;
+};

@@ -1,0 +1,58 @@
+#pragma once
+
+#include "platform/LatestRequest.h"
+#include "tablemode/browser/DataTabCoordinator.h"
+#include "ui/BNThemedView.h"
+
+#include <QCoroTask>
+
+class DataEditorBar;
+class Label;
+class ProgressBarView;
+class QStackedLayout;
+
+/// The first rows of a table in an editable grid, whose changes are committed in one transaction.
+class TableDataTab final : public BNThemedView {
+    Q_OBJECT
+public:
+    TableDataTab(TableInfo table, std::shared_ptr<SQLDatabaseEngine> engine, QWidget *parent = nullptr);
+
+    /// Null, or an engine for the same database. Rows that are shown stay, with their edits; else they are loaded.
+    void setEngine(std::shared_ptr<SQLDatabaseEngine> engine);
+
+    /// Null while it shows no rows.
+    DataGridViewController *dataGrid() const;
+    qsizetype changeCount() const;
+    bool isCommitting() const { return m_isCommitting; }
+    void stopCommit() { m_commitRequest.stop(); }
+
+signals:
+    void committingChanged(bool isCommitting);
+
+private:
+    enum Page { loadingPage, errorPage, rowsPage };
+
+    QWidget *makeErrorPage();
+    QWidget *makeRowsPage();
+    void showPage(Page page);
+    void showLoadError(const QString &message);
+    /// Takes away an earlier error.
+    void updateBar(const std::optional<QString> &commitError = {});
+    void setCommitting(bool isCommitting);
+
+    QCoro::Task<> loadRows();
+    QCoro::Task<> commitChanges();
+    void previewSQL();
+
+    TableInfo m_table;
+    std::shared_ptr<SQLDatabaseEngine> m_engine;
+    QStackedLayout *m_pages;
+    ProgressBarView *m_loadProgress;
+    Label *m_loadError;
+    DataGridViewController *m_grid;
+    DataEditorBar *m_bar;
+    DataTabCoordinator m_coordinator;
+    LatestRequest m_loadRequest;
+    LatestRequest m_commitRequest;
+    bool m_isCommitting = false;
+};
