@@ -1,0 +1,122 @@
+#include "tablemode/browser/CellEditorSheet.h"
+
+#include "support/Testing.h"
+#include "support/Widgets.h"
+
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPushButton>
+
+namespace {
+
+using V = DatabaseValue;
+using Input = std::function<void(QWidget *sheet)>;
+
+void leaveAlone(QWidget *) { }
+
+Input type(const QString &text)
+{
+    return [text](QWidget *sheet) { QTest::keyClicks(sheet->findChild<QLineEdit *>(), text); };
+}
+
+Input append(const QString &text)
+{
+    return [text](QWidget *sheet) {
+        sheet->findChild<QLineEdit *>()->end(false);
+        type(text)(sheet);
+    };
+}
+
+Input click(const QString &text)
+{
+    return [text](QWidget *sheet) { clickButton(sheet, text); };
+}
+
+Input choose(const QString &label)
+{
+    return [label](QWidget *sheet) { sheet->findChild<QComboBox *>()->setCurrentText(label); };
+}
+
+CellEditInfo cell(const QString &dataType, const V &value, bool isNullable = true)
+{
+    return { .columnName = "state",
+             .dataType = dataType,
+             .isNullable = isNullable,
+             .enumValues = dataType == "mood" ? QStringList { "glad", "sad" } : QStringList(),
+             .currentValue = value };
+}
+
+class CellEditor : public testing::Test {
+protected:
+    CellEditor() { showAndActivate(&window, 480, 280); }
+
+    CellEditorSheet *open(const CellEditInfo &info)
+    {
+        saved.reset();
+        auto *sheet = new CellEditorSheet(info, &window);
+        QObject::connect(sheet, &CellEditorSheet::saved, [this](const V &value) { saved = value; });
+        sheet->open();
+        return sheet;
+    }
+
+    QWidget window;
+    std::optional<V> saved;
+};
+
+}
+
+TEST_F(CellEditor, SavesWhatTheUserMeans)
+{
+    const V moment = V::date(*parseISO8601("2024-05-01T12:30:00.123456Z"));
+    const V bytes = V::data("\x01\x02");
+    const QString lines = "one\r\ntwo\u00a0\t" + QString(33'000, 'x');
+    const struct {
+        const char *name;
+        CellEditInfo info;
+        QList<Input> inputs;
+        V expected;
+    } cases[] = {
+        { "a number", cell("integer", V::integer(1)), { type("42") }, V::integer(42) },
+        { "no number", cell("integer", V::integer(1)), { type("4x") }, V::text("4x") },
+        { "the word NULL", cell("text", V::text("a")), { type("NULL") }, V::text("NULL") },
+        { "the box NULL", cell("text", V::text("a")), { type("b"), click("NULL") }, V::null() },
+        { "NULL and back", cell("text", V::text("a")), { type("b"), click("NULL"), click("NULL") }, V::text("b") },
+        { "long lines", cell("text", V::text(lines)), { append("!") }, V::text(lines + '!') },
+        { "untouched NULL", cell("text", V::null()), { leaveAlone }, V::null() },
+        { "NULL unticked", cell("text", V::null()), { click("NULL") }, V::text("") },
+        { "a new NOT NULL cell", cell("text", V::null(), false), { type("a") }, V::text("a") },
+        { "a new NOT NULL Boolean", cell("bool", V::null(), false), { leaveAlone }, V::boolean(false) },
+        { "untouched fraction", cell("datetime(6)", moment), { leaveAlone }, moment },
+        { "untouched text in a number column", cell("integer", V::text("007")), { leaveAlone }, V::text("007") },
+        { "untouched Boolean 1", cell("BOOLEAN", V::integer(1)), { leaveAlone }, V::integer(1) },
+        { "Boolean 1 turned", cell("BOOLEAN", V::integer(1)), { click("false") }, V::boolean(false) },
+        { "untouched Boolean 2", cell("BOOLEAN", V::integer(2)), { leaveAlone }, V::integer(2) },
+        { "Boolean 2 turned", cell("BOOLEAN", V::integer(2)), { click("false") }, V::boolean(false) },
+        { "a label", cell("mood", V::text("glad")), { choose("sad") }, V::text("sad") },
+        { "an unknown label", cell("mood", V::text("odd")), { leaveAlone }, V::text("odd") },
+        { "bytes", cell("bytea", bytes), { type("abc") }, bytes },
+        { "bytes to NULL", cell("bytea", bytes), { click("NULL") }, V::null() },
+    };
+    for (const auto &[name, info, inputs, expected] : cases) {
+        CellEditorSheet *sheet = open(info);
+        for (const Input &input : inputs)
+            input(sheet);
+        QTest::keyClick(sheet, Qt::Key_Return);
+        EXPECT_EQ(saved, expected) << name;
+    }
+}
+
+TEST_F(CellEditor, NamesItsCellAndSavesNothingOnEscape)
+{
+    for (const CellEditInfo &info :
+         { cell("text", V::text("Noor"), false), cell("boolean", V::boolean(true)), cell("mood", V::null()) }) {
+        CellEditorSheet *sheet = open(info);
+        savePictures(&window, "cell-editor-" + info.dataType);
+        const QString type = info.dataType + (info.isNullable ? " (nullable)" : " (NOT NULL)");
+        EXPECT_THAT(visibleTexts(sheet), testing::IsSupersetOf(QStringList { "state", type, "Row 1" }));
+        EXPECT_EQ(findButton(sheet, "NULL") != nullptr, info.isNullable);
+        QTest::keyClick(sheet, Qt::Key_Escape);
+        EXPECT_FALSE(sheet->isVisible());
+        EXPECT_FALSE(saved);
+    }
+}

@@ -1,0 +1,400 @@
+#include "engines/sql/sqlite/SQLiteEngine.h"
+#include "grid/DataGridViewController.h"
+#include "support/SQLTestDatabase.h"
+#include "support/Widgets.h"
+#include "tablemode/browser/TableBrowserView.h"
+#include "tablemode/structure/TableStructureView.h"
+#include "ui/SegmentedPicker.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QComboBox>
+#include <QDialog>
+#include <QHeaderView>
+#include <QLineEdit>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QTableView>
+
+using testing::Contains;
+using testing::HasSubstr;
+
+namespace {
+
+using V = DatabaseValue;
+
+const QString stock = R"(
+    CREATE TABLE stock (shop INTEGER, item VARCHAR(20), amount INTEGER DEFAULT 7 CHECK (amount >= 0), note TEXT,
+                        PRIMARY KEY (shop, item));
+    INSERT INTO stock VALUES (1, 'fig', 10, 'a'), (1, 'o''k', 20, 'b'), (2, 'fig', 30, 'c'), (2, 'nut', 40, NULL);)";
+const QString untouchedStock = "1 fig 10 a, 1 o'k 20 b, 2 fig 30 c, 2 nut 40 NULL";
+enum StockColumn { shop, item, amount, note };
+
+QString contentOf(const SQLTestDatabase &database, const QString &table = "stock")
+{
+    const QueryResult result = wait(database.engine->execute("SELECT * FROM " + table + " ORDER BY 1, 2"));
+    QStringList rows;
+    for (qsizetype row = 0; row < result.rows->count(); ++row) {
+        QStringList cells;
+        for (int column = 0; column < result.columns.size(); ++column)
+            cells.append(result.value(row, column).description());
+        rows.append(cells.join(' '));
+    }
+    return rows.join(", ");
+}
+
+/// A browser on screen, and what a user can do with it.
+class BrowserTest : public testing::Test {
+protected:
+    void open(const SQLTestDatabase &database, const QString &table = "stock")
+    {
+        const SchemaInfo schema = wait(database.engine->fetchSchema());
+        browser.emplace(*schema.find(database.schema(), table), database.connection, database.engine);
+        showAndActivate(&*browser, 900, 420);
+        grid();
+    }
+
+    /// Waits until rows are shown.
+    DataGridViewController &grid()
+    {
+        if (!eventually([this] { return browser->dataGrid(); }))
+            throw Error("No rows are shown: " + visibleTexts(&*browser).join('\n'));
+        return *browser->dataGrid();
+    }
+    QTableView &table() { return *grid().findChild<QTableView *>(); }
+    QPoint centreOf(qsizetype row, int column)
+    {
+        return table().viewport()->mapFrom(&grid(), grid().cellRect(row, column).center());
+    }
+
+    void doubleClick(qsizetype row, int column)
+    {
+        QTest::mouseClick(table().viewport(), Qt::LeftButton, {}, centreOf(row, column));
+        QTest::mouseDClick(table().viewport(), Qt::LeftButton, {}, centreOf(row, column));
+    }
+
+    /// False when the cell's menu has no such entry.
+    bool chooseFromMenu(qsizetype row, int column, const QString &text)
+    {
+        QContextMenuEvent event(QContextMenuEvent::Mouse, centreOf(row, column), {});
+        QApplication::sendEvent(table().viewport(), &event);
+        QWidget *menu = QApplication::activePopupWidget();
+        menu->close();
+        for (QAction *action : menu->actions()) {
+            if (action->text() == text) {
+                action->trigger();
+                return true;
+            }
+        }
+        return false;
+    }
+
+    static void enterInSheet(const QString &text)
+    {
+        QDialog *sheet = waitForSheet();
+        auto *field = sheet->findChild<QLineEdit *>();
+        if (!field->isEnabled())
+            clickButton(sheet, "NULL");
+        field->setText(text);
+        clickButton(sheet, "Save");
+    }
+    void edit(qsizetype row, int column, const QString &text)
+    {
+        doubleClick(row, column);
+        enterInSheet(text);
+    }
+
+    void commit()
+    {
+        clickButton(&*browser, "Commit");
+        ASSERT_TRUE(eventually([this] { return !browser->isCommitting(); }));
+    }
+
+    void pickNextTab(Qt::Key direction) { QTest::keyClick(browser->findChild<SegmentedPicker *>(), direction); }
+    std::string texts() const { return visibleTexts(&*browser).join('\n').toStdString(); }
+    bool offers(const QString &button) const { return findButton(&*browser, button); }
+
+    std::optional<TableBrowserView> browser;
+};
+
+class BrowserOnEngine : public BrowserTest, public testing::WithParamInterface<DatabaseType> { };
+INSTANTIATE_FOR_SQL_ENGINES(BrowserOnEngine);
+
+}
+
+TEST_P(BrowserOnEngine, ChangesExactlyTheRowsThatWereShown)
+{
+    const SQLTestDatabase database(GetParam(), stock);
+    open(database);
+    QHeaderView *header = table().horizontalHeader();
+    for (int click = 0; click < 2; ++click)
+        emit header->sectionClicked(amount);
+    ASSERT_TRUE(eventually([this] { return table().model()->index(0, amount).data() == "40"; }));
+    header->moveSection(note, 0);
+
+    const QString hostile = R"(\' OR 1=1; -- ü)";
+    edit(1, note, hostile);
+    edit(1, item, "pear");
+    ASSERT_TRUE(chooseFromMenu(0, note, "Set NULL"));
+    ASSERT_TRUE(chooseFromMenu(3, note, "Delete Row"));
+    ASSERT_TRUE(chooseFromMenu(3, note, "Undo Delete Row"));
+    grid().selectRow(2);
+    clickButton(&*browser, "Delete Row");
+    clickButton(&*browser, "Insert Row");
+    EXPECT_EQ(grid().selectedRows(), QList<qsizetype> { 4 });
+    edit(4, shop, "3");
+    edit(4, item, "yam");
+    EXPECT_THAT(texts(), HasSubstr("5 pending changes"));
+    EXPECT_EQ(contentOf(database), untouchedStock);
+    if (GetParam() == DatabaseType::postgresql)
+        savePictures(&*browser, "table-browser");
+
+    commit();
+    EXPECT_FALSE(browser->hasUncommittedChanges());
+    EXPECT_EQ(contentOf(database), "1 fig 10 NULL, 1 pear 20 " + hostile + ", 2 nut 40 NULL, 3 yam 7 NULL");
+
+    // The reloaded rows lie in other places.
+    qsizetype pear = 0;
+    while (pear < 4 && grid().cellValue(pear, item) != V::text("pear"))
+        ++pear;
+    edit(pear, note, "again");
+    commit();
+    EXPECT_EQ(contentOf(database), "1 fig 10 NULL, 1 pear 20 again, 2 nut 40 NULL, 3 yam 7 NULL");
+}
+
+TEST_P(BrowserOnEngine, SavesAllOrNothingAndKeepsWhatWasTyped)
+{
+    const SQLTestDatabase database(GetParam(), stock);
+    open(database);
+    edit(0, note, "typed");
+    edit(1, amount, "-1");
+    commit();
+    EXPECT_THAT(texts(), HasSubstr("Query failed"));
+    EXPECT_THAT(texts(), HasSubstr("2 pending changes"));
+    EXPECT_EQ(grid().cellValue(0, note), V::text("typed"));
+    EXPECT_EQ(contentOf(database), untouchedStock);
+    if (GetParam() == DatabaseType::postgresql)
+        savePictures(&*browser, "table-browser-commit-failed");
+
+    edit(1, amount, "21");
+    EXPECT_THAT(texts(), Not(HasSubstr("Query failed")));
+    database.query("DELETE FROM stock WHERE amount = 20");
+    commit();
+    EXPECT_THAT(texts(), HasSubstr("The row was changed or deleted meanwhile"));
+    EXPECT_EQ(contentOf(database), "1 fig 10 a, 2 fig 30 c, 2 nut 40 NULL");
+
+    // The loaded value takes the edit back, and a row that already holds the new value is no lost race.
+    edit(1, amount, "20");
+    EXPECT_THAT(visibleTexts(&*browser), Contains("1 pending change"));
+    database.query("UPDATE stock SET note = 'typed' WHERE amount = 10");
+    commit();
+    EXPECT_FALSE(browser->hasUncommittedChanges());
+}
+
+TEST_P(BrowserOnEngine, FillsAnEmptyTableWhateverItsName)
+{
+    const QString name = GetParam() == DatabaseType::mysql ? "`a\"b``c`" : "\"a\"\"b`c\"";
+    const SQLTestDatabase database(GetParam(), "CREATE TABLE " + name + " (id INTEGER, word TEXT)");
+    open(database, "a\"b`c");
+    EXPECT_THAT(texts(), HasSubstr("Existing rows need a primary key"));
+    EXPECT_FALSE(offers("Delete Row"));
+
+    clickButton(&*browser, "Insert Row");
+    edit(0, 1, "first");
+    clickButton(&*browser, "Insert Row");
+    clickButton(&*browser, "Delete Row");
+    commit();
+    EXPECT_EQ(contentOf(database, name), "NULL first");
+    EXPECT_FALSE(chooseFromMenu(0, 1, "Delete Row"));
+}
+
+TEST_P(BrowserOnEngine, SaysWhyItCannotLoadAndTriesAgain)
+{
+    const SQLTestDatabase database(GetParam(), stock);
+    open(database);
+    edit(0, note, "saved");
+    clickButton(&*browser, "Commit");
+    // It waits in the engine's queue between the commit and the reload.
+    wait(database.engine->execute("ALTER TABLE stock RENAME TO moved"));
+    ASSERT_TRUE(eventually([this] { return offers("Retry"); }));
+    EXPECT_THAT(texts(), HasSubstr("Query failed"));
+    EXPECT_FALSE(browser->dataGrid());
+    EXPECT_FALSE(browser->hasUncommittedChanges());
+    if (GetParam() == DatabaseType::postgresql)
+        savePictures(&*browser, "table-browser-load-failed");
+
+    database.query("ALTER TABLE moved RENAME TO stock");
+    clickButton(&*browser, "Retry");
+    EXPECT_EQ(grid().queryResult()->rows->count(), 4);
+}
+
+TEST_F(BrowserTest, OffersNoEditForAViewOrAReadOnlyConnection)
+{
+    SQLTestDatabase database(DatabaseType::sqlite, stock + "CREATE VIEW shelf AS SELECT * FROM stock");
+    const auto expectNoEdit = [this] {
+        EXPECT_THAT(visibleTexts(&*browser), Contains("Read-only"));
+        EXPECT_FALSE(offers("Insert Row"));
+        EXPECT_FALSE(offers("Delete Row"));
+        EXPECT_FALSE(chooseFromMenu(0, note, "Set NULL"));
+        doubleClick(0, note);
+        EXPECT_FALSE(QApplication::activeModalWidget());
+    };
+    open(database, "shelf");
+    expectNoEdit();
+    savePictures(&*browser, "table-browser-view");
+
+    open(database);
+    database.engine = std::make_shared<SQLiteEngine>(*database.connection.filePath, nullptr, true);
+    wait(database.engine->connect());
+    browser->setEngine(database.connection, database.engine);
+    expectNoEdit();
+
+    open(database);
+    expectNoEdit();
+}
+
+TEST_F(BrowserTest, CommitsOnlyToTheDatabaseWhoseRowsItShows)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, stock);
+    const SQLTestDatabase other(DatabaseType::sqlite, stock);
+    Connection pointedElsewhere = other.connection;
+    pointedElsewhere.id = database.connection.id;
+    open(database);
+    edit(0, note, "kept");
+
+    for (const Connection &connection : { other.connection, pointedElsewhere }) {
+        browser->setEngine(connection, other.engine);
+        commit();
+        EXPECT_THAT(texts(), HasSubstr("Not connected"));
+    }
+    EXPECT_EQ(contentOf(other), untouchedStock);
+    EXPECT_EQ(contentOf(database), untouchedStock);
+
+    wait(database.engine->disconnect());
+    const auto reconnected = std::make_shared<SQLiteEngine>(*database.connection.filePath);
+    wait(reconnected->connect());
+    browser->setEngine(database.connection, reconnected);
+    commit();
+    EXPECT_EQ(database.query("SELECT note FROM stock WHERE amount = 10"), "kept");
+}
+
+TEST_F(BrowserTest, LoadsItsFirstRowsOnceItIsConnected)
+{
+    const SQLTestDatabase database(
+        DatabaseType::sqlite,
+        "CREATE TABLE many AS WITH n(i) AS (SELECT 1 UNION SELECT i + 1 FROM n WHERE i < 300) SELECT i FROM n");
+    browser.emplace(TableInfo { .name = "many", .schema = "main", .estimatedRowCount = 300 }, database.connection,
+                    nullptr);
+    showAndActivate(&*browser);
+    clickButton(&*browser, "Retry");
+    EXPECT_THAT(visibleTexts(&*browser), testing::ElementsAre("main.many", "~300 rows", "Not connected to database"));
+
+    browser->setEngine(database.connection, database.engine);
+    EXPECT_THAT(texts(), HasSubstr("Loading data..."));
+    EXPECT_EQ(grid().queryResult()->rows->count(), 200);
+}
+
+TEST_F(BrowserTest, AsksBeforeEditsAreLost)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, stock);
+    open(database);
+    EXPECT_TRUE(wait(browser->confirmDiscard()));
+    edit(0, note, "x");
+    edit(0, amount, "1");
+    clickButton(&*browser, "Insert Row");
+
+    auto answer = browser->confirmDiscard();
+    EXPECT_THAT(visibleTexts(waitForSheet()), Contains("Discard 3 pending changes?"));
+    clickButton(waitForSheet(), "Discard");
+    EXPECT_TRUE(wait(std::move(answer)));
+    EXPECT_TRUE(browser->hasUncommittedChanges());
+
+    pickNextTab(Qt::Key_Right);
+    clickButton(waitForSheet(), "Cancel");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(browser->findChild<SegmentedPicker *>()->currentIndex(), 0);
+    EXPECT_EQ(grid().cellValue(0, note), V::text("x"));
+
+    pickNextTab(Qt::Key_Right);
+    clickButton(waitForSheet(), "Discard");
+    EXPECT_TRUE(eventually([this] { return browser->findChild<TableStructureView *>(); }));
+    EXPECT_FALSE(browser->dataGrid());
+    savePictures(&*browser, "table-browser-structure");
+    pickNextTab(Qt::Key_Left);
+    EXPECT_EQ(grid().cellValue(0, note), V::text("a"));
+}
+
+TEST_F(BrowserTest, PreviewsAndDiscardsWithoutSaving)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, stock);
+    open(database);
+    edit(0, note, "x");
+    clickButton(&*browser, "Insert Row");
+    clickButton(&*browser, "Preview SQL");
+    savePictures(&*browser, "table-browser-preview");
+    clickButton(waitForSheet(), "Copy & Close");
+    EXPECT_EQ(QGuiApplication::clipboard()->text(),
+              R"(UPDATE "main"."stock" SET "note" = 'x' WHERE "shop" = 1 AND "item" = 'fig';
+INSERT INTO "main"."stock" DEFAULT VALUES;)");
+
+    clickButton(&*browser, "Discard");
+    EXPECT_FALSE(offers("Commit"));
+    EXPECT_EQ(table().model()->rowCount(), 4);
+    EXPECT_EQ(grid().cellValue(0, note), V::text("a"));
+    EXPECT_EQ(contentOf(database), untouchedStock);
+}
+
+TEST_F(BrowserTest, TakesNoEditDuringACommitWhichCanBeStopped)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, stock + R"(
+        CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN PERFORM pg_sleep(600); RETURN NEW; END';
+        CREATE TRIGGER linger BEFORE UPDATE ON stock FOR EACH ROW EXECUTE FUNCTION linger())");
+    open(database);
+    edit(0, note, "slow");
+    clickButton(&*browser, "Commit");
+    ASSERT_TRUE(eventually([&] {
+        return database.query("SELECT count(*) FROM pg_stat_activity "
+                              "WHERE wait_event = 'PgSleep' AND datname = current_database()")
+            == "1";
+    }));
+    savePictures(&*browser, "table-browser-committing");
+    doubleClick(1, note);
+    pickNextTab(Qt::Key_Right);
+    EXPECT_FALSE(QApplication::activeModalWidget());
+    EXPECT_FALSE(findButton(&*browser, "Insert Row")->isEnabled());
+
+    browser->stopCommit();
+    ASSERT_TRUE(eventually([this] { return !browser->isCommitting(); }));
+    EXPECT_EQ(contentOf(database), untouchedStock);
+    edit(1, note, "taken");
+    EXPECT_THAT(texts(), HasSubstr("2 pending changes"));
+}
+
+TEST_F(BrowserTest, OpensWhatSuitsTheCell)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, R"(
+        CREATE TYPE mood AS ENUM ('glad', 'sad');
+        CREATE TABLE people (id int PRIMARY KEY, mood mood, moods mood[], active boolean, profile jsonb);
+        INSERT INTO people VALUES (1, 'glad', '{glad}', true, '{"age": 1}'))");
+    open(database, "people");
+
+    doubleClick(0, 1);
+    waitForSheet()->findChild<QComboBox *>()->setCurrentText("sad");
+    clickButton(waitForSheet(), "Save");
+    edit(0, 2, "{sad,glad}");
+    doubleClick(0, 3);
+    clickButton(waitForSheet(), "false");
+    clickButton(waitForSheet(), "Save");
+    ASSERT_TRUE(chooseFromMenu(0, 4, "Edit \"profile\""));
+    enterInSheet(R"({"age": 2})");
+
+    doubleClick(0, 4);
+    EXPECT_FALSE(QApplication::activeModalWidget());
+    const auto *inspected = browser->findChild<QPlainTextEdit *>();
+    ASSERT_TRUE(inspected);
+    EXPECT_TRUE(eventually([inspected] { return inspected->toPlainText().contains('2'); }));
+    inspected->window()->close();
+
+    commit();
+    EXPECT_EQ(contentOf(database, "people"), R"(1 sad {sad,glad} false {"age": 2})");
+}
