@@ -14,7 +14,7 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
         info.dataType = definition->dataType;
         info.isNullable = definition->isNullable;
         // An array of an enumeration has labels too, but is not one of them.
-        if (!definition->dataType.endsWith("[]") && definition->underlyingDataType != "ARRAY")
+        if (definition->underlyingDataType != "ARRAY")
             info.enumValues = definition->enumValues.value_or(QStringList());
     }
     return info;

@@ -37,20 +37,25 @@ DataEditorBar::DataEditorBar(QWidget *parent)
       m_notice(makeGroup({ new SymbolView("lock", Color::tertiaryLabel, 12), m_noticeText }, 4)),
       m_error(new ElidedLabel({}, Font::caption(), Color::systemRed))
 {
-    setFixedHeight(Metric::footer + 1);
     m_insertButton->setFlat(true);
     m_deleteButton->setFlat(true);
 
-    auto *row = new QHBoxLayout(this);
-    row->setContentsMargins(Metric::gap, 1, Metric::gap, 0);
+    auto *row = new QHBoxLayout;
     row->setSpacing(Metric::gap);
+    row->addStrut(Metric::smallControlHeight);
     row->addWidget(m_insertButton);
     row->addWidget(m_deleteButton);
     row->addStretch();
-    // Left of the buttons, so that an error does not move Discard under a pointer that has just pressed Commit.
-    row->addWidget(m_error);
     row->addWidget(m_pendingGroup);
     row->addWidget(m_notice);
+
+    // A line of its own: beside the buttons a server's message would be cut before it gives the reason.
+    m_error->setFixedHeight(20);
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(Metric::gap, 5, Metric::gap, 4);
+    column->setSpacing(4);
+    column->addWidget(m_error);
+    column->addLayout(row);
     setState({});
 }
 
@@ -58,7 +63,7 @@ QPushButton *DataEditorBar::makeButton(const QString &title, void (DataEditorBar
 {
     QPushButton *button = makeSmallButton(title);
     button->setIcon(icon);
-    button->setIconSize({ 16, 12 });
+    button->setIconSize({ 12, 12 });
     connect(button, &QPushButton::clicked, this, request);
     return button;
 }

@@ -11,7 +11,7 @@ class DataTabCoordinator final : public DataGridEditingDelegate {
 public:
     explicit DataTabCoordinator(DataGridViewController &grid);
 
-    /// Shows other rows, and drops the edits of the earlier ones. All that edits needs loaded rows.
+    /// Shows other rows, and drops the edits of the earlier ones. Must come before every call that changes something.
     void loadResult(QueryResult result, const TableInfo &table, DatabaseType databaseType, bool allowsWrites);
     void setAllowsWrites(bool allowsWrites);
 

@@ -37,6 +37,7 @@ public:
     DataGridViewController *dataGrid() const;
 
 signals:
+    /// Not sent when the browser is deleted during a commit.
     void committingChanged(bool isCommitting);
 
 private:

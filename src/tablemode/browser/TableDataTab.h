@@ -36,7 +36,7 @@ private:
     QWidget *makeRowsPage();
     void showPage(Page page);
     void showLoadError(const QString &message);
-    /// Takes away an earlier error.
+    /// Without an error it takes the earlier one away.
     void updateBar(const std::optional<QString> &commitError = {});
     void setCommitting(bool isCommitting);
 

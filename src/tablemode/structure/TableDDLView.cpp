@@ -39,7 +39,7 @@ TableDDLView::TableDDLView(const TableInfo &table, QWidget *parent)
 QWidget *TableDDLView::makeHeader()
 {
     m_copyButton->setProperty("small", true);
-    m_copyButton->setIconSize({ 18, 12 });
+    m_copyButton->setIconSize({ 12, 12 });
     showCopied(false);
     connect(m_copyButton, &QPushButton::clicked, this, &TableDDLView::copy);
 

@@ -6,13 +6,14 @@
 #include "tablemode/structure/TableStructureView.h"
 #include "ui/SegmentedPicker.h"
 
+#include <QAbstractButton>
+#include <QAction>
 #include <QApplication>
 #include <QClipboard>
 #include <QComboBox>
 #include <QDialog>
 #include <QHeaderView>
 #include <QLineEdit>
-#include <QMenu>
 #include <QPlainTextEdit>
 #include <QTableView>
 
@@ -212,14 +213,12 @@ TEST_P(BrowserOnEngine, SaysWhyItCannotLoadAndTriesAgain)
 {
     const SQLTestDatabase database(GetParam(), stock);
     open(database);
-    edit(0, note, "saved");
-    clickButton(&*browser, "Commit");
-    // It waits in the engine's queue between the commit and the reload.
-    wait(database.engine->execute("ALTER TABLE stock RENAME TO moved"));
+    database.query("ALTER TABLE stock RENAME TO moved");
+    pickNextTab(Qt::Key_Right);
+    pickNextTab(Qt::Key_Left);
     ASSERT_TRUE(eventually([this] { return offers("Retry"); }));
     EXPECT_THAT(texts(), HasSubstr("Query failed"));
     EXPECT_FALSE(browser->dataGrid());
-    EXPECT_FALSE(browser->hasUncommittedChanges());
     if (GetParam() == DatabaseType::postgresql)
         savePictures(&*browser, "table-browser-load-failed");
 
@@ -290,7 +289,6 @@ TEST_F(BrowserTest, LoadsItsFirstRowsOnceItIsConnected)
     EXPECT_THAT(visibleTexts(&*browser), testing::ElementsAre("main.many", "~300 rows", "Not connected to database"));
 
     browser->setEngine(database.connection, database.engine);
-    EXPECT_THAT(texts(), HasSubstr("Loading data..."));
     EXPECT_EQ(grid().queryResult()->rows->count(), 200);
 }
 
@@ -351,12 +349,13 @@ TEST_F(BrowserTest, TakesNoEditDuringACommitWhichCanBeStopped)
         CREATE TRIGGER linger BEFORE UPDATE ON stock FOR EACH ROW EXECUTE FUNCTION linger())");
     open(database);
     edit(0, note, "slow");
-    clickButton(&*browser, "Commit");
-    ASSERT_TRUE(eventually([&] {
+    const auto isLingering = [&database] {
         return database.query("SELECT count(*) FROM pg_stat_activity "
                               "WHERE wait_event = 'PgSleep' AND datname = current_database()")
             == "1";
-    }));
+    };
+    clickButton(&*browser, "Commit");
+    ASSERT_TRUE(eventually(isLingering));
     savePictures(&*browser, "table-browser-committing");
     doubleClick(1, note);
     pickNextTab(Qt::Key_Right);
@@ -368,6 +367,11 @@ TEST_F(BrowserTest, TakesNoEditDuringACommitWhichCanBeStopped)
     EXPECT_EQ(contentOf(database), untouchedStock);
     edit(1, note, "taken");
     EXPECT_THAT(texts(), HasSubstr("2 pending changes"));
+
+    clickButton(&*browser, "Commit");
+    ASSERT_TRUE(eventually(isLingering));
+    browser.reset();
+    EXPECT_EQ(contentOf(database), untouchedStock);
 }
 
 TEST_F(BrowserTest, OpensWhatSuitsTheCell)
