@@ -300,6 +300,9 @@ void Look::drawControl(ControlElement element, const QStyleOption *option, QPain
         if (button.features & QStyleOptionButton::HasMenu)
             button.rect.adjust(0, 0, -arrowWidth + Metric::controlPadding, 0);
         button.features &= ~QStyleOptionButton::HasMenu;
+        // Qt lets the text all but touch the icon, and has no metric for that gap.
+        if (!button.icon.isNull() && !button.text.isEmpty())
+            button.text.prepend(' ');
         if (isFilled(option, widget))
             button.palette.setColor(QPalette::ButtonText, Color::accentFillText);
         else if (isDanger(widget) && has(option, State_Enabled))
