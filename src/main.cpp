@@ -1,15 +1,26 @@
-#include "ui/Look.h"
+#include "app/AppDelegate.h"
+#include "app/SingleInstance.h"
+#include "app/TerminationSignals.h"
+#include "platform/Folders.h"
 
 #include <QApplication>
-#include <QMainWindow>
 
 int main(int argc, char **argv)
 {
     QApplication application(argc, argv);
     QApplication::setApplicationName("Brindle");
     QApplication::setApplicationVersion(BRINDLE_VERSION);
-    Look::apply(Look::Appearance::Dark);
-    QMainWindow window;
-    window.show();
+    QApplication::setQuitOnLastWindowClosed(false);
+
+    SingleInstance instance(applicationSupportFolder());
+    if (const auto role = instance.claim(); role != SingleInstance::Role::first)
+        return role == SingleInstance::Role::handedOver ? EXIT_SUCCESS : EXIT_FAILURE;
+
+    const TerminationSignals terminationSignals;
+    AppDelegate delegate;
+    QObject::connect(&instance, &SingleInstance::startedAgain, &delegate, &AppDelegate::showMainWindow);
+    QObject::connect(&terminationSignals, &TerminationSignals::received, &delegate, &AppDelegate::shutDown);
+    QObject::connect(&delegate, &AppDelegate::willShutDown, &instance, &SingleInstance::stopAnswering);
+    QObject::connect(&delegate, &AppDelegate::didShutDown, [] { QApplication::exit(); });
     return QApplication::exec();
 }

@@ -66,7 +66,9 @@ inline constexpr NotificationName<MongoQueryRequest> brindleOpenMongoQuery { "br
 inline constexpr NotificationName<InitialFilterRequest> brindleApplyInitialFilter { "brindleApplyInitialFilter" };
 inline constexpr NotificationName<> brindleTabsDidChange { "brindleTabsDidChange" };
 
-// Saved queries
+// History and saved queries
+
+inline constexpr NotificationName<> brindleHistoryChanged { "brindleHistoryChanged" };
 
 struct LoadSavedQueryRequest {
     QString sql;

@@ -52,12 +52,13 @@ void ResultsContainerVC::showRunning()
     m_progressBar->startAnimating();
 }
 
-void ResultsContainerVC::showStatementResults(const QList<SQLStatementResult> &results)
+void ResultsContainerVC::showStatementResults(const QList<SQLStatementResult> &results, bool reachedRowLimit)
 {
     if (results.isEmpty())
         return;
     showGrid();
     setStatementResults(results);
+    m_reachedRowLimit = reachedRowLimit;
     showStatement(0);
 }
 
@@ -78,6 +79,13 @@ void ResultsContainerVC::showError(const QString &message, const QString &detail
         m_pages->setCurrentWidget(m_dataGrid);
     m_errorBanner->showError(message, detail);
     placeOverlays();
+}
+
+void ResultsContainerVC::dismissError()
+{
+    m_errorBanner->hide();
+    if (!m_replacement && !m_dataGrid->queryResult())
+        m_pages->setCurrentWidget(m_emptyState);
 }
 
 void ResultsContainerVC::showFailedRun(const QString &message)
@@ -116,7 +124,7 @@ void ResultsContainerVC::showStatement(int index)
 {
     const auto &[sql, result] = m_statementResults.at(index);
     m_dataGrid->showResult(result, sql);
-    m_statusBar->setFigures(result.rowCount, result.executionTime);
+    m_statusBar->setFigures(result.rowCount, result.executionTime, m_reachedRowLimit);
 }
 
 void ResultsContainerVC::placeOverlays()

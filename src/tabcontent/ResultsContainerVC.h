@@ -22,12 +22,13 @@ public:
     /// What is shown stays until the outcome is there, but without its figures, its picker and an earlier error.
     void showRunning();
     /// Shows the first one, and a picker when there are several. Does nothing without results.
-    void showStatementResults(const QList<SQLStatementResult> &results);
+    void showStatementResults(const QList<SQLStatementResult> &results, bool reachedRowLimit = false);
     /// Ends the progress and uncovers the grid with whatever it holds.
     void showGrid();
 
     /// Lays a banner over what is shown.
     void showError(const QString &message, const QString &detail = {});
+    void dismissError();
     /// The banner alone: the rows or the plan of an earlier run must not pass for this one's.
     void showFailedRun(const QString &message);
 
@@ -55,4 +56,5 @@ private:
     ErrorBannerView *m_errorBanner;
     ProgressBarView *m_progressBar;
     QList<SQLStatementResult> m_statementResults;
+    bool m_reachedRowLimit = false;
 };

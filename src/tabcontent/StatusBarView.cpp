@@ -29,8 +29,9 @@ StatusBarView::StatusBarView(QWidget *parent)
     row->addStretch();
 }
 
-void StatusBarView::setFigures(std::optional<qsizetype> rowCount, std::optional<double> executionTime)
+void StatusBarView::setFigures(std::optional<qsizetype> rowCount, std::optional<double> executionTime,
+                               bool reachedRowLimit)
 {
-    m_rowCount->setText(rowCount ? rowCountText(*rowCount) : QString());
+    m_rowCount->setText(rowCount ? (reachedRowLimit ? "first " : "") + rowCountText(*rowCount) : QString());
     m_executionTime->setText(executionTime ? "· " + executionTimeText(*executionTime) : QString());
 }

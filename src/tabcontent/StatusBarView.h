@@ -17,7 +17,8 @@ class StatusBarView final : public BNThemedView {
 public:
     explicit StatusBarView(QWidget *parent = nullptr);
 
-    void setFigures(std::optional<qsizetype> rowCount, std::optional<double> executionTime);
+    void setFigures(std::optional<qsizetype> rowCount, std::optional<double> executionTime,
+                    bool reachedRowLimit = false);
     void clear() { setFigures(std::nullopt, std::nullopt); }
 
 private:

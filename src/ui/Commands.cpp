@@ -1,6 +1,7 @@
 #include "ui/Commands.h"
 
 #include <QApplication>
+#include <QMenuBar>
 #include <QPointer>
 #include <QWidget>
 
@@ -80,6 +81,7 @@ public:
     std::function<bool()> isAvailable;
 };
 
+QPointer<QWidget> focusBeforeMenuBar;
 QPointer<QObject> fallbackOwner;
 std::function<QList<QObject *>()> fallbackResponders;
 
@@ -104,6 +106,8 @@ std::function<void()> textHandler(QWidget *field, Command command)
 std::function<void()> findHandler(Command command)
 {
     QWidget *focus = QApplication::focusWidget();
+    if (qobject_cast<QMenuBar *>(focus)) // it only borrows the focus
+        focus = focusBeforeMenuBar;
     for (QWidget *widget = focus; widget; widget = widget->parentWidget()) {
         if (auto handler = ownHandler(widget, command))
             return handler;
@@ -161,6 +165,10 @@ void setFallbackResponders(QObject *owner, std::function<QList<QObject *>()> res
 {
     fallbackOwner = owner;
     fallbackResponders = std::move(responders);
+    QObject::connect(qApp, &QApplication::focusChanged, owner, [](QWidget *old, QWidget *now) {
+        if (qobject_cast<QMenuBar *>(now))
+            focusBeforeMenuBar = old;
+    });
 }
 
 bool dispatchCommand(Command command)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/Notifications.h"
+
 #include <QAction>
 #include <functional>
 
@@ -80,3 +82,6 @@ void setFallbackResponders(QObject *owner, std::function<QList<QObject *>()> res
 /// by themselves.
 bool dispatchCommand(Command command);
 bool canDispatchCommand(Command command);
+
+/// Has the toolbar ask again which commands somebody answers.
+inline constexpr NotificationName<> brindleAvailableCommandsChanged { "brindleAvailableCommandsChanged" };

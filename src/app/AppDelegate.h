@@ -1,0 +1,42 @@
+#pragma once
+
+#include "app/ThemeController.h"
+#include "connections/ConnectionManager.h"
+#include "tabs/TabPersistenceController.h"
+#include "tabs/TabsCoordinator.h"
+
+class MainWindowController;
+
+/// The running program: owns what lives as long as it does, and starts and ends it in order. Making it shows the
+/// window.
+class AppDelegate final : public QObject {
+    Q_OBJECT
+public:
+    AppDelegate();
+    ~AppDelegate() override;
+
+    /// Closing the window only hides it.
+    void showMainWindow();
+    /// Ends the work without asking anybody. Further requests are ignored.
+    void shutDown();
+
+signals:
+    void willShutDown();
+    /// Nothing is left to do but to end the process.
+    void didShutDown();
+
+private:
+    enum class Phase { running, askingToQuit, shuttingDown };
+
+    QCoro::Task<> quit();
+    QCoro::Task<> disconnectAndEnd();
+    QCoro::Task<> warnIfHistoryIsNotKept();
+    void showAbout();
+
+    ThemeController m_theme;
+    ConnectionManager m_connections;
+    TabsCoordinator m_tabs;
+    TabPersistenceController m_tabPersistence { m_tabs };
+    std::unique_ptr<MainWindowController> m_window;
+    Phase m_phase = Phase::running;
+};

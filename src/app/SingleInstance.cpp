@@ -1,0 +1,61 @@
+#include "app/SingleInstance.h"
+
+#include "platform/Log.h"
+
+#include <QCryptographicHash>
+#include <QDeadlineTimer>
+#include <QFileInfo>
+#include <QLocalSocket>
+#include <QThread>
+#include <fcntl.h>
+#include <sys/file.h>
+
+using namespace std::chrono_literals;
+
+SingleInstance::Role SingleInstance::claim()
+{
+    // The other program may hold the lock without answering, because it is just starting or just ending.
+    for (const QDeadlineTimer patience(20s); !patience.hasExpired(); QThread::msleep(50)) {
+        if (tryLock()) {
+            listen();
+            return Role::first;
+        }
+        if (callRunningProgram())
+            return Role::handedOver;
+    }
+    logError("SingleInstance", "Brindle is already running on " + m_folder + " and does not answer.");
+    return Role::lockedOut;
+}
+
+/// In the abstract namespace, so that no file is left behind however the program ends.
+QString SingleInstance::socketName() const
+{
+    const QByteArray folder = QFileInfo(m_folder).canonicalFilePath().toUtf8();
+    return "brindle-" + QCryptographicHash::hash(folder, QCryptographicHash::Sha256).toHex().left(32);
+}
+
+bool SingleInstance::tryLock()
+{
+    m_lock = FileDescriptor(open(QFile::encodeName(m_folder + "/instance.lock"), O_RDWR | O_CREAT | O_CLOEXEC, 0600));
+    // A folder that cannot be locked at all must not keep the program from starting.
+    return flock(m_lock.get(), LOCK_EX | LOCK_NB) == 0 || errno != EWOULDBLOCK;
+}
+
+void SingleInstance::listen()
+{
+    connect(&m_server, &QLocalServer::newConnection, this, [this] {
+        delete m_server.nextPendingConnection();
+        emit startedAgain();
+    });
+    m_server.setSocketOptions(QLocalServer::AbstractNamespaceOption);
+    if (!m_server.listen(socketName()))
+        logError("SingleInstance", m_server.errorString());
+}
+
+bool SingleInstance::callRunningProgram() const
+{
+    QLocalSocket socket;
+    socket.setSocketOptions(QLocalSocket::AbstractNamespaceOption);
+    socket.connectToServer(socketName());
+    return socket.waitForConnected(1000);
+}

@@ -1,0 +1,56 @@
+#include "app/toolbar/ConnectionIndicator.h"
+
+#include "connections/ConnectionManager.h"
+#include "model/NotificationNames.h"
+#include "model/UserSettings.h"
+
+#include <QBoxLayout>
+
+using namespace DesignTokens;
+using enum ConnectionStatusDotView::State;
+
+static QString descriptionOf(const Connection &connection)
+{
+    const QString environment = rawValue(connection.environment);
+    return QString("Connected to %1 (%2) — %3")
+        .arg(connection.name, displayName(connection.type), environment.left(1).toUpper() + environment.mid(1));
+}
+
+ConnectionIndicator::ConnectionIndicator(const ConnectionManager &connections, QWidget *parent)
+    : QWidget(parent),
+      m_connections(connections),
+      m_status(new ConnectionStatusDotView)
+{
+    m_status->setMaximumWidth(300);
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(Metric::gap, 0, Metric::gap, 0);
+    row->addWidget(m_status);
+
+    notifications().observe(brindleConnecting, this, [this](const ConnectingInfo &info) {
+        m_status->setState(connecting, info.connectionName, Color::systemOrange);
+    });
+    notifications().observe(brindleConnectionFailed, this, [this] {
+        if (m_connections.activeConnection())
+            showActiveConnection();
+        else
+            m_status->setState(disconnected, "Connection failed", Color::systemRed);
+    });
+    notifications().observe(brindleConnected, this, [this] { showActiveConnection(); });
+    notifications().observe(brindleDisconnected, this, [this] { showActiveConnection(); });
+    settings().observe(UserSettings::showConnectionColorDot, this, [this] {
+        if (m_connections.activeConnection() && !m_connections.isConnecting())
+            showActiveConnection();
+    });
+    showActiveConnection();
+}
+
+void ConnectionIndicator::showActiveConnection()
+{
+    const std::optional<Connection> &connection = m_connections.activeConnection();
+    if (!connection)
+        return m_status->setState(disconnected, "Not connected", Color::tertiaryLabel);
+    const bool showsDot = settings().value(UserSettings::showConnectionColorDot);
+    m_status->setState(connected, connection->name,
+                       showsDot ? std::optional(displayColor(connection->color)) : std::nullopt,
+                       descriptionOf(*connection));
+}

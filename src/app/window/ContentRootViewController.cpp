@@ -1,0 +1,128 @@
+#include "app/window/ContentRootViewController.h"
+
+#include "app/window/TabFactory.h"
+#include "app/window/TabRequests.h"
+#include "editor/QueryEditorViewController.h"
+#include "editor/history/HistoryPanelViewController.h"
+#include "editor/snippets/SnippetPickerView.h"
+#include "model/NotificationNames.h"
+#include "tabcontent/SQLTabViewController.h"
+#include "tabcontent/TabBarView.h"
+#include "tabcontent/TabContentContainer.h"
+#include "tabs/TabRouter.h"
+#include "tabs/TabsCoordinator.h"
+#include "ui/Commands.h"
+
+#include <QBoxLayout>
+
+static constexpr int historyHeight = 220;
+
+ContentRootViewController::ContentRootViewController(ConnectionManager &connections, TabsCoordinator &tabs)
+    : QSplitter(Qt::Vertical),
+      m_tabs(tabs),
+      m_tabContents(new TabContentContainer(
+          tabs, [&tabs, &connections](const TabModel &tab) { return makeTabViewController(tab, tabs, connections); })),
+      m_requests(new TabRequests(tabs, *m_tabContents, this))
+{
+    auto *tabArea = new QWidget;
+    auto *column = new QVBoxLayout(tabArea);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    column->addWidget(new TabBarView(tabs));
+    column->addWidget(m_tabContents, 1);
+    addWidget(tabArea);
+    setStretchFactor(0, 1);
+    setChildrenCollapsible(false);
+
+    offerTabCommands();
+    handleCommand(this, Command::toggleHistory, [this] { toggleHistory(); });
+    handleCommand(this, Command::snippetPicker,
+                  [this] { m_snippetPicker ? closeSnippetPicker() : openSnippetPicker(); });
+}
+
+void ContentRootViewController::focusInEvent(QFocusEvent *) { focusVisibleTab(); }
+
+void ContentRootViewController::resizeEvent(QResizeEvent *event)
+{
+    QSplitter::resizeEvent(event);
+    if (m_snippetPicker)
+        placeSnippetPicker();
+}
+
+void ContentRootViewController::offerTabCommands()
+{
+    const auto hasTab = [this](qsizetype index) {
+        return [this, index] { return m_tabs.activeTabSet() && index < m_tabs.activeTabSet()->tabs.size(); };
+    };
+    handleCommand(
+        this, Command::newSQLTab, [this] { m_tabs.openTab(TabKind::sql()); },
+        [this] { return m_tabs.activeConnectionId().has_value(); });
+    handleCommand(this, Command::closeTab, [this] {
+        if (m_tabs.activeTab())
+            m_tabs.closeActiveTab();
+        else
+            window()->close();
+    });
+    handleCommand(this, Command::previousTab, [this] { TabRouter(m_tabs).selectPreviousTab(); }, hasTab(1));
+    handleCommand(this, Command::nextTab, [this] { TabRouter(m_tabs).selectNextTab(); }, hasTab(1));
+    for (int index = 0; index <= int(Command::tab9) - int(Command::tab1); ++index) {
+        handleCommand(
+            this, Command(int(Command::tab1) + index), [this, index] { m_tabs.activateTabAtIndex(index); },
+            hasTab(index));
+    }
+    handleCommand(
+        this, Command::stopQuery, [this] { m_tabContents->currentChild()->stopExecution(); },
+        [this] { return m_tabContents->currentChild() && m_tabContents->currentChild()->isExecuting(); });
+}
+
+void ContentRootViewController::focusVisibleTab()
+{
+    if (QWidget *tab = m_tabContents->currentChild())
+        tab->setFocus();
+}
+
+void ContentRootViewController::toggleHistory()
+{
+    if (m_history) {
+        focusVisibleTab();
+        m_history->hide();
+        std::exchange(m_history, nullptr)->deleteLater();
+        return;
+    }
+    m_history = new HistoryPanelViewController;
+    connect(m_history, &HistoryPanelViewController::querySelected, m_requests, &TabRequests::insertSQL);
+    notifications().observe(brindleHistoryChanged, m_history, [history = m_history] { history->reload(); });
+    insertWidget(1, m_history);
+    m_history->show();
+    setSizes({ height() - handleWidth() - historyHeight, historyHeight });
+}
+
+void ContentRootViewController::openSnippetPicker()
+{
+    m_snippetPicker = new SnippetPickerView(window());
+    connect(m_snippetPicker, &SnippetPickerView::dismissed, this, &ContentRootViewController::closeSnippetPicker);
+    connect(m_snippetPicker, &SnippetPickerView::selected, this, [this](const Snippet &snippet) {
+        closeSnippetPicker();
+        if (auto *tab = qobject_cast<SQLTabViewController *>(m_tabContents->currentChild()))
+            tab->editor().insertSnippet(snippet);
+    });
+    placeSnippetPicker();
+    m_snippetPicker->show();
+}
+
+/// Its lower edge lies at the middle of the window, as far as there is room above.
+void ContentRootViewController::placeSnippetPicker()
+{
+    const QPoint middle = window()->rect().center();
+    const int top = mapTo(window(), QPoint()).y();
+    m_snippetPicker->move(middle.x() - m_snippetPicker->width() / 2,
+                          std::max(top, middle.y() - m_snippetPicker->height()));
+}
+
+void ContentRootViewController::closeSnippetPicker()
+{
+    m_snippetPicker->disconnect(this);
+    focusVisibleTab();
+    m_snippetPicker->hide();
+    std::exchange(m_snippetPicker, nullptr)->deleteLater();
+}

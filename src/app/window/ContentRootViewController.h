@@ -1,0 +1,39 @@
+#pragma once
+
+#include <QSplitter>
+
+class ConnectionManager;
+class HistoryPanelViewController;
+class SnippetPickerView;
+class TabContentContainer;
+class TabRequests;
+class TabsCoordinator;
+
+/// All that lies beside the sidebar: the tab bar, the visible tab, and on request the history below and the snippet
+/// picker above them. It answers the commands that concern these.
+class ContentRootViewController final : public QSplitter {
+    Q_OBJECT
+public:
+    ContentRootViewController(ConnectionManager &connections, TabsCoordinator &tabs);
+
+    TabContentContainer &tabContents() const { return *m_tabContents; }
+
+protected:
+    void focusInEvent(QFocusEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    void offerTabCommands();
+    void focusVisibleTab();
+    void toggleHistory();
+    void openSnippetPicker();
+    void placeSnippetPicker();
+    void closeSnippetPicker();
+
+    TabsCoordinator &m_tabs;
+    TabContentContainer *m_tabContents;
+    TabRequests *m_requests;
+    // Null while closed.
+    HistoryPanelViewController *m_history = nullptr;
+    SnippetPickerView *m_snippetPicker = nullptr;
+};

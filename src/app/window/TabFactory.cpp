@@ -1,0 +1,12 @@
+#include "app/window/TabFactory.h"
+
+#include "tabcontent/PlaceholderTabViewController.h"
+#include "tabcontent/SQLTabViewController.h"
+
+TabViewController *makeTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections)
+{
+    switch (tab.kind.type()) {
+    case TabKind::Type::sql: return new SQLTabViewController(tab, tabs, connections);
+    default: return new PlaceholderTabViewController(tab, tabs);
+    }
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "tabcontent/TabViewController.h"
+
+class ConnectionManager;
+
+/// The diagram of the connection's tables.
+class ERDTabViewController final : public TabViewController {
+    Q_OBJECT
+public:
+    ERDTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections);
+};

@@ -1,0 +1,63 @@
+#pragma once
+
+#include "connections/ConnectionManager.h"
+#include "editor/EditorLanguage.h"
+#include "tabcontent/TabViewController.h"
+
+#include <QTimer>
+#include <stop_token>
+
+class QSplitter;
+class QueryEditorViewController;
+class ResultsContainerVC;
+
+/// An editor above a results area. It keeps the typed text saved, answers the query commands wherever the focus is,
+/// and knows what is in flight. What running means is up to the subclass, which also restores the text; a footer
+/// goes into `layout()`.
+class QueryTabViewController : public TabViewController {
+    Q_OBJECT
+public:
+    QueryEditorViewController &editor() const { return *m_editor; }
+
+    void didAppear() override;
+    /// Stops all that is in flight; the tab counts as idle at once.
+    void stopExecution() override;
+
+protected:
+    QueryTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections,
+                           EditorLanguage language);
+
+    /// The selection, or else the whole text; never blank.
+    virtual void run(const QString &text) = 0;
+    virtual void explain(bool analyze) = 0;
+    virtual void formatQuery();
+    virtual TabPayload makePayload(const QString &text, int caret) const = 0;
+
+    ResultsContainerVC &results() const { return *m_results; }
+    ConnectionManager &connections() const { return m_connections; }
+    /// Null unless this tab's own connection is the one that is open: its text must never run on another.
+    template <typename Engine> std::shared_ptr<Engine> engine() const
+    {
+        const auto &active = m_connections.activeConnection();
+        return active && active->id == connectionId() ? m_connections.activeEngineAs<Engine>() : nullptr;
+    }
+
+    /// Shows the progress. The tab executes until each request has been ended with its token, or until Stop.
+    std::stop_token beginExecution();
+    /// After the outcome is shown.
+    void endExecution(const std::stop_token &stop);
+
+    /// Typing leads here by itself.
+    void saveText();
+
+    void hideEvent(QHideEvent *event) override;
+
+private:
+    ConnectionManager &m_connections;
+    QueryEditorViewController *m_editor;
+    ResultsContainerVC *m_results;
+    QSplitter *m_split;
+    QTimer m_saveTimer;
+    std::stop_source m_stop;
+    int m_requestsInFlight = 0;
+};

@@ -1,0 +1,52 @@
+#include "tabcontent/RecordedRun.h"
+
+#include "model/NotificationNames.h"
+#include "model/ReadOnlySQLQuery.h"
+#include "model/UserSettings.h"
+#include "model/store/HistoryStore.h"
+#include "platform/Await.h"
+#include "platform/UUID.h"
+
+qsizetype RunOutcome::totalRows() const
+{
+    qsizetype total = 0;
+    for (const SQLStatementResult &statement : results)
+        total += statement.result.rowCount;
+    return total;
+}
+
+double RunOutcome::totalTime() const
+{
+    double total = 0;
+    for (const SQLStatementResult &statement : results)
+        total += statement.result.executionTime;
+    return total;
+}
+
+static QCoro::Task<> record(HistoryEntry entry)
+{
+    entry.executedAt = currentTimestamp();
+    co_await asTask(HistoryStore::shared().add(entry));
+    notifications().post(brindleHistoryChanged);
+}
+
+QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection, QString sql,
+                                     std::stop_token stop)
+{
+    const auto limit = settings().storedValue(UserSettings::queryRowLimit);
+    const auto limitedSQL = limit ? ReadOnlySQLQuery::withRowLimit(sql, *limit, connection.type) : std::nullopt;
+    HistoryEntry entry { .sql = sql, .connectionId = uuidText(connection.id), .databaseName = connection.database };
+    try {
+        RunOutcome outcome { co_await asTask(engine->executeStatements(limitedSQL.value_or(sql), stop)) };
+        outcome.reachedRowLimit = limitedSQL && outcome.totalRows() >= *limit;
+        entry.durationMs = qint64(outcome.totalTime() * 1000);
+        entry.rowsAffected = outcome.totalRows();
+        launch(record(entry));
+        co_return outcome;
+    } catch (const std::exception &error) {
+        entry.status = isCancellation(error) ? HistoryEntry::Status::cancelled : HistoryEntry::Status::error;
+        entry.errorMessage = errorMessage(error);
+        launch(record(entry));
+        throw;
+    }
+}

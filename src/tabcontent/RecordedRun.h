@@ -1,0 +1,21 @@
+#pragma once
+
+#include "model/Connection.h"
+#include "model/DatabaseEngine.h"
+
+#include <QCoroTask>
+
+struct RunOutcome {
+    QList<SQLStatementResult> results;
+    /// There may be more rows than the user's row limit has let through.
+    bool reachedRowLimit = false;
+
+    qsizetype totalRows() const;
+    /// In seconds.
+    double totalTime() const;
+};
+
+/// Runs the user's text under the user's row limit, and rethrows a failure. However it ends, and whether or not
+/// anybody still waits for it, the history gets its entry.
+QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection, QString sql,
+                                     std::stop_token stop);

@@ -1,0 +1,21 @@
+#include "model/DestructiveSQL.h"
+
+#include "support/Testing.h"
+
+TEST(DestructiveSQL, FindsOnlyWhatTheServerWouldRun)
+{
+    using enum DatabaseType;
+    const std::tuple<DatabaseType, QString, QString> cases[] = {
+        { postgresql, "select 1; drop table t", "DROP" },
+        { postgresql, "WITH gone AS (DELETE FROM t RETURNING *) SELECT * FROM gone", "DELETE" },
+        { postgresql, "ALTER TABLE t DROP COLUMN c", "DROP" },
+        { postgresql, "SELECT '\\'; Truncate t", "TRUNCATE" },
+        { postgresql, "SELECT 'drop', \"delete\", $$truncate$$, dropped /* drop */ -- delete", "" },
+        { sqlite, "CREATE TABLE t (a REFERENCES u ON /* then */ DELETE CASCADE)", "" },
+        { sqlite, "PRAGMA foreign_keys = ON; DELETE FROM t", "DELETE" },
+        { mysql, "SELECT '\\'; DROP TABLE t', `drop` # delete", "" },
+        { mysql, "/*!50001DROP TABLE t*/", "DROP" },
+    };
+    for (const auto &[dialect, sql, expected] : cases)
+        EXPECT_EQ(destructiveKeyword(sql, dialect).value_or(""), expected) << sql;
+}

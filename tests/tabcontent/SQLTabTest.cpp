@@ -1,0 +1,189 @@
+#include "editor/QueryEditorViewController.h"
+#include "grid/DataGridViewController.h"
+#include "inspectors/plan/QueryPlanViewController.h"
+#include "model/UserSettings.h"
+#include "model/store/HistoryStore.h"
+#include "support/KeyRing.h"
+#include "support/SQLTestDatabase.h"
+#include "support/Widgets.h"
+#include "tabcontent/SQLTabViewController.h"
+#include "tabcontent/TabContentContainer.h"
+#include "tabs/TabsCoordinator.h"
+#include "ui/Commands.h"
+#include "ui/ErrorBannerView.h"
+#include "ui/ToastView.h"
+
+#include <QDialog>
+
+using testing::Contains;
+using testing::HasSubstr;
+
+namespace {
+
+constexpr auto threeRows = "CREATE TABLE t (id int PRIMARY KEY); INSERT INTO t VALUES (1), (2), (3)";
+
+class SQLTab : public testing::Test {
+protected:
+    SQLTab()
+    {
+        showAndActivate(&contents);
+        setFallbackResponders(&contents, [this] { return QList<QObject *> { &tab() }; });
+    }
+
+    void open(const SQLTestDatabase &database)
+    {
+        KeyRing::use();
+        wait(ConnectionSecrets::store(database.connection, { database.password }));
+        wait(connections.connect(database.connection));
+        tabs.activateConnection(database.connection.id);
+    }
+
+    SQLTabViewController &tab() const { return *qobject_cast<SQLTabViewController *>(contents.currentChild()); }
+
+    void start(const QString &sql, Command command = Command::executeQuery)
+    {
+        tab().editor().setText(sql);
+        ASSERT_TRUE(dispatchCommand(command));
+    }
+
+    void finish() const
+    {
+        ASSERT_TRUE(eventually([this] { return !tab().isExecuting(); }));
+    }
+
+    void run(const QString &sql, Command command = Command::executeQuery)
+    {
+        start(sql, command);
+        finish();
+    }
+
+    const std::optional<QueryResult> &result() const
+    {
+        return tab().findChild<DataGridViewController *>()->queryResult();
+    }
+
+    QString banner() const
+    {
+        for (const auto *view : tab().findChildren<ErrorBannerView *>()) {
+            if (view->isVisible())
+                return visibleTexts(view).join(" | ");
+        }
+        return {};
+    }
+
+    QString newestToast() const { return tab().findChildren<ToastView *>().last()->accessibleName(); }
+    static HistoryEntry newestEntry() { return wait(HistoryStore::shared().recent(1)).first(); }
+
+    ConnectionManager connections;
+    TabsCoordinator tabs;
+    TabContentContainer contents { tabs, [this](const TabModel &tab) {
+                                      return new SQLTabViewController(tab, tabs, connections);
+                                  } };
+};
+
+class SQLTabOnEachEngine : public SQLTab, public testing::WithParamInterface<DatabaseType> { };
+INSTANTIATE_FOR_SQL_ENGINES(SQLTabOnEachEngine);
+
+}
+
+TEST_P(SQLTabOnEachEngine, ShowsAndRecordsWhatARunBrings)
+{
+    const SQLTestDatabase database(GetParam(), threeRows);
+    open(database);
+
+    run(" SELECT * FROM t WHERE id = 2\n");
+    EXPECT_EQ(result()->value(0, 0), DatabaseValue::integer(2));
+    EXPECT_EQ(newestToast(), "Query executed — 1 row");
+    EXPECT_EQ(newestEntry().sql, " SELECT * FROM t WHERE id = 2\n");
+    EXPECT_EQ(newestEntry().rowsAffected, 1);
+
+    run("SELECT * FROM t", Command::explain);
+    EXPECT_TRUE(tab().findChild<QueryPlanViewController *>()->isVisible());
+
+    run("SELECT 1; SELECT * FROM missing; INSERT INTO t VALUES (4)");
+    EXPECT_THAT(banner().toStdString(), HasSubstr("missing"));
+    EXPECT_FALSE(result());
+    EXPECT_EQ(newestEntry().status, HistoryEntry::Status::error);
+
+    run("SELECT 1; INSERT INTO t VALUES (4)", Command::explain);
+    EXPECT_EQ(banner(), "Explain failed | Explain takes one statement at a time.");
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "3");
+
+    settings().setValue(UserSettings::queryRowLimit, 2);
+    run("SELECT * FROM t;");
+    EXPECT_THAT(visibleTexts(&tab()), Contains("first 2 rows"));
+    EXPECT_EQ(newestEntry().sql, "SELECT * FROM t;");
+    run("SELECT * FROM t LIMIT 3");
+    EXPECT_THAT(visibleTexts(&tab()), Contains("3 rows"));
+}
+
+TEST_F(SQLTab, AsksBeforeAnythingDestructiveRuns)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, threeRows);
+    open(database);
+
+    for (const Command command : { Command::executeQuery, Command::explainAnalyze }) {
+        start("DELETE FROM t", command);
+        clickButton(waitForSheet(), "Cancel");
+    }
+    start("DELETE FROM t WHERE id = 1");
+    savePictures(&contents, "sql-tab-destructive");
+    clickButton(waitForSheet(), "Run");
+    EXPECT_TRUE(eventually([&] { return database.query("SELECT count(*) FROM t") == "2"; }));
+
+    settings().setValue(UserSettings::confirmDestructiveQueries, false);
+    run("DELETE FROM t");
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
+}
+
+TEST_F(SQLTab, StopEndsAllThatIsInFlightAndLeavesTheNextRunAlone)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, threeRows);
+    const auto isSleeping = [&database] {
+        return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
+                              "AND datname = current_database()")
+            == "1";
+    };
+    open(database);
+
+    start("SELECT pg_sleep(120)");
+    start("INSERT INTO t VALUES (4)");
+    ASSERT_TRUE(eventually(isSleeping));
+    tab().stopExecution();
+    EXPECT_FALSE(tab().isExecuting());
+    EXPECT_TRUE(eventually([this] { return banner() == "Query was cancelled"; }));
+    EXPECT_EQ(newestEntry().status, HistoryEntry::Status::cancelled);
+
+    start("SELECT pg_sleep(120)");
+    ASSERT_TRUE(eventually(isSleeping));
+    tab().stopExecution();
+    run("SELECT count(*) FROM t");
+    EXPECT_EQ(result()->value(0, 0), DatabaseValue::integer(3));
+    EXPECT_EQ(banner(), "");
+}
+
+TEST_F(SQLTab, NeverRunsOnAnotherConnection)
+{
+    const SQLTestDatabase own(DatabaseType::sqlite, threeRows);
+    const SQLTestDatabase other(DatabaseType::sqlite, threeRows);
+    open(own);
+
+    start("DELETE FROM t");
+    QDialog *question = waitForSheet();
+    wait(connections.connect(other.connection));
+    clickButton(question, "Run");
+    EXPECT_TRUE(eventually([this] { return banner().startsWith("Not connected"); }));
+    EXPECT_EQ(other.query("SELECT count(*) FROM t"), "3");
+}
+
+TEST_F(SQLTab, KeepsTextAndCaretThatWereTypedJustBeforeASwitch)
+{
+    const QUuid first = QUuid::createUuid();
+    tabs.activateConnection(first);
+    tab().editor().setText("SELECT 'a\u00A0😀'");
+    tabs.activateConnection(QUuid::createUuid());
+    EXPECT_EQ(tab().editor().text(), "");
+    tabs.activateConnection(first);
+    EXPECT_EQ(tab().editor().text(), "SELECT 'a\u00A0😀'");
+    EXPECT_EQ(tab().editor().caret(), 13);
+}
