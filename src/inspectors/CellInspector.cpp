@@ -6,6 +6,10 @@ bool CellInspector::inspect(const QueryResult &result, CellLocation cell, QWidge
 {
     if (cell.row < 0 || cell.row >= result.rows->count() || cell.col < 0 || cell.col >= result.columns.size())
         return false;
+    if (const auto geometry = result.rows->geometry(cell.row, cell.col)) {
+        m_mapPopover.show(*geometry, view, place);
+        return true;
+    }
     const auto json = jsonText(result.columns[cell.col], result.value(cell.row, cell.col));
     if (json)
         m_jsonInspector.show(*json, view, place);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "inspectors/json/JSONInspectorPopover.h"
+#include "inspectors/map/PostGISMapPopover.h"
 #include "model/QueryResult.h"
 
 /// Opens the inspector that suits a cell: the map for a geometry, else the JSON inspector for JSON. One for each grid.
@@ -14,4 +15,5 @@ public:
 
 private:
     JSONInspectorPopover m_jsonInspector;
+    PostGISMapPopover m_mapPopover;
 };

@@ -25,10 +25,11 @@ QPushButton *makeCopyButton(const QString &title, std::function<QString()> text)
     return button;
 }
 
-QWidget *makePopoverFooter(const QString &note, std::initializer_list<QWidget *> controls)
+QWidget *makeFooter(const QString &note, std::initializer_list<QWidget *> controls)
 {
-    // Without a ground of its own, which would cover the round corners.
+    // Without a ground of its own, which would cover the round corners of a popover.
     auto *footer = new BNThemedView(Color::popoverBackground.withAlpha(0), Qt::TopEdge);
+    footer->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     auto *row = new QHBoxLayout(footer);
     row->setContentsMargins(12, Metric::gap, Metric::gap, Metric::gap);
     row->setSpacing(Metric::gap);
@@ -36,4 +37,13 @@ QWidget *makePopoverFooter(const QString &note, std::initializer_list<QWidget *>
     for (QWidget *control : controls)
         row->addWidget(control, 0, Qt::AlignBottom);
     return footer;
+}
+
+void stackFlush(QWidget *parent, std::initializer_list<QWidget *> widgets)
+{
+    auto *column = new QVBoxLayout(parent);
+    column->setContentsMargins({});
+    column->setSpacing(0);
+    for (QWidget *widget : widgets)
+        column->addWidget(widget);
 }

@@ -10,5 +10,8 @@ QPushButton *makeSmallButton(const QString &title);
 /// Puts the text on the clipboard. It is asked for at the click, because it may be long.
 QPushButton *makeCopyButton(const QString &title, std::function<QString()> text);
 
-/// The lower end of a popover, below a hairline: a note at the left, buttons at the right.
-QWidget *makePopoverFooter(const QString &note, std::initializer_list<QWidget *> controls);
+/// The lower end of an inspector, below a hairline: a note at the left, buttons at the right.
+QWidget *makeFooter(const QString &note, std::initializer_list<QWidget *> controls);
+
+/// Lays the widgets out from top to bottom, without margins or gaps.
+void stackFlush(QWidget *parent, std::initializer_list<QWidget *> widgets);

@@ -57,6 +57,8 @@ struct ForeignKeyInfo {
     int position = 0;
     /// PostgreSQL's copy, for one partition, of the key of a partitioned table.
     bool isInherited = false;
+    /// SQLite's keys have no names, and each pair is named after its column: this marks the pairs after the first.
+    bool continuesUnnamedKey = false;
 
     QString id() const { return name + ':' + QString::number(position) + ':' + sourceColumn; }
     bool operator==(const ForeignKeyInfo &) const = default;

@@ -82,10 +82,7 @@ TEST_F(Inspecting, LeavesOtherCellsToTheGrid)
 TEST_F(Inspecting, RemembersTheDraggedSizeWithinBounds)
 {
     inspectJSON("[1]");
-    auto *grip = popover()->findChild<QSizeGrip *>();
-    QTest::mousePress(grip, Qt::LeftButton, {}, { 2, 2 });
-    QTest::mouseMove(grip, { 42, 32 });
-    QTest::mouseRelease(grip, Qt::LeftButton);
+    dragMouse(popover()->findChild<QSizeGrip *>(), { 2, 2 }, { 42, 32 });
     ASSERT_TRUE(eventually([] { return bodySize() == QSize(520, 390); }));
     popover()->close();
 

@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QLabel>
+#include <QWheelEvent>
 
 QAbstractButton *findButton(const QWidget *view, const QString &text)
 {
@@ -49,4 +50,18 @@ void showAndActivate(QWidget *window, int width, int height)
     window->show();
     window->activateWindow();
     EXPECT_TRUE(eventually([window] { return window->isActiveWindow(); }));
+}
+
+void dragMouse(QWidget *widget, QPoint from, QPoint to)
+{
+    QTest::mousePress(widget, Qt::LeftButton, {}, from);
+    QTest::mouseMove(widget, to);
+    QTest::mouseRelease(widget, Qt::LeftButton, {}, to);
+}
+
+void turnWheel(QWidget *widget, QPoint position, int notches, Qt::KeyboardModifiers modifiers)
+{
+    QWheelEvent wheel(position, widget->mapToGlobal(position), {}, { 0, notches * QWheelEvent::DefaultDeltasPerStep },
+                      Qt::NoButton, modifiers, Qt::NoScrollPhase, false);
+    QCoreApplication::sendEvent(widget, &wheel);
 }

@@ -2,6 +2,7 @@
 
 // Finding and using controls as a user would: by what they say.
 
+#include <QPoint>
 #include <QStringList>
 
 class QAbstractButton;
@@ -21,3 +22,8 @@ QDialog *waitForSheet();
 
 /// Shows a window and waits until it takes keys.
 void showAndActivate(QWidget *window, int width = 900, int height = 600);
+
+/// With the left button, between two positions in the widget.
+void dragMouse(QWidget *widget, QPoint from, QPoint to);
+/// Away from the user for positive notches.
+void turnWheel(QWidget *widget, QPoint position, int notches, Qt::KeyboardModifiers modifiers = {});

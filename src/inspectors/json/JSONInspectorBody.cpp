@@ -3,7 +3,6 @@
 #include "inspectors/InspectorControls.h"
 #include "inspectors/InspectorTextView.h"
 
-#include <QBoxLayout>
 #include <QLocale>
 #include <QPushButton>
 #include <QSizeGrip>
@@ -25,11 +24,7 @@ JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize
     connect(closeButton, &QPushButton::clicked, this, &JSONInspectorBody::closeRequested);
     QPushButton *copyButton = makeCopyButton("Copy JSON", [rawJSON] { return rawJSON; });
 
-    auto *column = new QVBoxLayout(this);
-    column->setContentsMargins({});
-    column->setSpacing(0);
-    column->addWidget(textView, 1);
-    column->addWidget(makePopoverFooter(measures, { copyButton, closeButton, new QSizeGrip(this) }));
+    stackFlush(this, { textView, makeFooter(measures, { copyButton, closeButton, new QSizeGrip(this) }) });
     setMinimumSize(smallestSize);
     setFocusProxy(textView);
 }

@@ -8,9 +8,8 @@
 #include "ui/SegmentedPicker.h"
 
 #include <QBoxLayout>
-#include <QGridLayout>
 #include <QPushButton>
-#include <QStackedLayout>
+#include <QStackedWidget>
 
 using namespace DesignTokens;
 
@@ -19,25 +18,26 @@ QueryPlanViewController::QueryPlanViewController(DatabaseType databaseType, QWid
       m_databaseType(databaseType),
       m_bar(new BNThemedView(Color::windowBackground, Qt::BottomEdge)),
       m_picker(new SegmentedPicker({ "Tree", "Text" })),
-      m_pages(new QStackedLayout),
+      m_pages(new QStackedWidget),
       m_treeView(new PlanTreeView),
       m_textView(new InspectorTextView)
 {
     m_picker->setProperty("small", true);
+    m_bar->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     auto *row = new QHBoxLayout(m_bar);
     row->setContentsMargins(12, 4, 12, 5);
     row->addWidget(m_picker, 0, Qt::AlignLeft);
 
-    auto *column = new QVBoxLayout(this);
-    column->setContentsMargins({});
-    column->setSpacing(0);
-    column->addWidget(m_bar);
-    column->addLayout(m_pages, 1);
+    m_textView->setObjectName("planText");
+    QPushButton *copyButton = makeCopyButton("Copy", [this] { return m_planResult.content; });
+    auto *textWithFooter = new QWidget;
+    stackFlush(textWithFooter, { m_textView, makeFooter({}, { copyButton }) });
 
+    stackFlush(this, { m_bar, m_pages });
     m_pages->addWidget(m_treeView);
-    m_pages->addWidget(makeTextPage());
+    m_pages->addWidget(textWithFooter);
     m_pages->addWidget(new EmptyStateView("chart.bar.doc.horizontal", "No query plan available.", {}));
-    connect(m_picker, &SegmentedPicker::picked, m_pages, &QStackedLayout::setCurrentIndex);
+    connect(m_picker, &SegmentedPicker::picked, m_pages, &QStackedWidget::setCurrentIndex);
     setPlan({});
 }
 
@@ -58,19 +58,4 @@ void QueryPlanViewController::setPlan(const QueryPlanResult &plan)
     }
     m_bar->setVisible(root.has_value());
     m_pages->setCurrentIndex(page);
-}
-
-QWidget *QueryPlanViewController::makeTextPage()
-{
-    m_textView->setObjectName("planText");
-    auto *corner = new QHBoxLayout;
-    corner->setContentsMargins(0, Metric::gap, Metric::scrollBar + 4, 0);
-    corner->addWidget(makeCopyButton("Copy", [this] { return m_planResult.content; }));
-
-    auto *page = new QWidget;
-    auto *layers = new QGridLayout(page);
-    layers->setContentsMargins({});
-    layers->addWidget(m_textView, 0, 0);
-    layers->addLayout(corner, 0, 0, Qt::AlignTop | Qt::AlignRight);
-    return page;
 }

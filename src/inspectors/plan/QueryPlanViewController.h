@@ -6,7 +6,7 @@
 
 class InspectorTextView;
 class PlanTreeView;
-class QStackedLayout;
+class QStackedWidget;
 class SegmentedPicker;
 
 /// Shows a query plan as a tree and as text; as text alone where the engine gives no tree.
@@ -21,13 +21,11 @@ private:
     /// The first two are also the picker's segments.
     enum Page { treePage, textPage, emptyPage };
 
-    QWidget *makeTextPage();
-
     DatabaseType m_databaseType;
     QueryPlanResult m_planResult;
     QWidget *m_bar;
     SegmentedPicker *m_picker;
-    QStackedLayout *m_pages;
+    QStackedWidget *m_pages;
     PlanTreeView *m_treeView;
     InspectorTextView *m_textView;
 };

@@ -61,9 +61,14 @@ QStringList readPrimaryKey(SQLiteConnection &connection, const QString &table)
 QList<ForeignKeyInfo> readForeignKeys(SQLiteConnection &connection, const QString &table)
 {
     QList<ForeignKeyInfo> keys;
-    auto row = connection.prepare(
-        R"(SELECT id, seq, "from", "table", "to", on_delete, on_update FROM pragma_foreign_key_list(?, 'main'))",
-        table);
+    // A key may spell its parent in another case than the parent does itself.
+    auto row = connection.prepare(R"(
+        SELECT id, seq, "from",
+               coalesce((SELECT name FROM main.sqlite_master WHERE type = 'table' AND name = "table" COLLATE NOCASE),
+                        "table"),
+               "to", on_delete, on_update
+        FROM pragma_foreign_key_list(?, 'main'))",
+                                  table);
     while (row.step()) {
         const QString parent = row.text(3);
         // A key that names no columns points to the parent's primary key.
@@ -73,7 +78,8 @@ QList<ForeignKeyInfo> readForeignKeys(SQLiteConnection &connection, const QStrin
                                  .referencedTable = parent,
                                  .referencedColumn = target,
                                  .onDelete = row.text(5),
-                                 .onUpdate = row.text(6) };
+                                 .onUpdate = row.text(6),
+                                 .continuesUnnamedKey = row.integer(1) > 0 };
     }
     return keys;
 }

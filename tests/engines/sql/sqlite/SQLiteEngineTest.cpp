@@ -157,7 +157,7 @@ TEST(SQLiteEngine, DescribesTheSchema)
         CREATE TABLE SQLiteData (a, b, PRIMARY KEY (b, a));
         CREATE TABLE "odd "" name" (
             id INTEGER PRIMARY KEY AUTOINCREMENT, x INTEGER NOT NULL DEFAULT 0 UNIQUE, y,
-            FOREIGN KEY (x, y) REFERENCES SQLiteData ON DELETE CASCADE);
+            FOREIGN KEY (x, y) REFERENCES sqlitedata ON DELETE CASCADE);
         CREATE UNIQUE INDEX mixed ON "odd "" name" (lower(x), y);
         CREATE VIEW sound AS SELECT a FROM SQLiteData;
         CREATE VIEW broken AS SELECT * FROM missing)");
@@ -174,8 +174,9 @@ TEST(SQLiteEngine, DescribesTheSchema)
                                          { "y", "TEXT", true, {}, false, 2 } }));
     EXPECT_EQ(odd.indexes, (QList<IndexInfo> { { "mixed", { "y" }, true, "btree" } }));
     EXPECT_EQ(odd.foreignKeys,
-              (QList<ForeignKeyInfo> { { "fk_odd \" name_x_0", "x", {}, "SQLiteData", "b", "CASCADE" },
-                                       { "fk_odd \" name_y_0", "y", {}, "SQLiteData", "a", "CASCADE" } }));
+              (QList<ForeignKeyInfo> {
+                  { "fk_odd \" name_x_0", "x", {}, "SQLiteData", "b", "CASCADE" },
+                  { "fk_odd \" name_y_0", "y", {}, "SQLiteData", "a", "CASCADE", "NO ACTION", 0, false, true } }));
 
     ASSERT_EQ(schema.views().size(), 2);
     EXPECT_EQ(schema.views()[0], (TableInfo { .name = "broken", .schema = "main", .kind = SchemaTableKind::view }));

@@ -1,0 +1,55 @@
+#include "inspectors/map/PostGISPopoverContent.h"
+
+#include "inspectors/InspectorControls.h"
+#include "inspectors/InspectorTextView.h"
+#include "inspectors/ZoomButtons.h"
+#include "inspectors/map/MapView.h"
+#include "ui/DesignTokens.h"
+#include "ui/EmptyStateView.h"
+
+#include <QPushButton>
+
+namespace {
+
+QString shortened(const QString &text)
+{
+    constexpr qsizetype longest = 10'000;
+    return text.size() > longest ? text.first(longest - 1) + "…" : text;
+}
+
+QString referenceSystemNote(std::optional<qint64> srid, bool isGeographic)
+{
+    const QString name = srid ? "SRID " + QString::number(*srid) : "No SRID";
+    return isGeographic ? name : name + ": shown without a map";
+}
+
+/// Clear of the popover's round corners.
+QWidget *inset(QWidget *map)
+{
+    constexpr int margin = DesignTokens::Metric::gap;
+    auto *frame = new QWidget;
+    frame->setContentsMargins(margin, margin, margin, 0);
+    stackFlush(frame, { map });
+    return frame;
+}
+
+}
+
+PostGISPopoverContent::PostGISPopoverContent(const PostGISGeometry &geometry, QWidget *parent) : QWidget(parent)
+{
+    setFixedSize(560, 420);
+    const QString ewkt = geometry.ewkt();
+    auto *textView = new InspectorTextView;
+    textView->setContent({ shortened(ewkt) });
+    textView->setFixedHeight(76);
+    QPushButton *copyButton = makeCopyButton("Copy", [ewkt] { return ewkt; });
+
+    MapShapes shapes = MapShapes::of(geometry);
+    if (!shapes.bounds()) {
+        stackFlush(this, { new EmptyStateView("map", "Empty geometry", {}), textView, makeFooter({}, { copyButton }) });
+        return;
+    }
+    const QString note = referenceSystemNote(geometry.srid, shapes.isGeographic);
+    auto *map = new MapView(std::move(shapes));
+    stackFlush(this, { inset(map), textView, makeFooter(note, { ZoomButtons::of(map), copyButton }) });
+}
