@@ -5,6 +5,8 @@
 #include "model/NumberText.h"
 #include "platform/Json.h"
 
+#include <QRegularExpression>
+
 using ErrorKind = MongoShellParserError::Kind;
 
 namespace {
@@ -310,4 +312,12 @@ QList<MongoShellWarning> MongoShellParser::aggregateStageWarnings(const MongoReq
         }
     }
     return warnings;
+}
+
+QString MongoShellParser::collectionExpression(const QString &name)
+{
+    static const QRegularExpression plainName(R"(\A[A-Za-z_]\w*\z)");
+    if (plainName.match(name).hasMatch() && name != "runCommand")
+        return "db." + name;
+    return "db.getCollection(" + jsonStringLiteral(name) + ')';
 }

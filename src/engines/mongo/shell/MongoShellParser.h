@@ -38,6 +38,9 @@ namespace MongoShellParser {
 /// Throws MongoShellParserError.
 MongoRequest parse(const QString &text);
 
+/// How a statement about this collection begins: `db.users`, or `db.getCollection("fs.files")` where it must.
+QString collectionExpression(const QString &name);
+
 /// In the order of the stages, whatever the connected server's version.
 QList<MongoShellWarning> aggregateStageWarnings(const MongoRequest &request);
 

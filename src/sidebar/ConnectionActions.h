@@ -1,0 +1,30 @@
+#pragma once
+
+#include "model/Connection.h"
+#include "platform/LatestRequest.h"
+
+#include <QCoroTask>
+#include <QObject>
+
+class ConnectionManager;
+
+/// What the user does with saved connections. Questions and failures appear over the window of `view`.
+class ConnectionActions final : public QObject {
+    Q_OBJECT
+public:
+    ConnectionActions(ConnectionManager &manager, QWidget *view);
+
+    /// Announces the attempt and how it ends. Ignored while another connect runs.
+    QCoro::Task<> connectTo(Connection connection);
+    QCoro::Task<> confirmAndDelete(Connection connection);
+    /// Installs the demo database if need be, and connects to it read-only.
+    QCoro::Task<> exploreDemo();
+
+private:
+    Connection savedDemoConnection(const QString &path);
+
+    ConnectionManager &m_manager;
+    QWidget *m_view;
+    LatestRequest m_connectRequest;
+    bool m_isInstallingDemo = false;
+};

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "model/Connection.h"
+#include "ui/BNThemedView.h"
+
+#include <QVariantAnimation>
+
+class ConnectionActions;
+class ConnectionManager;
+class ConnectionSwitcherView;
+class SidebarViewController;
+
+/// The left side of the window: the connection switcher above the schema. It answers `brindleAddConnectionRequested`
+/// and `brindleExploreDemoRequested`, and asks for tabs by notification.
+class SidebarContainerViewController final : public BNThemedView {
+    Q_OBJECT
+public:
+    /// The manager must outlive the sidebar.
+    explicit SidebarContainerViewController(ConnectionManager &manager, QWidget *parent = nullptr);
+
+    /// As if the user had chosen it in the switcher: a failure is shown, and leaves the active session as it is.
+    void connectTo(const Connection &connection);
+    /// Opens the list of saved connections. The sidebar must be on screen.
+    void showConnectionSwitcher();
+    /// Gives the keyboard to the schema tree, or to the switcher while there is no tree to see.
+    void focusSchemaTree();
+
+    void collapseSchemaPanel() { setSchemaPanelCollapsed(true); }
+    void expandSchemaPanel() { setSchemaPanelCollapsed(false); }
+    bool isSchemaPanelCollapsed() const { return m_isSchemaPanelCollapsed; }
+
+private:
+    void layOutPanes();
+    void connectSwitcher();
+    void updateSwitcher();
+    void setSchemaPanelCollapsed(bool isCollapsed);
+
+    ConnectionManager &m_manager;
+    ConnectionActions *m_actions;
+    ConnectionSwitcherView *m_switcher;
+    SidebarViewController *m_schemaPanel;
+    QVariantAnimation m_schemaPanelHeight;
+    bool m_isSchemaPanelCollapsed = false;
+};

@@ -1,0 +1,157 @@
+#include "sidebar/SidebarViewController.h"
+
+#include "connections/ConnectionManager.h"
+#include "platform/Await.h"
+#include "platform/Log.h"
+#include "platform/UUID.h"
+#include "sidebar/outline/SchemaItemActions.h"
+#include "sidebar/outline/SidebarOutline.h"
+#include "sidebar/outline/SidebarTrees.h"
+#include "ui/Labels.h"
+#include "ui/Symbols.h"
+
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QMenu>
+#include <QVBoxLayout>
+
+using namespace DesignTokens;
+
+namespace {
+
+/// For lists that the sidebar can do without: one that cannot be read is empty.
+template <typename T> QCoro::Task<QList<T>> listOrEmpty(QFuture<QList<T>> future, const char *what)
+{
+    try {
+        co_return co_await asTask(future);
+    } catch (const Error &error) {
+        if (!error.isCancellation())
+            logError("Sidebar", QString("Could not list the %1: %2").arg(what, error.message()));
+    }
+    co_return {};
+}
+
+QWidget *makeNotConnectedNote()
+{
+    auto *note = new Label("Connect to a database to see its tables here.", Font::body(), Color::tertiaryLabel);
+    note->setWordWrap(true);
+    note->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
+    note->setContentsMargins(16, 24, 24, 0);
+    return note;
+}
+
+}
+
+SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget *parent)
+    : QWidget(parent),
+      m_manager(manager),
+      m_filterField(new QLineEdit),
+      m_outline(new SidebarOutline),
+      m_notConnectedNote(makeNotConnectedNote())
+{
+    m_filterField->setObjectName("schemaFilter");
+    m_filterField->setPlaceholderText("Filter schema…");
+    m_filterField->setAccessibleName("Filter active database schema");
+    m_filterField->addAction(symbol("magnifyingglass"), QLineEdit::LeadingPosition);
+    m_filterField->setClearButtonEnabled(true);
+    m_filterField->installEventFilter(this);
+    m_outline->setObjectName("schemaTree");
+    m_outline->setAccessibleName("Schema");
+    setFocusProxy(m_outline);
+
+    auto *filterRow = new QHBoxLayout;
+    filterRow->setContentsMargins(0, 0, Metric::gap, 0);
+    filterRow->addWidget(m_filterField);
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins(Metric::gap, 4, 0, 0);
+    layout->setSpacing(4);
+    layout->addLayout(filterRow);
+    layout->addWidget(m_outline, 1);
+    layout->addWidget(m_notConnectedNote, 1);
+    reset({});
+
+    connect(m_filterField, &QLineEdit::textChanged, m_outline, &SidebarOutline::setFilter);
+    connectItemActions();
+    notifications().observe(brindleConnected, this, [this](const ConnectedInfo &info) { handleConnected(info); });
+    notifications().observe(brindleDisconnected, this, [this] { reset({}); });
+    notifications().observe(brindleSavedQueriesChanged, this, [this] { launch(loadSavedQueries()); });
+}
+
+void SidebarViewController::connectItemActions()
+{
+    auto *actions = new SchemaItemActions(m_manager, this);
+    connect(m_outline, &SidebarOutline::previewRequested, actions, &SchemaItemActions::preview);
+    connect(m_outline, &SidebarOutline::openRequested, actions, &SchemaItemActions::open);
+    connect(m_outline, &SidebarOutline::menuRequested, this, [this, actions](const SidebarNode &node, QPoint place) {
+        auto menu = std::make_unique<QMenu>(this);
+        actions->fillMenu(*menu, node);
+        if (menu->isEmpty())
+            return;
+        menu->setAttribute(Qt::WA_DeleteOnClose);
+        // Its items name a table of this database, and must not reach another.
+        connect(&m_manager, &ConnectionManager::activeSessionChanged, menu.get(), &QMenu::close);
+        menu.release()->popup(place);
+    });
+}
+
+bool SidebarViewController::eventFilter(QObject *, QEvent *event)
+{
+    const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
+    if (key == Qt::Key_Down)
+        m_outline->setFocus();
+    else if (key == Qt::Key_Escape && !m_filterField->text().isEmpty())
+        m_filterField->clear();
+    else
+        return false;
+    return true;
+}
+
+void SidebarViewController::reset(std::optional<Connection> connection)
+{
+    m_activeConnection = std::move(connection);
+    m_routinesRequest.stop();
+    m_savedQueriesRequest.stop();
+    m_outline->clear();
+    m_filterField->clear();
+    m_filterField->setVisible(m_activeConnection.has_value());
+    m_outline->setVisible(m_activeConnection.has_value());
+    m_notConnectedNote->setVisible(!m_activeConnection);
+}
+
+void SidebarViewController::handleConnected(const ConnectedInfo &info)
+{
+    reset(info.connection);
+    m_outline->setSchemaTree(makeSchemaTree(info.schema.schemas, info.connection.type));
+    launch(loadSavedQueries());
+    if (info.connection.type != DatabaseType::sqlite)
+        launch(loadRoutines(info.schema));
+}
+
+QCoro::Task<> SidebarViewController::loadRoutines(SchemaInfo schema)
+{
+    const auto engine = m_manager.activeEngineAs<SQLDatabaseEngine>();
+    if (!engine)
+        co_return;
+    const auto stop = m_routinesRequest.begin();
+    for (SchemaEntry &entry : schema.schemas) {
+        entry.functions = co_await awaitFor(this, listOrEmpty(engine->fetchFunctions(entry.name, stop), "functions"));
+        entry.procedures
+            = co_await awaitFor(this, listOrEmpty(engine->fetchProcedures(entry.name, stop), "procedures"));
+        if (stop.stop_requested() || m_manager.activeEngine() != engine)
+            co_return;
+    }
+    m_outline->setSchemaTree(makeSchemaTree(schema.schemas, engine->databaseType()));
+    m_manager.setCurrentSchema(std::move(schema));
+}
+
+QCoro::Task<> SidebarViewController::loadSavedQueries()
+{
+    if (!m_activeConnection)
+        co_return;
+    const auto stop = m_savedQueriesRequest.begin();
+    const auto fetching
+        = SavedQueryStore::shared().fetchForConnection(uuidText(m_activeConnection->id), m_activeConnection->type);
+    const QList<SavedQuery> queries = co_await awaitFor(this, listOrEmpty(fetching, "saved queries"));
+    if (!stop.stop_requested())
+        m_outline->setSavedQueries(makeSavedQueryTree(queries));
+}

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "model/NotificationNames.h"
+#include "platform/LatestRequest.h"
+
+#include <QCoroTask>
+#include <QWidget>
+
+class ConnectionManager;
+class QLineEdit;
+class SidebarOutline;
+
+/// The lower pane of the sidebar: the schema of the active connection under its filter, and the saved queries. It
+/// follows every connect and disconnect, whoever made it.
+class SidebarViewController final : public QWidget {
+    Q_OBJECT
+public:
+    explicit SidebarViewController(ConnectionManager &manager, QWidget *parent = nullptr);
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    void connectItemActions();
+    void handleConnected(const ConnectedInfo &info);
+    /// Empties the pane for this connection, or for none.
+    void reset(std::optional<Connection> connection);
+    QCoro::Task<> loadRoutines(SchemaInfo schema);
+    QCoro::Task<> loadSavedQueries();
+
+    ConnectionManager &m_manager;
+    QLineEdit *m_filterField;
+    SidebarOutline *m_outline;
+    QWidget *m_notConnectedNote;
+    std::optional<Connection> m_activeConnection;
+    LatestRequest m_routinesRequest;
+    LatestRequest m_savedQueriesRequest;
+};

@@ -1,0 +1,241 @@
+#include "sidebar/outline/SidebarOutline.h"
+
+#include "sidebar/outline/SidebarModel.h"
+#include "sidebar/outline/SidebarRowDelegate.h"
+
+#include <QContextMenuEvent>
+#include <QScopedValueRollback>
+#include <QScrollBar>
+
+namespace {
+
+using Kind = SidebarNode::Kind;
+
+/// How many rows a filter uncovers below the tables. More would be slow to lay out, and nobody reads them.
+constexpr int uncoveredRowLimit = 500;
+
+bool holdsTables(const SidebarNode &node)
+{
+    return node.kind() == Kind::schema || node.kind() == Kind::tablesFolder || node.kind() == Kind::viewsFolder;
+}
+
+/// Stops counting where the rows run out.
+bool fitsInto(const SidebarNode &node, int &rowsLeft)
+{
+    return --rowsLeft >= 0
+        && std::ranges::all_of(node.children(), [&rowsLeft](const auto &child) { return fitsInto(*child, rowsLeft); });
+}
+
+/// Whether the row is shown for its own text or for that of a row above it, and not for one below.
+bool isMatched(QModelIndex index, const QString &filter)
+{
+    for (; index.parent().isValid(); index = index.parent()) {
+        if (SidebarModel::node(index).matches(filter))
+            return true;
+    }
+    return false;
+}
+
+bool isSmall(const SidebarNode &tree)
+{
+    int rowsLeft = uncoveredRowLimit;
+    return fitsInto(tree, rowsLeft);
+}
+
+}
+
+SidebarOutline::SidebarOutline(QWidget *parent) : SourceList(parent), m_model(new SidebarModel(this))
+{
+    setModel(m_model);
+    setItemDelegate(new SidebarRowDelegate(this));
+    setExpandsOnDoubleClick(false);
+    connect(this, &QTreeView::expanded, this, [this](const QModelIndex &index) { rememberExpansion(index, true); });
+    connect(this, &QTreeView::collapsed, this, [this](const QModelIndex &index) { rememberExpansion(index, false); });
+    connect(this, &QTreeView::doubleClicked, this, &SidebarOutline::openOrToggle);
+}
+
+// Content
+
+void SidebarOutline::clear()
+{
+    m_schemaTree.clear();
+    m_savedQueries.clear();
+    m_filter.clear();
+    m_isOpen.clear();
+    m_selected.clear();
+    reload();
+}
+
+void SidebarOutline::setSchemaTree(SidebarNode::List nodes)
+{
+    m_schemaTree = std::move(nodes);
+    reload();
+}
+
+void SidebarOutline::setSavedQueries(SidebarNode::List nodes)
+{
+    if (nodes.empty() && m_savedQueries.empty())
+        return;
+    m_savedQueries = std::move(nodes);
+    reload();
+}
+
+void SidebarOutline::setFilter(const QString &text)
+{
+    m_filter = text;
+    reload();
+    scrollToTop();
+    if (text.isEmpty())
+        scrollTo(currentIndex());
+}
+
+void SidebarOutline::reload()
+{
+    const QScopedValueRollback reloading(m_isReloading, true);
+    const int scrollPosition = verticalScrollBar()->value();
+    const bool isFiltered = !m_filter.isEmpty();
+    m_model->setSections({
+        std::make_shared<SidebarNode>(Kind::section, "SCHEMA",
+                                      isFiltered ? SidebarNode::filterNodes(m_schemaTree, m_filter) : m_schemaTree),
+        std::make_shared<SidebarNode>(Kind::section, "SAVED QUERIES", m_savedQueries),
+    });
+
+    // The reset has put off the layout, so all this opening costs one pass.
+    const QModelIndex schemaSection = m_model->index(0, 0);
+    expand(schemaSection);
+    expand(m_model->index(1, 0));
+    if (isFiltered) {
+        int rowsLeft = uncoveredRowLimit;
+        expandMatches(schemaSection, isSmall(SidebarModel::node(schemaSection)), rowsLeft);
+    } else {
+        expandTopLevel(schemaSection);
+        for (const auto &[path, isOpen] : m_isOpen.asKeyValueRange())
+            setExpanded(indexOf(path), isOpen);
+    }
+    executeDelayedItemsLayout();
+    if (const QModelIndex selected = indexOf(m_selected); selected.isValid())
+        setCurrentIndex(selected);
+    verticalScrollBar()->setValue(scrollPosition);
+}
+
+// Which rows are open
+
+void SidebarOutline::expandTopLevel(const QModelIndex &schemaSection)
+{
+    for (int row = 0; row < m_model->rowCount(schemaSection); ++row) {
+        if (const QModelIndex index = m_model->index(row, 0, schemaSection); holdsTables(SidebarModel::node(index)))
+            expand(index);
+    }
+}
+
+/// A small result is opened to its last row. Of a large one every table is listed, and the first few are opened as far
+/// as their matches.
+void SidebarOutline::expandMatches(const QModelIndex &parent, bool opensAll, int &rowsLeft)
+{
+    const bool isInsideTable = parent.parent().isValid() && !holdsTables(SidebarModel::node(parent));
+    for (int row = 0, count = m_model->rowCount(parent); row < count; ++row) {
+        const QModelIndex index = m_model->index(row, 0, parent);
+        const SidebarNode &node = SidebarModel::node(index);
+        if (isInsideTable)
+            --rowsLeft;
+        const bool staysClosed = node.table() && !opensAll && (rowsLeft <= 0 || isMatched(index, m_filter));
+        if (node.hasChildren() && !staysClosed) {
+            expand(index);
+            expandMatches(index, opensAll, rowsLeft);
+        }
+    }
+}
+
+void SidebarOutline::rememberExpansion(const QModelIndex &index, bool isOpen)
+{
+    if (!m_isReloading && m_filter.isEmpty())
+        m_isOpen.insert(pathOf(index), isOpen);
+}
+
+SidebarOutline::Path SidebarOutline::pathOf(QModelIndex index)
+{
+    Path path;
+    for (; index.isValid(); index = index.parent())
+        path.prepend(SidebarModel::node(index).name());
+    return path;
+}
+
+QModelIndex SidebarOutline::indexOf(const Path &path) const
+{
+    QModelIndex index;
+    for (const QString &name : path) {
+        const QModelIndexList found
+            = m_model->match(m_model->index(0, 0, index), Qt::DisplayRole, name, 1, Qt::MatchExactly);
+        if (found.isEmpty())
+            return {};
+        index = found.first();
+    }
+    return index;
+}
+
+// What the user does
+
+void SidebarOutline::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
+{
+    SourceList::selectionChanged(selected, deselected);
+    if (m_isReloading)
+        return;
+    const QModelIndex index = selected.indexes().value(0);
+    m_selected = pathOf(index);
+    if (index.isValid())
+        emit previewRequested(SidebarModel::node(index));
+}
+
+void SidebarOutline::openOrToggle(const QModelIndex &index)
+{
+    if (!index.flags().testFlag(Qt::ItemIsEnabled))
+        return;
+    if (const SidebarNode &node = SidebarModel::node(index); node.table() || node.routine())
+        emit openRequested(node);
+    else
+        setExpanded(index, !isExpanded(index));
+}
+
+void SidebarOutline::mousePressEvent(QMouseEvent *event)
+{
+    // Selecting opens a tab, which asking for the menu must not.
+    if (event->button() != Qt::LeftButton)
+        return;
+    // The selected row's tab may have been closed or left since.
+    const QModelIndex index = indexAt(event->pos());
+    const bool isChosenAgain = selectionModel()->isSelected(index) && visualRect(index).contains(event->pos());
+    SourceList::mousePressEvent(event);
+    if (isChosenAgain)
+        emit previewRequested(SidebarModel::node(index));
+}
+
+void SidebarOutline::mouseMoveEvent(QMouseEvent *event)
+{
+    // Dragging would select, and so open, every row on its way.
+    if (event->buttons() == Qt::NoButton)
+        SourceList::mouseMoveEvent(event);
+}
+
+void SidebarOutline::mouseDoubleClickEvent(QMouseEvent *event)
+{
+    if (event->button() == Qt::LeftButton)
+        SourceList::mouseDoubleClickEvent(event);
+}
+
+void SidebarOutline::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        openOrToggle(currentIndex());
+    else
+        SourceList::keyPressEvent(event);
+}
+
+void SidebarOutline::contextMenuEvent(QContextMenuEvent *event)
+{
+    const bool isByMouse = event->reason() == QContextMenuEvent::Mouse;
+    const QModelIndex index = isByMouse ? indexAt(event->pos()) : currentIndex();
+    if (index.isValid()) {
+        emit menuRequested(SidebarModel::node(index),
+                           isByMouse ? event->globalPos() : viewport()->mapToGlobal(visualRect(index).bottomLeft()));
+    }
+}

@@ -1,0 +1,57 @@
+#pragma once
+
+#include "sidebar/outline/SidebarNode.h"
+#include "ui/SourceList.h"
+
+#include <QHash>
+
+class SidebarModel;
+
+/// The tree with the sections "SCHEMA" and "SAVED QUERIES". What the user has opened and selected outlasts new
+/// content and a filter.
+class SidebarOutline final : public SourceList {
+    Q_OBJECT
+public:
+    explicit SidebarOutline(QWidget *parent = nullptr);
+
+    /// Forgets content, filter, selection and what was open.
+    void clear();
+    void setSchemaTree(SidebarNode::List nodes);
+    void setSavedQueries(SidebarNode::List nodes);
+    /// Applies to the schema alone; an empty text shows all of it.
+    void setFilter(const QString &text);
+
+signals:
+    void previewRequested(const SidebarNode &node);
+    void openRequested(const SidebarNode &node);
+    void menuRequested(const SidebarNode &node, const QPoint &globalPlace);
+
+protected:
+    void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
+    void mousePressEvent(QMouseEvent *event) override;
+    void mouseMoveEvent(QMouseEvent *event) override;
+    void mouseDoubleClickEvent(QMouseEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    /// The texts of the rows that lead to a row: what is left of it after new content.
+    using Path = QStringList;
+
+    void reload();
+    void expandTopLevel(const QModelIndex &schemaSection);
+    void expandMatches(const QModelIndex &parent, bool opensAll, int &rowsLeft);
+    void rememberExpansion(const QModelIndex &index, bool isOpen);
+    void openOrToggle(const QModelIndex &index);
+    static Path pathOf(QModelIndex index);
+    QModelIndex indexOf(const Path &path) const;
+
+    SidebarModel *m_model;
+    SidebarNode::List m_schemaTree;
+    SidebarNode::List m_savedQueries;
+    QString m_filter;
+    /// The rows that the user opened or closed while no filter was applied.
+    QHash<Path, bool> m_isOpen;
+    Path m_selected;
+    bool m_isReloading = false;
+};

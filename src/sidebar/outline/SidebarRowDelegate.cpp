@@ -1,0 +1,73 @@
+#include "sidebar/outline/SidebarRowDelegate.h"
+
+#include "sidebar/outline/SidebarModel.h"
+#include "ui/Symbols.h"
+
+#include <QPainter>
+
+using namespace DesignTokens;
+
+namespace {
+
+struct RowStyle {
+    const char *symbolName = nullptr;
+    DynamicColor tint = Color::secondaryLabel;
+    bool isCode = false;
+};
+
+RowStyle styleOf(SidebarNode::Kind kind)
+{
+    using enum SidebarNode::Kind;
+    switch (kind) {
+    case section: break;
+    case schema:
+    case savedQueryFolder: return { "folder", Color::accent };
+    case table:
+    case tablesFolder: return { "tablecells", Color::systemGreen };
+    case view:
+    case viewsFolder: return { "eye", Color::systemOrange };
+    case function: return { "gearshape", Color::systemPurple, true };
+    case functionFolder: return { "gearshape.2", Color::systemPurple };
+    case procedure: return { "shippingbox", Color::systemTeal, true };
+    case procedureFolder: return { "shippingbox", Color::systemTeal };
+    case column: return { "list.bullet", Color::secondaryLabel, true };
+    case primaryKeyColumn: return { "key.fill", Color::systemOrange, true };
+    case columnsFolder: return { "list.bullet", Color::secondaryLabel };
+    case index: return { "bolt", Color::accent, true };
+    case indexesFolder: return { "bolt", Color::accent };
+    case foreignKey: return { "link", Color::systemRed, true };
+    case foreignKeysFolder: return { "link", Color::systemRed };
+    case savedQuery: return { "doc.text", Color::secondaryLabel };
+    }
+    return {};
+}
+
+}
+
+QSize SidebarRowDelegate::sizeHint(const QStyleOptionViewItem &, const QModelIndex &) const
+{
+    return { 0, Metric::tableRow };
+}
+
+void SidebarRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const
+{
+    const SidebarNode &node = SidebarModel::node(index);
+    const QRect row = option.rect;
+    if (node.kind() == SidebarNode::Kind::section) {
+        painter->setFont(Font::system(11, QFont::DemiBold));
+        painter->setPen(Color::secondaryLabel);
+        painter->drawText(row.adjusted(2, 4, 0, 0), Qt::AlignVCenter, node.name());
+        return;
+    }
+
+    const RowStyle style = styleOf(node.kind());
+    drawSymbol(*painter, { row.left() + 2, row.top(), Metric::icon, row.height() }, style.symbolName, style.tint, 14);
+    painter->setFont(style.isCode ? Font::monospaced(11) : Font::body());
+    painter->setPen(style.isCode ? Color::secondaryLabel : Color::label);
+    const QRect text = row.adjusted(24, 0, -12, 0);
+    const bool isProse
+        = node.kind() == SidebarNode::Kind::savedQuery || node.kind() == SidebarNode::Kind::savedQueryFolder;
+    painter->drawText(
+        text, Qt::AlignVCenter | Qt::TextSingleLine,
+        painter->fontMetrics().elidedText(node.name(), isProse ? Qt::ElideRight : Qt::ElideMiddle, text.width()));
+}

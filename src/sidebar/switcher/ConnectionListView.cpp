@@ -1,0 +1,149 @@
+#include "sidebar/switcher/ConnectionListView.h"
+
+#include "sidebar/switcher/ConnectionRow.h"
+#include "ui/BNThemedView.h"
+#include "ui/Labels.h"
+#include "ui/Symbols.h"
+
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QVBoxLayout>
+
+using namespace DesignTokens;
+
+namespace {
+
+/// Without letter case and accents.
+QString folded(const QString &text)
+{
+    return text.normalized(QString::NormalizationForm_D).toCaseFolded().removeIf([](QChar each) {
+        return each.isMark();
+    });
+}
+
+bool matches(const Connection &connection, const QString &foldedQuery)
+{
+    const QStringList texts { connection.name, connection.host, connection.database, displayName(connection.type),
+                              rawValue(connection.environment) };
+    return std::ranges::any_of(texts, [&](const QString &text) { return folded(text).contains(foldedQuery); });
+}
+
+}
+
+ConnectionListView::ConnectionListView(QWidget *parent)
+    : QWidget(parent),
+      m_search(new QLineEdit),
+      m_scrollArea(new QScrollArea),
+      m_rowLayout(new QVBoxLayout),
+      m_emptyNote(new Label({}, Font::body(), Color::secondaryLabel))
+{
+    setFixedSize(360, 400);
+    m_search->setObjectName("connectionSearch");
+    m_search->setPlaceholderText("Search connections");
+    m_search->addAction(symbol("magnifyingglass"), QLineEdit::LeadingPosition);
+    m_search->installEventFilter(this);
+    setFocusProxy(m_search);
+    connect(m_search, &QLineEdit::textChanged, this, &ConnectionListView::applySearch);
+    connect(m_search, &QLineEdit::returnPressed, this, [this] {
+        if (const auto rows = matchingRows(); rows.size() == 1)
+            rows.first()->click();
+    });
+
+    m_emptyNote->setAlignment(Qt::AlignCenter);
+    m_rowLayout->setSpacing(4);
+    auto *list = new BNThemedView(Color::popoverBackground);
+    auto *listLayout = new QVBoxLayout(list);
+    listLayout->setContentsMargins(0, 0, 0, 0);
+    listLayout->setSpacing(0);
+    listLayout->addLayout(m_rowLayout);
+    listLayout->addWidget(m_emptyNote, 1);
+    listLayout->addStretch();
+    m_scrollArea->setWidget(list);
+    m_scrollArea->setWidgetResizable(true);
+    m_scrollArea->setFrameShape(QFrame::NoFrame);
+    m_scrollArea->setFocusPolicy(Qt::NoFocus);
+    m_scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+
+    auto *divider = new BNThemedView(Color::separator);
+    divider->setFixedHeight(1);
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins(12, 12, 12, 12);
+    layout->setSpacing(Metric::gap);
+    layout->addWidget(m_search);
+    layout->addWidget(m_scrollArea, 1);
+    layout->addWidget(divider);
+    layout->addLayout(makeBottomBar());
+}
+
+QLayout *ConnectionListView::makeBottomBar()
+{
+    auto *add = new QPushButton(symbol("plus"), "Add Connection…");
+    connect(add, &QPushButton::clicked, this, &ConnectionListView::addRequested);
+    auto *close = new QPushButton("Close");
+    connect(close, &QPushButton::clicked, this, &ConnectionListView::closeRequested);
+    auto *bar = new QHBoxLayout;
+    bar->addWidget(add);
+    bar->addStretch();
+    bar->addWidget(close);
+    return bar;
+}
+
+void ConnectionListView::setConnections(const QList<Connection> &connections,
+                                        const std::optional<Connection> &activeConnection)
+{
+    // Later, because it may be a row's own click that has changed the connections.
+    for (ConnectionRow *row : std::exchange(m_rows, {})) {
+        row->hide();
+        row->deleteLater();
+    }
+    for (const Connection &connection : connections) {
+        auto *row = new ConnectionRow(connection, activeConnection && activeConnection->id == connection.id);
+        connect(row, &ConnectionRow::clicked, this, [this, connection] { emit connectionSelected(connection); });
+        connect(row, &ConnectionRow::editRequested, this, [this, connection] { emit editRequested(connection); });
+        connect(row, &ConnectionRow::deleteRequested, this, [this, connection] { emit deleteRequested(connection); });
+        row->installEventFilter(this);
+        m_rowLayout->addWidget(row);
+        m_rows << row;
+    }
+    applySearch();
+}
+
+QList<ConnectionRow *> ConnectionListView::matchingRows() const
+{
+    const QString query = folded(m_search->text().trimmed());
+    QList<ConnectionRow *> rows = m_rows;
+    rows.removeIf([&query](const ConnectionRow *row) { return !matches(row->connection(), query); });
+    return rows;
+}
+
+void ConnectionListView::applySearch()
+{
+    const auto matching = matchingRows();
+    for (ConnectionRow *row : std::as_const(m_rows))
+        row->setVisible(matching.contains(row));
+    m_emptyNote->setText(m_rows.isEmpty() ? "No saved connections yet." : "No matching connections.");
+    m_emptyNote->setVisible(matching.isEmpty());
+}
+
+void ConnectionListView::moveFocus(int step)
+{
+    const auto rows = matchingRows();
+    const qsizetype next = rows.indexOf(qobject_cast<ConnectionRow *>(focusWidget())) + step;
+    if (next < 0) {
+        m_search->setFocus();
+    } else if (next < rows.size()) {
+        rows[next]->setFocus();
+        m_scrollArea->ensureWidgetVisible(rows[next], 0, 0);
+    }
+}
+
+bool ConnectionListView::eventFilter(QObject *, QEvent *event)
+{
+    const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
+    if (key != Qt::Key_Up && key != Qt::Key_Down)
+        return false;
+    moveFocus(key == Qt::Key_Up ? -1 : 1);
+    return true;
+}

@@ -1,0 +1,43 @@
+#pragma once
+
+#include "model/Connection.h"
+
+#include <QWidget>
+
+class ConnectionRow;
+class QLabel;
+class QLineEdit;
+class QScrollArea;
+class QVBoxLayout;
+
+/// The content of the switcher's popover: the saved connections under a search field.
+class ConnectionListView final : public QWidget {
+    Q_OBJECT
+public:
+    explicit ConnectionListView(QWidget *parent = nullptr);
+
+    /// The search text stays.
+    void setConnections(const QList<Connection> &connections, const std::optional<Connection> &activeConnection);
+
+signals:
+    void connectionSelected(const Connection &connection);
+    void editRequested(const Connection &connection);
+    void deleteRequested(const Connection &connection);
+    void addRequested();
+    void closeRequested();
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    QLayout *makeBottomBar();
+    void applySearch();
+    QList<ConnectionRow *> matchingRows() const;
+    void moveFocus(int step);
+
+    QLineEdit *m_search;
+    QScrollArea *m_scrollArea;
+    QVBoxLayout *m_rowLayout;
+    QLabel *m_emptyNote;
+    QList<ConnectionRow *> m_rows;
+};

@@ -1,0 +1,84 @@
+#include "sidebar/switcher/ConnectionRow.h"
+
+#include "sidebar/switcher/ConnectionSummaryView.h"
+#include "ui/Labels.h"
+#include "ui/Look.h"
+#include "ui/Symbols.h"
+
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QMenu>
+#include <QPainter>
+#include <QToolButton>
+
+using namespace DesignTokens;
+
+static QString addressOf(const Connection &connection)
+{
+    if (connection.type == DatabaseType::sqlite)
+        return connection.filePath.value_or("");
+    // A MongoDB server that is found through SRV records has no port of its own.
+    const QString port = connection.port > 0 ? ':' + QString::number(connection.port) : QString();
+    return connection.host + port + '/' + connection.database;
+}
+
+ConnectionRow::ConnectionRow(const Connection &connection, bool isConnected, QWidget *parent)
+    : QAbstractButton(parent),
+      m_connection(connection)
+{
+    setAccessibleName(connection.name);
+    setToolTip(plainToolTip(connection.name));
+    setAttribute(Qt::WA_Hover);
+    setFocusPolicy(Qt::StrongFocus);
+
+    auto *address = new ElidedLabel(addressOf(connection), Font::caption(), Color::tertiaryLabel);
+    address->setElideMode(Qt::ElideMiddle);
+    address->setContentsMargins(ConnectionSummaryView::textIndent, 0, 0, 0);
+    auto *texts = new QVBoxLayout;
+    texts->setSpacing(3);
+    texts->addWidget(new ConnectionSummaryView(connection));
+    texts->addWidget(address);
+
+    QToolButton *actions = makeSymbolButton("ellipsis", plainToolTip("Actions for " + connection.name));
+    connect(actions, &QToolButton::clicked, this,
+            [this, actions] { showMenu(actions->mapToGlobal(actions->rect().bottomLeft())); });
+
+    auto *layout = new QHBoxLayout(this);
+    layout->setContentsMargins(Metric::gap, Metric::gap, 4, Metric::gap);
+    layout->setSpacing(4);
+    layout->addLayout(texts, 1);
+    if (isConnected) {
+        layout->addWidget(new SymbolView("checkmark.circle", Color::accent, 12));
+        layout->addWidget(new Label("Connected", Font::caption(), Color::secondaryLabel));
+    }
+    layout->addWidget(actions);
+}
+
+void ConnectionRow::showMenu(const QPoint &globalPlace)
+{
+    auto *menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction(symbol("square.and.pencil"), "Edit Connection…", this, &ConnectionRow::editRequested);
+    menu->addSeparator();
+    menu->addAction(symbol("trash", Color::systemRed), "Delete Connection…", this, &ConnectionRow::deleteRequested);
+    menu->popup(globalPlace);
+}
+
+void ConnectionRow::paintEvent(QPaintEvent *)
+{
+    if (!hasFocus() && !underMouse())
+        return;
+    QPainter painter(this);
+    Look::drawPanel(painter, rect(), hasFocus() ? Color::popoverSelection : Color::hover, Qt::transparent,
+                    Metric::itemRadius);
+}
+
+void ConnectionRow::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        click();
+    else
+        QAbstractButton::keyPressEvent(event);
+}
+
+void ConnectionRow::contextMenuEvent(QContextMenuEvent *event) { showMenu(event->globalPos()); }

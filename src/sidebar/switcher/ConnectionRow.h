@@ -1,0 +1,28 @@
+#pragma once
+
+#include "model/Connection.h"
+
+#include <QAbstractButton>
+
+/// One saved connection in the switcher's list. A click chooses it; its menu edits and deletes it.
+class ConnectionRow final : public QAbstractButton {
+    Q_OBJECT
+public:
+    ConnectionRow(const Connection &connection, bool isConnected, QWidget *parent = nullptr);
+
+    const Connection &connection() const { return m_connection; }
+
+signals:
+    void editRequested();
+    void deleteRequested();
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    void contextMenuEvent(QContextMenuEvent *event) override;
+
+private:
+    void showMenu(const QPoint &globalPlace);
+
+    Connection m_connection;
+};

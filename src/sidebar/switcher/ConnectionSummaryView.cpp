@@ -1,0 +1,52 @@
+#include "sidebar/switcher/ConnectionSummaryView.h"
+
+#include "ui/Labels.h"
+#include "ui/Symbols.h"
+
+#include <QHBoxLayout>
+
+using namespace DesignTokens;
+
+namespace {
+
+QWidget *makeDatabaseEngineIcon(DatabaseType type, int size)
+{
+    constexpr std::array tints { Color::systemBlue, Color::systemTeal, Color::systemBlue, Color::systemGreen };
+    return new SymbolView("DatabaseIcons/" + QString(rawValue(type)), tints.at(size_t(type)), size);
+}
+
+DynamicColor colorOf(ConnectionEnvironment environment)
+{
+    switch (environment) {
+    case ConnectionEnvironment::production: return Color::systemRed;
+    case ConnectionEnvironment::staging: return Color::systemOrange;
+    case ConnectionEnvironment::development: return Color::systemGreen;
+    case ConnectionEnvironment::local:
+    case ConnectionEnvironment::custom: break;
+    }
+    return Color::systemBlue;
+}
+
+}
+
+ConnectionSummaryView::ConnectionSummaryView(const Connection &connection, QWidget *parent) : QWidget(parent)
+{
+    auto *badges = new QHBoxLayout;
+    badges->setSpacing(6);
+    badges->addWidget(new ElidedLabel(displayName(connection.type), Font::caption(), Color::secondaryLabel));
+    badges->addWidget(new Label(QString(rawValue(connection.environment)).toUpper(), Font::system(10, QFont::DemiBold),
+                                colorOf(connection.environment)));
+    badges->addStretch();
+
+    auto *texts = new QVBoxLayout;
+    texts->setSpacing(3);
+    texts->addWidget(new ElidedLabel(connection.name, Font::bodyMedium()));
+    texts->addLayout(badges);
+
+    auto *layout = new QHBoxLayout(this);
+    layout->setContentsMargins(0, 0, 0, 0);
+    layout->setSpacing(textIndent - logoSize);
+    layout->addWidget(makeDatabaseEngineIcon(connection.type, logoSize));
+    layout->addLayout(texts, 1);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+}

@@ -1,0 +1,93 @@
+#include "sidebar/switcher/ConnectionSwitcherView.h"
+
+#include "sidebar/switcher/ConnectionListView.h"
+#include "sidebar/switcher/ConnectionSummaryView.h"
+#include "ui/Labels.h"
+#include "ui/Look.h"
+#include "ui/Popover.h"
+#include "ui/Symbols.h"
+
+#include <QHBoxLayout>
+#include <QPainter>
+
+using namespace DesignTokens;
+
+namespace {
+
+QWidget *makeInvitation()
+{
+    auto *invitation = new QWidget;
+    auto *layout = new QHBoxLayout(invitation);
+    layout->setContentsMargins(2, 0, 0, 0);
+    layout->setSpacing(10);
+    layout->addWidget(new SymbolView("externaldrive.connected.to.line.below", Color::secondaryLabel, 18));
+    layout->addWidget(new ElidedLabel("Choose a connection", Font::bodyMedium()), 1);
+    return invitation;
+}
+
+QString spokenSummary(const Connection &connection)
+{
+    return QStringList { connection.name, displayName(connection.type), rawValue(connection.environment) }.join(", ");
+}
+
+}
+
+ConnectionSwitcherView::ConnectionSwitcherView(QWidget *parent)
+    : QAbstractButton(parent),
+      m_layout(new QHBoxLayout(this))
+{
+    setAccessibleName("Choose connection");
+    setAttribute(Qt::WA_Hover);
+    setFocusPolicy(Qt::TabFocus);
+    setFixedHeight(52);
+    m_layout->setContentsMargins(10, 0, 10, 0);
+    m_layout->addWidget(new SymbolView("chevron.up.chevron.down", Color::secondaryLabel, 14));
+    connect(this, &QAbstractButton::clicked, this, &ConnectionSwitcherView::showList);
+    setState({});
+}
+
+void ConnectionSwitcherView::setState(State state)
+{
+    m_state = std::move(state);
+    const auto &active = m_state.activeConnection;
+    delete m_summary;
+    m_summary = active ? new ConnectionSummaryView(*active) : makeInvitation();
+    m_layout->insertWidget(0, m_summary, 1);
+    m_summary->show();
+    setAccessibleDescription(active ? spokenSummary(*active) : "Not connected");
+    if (m_list)
+        m_list->setConnections(m_state.connections, active);
+}
+
+void ConnectionSwitcherView::showList()
+{
+    if (m_list && m_list->isVisible())
+        return;
+    m_list = new ConnectionListView;
+    m_list->setConnections(m_state.connections, m_state.activeConnection);
+    auto *popover = new Popover(m_list, Popover::Kind::Arrow, this);
+    popover->setAttribute(Qt::WA_DeleteOnClose);
+
+    const auto closeAndForward = [this, popover](auto listSignal, auto ownSignal) {
+        connect(m_list, listSignal, popover, &QWidget::close);
+        connect(m_list, listSignal, this, ownSignal);
+    };
+    closeAndForward(&ConnectionListView::connectionSelected, &ConnectionSwitcherView::connectionSelected);
+    closeAndForward(&ConnectionListView::editRequested, &ConnectionSwitcherView::editRequested);
+    closeAndForward(&ConnectionListView::deleteRequested, &ConnectionSwitcherView::deleteRequested);
+    closeAndForward(&ConnectionListView::addRequested, &ConnectionSwitcherView::addRequested);
+    connect(m_list, &ConnectionListView::closeRequested, popover, &QWidget::close);
+
+    popover->showAt(this, rect());
+    m_list->setFocus();
+}
+
+void ConnectionSwitcherView::paintEvent(QPaintEvent *)
+{
+    constexpr int radius = 8;
+    QPainter painter(this);
+    const bool showsFocus = hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange);
+    Look::drawPanel(painter, rect(), Color::controlFace, showsFocus ? Color::accent : Color::controlBorder, radius);
+    if (isDown() || underMouse())
+        Look::drawPanel(painter, rect(), isDown() ? Color::pressed : Color::hover, Qt::transparent, radius);
+}

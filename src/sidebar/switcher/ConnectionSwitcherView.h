@@ -1,0 +1,41 @@
+#pragma once
+
+#include "model/Connection.h"
+
+#include <QAbstractButton>
+#include <QPointer>
+
+class ConnectionListView;
+class QHBoxLayout;
+
+/// The button at the top of the sidebar. It shows the active connection and opens the list of all saved ones; what is
+/// chosen there is reported once the list has closed.
+class ConnectionSwitcherView final : public QAbstractButton {
+    Q_OBJECT
+public:
+    struct State {
+        QList<Connection> connections;
+        std::optional<Connection> activeConnection;
+    };
+
+    explicit ConnectionSwitcherView(QWidget *parent = nullptr);
+
+    void setState(State state);
+    void showList();
+
+signals:
+    void connectionSelected(const Connection &connection);
+    void editRequested(const Connection &connection);
+    void deleteRequested(const Connection &connection);
+    void addRequested();
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+
+private:
+    State m_state;
+    QHBoxLayout *m_layout;
+    QWidget *m_summary = nullptr;
+    /// While it is open.
+    QPointer<ConnectionListView> m_list;
+};
