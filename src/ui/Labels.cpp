@@ -15,6 +15,7 @@ Label::Label(const QString &text, const QFont &font, DynamicColor color, QWidget
       m_color(color)
 {
     setTextFormat(Qt::PlainText);
+    setForegroundRole(QPalette::WindowText); // inside a button it would take the button's
     setFont(font);
     setText(text);
 }

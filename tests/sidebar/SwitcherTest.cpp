@@ -73,6 +73,7 @@ TEST_F(Switcher, SearchesTheConnections)
     connectTo(saveFile("Notes"));
     EXPECT_THAT(visibleTexts(list), Contains("Connected").Times(1));
     savePictures(&window, "sidebar-switcher");
+    EXPECT_FALSE(findButton(list, "Actions for " + longName)->visibleRegion().isEmpty());
 
     auto *search = list->findChild<QLineEdit *>("connectionSearch");
     const QList<std::pair<QString, QStringList>> cases {

@@ -101,16 +101,11 @@ void SidebarOutline::reload()
     });
 
     // The reset has put off the layout, so all this opening costs one pass.
-    const QModelIndex schemaSection = m_model->index(0, 0);
-    expand(schemaSection);
-    expand(m_model->index(1, 0));
+    restoreExpansion({}, {});
     if (isFiltered) {
+        const QModelIndex schemaSection = m_model->index(0, 0);
         int rowsLeft = uncoveredRowLimit;
         expandMatches(schemaSection, isSmall(SidebarModel::node(schemaSection)), rowsLeft);
-    } else {
-        expandTopLevel(schemaSection);
-        for (const auto &[path, isOpen] : m_isOpen.asKeyValueRange())
-            setExpanded(indexOf(path), isOpen);
     }
     executeDelayedItemsLayout();
     if (const QModelIndex selected = indexOf(m_selected); selected.isValid())
@@ -120,11 +115,17 @@ void SidebarOutline::reload()
 
 // Which rows are open
 
-void SidebarOutline::expandTopLevel(const QModelIndex &schemaSection)
+void SidebarOutline::restoreExpansion(const QModelIndex &parent, const Path &parentPath)
 {
-    for (int row = 0; row < m_model->rowCount(schemaSection); ++row) {
-        if (const QModelIndex index = m_model->index(row, 0, schemaSection); holdsTables(SidebarModel::node(index)))
+    for (int row = 0, count = m_model->rowCount(parent); row < count; ++row) {
+        const QModelIndex index = m_model->index(row, 0, parent);
+        const SidebarNode &node = SidebarModel::node(index);
+        const Path path = parentPath + Path { node.name() };
+        const bool isOpenAtFirst = parentPath.size() == 1 && holdsTables(node);
+        if (node.kind() == Kind::section || m_isOpen.value(path, isOpenAtFirst)) {
             expand(index);
+            restoreExpansion(index, path);
+        }
     }
 }
 

@@ -39,7 +39,7 @@ private:
     using Path = QStringList;
 
     void reload();
-    void expandTopLevel(const QModelIndex &schemaSection);
+    void restoreExpansion(const QModelIndex &parent, const Path &parentPath);
     void expandMatches(const QModelIndex &parent, bool opensAll, int &rowsLeft);
     void rememberExpansion(const QModelIndex &index, bool isOpen);
     void openOrToggle(const QModelIndex &index);

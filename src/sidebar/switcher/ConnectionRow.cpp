@@ -30,6 +30,7 @@ ConnectionRow::ConnectionRow(const Connection &connection, bool isConnected, QWi
     setToolTip(plainToolTip(connection.name));
     setAttribute(Qt::WA_Hover);
     setFocusPolicy(Qt::StrongFocus);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 
     auto *address = new ElidedLabel(addressOf(connection), Font::caption(), Color::tertiaryLabel);
     address->setElideMode(Qt::ElideMiddle);

@@ -39,6 +39,7 @@ ConnectionSwitcherView::ConnectionSwitcherView(QWidget *parent)
     setAccessibleName("Choose connection");
     setAttribute(Qt::WA_Hover);
     setFocusPolicy(Qt::TabFocus);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     setFixedHeight(52);
     m_layout->setContentsMargins(10, 0, 10, 0);
     m_layout->addWidget(new SymbolView("chevron.up.chevron.down", Color::secondaryLabel, 14));
