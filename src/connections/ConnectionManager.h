@@ -6,7 +6,7 @@
 /// Owns the saved connections and the one active session. For the main thread.
 ///
 /// It posts `brindleConnectionsChanged` after each write, and `brindleDisconnected` when the active connection is
-/// removed. Whoever calls `connect` posts how that goes. Secrets are stored through ConnectionSecrets.
+/// removed. Secrets are stored through ConnectionSecrets.
 class ConnectionManager final : public QObject {
     Q_OBJECT
 public:
@@ -55,8 +55,11 @@ public:
     bool isConnecting() const { return m_isConnecting; }
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
-    /// a failure or a stop leaves untouched. Throws UserCancelled while another connect runs.
-    QCoro::Task<> connect(Connection connection, std::stop_token stop = {});
+    /// a failure or a stop leaves untouched. Throws UserCancelled while another connect runs. Secrets that are `given`
+    /// hold over the stored ones, for this session only.
+    QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {});
+    /// The same between `brindleConnecting` and `brindleConnected` or `brindleConnectionFailed`.
+    QCoro::Task<> connectAndAnnounce(Connection connection, std::stop_token stop, ConnectionSecrets given = {});
     /// Throws UserCancelled while a connect runs; after any failure the session is still active.
     QCoro::Task<> disconnect();
 
@@ -77,7 +80,7 @@ signals:
 private:
     qsizetype indexOf(const QUuid &id) const;
     void publishConnections();
-    QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop);
+    QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given);
     QCoro::Task<> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);

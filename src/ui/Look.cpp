@@ -178,6 +178,7 @@ int Look::pixelMetric(PixelMetric metric, const QStyleOption *option, const QWid
 int Look::styleHint(StyleHint hint, const QStyleOption *option, const QWidget *widget, QStyleHintReturn *data) const
 {
     switch (hint) {
+    case SH_ComboBox_AllowWheelScrolling: // scrolling a form must not change what passes under the pointer
     case SH_EtchDisabledText:
     case SH_DitherDisabledText:
     case SH_UnderlineShortcut: return 0;

@@ -42,8 +42,10 @@ Sheet::Sheet(const QString &title, QWidget *window) : QDialog(window, Qt::Dialog
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(Metric::sheetPadding, Metric::sheetPadding, Metric::sheetPadding, Metric::sheetPadding);
     layout->setSpacing(16);
+    m_titleLine = new QHBoxLayout;
     if (!title.isEmpty())
-        layout->addWidget(new ElidedLabel(title, Font::system(16, QFont::DemiBold)));
+        m_titleLine->addWidget(new ElidedLabel(title, Font::system(16, QFont::DemiBold)), 1);
+    layout->addLayout(m_titleLine);
     m_content = new QVBoxLayout;
     m_content->setSpacing(12);
     layout->addLayout(m_content, 1);
@@ -55,6 +57,8 @@ Sheet::Sheet(const QString &title, QWidget *window) : QDialog(window, Qt::Dialog
 }
 
 Sheet::~Sheet() { delete m_shade; }
+
+void Sheet::addTitleControl(QWidget *control) { m_titleLine->addWidget(control); }
 
 QPushButton *Sheet::addButton(const QString &text)
 {

@@ -1,5 +1,6 @@
 #include "sidebar/switcher/ConnectionSummaryView.h"
 
+#include "ui/DatabaseEngineIcon.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
 
@@ -8,12 +9,6 @@
 using namespace DesignTokens;
 
 namespace {
-
-QWidget *makeDatabaseEngineIcon(DatabaseType type, int size)
-{
-    constexpr std::array tints { Color::systemBlue, Color::systemTeal, Color::systemBlue, Color::systemGreen };
-    return new SymbolView("DatabaseIcons/" + QString(rawValue(type)), tints.at(size_t(type)), size);
-}
 
 DynamicColor colorOf(ConnectionEnvironment environment)
 {
@@ -46,7 +41,7 @@ ConnectionSummaryView::ConnectionSummaryView(const Connection &connection, QWidg
     auto *layout = new QHBoxLayout(this);
     layout->setContentsMargins(0, 0, 0, 0);
     layout->setSpacing(textIndent - logoSize);
-    layout->addWidget(makeDatabaseEngineIcon(connection.type, logoSize));
+    layout->addWidget(new SymbolView(engineSymbolName(connection.type), engineTint(connection.type), logoSize));
     layout->addLayout(texts, 1);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
 }
