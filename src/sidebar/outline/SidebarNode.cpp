@@ -25,19 +25,38 @@ const SidebarNode::List &SidebarNode::children() const
     return m_children;
 }
 
-bool SidebarNode::leadsToMatch(const QString &text) const
+void SidebarNode::appendTextBelow(QString &text) const
 {
-    return std::ranges::any_of(
-        children(), [&text](const auto &child) { return child->matches(text) || child->leadsToMatch(text); });
+    for (const auto &child : m_makeChildren ? m_makeChildren() : m_children) {
+        text.append(child->m_name).append(QChar::Null); // nobody types it, so no match spans two rows
+        child->appendTextBelow(text);
+    }
+}
+
+bool SidebarNode::leadsToMatch(const QString &foldedText) const
+{
+    if (!table()) {
+        return std::ranges::any_of(children(), [&foldedText](const auto &child) {
+            return child->matches(foldedText) || child->leadsToMatch(foldedText);
+        });
+    }
+    // One text for each table is far smaller and quicker to search than a node for each column.
+    if (m_textBelow.isEmpty()) {
+        QString text;
+        appendTextBelow(text);
+        m_textBelow = text.toCaseFolded();
+    }
+    return m_textBelow.contains(foldedText);
 }
 
 SidebarNode::List SidebarNode::filterNodes(const List &nodes, const QString &text)
 {
+    const QString foldedText = text.toCaseFolded();
     List kept;
     for (const auto &node : nodes) {
         if (node->matches(text)) {
             kept.push_back(node);
-        } else if (node->leadsToMatch(text)) {
+        } else if (node->leadsToMatch(foldedText)) {
             const auto matchingChildren = [node, text] { return filterNodes(node->children(), text); };
             kept.push_back(std::make_shared<SidebarNode>(node->m_kind, node->m_name, matchingChildren, node->m_record));
         }

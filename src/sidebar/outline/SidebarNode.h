@@ -62,11 +62,14 @@ private:
         const auto *held = std::get_if<std::shared_ptr<const T>>(&m_record);
         return held ? held->get() : nullptr;
     }
-    bool leadsToMatch(const QString &text) const;
+    bool leadsToMatch(const QString &foldedText) const;
+    void appendTextBelow(QString &text) const;
 
     Kind m_kind;
     QString m_name;
     Record m_record;
     mutable ChildMaker m_makeChildren;
     mutable List m_children;
+    /// Of a table that has been searched: the case-folded texts of all rows below it.
+    mutable QString m_textBelow;
 };
