@@ -16,6 +16,8 @@ public:
 
     /// Announces the attempt and how it ends. Ignored while another connect runs.
     QCoro::Task<> connectTo(Connection connection);
+    /// Without a connection it makes a new one.
+    void presentEditor(const std::optional<Connection> &existing);
     QCoro::Task<> confirmAndDelete(Connection connection);
     /// Installs the demo database if need be, and connects to it read-only.
     QCoro::Task<> exploreDemo();

@@ -19,6 +19,7 @@ SidebarContainerViewController::SidebarContainerViewController(ConnectionManager
 {
     layOutPanes();
     connectSwitcher();
+    notifications().observe(brindleAddConnectionRequested, this, [this] { m_actions->presentEditor({}); });
     notifications().observe(brindleExploreDemoRequested, this, [this] { launch(m_actions->exploreDemo()); });
 }
 
@@ -47,6 +48,8 @@ void SidebarContainerViewController::layOutPanes()
 void SidebarContainerViewController::connectSwitcher()
 {
     connect(m_switcher, &ConnectionSwitcherView::connectionSelected, this, &SidebarContainerViewController::connectTo);
+    connect(m_switcher, &ConnectionSwitcherView::addRequested, this, [this] { m_actions->presentEditor({}); });
+    connect(m_switcher, &ConnectionSwitcherView::editRequested, m_actions, &ConnectionActions::presentEditor);
     connect(m_switcher, &ConnectionSwitcherView::deleteRequested, this,
             [this](const Connection &connection) { launch(m_actions->confirmAndDelete(connection)); });
     connect(&m_manager, &ConnectionManager::connectionsChanged, this, &SidebarContainerViewController::updateSwitcher);

@@ -96,7 +96,7 @@ TEST_F(Switcher, SearchesTheConnections)
 TEST_F(Switcher, ConnectsByKeyboard)
 {
     saveFile("First");
-    Connection second = saveFile("Second");
+    saveFile("Second");
     EXPECT_EQ(shownConnection(), "Not connected");
 
     sidebar->showConnectionSwitcher();
@@ -113,9 +113,27 @@ TEST_F(Switcher, ConnectsByKeyboard)
     for (const Qt::Key key : { Qt::Key_Down, Qt::Key_Down, Qt::Key_Return })
         QTest::keyClick(list->focusWidget(), key);
     EXPECT_TRUE(eventually([this] { return shownConnection().startsWith("Second"); }));
-    second.name = "Renamed";
-    manager.saveConnection(second);
-    EXPECT_TRUE(shownConnection().startsWith("Renamed"));
+}
+
+TEST_F(Switcher, AddsAndEditsThroughTheEditor)
+{
+    notifications().post(brindleAddConnectionRequested);
+    clickButton(waitForSheet(), "Cancel");
+
+    const SQLTestDatabase database(DatabaseType::sqlite, "CREATE TABLE notes (id)");
+    clickButton(openList(), "Add Connection…");
+    QDialog *editor = waitForSheet();
+    QTest::keyClicks(editor->focusWidget(), "sqlite://" + *database.connection.filePath);
+    clickButton(editor, "Connect");
+    row("notes");
+    ASSERT_TRUE(eventually([] { return !QApplication::activeModalWidget(); }));
+
+    editor = chooseAction(manager.connections().first().name, "Edit Connection…");
+    editor->findChild<QLineEdit *>("name")->selectAll();
+    QTest::keyClicks(editor->findChild<QLineEdit *>("name"), "Renamed");
+    clickButton(editor, "Save");
+    EXPECT_TRUE(eventually([this] { return shownConnection().startsWith("Renamed"); }));
+    EXPECT_EQ(manager.connections().size(), 1);
 }
 
 TEST_F(Switcher, AFailedConnectIsShownAndLeavesTheOldSession)
