@@ -1,21 +1,22 @@
 #pragma once
 
-#include "model/DatabaseValue.h"
-#include "model/SchemaInfo.h"
+#include "model/editing/SQLMutationBuilder.h"
 
-/// Where a cell of a foreign-key column points to.
+#include <functional>
+
+/// The row that a cell of a foreign-key column points to.
 struct ForeignKeyNavigation {
-    QString targetTable;
-    QString targetSchema;
-    QString targetColumn;
-    /// The cell's value, to be compared with the target column.
-    QString filterValueDisplay;
-    /// The value may stand in SQL without quotes.
-    bool filterIsNumeric = false;
+    /// As far as the key tells: its name, and the columns of `key` with the types of those that point to them.
+    TableInfo target;
+    /// The target's columns, and the values that they must have.
+    QList<ColumnValue> key;
 
-    /// By the first foreign key of the column. Nothing for NULL, dates, bytes and arrays.
+    /// By the first foreign key of the column, with all the columns of that key. `valueOf` gives the cells of the row
+    /// by their column's name. Nothing for NULL.
     static std::optional<ForeignKeyNavigation> resolve(const TableInfo &table, const QString &columnName,
-                                                       const DatabaseValue &value);
+                                                       const std::function<DatabaseValue(const QString &)> &valueOf);
 
-    bool operator==(const ForeignKeyNavigation &) const = default;
+    /// In SQL, without WHERE.
+    QString condition(DatabaseType type) const;
+    QString query(DatabaseType type) const;
 };

@@ -30,6 +30,12 @@ QStringList TableInfo::primaryKeyColumns() const
 
 const ColumnDefinition *TableInfo::column(const QString &columnName) const { return named(columns, columnName); }
 
+const ForeignKeyInfo *TableInfo::foreignKey(const QString &columnName) const
+{
+    const auto found = std::ranges::find(foreignKeys, columnName, &ForeignKeyInfo::sourceColumn);
+    return found == foreignKeys.end() ? nullptr : &*found;
+}
+
 QList<TableInfo> SchemaInfo::tables() const { return joined(schemas, &SchemaEntry::tables); }
 
 QList<TableInfo> SchemaInfo::views() const { return joined(schemas, &SchemaEntry::views); }

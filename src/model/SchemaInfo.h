@@ -79,6 +79,8 @@ struct TableInfo {
     QStringList primaryKeyColumns() const;
     /// Null when there is none of this name.
     const ColumnDefinition *column(const QString &columnName) const;
+    /// The first that starts at this column; null when there is none.
+    const ForeignKeyInfo *foreignKey(const QString &columnName) const;
 
     bool operator==(const TableInfo &) const = default;
 };

@@ -2,8 +2,6 @@
 #include "model/ForeignKeyNavigation.h"
 #include "support/Testing.h"
 
-#include <cmath>
-
 using Value = DatabaseValue;
 
 TEST(ForeignKeyNavigation, FollowsTheFirstKeyOfTheColumn)
@@ -12,15 +10,14 @@ TEST(ForeignKeyNavigation, FollowsTheFirstKeyOfTheColumn)
                             .foreignKeys = { { "a", "owner", std::nullopt, "people", "id" },
                                              { "b", "owner", "other", "teams", "id" },
                                              { "c", "land", "geo", "lands", "code" } } };
-    const auto resolve
-        = [&](const char *column, const Value &value) { return ForeignKeyNavigation::resolve(table, column, value); };
-    EXPECT_EQ(resolve("owner", Value::integer(-3)), (ForeignKeyNavigation { "people", "shop", "id", "-3", true }));
-    EXPECT_EQ(resolve("land", Value::text("7")), (ForeignKeyNavigation { "lands", "geo", "code", "7", false }));
-    EXPECT_TRUE(resolve("owner", Value::double_(3)).value().filterIsNumeric);
-    EXPECT_FALSE(resolve("owner", Value::double_(NAN)).value().filterIsNumeric);
-    EXPECT_EQ(resolve("Owner", Value::integer(1)), std::nullopt);
-    for (const Value &value : { Value::null(), Value::date({}), Value::data("x"), Value::array("{1}") })
-        EXPECT_EQ(resolve("owner", value), std::nullopt);
+    const auto queryFor = [&](const char *column, const Value &value) {
+        const auto navigation = ForeignKeyNavigation::resolve(table, column, [&](const QString &) { return value; });
+        return navigation ? navigation->query(DatabaseType::mysql) : QString();
+    };
+    EXPECT_EQ(queryFor("owner", Value::integer(-3)), "SELECT * FROM `shop`.`people` WHERE `id` = -3");
+    EXPECT_EQ(queryFor("land", Value::text("7")), "SELECT * FROM `geo`.`lands` WHERE `code` = '7'");
+    EXPECT_EQ(queryFor("Owner", Value::integer(1)), "");
+    EXPECT_EQ(queryFor("owner", Value::null()), "");
 }
 
 TEST(CellJSON, IsTheStoredTextOfCellsThatHoldJSON)

@@ -154,16 +154,16 @@ QString SQLMutationBuilder::updateStatement(const TableInfo &table, const QList<
     QStringList assignments;
     for (const auto &[column, value] : values)
         assignments.append(quoteIdentifier(column) + " = " + literal(value));
-    return "UPDATE " + qualifiedTableName(table.schema, table.name) + " SET " + assignments.join(", ")
-        + whereClause(table, key);
+    return "UPDATE " + qualifiedTableName(table.schema, table.name) + " SET " + assignments.join(", ") + " WHERE "
+        + keyCondition(table, key);
 }
 
 QString SQLMutationBuilder::deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const
 {
-    return "DELETE FROM " + qualifiedTableName(table.schema, table.name) + whereClause(table, key);
+    return "DELETE FROM " + qualifiedTableName(table.schema, table.name) + " WHERE " + keyCondition(table, key);
 }
 
-QString SQLMutationBuilder::whereClause(const TableInfo &table, const QList<ColumnValue> &key) const
+QString SQLMutationBuilder::keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const
 {
     if (key.isEmpty())
         throw MutationError("A row cannot be changed without its primary key.");
@@ -175,5 +175,5 @@ QString SQLMutationBuilder::whereClause(const TableInfo &table, const QList<Colu
         const QString comparison = value.isNull() ? " IS NULL" : " = " + literal(value) + (isReal ? "::real" : "");
         conditions.append(quoteIdentifier(column) + comparison);
     }
-    return " WHERE " + conditions.join(" AND ");
+    return conditions.join(" AND ");
 }

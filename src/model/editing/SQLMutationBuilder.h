@@ -36,9 +36,9 @@ public:
     QString updateStatement(const TableInfo &table, const QList<ColumnValue> &values,
                             const QList<ColumnValue> &key) const;
     QString deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const;
+    /// What stands after WHERE to find the row with this key.
+    QString keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const;
 
 private:
-    QString whereClause(const TableInfo &table, const QList<ColumnValue> &key) const;
-
     DatabaseType m_databaseType;
 };

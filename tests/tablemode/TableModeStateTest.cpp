@@ -1,5 +1,5 @@
-#include "grid/FilterCondition.h"
-#include "grid/PaginationState.h"
+#include "tablemode/filter/FilterCondition.h"
+#include "tablemode/paging/PaginationState.h"
 #include "support/Testing.h"
 
 TEST(PaginationState, CountsPagesAndNamesTheRange)
@@ -15,13 +15,9 @@ TEST(PaginationState, CountsPagesAndNamesTheRange)
     }
 }
 
-TEST(FilterCondition, OffersOperatorsThatSuitTheType)
+TEST(FilterCondition, HasAnIdentityAndKnowsWhichOperatorsTakeAValue)
 {
-    for (const ColumnType type : allCases<ColumnType>())
-        EXPECT_THAT(availableOperators(type),
-                    testing::IsSupersetOf({ FilterOperator::isNull, FilterOperator::isNotNull }));
     for (const FilterOperator op : allCases<FilterOperator>())
         EXPECT_EQ(takesValue(op), !rawValue(op).startsWith("is ")) << rawValue(op);
-    EXPECT_EQ(availableOperators(ColumnType::unknown).last(), FilterOperator::after);
     EXPECT_NE(FilterCondition(), FilterCondition());
 }

@@ -1,4 +1,4 @@
-#include "grid/PaginationState.h"
+#include "tablemode/paging/PaginationState.h"
 
 #include <algorithm>
 

@@ -51,9 +51,3 @@ struct FilterCondition {
 
     bool operator==(const FilterCondition &) const = default;
 };
-
-enum class ColumnType { text, numeric, boolean, date, unknown };
-constexpr auto rawValues(ColumnType) { return std::array { "text", "numeric", "boolean", "date", "unknown" }; }
-
-/// In the order in which the picker lists them.
-QList<FilterOperator> availableOperators(ColumnType type);

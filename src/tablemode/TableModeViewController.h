@@ -1,0 +1,87 @@
+#pragma once
+
+#include "inspectors/CellInspector.h"
+#include "model/DatabaseEngine.h"
+#include "tablemode/UnifiedFooterView.h"
+#include "tablemode/row/SnapshotRoot.h"
+
+#include <functional>
+
+class DataGridViewController;
+class EmptyStateView;
+class FilterBarView;
+class InsetErrorBanner;
+class ProgressBarView;
+class QStackedWidget;
+class RowDetailPanel;
+class RowDraft;
+class RowEditor;
+class TablePager;
+
+/// One table, page by page: the grid with its filters and its search, the open row beside it, and the views of the
+/// table's structure.
+class TableModeViewController final : public BNThemedView {
+    Q_OBJECT
+public:
+    explicit TableModeViewController(QWidget *parent = nullptr);
+
+    /// "Bring to Local…" is offered only when this is set before the table is loaded.
+    std::function<void(const SnapshotRoot &)> onBringRowToLocal;
+
+    /// Shows the first page, without filters and sorts. `initialFilter` is an SQL condition that the program wrote.
+    void loadTable(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine,
+                   const QString &initialFilter = {});
+    /// The loaded table after a reconnect or a change of the schema: page, filters and sorts stay. Gives false and does
+    /// nothing when both are what it has.
+    bool setEngine(std::shared_ptr<SQLDatabaseEngine> engine, const TableInfo &table);
+    /// Fetches the page and counts again.
+    void refresh();
+
+    bool holdsRowEdits() const;
+    bool isBusy() const;
+    void stop();
+
+signals:
+    /// The first sort, filter or edit since the table was loaded.
+    void userInteracted();
+    void busyChanged(bool isBusy);
+
+protected:
+    void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    QWidget *makeDataPage();
+    void connectPager();
+    void connectGrid();
+    void connectBars();
+    void connectRowPanel();
+
+    void showTable();
+    void showTab(TableViewTab tab);
+    void showState();
+    void showPage(const QueryResult &page, const QString &sql, bool isOnlySortedAnew);
+    void showPageFailure(const QString &message);
+    void pauseCountingIfInTheWay();
+
+    RowDraft rowAt(qsizetype row) const;
+    void browseReferencedRow(qsizetype row, int column);
+    void queryReferencedRow(int column);
+    void bringToLocal(const RowDraft &row);
+    void reportUserInteraction();
+
+    TablePager *m_pager;
+    RowEditor *m_rowEditor;
+    QStackedWidget *m_pages;
+    DataGridViewController *m_grid;
+    FilterBarView *m_filterBar;
+    InsetErrorBanner *m_errorBanner;
+    EmptyStateView *m_failureView;
+    UnifiedFooterView *m_footer;
+    RowDetailPanel *m_rowPanel;
+    ProgressBarView *m_progressBar;
+    CellInspector m_inspector { JSONInspectorSurface::tableMode };
+    TableViewTab m_currentTab = TableViewTab::data;
+    bool m_hasReportedInteraction = false;
+};

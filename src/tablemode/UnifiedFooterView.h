@@ -1,0 +1,51 @@
+#pragma once
+
+#include "tablemode/paging/PagePosition.h"
+#include "ui/BNThemedView.h"
+
+class Label;
+class QComboBox;
+class QPushButton;
+class QToolButton;
+class SegmentedPicker;
+
+enum class TableViewTab { data, structure, indexes, foreignKeys, ddl };
+
+/// The bar below a table: its views and, with the rows, the paging and the way to the filters.
+class UnifiedFooterView final : public BNThemedView {
+    Q_OBJECT
+public:
+    struct State {
+        TableViewTab selectedTab = TableViewTab::data;
+        PagePosition position;
+        qsizetype activeFilterCount = 0;
+    };
+
+    explicit UnifiedFooterView(QWidget *parent = nullptr);
+
+    void setState(const State &state);
+
+signals:
+    void tabPicked(TableViewTab tab);
+    void pagePicked(qint64 page);
+    void pageSizePicked(qint64 pageSize);
+    void filterIndicatorClicked();
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    QWidget *makeRowControls();
+    void showActiveFilters(qsizetype count);
+
+    qint64 m_currentPage = 1;
+    SegmentedPicker *m_tabs;
+    QWidget *m_rowControls = nullptr;
+    Label *m_range;
+    QToolButton *m_previous;
+    Label *m_page;
+    QToolButton *m_next;
+    Label *m_pageSizeCaption;
+    QComboBox *m_pageSize;
+    QPushButton *m_filterIndicator;
+};

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "tablemode/filter/FilterSet.h"
+#include "ui/BNThemedView.h"
+
+#include <QHash>
+
+class FilterRowView;
+class QPushButton;
+class QVBoxLayout;
+
+/// The conditions of a table: a row for each that is being edited, a pill for each that is applied.
+class FilterBarView final : public BNThemedView {
+    Q_OBJECT
+public:
+    explicit FilterBarView(QWidget *parent = nullptr);
+
+    void setState(const FilterSet &filters, const QStringList &columns);
+
+signals:
+    /// After every change by the user.
+    void changed(const FilterSet &filters);
+    /// Follows those changes after which the query must run again.
+    void applied();
+
+private:
+    void addFilter();
+    void editFilter(const FilterCondition &filter);
+    void setFilterState(QUuid id, FilterState state);
+    void removeFilter(QUuid id);
+    void clearAll();
+    void toggleCombinator();
+    void publish();
+
+    void showFilters();
+    void showRows();
+    FilterRowView *makeRow(const FilterCondition &filter);
+    void showPills();
+    void discard(QWidget *view);
+
+    FilterSet m_filters;
+    QStringList m_columns;
+    QHash<QUuid, FilterRowView *> m_rows;
+    QVBoxLayout *m_rowList;
+    QWidget *m_pillLine = nullptr;
+    QPushButton *m_add;
+    QPushButton *m_clearAll;
+};

@@ -1,0 +1,46 @@
+#include "tablemode/filter/FilterPillView.h"
+
+#include "ui/Labels.h"
+#include "ui/Look.h"
+
+#include <QBoxLayout>
+#include <QPainter>
+#include <QPushButton>
+#include <QToolButton>
+
+using namespace DesignTokens;
+
+static QString displayText(const FilterCondition &filter)
+{
+    const QString test = filter.column + ' ' + rawValue(filter.op);
+    return takesValue(filter.op) ? test + " \"" + filter.value + '"' : test;
+}
+
+FilterPillView::FilterPillView(const FilterCondition &filter, QWidget *parent) : QWidget(parent)
+{
+    constexpr int widestText = 280;
+    const QString text = displayText(filter);
+    auto *edit = new QPushButton;
+    edit->setFlat(true);
+    edit->setProperty("small", true);
+    edit->setFont(Font::system(12));
+    edit->setText(edit->fontMetrics()
+                      .elidedText(QString(text).replace('\n', ' '), Qt::ElideMiddle, widestText)
+                      .replace('&', "&&"));
+    edit->setToolTip(plainToolTip(text));
+    connect(edit, &QPushButton::clicked, this, &FilterPillView::editRequested);
+    QToolButton *remove = makeSymbolButton("xmark.circle.fill", "Remove filter", 20, 12);
+    connect(remove, &QToolButton::clicked, this, &FilterPillView::removeRequested);
+
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(0, 0, 2, 0);
+    row->setSpacing(0);
+    row->addWidget(edit);
+    row->addWidget(remove);
+}
+
+void FilterPillView::paintEvent(QPaintEvent *)
+{
+    QPainter painter(this);
+    Look::drawPanel(painter, rect(), Color::tertiaryLabel.withAlpha(0.16), Qt::transparent, Metric::controlRadius);
+}

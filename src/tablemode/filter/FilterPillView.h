@@ -1,0 +1,19 @@
+#pragma once
+
+#include "tablemode/filter/FilterCondition.h"
+
+#include <QWidget>
+
+/// One applied condition in a few words: name contains "abc".
+class FilterPillView final : public QWidget {
+    Q_OBJECT
+public:
+    explicit FilterPillView(const FilterCondition &filter, QWidget *parent = nullptr);
+
+signals:
+    void editRequested();
+    void removeRequested();
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+};

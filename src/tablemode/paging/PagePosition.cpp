@@ -1,0 +1,23 @@
+#include "tablemode/paging/PagePosition.h"
+
+qint64 PagePosition::lastPage() const
+{
+    if (isCounted)
+        return pagination.totalPages();
+    return pagination.currentPage + (loadedRows == pagination.pageSize ? 1 : 0);
+}
+
+QString PagePosition::rangeLabel() const
+{
+    if (isCounted)
+        return pagination.rangeLabel();
+    if (loadedRows == 0)
+        return {};
+    return QString("%1-%2 of …").arg(pagination.offset() + 1).arg(pagination.offset() + loadedRows);
+}
+
+QString PagePosition::pageLabel() const
+{
+    const QString page = QString("Page %1").arg(pagination.currentPage);
+    return isCounted ? page + '/' + QString::number(pagination.totalPages()) : page;
+}

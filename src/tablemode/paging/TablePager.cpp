@@ -1,0 +1,177 @@
+#include "tablemode/paging/TablePager.h"
+
+#include "platform/Await.h"
+
+/// On PostgreSQL a statement that fails or is stopped ruins the transaction that the user may have open in an SQL
+/// tab. A read-only run stands in a savepoint of its own.
+static QFuture<QueryResult> runQuery(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop)
+{
+    return engine.databaseType() == DatabaseType::postgresql ? engine.executeReadOnly(sql, stop)
+                                                             : engine.execute(sql, stop);
+}
+
+void TablePager::load(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine, const QString &initialFilter)
+{
+    m_query = { .initialFilter = initialFilter, .filters = { .combinator = m_query.filters.combinator } };
+    m_workingSorts.clear();
+    m_position = {};
+    setEngine(std::move(engine), table);
+}
+
+void TablePager::setEngine(std::shared_ptr<SQLDatabaseEngine> engine, const TableInfo &table)
+{
+    m_engine = std::move(engine);
+    m_query.table = table;
+    m_query.databaseType = m_engine->databaseType();
+    // A column that was dropped would fail every page from now on.
+    if (!table.columns.isEmpty())
+        m_query.sorts.removeIf([&table](const ColumnSort &sort) { return !table.column(sort.columnName); });
+    refresh();
+}
+
+void TablePager::setFilters(const FilterSet &filters)
+{
+    m_query.filters = filters;
+    emit changed();
+}
+
+void TablePager::applyFilters()
+{
+    m_needsCount = true;
+    showPage(1);
+}
+
+void TablePager::setSorts(const QList<ColumnSort> &sorts)
+{
+    m_query.sorts = sorts;
+    showPage(1, true);
+}
+
+void TablePager::goToPage(qint64 page) { showPage(std::clamp<qint64>(page, 1, m_position.lastPage())); }
+
+void TablePager::setPageSize(qint64 pageSize)
+{
+    m_position.pagination.pageSize = pageSize;
+    showPage(1);
+}
+
+void TablePager::refresh()
+{
+    m_needsCount = true;
+    showPage(m_position.pagination.currentPage);
+}
+
+void TablePager::refreshAfterUpdate()
+{
+    m_needsCount |= !m_query.whereClause().isEmpty();
+    showPage(m_position.pagination.currentPage);
+}
+
+void TablePager::setCountingPaused(bool isPaused)
+{
+    if (std::exchange(m_isCountingPaused, isPaused) == isPaused || isFetchingPage())
+        return;
+    m_request.stop();
+    countIfNeeded();
+}
+
+void TablePager::stop()
+{
+    m_request.stop();
+    const bool wasFetchingPage = isFetchingPage();
+    setActivity(Activity::none);
+    if (wasFetchingPage)
+        emit pageFailed(DatabaseError::queryCancelled().message());
+}
+
+void TablePager::showPage(qint64 page, bool isOnlySortedAnew)
+{
+    if (m_query.whereClause() != m_requested.whereClause()) {
+        m_position.isCounted = false;
+        m_needsCount = true;
+    }
+    m_requested = m_query;
+    m_position.pagination.currentPage = page;
+    m_position.loadedRows = 0;
+    launch(fetchPage(isOnlySortedAnew));
+}
+
+QCoro::Task<> TablePager::fetchPage(bool isOnlySortedAnew)
+{
+    const std::stop_token stop = m_request.begin();
+    const QString sql = m_requested.pageSQL(m_position.pagination);
+    setActivity(Activity::fetchingPage);
+    try {
+        const QueryResult page = co_await awaitFor(this, runQuery(*m_engine, sql, stop));
+        if (stop.stop_requested())
+            co_return;
+        m_workingSorts = m_requested.sorts;
+        learnFromPage(page.rows->count());
+        emit pageArrived(page, sql, isOnlySortedAnew);
+        countIfNeeded();
+    } catch (const DatabaseError &error) {
+        if (stop.stop_requested())
+            co_return;
+        if (m_query.sorts != m_workingSorts)
+            m_query.sorts.clear();
+        m_position.isCounted = false;
+        m_needsCount = false;
+        setActivity(Activity::none);
+        emit pageFailed(error.message());
+    }
+}
+
+void TablePager::learnFromPage(qint64 loadedRows)
+{
+    const PaginationState &pagination = m_position.pagination;
+    const qint64 rowsSoFar = pagination.offset() + loadedRows;
+    const bool isPastTheEnd = loadedRows == 0 && pagination.currentPage > 1;
+    m_position.loadedRows = loadedRows;
+    if (isPastTheEnd || rowsSoFar > pagination.totalRows)
+        m_position.isCounted = false;
+    m_needsCount |= !m_position.isCounted;
+    if (loadedRows < pagination.pageSize && !isPastTheEnd)
+        setTotal(rowsSoFar);
+}
+
+void TablePager::countIfNeeded()
+{
+    if (m_needsCount && !m_isCountingPaused)
+        launch(fetchCount());
+    else
+        setActivity(Activity::none);
+}
+
+QCoro::Task<> TablePager::fetchCount()
+{
+    const std::stop_token stop = m_request.begin();
+    setActivity(Activity::counting);
+    try {
+        const QueryResult count = co_await awaitFor(this, runQuery(*m_engine, m_requested.countSQL(), stop));
+        if (stop.stop_requested())
+            co_return;
+        setTotal(count.rows->count() ? count.value(0, 0).description().toLongLong() : 0);
+        if (m_position.pagination.currentPage > m_position.lastPage())
+            showPage(m_position.lastPage());
+        else
+            setActivity(Activity::none);
+    } catch (const DatabaseError &error) {
+        if (stop.stop_requested())
+            co_return;
+        setActivity(Activity::none);
+        emit countFailed(error.message());
+    }
+}
+
+void TablePager::setTotal(qint64 totalRows)
+{
+    m_position.pagination.totalRows = totalRows;
+    m_position.isCounted = true;
+    m_needsCount = false;
+}
+
+void TablePager::setActivity(Activity activity)
+{
+    m_activity = activity;
+    emit changed();
+}

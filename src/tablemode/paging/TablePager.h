@@ -1,0 +1,76 @@
+#pragma once
+
+#include "model/DatabaseEngine.h"
+#include "platform/LatestRequest.h"
+#include "tablemode/paging/PagePosition.h"
+#include "tablemode/paging/TableQuery.h"
+
+#include <QCoroTask>
+#include <QObject>
+
+/// Fetches one table page by page and counts its rows. Only the newest request is answered.
+///
+/// An engine does one thing at a time, so the count always gives way: it starts once the page is there, and the next
+/// request for a page stops it on the server.
+class TablePager final : public QObject {
+    Q_OBJECT
+public:
+    using QObject::QObject;
+
+    /// Starts over at the first page; only the filters' combinator stays. All that follows needs a table loaded.
+    void load(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine, const QString &initialFilter);
+    /// The same table after a reconnect or a change of the schema. Page, filters and sorts stay.
+    void setEngine(std::shared_ptr<SQLDatabaseEngine> engine, const TableInfo &table);
+
+    const std::shared_ptr<SQLDatabaseEngine> &engine() const { return m_engine; }
+    const TableQuery &query() const { return m_query; }
+    const PagePosition &position() const { return m_position; }
+    bool isFetchingPage() const { return m_activity == Activity::fetchingPage; }
+    bool isBusy() const { return m_activity != Activity::none; }
+
+    /// They count from the next fetch on.
+    void setFilters(const FilterSet &filters);
+    void applyFilters();
+    void setSorts(const QList<ColumnSort> &sorts);
+    /// Stays within the pages that there are.
+    void goToPage(qint64 page);
+    void setPageSize(qint64 pageSize);
+    /// Fetches the page and counts again.
+    void refresh();
+    /// Counts again only where the changed row may have left the filter.
+    void refreshAfterUpdate();
+
+    /// While paused, no count holds the connection that others are waiting for.
+    void setCountingPaused(bool isPaused);
+    void stop();
+
+signals:
+    /// Position, filters or activity.
+    void changed();
+    void pageArrived(const QueryResult &page, const QString &sql, bool isOnlySortedAnew);
+    /// If new sorts may be the cause, they are gone by now: nothing else could remove them.
+    void pageFailed(const QString &message);
+    void countFailed(const QString &message);
+
+private:
+    enum class Activity { none, fetchingPage, counting };
+
+    void showPage(qint64 page, bool isOnlySortedAnew = false);
+    QCoro::Task<> fetchPage(bool isOnlySortedAnew);
+    void learnFromPage(qint64 loadedRows);
+    void countIfNeeded();
+    QCoro::Task<> fetchCount();
+    void setTotal(qint64 totalRows);
+    void setActivity(Activity activity);
+
+    std::shared_ptr<SQLDatabaseEngine> m_engine;
+    TableQuery m_query;
+    /// What was last asked for; the filters in `m_query` may have been edited since.
+    TableQuery m_requested;
+    QList<ColumnSort> m_workingSorts;
+    PagePosition m_position;
+    LatestRequest m_request;
+    Activity m_activity = Activity::none;
+    bool m_needsCount = false;
+    bool m_isCountingPaused = false;
+};

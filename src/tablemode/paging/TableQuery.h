@@ -1,0 +1,21 @@
+#pragma once
+
+#include "grid/ColumnSort.h"
+#include "tablemode/paging/PaginationState.h"
+#include "model/DatabaseType.h"
+#include "model/SchemaInfo.h"
+#include "tablemode/filter/FilterSet.h"
+
+/// Which rows of a table the user wants to see, and in which order.
+struct TableQuery {
+    TableInfo table;
+    DatabaseType databaseType = DatabaseType::postgresql;
+    /// The SQL condition with which the table was opened; may be empty.
+    QString initialFilter;
+    FilterSet filters;
+    QList<ColumnSort> sorts;
+
+    QString whereClause() const;
+    QString pageSQL(const PaginationState &pagination) const;
+    QString countSQL() const;
+};

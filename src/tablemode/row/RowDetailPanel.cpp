@@ -1,0 +1,165 @@
+#include "tablemode/row/RowDetailPanel.h"
+
+#include "tablemode/row/RowEditor.h"
+#include "tablemode/row/RowFieldView.h"
+#include "tablemode/InsetErrorBanner.h"
+#include "ui/Labels.h"
+#include "ui/Symbols.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QToolButton>
+
+using namespace DesignTokens;
+
+static QHBoxLayout *makeBar(Qt::Edge hairline)
+{
+    auto *bar = new BNThemedView(Color::windowBackground, hairline);
+    bar->setMinimumHeight(Metric::footer);
+    auto *row = new QHBoxLayout(bar);
+    row->setContentsMargins(12, 3, Metric::gap, 3);
+    row->setSpacing(Metric::gap);
+    return row;
+}
+
+RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
+    : BNThemedView(Color::controlBackground, Qt::LeftEdge, parent),
+      m_editor(editor),
+      m_failure(new InsetErrorBanner)
+{
+    setFixedWidth(320);
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins({});
+    layout->setSpacing(0);
+    layout->addWidget(makeHeader());
+    layout->addWidget(m_failure);
+    layout->addWidget(makeFieldList(), 1);
+    layout->addWidget(makeBringToLocalBar());
+    layout->addWidget(makeNotice());
+
+    connect(editor, &RowEditor::rowChanged, this, &RowDetailPanel::showRow);
+    connect(editor, &RowEditor::stateChanged, this, &RowDetailPanel::showState);
+    hide();
+}
+
+QWidget *RowDetailPanel::makeHeader()
+{
+    m_save = new QPushButton("Save");
+    m_save->setProperty("small", true);
+    m_save->setDefault(true);
+    m_save->setFocusPolicy(Qt::TabFocus); // after a refusal the caret is still where it was
+    connect(m_save, &QPushButton::clicked, this, &RowDetailPanel::saveRequested);
+    m_close = makeSymbolButton("xmark.circle.fill", "Close row");
+    connect(m_close, &QToolButton::clicked, m_editor, &RowEditor::close);
+
+    QHBoxLayout *row = makeBar(Qt::BottomEdge);
+    row->addWidget(new Label("Row Detail", Font::system(13, QFont::DemiBold)), 1);
+    row->addWidget(m_save);
+    row->addWidget(m_close);
+    return row->parentWidget();
+}
+
+QWidget *RowDetailPanel::makeFieldList()
+{
+    auto *list = new BNThemedView(Color::controlBackground);
+    m_fieldList = new QVBoxLayout(list);
+    m_fieldList->setContentsMargins({});
+    m_fieldList->setSpacing(0);
+    m_fieldList->addStretch(1);
+
+    m_scrollArea = new QScrollArea;
+    m_scrollArea->setFrameShape(QFrame::NoFrame);
+    m_scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_scrollArea->setWidgetResizable(true);
+    m_scrollArea->setWidget(list);
+    connect(m_scrollArea->verticalScrollBar(), &QScrollBar::valueChanged, this, &RowDetailPanel::addFieldsNearView);
+    return m_scrollArea;
+}
+
+QWidget *RowDetailPanel::makeBringToLocalBar()
+{
+    auto *button = new QPushButton(symbol("arrow.down.to.line"), "Bring to Local…");
+    button->setProperty("small", true);
+    button->setToolTip("Create a local snapshot from this row and its related data");
+    connect(button, &QPushButton::clicked, this, &RowDetailPanel::bringToLocalRequested);
+
+    QHBoxLayout *row = makeBar(Qt::TopEdge);
+    row->addWidget(button, 0, Qt::AlignLeft);
+    return m_bringToLocalBar = row->parentWidget();
+}
+
+QWidget *RowDetailPanel::makeNotice()
+{
+    m_noticeText = new Label({}, Font::caption(), Color::tertiaryLabel);
+    m_noticeText->setWordWrap(true);
+
+    QHBoxLayout *row = makeBar(Qt::TopEdge);
+    row->addWidget(new SymbolView("info.circle", Color::tertiaryLabel, 12));
+    row->addWidget(m_noticeText, 1);
+    return m_notice = row->parentWidget();
+}
+
+void RowDetailPanel::setOffersBringToLocal(bool offers) { m_bringToLocalBar->setVisible(offers); }
+
+void RowDetailPanel::showRow()
+{
+    const std::optional<RowDraft> &draft = m_editor->draft();
+    if (!draft) {
+        if (isAncestorOf(window()->focusWidget()))
+            emit focusReleased();
+        return hide();
+    }
+    if (draft->table() != m_table || draft->columns() != m_columns) {
+        qDeleteAll(std::exchange(m_fields, {}));
+        m_table = draft->table();
+        m_columns = draft->columns();
+        addFields();
+    } else {
+        for (RowFieldView *field : std::as_const(m_fields))
+            field->showValue(*draft);
+    }
+    const std::optional<QString> whyNotEditable = draft->whyNotEditable();
+    m_noticeText->setText(whyNotEditable.value_or(""));
+    m_notice->setVisible(whyNotEditable.has_value());
+    show();
+}
+
+void RowDetailPanel::showState()
+{
+    if (!m_editor->draft())
+        return;
+    for (int column = 0; column < m_fields.size(); ++column)
+        m_fields[column]->setState(m_editor->draft()->isChanged(column), m_editor->isSaving());
+    m_save->setVisible(m_editor->holdsChanges());
+    m_save->setEnabled(!m_editor->isSaving());
+    m_close->setEnabled(!m_editor->isSaving());
+    if (m_editor->failure().isEmpty())
+        m_failure->hide();
+    else
+        m_failure->showError(m_editor->failure());
+}
+
+void RowDetailPanel::addFieldsNearView()
+{
+    const QScrollBar *bar = m_scrollArea->verticalScrollBar();
+    if (!m_editor->draft() || m_fields.size() == m_columns.size() || bar->value() + bar->pageStep() < bar->maximum())
+        return;
+    addFields();
+    showState();
+}
+
+void RowDetailPanel::addFields()
+{
+    constexpr int moreThanAScreenHolds = 60;
+    const qsizetype end = std::min(m_fields.size() + moreThanAScreenHolds, m_columns.size());
+    for (int column = int(m_fields.size()); column < end; ++column) {
+        auto *field = new RowFieldView(*m_editor->draft(), column);
+        connect(field, &RowFieldView::edited, this,
+                [=, this](const QString &text) { m_editor->setText(column, text); });
+        connect(field, &RowFieldView::followRequested, this, [=, this] { emit followRequested(column); });
+        m_fieldList->insertWidget(column, field);
+        m_fields.append(field);
+    }
+}

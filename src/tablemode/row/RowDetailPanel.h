@@ -1,0 +1,55 @@
+#pragma once
+
+#include "model/QueryResult.h"
+#include "model/SchemaInfo.h"
+#include "ui/BNThemedView.h"
+
+class InsetErrorBanner;
+class Label;
+class QPushButton;
+class QScrollArea;
+class QToolButton;
+class QVBoxLayout;
+class RowEditor;
+class RowFieldView;
+
+/// Shows the editor's row, a field for each column. Hidden while no row is open.
+class RowDetailPanel final : public BNThemedView {
+    Q_OBJECT
+public:
+    explicit RowDetailPanel(RowEditor *editor, QWidget *parent = nullptr);
+
+    void setOffersBringToLocal(bool offers);
+
+signals:
+    void saveRequested();
+    void followRequested(int column);
+    void bringToLocalRequested();
+    /// The panel closes while it has the keyboard.
+    void focusReleased();
+
+private:
+    QWidget *makeHeader();
+    QWidget *makeFieldList();
+    QWidget *makeBringToLocalBar();
+    QWidget *makeNotice();
+    void showRow();
+    void showState();
+    void addFieldsNearView();
+    void addFields();
+
+    RowEditor *m_editor;
+    QPushButton *m_save = nullptr;
+    QToolButton *m_close = nullptr;
+    InsetErrorBanner *m_failure;
+    QScrollArea *m_scrollArea = nullptr;
+    QVBoxLayout *m_fieldList = nullptr;
+    QWidget *m_bringToLocalBar = nullptr;
+    QWidget *m_notice = nullptr;
+    Label *m_noticeText = nullptr;
+
+    /// Of the first columns, as far as the user has scrolled; they serve every row of this table and these columns.
+    QList<RowFieldView *> m_fields;
+    TableInfo m_table;
+    QList<ColumnInfo> m_columns;
+};

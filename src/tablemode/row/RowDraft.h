@@ -1,0 +1,45 @@
+#pragma once
+
+#include "model/ForeignKeyNavigation.h"
+#include "model/editing/PendingChanges.h"
+#include "tablemode/row/SnapshotRoot.h"
+
+#include <QMap>
+
+/// One row as it was shown, and the texts typed over it. It keeps its own table and values, so whatever the grid
+/// shows later, all that is done with it concerns this row.
+class RowDraft {
+public:
+    RowDraft(TableInfo table, const QueryResult &page, qsizetype row, const SQLDatabaseEngine &engine);
+
+    const TableInfo &table() const { return m_table; }
+    const QList<ColumnInfo> &columns() const { return m_page.columns; }
+    DatabaseValue loadedValue(int column) const { return m_page.value(m_row, column); }
+
+    std::optional<QString> whyNotEditable() const;
+    /// Bytes are not: their text only tells their number.
+    bool canEdit(int column) const;
+
+    QString text(int column) const;
+    /// "NULL" means NULL. The loaded value's own text takes the change back.
+    void setText(int column, const QString &text);
+    bool isChanged(int column) const { return m_changedTexts.contains(column); }
+    bool hasChanges() const { return !m_changedTexts.isEmpty(); }
+
+    /// Fails unless it finds exactly this row. Throws MutationError when there is nothing that can be saved.
+    TransactionStatement updateStatement() const;
+    /// Where the column points to, with what was typed.
+    std::optional<ForeignKeyNavigation> navigation(int column) const;
+    /// Nothing unless the whole primary key is loaded.
+    std::optional<SnapshotRoot> snapshotRoot() const;
+
+private:
+    DatabaseValue value(int column) const;
+
+    TableInfo m_table;
+    QueryResult m_page;
+    qsizetype m_row;
+    /// Stays without changes; it knows the rules for editing.
+    PendingChanges m_unchanged;
+    QMap<int, QString> m_changedTexts;
+};

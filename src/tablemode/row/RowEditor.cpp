@@ -1,0 +1,51 @@
+#include "tablemode/row/RowEditor.h"
+
+#include "platform/Await.h"
+
+void RowEditor::open(std::optional<RowDraft> draft)
+{
+    if (!holdsChanges())
+        setDraft(std::move(draft));
+}
+
+void RowEditor::close()
+{
+    if (!m_isSaving)
+        setDraft(std::nullopt);
+}
+
+void RowEditor::setText(int column, const QString &text)
+{
+    if (!m_draft || m_isSaving)
+        return;
+    m_draft->setText(column, text);
+    emit stateChanged();
+}
+
+QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
+{
+    if (!holdsChanges() || m_isSaving)
+        co_return;
+    setState(true);
+    try {
+        co_await awaitFor(this, engine->executeTransaction({ m_draft->updateStatement() }, m_saveRequest.begin()));
+        emit saved();
+        setDraft(std::nullopt);
+    } catch (const Error &error) {
+        setState(false, error.message());
+    }
+}
+
+void RowEditor::setDraft(std::optional<RowDraft> draft)
+{
+    m_draft = std::move(draft);
+    emit rowChanged();
+    setState(false);
+}
+
+void RowEditor::setState(bool isSaving, const QString &failure)
+{
+    m_isSaving = isSaving;
+    m_failure = failure;
+    emit stateChanged();
+}

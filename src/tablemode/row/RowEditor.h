@@ -1,0 +1,48 @@
+#pragma once
+
+#include "platform/LatestRequest.h"
+#include "tablemode/row/RowDraft.h"
+
+#include <QCoroTask>
+#include <QObject>
+
+/// The row that is open beside the grid, and its saving. What was typed goes only when it is saved or the user closes
+/// the row.
+class RowEditor final : public QObject {
+    Q_OBJECT
+public:
+    using QObject::QObject;
+
+    const std::optional<RowDraft> &draft() const { return m_draft; }
+    bool holdsChanges() const { return m_draft && m_draft->hasChanges(); }
+    bool isSaving() const { return m_isSaving; }
+    /// Why the last save changed nothing; empty otherwise.
+    const QString &failure() const { return m_failure; }
+
+    /// Another row, or none. Does nothing while this one holds changes.
+    void open(std::optional<RowDraft> draft);
+
+    // These three do nothing while a save runs.
+    void close();
+    void setText(int column, const QString &text);
+    /// Closes the row when it succeeds.
+    QCoro::Task<> save(std::shared_ptr<SQLDatabaseEngine> engine);
+
+    void stopSaving() { m_saveRequest.stop(); }
+
+signals:
+    /// Another row is open, or none.
+    void rowChanged();
+    /// The texts, `isSaving` or `failure`.
+    void stateChanged();
+    void saved();
+
+private:
+    void setDraft(std::optional<RowDraft> draft);
+    void setState(bool isSaving, const QString &failure = {});
+
+    std::optional<RowDraft> m_draft;
+    LatestRequest m_saveRequest;
+    bool m_isSaving = false;
+    QString m_failure;
+};

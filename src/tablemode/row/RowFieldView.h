@@ -1,0 +1,33 @@
+#pragma once
+
+#include <QWidget>
+
+class Label;
+class QLineEdit;
+class QToolButton;
+class RowDraft;
+
+/// One column of the open row: its name, its type and its value.
+class RowFieldView final : public QWidget {
+    Q_OBJECT
+public:
+    RowFieldView(const RowDraft &draft, int column, QWidget *parent = nullptr);
+
+    /// For any row of the table and columns that it was made for.
+    void showValue(const RowDraft &draft);
+    void setState(bool isChanged, bool isLocked);
+
+signals:
+    void edited(const QString &text);
+    void followRequested();
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+
+private:
+    int m_column;
+    QWidget *m_changeMark;
+    QLineEdit *m_field;
+    Label *m_fixedValue;
+    QToolButton *m_follow = nullptr;
+};

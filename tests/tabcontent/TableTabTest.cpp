@@ -1,0 +1,115 @@
+#include "connections/ConnectionManager.h"
+#include "model/NotificationNames.h"
+#include "model/UserSettings.h"
+#include "support/SQLTestDatabase.h"
+#include "support/ShownGrid.h"
+#include "support/Widgets.h"
+#include "tabcontent/PlaceholderTabViewController.h"
+#include "tabcontent/TabContentContainer.h"
+#include "tabcontent/TableTabViewController.h"
+#include "tablemode/TableModeViewController.h"
+#include "tabs/TabsCoordinator.h"
+
+#include <QLineEdit>
+
+namespace {
+
+class TableTab : public testing::Test {
+protected:
+    TableTab()
+    {
+        m_tabs.activateConnection(m_database.connection.id);
+        showAndActivate(&m_container);
+    }
+    ~TableTab() override { settings().remove(UserSettings::autoRefreshDataTab); }
+
+    void connectTo(const Connection &connection)
+    {
+        wait(m_connections.connect(connection));
+        notifications().post(brindleConnected, { connection, *m_connections.currentSchema() });
+    }
+    void open(bool isPreview = false, const std::optional<QString> &filter = {})
+    {
+        m_tabs.openTab(TabKind::table({ "main", "pets" }), isPreview, filter);
+    }
+    void leaveAndComeBack()
+    {
+        m_tabs.activateTabAtIndex(0);
+        m_tabs.activateTabAtIndex(1);
+    }
+    ShownGrid grid() const { return ShownGrid(m_container.currentChild()); }
+    QString shownIds() const
+    {
+        EXPECT_TRUE(eventually([this] { return !m_container.findChild<TableModeViewController *>()->isBusy(); }));
+        return grid().column(0).join(' ');
+    }
+
+    SQLTestDatabase m_database { DatabaseType::sqlite,
+                                 "CREATE TABLE pets (id INTEGER PRIMARY KEY, name TEXT);"
+                                 "INSERT INTO pets VALUES (1, 'c'), (2, 'b'), (3, 'a')" };
+    ConnectionManager m_connections { TestRun::makeFolder() + "/connections.json" };
+    TabsCoordinator m_tabs;
+    TabContentContainer m_container { m_tabs, [this](const TabModel &tab) -> TabViewController * {
+                                         if (tab.kind.type() == TabKind::Type::table)
+                                             return new TableTabViewController(tab, m_tabs, m_connections);
+                                         return new PlaceholderTabViewController(tab, m_tabs);
+                                     } };
+};
+
+TEST_F(TableTab, FillsOnceItsOwnConnectionIsThereAndKeepsItsSortOverAReconnect)
+{
+    open(false, "id > 1");
+    Connection other = m_database.connection;
+    other.id = QUuid::createUuid();
+    connectTo(other);
+    leaveAndComeBack();
+    EXPECT_TRUE(visibleTexts(&m_container).contains("Not connected"));
+
+    connectTo(m_database.connection);
+    EXPECT_EQ(shownIds(), "2 3");
+    EXPECT_EQ(std::get<TablePayload>(m_tabs.activeTab()->payload).initialFilter, std::nullopt);
+    grid().clickHeader(1);
+    EXPECT_EQ(shownIds(), "3 2");
+
+    m_database.query("INSERT INTO pets VALUES (4, 'd')");
+    connectTo(m_database.connection);
+    EXPECT_EQ(shownIds(), "3 2 4");
+
+    open(false, "id < 3");
+    EXPECT_EQ(shownIds(), "1 2");
+    EXPECT_EQ(std::get<TablePayload>(m_tabs.activeTab()->payload).initialFilter, std::nullopt);
+}
+
+TEST_F(TableTab, StopsBeingAPreviewAtTheFirstSort)
+{
+    connectTo(m_database.connection);
+    open(true);
+    EXPECT_EQ(shownIds(), "1 2 3");
+    grid().click(0, 0);
+    EXPECT_TRUE(m_tabs.activeTab()->isPreview);
+    grid().clickHeader(1);
+    EXPECT_FALSE(m_tabs.activeTab()->isPreview);
+}
+
+TEST_F(TableTab, FetchesOnComingBackOnlyWhenSetToAndNothingIsTyped)
+{
+    connectTo(m_database.connection);
+    open();
+    EXPECT_EQ(shownIds(), "1 2 3");
+    m_database.query("DELETE FROM pets WHERE id = 3");
+    leaveAndComeBack();
+    EXPECT_EQ(shownIds(), "1 2 3");
+
+    settings().setValue(UserSettings::autoRefreshDataTab, true);
+    leaveAndComeBack();
+    EXPECT_EQ(shownIds(), "1 2");
+
+    grid().click(0, 0);
+    QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
+    EXPECT_TRUE(m_container.currentChild()->holdsUncommittedWork());
+    m_database.query("DELETE FROM pets WHERE id = 2");
+    leaveAndComeBack();
+    EXPECT_EQ(shownIds(), "1 2");
+}
+
+}

@@ -1,0 +1,208 @@
+#include "TableModeTest.h"
+#include "tablemode/structure/TableDDLView.h"
+
+#include <QApplication>
+
+namespace {
+
+using Browsing = TableModeTest;
+INSTANTIATE_FOR_SQL_ENGINES(Browsing);
+
+TEST_P(Browsing, PagesSortsAndCountsAgreeAfterEveryChange)
+{
+    open(items(), "items");
+    EXPECT_TRUE(shows("1-200 of 450") && shows("Page 1/3"));
+    EXPECT_FALSE(findButton(&view, "Previous page")->isEnabled());
+    press("Next page");
+
+    sortBy(2);
+    EXPECT_TRUE(shows("Page 1/3"));
+    control<QComboBox>("Rows per page")->setCurrentText("50");
+    settle();
+    QStringList ids = grid.column(0), lots = grid.column(2);
+    while (findButton(&view, "Next page")->isEnabled()) {
+        press("Next page");
+        ids += grid.column(0);
+        lots += grid.column(2);
+    }
+    EXPECT_TRUE(shows("401-450 of 450") && shows("Page 9/9"));
+    EXPECT_EQ(QSet(ids.begin(), ids.end()).size(), 450) << "rows that tie must not repeat on other pages";
+    EXPECT_TRUE(std::ranges::is_sorted(lots) && lots.last() == "NULL");
+    sortBy(2);
+    EXPECT_EQ(grid.column(2).first(), "2");
+
+    applyFilter("id", "<=", "120");
+    EXPECT_TRUE(shows("1-50 of 120") && findButton(&view, "Filters (1)"));
+    applyFilter("lot", "equals", "1");
+    EXPECT_TRUE(shows("1-36 of 36") && shows("AND"));
+
+    // A pill that is a row again has left the query, which shows with the next fetch.
+    press("lot equals \"1\"");
+    EXPECT_TRUE(shows("1-36 of 36"));
+    if (GetParam() == DatabaseType::postgresql)
+        savePictures(&view, "table-mode-filters");
+    sortBy(0);
+    EXPECT_TRUE(shows("1-50 of 120"));
+    press("AND");
+    press("Apply filter");
+    EXPECT_TRUE(shows("1-50 of 219") && shows("OR"));
+    press("Remove filter");
+    EXPECT_TRUE(shows("1-50 of 135"));
+    applyFilter("name", "equals", "none");
+    applyFilter("name", "starts with", "item 45");
+    EXPECT_TRUE(shows("1-50 of 137"));
+    press("Clear all");
+    EXPECT_TRUE(shows("1-50 of 450"));
+    applyFilter("name", "equals", "none");
+    EXPECT_TRUE(shows("No rows") && shows("Page 1/1"));
+    EXPECT_EQ(grid.table()->model()->columnCount(), 3);
+}
+
+TEST_P(Browsing, ShowsOnlyTheLastPageAskedForAndFollowsATableThatShrank)
+{
+    open(items(), "items");
+    sortBy(0);
+    int pagesShown = 0;
+    QObject::connect(grid.table()->model(), &QAbstractItemModel::modelReset, &view, [&] { ++pagesShown; });
+    // It keeps the first of the two pages from arriving before the second is asked for.
+    std::stop_source blocker;
+    database->engine->execute("SELECT COUNT(*) FROM items a, items b, items c, items d WHERE a.id + b.id > c.id + d.id",
+                              blocker.get_token());
+    clickButton(&view, "Next page");
+    findButton(&view, "Next page")->click();
+    blocker.request_stop();
+    settle();
+    EXPECT_EQ(grid.column(0).first(), "401");
+    EXPECT_EQ(pagesShown, 1);
+
+    database->query("DELETE FROM items WHERE id > 250");
+    view.refresh();
+    settle();
+    EXPECT_TRUE(shows("201-250 of 250") && shows("Page 2/2"));
+    EXPECT_EQ(grid.column(0).first(), "201");
+    grid.table()->model()->disconnect(&view);
+}
+
+TEST_P(Browsing, ACountWithoutEndHoldsUpNeitherPagesNorOtherTabs)
+{
+    const QMap<DatabaseType, QString> endless {
+        { DatabaseType::postgresql, "SELECT generate_series(1, 1000000000000) AS id" },
+        { DatabaseType::mysql, "SELECT seq AS id FROM seq_1_to_1000000000000 WHERE seq % 7 < 9" },
+        { DatabaseType::sqlite, "WITH RECURSIVE n(id) AS (SELECT 1 UNION ALL SELECT id + 1 FROM n) SELECT id FROM n" },
+    };
+    database.emplace(GetParam(), "CREATE VIEW endless AS " + endless[GetParam()]);
+    view.loadTable(describe("endless"), database->engine);
+    for (const char *range : { "201-400 of …", "401-600 of …" }) {
+        clickButton(&view, "Next page");
+        ASSERT_TRUE(eventually([&] { return shows(range); }));
+    }
+    EXPECT_TRUE(view.isBusy());
+
+    view.hide();
+    wait(database->engine->execute("SELECT 1"));
+    view.show();
+    EXPECT_TRUE(view.isBusy());
+    view.stop();
+    wait(database->engine->execute("SELECT 1"));
+    EXPECT_EQ(error(), "");
+}
+
+TEST_P(Browsing, AFailingQuerySaysSoUntilAPageArrives)
+{
+    open(items(), "items");
+    database->query("ALTER TABLE items RENAME TO moved");
+    press("Next page");
+    EXPECT_TRUE(error().contains("items")) << error();
+    EXPECT_FALSE(grid.table()->isVisible() || shows("No rows"));
+    if (GetParam() == DatabaseType::postgresql)
+        savePictures(&view, "table-mode-failure");
+
+    database->query("ALTER TABLE moved RENAME TO items");
+    press("Try Again");
+    EXPECT_EQ(error(), "");
+    EXPECT_TRUE(shows("201-400 of 450"));
+}
+
+using BrowsingPostgreSQL = TableModeTest;
+INSTANTIATE_TEST_SUITE_P(, BrowsingPostgreSQL, testing::Values(DatabaseType::postgresql));
+
+TEST_P(BrowsingPostgreSQL, RefusedSortsAndFiltersLeaveAWayBackAndSpareTheUsersTransaction)
+{
+    open("CREATE TABLE notes (id int, body json); INSERT INTO notes VALUES (1, '{\"a\": 1}')", "notes");
+    wait(database->engine->execute("BEGIN; INSERT INTO notes VALUES (2, '{}')"));
+    sortBy(1);
+    EXPECT_TRUE(error().contains("ordering operator")) << error();
+    press("Try Again");
+    sortBy(0);
+    EXPECT_EQ(grid.column(0), (QStringList { "1", "2" }));
+
+    applyFilter("id", "equals", "abc");
+    EXPECT_TRUE(error().contains("abc")) << error();
+    press("Clear all");
+    wait(database->engine->execute("COMMIT"));
+    EXPECT_EQ(database->query("SELECT count(*) FROM notes"), "2");
+
+    grid.click(0, 1);
+    QTest::keyClick(grid.table(), Qt::Key_Return);
+    ASSERT_TRUE(QApplication::activePopupWidget()) << "JSON opens in the inspector";
+    QApplication::activePopupWidget()->close();
+}
+
+using BrowsingSQLite = TableModeTest;
+INSTANTIATE_TEST_SUITE_P(, BrowsingSQLite, testing::Values(DatabaseType::sqlite));
+
+TEST_P(BrowsingSQLite, FindsTextOnEachPageByTheKeyboard)
+{
+    open(items(), "items");
+    const auto hit = [](Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+        QTest::keyClick(QApplication::focusWidget(), key, modifiers);
+    };
+    view.setFocus();
+    hit(Qt::Key_F, Qt::ControlModifier);
+    QTest::keyClicks(QApplication::focusWidget(), "item 19");
+    ASSERT_TRUE(eventually([this] { return shows("1 of 11"); }));
+    hit(Qt::Key_Return);
+    hit(Qt::Key_Down);
+    hit(Qt::Key_G, Qt::ControlModifier);
+    EXPECT_TRUE(shows("4 of 11"));
+    hit(Qt::Key_Up);
+    hit(Qt::Key_G, Qt::ControlModifier | Qt::ShiftModifier);
+    EXPECT_TRUE(shows("2 of 11"));
+    savePictures(&view, "table-mode-find");
+
+    press("Next page");
+    EXPECT_TRUE(eventually([this] { return shows("No matches"); }));
+    hit(Qt::Key_Escape);
+    EXPECT_FALSE(control("Search in results"));
+    EXPECT_TRUE(grid.table()->hasFocus());
+}
+
+TEST_P(BrowsingSQLite, FiltersColumnsWithoutATypeByWhatTheyHold)
+{
+    open(items() + "CREATE VIEW lots AS SELECT printf('%03d', lot) AS code, COUNT(*) AS size FROM items GROUP BY lot",
+         "lots");
+    applyFilter("size", ">", "99");
+    EXPECT_EQ(grid.column(0), (QStringList { "000", "001", "002" }));
+    applyFilter("code", "equals", "001");
+    EXPECT_EQ(grid.column(0), QStringList { "001" });
+}
+
+TEST_P(BrowsingSQLite, ViewTabsReplaceTheRowsWhichComeBackFresh)
+{
+    open(items(), "items");
+    press("Filter");
+    grid.click(0, 0);
+    pickTab(TableViewTab::structure);
+    EXPECT_FALSE(grid.table()->isVisible() || shows("Row Detail") || findButton(&view, "Next page"));
+    savePictures(&view, "table-mode-structure");
+    pickTab(TableViewTab::ddl);
+    EXPECT_TRUE(view.findChild<TableDDLView *>()->isVisible());
+
+    database->query("DELETE FROM items WHERE id = 1");
+    pickTab(TableViewTab::data);
+    settle();
+    EXPECT_TRUE(grid.table()->isVisible() && shows("1-200 of 449"));
+    EXPECT_FALSE(findButton(&view, "Add filter"));
+}
+
+}
