@@ -1,6 +1,6 @@
 // The inspectors under load: a diagram of 200 tables zoomed and dragged, large JSON values, a large geometry.
 
-#include "Measuring.h"
+#include "Frames.h"
 #include "inspectors/CellInspector.h"
 #include "inspectors/diagram/DiagramView.h"
 #include "inspectors/map/MapView.h"
@@ -11,25 +11,6 @@
 
 #include <QApplication>
 #include <cmath>
-
-static double untilPainted(const std::function<void()> &action)
-{
-    return millisecondsOf([&action] {
-        action();
-        // The scene reports its changes first; the window is painted in the next round.
-        QCoreApplication::processEvents();
-        QCoreApplication::processEvents();
-    });
-}
-
-static void measureFrames(const QString &name, const std::function<void(int frame)> &action)
-{
-    QList<double> times;
-    for (int frame = 0; frame < 120; ++frame)
-        times << untilPainted([&] { action(frame); });
-    printFigure(name + ", median", percentile(times, 0.5), "ms");
-    printFigure(name + ", 95th percentile", percentile(times, 0.95), "ms", Aim::atMost, 16);
-}
 
 /// To and fro, turning every so many frames.
 static int direction(int frame, int turn) { return frame / turn % 2 ? -1 : 1; }

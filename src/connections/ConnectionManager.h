@@ -50,6 +50,11 @@ public:
     {
         return std::dynamic_pointer_cast<Engine>(m_activeEngine);
     }
+    /// Null also while another connection is the open one: what was meant for one server must never reach another.
+    template <typename Engine> std::shared_ptr<Engine> engineOf(const QUuid &connectionId) const
+    {
+        return m_activeConnection && m_activeConnection->id == connectionId ? activeEngineAs<Engine>() : nullptr;
+    }
     const std::optional<SchemaInfo> &currentSchema() const { return m_currentSchema; }
     void setCurrentSchema(std::optional<SchemaInfo> schema);
     bool isConnecting() const { return m_isConnecting; }

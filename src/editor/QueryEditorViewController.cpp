@@ -8,6 +8,7 @@
 #include "model/store/SnippetStore.h"
 #include "ui/Commands.h"
 
+#include <QMenu>
 #include <QScrollBar>
 #include <QVBoxLayout>
 
@@ -64,6 +65,8 @@ QueryEditorViewController::QueryEditorViewController(EditorLanguage language, QW
     setFocusProxy(m_textView);
 
     connect(m_textView, &QPlainTextEdit::textChanged, this, &QueryEditorViewController::textChanged);
+    m_textView->setContextMenuPolicy(Qt::CustomContextMenu);
+    connect(m_textView, &QWidget::customContextMenuRequested, this, &QueryEditorViewController::showContextMenu);
     handleCommand(this, Command::executeQuery, [this] { executeQuery(); });
     handleCommand(this, Command::executeSelection, [this] { executeSelection(); });
     notifications().observe(brindleConnected, this,
@@ -74,6 +77,11 @@ QueryEditorViewController::QueryEditorViewController(EditorLanguage language, QW
 QString QueryEditorViewController::text() const { return wholeText(*m_textView->document()); }
 
 QString QueryEditorViewController::selectedText() const { return ::selectedText(m_textView->textCursor()); }
+
+QString QueryEditorViewController::activeText() const
+{
+    return m_textView->textCursor().hasSelection() ? selectedText() : text();
+}
 
 int QueryEditorViewController::caret() const { return m_textView->textCursor().selectionStart(); }
 
@@ -103,7 +111,7 @@ void QueryEditorViewController::insertSnippet(const Snippet &snippet)
 
 void QueryEditorViewController::executeQuery()
 {
-    const QString query = m_textView->textCursor().hasSelection() ? selectedText() : text();
+    const QString query = activeText();
     if (QStringView(query).trimmed().isEmpty())
         return;
     m_assistant->dismissList();
@@ -154,6 +162,14 @@ void QueryEditorViewController::showEvent(QShowEvent *event)
 {
     if (!event->spontaneous())
         setFocus();
+}
+
+void QueryEditorViewController::showContextMenu(const QPoint &position)
+{
+    QMenu *menu = m_textView->createStandardContextMenu();
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    emit contextMenuOpening(*menu);
+    menu->popup(m_textView->viewport()->mapToGlobal(position));
 }
 
 QCoro::Task<> QueryEditorViewController::loadSnippets()

@@ -8,6 +8,7 @@
 
 #include <QWidget>
 
+class QMenu;
 class QueryTextView;
 class TypingAssistant;
 struct Snippet;
@@ -22,6 +23,8 @@ public:
     /// Takes time in a long text: ask when running or saving, never at each `textChanged`.
     QString text() const;
     QString selectedText() const;
+    /// The selection, or all when nothing is selected.
+    QString activeText() const;
     /// The start of the selection.
     int caret() const;
 
@@ -34,7 +37,7 @@ public:
     /// The same, after asking for the snippet's variables.
     void insertSnippet(const Snippet &snippet);
 
-    /// Requests the selection, or all when nothing is selected; nothing when that is blank.
+    /// Requests the active text, unless that is blank.
     void executeQuery();
     /// Requests the selection, if there is one.
     void executeSelection();
@@ -50,12 +53,15 @@ signals:
     /// Exactly as it stands in the editor, not trimmed.
     void executeRequested(const QString &text);
     void textChanged();
+    /// For the owner to add its items.
+    void contextMenuOpening(QMenu &menu);
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
     void showEvent(QShowEvent *event) override;
 
 private:
+    void showContextMenu(const QPoint &position);
     QCoro::Task<> loadSnippets();
 
     EditorLanguage m_language;

@@ -1,8 +1,8 @@
 #include "tabcontent/QueryTabViewController.h"
 
 #include "editor/QueryEditorViewController.h"
+#include "grid/DataGridViewController.h"
 #include "tabcontent/ResultsContainerVC.h"
-#include "ui/Commands.h"
 
 #include <QBoxLayout>
 #include <QSplitter>
@@ -40,11 +40,30 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
     });
     connect(m_editor, &QueryEditorViewController::executeRequested, this, &QueryTabViewController::run);
 
-    handleCommand(this, Command::executeQuery, [this] { m_editor->executeQuery(); });
-    handleCommand(this, Command::executeSelection, [this] { m_editor->executeSelection(); });
-    handleCommand(this, Command::explain, [this] { explain(false); });
-    handleCommand(this, Command::explainAnalyze, [this] { explain(true); });
-    handleCommand(this, Command::formatQuery, [this] { formatQuery(); });
+    const auto offer = [this](Command command, std::function<void()> handler) {
+        handleCommand(this, command, std::move(handler), [this, command] { return accepts(command); });
+    };
+    offer(Command::executeQuery, [this] { m_editor->executeQuery(); });
+    offer(Command::executeSelection, [this] { m_editor->executeSelection(); });
+    offer(Command::explain, [this] { explain(false); });
+    offer(Command::explainAnalyze, [this] { explain(true); });
+    offer(Command::formatQuery, [this] { formatQuery(); });
+    offerResultCommands();
+}
+
+void QueryTabViewController::offerResultCommands()
+{
+    DataGridViewController *grid = &results().dataGrid();
+    grid->onCellInspect = [this, grid](qsizetype row, int column) {
+        return m_cellInspector.inspect(*grid->queryResult(), { row, column }, grid, grid->cellRect(row, column));
+    };
+    const auto showsResult = [this, grid] { return grid->queryResult() && !results().replacement(); };
+    handleCommand(this, Command::exportResults, [grid] { grid->showExportPanel(); }, showsResult);
+    for (const auto &[command, format] : { std::pair { Command::copyCSV, ExportFormat::csv },
+                                           { Command::copyJSON, ExportFormat::json },
+                                           { Command::copySQL, ExportFormat::sql },
+                                           { Command::copyTSV, ExportFormat::tsv } })
+        handleCommand(this, command, [grid, format] { grid->copyResults(format); }, showsResult);
 }
 
 void QueryTabViewController::didAppear()
@@ -75,6 +94,11 @@ void QueryTabViewController::endExecution(const std::stop_token &stop)
     if (!stop.stop_requested())
         setExecuting(--m_requestsInFlight > 0);
     notifications().post(brindleAvailableCommandsChanged);
+}
+
+void QueryTabViewController::restoreText(const QString &text, qint64 caret)
+{
+    m_editor->replaceText(text, int(std::clamp<qint64>(caret, 0, text.size())));
 }
 
 void QueryTabViewController::saveText()

@@ -2,7 +2,9 @@
 
 #include "connections/ConnectionManager.h"
 #include "editor/EditorLanguage.h"
+#include "inspectors/CellInspector.h"
 #include "tabcontent/TabViewController.h"
+#include "ui/Commands.h"
 
 #include <QTimer>
 #include <stop_token>
@@ -31,15 +33,16 @@ protected:
     virtual void run(const QString &text) = 0;
     virtual void explain(bool analyze) = 0;
     virtual void formatQuery();
+    /// Whether one of the commands that lead to the three above is available now.
+    virtual bool accepts(Command) const { return true; }
     virtual TabPayload makePayload(const QString &text, int caret) const = 0;
 
     ResultsContainerVC &results() const { return *m_results; }
     ConnectionManager &connections() const { return m_connections; }
-    /// Null unless this tab's own connection is the one that is open: its text must never run on another.
+    /// Null unless this tab's own connection is the one that is open.
     template <typename Engine> std::shared_ptr<Engine> engine() const
     {
-        const auto &active = m_connections.activeConnection();
-        return active && active->id == connectionId() ? m_connections.activeEngineAs<Engine>() : nullptr;
+        return m_connections.engineOf<Engine>(connectionId());
     }
 
     /// Shows the progress. The tab executes until each request has been ended with its token, or until Stop.
@@ -47,16 +50,21 @@ protected:
     /// After the outcome is shown.
     void endExecution(const std::stop_token &stop);
 
+    /// Counts as no edit. A caret outside the text goes to its nearer end.
+    void restoreText(const QString &text, qint64 caret);
     /// Typing leads here by itself.
     void saveText();
 
     void hideEvent(QHideEvent *event) override;
 
 private:
+    void offerResultCommands();
+
     ConnectionManager &m_connections;
     QueryEditorViewController *m_editor;
     ResultsContainerVC *m_results;
     QSplitter *m_split;
+    CellInspector m_cellInspector { JSONInspectorSurface::sqlTab };
     QTimer m_saveTimer;
     std::stop_source m_stop;
     int m_requestsInFlight = 0;

@@ -1,6 +1,7 @@
 #include "tabcontent/ResultsContainerVC.h"
 
 #include "grid/DataGridViewController.h"
+#include "inspectors/plan/QueryPlanViewController.h"
 #include "tabcontent/ResultPickerBar.h"
 #include "tabcontent/StatusBarView.h"
 #include "ui/Commands.h"
@@ -72,6 +73,12 @@ void ResultsContainerVC::showGrid()
     }
 }
 
+void ResultsContainerVC::clearRows()
+{
+    m_dataGrid->clear();
+    m_statusBar->clear();
+}
+
 void ResultsContainerVC::showError(const QString &message, const QString &detail)
 {
     settle();
@@ -91,8 +98,7 @@ void ResultsContainerVC::dismissError()
 void ResultsContainerVC::showFailedRun(const QString &message)
 {
     showGrid();
-    m_dataGrid->clear();
-    m_statusBar->clear();
+    clearRows();
     showError(message);
 }
 
@@ -102,6 +108,13 @@ void ResultsContainerVC::showReplacement(QWidget *view)
     m_statusBar->clear();
     m_replacement = view;
     m_pages->setCurrentIndex(m_pages->addWidget(view));
+}
+
+void ResultsContainerVC::showPlan(const QueryPlanResult &plan, DatabaseType databaseType)
+{
+    auto *view = new QueryPlanViewController(databaseType);
+    view->setPlan(plan);
+    showReplacement(view);
 }
 
 void ResultsContainerVC::resizeEvent(QResizeEvent *) { placeOverlays(); }

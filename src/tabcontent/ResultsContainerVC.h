@@ -1,5 +1,7 @@
 #pragma once
 
+#include "model/DatabaseType.h"
+#include "model/QueryPlan.h"
 #include "model/QueryResult.h"
 #include "ui/BNThemedView.h"
 
@@ -26,6 +28,9 @@ public:
     /// Ends the progress and uncovers the grid with whatever it holds.
     void showGrid();
 
+    /// Empties the grid and its figures, and leaves all else as it is.
+    void clearRows();
+
     /// Lays a banner over what is shown.
     void showError(const QString &message, const QString &detail = {});
     void dismissError();
@@ -35,6 +40,7 @@ public:
     /// Takes over a view that stands in place of the grid: a plan, a table browser. Results, a failed run, `showGrid`
     /// and the next replacement delete it, so the caller asks first when it holds uncommitted work.
     void showReplacement(QWidget *view);
+    void showPlan(const QueryPlanResult &plan, DatabaseType databaseType);
     /// Null when there is none.
     QWidget *replacement() const { return m_replacement; }
 

@@ -1,8 +1,6 @@
 #include "tabcontent/SQLTabViewController.h"
 
 #include "editor/QueryEditorViewController.h"
-#include "grid/DataGridViewController.h"
-#include "inspectors/plan/QueryPlanViewController.h"
 #include "model/DestructiveSQL.h"
 #include "model/NotificationNames.h"
 #include "model/SQLLexer.h"
@@ -12,7 +10,6 @@
 #include "tabcontent/ResultsContainerVC.h"
 #include "tabcontent/StatusBarView.h"
 #include "ui/Alerts.h"
-#include "ui/Commands.h"
 #include "ui/ToastManager.h"
 
 SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections)
@@ -20,7 +17,7 @@ SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator 
       m_toasts(new ToastManager(&results()))
 {
     const auto saved = payload<SQLPayload>();
-    editor().replaceText(saved.sqlText, int(std::clamp<qint64>(saved.cursorOffset, 0, saved.sqlText.size())));
+    restoreText(saved.sqlText, saved.cursorOffset);
     takeSchema();
     connect(&connections, &ConnectionManager::currentSchemaChanged, this, &SQLTabViewController::takeSchema);
     notifications().observe(brindleConnectionFailed, this, [this](const ConnectionFailedInfo &info) {
@@ -28,7 +25,6 @@ SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator 
             results().showError("Connection failed", info.error.isEmpty() ? "Unknown error" : info.error);
     });
     notifications().observe(brindleConnected, this, [this] { results().dismissError(); });
-    offerResultCommands();
 }
 
 void SQLTabViewController::run(const QString &text) { launch(runSQL(text)); }
@@ -42,21 +38,6 @@ void SQLTabViewController::explain(bool analyze)
 TabPayload SQLTabViewController::makePayload(const QString &text, int caret) const
 {
     return SQLPayload { text, caret };
-}
-
-void SQLTabViewController::offerResultCommands()
-{
-    DataGridViewController *grid = &results().dataGrid();
-    grid->onCellInspect = [this, grid](qsizetype row, int column) {
-        return m_cellInspector.inspect(*grid->queryResult(), { row, column }, grid, grid->cellRect(row, column));
-    };
-    const auto showsResult = [this, grid] { return grid->queryResult() && !results().replacement(); };
-    handleCommand(this, Command::exportResults, [grid] { grid->showExportPanel(); }, showsResult);
-    for (const auto &[command, format] : { std::pair { Command::copyCSV, ExportFormat::csv },
-                                           { Command::copyJSON, ExportFormat::json },
-                                           { Command::copySQL, ExportFormat::sql },
-                                           { Command::copyTSV, ExportFormat::tsv } })
-        handleCommand(this, command, [grid, format] { grid->copyResults(format); }, showsResult);
 }
 
 void SQLTabViewController::takeSchema()
@@ -115,9 +96,7 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
     const auto stop = beginExecution();
     try {
         const QueryPlanResult plan = co_await awaitFor(this, sqlEngine->explain(sql, analyze, stop));
-        auto *planView = new QueryPlanViewController(sqlEngine->databaseType());
-        planView->setPlan(plan);
-        results().showReplacement(planView);
+        results().showPlan(plan, sqlEngine->databaseType());
     } catch (const std::exception &error) {
         const bool isOvertaken = stop.stop_requested() && isExecuting();
         if (!isOvertaken)

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "inspectors/CellInspector.h"
 #include "tabcontent/QueryTabViewController.h"
 
 class ToastManager;
@@ -18,7 +17,6 @@ private:
     void explain(bool analyze) override;
     TabPayload makePayload(const QString &text, int caret) const override;
 
-    void offerResultCommands();
     void takeSchema();
     QCoro::Task<bool> confirmRun(QString sql);
     QCoro::Task<> runSQL(QString sql);
@@ -26,5 +24,4 @@ private:
     void showOutcome(const RunOutcome &outcome);
 
     ToastManager *m_toasts;
-    CellInspector m_cellInspector { JSONInspectorSurface::sqlTab };
 };

@@ -49,8 +49,7 @@ bool TableTabViewController::holdsUncommittedWork() const { return m_inner->hold
 
 std::shared_ptr<SQLDatabaseEngine> TableTabViewController::engine() const
 {
-    const std::optional<Connection> &active = m_connections.activeConnection();
-    return active && active->id == connectionId() ? m_connections.activeEngineAs<SQLDatabaseEngine>() : nullptr;
+    return m_connections.engineOf<SQLDatabaseEngine>(connectionId());
 }
 
 /// A table that is newer than the schema that was read still shows its rows.

@@ -61,6 +61,18 @@ void MongoServer::insert(const QString &collection, const QString &documents, co
     order("insert", { { "database", database }, { "collection", collection }, { "documents", documents } });
 }
 
+void MongoServer::insertOrders(const QString &collection, int count)
+{
+    Json orders = Json::array();
+    for (int number = 1; number <= count; ++number) {
+        orders.push_back({ { "_id", number },
+                           { "total", 10 * number },
+                           { "status", number % 2 ? "paid" : "open" },
+                           { "customer", { { "town", QString("Town %1").arg(number) } } } });
+    }
+    insert(collection, jsonBytes(orders));
+}
+
 void MongoServer::createDatabase(const QString &database) { order("createDatabase", { { "database", database } }); }
 
 void MongoServer::createView(const QString &name, const QString &source)
@@ -83,6 +95,11 @@ void MongoServer::setDocumentsReply(const QString &command, const QString &docum
 void MongoServer::setFailureReply(const QString &command, const QString &message)
 {
     setReply(command, jsonBytes({ { "ok", 0 }, { "code", 2 }, { "errmsg", message } }));
+}
+
+void MongoServer::explainAsCollectionScan()
+{
+    setReply("explain", R"({"ok": 1, "queryPlanner": {"winningPlan": {"stage": "COLLSCAN"}}})");
 }
 
 void MongoServer::holdBack(const QString &command) { order("holdBack", { { "name", command } }); }

@@ -34,6 +34,8 @@ public:
     /// `documents` is an array; an empty one just creates the collection. A missing "_id" is added. Stored numbers
     /// lose their BSON type (1.0 comes back as an int32): where that matters, use `setDocumentsReply`.
     void insert(const QString &collection, const QString &documents, const QString &database = databaseName);
+    /// Order N has the "_id" N, the "total" 10 × N, a "status" and a nested "customer" from "Town N".
+    void insertOrders(const QString &collection, int count);
     void createDatabase(const QString &database);
     /// A view of all of `source`.
     void createView(const QString &name, const QString &source);
@@ -44,6 +46,8 @@ public:
     /// A canned cursor with this array of documents.
     void setDocumentsReply(const QString &command, const QString &documents);
     void setFailureReply(const QString &command, const QString &message);
+    /// The canned reply to "explain": one stage, "COLLSCAN".
+    void explainAsCollectionScan();
 
     /// From now on commands of this name wait, until `release` or until their session is killed.
     void holdBack(const QString &command);

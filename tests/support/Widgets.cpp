@@ -4,8 +4,10 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QContextMenuEvent>
 #include <QDialog>
 #include <QLabel>
+#include <QMenu>
 #include <QWheelEvent>
 
 QAbstractButton *findButton(const QWidget *view, const QString &text)
@@ -34,6 +36,28 @@ QStringList visibleTexts(const QWidget *view)
             texts << label->text();
     }
     return texts;
+}
+
+QMenu *openContextMenu(QWidget *widget, QPoint place)
+{
+    if (QWidget *open = QApplication::activePopupWidget())
+        open->close();
+    // A change of focus that is still under way would close the new menu.
+    QCoreApplication::processEvents();
+    QContextMenuEvent event(QContextMenuEvent::Mouse, place, widget->mapToGlobal(place));
+    QApplication::sendEvent(widget, &event);
+    return qobject_cast<QMenu *>(QApplication::activePopupWidget());
+}
+
+void chooseMenuItem(QMenu *menu, const QString &title)
+{
+    for (QAction *action : menu ? menu->findChildren<QAction *>() : QList<QAction *>()) {
+        if (action->text().section('\t', 0, 0).replace("&&", "&") == title) {
+            menu->close();
+            return action->trigger();
+        }
+    }
+    throw Error("There is no menu item " + title);
 }
 
 QDialog *waitForSheet()

@@ -3,10 +3,12 @@
 // Finding and using controls as a user would: by what they say.
 
 #include <QPoint>
+#include <QPoint>
 #include <QStringList>
 
 class QAbstractButton;
 class QDialog;
+class QMenu;
 class QWidget;
 
 /// The visible button with this text or accessible name; null when there is none.
@@ -16,6 +18,11 @@ void clickButton(const QWidget *view, const QString &text);
 
 /// The texts of the visible labels.
 QStringList visibleTexts(const QWidget *view);
+
+/// The menu that a right click at this place opens, after closing one that is still open. Null when none opens.
+QMenu *openContextMenu(QWidget *widget, QPoint place = { 5, 5 });
+/// Closes the menu and triggers the item, also one of a submenu, whose title reads so. Throws when there is none.
+void chooseMenuItem(QMenu *menu, const QString &title);
 
 /// Waits until a sheet is open and gives the topmost. Throws when none comes.
 QDialog *waitForSheet();

@@ -4,6 +4,7 @@
 #include "model/NotificationNames.h"
 #include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/TabContentContainer.h"
+#include "tabcontent/mongo/MongoQueryTabViewController.h"
 #include "tabs/TabsCoordinator.h"
 
 TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, QObject *parent)
@@ -24,6 +25,10 @@ TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, Q
     notifications().observe(brindleBrowseCollection, this, [this](const BrowseCollectionRequest &request) {
         m_tabs.openTab(TabKind::collection({ request.database, request.name }), request.isPreview);
     });
+    notifications().observe(brindleOpenMongoQuery, this, [this](const MongoQueryRequest &request) {
+        if (auto *tab = qobject_cast<MongoQueryTabViewController *>(newTab(TabKind::mongoQuery())))
+            tab->loadQuery(request.text, request.database);
+    });
 }
 
 void TabRequests::insertSQL(const QString &sql)
@@ -32,13 +37,15 @@ void TabRequests::insertSQL(const QString &sql)
         tab->editor().insertText(sql);
 }
 
-SQLTabViewController *TabRequests::newSQLTab()
+TabViewController *TabRequests::newTab(const TabKind &kind)
 {
     const TabViewController *previous = m_contents.currentChild();
-    m_tabs.openTab(TabKind::sql());
+    m_tabs.openTab(kind);
     TabViewController *opened = m_contents.currentChild();
-    return opened == previous ? nullptr : qobject_cast<SQLTabViewController *>(opened);
+    return opened == previous ? nullptr : opened;
 }
+
+SQLTabViewController *TabRequests::newSQLTab() { return qobject_cast<SQLTabViewController *>(newTab(TabKind::sql())); }
 
 SQLTabViewController *TabRequests::visibleOrNewSQLTab()
 {

@@ -4,6 +4,8 @@
 
 class SQLTabViewController;
 class TabContentContainer;
+class TabKind;
+class TabViewController;
 class TabsCoordinator;
 
 /// Turns what other parts of the window ask for by notification into tabs. Without a connection nothing opens.
@@ -17,6 +19,7 @@ public:
 
 private:
     // Null when there is none, or none can be opened.
+    TabViewController *newTab(const TabKind &kind);
     SQLTabViewController *newSQLTab();
     SQLTabViewController *visibleOrNewSQLTab();
 

@@ -6,30 +6,12 @@
 #include "model/editing/SQLMutationBuilder.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
-#include "ui/Symbols.h"
+#include "ui/MenuItems.h"
 
-#include <QClipboard>
-#include <QGuiApplication>
 #include <QMenu>
 #include <QRegularExpression>
 
-namespace {
-
-QString withoutLineBreaks(QString text) { return text.replace(QRegularExpression(R"(\R)"), " "); }
-
-void addItem(QMenu &menu, const QString &symbolName, const QString &title, std::function<void()> action)
-{
-    // In a menu "&" marks a key and a tab begins the shortcut.
-    menu.addAction(symbol(symbolName), withoutLineBreaks(title).replace('&', "&&").replace('\t', ' '), &menu,
-                   std::move(action));
-}
-
-void addCopyItem(QMenu &menu, const QString &symbolName, const QString &title, const QString &text)
-{
-    addItem(menu, symbolName, title, [text] { QGuiApplication::clipboard()->setText(text); });
-}
-
-}
+static QString withoutLineBreaks(QString text) { return text.replace(QRegularExpression(R"(\R)"), " "); }
 
 SchemaItemActions::SchemaItemActions(ConnectionManager &manager, QObject *parent) : QObject(parent), m_manager(manager)
 {
@@ -74,7 +56,8 @@ void SchemaItemActions::fillMenu(QMenu &menu, const SidebarNode &node)
         addCopyItem(menu, "doc.on.clipboard", "Copy Name", table->name);
         addCopyItem(menu, "doc.on.clipboard.fill", "Copy " + table->id(), table->id());
     } else if (const RoutineRef *routine = node.routine()) {
-        addItem(menu, "doc.text", "View Source", [this, routine = *routine] { launch(openRoutineSource(routine)); });
+        addMenuItem(menu, "doc.text", "View Source",
+                    [this, routine = *routine] { launch(openRoutineSource(routine)); });
         menu.addSeparator();
         addCopyItem(menu, "doc.on.clipboard", "Copy Name", routine->name);
     }
@@ -84,17 +67,17 @@ void SchemaItemActions::addTableItems(QMenu &menu, const TableInfo &table)
 {
     const auto selectFrom = [](const QString &name) -> QString { return "SELECT * FROM " + name + " LIMIT 100"; };
     const QString sql = selectFrom(SQLMutationBuilder(databaseType()).qualifiedTableName(table.schema, table.name));
-    addItem(menu, "tablecells", "Browse Table", [this, table] { browse(table, false); });
-    addItem(menu, "square.and.pencil", "Edit Data", [table] { notifications().post(brindleEditTableData, table); });
-    addItem(menu, "play.fill", selectFrom(table.name), [sql] { notifications().post(brindleRunSQL, { sql }); });
+    addMenuItem(menu, "tablecells", "Browse Table", [this, table] { browse(table, false); });
+    addMenuItem(menu, "square.and.pencil", "Edit Data", [table] { notifications().post(brindleEditTableData, table); });
+    addMenuItem(menu, "play.fill", selectFrom(table.name), [sql] { notifications().post(brindleRunSQL, { sql }); });
 }
 
 void SchemaItemActions::addCollectionItems(QMenu &menu, const TableInfo &collection)
 {
     const MongoQueryRequest find { MongoShellParser::collectionExpression(collection.name) + ".find({}).limit(100)",
                                    collection.schema };
-    addItem(menu, "tray.full", "Browse Collection", [this, collection] { browse(collection, false); });
-    addItem(menu, "play.fill", find.text, [find] { notifications().post(brindleOpenMongoQuery, find); });
+    addMenuItem(menu, "tray.full", "Browse Collection", [this, collection] { browse(collection, false); });
+    addMenuItem(menu, "play.fill", find.text, [find] { notifications().post(brindleOpenMongoQuery, find); });
 }
 
 QCoro::Task<> SchemaItemActions::openRoutineSource(RoutineRef routine)

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "inspectors/CellInspector.h"
+#include "platform/LatestRequest.h"
+#include "tabcontent/TabViewController.h"
+#include "tabcontent/mongo/CollectionPage.h"
+
+class ConnectionManager;
+class DataGridViewController;
+class MongoCollectionFooterView;
+
+/// Pages through the documents of one collection. Nothing of it is saved.
+class MongoCollectionTabViewController final : public TabViewController {
+    Q_OBJECT
+public:
+    MongoCollectionTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections);
+
+    void didAppear() override;
+    void stopExecution() override;
+
+private:
+    void connectFooter();
+    QString queryText() const;
+    void goTo(qint64 skip);
+    QCoro::Task<> loadPage();
+    void showState(bool isLoading, std::optional<QString> error = {});
+
+    ConnectionManager &m_connections;
+    DataGridViewController *m_grid;
+    MongoCollectionFooterView *m_footer;
+    CellInspector m_inspector { JSONInspectorSurface::mongoCollection };
+    CollectionPage m_page;
+    bool m_hasFailed = false;
+    LatestRequest m_pageRequest;
+};

@@ -1,0 +1,263 @@
+#include "tabcontent/mongo/MongoQueryTabViewController.h"
+
+#include "editor/QueryEditorViewController.h"
+#include "editor/completion/MongoAutoCompleteController.h"
+#include "engines/mongo/MongoEngine.h"
+#include "engines/mongo/shell/MongoFormatter.h"
+#include "engines/mongo/shell/MongoShellParser.h"
+#include "platform/Await.h"
+#include "platform/Log.h"
+#include "tabcontent/ResultsContainerVC.h"
+#include "tabcontent/mongo/MongoTabTexts.h"
+
+#include <QLayout>
+#include <QMenu>
+
+static constexpr const char *formatFailurePrefix = "Cannot format: ";
+
+MongoQueryTabViewController::MongoQueryTabViewController(const TabModel &tab, TabsCoordinator &tabs,
+                                                         ConnectionManager &connections)
+    : QueryTabViewController(tab, tabs, connections, EditorLanguage::mongoShell),
+      m_footer(new MongoQueryFooterView)
+{
+    const auto saved = payload<MongoQueryPayload>();
+    restoreText(saved.text, saved.cursorOffset);
+    m_state.selectedDatabase = saved.currentDatabase;
+    m_footer->setState(m_state);
+    layout()->addWidget(m_footer);
+
+    connect(m_footer, &MongoQueryFooterView::databasePicked, this, &MongoQueryTabViewController::selectDatabase);
+    connect(m_footer, &MongoQueryFooterView::refreshRequested, this, [this] { launch(refreshDatabases()); });
+    connect(&editor(), &QueryEditorViewController::contextMenuOpening, this,
+            &MongoQueryTabViewController::addExplainItems);
+}
+
+void MongoQueryTabViewController::loadQuery(const QString &text, const QString &database)
+{
+    restoreText(text, text.size());
+    selectDatabase(database);
+}
+
+void MongoQueryTabViewController::didAppear()
+{
+    QueryTabViewController::didAppear();
+    editor().mongoAutoComplete().capabilities = capabilities();
+    if (m_state.databases.isEmpty() || m_showsConnectionProblem)
+        launch(refreshDatabases());
+}
+
+void MongoQueryTabViewController::stopExecution()
+{
+    if (isExecuting())
+        setStatus("Stopped");
+    m_shownRequest.stop();
+    QueryTabViewController::stopExecution();
+    results().showGrid();
+}
+
+void MongoQueryTabViewController::run(const QString &text)
+{
+    if (const auto request = sendableRequest(text))
+        launch(runRequest(*request, text));
+}
+
+void MongoQueryTabViewController::explain(bool analyze)
+{
+    explainActiveText(analyze ? ExplainVerbosity::executionStats : ExplainVerbosity::queryPlanner);
+}
+
+void MongoQueryTabViewController::formatQuery()
+{
+    try {
+        editor().formatQuery();
+        if (m_state.status.startsWith(formatFailurePrefix))
+            setStatus({});
+    } catch (const MongoFormatterError &error) {
+        setStatus(formatFailurePrefix + error.message(), StatusKind::error);
+    }
+}
+
+bool MongoQueryTabViewController::accepts(Command command) const
+{
+    switch (command) {
+    case Command::executeQuery: return !isExecuting();
+    case Command::explain: return canExplain(ExplainVerbosity::queryPlanner);
+    case Command::explainAnalyze: return canExplain(ExplainVerbosity::executionStats);
+    default: return true;
+    }
+}
+
+TabPayload MongoQueryTabViewController::makePayload(const QString &text, int caret) const
+{
+    return MongoQueryPayload { .text = text, .cursorOffset = caret, .currentDatabase = m_state.selectedDatabase };
+}
+
+MongoCapabilities MongoQueryTabViewController::capabilities() const
+{
+    const auto mongo = engine<MongoEngine>();
+    return mongo ? mongo->capabilities() : MongoCapabilities {};
+}
+
+bool MongoQueryTabViewController::canExplain(ExplainVerbosity verbosity) const
+{
+    return !isExecuting() && (verbosity == ExplainVerbosity::queryPlanner || capabilities().supports({ .major = 3 }));
+}
+
+void MongoQueryTabViewController::explainActiveText(ExplainVerbosity verbosity)
+{
+    const QString text = editor().activeText();
+    if (!canExplain(verbosity) || text.trimmed().isEmpty())
+        return;
+    if (const auto request = sendableRequest(text))
+        launch(explainRequest(*request, verbosity));
+}
+
+void MongoQueryTabViewController::addExplainItems(QMenu &menu)
+{
+    const auto addItem = [&](const QString &title, const QString &keys, ExplainVerbosity verbosity) {
+        menu.addAction(title + '\t' + keys, this, [this, verbosity] { explainActiveText(verbosity); })
+            ->setEnabled(canExplain(verbosity));
+    };
+    menu.addSeparator();
+    addItem("Explain Query Planner", shortcutText(Command::explain), ExplainVerbosity::queryPlanner);
+    addItem("Explain Execution Stats", shortcutText(Command::explainAnalyze), ExplainVerbosity::executionStats);
+    addItem("Explain All Plans Execution", {}, ExplainVerbosity::allPlansExecution);
+}
+
+std::optional<MongoRequest> MongoQueryTabViewController::sendableRequest(const QString &text)
+{
+    if (!engine<MongoEngine>()) {
+        showConnectionProblem(notMongoConnectionText);
+        return std::nullopt;
+    }
+    if (m_state.selectedDatabase.isEmpty()) {
+        setStatus("Pick a target database first", StatusKind::error);
+        return std::nullopt;
+    }
+    try {
+        return MongoShellParser::parse(text.trimmed());
+    } catch (const MongoShellParserError &error) {
+        results().clearRows();
+        setStatus(withWarningSign(error.message()), StatusKind::error);
+        return std::nullopt;
+    }
+}
+
+void MongoQueryTabViewController::warnOfMissingStages(const MongoRequest &request)
+{
+    for (const auto &[stage, requiredVersion] : MongoShellParser::aggregateStageWarnings(request)) {
+        if (!capabilities().supports(MongoServerVersion::parse(requiredVersion).value()))
+            return setStatus(withWarningSign(stage + " requires MongoDB " + requiredVersion + '+'),
+                             StatusKind::warning);
+    }
+}
+
+QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QString text)
+{
+    const auto dropped = m_shownRequest.begin();
+    const auto stop = beginExecution();
+    setStatus("Running…");
+    warnOfMissingStages(request);
+    try {
+        const QueryResult result
+            = co_await awaitFor(this, engine<MongoEngine>()->execute(request, m_state.selectedDatabase, stop));
+        if (!dropped.stop_requested()) {
+            results().showStatementResults({ { text, result } });
+            setStatus({});
+        }
+    } catch (const std::exception &error) {
+        if (!dropped.stop_requested()) {
+            results().showFailedRun(errorMessage(error));
+            setStatus(withWarningSign(errorMessage(error)), StatusKind::error);
+        }
+    }
+    endExecution(stop);
+}
+
+QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, ExplainVerbosity verbosity)
+{
+    const auto dropped = m_shownRequest.begin();
+    const auto stop = beginExecution();
+    setStatus("Explaining…");
+    try {
+        const QueryPlanResult plan = co_await awaitFor(
+            this, engine<MongoEngine>()->explain(request, m_state.selectedDatabase, verbosity, stop));
+        if (!dropped.stop_requested()) {
+            results().showPlan(plan, DatabaseType::mongodb);
+            setStatus({});
+        }
+    } catch (const std::exception &error) {
+        if (!dropped.stop_requested()) {
+            results().showError(errorMessage(error));
+            setStatus(withWarningSign(errorMessage(error)), StatusKind::error);
+        }
+    }
+    endExecution(stop);
+}
+
+void MongoQueryTabViewController::selectDatabase(const QString &name)
+{
+    m_state.selectedDatabase = name;
+    m_footer->setState(m_state);
+    saveText();
+    launch(refreshCollections());
+}
+
+QCoro::Task<> MongoQueryTabViewController::refreshDatabases()
+{
+    const auto mongo = engine<MongoEngine>();
+    if (!mongo)
+        co_return showConnectionProblem(notMongoConnectionText);
+
+    const auto stop = m_databasesRequest.begin();
+    m_state.isRefreshing = true;
+    m_footer->setState(m_state);
+    try {
+        const QStringList databases = co_await awaitFor(this, mongo->listDatabases(stop));
+        if (stop.stop_requested())
+            co_return;
+        m_state.isRefreshing = false;
+        m_state.databases = databases;
+        if (m_showsConnectionProblem)
+            setStatus({});
+        selectDatabase(m_state.selectedDatabase.isEmpty() ? databases.value(0) : m_state.selectedDatabase);
+    } catch (const Error &error) {
+        if (stop.stop_requested())
+            co_return;
+        m_state.isRefreshing = false;
+        showConnectionProblem(error.message());
+    }
+}
+
+QCoro::Task<> MongoQueryTabViewController::refreshCollections()
+{
+    const auto stop = m_collectionsRequest.begin();
+    editor().mongoAutoComplete().availableCollections.clear();
+    const auto mongo = engine<MongoEngine>();
+    if (!mongo || m_state.selectedDatabase.isEmpty())
+        co_return;
+    try {
+        const auto collections = co_await awaitFor(this, mongo->listCollections(m_state.selectedDatabase, stop));
+        if (stop.stop_requested())
+            co_return;
+        for (const MongoCollectionEntry &collection : collections)
+            editor().mongoAutoComplete().availableCollections.append(collection.name);
+    } catch (const Error &error) {
+        if (!error.isCancellation())
+            logError("MongoQueryTab", "Could not list the collections for completion: " + error.message());
+    }
+}
+
+void MongoQueryTabViewController::setStatus(const QString &text, StatusKind kind)
+{
+    m_showsConnectionProblem = false;
+    m_state.status = text;
+    m_state.statusKind = kind;
+    m_footer->setState(m_state);
+}
+
+void MongoQueryTabViewController::showConnectionProblem(const QString &text)
+{
+    setStatus(text, StatusKind::error);
+    m_showsConnectionProblem = true;
+}

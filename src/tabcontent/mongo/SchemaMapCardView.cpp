@@ -1,0 +1,74 @@
+#include "tabcontent/mongo/SchemaMapCardView.h"
+
+#include "ui/Labels.h"
+#include "ui/Look.h"
+
+#include <QContextMenuEvent>
+#include <QPainter>
+
+using namespace DesignTokens;
+
+namespace {
+
+constexpr int cardWidth = 220;
+constexpr QMargins padding { 10, 8, 10, 8 };
+constexpr int lineHeight = 18;
+constexpr qsizetype mostFields = 12;
+
+/// Cut in the middle, so that a field with a long name still shows its type.
+QStaticText shapedToFit(QString text, const QFont &font)
+{
+    const int room = cardWidth - padding.left() - padding.right();
+    QStaticText shaped(QFontMetrics(font).elidedText(text.replace('\n', ' '), Qt::ElideMiddle, room));
+    shaped.setTextFormat(Qt::PlainText);
+    return shaped;
+}
+
+}
+
+QList<SchemaMapCardView::Line> SchemaMapCardView::linesOf(const TableInfo &table)
+{
+    QList<Line> lines { { table.name, Font::headerSemibold(), Color::label } };
+    const QFont fieldFont = Font::caption();
+    for (const ColumnDefinition &column : table.columns.mid(0, mostFields)) {
+        lines.append({ column.name + "  " + column.dataType, fieldFont,
+                       column.isPrimaryKey ? Color::systemOrange : Color::secondaryLabel });
+    }
+    if (const qsizetype more = table.columns.size() - mostFields; more > 0)
+        lines.append({ QString("+ %1 more").arg(more), Font::system(10), Color::tertiaryLabel });
+    return lines;
+}
+
+SchemaMapCardView::SchemaMapCardView(const TableInfo &table, QWidget *parent) : QWidget(parent), m_lines(linesOf(table))
+{
+    setFixedSize(cardWidth, padding.top() + int(m_lines.size()) * lineHeight + padding.bottom());
+    QStringList texts;
+    for (const Line &line : std::as_const(m_lines))
+        texts.append(line.text);
+    setToolTip(plainToolTip(table.name));
+    setAccessibleName(texts.takeFirst());
+    setAccessibleDescription(texts.join('\n'));
+}
+
+void SchemaMapCardView::paintEvent(QPaintEvent *)
+{
+    QPainter painter(this);
+    Look::drawPanel(painter, rect(), Color::windowBackground, Color::separator, Metric::controlRadius);
+    int top = padding.top();
+    for (Line &line : m_lines) {
+        if (!line.shaped)
+            line.shaped = shapedToFit(line.text, line.font);
+        painter.setFont(line.font);
+        painter.setPen(line.color);
+        painter.drawStaticText(padding.left(), top + (lineHeight - painter.fontMetrics().height()) / 2, *line.shaped);
+        top += lineHeight;
+    }
+}
+
+void SchemaMapCardView::mouseDoubleClickEvent(QMouseEvent *event)
+{
+    if (event->button() == Qt::LeftButton)
+        emit doubleClicked();
+}
+
+void SchemaMapCardView::contextMenuEvent(QContextMenuEvent *event) { emit menuRequested(event->globalPos()); }

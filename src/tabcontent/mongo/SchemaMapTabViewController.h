@@ -1,0 +1,32 @@
+#pragma once
+
+#include "platform/LatestRequest.h"
+#include "tabcontent/TabViewController.h"
+
+class ConnectionManager;
+class InsetErrorBanner;
+class ProgressBarView;
+class SchemaMapCanvasView;
+struct TableInfo;
+
+/// Every collection of the server as a card. It is read when the tab is shown, until there is something on it.
+class SchemaMapTabViewController final : public TabViewController {
+    Q_OBJECT
+public:
+    SchemaMapTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections);
+
+    void didAppear() override;
+    void stopExecution() override;
+
+private:
+    QCoro::Task<> loadSchema();
+    void setLoading(bool isLoading);
+    void showCardMenu(const TableInfo &collection, const QPoint &globalPosition);
+
+    ConnectionManager &m_connections;
+    ProgressBarView *m_progressBar;
+    InsetErrorBanner *m_errorBanner;
+    SchemaMapCanvasView *m_canvas;
+    bool m_hasCards = false;
+    LatestRequest m_schemaRequest;
+};

@@ -1,0 +1,244 @@
+#include "MongoTabTest.h"
+#include "editor/QueryEditorViewController.h"
+#include "editor/completion/MongoAutoCompleteController.h"
+#include "engines/mongo/MongoEngine.h"
+#include "inspectors/plan/QueryPlanViewController.h"
+#include "tabcontent/mongo/MongoQueryTabViewController.h"
+#include "ui/Commands.h"
+#include "ui/ErrorBannerView.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+#include <QMenu>
+#include <QPlainTextEdit>
+
+using testing::ElementsAre;
+
+namespace {
+
+class MongoQueryTab : public MongoTabTest<MongoQueryTabViewController> {
+protected:
+    MongoQueryTab() { server.insertOrders("orders", 5); }
+
+    void open(const QString &database = "shop")
+    {
+        connectTo(server);
+        show(TabKind::mongoQuery(), MongoQueryPayload { .currentDatabase = database });
+        awaitDatabases();
+    }
+
+    void awaitDatabases() const
+    {
+        ASSERT_TRUE(eventually([this] { return findButton(&tab(), "Refresh database list")->isEnabled(); }));
+    }
+
+    void start(const QString &text, Command command = Command::executeQuery)
+    {
+        tab().editor().setText(text);
+        ASSERT_TRUE(eventually([command] { return dispatchCommand(command); }));
+    }
+
+    void run(const QString &text, Command command = Command::executeQuery)
+    {
+        start(text, command);
+        finish();
+    }
+
+    /// Returns when every request made so far has been answered, and the answer delivered.
+    void drainEngine() const
+    {
+        wait(connections.activeEngineAs<MongoEngine>()->listDatabases());
+        QCoreApplication::processEvents();
+    }
+
+    void pick(const QString &database) const
+    {
+        picker()->setCurrentText(database);
+        emit picker() -> textActivated(database);
+    }
+
+    void claimVersion(const QString &version)
+    {
+        server.setReply("buildInfo", QString(R"({"ok": 1, "version": "%1"})").arg(version));
+    }
+
+    QString status() const { return find<QLabel>("status")->text(); }
+    QComboBox *picker() const { return find<QComboBox>(); }
+    QMenu *editorMenu() const { return openContextMenu(find<QPlainTextEdit>("queryText")->viewport()); }
+    qsizetype rowCount() const { return grid().queryResult() ? grid().queryResult()->rowCount : -1; }
+    MongoQueryPayload saved() const { return std::get<MongoQueryPayload>(tabs.activeTab()->payload); }
+};
+
+TEST_F(MongoQueryTab, RunsTheSelectionOrAllInThePickedDatabase)
+{
+    server.insert("orders", R"([{"archived": true}])", "zarchive");
+    open({});
+    EXPECT_EQ(saved().currentDatabase, "shop");
+    run("db.orders.find({ total: { $gt: 20 } })");
+    EXPECT_EQ(rowCount(), 3);
+    EXPECT_EQ(status(), "");
+    savePictures(&contents, "mongo-query");
+
+    pick("zarchive");
+    EXPECT_EQ(saved().currentDatabase, "zarchive");
+    tab().editor().setText("nonsense\ndb.orders.find()");
+    QTest::keyClick(find<QPlainTextEdit>("queryText"), Qt::Key_Home, Qt::ShiftModifier);
+    dispatchCommand(Command::executeQuery);
+    finish();
+    EXPECT_EQ(rowCount(), 1);
+}
+
+TEST_F(MongoQueryTab, SendsNothingOfWhatWritesOrCannotBeRead)
+{
+    open();
+    const std::pair<const char *, const char *> cases[] {
+        { "db.orders.insertOne({a: 1})", "Write operations not supported in v1 (saw `insertOne`)" },
+        { "db.orders.deleteMany({})", "Write operations not supported in v1 (saw `deleteMany`)" },
+        { "db.orders.drop()", "Write operations not supported in v1 (saw `drop`)" },
+        { "db.orders.watch()", "Unsupported method `watch`" },
+        { "db.orders.find() x", "Syntax error: Unexpected trailing input (line 1, col 18)" },
+    };
+    for (const auto &[text, message] : cases) {
+        for (const Command command : { Command::executeQuery, Command::explainAnalyze }) {
+            run("db.orders.find()");
+            ASSERT_EQ(rowCount(), 5);
+            start(text, command);
+            EXPECT_FALSE(tab().isExecuting());
+            EXPECT_EQ(status(), withWarningSign(message));
+            EXPECT_EQ(rowCount(), -1);
+        }
+    }
+    for (const char *command : { "insert", "delete", "drop", "explain" })
+        EXPECT_THAT(server.commands(command), testing::IsEmpty()) << command;
+}
+
+TEST_F(MongoQueryTab, NeverShowsAStoppedOrOvertakenAnswer)
+{
+    open();
+    server.holdBack("find");
+    start("db.orders.find()");
+    awaitHeld(1);
+    EXPECT_EQ(status(), "Running…");
+    tab().stopExecution();
+    EXPECT_FALSE(tab().isExecuting());
+    awaitHeld(0);
+    drainEngine();
+    EXPECT_EQ(status(), "Stopped");
+    EXPECT_EQ(rowCount(), -1);
+    EXPECT_FALSE(find<ErrorBannerView>()->isVisible());
+
+    start("db.orders.find()");
+    awaitHeld(1);
+    start(R"(db.orders.distinct("status"))");
+    server.release();
+    ASSERT_TRUE(eventually([this] {
+        EXPECT_NE(rowCount(), 5);
+        return !tab().isExecuting();
+    }));
+    EXPECT_EQ(grid().queryResult()->columns.first().name, "status");
+}
+
+TEST_F(MongoQueryTab, AFailedRunTakesTheOldRowsAwayAndAFailedExplainDoesNot)
+{
+    open();
+    run("db.orders.find()");
+    server.setFailureReply("explain", "no plan today");
+    run("db.orders.find()", Command::explain);
+    EXPECT_TRUE(find<ErrorBannerView>()->message().contains("no plan today"));
+    EXPECT_EQ(rowCount(), 5);
+
+    server.setFailureReply("find", "no rows today");
+    run("db.orders.find()");
+    EXPECT_TRUE(status().contains("no rows today"));
+    EXPECT_EQ(status(), withWarningSign(find<ErrorBannerView>()->message()));
+    EXPECT_EQ(rowCount(), -1);
+    savePictures(&contents, "mongo-query-failed");
+}
+
+TEST_F(MongoQueryTab, ExplainsWithEachVerbosity)
+{
+    server.explainAsCollectionScan();
+    open();
+    run("db.orders.find()", Command::explain);
+    run("db.orders.find()", Command::explainAnalyze);
+    chooseMenuItem(editorMenu(), "Explain All Plans Execution");
+    finish();
+
+    std::vector<std::string> verbosities;
+    for (const Json &command : server.commands("explain"))
+        verbosities.push_back(command["verbosity"]);
+    EXPECT_THAT(verbosities, ElementsAre("queryPlanner", "executionStats", "allPlansExecution"));
+    EXPECT_TRUE(find<QueryPlanViewController>());
+    savePictures(&contents, "mongo-query-plan");
+}
+
+TEST_F(MongoQueryTab, WarnsOfWhatAnOldServerLacks)
+{
+    const auto statusWhileRunning = [this](const QString &version, const QString &stage) {
+        claimVersion(version);
+        open();
+        start(QString("db.orders.aggregate([{%1: {}}])").arg(stage));
+        const QString text = status();
+        finish();
+        return text;
+    };
+    EXPECT_EQ(statusWhileRunning("3.4.0", "$lookup"), withWarningSign("$lookup requires MongoDB 3.6+"));
+    EXPECT_EQ(statusWhileRunning("3.4.0", "$facet"), "Running…");
+    EXPECT_EQ(statusWhileRunning("2.6.0", "$facet"), withWarningSign("$facet requires MongoDB 3.4+"));
+    EXPECT_EQ(server.commands("aggregate").size(), 3);
+
+    EXPECT_TRUE(canDispatchCommand(Command::explain));
+    EXPECT_FALSE(canDispatchCommand(Command::explainAnalyze));
+    EXPECT_FALSE(editorMenu()->actions().last()->isEnabled());
+}
+
+TEST_F(MongoQueryTab, FormatsOrSaysWhyNot)
+{
+    show(TabKind::mongoQuery());
+    run("db.orders.find({a: ", Command::formatQuery);
+    EXPECT_TRUE(status().startsWith("Cannot format: "));
+    EXPECT_EQ(tab().editor().text(), "db.orders.find({a: ");
+
+    run("db.orders.find({a: 1})", Command::formatQuery);
+    EXPECT_EQ(status(), "");
+    EXPECT_TRUE(eventually([this] { return saved().text.contains("\n  \"a\""); }));
+}
+
+TEST_F(MongoQueryTab, ARestoredTabKeepsItsDatabaseAndFillsOnConnecting)
+{
+    show(TabKind::mongoQuery(), MongoQueryPayload { "db.orders.find()", 3, 0, "gone" });
+    EXPECT_EQ(tab().editor().caret(), 3);
+    EXPECT_EQ(status(), "Not a Mongo connection");
+
+    connectTo(server);
+    awaitDatabases();
+    EXPECT_EQ(status(), "");
+    EXPECT_EQ(picker()->currentText(), "gone");
+    EXPECT_EQ(picker()->itemText(1), "shop");
+    EXPECT_TRUE(tab().editor().mongoAutoComplete().capabilities->serverVersion);
+    EXPECT_EQ(saved(), (MongoQueryPayload { "db.orders.find()", 3, 0, "gone" }));
+}
+
+TEST_F(MongoQueryTab, NeedsADatabaseAndCompletesOnlyItsCollections)
+{
+    server.insert("events", "[]", "logs");
+    connectTo(server);
+    server.setFailureReply("listDatabases", "not authorized");
+    show(TabKind::mongoQuery());
+    awaitDatabases();
+    EXPECT_TRUE(status().contains("not authorized"));
+    EXPECT_EQ(picker()->currentText(), "—");
+    EXPECT_FALSE(picker()->isEnabled());
+    start("db.orders.find()");
+    EXPECT_EQ(status(), "Pick a target database first");
+
+    server.setReply("listDatabases", {});
+    clickButton(&tab(), "Refresh database list");
+    awaitDatabases();
+    pick("shop");
+    pick("logs");
+    drainEngine();
+    EXPECT_THAT(tab().editor().mongoAutoComplete().availableCollections, ElementsAre("events"));
+}
+
+}
