@@ -88,10 +88,11 @@ void DataGridViewController::showResult(const QueryResult &result, const QString
 
 void DataGridViewController::refreshResult(const QueryResult &result, const QString &sql)
 {
-    if (queryResult() && queryResult()->columns == result.columns)
-        setResult(result, sql);
-    else
-        showResult(result, sql);
+    if (!queryResult() || queryResult()->columns != result.columns)
+        return showResult(result, sql);
+    const int topRow = sql == m_sql ? m_table->verticalScrollBar()->value() : 0;
+    setResult(result, sql);
+    m_table->verticalScrollBar()->setValue(topRow);
 }
 
 void DataGridViewController::clear()

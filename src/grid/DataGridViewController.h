@@ -40,7 +40,7 @@ public:
 
     /// Builds the columns anew. The sorts of a host stay; the grid's own stay only for the same query.
     void showResult(const QueryResult &result, const QString &sql);
-    /// Other rows for the same columns, which keep their order and widths.
+    /// Other rows for the same columns, which keep their order and widths. The same query keeps its scroll position.
     void refreshResult(const QueryResult &result, const QString &sql);
     /// Also forgets the column definitions.
     void clear();

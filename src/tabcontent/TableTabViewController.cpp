@@ -4,6 +4,7 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "tablemode/TableModeViewController.h"
+#include "ui/Commands.h"
 #include "ui/EmptyStateView.h"
 
 #include <QStackedLayout>
@@ -18,6 +19,7 @@ TableTabViewController::TableTabViewController(const TabModel &tab, TabsCoordina
     m_pages->addWidget(new EmptyStateView("tablecells", "Not connected", "Connect to see the rows of this table."));
     m_pages->addWidget(m_inner);
     setFocusProxy(m_inner);
+    handleCommand(this, Command::exportResults, [this] { m_inner->showExportPanel(); }, [this] { return m_hasLoaded; });
 
     connect(m_inner, &TableModeViewController::userInteracted, this, [this] { promoteFromPreview(); });
     // Queued, because being hidden ends a count, and a window hides its views when it is already half destroyed.

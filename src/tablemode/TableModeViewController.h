@@ -36,6 +36,8 @@ public:
     bool setEngine(std::shared_ptr<SQLDatabaseEngine> engine, const TableInfo &table);
     /// Fetches the page and counts again.
     void refresh();
+    /// For the shown page.
+    void showExportPanel();
 
     bool holdsRowEdits() const;
     bool isBusy() const;
@@ -61,7 +63,7 @@ private:
     void showTable();
     void showTab(TableViewTab tab);
     void showState();
-    void showPage(const QueryResult &page, const QString &sql, bool isOnlySortedAnew);
+    void showPage(const QueryResult &page, const QString &sql, bool keepColumns);
     void showPageFailure(const QString &message);
     void pauseCountingIfInTheWay();
 

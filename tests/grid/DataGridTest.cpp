@@ -65,7 +65,7 @@ TEST_F(GridTest, FitsColumnsToANewResultAndLeavesThemOnARefresh)
 TEST_F(GridTest, StaysAtItsColumnsButStartsAtTheTopOfEachPage)
 {
     const auto page = [] { return QueryResult::fromValues(QList<ColumnInfo>(40), QList<QList<V>>(100)); };
-    grid.onSortChanged = [&](const QList<ColumnSort> &) { grid.refreshResult(page(), {}); };
+    grid.onSortChanged = [&](const QList<ColumnSort> &) { grid.refreshResult(page(), "… ORDER BY"); };
     grid.showResult(page(), {});
     QCoreApplication::processEvents();
     table->scrollTo(table->model()->index(99, 39));

@@ -196,6 +196,18 @@ TEST_P(RowPanelSQLite, OffersNoEditWithoutAKeyOrOnAReadOnlyConnection)
     EXPECT_FALSE(control("name"));
 }
 
+TEST_P(RowPanelSQLite, SavingLeavesTheGridWhereItWas)
+{
+    open(items(), "items");
+    grid.table()->selectRow(150);
+    const int topRow = grid.table()->rowAt(0);
+    ASSERT_GT(topRow, 100);
+    type("name", "saved");
+    press("Save");
+    EXPECT_EQ(grid.column(1)[150], "saved");
+    EXPECT_EQ(grid.table()->rowAt(0), topRow);
+}
+
 TEST_P(RowPanelSQLite, KeepsLongTextsWholeAndReachesTheLastColumnOfAWideTable)
 {
     QStringList columns;

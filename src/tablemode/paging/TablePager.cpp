@@ -58,13 +58,13 @@ void TablePager::setPageSize(qint64 pageSize)
 void TablePager::refresh()
 {
     m_needsCount = true;
-    showPage(m_position.pagination.currentPage);
+    showPage(m_position.pagination.currentPage, true);
 }
 
 void TablePager::refreshAfterUpdate()
 {
     m_needsCount |= !m_query.whereClause().isEmpty();
-    showPage(m_position.pagination.currentPage);
+    showPage(m_position.pagination.currentPage, true);
 }
 
 void TablePager::setCountingPaused(bool isPaused)
@@ -84,7 +84,7 @@ void TablePager::stop()
         emit pageFailed(DatabaseError::queryCancelled().message());
 }
 
-void TablePager::showPage(qint64 page, bool isOnlySortedAnew)
+void TablePager::showPage(qint64 page, bool keepColumns)
 {
     if (m_query.whereClause() != m_requested.whereClause()) {
         m_position.isCounted = false;
@@ -93,10 +93,10 @@ void TablePager::showPage(qint64 page, bool isOnlySortedAnew)
     m_requested = m_query;
     m_position.pagination.currentPage = page;
     m_position.loadedRows = 0;
-    launch(fetchPage(isOnlySortedAnew));
+    launch(fetchPage(keepColumns));
 }
 
-QCoro::Task<> TablePager::fetchPage(bool isOnlySortedAnew)
+QCoro::Task<> TablePager::fetchPage(bool keepColumns)
 {
     const std::stop_token stop = m_request.begin();
     const QString sql = m_requested.pageSQL(m_position.pagination);
@@ -107,7 +107,7 @@ QCoro::Task<> TablePager::fetchPage(bool isOnlySortedAnew)
             co_return;
         m_workingSorts = m_requested.sorts;
         learnFromPage(page.rows->count());
-        emit pageArrived(page, sql, isOnlySortedAnew);
+        emit pageArrived(page, sql, keepColumns);
         countIfNeeded();
     } catch (const DatabaseError &error) {
         if (stop.stop_requested())

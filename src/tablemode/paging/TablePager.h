@@ -47,7 +47,8 @@ public:
 signals:
     /// Position, filters or activity.
     void changed();
-    void pageArrived(const QueryResult &page, const QString &sql, bool isOnlySortedAnew);
+    /// `keepColumns`: these are the rows of before, sorted anew or fetched again.
+    void pageArrived(const QueryResult &page, const QString &sql, bool keepColumns);
     /// If new sorts may be the cause, they are gone by now: nothing else could remove them.
     void pageFailed(const QString &message);
     void countFailed(const QString &message);
@@ -55,8 +56,8 @@ signals:
 private:
     enum class Activity { none, fetchingPage, counting };
 
-    void showPage(qint64 page, bool isOnlySortedAnew = false);
-    QCoro::Task<> fetchPage(bool isOnlySortedAnew);
+    void showPage(qint64 page, bool keepColumns = false);
+    QCoro::Task<> fetchPage(bool keepColumns);
     void learnFromPage(qint64 loadedRows);
     void countIfNeeded();
     QCoro::Task<> fetchCount();
