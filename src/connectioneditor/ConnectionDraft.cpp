@@ -59,7 +59,6 @@ ConnectionDraft::ConnectionDraft(const Connection &existing)
       sqliteEncryptionEnabled(existing.sqliteEncryptionEnabled)
 {
     takeAddress(existing);
-    (isSQLite() ? sqliteKey : password).keepsStored = true;
     if (const auto &ssh = existing.sshConfig) {
         sshEnabled = true;
         sshHost = ssh->host;
@@ -67,10 +66,9 @@ ConnectionDraft::ConnectionDraft(const Connection &existing)
         sshUser = ssh->user;
         sshAuthMethod = ssh->authMethod;
         sshKeyPath = ssh->keyPath.value_or(sshKeyPath);
-        // Both share one account, and a key's passphrase must never go to a server as a password.
-        sshPassword.keepsStored = sshAuthMethod == SSHAuthMethod::password;
-        sshPassphrase.keepsStored = sshAuthMethod == SSHAuthMethod::keyFile;
     }
+    password = sqliteKey = sshPassword = sshPassphrase = { .keepsStored = true };
+    forgetUnusedSecrets();
     // An old record's URI may still hold its password, which saving then moves to the Keychain.
     if (const PastedURL uri = PastedURL::readMongoURI(mongoOverrideURI); uri.connection)
         takeURL(uri, {});
@@ -178,6 +176,15 @@ void ConnectionDraft::takeSSHSettings(const SSHResolvedConfig &settings)
     } else if (!qEnvironmentVariableIsEmpty("SSH_AUTH_SOCK")) {
         sshAuthMethod = SSHAuthMethod::agent;
     }
+}
+
+void ConnectionDraft::forgetUnusedSecrets()
+{
+    password.keepsStored &= !isSQLite();
+    sqliteKey.keepsStored &= isSQLite() && sqliteEncryptionEnabled;
+    // These two share one account, and a key's passphrase must never go to a server as a password.
+    sshPassword.keepsStored &= usesTunnel() && sshAuthMethod == SSHAuthMethod::password;
+    sshPassphrase.keepsStored &= usesTunnel() && sshAuthMethod == SSHAuthMethod::keyFile;
 }
 
 QStringList ConnectionDraft::mongoHosts() const

@@ -31,6 +31,9 @@ struct ConnectionDraft {
     void setMongoOverrideURI(const QString &uri);
     void takeSSHSettings(const SSHResolvedConfig &settings);
 
+    /// Of the stored secrets only those remain that the draft, as it is now, uses: as after saving it.
+    void forgetUnusedSecrets();
+
     bool isSQLite() const { return dbType == DatabaseType::sqlite; }
     bool isMongo() const { return dbType == DatabaseType::mongodb; }
     bool usesTunnel() const { return sshEnabled && !isSQLite(); }

@@ -10,6 +10,7 @@
 #include "ui/SegmentedPicker.h"
 
 #include <QCoreApplication>
+#include <QPainter>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -22,8 +23,9 @@ namespace {
 constexpr int sheetWidth = 540;
 constexpr int formWidth = sheetWidth - 2 * Metric::sheetPadding;
 /// Of the page "Details" with nothing unfolded.
-constexpr int usualHeight = 526;
+constexpr int usualHeight = 542;
 constexpr int windowMargin = 12;
+constexpr int scrollBarGap = 4;
 constexpr int detailsSegment = 0;
 constexpr int urlSegment = 1;
 
@@ -75,18 +77,19 @@ void ConnectionEditor::addScrollingForm()
     content()->addWidget(m_scrollArea, 1);
     connect(m_form, &ConnectionForm::unfolded, this, [this](const QWidget *section) {
         QScrollBar *bar = m_scrollArea->verticalScrollBar();
-        bar->setValue(qMin(section->y(), qMax(bar->value(), section->geometry().bottom() + 1 - bar->pageStep())));
+        const int endInView = section->y() + section->height() + Metric::gap - bar->pageStep();
+        bar->setValue(qMin(section->y(), qMax(bar->value(), endInView)));
     });
 }
 
 void ConnectionEditor::addFooter(bool isNew)
 {
-    m_result = new Label;
-    m_result->setObjectName("result");
-    m_result->setWordWrap(true);
-    m_result->setTextInteractionFlags(Qt::TextSelectableByMouse);
-    m_result->hide();
-    content()->addWidget(m_result);
+    m_failure = new Label({}, Font::body(), Color::error);
+    m_failure->setObjectName("failure");
+    m_failure->setWordWrap(true);
+    m_failure->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    m_failure->hide();
+    content()->addWidget(m_failure);
     m_saveWithoutPassword = new QPushButton("Save Without Password");
     m_saveWithoutPassword->setAutoDefault(false);
     m_saveWithoutPassword->hide();
@@ -98,6 +101,9 @@ void ConnectionEditor::addFooter(bool isNew)
     m_test->setMinimumWidth(m_test->sizeHint().width());
     connect(m_test, &QPushButton::clicked, this,
             [this] { m_activity == Activity::testing ? stopAndClearResult() : launch(test()); });
+    m_status = new ElidedLabel;
+    m_status->setObjectName("status");
+    addSideNote(m_status);
     connect(addButton("Cancel"), &QPushButton::clicked, this, &QDialog::reject);
     m_save = addButton("Save");
     connect(m_save, &QPushButton::clicked, this, [this] { launch(save(AfterSaving::close, Secrets::store)); });
@@ -129,7 +135,12 @@ QCoro::Task<> ConnectionEditor::test()
     if (stop.stop_requested())
         co_return;
     setActivity(Activity::none);
-    showResult(failure.value_or("✓ Connected"), failure ? Color::error : Color::success);
+    if (failure) {
+        showFailure(*failure);
+    } else {
+        m_status->setText("✓ Connected");
+        m_status->setColor(Color::success);
+    }
 }
 
 QCoro::Task<> ConnectionEditor::save(AfterSaving next, Secrets secrets)
@@ -148,6 +159,7 @@ QCoro::Task<> ConnectionEditor::save(AfterSaving next, Secrets secrets)
     bool isSecretRefused = false;
     try {
         const Connection connection = co_await awaitFor(this, saveDraft(m_connectionManager, draft, toStore, stop));
+        m_form->noteSaved();
         if (next == AfterSaving::connect && !stop.stop_requested()) {
             setActivity(Activity::connecting);
             co_await awaitFor(this, m_connectionManager->connectAndAnnounce(connection, stop, toUseOnce));
@@ -165,7 +177,7 @@ QCoro::Task<> ConnectionEditor::save(AfterSaving next, Secrets secrets)
     }
     setActivity(Activity::none);
     m_saveWithoutPassword->setVisible(isSecretRefused);
-    showResult(failure, Color::error);
+    showFailure(failure);
     if (focused)
         focused->setFocus();
 }
@@ -192,7 +204,9 @@ void ConnectionEditor::setActivity(Activity activity)
     m_activity = activity;
     m_saveWithoutPassword->hide();
     updateButtons();
-    showResult(progress.at(size_t(activity)), Color::secondaryLabel);
+    m_status->setText(progress.at(size_t(activity)));
+    m_status->setColor(Color::secondaryLabel);
+    showFailure({});
 }
 
 void ConnectionEditor::updateButtons()
@@ -205,12 +219,21 @@ void ConnectionEditor::updateButtons()
     m_connect->setEnabled(isEditable && !m_connectionManager->isConnecting());
 }
 
-void ConnectionEditor::showResult(const QString &text, DynamicColor color)
+void ConnectionEditor::showFailure(const QString &text)
 {
-    m_result->setText(text);
-    m_result->setColor(color);
-    m_result->setHidden(text.isEmpty());
+    m_failure->setText(text);
+    m_failure->setHidden(text.isEmpty());
     fitToContent();
+}
+
+void ConnectionEditor::paintEvent(QPaintEvent *event)
+{
+    Sheet::paintEvent(event);
+    if (m_scrollArea->verticalScrollBar()->maximum() == 0)
+        return;
+    QPainter painter(this);
+    for (const int edge : { m_scrollArea->y() - 1, m_scrollArea->y() + m_scrollArea->height() })
+        painter.fillRect(1, edge, width() - 2, 1, QColor(Color::separator));
 }
 
 void ConnectionEditor::showEvent(QShowEvent *event)
@@ -238,9 +261,10 @@ void ConnectionEditor::fitToContent()
     };
     const int wanted = heightOf(this, sheetWidth) - m_scrollArea->minimumHeight() + heightOf(m_form, formWidth);
     const int room = parentWidget()->window()->height() - topInset() - windowMargin;
-    m_form->layout()->setContentsMargins(0, 0, wanted > room ? 4 : 0, 0);
+    m_form->setContentsMargins(0, 0, wanted > room ? scrollBarGap : 0, 0);
     resize(sheetWidth, qMin(wanted, room));
     layout()->activate();
     QEvent layOutForm(QEvent::LayoutRequest);
     QCoreApplication::sendEvent(m_scrollArea, &layOutForm);
+    update();
 }

@@ -60,7 +60,7 @@ FormBindings::Choices<QString> choicesOrNone(const QString &none, const QStringL
 ConnectionForm::ConnectionForm(ConnectionDraft draft) : m_draft(std::move(draft))
 {
     auto *layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
+    layout->setContentsMargins(0, Metric::gap, 0, Metric::gap);
     layout->setSpacing(Metric::sectionGap);
     addURLRow();
     addIdentity();

@@ -82,7 +82,8 @@ QCoro::Task<Connection> saveDraft(ConnectionManager *manager, ConnectionDraft dr
 
 QString failureText(const std::exception &error, const ConnectionDraft &draft)
 {
-    const QString message = errorMessage(error).trimmed();
+    // libpq indents its hints with tabs.
+    const QString message = errorMessage(error).remove('\t').trimmed();
     if (draft.usesTunnel() && dynamic_cast<const DatabaseError *>(&error))
         return QString("%1 (through SSH server %2)").arg(message, draft.sshHost.trimmed());
     return message;

@@ -6,7 +6,7 @@
 
 using namespace DesignTokens;
 
-constexpr int titleWidth = 104;
+constexpr int titleWidth = 108;
 constexpr int titleGap = 12;
 
 FormRow::FormRow(const QString &title, const QWidgetList &controls) : m_message(new Label({}, Font::caption()))

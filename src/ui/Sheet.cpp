@@ -83,6 +83,8 @@ QPushButton *Sheet::addSideButton(const QString &text)
     return button;
 }
 
+void Sheet::addSideNote(QWidget *note) { m_buttons->insertWidget(1, note); }
+
 Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QString &explanation, QWidget *window)
 {
     auto *sheet = new Sheet({}, window);

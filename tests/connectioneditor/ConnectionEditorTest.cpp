@@ -135,7 +135,7 @@ TEST_F(ConnectionEditorTest, StopAnEditAndClosingEachHangUpOnASilentServer)
         const QTcpSocket *client = silent.nextPendingConnection();
         interrupt();
         ASSERT_TRUE(eventually([&] { return client->state() == QTcpSocket::UnconnectedState; }));
-        EXPECT_TRUE(!editor || field("result")->isHidden());
+        EXPECT_TRUE(!editor || (field("failure")->isHidden() && !shows("Testing…")));
     }
     EXPECT_TRUE(eventually([this] { return announced == QStringList { "connecting", "failed" }; }));
 }
@@ -236,6 +236,37 @@ TEST_F(ConnectionEditorTest, ASavedSecretIsUsedButNeverShownAndStaysUntilItIsOfN
         EXPECT_EQ(stored.password, expected.password) << name;
         EXPECT_EQ(stored.ssh, expected.ssh) << name;
     }
+}
+
+TEST_F(ConnectionEditorTest, APassphraseSavedOnTheWayNeverPassesForTheSSHPassword)
+{
+    Connection connection = PostgreSQLServer::createDatabase().connection;
+    connection.sshConfig = SSHServer::shared().trusted().passwordLogin();
+    openSaved(connection, { {}, SSHServer::password });
+    choose("sshAuthentication", "Key file");
+    type("sshKeyFile", SSHServer::shared().keyPath("stranger"));
+    type("sshPassphrase", "private");
+    EXPECT_THAT(resultOf("Connect").toStdString(), testing::HasSubstr("SSH"));
+    choose("sshAuthentication", "Password");
+    clickAndWaitUntilClosed("Save");
+    EXPECT_EQ(wait(ConnectionSecrets::read(connection)).ssh, std::nullopt);
+}
+
+TEST_F(ConnectionEditorTest, AnEncryptedFileOpensOnlyWithItsKey)
+{
+    const QString path = TestRun::makeFolder() + "/vault.db";
+    openEditor();
+    type("connectionURL", "sqlite://" + path);
+    showDetails();
+    click("Encrypted (SQLCipher)");
+    type("encryptionKey", "right key");
+    clickAndWaitUntilClosed("Connect");
+    wait(manager.activeEngineAs<SQLDatabaseEngine>()->execute("CREATE TABLE t (id int)"));
+
+    openSaved(Connection(manager.connections().first()), {});
+    EXPECT_EQ(resultOf("Test Connection"), "✓ Connected");
+    type("encryptionKey", "wrong key");
+    EXPECT_NE(resultOf("Test Connection"), "✓ Connected");
 }
 
 TEST_F(ConnectionEditorTest, OnlyTheOwnerGetsPastTheOwnerCheck)

@@ -58,6 +58,18 @@ TEST_F(ConnectionFormTest, AProblemShowsOnceItsFieldIsLeftAndKeepsFromSaving)
     EXPECT_FALSE(shows(portProblem));
 }
 
+TEST_F(ConnectionFormTest, TabGoesThroughTheFieldsFromTheTop)
+{
+    openEditor();
+    showDetails();
+    field("page")->setFocus();
+    for (const char *name : { "engine", "name", "environment", "host", "port", "user", "password", "database",
+                              "sslMode", "sshTunnel", "advanced" }) {
+        QTest::keyClick(editor->focusWidget(), Qt::Key_Tab);
+        EXPECT_EQ(editor->focusWidget()->objectName(), name);
+    }
+}
+
 TEST_F(ConnectionFormTest, FitsASmallWindowWithEverythingUnfolded)
 {
     openEditor();

@@ -47,8 +47,8 @@ void EditorFixture::choose(const char *name, const QString &item)
 QString EditorFixture::resultOf(const QString &button)
 {
     click(button);
-    EXPECT_TRUE(eventually([this] { return !editor || !field<QLabel>("result")->text().endsWith("…"); }));
-    return editor ? field<QLabel>("result")->text() : QString();
+    EXPECT_TRUE(eventually([this] { return !editor || !field<QLabel>("status")->text().endsWith("…"); }));
+    return editor ? field<QLabel>("status")->text() + field<QLabel>("failure")->text() : QString();
 }
 
 void EditorFixture::clickAndWaitUntilClosed(const QString &button)
