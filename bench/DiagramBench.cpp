@@ -49,8 +49,11 @@ static void measureJSON()
     const auto measure = [&](const QString &name, const QString &json) {
         const auto result = QueryResult::fromValues({ { "data", "json" } }, { { DatabaseValue::json(json) } });
         printFigure(name, untilPainted([&] { inspector.inspect(result, {}, &window, {}); }), "ms");
-        QApplication::activePopupWidget()->close();
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        double longestPause = 0;
+        for (int round = 0; round < 2000; ++round)
+            longestPause = std::max(longestPause, millisecondsOf([] { QCoreApplication::processEvents(); }));
+        printFigure("  longest pause while the rest arrives", longestPause, "ms");
+        printFigure("  closing", millisecondsOf([] { delete QApplication::activePopupWidget(); }), "ms");
     };
     const QString record = R"({"id":12345,"name":"Ada Lovelace","score":98.5,"tags":["a","b"],"active":true},)";
     for (const int kilobytes : { 10, 1000, 10'000 })

@@ -6,9 +6,15 @@
 #include <QBoxLayout>
 #include <QClipboard>
 #include <QGuiApplication>
+#include <QLocale>
 #include <QPushButton>
 
 using namespace DesignTokens;
+
+QString counted(qsizetype count, const QString &noun)
+{
+    return QLocale(QLocale::English).toString(count) + ' ' + noun + (count == 1 ? "" : "s");
+}
 
 QPushButton *makeSmallButton(const QString &title)
 {

@@ -11,6 +11,8 @@ Popover *InspectorPopover::present(QWidget *content, QWidget *view, const QRect 
     close();
     m_popover = new Popover(content, Popover::Kind::Arrow, view);
     m_popover->setAttribute(Qt::WA_DeleteOnClose);
+    // Else a size grip would leave the resizing to the window manager, which does not handle popups.
+    m_popover->setWindowFlag(Qt::X11BypassWindowManagerHint);
     m_popover->showAt(view, place);
     content->setFocus();
     return m_popover;

@@ -1,5 +1,6 @@
 #include "inspectors/InspectorTextView.h"
 
+#include "inspectors/InspectorControls.h"
 #include "ui/DesignTokens.h"
 
 #include <QStringTokenizer>
@@ -11,8 +12,9 @@ namespace {
 
 // Wrapping a line without blanks takes quadratic time: 11 s for an embedded picture of 300 kB.
 constexpr qsizetype longestWrappedLine = 10'000;
-// Colours cost 0.2 s for each megabyte.
-constexpr qsizetype longestColoredText = 2'000'000;
+// A line is laid out in one piece: 6 s for one of 10 MB.
+constexpr qsizetype longestShownLine = 500'000;
+constexpr qsizetype portionSize = 16'000;
 
 DynamicColor colorOf(JSONToken::Kind kind)
 {
@@ -27,13 +29,24 @@ DynamicColor colorOf(JSONToken::Kind kind)
     Q_UNREACHABLE();
 }
 
-bool hasOverlongLine(const QString &text)
+qsizetype longestLineOf(const QString &text)
 {
+    qsizetype longest = 0;
+    for (const QStringView line : qTokenize(text, u'\n'))
+        longest = std::max(longest, line.size());
+    return longest;
+}
+
+QString withOverlongLinesCut(const QString &text)
+{
+    QString result;
     for (const QStringView line : qTokenize(text, u'\n')) {
-        if (line.size() > longestWrappedLine)
-            return true;
+        result += line.left(longestShownLine);
+        if (line.size() > longestShownLine)
+            result += "… (" + counted(line.size() - longestShownLine, "more character") + ')';
+        result += '\n';
     }
-    return false;
+    return result.chopped(1);
 }
 
 }
@@ -63,19 +76,46 @@ InspectorTextView::InspectorTextView(QWidget *parent) : QPlainTextEdit(parent), 
     setFont(Font::monoSmall());
     viewport()->setAutoFillBackground(false);
     document()->setDocumentMargin(12);
+    connect(&m_appendTimer, &QTimer::timeout, this, &InspectorTextView::appendPortion);
 }
 
 void InspectorTextView::setContent(JSONRenderedDocument content)
 {
-    m_highlighter->setDocument(nullptr);
+    const qsizetype longestLine = longestLineOf(content.text);
+    const bool isCut = longestLine > longestShownLine;
+    const bool isColored = !isCut && !content.tokens.empty();
+    m_text = isCut ? withOverlongLinesCut(content.text) : std::move(content.text);
+    m_rest = m_text;
+
     clear();
-    setLineWrapMode(hasOverlongLine(content.text) ? NoWrap : WidgetWidth);
-    setPlainText(content.text);
-    if (content.tokens.empty() || content.text.size() > longestColoredText)
+    setLineWrapMode(longestLine > longestWrappedLine ? NoWrap : WidgetWidth);
+    m_highlighter->setDocument(nullptr);
+    setPlainText(takePortion());
+    if (isColored) {
+        m_highlighter->tokens = std::move(content.tokens);
+        m_highlighter->setDocument(document());
+        m_highlighter->rehighlight();
+    }
+    m_appendTimer.start();
+}
+
+QString InspectorTextView::takePortion()
+{
+    const qsizetype lineEnd = m_rest.indexOf('\n', portionSize);
+    const QStringView portion = lineEnd < 0 ? m_rest : m_rest.first(lineEnd);
+    m_rest = m_rest.sliced(portion.size());
+    return portion.toString();
+}
+
+void InspectorTextView::appendPortion()
+{
+    if (m_rest.isEmpty()) {
+        m_appendTimer.stop();
         return;
-    m_highlighter->tokens = std::move(content.tokens);
-    m_highlighter->setDocument(document());
-    m_highlighter->rehighlight();
+    }
+    QTextCursor end(document());
+    end.movePosition(QTextCursor::End);
+    end.insertText(takePortion());
 }
 
 void InspectorTextView::changeEvent(QEvent *event)

@@ -1,7 +1,7 @@
 #include "inspectors/CellInspector.h"
 
 #include "platform/Settings.h"
-#include "support/Testing.h"
+#include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
 #include "ui/DesignTokens.h"
 
@@ -9,6 +9,7 @@
 #include <QClipboard>
 #include <QPlainTextEdit>
 #include <QScreen>
+#include <QScrollBar>
 #include <QSizeGrip>
 #include <QTextBlock>
 
@@ -71,6 +72,16 @@ TEST_F(Inspecting, ShowsJSONInColorsAndCopiesItAsStored)
     EXPECT_FALSE(popover());
 }
 
+TEST_F(Inspecting, OpensAJSONCellOfEachSQLEngine)
+{
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite }) {
+        SQLTestDatabase database(type, R"(CREATE TABLE t (data json); INSERT INTO t VALUES ('{"a":[]}'))");
+        ASSERT_TRUE(inspect(wait(database.engine->execute("SELECT data FROM t")))) << displayName(type);
+        EXPECT_EQ(textView()->toPlainText(), "{\n  \"a\": []\n}");
+        popover()->close();
+    }
+}
+
 TEST_F(Inspecting, LeavesOtherCellsToTheGrid)
 {
     const auto result = QueryResult::fromValues({ { "note", "text" } }, { { DatabaseValue::text("{no") }, { {} } });
@@ -105,4 +116,20 @@ TEST_F(Inspecting, DoesNotWrapAnEmbeddedPicture)
 {
     inspectJSON("[\"" + QString(20'000, 'A') + "\"]");
     EXPECT_EQ(textView()->lineWrapMode(), QPlainTextEdit::NoWrap);
+}
+
+TEST_F(Inspecting, CutsALineThatWouldTakeSecondsToLayOut)
+{
+    inspectJSON("[\"" + QString(600'000, 'A') + "\"]");
+    EXPECT_TRUE(eventually([] { return textView()->toPlainText().endsWith("AAA… (100,004 more characters)\n]"); }));
+}
+
+TEST_F(Inspecting, ALongValueArrivesWholeAndColoredWhileTheViewStaysAtTheTop)
+{
+    inspectJSON('[' + QString("123456,").repeated(9999) + "true]");
+    EXPECT_THAT(visibleTexts(popover()), Contains("69,999 bytes · 10,002 lines"));
+    const QString shown = "[\n" + QString("  123456,\n").repeated(9999) + "  true\n]";
+    ASSERT_TRUE(eventually([&] { return textView()->toPlainText() == shown; }));
+    EXPECT_EQ(colorOf("true"), Color::warning);
+    EXPECT_EQ(textView()->verticalScrollBar()->value(), 0);
 }

@@ -46,7 +46,9 @@ void LinkItem::setBroughtOut(bool isBroughtOut)
 
 void LinkItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
 {
-    const QColor color = m_isBroughtOut ? Color::accent : Color::quaternaryLabel;
+    // A line is as wide at every zoom, so from afar it must be paler not to drown the boxes.
+    const bool isFar = painter->worldTransform().m11() < 0.3;
+    const QColor color = m_isBroughtOut ? Color::accent : (isFar ? Color::controlBorder : Color::quaternaryLabel);
     // Qt draws a line of one pixel many times faster than any other.
     QPen pen(color, m_isBroughtOut ? 2 : 1);
     pen.setCosmetic(true);

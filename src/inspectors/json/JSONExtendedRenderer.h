@@ -15,12 +15,16 @@ struct JSONToken {
 struct JSONRenderedDocument {
     QString text;
     bool didRewriteExtendedJSON = false;
-    /// In the order of the text. None for a text that is shown as it came.
+    /// In the order of the text. None for a text that is shown as it came, or is too long for colours.
     std::vector<JSONToken> tokens;
 
     void append(QStringView part, JSONToken::Kind kind)
     {
-        tokens.push_back({ kind, text.size(), part.size() });
+        constexpr qsizetype longestColoredText = 2'000'000;
+        if (text.size() + part.size() <= longestColoredText)
+            tokens.push_back({ kind, text.size(), part.size() });
+        else
+            tokens.clear();
         text += part;
     }
 };

@@ -3,22 +3,18 @@
 #include "inspectors/InspectorControls.h"
 #include "inspectors/InspectorTextView.h"
 
-#include <QLocale>
 #include <QPushButton>
 #include <QSizeGrip>
-
-static QString counted(qsizetype count, const QString &noun)
-{
-    return QLocale(QLocale::English).toString(count) + ' ' + noun + (count == 1 ? "" : "s");
-}
 
 JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize, QWidget *parent)
     : QWidget(parent),
       m_preferredSize(preferredSize)
 {
+    JSONRenderedDocument document = JSONExtendedRenderer::render(rawJSON);
+    const QString measures
+        = counted(rawJSON.toUtf8().size(), "byte") + " · " + counted(document.text.count('\n') + 1, "line");
     auto *textView = new InspectorTextView;
-    textView->setContent(JSONExtendedRenderer::render(rawJSON));
-    const QString measures = counted(rawJSON.toUtf8().size(), "byte") + " · " + counted(textView->blockCount(), "line");
+    textView->setContent(std::move(document));
 
     QPushButton *closeButton = makeSmallButton("Close");
     connect(closeButton, &QPushButton::clicked, this, &JSONInspectorBody::closeRequested);
