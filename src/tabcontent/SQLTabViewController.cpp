@@ -9,8 +9,21 @@
 #include "tabcontent/RecordedRun.h"
 #include "tabcontent/ResultsContainerVC.h"
 #include "tabcontent/StatusBarView.h"
+#include "tablemode/browser/TableBrowserView.h"
 #include "ui/Alerts.h"
 #include "ui/ToastManager.h"
+
+static void showNotConnected(ResultsContainerVC &results)
+{
+    results.showError("Not connected", "Connect to a database first using the sidebar.");
+}
+
+static QString summaryOf(const RunOutcome &outcome)
+{
+    return outcome.results.size() == 1
+        ? "Query executed — " + rowCountText(outcome.totalRows())
+        : QString("%1 statements executed — %2 rows").arg(outcome.results.size()).arg(outcome.totalRows());
+}
 
 SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections)
     : QueryTabViewController(tab, tabs, connections, EditorLanguage::sql),
@@ -40,13 +53,50 @@ TabPayload SQLTabViewController::makePayload(const QString &text, int caret) con
     return SQLPayload { text, caret };
 }
 
+QCoro::Task<> SQLTabViewController::editTableData(TableInfo table)
+{
+    if (!co_await awaitFor(this, confirmClose()))
+        co_return;
+    const auto sqlEngine = engine<SQLDatabaseEngine>();
+    if (!sqlEngine)
+        co_return showNotConnected(results());
+    auto *browser = new TableBrowserView(table, *connections().activeConnection(), sqlEngine);
+    connect(&connections(), &ConnectionManager::activeSessionChanged, browser,
+            [this, browser] { browser->setEngine(connections().activeConnection(), engine<SQLDatabaseEngine>()); });
+    connect(browser, &TableBrowserView::committingChanged, this, &SQLTabViewController::setExecuting);
+    results().showReplacement(browser);
+    notifications().post(brindleAvailableCommandsChanged);
+}
+
+void SQLTabViewController::stopExecution()
+{
+    if (TableBrowserView *browser = tableBrowser())
+        browser->stopCommit();
+    QueryTabViewController::stopExecution();
+}
+
+bool SQLTabViewController::holdsUncommittedWork() const
+{
+    return tableBrowser() && tableBrowser()->hasUncommittedChanges();
+}
+
+QCoro::Task<bool> SQLTabViewController::confirmClose()
+{
+    co_return !tableBrowser() || co_await tableBrowser()->confirmDiscard();
+}
+
+TableBrowserView *SQLTabViewController::tableBrowser() const
+{
+    return qobject_cast<TableBrowserView *>(results().replacement());
+}
+
 void SQLTabViewController::takeSchema()
 {
     if (engine<SQLDatabaseEngine>() && connections().currentSchema())
         editor().setSchema(*connections().activeConnection(), *connections().currentSchema());
 }
 
-QCoro::Task<bool> SQLTabViewController::confirmRun(QString sql)
+QCoro::Task<bool> SQLTabViewController::confirmIfDestructive(QString sql)
 {
     if (!engine<SQLDatabaseEngine>() || !settings().value(UserSettings::confirmDestructiveQueries))
         co_return true;
@@ -54,26 +104,48 @@ QCoro::Task<bool> SQLTabViewController::confirmRun(QString sql)
     const auto keyword = destructiveKeyword(sql, connection.type);
     if (!keyword)
         co_return true;
-    const QString explanation
-        = QString("It contains %1 and runs on “%2”. This may not be possible to undo.").arg(*keyword, connection.name);
+    const QString explanation = QString("It contains %1 and runs on “%2”. What it removes may be gone for good.")
+                                    .arg(*keyword, connection.name);
     co_return co_await awaitFor(this, confirmDestructive(this, "Run a destructive query?", explanation, "Run"));
+}
+
+/// Before a run, so that no edit is made which the outcome would wipe away. False when the user keeps the edits.
+QCoro::Task<bool> SQLTabViewController::closeTableBrowser()
+{
+    if (!tableBrowser() || !engine<SQLDatabaseEngine>())
+        co_return true;
+    if (!co_await awaitFor(this, confirmClose()))
+        co_return false;
+    stopExecution();
+    if (tableBrowser())
+        tableBrowser()->disconnect(this);
+    results().showGrid();
+    co_return true;
+}
+
+/// The end of a stopped request must not disturb what the user has begun since.
+bool SQLTabViewController::hasMovedOnFrom(const std::stop_token &request) const
+{
+    return request.stop_requested() && (isExecuting() || tableBrowser());
 }
 
 QCoro::Task<> SQLTabViewController::runSQL(QString sql)
 {
-    if (!co_await awaitFor(this, confirmRun(sql)))
+    if (!co_await awaitFor(this, confirmIfDestructive(sql)) || !co_await awaitFor(this, closeTableBrowser()))
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
-    if (!sqlEngine) {
-        results().showError("Not connected", "Connect to a database first using the sidebar.");
-        co_return;
-    }
+    if (!sqlEngine)
+        co_return showNotConnected(results());
+
     const auto stop = beginExecution();
     try {
-        showOutcome(co_await awaitFor(this, runAndRecord(sqlEngine, *connections().activeConnection(), sql, stop)));
+        const RunOutcome outcome
+            = co_await awaitFor(this, runAndRecord(sqlEngine, *connections().activeConnection(), sql, stop));
+        if (!hasMovedOnFrom(stop))
+            results().showStatementResults(outcome.results, outcome.reachedRowLimit);
+        m_toasts->show(summaryOf(outcome), executionTimeText(outcome.totalTime()));
     } catch (const std::exception &error) {
-        const bool isOvertaken = stop.stop_requested() && isExecuting();
-        if (!isOvertaken)
+        if (!hasMovedOnFrom(stop))
             results().showFailedRun(errorMessage(error));
     }
     endExecution(stop);
@@ -81,35 +153,24 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
 
 QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
 {
+    if (engine<SQLDatabaseEngine>() && SQLLexer::statements(sql, connections().activeConnection()->type).size() > 1)
+        co_return results().showError("Explain failed", "Explain takes one statement at a time.");
     // To be analysed, a statement really runs.
-    if (!co_await awaitFor(this, confirmRun(analyze ? sql : QString())))
+    if ((analyze && !co_await awaitFor(this, confirmIfDestructive(sql)))
+        || !co_await awaitFor(this, closeTableBrowser()))
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
-    if (!sqlEngine) {
-        results().showError("Not connected", "Connect to a database first.");
-        co_return;
-    }
-    if (SQLLexer::statements(sql, sqlEngine->databaseType()).size() > 1) {
-        results().showError("Explain failed", "Explain takes one statement at a time.");
-        co_return;
-    }
+    if (!sqlEngine)
+        co_return results().showError("Not connected", "Connect to a database first.");
+
     const auto stop = beginExecution();
     try {
         const QueryPlanResult plan = co_await awaitFor(this, sqlEngine->explain(sql, analyze, stop));
-        results().showPlan(plan, sqlEngine->databaseType());
+        if (!hasMovedOnFrom(stop))
+            results().showPlan(plan, sqlEngine->databaseType());
     } catch (const std::exception &error) {
-        const bool isOvertaken = stop.stop_requested() && isExecuting();
-        if (!isOvertaken)
+        if (!hasMovedOnFrom(stop))
             results().showError("Explain failed", errorMessage(error));
     }
     endExecution(stop);
-}
-
-void SQLTabViewController::showOutcome(const RunOutcome &outcome)
-{
-    results().showStatementResults(outcome.results, outcome.reachedRowLimit);
-    const QString title = outcome.results.size() == 1
-        ? "Query executed — " + rowCountText(outcome.totalRows())
-        : QString("%1 statements executed — %2 rows").arg(outcome.results.size()).arg(outcome.totalRows());
-    m_toasts->show(title, executionTimeText(outcome.totalTime()));
 }

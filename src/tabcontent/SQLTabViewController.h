@@ -2,26 +2,35 @@
 
 #include "tabcontent/QueryTabViewController.h"
 
+class TableBrowserView;
 class ToastManager;
-struct RunOutcome;
 
-/// Runs and explains the SQL that the user writes.
+/// Runs and explains the SQL that the user writes. In place of results it can show a table to edit.
 class SQLTabViewController final : public QueryTabViewController {
     Q_OBJECT
 public:
     SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections);
 
     void run(const QString &text) override;
+    /// Not while the tab executes: the outcome would take the table's place.
+    QCoro::Task<> editTableData(TableInfo table);
+
+    void stopExecution() override;
+    bool holdsUncommittedWork() const override;
+    QCoro::Task<bool> confirmClose() override;
 
 private:
     void explain(bool analyze) override;
     TabPayload makePayload(const QString &text, int caret) const override;
 
+    /// Null when none is shown.
+    TableBrowserView *tableBrowser() const;
     void takeSchema();
-    QCoro::Task<bool> confirmRun(QString sql);
+    QCoro::Task<bool> confirmIfDestructive(QString sql);
+    QCoro::Task<bool> closeTableBrowser();
+    bool hasMovedOnFrom(const std::stop_token &request) const;
     QCoro::Task<> runSQL(QString sql);
     QCoro::Task<> runExplain(QString sql, bool analyze);
-    void showOutcome(const RunOutcome &outcome);
 
     ToastManager *m_toasts;
 };

@@ -2,6 +2,7 @@
 
 #include "editor/QueryEditorViewController.h"
 #include "model/NotificationNames.h"
+#include "platform/Await.h"
 #include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/TabContentContainer.h"
 #include "tabcontent/mongo/MongoQueryTabViewController.h"
@@ -22,6 +23,7 @@ TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, Q
     notifications().observe(brindleBrowseTable, this, [this](const BrowseTableRequest &request) {
         m_tabs.openTab(TabKind::table({ request.table.schema, request.table.name }), request.isPreview, request.filter);
     });
+    notifications().observe(brindleEditTableData, this, [this](const TableInfo &table) { editTableData(table); });
     notifications().observe(brindleBrowseCollection, this, [this](const BrowseCollectionRequest &request) {
         m_tabs.openTab(TabKind::collection({ request.database, request.name }), request.isPreview);
     });
@@ -65,4 +67,13 @@ void TabRequests::runSQL(const QString &sql)
         tab->editor().setText(sql);
         tab->run(sql);
     }
+}
+
+void TabRequests::editTableData(const TableInfo &table)
+{
+    SQLTabViewController *tab = visibleOrNewSQLTab();
+    if (tab && tab->isExecuting())
+        tab = newSQLTab();
+    if (tab)
+        launch(tab->editTableData(table));
 }

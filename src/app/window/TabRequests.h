@@ -7,6 +7,7 @@ class TabContentContainer;
 class TabKind;
 class TabViewController;
 class TabsCoordinator;
+struct TableInfo;
 
 /// Turns what other parts of the window ask for by notification into tabs. Without a connection nothing opens.
 class TabRequests final : public QObject {
@@ -25,6 +26,7 @@ private:
 
     void openSQL(const QString &sql);
     void runSQL(const QString &sql);
+    void editTableData(const TableInfo &table);
 
     TabsCoordinator &m_tabs;
     TabContentContainer &m_contents;
