@@ -33,6 +33,8 @@ AppDelegate::AppDelegate()
     handleCommand(m_window.get(), Command::quit, [this] { launch(quit()); });
     handleCommand(m_window.get(), Command::about, [this] { showAbout(); });
     showMainWindow();
+    if (startup == StartupBehavior::picker)
+        QTimer::singleShot(0, m_window.get(), &MainWindowController::showConnectionSwitcher);
 
     notifications().observe(brindleConnected, this, [this] {
         if (m_window->isHidden())

@@ -1,5 +1,6 @@
 #include "app/window/MainSplitViewController.h"
 
+#include "sidebar/SidebarContainerViewController.h"
 #include "ui/Commands.h"
 
 #include <QApplication>
@@ -7,8 +8,11 @@
 static constexpr int narrowestSidebar = 240;
 static constexpr int widestSidebar = 360;
 static constexpr int narrowestContent = 400;
+/// Only a window manager that overrides the smallest size of the window gets below this.
+static constexpr int narrowestWithSchema = 700;
 
-MainSplitViewController::MainSplitViewController(QWidget *sidebar, QWidget *content) : m_sidebar(sidebar)
+MainSplitViewController::MainSplitViewController(SidebarContainerViewController *sidebar, QWidget *content)
+    : m_sidebar(sidebar)
 {
     sidebar->setMinimumWidth(narrowestSidebar);
     sidebar->setMaximumWidth(widestSidebar);
@@ -31,6 +35,8 @@ MainSplitViewController::MainSplitViewController(QWidget *sidebar, QWidget *cont
 void MainSplitViewController::resizeEvent(QResizeEvent *event)
 {
     QSplitter::resizeEvent(event);
+    if (const bool isNarrow = width() < narrowestWithSchema; std::exchange(m_schemaAutoCollapsed, isNarrow) != isNarrow)
+        isNarrow ? m_sidebar->collapseSchemaPanel() : m_sidebar->expandSchemaPanel();
     emit sidebarWidthChanged(sidebarWidth());
 }
 

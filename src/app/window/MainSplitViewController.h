@@ -3,11 +3,13 @@
 #include <QSplitter>
 #include <QVariantAnimation>
 
+class SidebarContainerViewController;
+
 /// The sidebar beside the content. It answers Command::toggleSidebar.
 class MainSplitViewController final : public QSplitter {
     Q_OBJECT
 public:
-    MainSplitViewController(QWidget *sidebar, QWidget *content);
+    MainSplitViewController(SidebarContainerViewController *sidebar, QWidget *content);
 
 signals:
     /// 0 while it is collapsed.
@@ -21,7 +23,8 @@ private:
     void setSidebarWidth(int width);
     int sidebarWidth() const { return sizes().first(); }
 
-    QWidget *m_sidebar;
+    SidebarContainerViewController *m_sidebar;
+    bool m_schemaAutoCollapsed = false;
     int m_openWidth = 260;
     QVariantAnimation m_slide;
 };

@@ -6,6 +6,7 @@
 #include "app/window/MainSplitViewController.h"
 #include "model/NotificationNames.h"
 #include "platform/Settings.h"
+#include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/TabContentContainer.h"
 #include "ui/Commands.h"
 #include "ui/Symbols.h"
@@ -23,10 +24,10 @@ static QString titleFor(const Connection &connection)
 }
 
 MainWindowController::MainWindowController(ConnectionManager &connections, TabsCoordinator &tabs)
-    : m_content(new ContentRootViewController(connections, tabs))
+    : m_sidebar(new SidebarContainerViewController(connections)),
+      m_content(new ContentRootViewController(connections, tabs))
 {
-    auto *sidebar = new BNThemedView(DesignTokens::Color::sidebarBackground);
-    auto *split = new MainSplitViewController(sidebar, m_content);
+    auto *split = new MainSplitViewController(m_sidebar, m_content);
     auto *toolbar = new MainToolbar(connections, tabs);
     connect(split, &MainSplitViewController::sidebarWidthChanged, toolbar, &MainToolbar::setSidebarWidth);
     connect(&m_content->tabContents(), &TabContentContainer::executingChanged, toolbar, &MainToolbar::setExecuting);
@@ -38,8 +39,8 @@ MainWindowController::MainWindowController(ConnectionManager &connections, TabsC
     column->addWidget(toolbar);
     column->addWidget(split, 1);
 
-    setFallbackResponders(this, [this, split, sidebar] {
-        return QList<QObject *> { m_content->tabContents().currentChild(), m_content, split, sidebar, this };
+    setFallbackResponders(this, [this, split] {
+        return QList<QObject *> { m_content->tabContents().currentChild(), m_content, split, m_sidebar, this };
     });
     handleCommand(this, Command::newConnection, [] { notifications().post(brindleAddConnectionRequested); });
 
@@ -50,6 +51,8 @@ MainWindowController::MainWindowController(ConnectionManager &connections, TabsC
     notifications().observe(brindleDisconnected, this, [this] { setWindowTitle("Brindle"); });
     placeOnScreen();
 }
+
+void MainWindowController::showConnectionSwitcher() { m_sidebar->showConnectionSwitcher(); }
 
 QCoro::Task<bool> MainWindowController::confirmQuit() { return m_content->tabContents().confirmQuit(); }
 

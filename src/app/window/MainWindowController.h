@@ -5,6 +5,7 @@
 
 class ConnectionManager;
 class ContentRootViewController;
+class SidebarContainerViewController;
 class TabsCoordinator;
 
 /// The one window: menus, toolbar, sidebar and tabs. It is the last to be asked for a command.
@@ -14,6 +15,7 @@ public:
     /// Both outlive the window.
     MainWindowController(ConnectionManager &connections, TabsCoordinator &tabs);
 
+    void showConnectionSwitcher();
     /// Asks about every tab with uncommitted work.
     QCoro::Task<bool> confirmQuit();
 
@@ -23,5 +25,6 @@ protected:
 private:
     void placeOnScreen();
 
+    SidebarContainerViewController *m_sidebar;
     ContentRootViewController *m_content;
 };

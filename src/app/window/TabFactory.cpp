@@ -1,5 +1,6 @@
 #include "app/window/TabFactory.h"
 
+#include "tabcontent/ERDTabViewController.h"
 #include "tabcontent/PlaceholderTabViewController.h"
 #include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/TableTabViewController.h"
@@ -15,6 +16,7 @@ TabViewController *makeTabViewController(const TabModel &tab, TabsCoordinator &t
     case TabKind::Type::mongoQuery: return new MongoQueryTabViewController(tab, tabs, connections);
     case TabKind::Type::collection: return new MongoCollectionTabViewController(tab, tabs, connections);
     case TabKind::Type::schemaMap: return new SchemaMapTabViewController(tab, tabs, connections);
+    case TabKind::Type::erd: return new ERDTabViewController(tab, tabs, connections);
     default: return new PlaceholderTabViewController(tab, tabs);
     }
 }
