@@ -1,0 +1,281 @@
+#include "AppTest.h"
+
+#include "editor/history/HistoryPanelViewController.h"
+#include "editor/snippets/SnippetPickerView.h"
+#include "inspectors/plan/QueryPlanViewController.h"
+#include "model/NotificationNames.h"
+#include "model/UserSettings.h"
+#include "model/store/SnippetStore.h"
+#include "sidebar/SidebarContainerViewController.h"
+#include "tabcontent/TabViewController.h"
+#include "ui/Commands.h"
+#include "ui/DesignTokens.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QClipboard>
+#include <QFileDialog>
+#include <QLineEdit>
+#include <QListWidget>
+
+using testing::Contains;
+
+namespace {
+
+class Window : public AppTest {
+protected:
+    void startInOrchard()
+    {
+        saveOrchard("North");
+        start();
+        connectTo("North");
+    }
+
+    template <typename View> bool isShown() const
+    {
+        return std::ranges::any_of(window->findChildren<View *>(), &QWidget::isVisible);
+    }
+
+    void renameFirstFruit(const QString &name)
+    {
+        const QPoint place = grid()->visualRect(grid()->model()->index(0, 1)).center();
+        QTest::mouseClick(grid()->viewport(), Qt::LeftButton, {}, place);
+        QTest::mouseDClick(grid()->viewport(), Qt::LeftButton, {}, place);
+        waitForSheet()->findChild<QLineEdit *>()->setText(name);
+        answer("Save");
+    }
+
+    void answer(const QString &button)
+    {
+        clickButton(waitForSheet(), button);
+        activate();
+    }
+};
+
+class KeysFrom : public Window, public testing::WithParamInterface<std::string> {
+protected:
+    void focus()
+    {
+        activate();
+        (GetParam() == "editor" ? editor() : GetParam() == "grid" ? static_cast<QWidget *>(grid()) : tree)->setFocus();
+    }
+
+    void pressThere(const QString &keys)
+    {
+        focus();
+        press(keys);
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(, KeysFrom, testing::Values("editor", "grid", "sidebar"),
+                         [](const auto &each) { return each.param; });
+
+}
+
+TEST_P(KeysFrom, EachReachesItsCommandAlone)
+{
+    startInOrchard();
+    run("SELECT * FROM fruit");
+    const QList<Command> editing { Command::undo, Command::redo,  Command::cut,
+                                   Command::copy, Command::paste, Command::selectAll };
+    // Whoever has the focus is asked first: handlers there see each command without its effects.
+    focus();
+    QList<Command> arrived;
+    for (const Command command : allCommands())
+        handleCommand(QApplication::focusWidget(), command, [&arrived, command] { arrived << command; });
+    for (const Command command : allCommands()) {
+        if (editing.contains(command))
+            continue;
+        for (const QKeySequence &keys : commandAction(command)->shortcuts()) {
+            press(keys.toString());
+            EXPECT_EQ(std::exchange(arrived, {}), QList { command }) << keys.toString();
+        }
+    }
+}
+
+TEST_P(KeysFrom, WorkOnTheVisibleTab)
+{
+    startInOrchard();
+    run("SELECT 0");
+    write("select name from fruit");
+    pressThere("Ctrl+Shift+F");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT name FROM fruit");
+    pressThere("Ctrl+Return");
+    EXPECT_TRUE(shows("3 rows"));
+    pressThere("Ctrl+Shift+C");
+    EXPECT_TRUE(eventually([] { return QApplication::clipboard()->text().contains("plum"); }));
+    QApplication::clipboard()->clear();
+    pressThere("Ctrl+Shift+X");
+    qobject_cast<QFileDialog *>(waitForSheet())->close();
+
+    write("SELECT 7; SELECT 8");
+    for (int key = 0; key < 8; ++key)
+        press("Shift+Left");
+    pressThere("Ctrl+Shift+Return");
+    EXPECT_TRUE(eventually([this] { return cell(0, 0) == "8"; }));
+
+    const QWidget *first = visibleTab();
+    pressThere("Ctrl+T");
+    const QWidget *second = visibleTab();
+    press("Ctrl+1");
+    for (const QString keys : { "Ctrl+2", "Ctrl+PgDown", "Ctrl+PgUp" }) {
+        ASSERT_EQ(visibleTab(), first);
+        pressThere(keys);
+        EXPECT_EQ(visibleTab(), second) << keys;
+        press("Ctrl+1");
+    }
+
+    pressThere("Ctrl+H");
+    EXPECT_TRUE(isShown<HistoryPanelViewController>());
+    pressThere("Ctrl+Shift+K");
+    EXPECT_TRUE(isShown<SnippetPickerView>());
+    press("Esc");
+    EXPECT_FALSE(isShown<SnippetPickerView>());
+
+    write("SELECT * FROM fruit");
+    pressThere("Ctrl+E");
+    EXPECT_TRUE(eventually([this] { return isShown<QueryPlanViewController>(); }));
+    run("SELECT 0");
+
+    const QWidget *sidebar = window->findChild<SidebarContainerViewController *>();
+    const int sidebarWidth = sidebar->width();
+    pressThere("Ctrl+B");
+    EXPECT_TRUE(eventually([sidebar] { return sidebar->visibleRegion().isEmpty(); }));
+    press("Ctrl+B");
+    EXPECT_TRUE(eventually([=] { return sidebar->width() == sidebarWidth; }));
+
+    pressThere("Ctrl+W");
+    EXPECT_EQ(visibleTab(), second);
+}
+
+TEST_F(Window, SwitchingConnectionsKeepsTextsAndEditsWhichNeverGoUnasked)
+{
+    saveOrchard("South");
+    startInOrchard();
+    write("SELECT name FROM fruit ORDER BY id");
+    choose(openMenu("fruit"), "Edit Data");
+    renameFirstFruit("pear");
+    savePictures(window, "app-edit-data");
+
+    connectTo("South");
+    EXPECT_EQ(editor()->toPlainText(), "");
+    write("SELECT 'south'");
+    press("Ctrl+Q");
+    answer("Cancel");
+    connectTo("North");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT name FROM fruit ORDER BY id");
+    for (const QString keys : { "Ctrl+Return", "Ctrl+E", "Ctrl+W", "Ctrl+Q" }) {
+        press(keys);
+        answer("Cancel");
+        EXPECT_EQ(cell(0, 1), "pear") << keys;
+    }
+    clickButton(window, "Commit");
+    waitUntilIdle();
+
+    ASSERT_TRUE(eventually([this] { return cell(0, 1) == "pear"; }));
+    renameFirstFruit("quince");
+    press("Ctrl+Return");
+    answer("Discard");
+    EXPECT_TRUE(eventually([this] { return cell(0, 0) == "pear"; }));
+
+    connectTo("South");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT 'south'");
+    run("SELECT name FROM fruit ORDER BY id");
+    EXPECT_EQ(cell(0, 0), "fig");
+}
+
+TEST_F(Window, MenusShowWhatCanBeDoneAndLeaveNoKeyDead)
+{
+    saveOrchard("North");
+    start();
+    const auto enabledIn = [](const QString &keys) {
+        press(keys);
+        QWidget *menu = nullptr;
+        EXPECT_TRUE(eventually([&menu] { return (menu = QApplication::activePopupWidget()); }));
+        QStringList titles;
+        for (const QAction *action : menu->actions()) {
+            if (action->isEnabled() && !action->isSeparator())
+                titles << action->text();
+        }
+        QTest::keyClick(menu, Qt::Key_Escape);
+        press("Esc");
+        return titles;
+    };
+    EXPECT_EQ(enabledIn("Alt+Q"), QStringList());
+    EXPECT_FALSE(findButton(window, "Run Query")->isEnabled());
+
+    connectTo("North");
+    EXPECT_FALSE(findButton(window, "Export Results")->isEnabled());
+    run("SELECT * FROM fruit");
+    EXPECT_TRUE(shows("3 rows"));
+    EXPECT_TRUE(findButton(window, "Export Results")->isEnabled());
+    EXPECT_THAT(enabledIn("Alt+E"), Contains("Paste"));
+}
+
+TEST_F(Window, TextsFromElsewhereLandInAnEditorAndRunOnlyWhenAsked)
+{
+    startInOrchard();
+    write("SELECT 'typed'");
+    notifications().post(brindleRunSQL, { "SELECT 'sent'" });
+    EXPECT_EQ(cell(0, 0), "sent");
+    press("Ctrl+Z");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT 'typed'");
+
+    notifications().post(brindleRunSQL, { .sql = "SELECT 'source'", .run = false });
+    EXPECT_EQ(tabTitles().size(), 2);
+    EXPECT_EQ(editor()->toPlainText(), "SELECT 'source'");
+    EXPECT_FALSE(visibleTab()->isExecuting());
+
+    press("Ctrl+H");
+    run("SELECT 'newest'");
+    auto *history = window->findChild<QTableView *>("historyTable");
+    ASSERT_TRUE(eventually([history] { return history->model()->index(0, 1).data() == "SELECT 'newest'"; }));
+    write("EXPLAIN ");
+    history->setFocus();
+    history->selectRow(0);
+    press("Return");
+    EXPECT_EQ(editor()->toPlainText(), "EXPLAIN SELECT 'newest'");
+
+    wait(SnippetStore::shared().save({ .name = "Only ripe ones", .keyword = "ripe", .sql = " WHERE ripe" }));
+    press("Ctrl+Shift+K");
+    type("only ripe");
+    const auto *snippets = window->findChild<QAbstractItemView *>("snippetList");
+    ASSERT_TRUE(eventually([snippets] { return snippets->model()->rowCount() == 1; }));
+    savePictures(window, "app-history-and-snippets");
+    press("Return");
+    EXPECT_EQ(editor()->toPlainText(), "EXPLAIN SELECT 'newest' WHERE ripe");
+    EXPECT_TRUE(editor()->hasFocus());
+}
+
+TEST_F(Window, StartsAsTheUserHasSetItUp)
+{
+    startInOrchard();
+    EXPECT_TRUE(DesignTokens::DynamicColor::darkAppearance);
+    settings().setValue(UserSettings::appTheme, AppTheme::light);
+    EXPECT_FALSE(DesignTokens::DynamicColor::darkAppearance);
+
+    QContextMenuEvent click(QContextMenuEvent::Mouse, {}, window->pos());
+    QApplication::sendEvent(findButton(window, "Run Query"), &click);
+    choose(qobject_cast<QMenu *>(QApplication::activePopupWidget()), "Customize Toolbar…");
+    const auto *items = waitForSheet()->findChild<QListWidget *>();
+    items->findItems("History", Qt::MatchExactly).first()->setCheckState(Qt::Checked);
+    items->findItems("AI", Qt::MatchExactly).first()->setCheckState(Qt::Unchecked);
+    savePictures(window, "app-customize-toolbar");
+    answer("Done");
+    EXPECT_TRUE(findButton(window, "Toggle Query History"));
+
+    settings().setValue(UserSettings::startupBehavior, StartupBehavior::fresh);
+    press("Ctrl+Q");
+    waitForEnd();
+    start();
+    EXPECT_EQ(tabTitles(), QStringList());
+    EXPECT_TRUE(findButton(window, "Toggle Query History"));
+    EXPECT_FALSE(findButton(window, "Toggle AI Assistant"));
+
+    settings().setValue(UserSettings::startupBehavior, StartupBehavior::picker);
+    press("Ctrl+Q");
+    waitForEnd();
+    start();
+    ASSERT_TRUE(eventually(QApplication::activePopupWidget));
+    EXPECT_TRUE(findButton(QApplication::activePopupWidget(), "North"));
+}
