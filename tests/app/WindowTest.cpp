@@ -47,7 +47,9 @@ protected:
 
     void answer(const QString &button)
     {
-        clickButton(waitForSheet(), button);
+        const QPointer<QDialog> sheet = waitForSheet();
+        clickButton(sheet, button);
+        ASSERT_TRUE(eventually([&sheet] { return !sheet; }));
         activate();
     }
 };
@@ -254,9 +256,7 @@ TEST_F(Window, StartsAsTheUserHasSetItUp)
     settings().setValue(UserSettings::appTheme, AppTheme::light);
     EXPECT_FALSE(DesignTokens::DynamicColor::darkAppearance);
 
-    QContextMenuEvent click(QContextMenuEvent::Mouse, {}, window->pos());
-    QApplication::sendEvent(findButton(window, "Run Query"), &click);
-    choose(qobject_cast<QMenu *>(QApplication::activePopupWidget()), "Customize Toolbar…");
+    chooseMenuItem(openContextMenu(findButton(window, "Run Query")), "Customize Toolbar…");
     const auto *items = waitForSheet()->findChild<QListWidget *>();
     items->findItems("History", Qt::MatchExactly).first()->setCheckState(Qt::Checked);
     items->findItems("AI", Qt::MatchExactly).first()->setCheckState(Qt::Unchecked);
@@ -275,7 +275,7 @@ TEST_F(Window, StartsAsTheUserHasSetItUp)
     settings().setValue(UserSettings::startupBehavior, StartupBehavior::picker);
     press("Ctrl+Q");
     waitForEnd();
-    start();
+    app.emplace();
     ASSERT_TRUE(eventually(QApplication::activePopupWidget));
     EXPECT_TRUE(findButton(QApplication::activePopupWidget(), "North"));
 }

@@ -114,7 +114,7 @@ void ContentRootViewController::openSnippetPicker()
 void ContentRootViewController::placeSnippetPicker()
 {
     const QPoint middle = window()->rect().center();
-    const int top = mapTo(window(), QPoint()).y();
+    const int top = m_tabContents->mapTo(window(), QPoint()).y();
     m_snippetPicker->move(middle.x() - m_snippetPicker->width() / 2,
                           std::max(top, middle.y() - m_snippetPicker->height()));
 }
