@@ -33,7 +33,7 @@ TEST_F(GridTest, ShowsTheQueryAboveItsResultUntilCleared)
     grid.clear();
     EXPECT_FALSE(grid.queryResult());
     EXPECT_THAT(visibleTexts(&grid), ElementsAre());
-    EXPECT_FALSE(openMenu(table->viewport(), { 50, 50 }));
+    EXPECT_FALSE(openContextMenu(table->viewport(), { 50, 50 }));
 
     grid.setShowsStickyHeader(false);
     grid.showResult(people(), "SELECT 1");
@@ -50,13 +50,13 @@ TEST_F(GridTest, FitsColumnsToANewResultAndLeavesThemOnARefresh)
     grid.showResult(result, {});
     EXPECT_THAT(widths(), ElementsAre(80, 300, 500));
 
-    choose(openMenu(header->viewport(), { 10, 10 }), "Reset Column Widths");
+    chooseMenuItem(openContextMenu(header->viewport(), { 10, 10 }), "Reset Column Widths");
     header->moveSection(0, 2);
     grid.refreshResult(result, {});
     EXPECT_THAT(widths(), ElementsAre(120, 120, 120));
     EXPECT_EQ(header->visualIndex(0), 2);
 
-    choose(openMenu(table->viewport(), { 10, 200 }), "Auto-Fit Columns");
+    chooseMenuItem(openContextMenu(table->viewport(), { 10, 200 }), "Auto-Fit Columns");
     EXPECT_THAT(widths(), ElementsAre(80, 300, 500));
     grid.showResult(result, {});
     EXPECT_EQ(header->visualIndex(0), 0);
@@ -132,7 +132,7 @@ TEST_F(GridTest, FollowsSettingsAtOnceButCopiesThePlainValue)
     EXPECT_EQ(shownColumn(2), "glad,[NULL],sad,glad");
     EXPECT_GT(grid.cellRect(0, 0).height(), Metric::tableRow);
 
-    choose(openMenu(1, 2), "Copy Value");
+    chooseMenuItem(openMenu(1, 2), "Copy Value");
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "NULL");
     click(3, 1);
     QTest::keyClick(table, Qt::Key_C, Qt::ControlModifier);
@@ -141,12 +141,12 @@ TEST_F(GridTest, FollowsSettingsAtOnceButCopiesThePlainValue)
 
 TEST_F(GridTest, MenuOffersWhatTheCellAllows)
 {
-    EXPECT_EQ(itemsOf(openMenu(header->viewport(), { 10, 10 })), "Auto-Fit Columns;Reset Column Widths");
+    EXPECT_EQ(itemsOf(openContextMenu(header->viewport(), { 10, 10 })), "Auto-Fit Columns;Reset Column Widths");
     EXPECT_EQ(itemsOf(openMenu(0, 0)), "Copy Value;Copy Special;-;Export Results...");
 
     qsizetype brought = -1;
     grid.onBringRowToLocal = [&](qsizetype row) { brought = row; };
-    choose(openMenu(3, 0), "Bring to Local…");
+    chooseMenuItem(openMenu(3, 0), "Bring to Local…");
     EXPECT_EQ(brought, 3);
 
     startEditing().deleteRows({ 1 });
@@ -168,7 +168,7 @@ TEST_F(GridTest, EditsFromTheMenuHitTheirRowAndAreMarked)
     ASSERT_TRUE(comesToShow(0, "3,2,4,1"));
     const QColor plain = groundOf(2, 2);
 
-    choose(openMenu(2, 2), "Set NULL");
+    chooseMenuItem(openMenu(2, 2), "Set NULL");
     EXPECT_EQ(changes.value(2, 2), V::null());
     EXPECT_EQ(shownColumn(2), "NULL,NULL,glad,glad");
     const QColor edited = groundOf(2, 2);
@@ -180,13 +180,13 @@ TEST_F(GridTest, EditsFromTheMenuHitTheirRowAndAreMarked)
     EXPECT_EQ(shownColumn(0), "3,2,4,1,5");
     EXPECT_EQ(groundOf(4, 1), edited);
 
-    choose(openMenu(3, 0), "Delete Row");
+    chooseMenuItem(openMenu(3, 0), "Delete Row");
     EXPECT_TRUE(changes.isRowDeleted(3));
     EXPECT_THAT(groundOf(3, 0), testing::Not(testing::AnyOf(plain, edited)));
     savePictures(&grid, "grid-editing");
 
-    choose(openMenu(3, 0), "Undo Delete Row");
-    choose(openMenu(4, 0), "Delete Row");
+    chooseMenuItem(openMenu(3, 0), "Undo Delete Row");
+    chooseMenuItem(openMenu(4, 0), "Delete Row");
     EXPECT_EQ(groundOf(3, 0), plain);
     EXPECT_EQ(shownColumn(0), "3,2,4,1");
 }

@@ -10,7 +10,7 @@ class GridExportTest : public GridTest {
 protected:
     QFileDialog *openPanel()
     {
-        choose(openMenu(0, 0), "Export Results...");
+        chooseMenuItem(openMenu(0, 0), "Export Results...");
         auto *panel = qobject_cast<QFileDialog *>(waitForSheet());
         panel->setDirectory(folder);
         return panel;
@@ -37,7 +37,7 @@ TEST_F(GridExportTest, CopiesAndWritesEveryFormat)
     };
     QClipboard *clipboard = QGuiApplication::clipboard();
     for (const auto &[format, part] : cases) {
-        choose(openMenu(0, 0), "Copy as " + rawValue(format));
+        chooseMenuItem(openMenu(0, 0), "Copy as " + rawValue(format));
         EXPECT_TRUE(eventually([&] { return clipboard->text().contains(part); })) << clipboard->text();
 
         QFileDialog *panel = openPanel();

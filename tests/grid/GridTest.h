@@ -110,28 +110,7 @@ protected:
         return grid.grab().toImage().pixelColor(grid.cellRect(row, column).topLeft() + QPoint(3, 3));
     }
 
-    QMenu *openMenu(QWidget *widget, QPoint place)
-    {
-        if (QWidget *open = QApplication::activePopupWidget())
-            open->close();
-        // A change of focus that is still under way would close the new menu.
-        QCoreApplication::processEvents();
-        QContextMenuEvent event(QContextMenuEvent::Mouse, place, widget->mapToGlobal(place));
-        QApplication::sendEvent(widget, &event);
-        return qobject_cast<QMenu *>(QApplication::activePopupWidget());
-    }
-    QMenu *openMenu(qsizetype row, int column) { return openMenu(table->viewport(), centreOf(row, column)); }
-
-    static void choose(QMenu *menu, const QString &text)
-    {
-        for (QAction *action : menu->findChildren<QAction *>()) {
-            if (action->text() == text) {
-                menu->close();
-                return action->trigger();
-            }
-        }
-        FAIL() << "The menu has no " << text;
-    }
+    QMenu *openMenu(qsizetype row, int column) { return openContextMenu(table->viewport(), centreOf(row, column)); }
 
     std::optional<PeopleEditor> editor;
     DataGridViewController grid;

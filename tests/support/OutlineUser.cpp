@@ -1,9 +1,7 @@
 #include "support/OutlineUser.h"
 
 #include "support/Testing.h"
-
-#include <QApplication>
-#include <QContextMenuEvent>
+#include "support/Widgets.h"
 
 static QModelIndexList visibleRows(const QTreeView *tree)
 {
@@ -51,10 +49,7 @@ void OutlineUser::doubleClick(const QString &text)
 QMenu *OutlineUser::openMenu(const QString &text)
 {
     click(text, Qt::RightButton);
-    const QPoint place = tree->visualRect(row(text)).center();
-    QContextMenuEvent event(QContextMenuEvent::Mouse, place, tree->viewport()->mapToGlobal(place));
-    QApplication::sendEvent(tree->viewport(), &event);
-    return qobject_cast<QMenu *>(QApplication::activePopupWidget());
+    return openContextMenu(tree->viewport(), tree->visualRect(row(text)).center());
 }
 
 QStringList OutlineUser::titles(const QMenu *menu)

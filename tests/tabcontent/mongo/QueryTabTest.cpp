@@ -11,6 +11,8 @@
 #include <QComboBox>
 #include <QMenu>
 #include <QPlainTextEdit>
+#include <QSignalSpy>
+#include <QTableView>
 
 using testing::ElementsAre;
 
@@ -130,11 +132,10 @@ TEST_F(MongoQueryTab, NeverShowsAStoppedOrOvertakenAnswer)
     start("db.orders.find()");
     awaitHeld(1);
     start(R"(db.orders.distinct("status"))");
+    const QSignalSpy shownResults(find<QTableView>()->model(), &QAbstractItemModel::modelReset);
     server.release();
-    ASSERT_TRUE(eventually([this] {
-        EXPECT_NE(rowCount(), 5);
-        return !tab().isExecuting();
-    }));
+    finish();
+    ASSERT_EQ(shownResults.size(), 1);
     EXPECT_EQ(grid().queryResult()->columns.first().name, "status");
 }
 
