@@ -15,9 +15,9 @@
 namespace {
 
 /// A display of its own, on which it sees each window that appears.
-class Display {
+class VirtualScreen {
 public:
-    Display()
+    VirtualScreen()
     {
         m_server.start("Xvfb", { "-displayfd", "1", "-screen", "0", "1600x1000x24", "-nolisten", "tcp" });
         if (!m_server.waitForReadyRead())
@@ -26,13 +26,13 @@ public:
         qputenv("QT_QPA_PLATFORM", "xcb");
         m_connection = xcb_connect(nullptr, nullptr);
         const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(m_connection)).data->root;
-        const uint32_t mask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY;
+        const uint32_t mask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
         xcb_change_window_attributes(m_connection, root, XCB_CW_EVENT_MASK, &mask);
         m_protocols = atom("WM_PROTOCOLS");
         m_ping = atom("_NET_WM_PING");
     }
 
-    ~Display()
+    ~VirtualScreen()
     {
         xcb_disconnect(m_connection);
         m_server.terminate();
@@ -90,12 +90,12 @@ struct Contestant {
     QString program;
     double idleMegabytes = 0;
 
-    double millisecondsToStart(Display &display)
+    double millisecondsToStart(VirtualScreen &screen)
     {
         QProcess process;
         const double time = millisecondsOf([&] {
             process.start(program, QStringList());
-            display.waitForUsableWindow();
+            screen.waitForUsableWindow();
         });
         QThread::msleep(700);
         idleMegabytes = memoryMegabytes("VmRSS", QString::number(process.processId()));
@@ -128,16 +128,15 @@ void leaveWorkBehind()
 }
 
 int main(int argc, char **argv)
-{
+try {
     TestRun::begin();
     const QCoreApplication application(argc, argv);
     leaveWorkBehind();
-    Display display;
+    VirtualScreen screen;
     Contestant ours { TestRun::buildFolder() + "/Brindle" };
     Contestant reference { "sqlitebrowser" };
     const QList<double> times = mediansInTurn(
-        { [&] { return ours.millisecondsToStart(display); }, [&] { return reference.millisecondsToStart(display); } },
-        9);
+        { [&] { return ours.millisecondsToStart(screen); }, [&] { return reference.millisecondsToStart(screen); } }, 9);
 
     printHeading("From start to a usable window, warm");
     printFigure("sqlitebrowser, empty", times[1], "ms");
@@ -145,4 +144,8 @@ int main(int argc, char **argv)
     printHeading("Memory at rest");
     printFigure("sqlitebrowser", reference.idleMegabytes, "MB");
     printFigure("Brindle", ours.idleMegabytes, "MB", Aim::atMost, 90);
+} catch (const std::exception &error) {
+    // Caught, so that the programs that were started are ended.
+    std::fprintf(stderr, "%s\n", error.what());
+    return EXIT_FAILURE;
 }

@@ -67,6 +67,7 @@ void ResultsContainerVC::showGrid()
 {
     settle();
     m_pages->setCurrentWidget(m_dataGrid);
+    m_statusBar->show();
     if (QWidget *replaced = std::exchange(m_replacement, nullptr)) {
         m_pages->removeWidget(replaced);
         replaced->deleteLater(); // the request may have come from inside it
@@ -106,6 +107,7 @@ void ResultsContainerVC::showReplacement(QWidget *view)
 {
     showGrid();
     m_statusBar->clear();
+    m_statusBar->hide();
     m_replacement = view;
     m_pages->setCurrentIndex(m_pages->addWidget(view));
 }

@@ -253,8 +253,11 @@ TEST_F(Window, StartsAsTheUserHasSetItUp)
 {
     startInOrchard();
     EXPECT_TRUE(DesignTokens::DynamicColor::darkAppearance);
-    settings().setValue(UserSettings::appTheme, AppTheme::light);
-    EXPECT_FALSE(DesignTokens::DynamicColor::darkAppearance);
+    // No desktop says what it prefers here.
+    for (const AppTheme theme : { AppTheme::system, AppTheme::dark, AppTheme::light }) {
+        settings().setValue(UserSettings::appTheme, theme);
+        EXPECT_EQ(DesignTokens::DynamicColor::darkAppearance, theme == AppTheme::dark);
+    }
 
     chooseMenuItem(openContextMenu(findButton(window, "Run Query")), "Customize Toolbar…");
     const auto *items = waitForSheet()->findChild<QListWidget *>();

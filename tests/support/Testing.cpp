@@ -30,7 +30,8 @@ static void paintWindowsAbove(QPainter &painter, const QWidget *widget, const QW
 {
     for (QWidget *above : QApplication::topLevelWidgets()) {
         if (above->isVisible() && above->parentWidget() && above->parentWidget()->window() == window) {
-            painter.drawPixmap(widget->mapFromGlobal(above->mapToGlobal(QPoint())), above->grab());
+            const QRect shown = above->mask().isEmpty() ? above->rect() : above->mask().boundingRect();
+            painter.drawPixmap(widget->mapFromGlobal(above->mapToGlobal(shown.topLeft())), above->grab(shown));
             paintWindowsAbove(painter, widget, above);
         }
     }

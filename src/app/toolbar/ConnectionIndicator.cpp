@@ -21,10 +21,12 @@ ConnectionIndicator::ConnectionIndicator(const ConnectionManager &connections, Q
       m_connections(connections),
       m_status(new ConnectionStatusDotView)
 {
+    // Wide enough for most texts, so that the neighbours stay in place while it changes.
+    setMinimumWidth(136);
     m_status->setMaximumWidth(300);
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(Metric::gap, 0, Metric::gap, 0);
-    row->addWidget(m_status);
+    row->addWidget(m_status, 0, Qt::AlignRight);
 
     notifications().observe(brindleConnecting, this, [this](const ConnectingInfo &info) {
         m_status->setState(connecting, info.connectionName, Color::systemOrange);
