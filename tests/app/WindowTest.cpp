@@ -238,7 +238,8 @@ TEST_F(Window, TextsFromElsewhereLandInAnEditorAndRunOnlyWhenAsked)
     press("Return");
     EXPECT_EQ(editor()->toPlainText(), "EXPLAIN SELECT 'newest'");
 
-    wait(SnippetStore::shared().save({ .name = "Only ripe ones", .keyword = "ripe", .sql = " WHERE ripe" }));
+    const Snippet snippet
+        = wait(SnippetStore::shared().save({ .name = "Only ripe ones", .keyword = "ripe", .sql = " WHERE ripe" }));
     press("Ctrl+Shift+K");
     type("only ripe");
     const auto *snippets = window->findChild<QAbstractItemView *>("snippetList");
@@ -247,6 +248,7 @@ TEST_F(Window, TextsFromElsewhereLandInAnEditorAndRunOnlyWhenAsked)
     press("Return");
     EXPECT_EQ(editor()->toPlainText(), "EXPLAIN SELECT 'newest' WHERE ripe");
     EXPECT_TRUE(editor()->hasFocus());
+    wait(SnippetStore::shared().remove(snippet));
 }
 
 TEST_F(Window, StartsAsTheUserHasSetItUp)
@@ -281,4 +283,27 @@ TEST_F(Window, StartsAsTheUserHasSetItUp)
     app.emplace();
     ASSERT_TRUE(eventually(QApplication::activePopupWidget));
     EXPECT_TRUE(findButton(QApplication::activePopupWidget(), "North"));
+}
+
+TEST_F(Window, ASignalEndsTheWorkWhileAQuestionIsOpenAndAStatementRuns)
+{
+    startInOrchard();
+    choose(openMenu("fruit"), "Edit Data");
+    renameFirstFruit("pear");
+    press("Ctrl+T");
+    const QString endless = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n";
+    write(endless);
+    press("Ctrl+Return");
+    ASSERT_TRUE(visibleTab()->isExecuting());
+    press("Ctrl+Q");
+    waitForSheet();
+
+    app->shutDown();
+    waitForEnd();
+    start();
+    connectTo("North");
+    run("SELECT name FROM fruit ORDER BY id");
+    EXPECT_EQ(cell(0, 0), "fig");
+    press("Ctrl+2");
+    EXPECT_EQ(editor()->toPlainText(), endless);
 }
