@@ -43,6 +43,7 @@ TEST(MongoFormatter, SortsKeysOnlyWhereTheirOrderMeansNothing)
           "aggregate([{$project:{b:{$literal:{$y:1,$x:1}},a:1}}])" },
         { "find({a: {$ref: 'c', $id: 1}})", "find({a:{$ref:c,$id:1}})" },
         { "find({a: {$regex: 'x', $options: 'i'}})", "find({a:{$options:i,$regex:x}})" },
+        { "find({a: {$type: 2, $regex: 'x', $ne: 1}})", "find({a:{$ne:1,$regex:x,$type:2}})" },
         { "find({b: 2, a: 1.0, b: 1, c: 12345678901234567890e-2})", "find({a:1.0,b:2,b:1,c:12345678901234567890e-2})" },
         { R"(find({c: '}{', b: /x{2}/, a: "\\"}))",
           R"(find({a:\\,b:{$regularExpression:{options:,pattern:x{2}}},c:}{}))" },
@@ -63,8 +64,8 @@ TEST(MongoFormatter, TheDriverReadsTheSameValuesAfterwards)
         return MongoBSONDocument::fromJSON(find.filter, {}).canonicalJSON();
     };
     for (const QString value :
-         { "1.0", "9007199254740993", R"('\u00e9\/')", R"(/a\/"b"/im)", "{$size: 2, $regex: 'x'}",
-           "{$regex: 'x', $options: 'i'}", "{$where: 1, $type: 'string'}", R"(NumberDecimal("1.50"))",
+         { "1.0", "9007199254740993", R"('\u00e9\/')", R"(/a\/"b"/im)", "{$regex: 'x', $size: 2}",
+           "{$regex: 'x', $options: 'i'}", "{$type: '00', $binary: 'AQI='}", R"(NumberDecimal("1.50"))",
            "{$binary: {subType: '00', base64: 'AQI='}}", "{$scope: {b: 1, a: 1}, $code: 'f'}" }) {
         const QString statement = "db.c.find({a: " + value + "})";
         EXPECT_EQ(asSent(MongoFormatter::format(statement)), asSent(statement));

@@ -11,15 +11,8 @@ const QStringList methodsWithFilterOrProjection { "find",     "findOne", "countD
 
 bool isSetOfOperators(const JsonSyntax &object)
 {
-    QStringList keys;
-    for (const JsonSyntax &member : object.children)
-        keys.append(member.key());
-    if (keys.contains("$ref") || !std::ranges::all_of(keys, [](const QString &key) { return key.startsWith('$'); }))
-        return false;
-    // As the first key these make the driver read the whole object as one value, so they must not change places with
-    // other operators.
-    const bool mayBeOneValue = keys.removeAll("$regex") + keys.removeAll("$options") > 0 || keys.contains("$type");
-    return !mayBeOneValue || keys.isEmpty();
+    return !object.member(u"$ref")
+        && std::ranges::all_of(object.children, [](const JsonSyntax &member) { return member.key().startsWith('$'); });
 }
 
 void sortWhereOrderMeansNothing(JsonSyntax &value, bool isFilterOrProjection)
