@@ -4,6 +4,7 @@
 #include "model/NumberText.h"
 
 #include <QRegularExpression>
+#include <QUrl>
 
 namespace {
 
@@ -47,7 +48,7 @@ PastedURL readWithUserPartUpTo(qsizetype at, const QString &scheme, const QStrin
 /// People paste passwords unencoded, so the user part may reach past a "/", "?" or "#".
 PastedURL readServerURL(const QString &scheme, const QString &rest)
 {
-    static const QRegularExpression addressBehindAuthority(R"(\A[^?]*@[^?]*/|#.*@)");
+    static const QRegularExpression addressBehindAuthority(R"(\A[^?]*@[^?]*/|\A[^=]*\?[^=]*@|#.*@)");
     const qsizetype end = authorityEnd(rest);
     const qsizetype regularAt = rest.left(end).lastIndexOf('@');
     const PastedURL regular = readWithUserPartUpTo(regularAt, scheme, rest);
@@ -55,6 +56,15 @@ PastedURL readServerURL(const QString &scheme, const QString &rest)
         return regular;
     const PastedURL widest = readWithUserPartUpTo(rest.lastIndexOf('@'), scheme, rest);
     return widest.connection || regularAt < 0 ? widest : regular;
+}
+
+/// The name of an option whose value is a secret; empty without any.
+QString secretOption(const QString &url)
+{
+    static const QRegularExpression option(R"([?&;](\w*password)=|\b(AWS_SESSION_TOKEN):)",
+                                           QRegularExpression::CaseInsensitiveOption);
+    const auto match = option.match(QUrl::fromPercentEncoding(url.toUtf8()));
+    return match.captured(1) + match.captured(2);
 }
 
 }
@@ -67,6 +77,10 @@ PastedURL PastedURL::read(const QString &text)
     const auto scheme = knownScheme.match(url);
     if (!scheme.hasMatch())
         return { .problem = "Start with postgresql://, mysql://, sqlite:// or mongodb://." };
+    // Of the other engines' URLs only the address is saved, of MongoDB's also the options as they stand.
+    if (const QString option = secretOption(url); !option.isEmpty() && url.startsWith("mongodb", Qt::CaseInsensitive))
+        return { .problem
+                 = QString("Take %1 out of the URL: its secret would be saved in a file, in the clear.").arg(option) };
     if (!scheme.hasCaptured(1))
         return readServerURL(scheme.captured(), url.mid(scheme.capturedEnd()));
     const auto file = Connection::fromConnectionString(url);

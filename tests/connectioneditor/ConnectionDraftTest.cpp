@@ -44,6 +44,9 @@ TEST(ConnectionDraft, AURLGivesItsFieldsAndItsPassword)
         { "postgresql://ada:[YOUR-PASSWORD]@db/shop", "postgresql ada  db 5432 shop" },
         { "postgresql://ada:pw@db/shop?application_name=a@b", "postgresql ada pw db 5432 shop" },
         { "mongodb://ada:p@ss/word@a:1,b:2/shop", "mongodb ada p@ss/word a 1 shop" },
+        { "mongodb://ada:p@ss?word@db/shop", "mongodb ada p@ss?word db 27017 shop" },
+        { "mongodb://ada:12?34@db", "mongodb ada 12?34 db 27017 " },
+        { "mongodb://ada:pw@db/?appName=a?b@c&authMechanismProperties=SERVICE_NAME:x", "mongodb ada pw db 27017 " },
     };
     for (const auto &[url, expected] : cases) {
         Draft draft;
@@ -75,6 +78,26 @@ TEST(ConnectionDraft, AnUnreadableURLIsToldWhy)
         Draft draft;
         draft.setConnectionString(url);
         EXPECT_EQ(problemsOf(draft).values(), QStringList { expected }) << url;
+    }
+}
+
+TEST(ConnectionDraft, AURIWithASecretAmongItsOptionsCannotBeSaved)
+{
+    const std::pair<QString, QString> cases[] = {
+        { "tls=true&tlsCertificateKeyFilePassword=a@b", "tlsCertificateKeyFilePassword" },
+        { "SSLClientCertificateKeyPassword=s", "SSLClientCertificateKeyPassword" },
+        { "proxyHost=p&proxyPassword=s", "proxyPassword" },
+        { "authMechanismProperties=SERVICE_NAME:x,AWS_SESSION_TOKEN%3As", "AWS_SESSION_TOKEN" },
+    };
+    for (const auto &[options, secret] : cases) {
+        const QString uri = "mongodb://ada:pw@db/?" + options;
+        Draft pasted, overridden = draftFor(mongodb), old({ .type = mongodb, .connectionString = uri });
+        pasted.setConnectionString(uri);
+        overridden.setMongoOverrideURI(uri);
+        const QString problem
+            = "Take " + secret + " out of the URL: its secret would be saved in a file, in the clear.";
+        for (const Draft &draft : { pasted, overridden, old })
+            EXPECT_EQ(problemsOf(draft).values(), QStringList { problem }) << uri;
     }
 }
 
