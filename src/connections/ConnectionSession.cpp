@@ -75,7 +75,9 @@ QCoro::Task<ConnectionSession> ConnectionSession::open(SSHTunnelManager *tunnels
             throw UserCancelled();
         co_return std::move(session);
     } catch (const std::exception &) {
-        failure = std::current_exception();
+        // The engine then knows only that the tunnel's local port hung up on it.
+        const auto refusal = session.m_tunnels ? session.m_tunnels->refusal(session.m_tunnelID) : std::nullopt;
+        failure = refusal && !stop.stop_requested() ? std::make_exception_ptr(*refusal) : std::current_exception();
     }
     co_await session.close();
     std::rethrow_exception(failure);

@@ -101,7 +101,7 @@ TEST_F(ConnectionEditorTest, ATestNamesTheStepThatFailedAndSavesNothing)
     } cases[] = {
         { "sshPort", closedPort, closedPort, false },
         { "sshPassword", "wrong", "SSH authentication failed", false },
-        { "port", closedPort, "server", true },
+        { "port", closedPort, "The SSH server could not connect to 127.0.0.1, port " + closedPort, false },
         { "database", "nowhere", "database \"nowhere\" does not exist", true },
         { "password", "wrong", "password authentication failed", true },
     };

@@ -76,7 +76,8 @@ TEST_F(ActiveSession, EveryServerIsReachedThroughItsTunnelAndOnlyThroughIt)
     for (const TestDatabase &database : { PostgreSQLServer::createDatabase(setUp), MariaDBServer::createDatabase(setUp),
                                           mongo.database(), mongoByURI }) {
         SCOPED_TRACE(rawValue(database.connection.type));
-        EXPECT_NE(failureToConnect(save(database, forwardsNothing.passwordLogin())), "");
+        EXPECT_THAT(failureToConnect(save(database, forwardsNothing.passwordLogin())).toStdString(),
+                    testing::StartsWith("The SSH server does not allow forwarding to 127.0.0.1, port "));
         ASSERT_EQ(failureToConnect(save(database, m_ssh)), "");
         EXPECT_THAT(m_manager.currentSchema()->tables(), testing::Contains(testing::Field(&TableInfo::name, "orders")));
         EXPECT_TRUE(m_manager.tunnels().localPort(database.connection.id));
@@ -87,16 +88,33 @@ TEST_F(ActiveSession, EveryServerIsReachedThroughItsTunnelAndOnlyThroughIt)
     EXPECT_TRUE(tunnelsBecome(0));
 }
 
+TEST_F(ActiveSession, AClosedPortBehindATunnelIsNamedAsTheUserKnowsIt)
+{
+    const int port = TestRun::freePort();
+    const QString expected = QString("The SSH server could not connect to database.test, port %1.").arg(port);
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::mongodb }) {
+        const QString failure
+            = failureToConnect(save({ { .type = type, .host = "database.test", .port = port } }, m_ssh));
+        EXPECT_TRUE(failure.startsWith(expected)) << failure;
+    }
+}
+
 TEST_F(ActiveSession, ThroughATunnelTheCertificateMustNameTheSavedHost)
 {
-    qputenv("PGSSLROOTCERT", Certificates::authority().toUtf8());
-    const auto restore = qScopeGuard([] { qunsetenv("PGSSLROOTCERT"); });
-    TestDatabase database = PostgreSQLServer::startWithTLS(Certificates::Kind::good);
-    database.connection.sslMode = SSLMode::verifyFull;
-    database.connection.host = "database.test";
-    EXPECT_EQ(failureToConnect(save(database, m_ssh)), "");
-    database.connection.host = "elsewhere.test";
-    EXPECT_THAT(failureToConnect(save(database, m_ssh)).toStdString(), testing::HasSubstr("does not match host name"));
+    const std::tuple<TestDatabase, const char *, const char *> cases[] = {
+        { PostgreSQLServer::startWithTLS(Certificates::Kind::good), "PGSSLROOTCERT", "does not match host name" },
+        { MariaDBServer::createDatabaseWithTLS(Certificates::Kind::good), "SSL_CERT_FILE", "hostname mismatch" },
+    };
+    for (auto [database, authorityVariable, refusal] : cases) {
+        qputenv(authorityVariable, Certificates::authority().toUtf8());
+        const auto restore = qScopeGuard([&] { qunsetenv(authorityVariable); });
+        database.connection.sslMode = SSLMode::verifyFull;
+        database.connection.host = "database.test";
+        ASSERT_EQ(failureToConnect(save(database, m_ssh)), "");
+        EXPECT_EQ(answerTo("SELECT 1"), "1");
+        database.connection.host = "elsewhere.test";
+        EXPECT_THAT(failureToConnect(save(database, m_ssh)).toStdString(), testing::HasSubstr(refusal));
+    }
 }
 
 TEST_F(ActiveSession, WhatNoTunnelCanServeFailsBeforeAnythingIsDialled)

@@ -53,6 +53,15 @@ QCoro::Task<> LibSSH2Tunnel::start(SSHConfig server, std::optional<QString> secr
                 .arg(QString::number(m_localPort), m_remoteHost, QString::number(m_remotePort)));
 }
 
+std::optional<SSHTunnelError> LibSSH2Tunnel::refusal() const
+{
+    switch (m_lastRefusal) {
+    case ChannelRefusal::none: return std::nullopt;
+    case ChannelRefusal::unreachable: return SSHTunnelError::destinationUnreachable(m_remoteHost, m_remotePort);
+    case ChannelRefusal::prohibited: return SSHTunnelError::forwardingProhibited(m_remoteHost, m_remotePort);
+    }
+}
+
 QFuture<void> LibSSH2Tunnel::stop()
 {
     m_stop.request_stop();
@@ -90,7 +99,7 @@ QCoro::Task<> LibSSH2Tunnel::open(SSHConfig server, std::optional<QString> secre
 
     const auto logInAndListen = [=, this] {
         authenticator->authenticate(*m_session, server.user.toUtf8());
-        return m_forward.emplace(*m_session, m_waiter, m_remoteHost, m_remotePort).localPort();
+        return m_forward.emplace(*m_session, m_waiter, m_remoteHost, m_remotePort, m_lastRefusal).localPort();
     };
     m_localPort = co_await runStep(logInAndListen, limit, SSHTunnelError::noAnswerDuringLogin());
 }

@@ -18,6 +18,9 @@ public:
 
     quint16 localPort() const { return m_localPort; }
 
+    /// Why the latest client was closed at once, if it was.
+    std::optional<SSHTunnelError> refusal() const;
+
     /// Of a started tunnel. Finishes when it has ended and its port is closed: with the reason if it died, with
     /// nothing if it was stopped.
     QFuture<std::optional<QString>> ended() const { return m_ended; }
@@ -35,6 +38,7 @@ private:
     const QString m_remoteHost;
     const quint16 m_remotePort;
     quint16 m_localPort = 0;
+    std::atomic<ChannelRefusal> m_lastRefusal = ChannelRefusal::none;
     QFuture<std::optional<QString>> m_ended;
     std::stop_source m_stop;
     SocketWaiter m_waiter { m_stop.get_token() };

@@ -4,11 +4,13 @@
 
 using namespace std::chrono_literals;
 
-PortForward::PortForward(SSHSession &session, const SocketWaiter &waiter, const QString &remoteHost, quint16 remotePort)
+PortForward::PortForward(SSHSession &session, const SocketWaiter &waiter, const QString &remoteHost, quint16 remotePort,
+                         std::atomic<ChannelRefusal> &lastRefusal)
     : m_session(session),
       m_waiter(waiter),
       m_remoteHost(remoteHost.toUtf8()),
       m_remotePort(remotePort),
+      m_lastRefusal(lastRefusal),
       m_listener(bindListener()),
       m_localPort(boundPort(m_listener))
 {
@@ -59,12 +61,17 @@ bool PortForward::openNextChannel()
     LIBSSH2_CHANNEL *channel
         = libssh2_channel_direct_tcpip_ex(m_session.handle(), m_remoteHost, m_remotePort, "127.0.0.1", m_localPort);
     char *reason = nullptr;
-    if (channel)
+    if (channel) {
+        m_lastRefusal = ChannelRefusal::none;
         m_relays.emplace_back(m_session, channel, std::move(m_clientsWithoutChannel.front()));
-    else if (libssh2_session_last_error(m_session.handle(), &reason, nullptr, 0) == LIBSSH2_ERROR_EAGAIN)
+    } else if (libssh2_session_last_error(m_session.handle(), &reason, nullptr, 0) == LIBSSH2_ERROR_EAGAIN) {
         return false;
-    else
-        logError("SSH Relay", "FAILED to open channel: " + QString::fromUtf8(reason));
+    } else {
+        // The library gives the server's reason only in words.
+        const QString words = QString::fromUtf8(reason);
+        m_lastRefusal = words.contains("prohibited") ? ChannelRefusal::prohibited : ChannelRefusal::unreachable;
+        logError("SSH Relay", "FAILED to open channel: " + words);
+    }
     m_clientsWithoutChannel.pop_front();
     return true;
 }

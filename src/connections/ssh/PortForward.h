@@ -2,13 +2,19 @@
 
 #include "connections/ssh/ChannelRelay.h"
 
+#include <atomic>
 #include <deque>
 #include <list>
+
+/// Why the SSH server gave a client no channel.
+enum class ChannelRefusal { none, unreachable, prohibited };
 
 /// Accepts clients on a local port and relays each to one remote host and port, all on the calling thread.
 class PortForward {
 public:
-    PortForward(SSHSession &session, const SocketWaiter &waiter, const QString &remoteHost, quint16 remotePort);
+    /// `lastRefusal` is set for each client before that learns anything, so other threads can tell why it was closed.
+    PortForward(SSHSession &session, const SocketWaiter &waiter, const QString &remoteHost, quint16 remotePort,
+                std::atomic<ChannelRefusal> &lastRefusal);
 
     quint16 localPort() const { return m_localPort; }
 
@@ -26,6 +32,7 @@ private:
     const SocketWaiter &m_waiter;
     QByteArray m_remoteHost;
     quint16 m_remotePort;
+    std::atomic<ChannelRefusal> &m_lastRefusal;
     FileDescriptor m_listener;
     quint16 m_localPort;
     /// The library opens one channel at a time.

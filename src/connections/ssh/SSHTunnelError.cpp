@@ -35,6 +35,18 @@ SSHTunnelError SSHTunnelError::hostKeyMismatch(const QString &host, const QStrin
 
 SSHTunnelError SSHTunnelError::hostKeyVerificationFailed() { return SSHTunnelError("Host key verification failed"); }
 
+SSHTunnelError SSHTunnelError::destinationUnreachable(const QString &host, quint16 port)
+{
+    return SSHTunnelError("The SSH server could not connect to " + host + ", port " + QString::number(port)
+                          + ". Check that the database is running, and its host and port as the SSH server sees them.");
+}
+
+SSHTunnelError SSHTunnelError::forwardingProhibited(const QString &host, quint16 port)
+{
+    return SSHTunnelError("The SSH server does not allow forwarding to " + host + ", port " + QString::number(port)
+                          + '.');
+}
+
 SSHTunnelError SSHTunnelError::tunnelAlreadyExists(const QUuid &id)
 {
     return SSHTunnelError("Tunnel already exists for connection " + uuidText(id));

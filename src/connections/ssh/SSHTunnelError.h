@@ -4,7 +4,7 @@
 
 #include <QUuid>
 
-/// What goes wrong on the way through an SSH server: reaching it, trusting it, logging in.
+/// What goes wrong on the way through an SSH server: reaching it, trusting it, logging in, getting on from there.
 class SSHTunnelError final : public Error {
 public:
     enum class AuthFailureReason { password, privateKey, agentRejected };
@@ -16,6 +16,8 @@ public:
     static SSHTunnelError authenticationFailed(AuthFailureReason reason);
     static SSHTunnelError hostKeyMismatch(const QString &host, const QString &expected, const QString &received);
     static SSHTunnelError hostKeyVerificationFailed();
+    static SSHTunnelError destinationUnreachable(const QString &host, quint16 port);
+    static SSHTunnelError forwardingProhibited(const QString &host, quint16 port);
     static SSHTunnelError tunnelAlreadyExists(const QUuid &id);
 
 private:

@@ -40,6 +40,12 @@ std::optional<quint16> SSHTunnelManager::localPort(const QUuid &tunnelID) const
     return tunnel ? std::optional(tunnel->localPort()) : std::nullopt;
 }
 
+std::optional<SSHTunnelError> SSHTunnelManager::refusal(const QUuid &tunnelID) const
+{
+    const auto tunnel = m_tunnels.value(tunnelID);
+    return tunnel ? tunnel->refusal() : std::nullopt;
+}
+
 QCoro::Task<> SSHTunnelManager::reportDeath(std::weak_ptr<LibSSH2Tunnel> tunnel)
 {
     const auto ended = tunnel.lock()->ended();

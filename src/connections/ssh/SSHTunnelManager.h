@@ -1,6 +1,7 @@
 #pragma once
 
 #include "connections/ssh/HostKeyVerifier.h"
+#include "connections/ssh/SSHTunnelError.h"
 #include "model/Connection.h"
 
 #include <QHash>
@@ -26,6 +27,8 @@ public:
     QCoro::Task<> closeTunnel(QUuid tunnelID);
 
     std::optional<quint16> localPort(const QUuid &tunnelID) const;
+    /// Why the SSH server did not take the tunnel's latest client to its destination, if it did not.
+    std::optional<SSHTunnelError> refusal(const QUuid &tunnelID) const;
 
 private:
     QCoro::Task<> reportDeath(std::weak_ptr<LibSSH2Tunnel> tunnel);
