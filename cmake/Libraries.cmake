@@ -8,7 +8,6 @@ find_package(QCoro6 REQUIRED COMPONENTS Core)
 find_package(nlohmann_json REQUIRED)
 find_package(OpenSSL REQUIRED)
 find_package(ZLIB REQUIRED)
-find_package(ICU REQUIRED COMPONENTS i18n uc)
 find_package(GTest CONFIG QUIET)
 
 find_package(PkgConfig REQUIRED)
