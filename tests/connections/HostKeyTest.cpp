@@ -72,6 +72,7 @@ TEST_F(HostKeys, AsksOnlyAboutUnknownAndChangedKeys)
         { "other key on port 22", "127.0.0.1 " + m_otherKey, Kind::unknownHost },
         { "same key for another host", "[127.0.0.10]:1 " + key, Kind::unknownHost },
         { "only revoked", "@revoked " + m_name + ' ' + key, Kind::unknownHost },
+        { "known, but revoked", m_name + ' ' + key + "\n@revoked * " + key, Kind::unknownHost },
         { "other key", m_name + ' ' + m_otherKey, Kind::keyChanged },
     };
     for (const auto &[name, knownHosts, question] : cases) {

@@ -14,6 +14,7 @@ struct Entry {
     /// Names separated by commas, or one hashed name as "|1|salt|hash".
     QByteArray hosts;
     HostKey key;
+    bool isRevoked = false;
 
     bool names(const QByteArray &host) const
     {
@@ -35,13 +36,14 @@ try {
     int number = 0;
     for (const QByteArray &line : linesOf(path)) {
         ++number;
-        const QByteArrayList fields = line.simplified().split(' ');
-        // "@" marks a certificate authority or a revoked key: neither is a key of the host.
+        const bool isRevoked = line.simplified().startsWith("@revoked ");
+        const QByteArrayList fields = line.simplified().split(' ').mid(isRevoked);
+        // The other marker with "@" is for a certificate authority, whose key is not the host's.
         if (fields[0].isEmpty() || fields[0].startsWith('#') || fields[0].startsWith('@'))
             continue;
         const auto blob = QByteArray::fromBase64Encoding(fields.value(2), QByteArray::AbortOnBase64DecodingErrors);
         if (blob && !blob.decoded.isEmpty())
-            entries.append({ line, fields[0], { QString::fromUtf8(fields[1]), blob.decoded } });
+            entries.append({ line, fields[0], { QString::fromUtf8(fields[1]), blob.decoded }, isRevoked });
         else
             logError("HostKeyStore", QString("Skipped line %1 of %2").arg(QString::number(number), path));
     }
@@ -65,11 +67,14 @@ QString hostText(const QString &host, quint16 port)
 QList<HostKey> knownKeys(const QString &hostText)
 {
     const QByteArray host = hostText.toUtf8().toLower();
-    QList<HostKey> keys;
+    QList<HostKey> keys, revoked;
     for (const Entry &entry : readEntries(appKnownHostsPath()) + readEntries(userKnownHostsPath())) {
-        if (entry.names(host))
+        if (entry.isRevoked)
+            revoked.append(entry.key);
+        else if (entry.names(host))
             keys.append(entry.key);
     }
+    keys.removeIf([&revoked](const HostKey &key) { return revoked.contains(key); });
     return keys;
 }
 

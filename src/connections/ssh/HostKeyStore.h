@@ -15,7 +15,7 @@ QString appKnownHostsPath();
 /// How the files name a server: "host" on port 22, else "[host]:port".
 QString hostText(const QString &host, quint16 port);
 
-/// What either file lists under exactly this name, plain or hashed.
+/// What either file lists under exactly this name, plain or hashed, and neither marks as revoked.
 QList<HostKey> knownKeys(const QString &hostText);
 
 /// Adds the key to the program's file, and with it the user's own entries. A failure is only logged.
