@@ -38,6 +38,8 @@ void checkServer(const ConnectionDraft &draft, FieldMessages &problems)
         problems[hostField] = PastedURL::readMongoURI(draft.mongoOverrideURI).problem;
     else if (isBlank(draft.host))
         problems[hostField] = "Enter the server's name or address.";
+    else if ((draft.host + hosts.join(',')).contains("://")) // it would be saved with its password
+        problems[hostField] = "This is a URL. Paste it on the page “URL”.";
     else if (draft.usesSrv() && (hosts.size() > 1 || hosts.value(0, draft.host).contains(':')))
         problems[hostField] = "SRV takes one host name without a port.";
     else if (!hosts.isEmpty())

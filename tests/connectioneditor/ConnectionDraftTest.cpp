@@ -111,6 +111,8 @@ TEST(ConnectionDraft, EachWrongFieldHasItsMessage)
         QString message;
     } cases[] = {
         { postgresql, [](Draft &d) { d.host = " "; }, DraftField::host, "Enter the server's name or address." },
+        { postgresql, [](Draft &d) { d.host = "postgres://ada:pw@db"; }, DraftField::host,
+          "This is a URL. Paste it on the page “URL”." },
         { mysql, [](Draft &d) { d.port = "33o6"; }, DraftField::port, portProblem },
         { sqlite, [](Draft &) {}, DraftField::file, "Choose a database file." },
         { sqlite, [](Draft &d) { d.filePath = "~"; }, DraftField::file, "Choose a database file." },
