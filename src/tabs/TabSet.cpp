@@ -31,16 +31,6 @@ std::optional<qsizetype> TabSet::indexOf(QUuid id) const
     return found ? std::optional(found - tabs.constData()) : std::nullopt;
 }
 
-QList<QUuid> TabSet::unpinnedTabsOtherThan(QUuid id) const
-{
-    QList<QUuid> others;
-    for (const TabModel &other : tabs) {
-        if (other.id != id && !other.isPinned)
-            others.append(other.id);
-    }
-    return others;
-}
-
 void TabSet::open(const TabModel &newTab)
 {
     if (const TabModel *reused = tabReusedFor(newTab.kind)) {
@@ -80,8 +70,11 @@ void TabSet::close(QUuid id)
 
 void TabSet::closeOthers(QUuid id)
 {
-    for (const QUuid &other : unpinnedTabsOtherThan(id))
-        close(other);
+    const QList<TabModel> before = tabs;
+    for (const TabModel &other : before) {
+        if (other.id != id && !other.isPinned)
+            close(other.id);
+    }
     activeTabId = id;
 }
 

@@ -25,14 +25,13 @@ struct TabSet {
     const TabModel *previewReplacedBy(const TabModel &newTab) const;
 
     std::optional<qsizetype> indexOf(QUuid id) const;
-    /// What `closeOthers` closes.
-    QList<QUuid> unpinnedTabsOtherThan(QUuid id) const;
 
     /// Reuses a tab, replaces the preview or appends; the tab that it lands on becomes active.
     void open(const TabModel &newTab);
     void activate(QUuid id);
     /// An active tab hands over to its right neighbour, or else to its left one.
     void close(QUuid id);
+    /// Pinned tabs stay too.
     void closeOthers(QUuid id);
     void setPinned(bool pinned, QUuid id);
     /// Makes a preview permanent.

@@ -31,11 +31,11 @@ void TabsCoordinator::openTab(const TabKind &kind, bool preview, const std::opti
     if (!shown)
         return;
     const TabModel tab { .connectionId = *activeConnectionId(), .kind = kind, .isPreview = preview };
-    QList<QUuid> leavingTabs;
+    const auto open = [tab, initialFilter](TabSet &set) { openWithFilter(set, tab, initialFilter); };
     if (const TabModel *replaced = shown->previewReplacedBy(tab))
-        leavingTabs.append(replaced->id);
-    launch(changeSetIfTabsMayGo(tab.connectionId, leavingTabs,
-                                [tab, initialFilter](TabSet &set) { openWithFilter(set, tab, initialFilter); }));
+        launch(changeSetIfTabMayGo(tab.connectionId, replaced->id, open));
+    else
+        changeActiveSet(open);
 }
 
 void TabsCoordinator::activateTab(QUuid id)
@@ -58,22 +58,13 @@ void TabsCoordinator::promoteActivePreviewTab()
 void TabsCoordinator::closeTab(QUuid id)
 {
     if (const TabSet *shown = activeTabSet(); shown && shown->tab(id))
-        launch(changeSetIfTabsMayGo(*activeConnectionId(), { id }, [id](TabSet &set) { set.close(id); }));
+        launch(changeSetIfTabMayGo(*activeConnectionId(), id, [id](TabSet &set) { set.close(id); }));
 }
 
 void TabsCoordinator::closeActiveTab()
 {
     if (const TabModel *tab = activeTab())
         closeTab(tab->id);
-}
-
-void TabsCoordinator::closeOtherTabs(QUuid keptId)
-{
-    const TabSet *shown = activeTabSet();
-    if (!shown || !shown->tab(keptId))
-        return;
-    launch(changeSetIfTabsMayGo(*activeConnectionId(), shown->unpinnedTabsOtherThan(keptId),
-                                [keptId](TabSet &set) { set.closeOthers(keptId); }));
 }
 
 void TabsCoordinator::closeTerminalTab(const TabKind &kind)
@@ -130,11 +121,8 @@ void TabsCoordinator::changeActiveSet(const Change &change)
 }
 
 // Names the connection, because another one may become active while a question is open.
-QCoro::Task<> TabsCoordinator::changeSetIfTabsMayGo(QUuid connectionId, QList<QUuid> leavingTabs, Change change)
+QCoro::Task<> TabsCoordinator::changeSetIfTabMayGo(QUuid connectionId, QUuid leavingTab, Change change)
 {
-    for (const QUuid &tabId : leavingTabs) {
-        if (m_mayClose && !co_await awaitFor(this, m_mayClose(tabId)))
-            co_return;
-    }
-    changeSet(connectionId, change);
+    if (!m_mayClose || co_await awaitFor(this, m_mayClose(leavingTab)))
+        changeSet(connectionId, change);
 }

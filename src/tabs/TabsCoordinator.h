@@ -37,8 +37,6 @@ public:
 
     void closeTab(QUuid id);
     void closeActiveTab();
-    /// Pinned tabs stay too.
-    void closeOtherTabs(QUuid keptId);
     void closeTerminalTab(const TabKind &kind);
 
     /// For a tab of any connection: its content may outlive a switch.
@@ -61,7 +59,7 @@ private:
 
     void changeSet(QUuid connectionId, const Change &change);
     void changeActiveSet(const Change &change);
-    QCoro::Task<> changeSetIfTabsMayGo(QUuid connectionId, QList<QUuid> leavingTabs, Change change);
+    QCoro::Task<> changeSetIfTabMayGo(QUuid connectionId, QUuid leavingTab, Change change);
 
     TabRegistry m_registry;
     std::map<QUuid, TabSetCoordinator> m_tasks;

@@ -239,7 +239,6 @@ TEST_F(TabContent, EveryWayOfLosingEditsAsksFirst)
         const char *titlesAfterDiscarding;
     } cases[] = {
         { [this] { tabs.closeTab(tabs.activeTabSet()->tabs.at(1).id); }, "Untitled" },
-        { [this] { tabs.closeOtherTabs(tabs.activeTabSet()->tabs.at(0).id); }, "Untitled" },
         { [this] { tabs.openTab(table("other"), true); }, "Untitled other" },
     };
     for (const auto &[request, titlesAfterDiscarding] : cases) {

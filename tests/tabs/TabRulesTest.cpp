@@ -46,7 +46,6 @@ void perform(TabsCoordinator &tabs, const QString &steps)
             { "next", [&] { TabRouter(tabs).selectNextTab(); } },
             { "previous", [&] { TabRouter(tabs).selectPreviousTab(); } },
             { "close", [&] { argument.isEmpty() ? tabs.closeActiveTab() : tabs.closeTab(tabId()); } },
-            { "closeOthers", [&] { tabs.closeOtherTabs(tabId()); } },
             { "detach", [&] { tabs.closeTerminalTab(kindNamed(argument)); } },
         };
         actions.at(step.section(' ', 0, 0))();
@@ -83,7 +82,6 @@ TEST(TabRules, HoldForOpeningPreviewingSwitchingAndClosing)
         { "closing another tab keeps the active one", "open a, open b, close 0", "a [b]" },
         { "the last tab can go", "close, close, next, promote", "" },
         { "a closed table opens anew at the end", "open a, open b, close 1, open a", "Untitled b [a]" },
-        { "closing the others", "open a, open b, closeOthers 1", "[a]" },
         { "a terminal closes by its session",
           "open terminal:1, open a, detach terminal:2, open terminal:2, detach terminal:1", "Untitled a [Terminal]" },
         { "a position without a tab", "open a, select 8, select -1", "Untitled [a]" },
@@ -105,7 +103,7 @@ TEST(TabRules, HoldForOpeningPreviewingSwitchingAndClosing)
 
 TEST(TabRules, NoTabGoesAgainstTheGuard)
 {
-    for (const char *step : { "close", "close 0", "closeOthers 0", "preview b" }) {
+    for (const char *step : { "close", "close 0", "preview b" }) {
         TabsCoordinator tabs;
         tabs.setCloseGuard(refuse);
         perform(tabs, QString("connect A, preview a, ") + step);
