@@ -100,6 +100,34 @@ void measureTyping(QPlainTextEdit &view)
     printFigure("Qt's bare text field: keystroke, 99th percentile", percentile(keystrokesIn(bare), 0.99), "ms");
 }
 
+void measureAwkwardTexts(QueryEditorViewController &editor, QPlainTextEdit &view)
+{
+    const std::pair<QString, QString> texts[] = {
+        { "SQL in one line", "INSERT INTO t VALUES " + QString("(12345,'some text',NULL),").repeated(200'000) },
+        { "one literal", "SELECT '" + QString("some words of a long text\n").repeated(200'000) },
+        { "SQL with CR LF", longScript().replace("\n", "\r\n") },
+    };
+    for (const auto &[name, text] : texts) {
+        printHeading("5 MB of " + name);
+        editor.setText({});
+        QApplication::clipboard()->setText(text);
+        printFigure("paste", paste(view), "ms");
+        QList<double> times;
+        for (const char key : QByteArray("select a from b ").repeated(3))
+            times << keystroke(view, key);
+        printFigure("keystroke, median", percentile(times, 0.5), "ms");
+        printFigure("taking the text out", millisecondsOf([&] { editor.text(); }), "ms");
+
+        view.moveCursor(QTextCursor::Start);
+        keystroke(view, '\'');
+        const auto jump = [&] {
+            view.moveCursor(QTextCursor::End);
+            QCoreApplication::processEvents();
+        };
+        printFigure("jump to the end after a quote at the start", millisecondsOf(jump), "ms");
+    }
+}
+
 void measureCompletion(QueryEditorViewController &editor, QPlainTextEdit &view)
 {
     printHeading("Completion over 10,000 tables of 10 columns");
@@ -132,4 +160,5 @@ int main(int argc, char **argv)
     showForTyping(editor);
     measureCompletion(editor, view);
     measureTyping(view);
+    measureAwkwardTexts(editor, view);
 }

@@ -91,7 +91,7 @@ void QueryEditorViewController::replaceText(const QString &text, int caret)
 {
     const QSignalBlocker unreported(this);
     if (const QTextDocument *document = m_textView->document(); document->isEmpty() && !document->isUndoAvailable())
-        m_textView->setPlainText(text);
+        loadText(*m_textView, text);
     else
         replaceAll(*m_textView, text);
     selectRange(*m_textView, caret, caret);
@@ -146,6 +146,7 @@ void QueryEditorViewController::setSchema(const Connection &connection, const Sc
     if (m_language != EditorLanguage::sql || connection.type == DatabaseType::mongodb)
         return;
     m_dialect = connection.type;
+    m_textView->setDialect(connection.type);
     m_assistant->setSchema({ schema, connection.database }, connection.type);
 }
 

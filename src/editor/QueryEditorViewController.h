@@ -14,7 +14,7 @@ class TypingAssistant;
 struct Snippet;
 
 /// The editor of a SQL or MongoDB tab. While it has the focus it answers Command::executeQuery and
-/// Command::executeSelection itself. Positions count UTF-16 units.
+/// Command::executeSelection itself. Positions count the UTF-16 units that are shown.
 class QueryEditorViewController final : public QWidget {
     Q_OBJECT
 public:

@@ -62,7 +62,7 @@ protected:
 
 TEST_F(QueryEditor, RunsExactlyWhatWasTypedOrSelected)
 {
-    const QString pasted = QString::fromUtf16(u"  select 'a\u00A0b 😀\u2028'\n\t");
+    const QString pasted = QString::fromUtf16(u"  select 'a\u00A0b 😀\u2028 \r\n \r \u2029'\n\t");
     QApplication::clipboard()->setText(pasted);
     view->paste();
     press(Qt::Key_Return, Qt::ShiftModifier);
@@ -74,7 +74,7 @@ TEST_F(QueryEditor, RunsExactlyWhatWasTypedOrSelected)
 
     selectRange(*view, 0, 2);
     press(Qt::Key_Return, Qt::ControlModifier);
-    selectRange(*view, 0, pasted.size());
+    selectRange(*view, 0, pasted.size() - 1); // CR LF is one line break
     press(Qt::Key_Return, Qt::ControlModifier | Qt::ShiftModifier);
     EXPECT_EQ(runs, (QList<QVariantList> { { pasted + "\nsel" }, { pasted } }));
 

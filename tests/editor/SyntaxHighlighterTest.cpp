@@ -34,11 +34,12 @@ QString colorsOf(QueryTextView &view)
     return lines.join('\n');
 }
 
-QString colorsOf(const QString &text, EditorLanguage language = EditorLanguage::sql)
+QString colorsOf(const QString &text, DatabaseType dialect = DatabaseType::postgresql)
 {
-    QueryTextView view(language);
+    QueryTextView view(EditorLanguage::sql);
+    view.setDialect(dialect);
     view.resize(800, 1200);
-    view.setPlainText(text);
+    loadText(view, text);
     return colorsOf(view);
 }
 
@@ -61,10 +62,31 @@ TEST(SyntaxHighlighter, ColorsSQL)
         EXPECT_EQ(colorsOf(text), colors) << text;
 }
 
+TEST(SyntaxHighlighter, QuotesAndCommentsEndWhereTheServerEndsThem)
+{
+    using enum DatabaseType;
+    const std::tuple<DatabaseType, QString, QString> cases[] = {
+        { postgresql, "-- don't\nx 'a' y", "cccccccc\n..sss.." },
+        { postgresql, "/* '\n\" */ 'a' \"b\"", "cccc\ncccc.sss.sss" },
+        { postgresql, "'--' x '/*' y '\"'\n*/ \"", "ssss...ssss...sss\n...." },
+        { postgresql, "'\\' x e'\n\\'' $$'$$ 'a'", "sss...ss\nsss.sssss.sss" },
+        { postgresql, "$f$ 'a'\nx -- y\n$f$ 'b'", "....sss\n..cccc\n....sss" },
+        { postgresql, "-- a\rx", "cccc.." },
+        { mysql, "-- a\rx", "cccccc" },
+        { mysql, "'\\'' `'` # '\nx 'a'", "ssss.sss.ccc\n..sss" },
+        { mongodb, "// don't\n'http://a' /'/\nx \"\\\"\"", "cccccccc\nssssssssss....\n..ssss" },
+    };
+    for (const auto &[dialect, text, colors] : cases)
+        EXPECT_EQ(colorsOf(text, dialect), colors) << text;
+
+    const QString words = QString("x ").repeated(4000);
+    EXPECT_EQ(colorsOf("-- " + words + "\ny").remove('c').remove('\n'), ".") << "shown in pieces, but one comment";
+}
+
 TEST(SyntaxHighlighter, ColorsTheMongoShell)
 {
-    EXPECT_EQ(colorsOf("db.a.find DB.Find // x", EditorLanguage::mongoShell), "kk...ffff.........cccc");
-    EXPECT_EQ(colorsOf("$match $limit = 1", EditorLanguage::mongoShell), "kkkkkk.kfffff...n");
+    EXPECT_EQ(colorsOf("db.a.find DB.Find // x", DatabaseType::mongodb), "kk...ffff.........cccc");
+    EXPECT_EQ(colorsOf("$match $limit = 1", DatabaseType::mongodb), "kkkkkk.kfffff...n");
 }
 
 TEST(SyntaxHighlighter, AnEditedTextLooksLikeOneThatIsLoadedWhole)

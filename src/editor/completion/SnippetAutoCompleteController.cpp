@@ -5,6 +5,7 @@
 #include "editor/snippets/SnippetExpansion.h"
 #include "editor/text/DocumentText.h"
 #include "editor/text/ExcerptReader.h"
+#include "editor/text/StandIns.h"
 #include "editor/text/Words.h"
 
 #include <QPlainTextEdit>
@@ -163,5 +164,6 @@ void SnippetAutoCompleteController::insert(const Snippet &snippet, const QHash<Q
 {
     const auto [text, caret] = expandSnippet(snippet, values);
     replaceAsOneStep(*m_view, start, end, text);
-    selectRange(*m_view, start + caret, start + caret);
+    const qsizetype position = start + lengthWithStandIns(QStringView(text).left(caret));
+    selectRange(*m_view, position, position);
 }

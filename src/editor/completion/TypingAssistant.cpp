@@ -18,7 +18,7 @@ TypingAssistant::TypingAssistant(QueryTextView *view, EditorLanguage language)
     : QObject(view),
       m_view(view),
       m_language(language),
-      m_reader(view, language == EditorLanguage::sql ? DatabaseType::postgresql : DatabaseType::mongodb),
+      m_reader(view, assumedDialect(language)),
       m_list(view),
       m_snippets(view, m_list, m_names)
 {

@@ -1,5 +1,6 @@
 #include "editor/highlighting/SyntaxHighlighter.h"
 
+#include "editor/text/StandIns.h"
 #include "model/UserSettings.h"
 
 #include <QPlainTextEdit>
@@ -9,14 +10,14 @@ using namespace DesignTokens;
 
 namespace {
 
-/// Qt takes seconds to lay out a line with many thousands of colours, as database dumps have them.
-constexpr int mostColoredCharacters = 10'000;
+/// A quote or comment that is still open after so many lines is taken for a long one, not for a forgotten one.
+constexpr int mostLinesAhead = 300;
 constexpr int notColored = -1;
 
 QList<QTextLayout::FormatRange> formatsOf(const QList<SyntaxRole> &roles)
 {
     QList<QTextLayout::FormatRange> formats;
-    const auto last = roles.begin() + std::min<qsizetype>(roles.size(), mostColoredCharacters);
+    const auto last = roles.end();
     for (auto start = roles.begin(), end = start; start != last; start = end) {
         end = std::find_if(start, last, [start](SyntaxRole role) { return role != *start; });
         if (*start == SyntaxRole::plain)
@@ -45,11 +46,11 @@ DynamicColor syntaxColor(SyntaxRole role)
     return Color::label;
 }
 
-SyntaxHighlighter::SyntaxHighlighter(QPlainTextEdit *view, EditorLanguage language)
+SyntaxHighlighter::SyntaxHighlighter(QPlainTextEdit *view, DatabaseType dialect)
     : QObject(view),
       m_view(view),
-      m_language(language),
-      m_lines(1)
+      m_dialect(dialect),
+      m_lines(view->blockCount())
 {
     const auto followSetting = [this] {
         m_isEnabled = settings().value(UserSettings::editorSyntaxHighlight);
@@ -58,11 +59,18 @@ SyntaxHighlighter::SyntaxHighlighter(QPlainTextEdit *view, EditorLanguage langua
     followSetting();
     settings().observe(UserSettings::editorSyntaxHighlight, this, followSetting);
 
-    summariseChangedLines(0, 0, view->document()->characterCount());
-    connect(view->document(), &QTextDocument::contentsChange, this, &SyntaxHighlighter::summariseChangedLines);
+    connect(view->document(), &QTextDocument::contentsChange, this, &SyntaxHighlighter::forgetChangedLines);
     // Colouring asks for a new painting: done before the one that an edit causes, it costs no second one.
     connect(view, &QPlainTextEdit::textChanged, this, &SyntaxHighlighter::colorVisibleLines);
     view->viewport()->installEventFilter(this);
+}
+
+void SyntaxHighlighter::setDialect(DatabaseType dialect)
+{
+    if (std::exchange(m_dialect, dialect) == dialect)
+        return;
+    forgetChangedLines(0, 0, m_view->document()->characterCount());
+    m_view->viewport()->update();
 }
 
 bool SyntaxHighlighter::eventFilter(QObject *, QEvent *event)
@@ -72,7 +80,7 @@ bool SyntaxHighlighter::eventFilter(QObject *, QEvent *event)
     return false;
 }
 
-void SyntaxHighlighter::summariseChangedLines(int position, int, int added)
+void SyntaxHighlighter::forgetChangedLines(int position, int, int added)
 {
     const QTextDocument *document = m_view->document();
     QTextBlock block = document->findBlock(position);
@@ -80,9 +88,33 @@ void SyntaxHighlighter::summariseChangedLines(int position, int, int added)
     const int newLines = document->blockCount() - int(m_lines.size());
     line = newLines > 0 ? m_lines.insert(line, newLines, LineSummary()) : m_lines.erase(line, line - newLines);
     for (; block.isValid() && block.position() <= position + added; block = block.next()) {
-        *line++ = LineSummary(block.text());
+        *line++ = LineSummary();
         block.setUserState(notColored);
     }
+}
+
+LineSpans SyntaxHighlighter::spansOf(const QTextBlock &block, Span openBefore) const
+{
+    return { blockText(block), m_dialect, openBefore, continuesLine(block.next()) };
+}
+
+auto SyntaxHighlighter::summaryOf(int line, Span openBefore) -> const LineSummary &
+{
+    LineSummary &summary = m_lines[line];
+    if (summary.openBefore != openBefore) {
+        const LineSpans spans = spansOf(m_view->document()->findBlockByNumber(line), openBefore);
+        summary = { openBefore, spans.openAfter, spans.closes };
+    }
+    return summary;
+}
+
+bool SyntaxHighlighter::isClosedAfter(int line, Span open)
+{
+    for (int later = line + 1; open != Span::none && later < std::ssize(m_lines); ++later) {
+        if (later > line + mostLinesAhead || summaryOf(later, open).closes)
+            return true;
+    }
+    return false;
 }
 
 void SyntaxHighlighter::colorVisibleLines()
@@ -90,33 +122,31 @@ void SyntaxHighlighter::colorVisibleLines()
     const int first = m_view->cursorForPosition({ 0, 0 }).blockNumber();
     const int last = m_view->cursorForPosition(m_view->viewport()->rect().bottomRight()).blockNumber();
 
-    std::vector<Spans> closedLater(last - first + 1);
-    Spans closed = 0;
-    for (int line = int(m_lines.size()) - 1; line >= first; --line) {
-        if (line <= last)
-            closedLater[line - first] = closed;
-        closed |= m_lines[line].closes;
-    }
-
-    Spans open = 0;
+    Span open = Span::none;
     for (int line = 0; line <= last; ++line) {
+        const Span openBefore = std::exchange(open, summaryOf(line, open).openAfter);
         if (line >= first)
-            colorLine(m_view->document()->findBlockByNumber(line), open, closedLater[line - first]);
-        open = m_lines[line].openAfter(open);
+            colorLine(m_view->document()->findBlockByNumber(line), openBefore, isClosedAfter(line, open));
     }
 }
 
-void SyntaxHighlighter::colorLine(QTextBlock block, Spans openBefore, Spans closedLater)
+void SyntaxHighlighter::colorLine(QTextBlock block, Span openBefore, bool isClosedLater)
 {
     // All that the colours depend on besides the line's text.
-    const int circumstances = openBefore | closedLater << 8 | DynamicColor::darkAppearance << 16 | m_isEnabled << 17;
+    const int circumstances
+        = int(openBefore) | isClosedLater << 8 | DynamicColor::darkAppearance << 9 | m_isEnabled << 10;
     if (block.userState() == circumstances)
         return;
     block.setUserState(circumstances);
 
     QList<QTextLayout::FormatRange> formats;
-    if (m_isEnabled)
-        formats = formatsOf(syntaxRoles(block.text(), m_language, openBefore, closedLater));
+    if (m_isEnabled) {
+        QList<TextRange> ranges = spansOf(block, openBefore).ranges;
+        // A quote that has just been typed does not turn all the rest into a string.
+        if (!ranges.isEmpty() && !ranges.last().isTerminated && !isClosedLater)
+            ranges.removeLast();
+        formats = formatsOf(syntaxRoles(block.text(), m_dialect, ranges));
+    }
     if (formats == block.layout()->formats())
         return;
     block.layout()->setFormats(formats);

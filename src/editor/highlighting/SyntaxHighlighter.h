@@ -1,9 +1,11 @@
 #pragma once
 
+#include "editor/highlighting/Spans.h"
 #include "editor/highlighting/SyntaxRules.h"
 #include "ui/DesignTokens.h"
 
 #include <QObject>
+#include <optional>
 #include <vector>
 
 class QPlainTextEdit;
@@ -17,18 +19,30 @@ class SyntaxHighlighter final : public QObject {
     Q_OBJECT
 public:
     /// Lives as long as the view.
-    SyntaxHighlighter(QPlainTextEdit *view, EditorLanguage language);
+    SyntaxHighlighter(QPlainTextEdit *view, DatabaseType dialect);
+
+    void setDialect(DatabaseType dialect);
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
-    void summariseChangedLines(int position, int removed, int added);
+    /// What a line did to the spans when it was last read, which holds for as long as the same one is open before it.
+    struct LineSummary {
+        std::optional<Span> openBefore;
+        Span openAfter = Span::none;
+        bool closes = false;
+    };
+
+    void forgetChangedLines(int position, int removed, int added);
+    LineSpans spansOf(const QTextBlock &block, Span openBefore) const;
+    const LineSummary &summaryOf(int line, Span openBefore);
+    bool isClosedAfter(int line, Span open);
     void colorVisibleLines();
-    void colorLine(QTextBlock block, Spans openBefore, Spans closedLater);
+    void colorLine(QTextBlock block, Span openBefore, bool isClosedLater);
 
     QPlainTextEdit *m_view;
-    EditorLanguage m_language;
+    DatabaseType m_dialect;
     bool m_isEnabled = true;
     std::vector<LineSummary> m_lines;
 };

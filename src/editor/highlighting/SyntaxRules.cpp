@@ -5,34 +5,6 @@
 
 namespace {
 
-struct SpanRule {
-    Spans bit;
-    QStringView opener;
-    QStringView closer;
-    SyntaxRole role;
-};
-
-constexpr SpanRule spanRules[] = {
-    { 1, u"/*", u"*/", SyntaxRole::comment },
-    { 2, u"'", u"'", SyntaxRole::string },
-    { 4, u"\"", u"\"", SyntaxRole::string },
-};
-
-/// Calls `closed(start, end)` for each span that ends in the line. Gives the start of the one that does not.
-std::optional<qsizetype> followSpans(QStringView line, const SpanRule &rule, bool isOpen, auto closed)
-{
-    for (qsizetype position = 0;; isOpen = false) {
-        const qsizetype start = isOpen ? 0 : line.indexOf(rule.opener, position);
-        if (start < 0)
-            return std::nullopt;
-        const qsizetype closer = line.indexOf(rule.closer, isOpen ? 0 : start + rule.opener.size());
-        if (closer < 0)
-            return start;
-        position = closer + rule.closer.size();
-        closed(start, position);
-    }
-}
-
 struct PatternRule {
     PatternRule(const char *pattern, SyntaxRole role)
         : expression(pattern, QRegularExpression::UseUnicodePropertiesOption),
@@ -55,9 +27,8 @@ QHash<QString, SyntaxRole> wordRoles(std::initializer_list<std::pair<SyntaxRole,
     return roles;
 }
 
-/// In the order in which they paint over each other; the spans come after the line comment.
+/// In the order in which they paint over each other.
 struct LanguageRules {
-    QStringView lineComment;
     QList<PatternRule> patterns;
     QHash<QString, SyntaxRole> words;
     bool ignoresCase;
@@ -83,8 +54,7 @@ LanguageRules sqlRules()
           "INTEGER INT SMALLINT BIGINT SERIAL BIGSERIAL REAL FLOAT DOUBLE NUMERIC DECIMAL TEXT VARCHAR CHAR "
           "CHARACTER VARYING BOOLEAN BOOL DATE TIME TIMESTAMP TIMESTAMPTZ UUID JSON JSONB BYTEA ARRAY" },
     });
-    return { u"--",
-             { { numberPattern, SyntaxRole::number }, { R"([=<>!]+|\|\||&&)", SyntaxRole::operatorSign } },
+    return { { { numberPattern, SyntaxRole::number }, { R"([=<>!]+|\|\||&&)", SyntaxRole::operatorSign } },
              words,
              true };
 }
@@ -97,47 +67,30 @@ LanguageRules mongoShellRules()
           "find findOne aggregate countDocuments distinct sort limit skip project projection runCommand ObjectId "
           "ISODate NumberLong NumberDecimal BinData Timestamp MinKey MaxKey" },
     });
-    return { u"//",
-             { { numberPattern, SyntaxRole::number }, { R"(\$[a-zA-Z][a-zA-Z0-9]*)", SyntaxRole::keyword } },
+    return { { { numberPattern, SyntaxRole::number }, { R"(\$[a-zA-Z][a-zA-Z0-9]*)", SyntaxRole::keyword } },
              words,
              false };
 }
 
-const LanguageRules &rulesOf(EditorLanguage language)
+const LanguageRules &rulesOf(DatabaseType dialect)
 {
     static const LanguageRules sql = sqlRules();
     static const LanguageRules mongoShell = mongoShellRules();
-    return language == EditorLanguage::sql ? sql : mongoShell;
+    return dialect == DatabaseType::mongodb ? mongoShell : sql;
 }
 
 }
 
-LineSummary::LineSummary(QStringView line)
+QList<SyntaxRole> syntaxRoles(const QString &line, DatabaseType dialect, const QList<TextRange> &stringsAndComments)
 {
-    for (const SpanRule &rule : spanRules) {
-        if (followSpans(line, rule, false, [](qsizetype, qsizetype) { }))
-            opens |= rule.bit;
-        if (followSpans(line, rule, true, [&](qsizetype, qsizetype) { closes |= rule.bit; }))
-            staysOpen |= rule.bit;
-    }
-}
-
-QList<SyntaxRole> syntaxRoles(const QString &line, EditorLanguage language, Spans openBefore, Spans closedLater)
-{
-    const LanguageRules &rules = rulesOf(language);
+    const LanguageRules &rules = rulesOf(dialect);
     QList<SyntaxRole> roles(line.size(), SyntaxRole::plain);
     const auto paint = [&roles](qsizetype start, qsizetype end, SyntaxRole role) {
         std::fill(roles.begin() + start, roles.begin() + end, role);
     };
 
-    if (const qsizetype start = line.indexOf(rules.lineComment); start >= 0)
-        paint(start, line.size(), SyntaxRole::comment);
-    for (const SpanRule &rule : spanRules) {
-        const auto openAt = followSpans(line, rule, openBefore & rule.bit,
-                                        [&](qsizetype start, qsizetype end) { paint(start, end, rule.role); });
-        if (openAt && closedLater & rule.bit)
-            paint(*openAt, line.size(), rule.role);
-    }
+    for (const TextRange &range : stringsAndComments)
+        paint(range.start, range.end, range.isComment ? SyntaxRole::comment : SyntaxRole::string);
     for (const auto &[expression, role] : rules.patterns) {
         for (const QRegularExpressionMatch &match : expression.globalMatch(line))
             paint(match.capturedStart(), match.capturedEnd(), role);

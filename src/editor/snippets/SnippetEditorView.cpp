@@ -107,7 +107,7 @@ QLayout *SnippetEditorView::makeSQLColumn()
     m_sql->setAccessibleName("SQL");
     m_sql->setFont(Font::code());
     m_sql->setTabChangesFocus(true);
-    m_sql->setPlainText(m_snippet.sql);
+    loadText(*m_sql, m_snippet.sql);
     m_sql->setFixedHeight(132);
 
     auto *header = new QHBoxLayout;

@@ -1,8 +1,8 @@
 #include "editor/text/DocumentText.h"
 
-#include <QPlainTextEdit>
+#include "editor/text/StandIns.h"
 
-static QString withLineFeeds(QString raw) { return std::move(raw.replace(QChar::ParagraphSeparator, '\n')); }
+#include <QPlainTextEdit>
 
 static QTextCursor cursorOver(QTextDocument &document, qsizetype anchor, qsizetype caret)
 {
@@ -13,13 +13,16 @@ static QTextCursor cursorOver(QTextDocument &document, qsizetype anchor, qsizety
     return cursor;
 }
 
-QString wholeText(const QTextDocument &document) { return withLineFeeds(document.toRawText()); }
+QString wholeText(const QTextDocument &document) { return withoutStandIns(document.toRawText(), document, 0); }
 
-QString selectedText(const QTextCursor &cursor) { return withLineFeeds(cursor.selectedText()); }
-
-QString textBetween(QTextDocument &document, int start, int end)
+QString selectedText(const QTextCursor &cursor)
 {
-    return selectedText(cursorOver(document, start, end));
+    return withoutStandIns(cursor.selectedText(), *cursor.document(), cursor.selectionStart());
+}
+
+QString shownTextBetween(QTextDocument &document, int start, int end)
+{
+    return cursorOver(document, start, end).selectedText().replace(QChar::ParagraphSeparator, '\n');
 }
 
 void selectRange(QPlainTextEdit &view, qsizetype anchor, qsizetype caret)
@@ -34,11 +37,20 @@ void replaceAsOneStep(QPlainTextEdit &view, int start, int end, const QString &t
     // Qt merges adjacent insertions into one step, even across edit blocks, unless the document is unmodified.
     document.setModified(false);
     cursor.beginEditBlock();
-    cursor.insertText(text);
+    insertWithStandIns(cursor, text);
     view.setTextCursor(cursor); // inside the block, so that those who hear of the change find the caret in place
     cursor.endEditBlock();
     document.setModified(false);
     view.ensureCursorVisible();
+}
+
+void loadText(QPlainTextEdit &view, const QString &text)
+{
+    view.setUndoRedoEnabled(false);
+    QTextCursor cursor = cursorOver(*view.document(), 0, view.document()->characterCount());
+    insertWithStandIns(cursor, text);
+    view.setUndoRedoEnabled(true);
+    selectRange(view, 0, 0);
 }
 
 QString oneLinePreview(const QString &text, int limit)

@@ -6,17 +6,22 @@ class QPlainTextEdit;
 class QTextCursor;
 class QTextDocument;
 
-// Qt's own ways to plain text turn no-break spaces into blanks, which changes what a statement means. These do not.
+// Qt's own ways to and from plain text change no-break spaces and carriage returns, and with them what a statement
+// means. These do not.
 
 QString wholeText(const QTextDocument &document);
 QString selectedText(const QTextCursor &cursor);
-QString textBetween(QTextDocument &document, int start, int end);
+/// One character for each position of the document, so with its stand-ins.
+QString shownTextBetween(QTextDocument &document, int start, int end);
 
 /// Places outside the text count as its ends.
 void selectRange(QPlainTextEdit &view, qsizetype anchor, qsizetype caret);
 
 /// One step to undo, apart from what is typed before and after it. The caret ends behind the new text.
 void replaceAsOneStep(QPlainTextEdit &view, int start, int end, const QString &text);
+
+/// In place of all text, with nothing left to undo. The caret stands at the start.
+void loadText(QPlainTextEdit &view, const QString &text);
 
 /// For a row of a list: the text on one line, cut to `limit` characters and then followed by "...".
 QString oneLinePreview(const QString &text, int limit);

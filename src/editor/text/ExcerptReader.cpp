@@ -48,7 +48,7 @@ Excerpt ExcerptReader::read()
     while (addSafePlace()) { }
     const int start = *std::prev(std::ranges::upper_bound(m_safePlaces, wantedStart()));
     const int caret = m_view->textCursor().selectionStart();
-    Excerpt excerpt { textBetween(*m_view->document(), start, caret + reach), caret - start };
+    Excerpt excerpt { shownTextBetween(*m_view->document(), start, caret + reach), caret - start };
     const QList<TextRange> ranges = verbatimRanges(excerpt.beforeCaret(), m_dialect);
     excerpt.isVerbatim = !ranges.isEmpty() && ranges.last().end == excerpt.caret;
     return excerpt;
@@ -60,7 +60,7 @@ bool ExcerptReader::addSafePlace()
 {
     const int start = m_safePlaces.back();
     for (int length = reach; start + length <= wantedStart(); length *= 2) {
-        if (const auto space = lastFreeSpace(textBetween(*m_view->document(), start, start + length), m_dialect)) {
+        if (const auto space = lastFreeSpace(shownTextBetween(*m_view->document(), start, start + length), m_dialect)) {
             m_safePlaces.push_back(start + int(*space) + 1);
             return true;
         }

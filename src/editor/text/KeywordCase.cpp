@@ -31,8 +31,8 @@ QString withUpperCaseKeywords(const QString &sql, std::optional<DatabaseType> di
     for (const DatabaseType reader : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite }) {
         if (reader != dialect.value_or(reader))
             continue;
-        for (const auto &[start, end] : verbatimRanges(sql, reader))
-            std::copy(sql.begin() + start, sql.begin() + end, formatted.begin() + start);
+        for (const TextRange &range : verbatimRanges(sql, reader))
+            std::copy(sql.begin() + range.start, sql.begin() + range.end, formatted.begin() + range.start);
     }
     return formatted;
 }

@@ -2,6 +2,7 @@
 
 #include "editor/highlighting/SyntaxHighlighter.h"
 #include "editor/text/DocumentText.h"
+#include "editor/text/StandIns.h"
 #include "model/UserSettings.h"
 
 #include <QLabel>
@@ -19,12 +20,14 @@ constexpr int numberInset = 7;
 
 }
 
-QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent) : QPlainTextEdit(parent), m_hint(new QLabel)
+QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent)
+    : QPlainTextEdit(parent),
+      m_highlighter(new SyntaxHighlighter(this, assumedDialect(language))),
+      m_hint(new QLabel)
 {
     setFrameShape(NoFrame);
     setCursorWidth(2);
     document()->setDocumentMargin(0);
-    new SyntaxHighlighter(this, language);
 
     m_hint->setObjectName("editorHint");
     m_hint->setTextFormat(Qt::PlainText);
@@ -50,6 +53,8 @@ QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent) : QPlainT
 
 void QueryTextView::setHint(const QString &hint) { m_hint->setText(hint); }
 
+void QueryTextView::setDialect(DatabaseType dialect) { m_highlighter->setDialect(dialect); }
+
 bool QueryTextView::event(QEvent *event)
 {
     if (event->type() != QEvent::Paint)
@@ -66,7 +71,9 @@ void QueryTextView::keyPressEvent(QKeyEvent *event)
     if (isCharacter || event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete)
         type([&] { QPlainTextEdit::keyPressEvent(event); });
     else if (event->matches(QKeySequence::InsertLineSeparator))
-        type([this] { insertPlainText("\n"); }); // Qt would type U+2028, which no server takes for the end of a line
+        type([this] { insert("\n"); }); // Qt would type U+2028, which no server takes for the end of a line
+    else if (event->matches(QKeySequence::InsertParagraphSeparator))
+        insert("\n");
     else if (isPlainTab && settings().value(UserSettings::editorInsertSpaces))
         insertPlainText(blanksToNextTabStop());
     else if (event->key() == Qt::Key_Backtab)
@@ -88,6 +95,19 @@ QMimeData *QueryTextView::createMimeDataFromSelection() const
     auto *data = new QMimeData;
     data->setText(selectedText(textCursor()));
     return data;
+}
+
+void QueryTextView::insertFromMimeData(const QMimeData *source)
+{
+    if (source && source->hasText())
+        insert(source->text());
+}
+
+void QueryTextView::insert(const QString &text)
+{
+    QTextCursor cursor = textCursor();
+    insertWithStandIns(cursor, text);
+    setTextCursor(cursor);
 }
 
 void QueryTextView::type(const std::function<void()> &edit)
@@ -142,12 +162,14 @@ void QueryTextView::paintMargins()
 
     const QTextCursor selection = textCursor();
     qreal top = viewport()->y() + contentOffset().y();
+    int number = lineNumberOf(firstVisibleBlock()) - !continuesLine(firstVisibleBlock());
     for (QTextBlock line = firstVisibleBlock(); line.isValid() && top < height(); line = line.next()) {
         const bool isSelected = line.position() <= selection.selectionEnd()
             && line.position() + line.length() > selection.selectionStart();
         painter.setPen(isSelected ? Color::label : Color::tertiaryLabel);
         painter.drawText(QRectF(0, top, m_gutterWidth - numberInset, fontMetrics().height()),
-                         Qt::AlignRight | Qt::AlignVCenter, QString::number(line.blockNumber() + 1));
+                         Qt::AlignRight | Qt::AlignVCenter,
+                         continuesLine(line) ? QString("·") : QString::number(++number));
         top += blockBoundingRect(line).height();
     }
 }

@@ -6,6 +6,7 @@
 #include <functional>
 
 class QLabel;
+class SyntaxHighlighter;
 
 /// The text area of an editor: coloured, shaped by the user's editor settings, and exact about what it holds. Read it
 /// with the functions of DocumentText.h.
@@ -16,6 +17,7 @@ public:
 
     /// The lines that an empty view shows.
     void setHint(const QString &hint);
+    void setDialect(DatabaseType dialect);
 
     /// True while a character is typed or erased, as opposed to pasting, undoing and moving the caret.
     bool isTyping() const { return m_isTyping; }
@@ -29,14 +31,17 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
     void inputMethodEvent(QInputMethodEvent *event) override;
     QMimeData *createMimeDataFromSelection() const override;
+    void insertFromMimeData(const QMimeData *source) override;
 
 private:
     void type(const std::function<void()> &edit);
+    void insert(const QString &text);
     QString blanksToNextTabStop() const;
     void applySettings();
     void layOutMargins();
     void paintMargins();
 
+    SyntaxHighlighter *m_highlighter;
     QLabel *m_hint;
     /// 0 without line numbers.
     int m_gutterWidth = 0;
