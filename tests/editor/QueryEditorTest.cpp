@@ -83,6 +83,16 @@ TEST_F(QueryEditor, RunsExactlyWhatWasTypedOrSelected)
     EXPECT_EQ(QApplication::clipboard()->text(), pasted);
 }
 
+TEST_F(QueryEditor, RestoresAndFormatsADumpUnchanged)
+{
+    settings().setValue(UserSettings::editorLineNumbers, true);
+    const QString rest = " t\r\n(2,'\r \u2029'),\r\n" + QString("(1,'a b'),").repeated(320);
+    editor.replaceText("insert into" + rest, 0);
+    savePictures(&editor, "editor-dump");
+    editor.formatQuery();
+    EXPECT_TRUE(editor.text() == "INSERT INTO" + rest);
+}
+
 TEST_F(QueryEditor, ShowsItsKeysWhileEmpty)
 {
     const auto *hint = editor.findChild<QLabel *>("editorHint");
@@ -164,9 +174,18 @@ TEST_F(QueryEditor, OffersNothingInLiteralsQuotedNamesAndComments)
 {
     const QString pages = QString("select 1, 'a b';\n").repeated(4000);
     const std::pair<QString, bool> cases[] = {
-        { "'a ", false },  { "\"", false },         { "-- ", false },
-        { "/*\n", false }, { "'a' ", true },        { "-- don't\n", true },
-        { pages, true },   { "$$" + pages, false }, { "$$" + pages + "$$" + pages, true },
+        { "'a ", false },
+        { "\"", false },
+        { "-- ", false },
+        { "/*\n", false },
+        { "'a' ", true },
+        { "-- don't\n", true },
+        { pages, true },
+        { "$$" + pages, false },
+        { "$$" + pages + "$$" + pages, true },
+        { "/*" + pages, false },
+        { "$a$" + pages + "$$" + pages, false },
+        { '"' + pages + "\" ", true },
     };
     for (const auto &[before, isOffered] : cases) {
         editor.setText(before);

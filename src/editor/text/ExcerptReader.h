@@ -19,7 +19,7 @@ struct Excerpt {
 };
 
 /// Reads excerpts in a time that does not grow with the text. Whether the caret stands in a literal depends on all
-/// that comes before it, so the reader remembers places that lie outside any, and starts from the nearest.
+/// that comes before it, so the reader remembers places from which it can read on, and starts from the nearest.
 class ExcerptReader final : public QObject {
     Q_OBJECT
 public:
@@ -29,13 +29,19 @@ public:
     Excerpt read();
 
 private:
+    struct SafePlace {
+        int position = 0;
+        /// The beginning of the very long literal or comment that the place lies in; mostly it lies in none.
+        QString lead;
+    };
+
     int wantedStart() const;
     /// Towards the caret; false when it is near enough.
     bool addSafePlace();
 
     QPlainTextEdit *m_view;
     DatabaseType m_dialect;
-    std::vector<int> m_safePlaces { 0 };
+    std::vector<SafePlace> m_safePlaces { SafePlace() };
     /// After a paste or a jump, closes the distance between events, so that the next keystroke need not.
     QTimer m_catchUp;
 };

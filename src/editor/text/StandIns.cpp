@@ -56,6 +56,14 @@ std::optional<QString> originalOf(const QTextFormat &format)
     return format.hasProperty(originalProperty) ? std::optional(format.stringProperty(originalProperty)) : std::nullopt;
 }
 
+int formatIndexAt(const QTextBlock &block, int position)
+{
+    QTextBlock::iterator part = block.begin();
+    while (!part.fragment().contains(position))
+        ++part;
+    return part.fragment().charFormatIndex();
+}
+
 bool standsForNothing(const QTextFormat &format) { return originalOf(format) == QString(); }
 
 }
@@ -93,19 +101,15 @@ QString withoutStandIns(QString raw, const QTextDocument &document, int start)
     QString text;
     text.reserve(raw.size());
     QTextBlock block = document.findBlock(start);
-    QTextBlock::iterator fragment = block.begin();
     qsizetype copied = 0;
     for (qsizetype place = 0; place < raw.size(); ++place) {
         const QChar shown = raw.at(place);
         int format = 0;
         if (shown == lineBreak) {
             block = block.next();
-            fragment = block.begin();
             format = block.charFormatIndex();
         } else if (shown == returnSign || shown == separatorSign) {
-            while (!fragment.fragment().contains(start + int(place)))
-                ++fragment;
-            format = fragment.fragment().charFormatIndex();
+            format = formatIndexAt(block, start + int(place));
         } else {
             continue;
         }
