@@ -12,6 +12,8 @@
 #include <QThread>
 #include <csignal>
 #include <sys/file.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 namespace {
@@ -39,6 +41,22 @@ qint64 startDetached(const QString &script, const QStringList &arguments, const 
     if (!process.startDetached(&pid))
         throw Error("Could not start " + script);
     return pid;
+}
+
+/// A server binds its port only seconds after it was chosen. Until this program ends, no other test on the machine can
+/// claim the same one.
+bool claimPort(int port)
+{
+    sockaddr_un name { .sun_family = AF_UNIX };
+    // The leading NUL makes it a name that is no file.
+    snprintf(name.sun_path + 1, sizeof name.sun_path - 1, "brindle-test-port-%d", port);
+    const int claim = socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    if (claim < 0)
+        throw Error("Could not claim a port: " + qt_error_string(errno));
+    if (bind(claim, reinterpret_cast<sockaddr *>(&name), sizeof name) == 0)
+        return true;
+    close(claim);
+    return false;
 }
 
 bool isReady(const TestRun::Server &server)
@@ -96,7 +114,7 @@ int freePort()
     // Below the ports that the system gives to outgoing connections, so that none takes it before its server does.
     for (;;) {
         const int port = QRandomGenerator::global()->bounded(10000, 32000);
-        if (QTcpServer().listen(QHostAddress::LocalHost, quint16(port)))
+        if (claimPort(port) && QTcpServer().listen(QHostAddress::LocalHost, quint16(port)))
             return port;
     }
 }

@@ -20,7 +20,7 @@ QString makeFolder();
 QString sourceFolder();
 QString buildFolder();
 
-/// A port on 127.0.0.1 on which nothing listens.
+/// A port on 127.0.0.1 on which nothing listens, and which no other test is given.
 int freePort();
 
 struct Server {
