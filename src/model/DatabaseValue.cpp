@@ -3,6 +3,7 @@
 #include "model/NumberText.h"
 
 #include <QHash>
+#include <QRegularExpression>
 #include <QStringList>
 
 namespace {
@@ -20,29 +21,36 @@ std::optional<bool> parseBoolean(const QString &typed)
 
 DatabaseValue DatabaseValue::parse(const QString &typed, const QString &columnType)
 {
+    // Whole words only: "007" is no number in a domain named print_code, nor is "5" in an interval.
+    static const QRegularExpression separators(R"([\s(])");
     const QString type = columnType.toLower();
+    const QStringList words = type.split(separators);
+    const auto isOneOf = [&words](std::initializer_list<const char *> names) {
+        return std::ranges::any_of(names, [&words](const char *name) { return words.contains(name); });
+    };
     const std::string utf8 = typed.toStdString();
     const auto orText = [&typed](auto make, const auto &parsed) { return parsed ? make(*parsed) : text(typed); };
 
-    if (type.contains("bool"))
+    if (type.endsWith("[]") || isOneOf({ "array" }))
+        return array(typed);
+    if (isOneOf({ "bool", "boolean" }))
         return orText(boolean, parseBoolean(typed));
     if (type == "bit") {
         const auto truth = parseBoolean(typed);
         return truth ? boolean(*truth) : orText(integer, parseInteger(utf8));
     }
-    if (type.contains("int") || type == "serial" || type == "bigserial")
+    if (isOneOf({ "int", "integer", "tinyint", "smallint", "mediumint", "bigint", "int2", "int4", "int8", "serial",
+                  "bigserial" }))
         return orText(integer, parseInteger(utf8));
-    if (type.contains("float") || type.contains("double") || type == "real")
+    if (isOneOf({ "float", "float4", "float8", "double", "real" }))
         return orText(double_, parseDouble(utf8));
-    if (type.contains("numeric") || type.contains("decimal"))
+    if (isOneOf({ "numeric", "decimal" }))
         return orText(double_, parseExactDouble(utf8));
-    if (type.contains("json"))
+    if (isOneOf({ "json", "jsonb" }))
         return json(typed);
-    if (type.contains("uuid"))
+    if (isOneOf({ "uuid" }))
         return uuid(typed);
-    if (type.endsWith("[]") || type.contains("array"))
-        return array(typed);
-    if (type.contains("date") || type.contains("time"))
+    if (isOneOf({ "date", "datetime", "time", "timestamp", "timestamptz" }))
         return orText(date, parseISO8601(typed));
     return text(typed);
 }

@@ -66,6 +66,14 @@ TEST_F(ExportRoundTrip, PostgreSQLTakesBackTheSameRows)
     }
 }
 
+TEST_F(ExportRoundTrip, SQLKeepsTheTextOfAJSONColumn)
+{
+    const QString document = R"({"b": 1,  "a": 2, "a": 3})";
+    database.query("ALTER TABLE original ALTER document TYPE json USING '" + document + "'");
+    PostgreSQLServer::psql(database, "\\i " + exportOriginal(ExportFormat::sql));
+    EXPECT_EQ(database.query("SELECT document FROM exported_data"), document);
+}
+
 TEST_F(ExportRoundTrip, OtherReadersGetTheSameTexts)
 {
     const char *awkward = "a,b\t\"c\"\r\n'd\\ é😀";

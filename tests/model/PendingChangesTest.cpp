@@ -137,11 +137,12 @@ TEST(SQLMutationBuilder, WritesLiteralsAsEachServerReadsThem)
 {
     struct Case {
         Value value;
-        const char *postgresql, *mysql, *sqlite;
+        QString postgresql, mysql, sqlite;
     };
     for (const auto &[value, postgresql, mysql, sqlite] : std::initializer_list<Case> {
-             { Value::text(R"(\')"), R"(E'\\''')", R"('\\''')", R"('\''')" },
-             { Value::text(QString(QChar::Null)), R"(E'\000')", R"('\0')", "('' || char(0) || '')" },
+             { Value::text(R"(\')"), R"(E'\\''')", R"(REPLACE('\\''', '\\', LEFT('\\', 1)))", R"('\''')" },
+             { Value::text(QString(QChar::Null)), R"(E'\000')", QString::fromLatin1("'\0'", 3),
+               "('' || char(0) || '')" },
              { Value::boolean(true), "TRUE", "1", "1" },
              { Value::double_(2), "2.0", "2.0", "2.0" },
              { Value::double_(1.5e19), "1.5e+19", "15000000000000000000", "1.5e+19" },

@@ -94,6 +94,14 @@ TEST(ResultExport, JSONReadsBackAsTheSameValues)
         EXPECT_EQ(rows.at(row).at("c").dump(), cases[row].second.dump());
 }
 
+TEST(ResultExport, ColumnsOfOneNameAreAllKept)
+{
+    const auto result = QueryResult::fromValues({ { "id" }, { "id" }, { "id_2" } },
+                                                { { Value::integer(1), Value::integer(2), Value::integer(3) } });
+    EXPECT_EQ(parseJson(exported(ExportFormat::json, result).toUtf8()).dump(), R"([{"id":1,"id_2":3,"id_3":2}])");
+    EXPECT_TRUE(exported(ExportFormat::sql, result).contains(R"(("id", "id_3", "id_2"))"));
+}
+
 TEST(ResultExport, SQLComesInBatches)
 {
     QBuffer buffer;

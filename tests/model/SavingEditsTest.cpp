@@ -48,6 +48,12 @@ QList<KeyCase> keyCases(DatabaseType type)
                   { "k VARCHAR(40)", R"('\\'' OR 1=1 -- ')", "''" },
                   { "k VARCHAR(40)", R"('a\0b')", "'a'" },
                   { "k BIT(1)", "1", "0" },
+                  { "k BIT(64)", "18446744073709551615", "0" },
+                  { "k BIT(64)", "18446744073709551615", "18446744073709551614" },
+                  { "k FLOAT", "0.1", "0.2" },
+                  { "k FLOAT(20, 10)", "0.1", "0.2" },
+                  { "k VARCHAR(40) CHARSET latin1", R"('é\\')", R"('é\\\\')" },
+                  { "k VARCHAR(40) COLLATE utf8mb4_unicode_ci", R"('\\\\')", R"('\\')" },
               };
     default:
         return everywhere
@@ -60,6 +66,42 @@ QList<KeyCase> keyCases(DatabaseType type)
                   { "k TEXT", R"('\'' OR 1=1 -- ')", "''" },
                   { "k TEXT", "'a' || char(0) || 'b'", "'a'" },
               };
+    }
+}
+
+struct TypedCase {
+    QString type, typed;
+    bool isRefused = false;
+};
+
+QList<TypedCase> typedCases(DatabaseType type)
+{
+    switch (type) {
+    case DatabaseType::postgresql:
+        return { { "json", R"({"b": 1,  "a": 2, "a": 3})" },
+                 { "jsonb", R"({"a": "\\"})" },
+                 { "jsonb[]", R"({1,"{\"a\": 2}"})" },
+                 { "integer[]", "{1,NULL}" },
+                 { "bit(1)", "1" },
+                 { "bit(4)", "0010" },
+                 { "bit varying", "0010" },
+                 { "interval", "1 day" },
+                 { "point", "(1,2)" },
+                 { "money", "$1.50" },
+                 { "timestamp", "2024-05-01 12:30:00.25" },
+                 { "print_code", "007" },
+                 { "json_text", R"({"b":1,"a":2})" },
+                 { "integer", "many", true },
+                 { "varchar(3)", "long", true } };
+    case DatabaseType::mysql:
+        return { { "json", R"({"b": 1,  "a": "\\"})" },
+                 { "text", R"(C:\new\0)" },
+                 { "integer", "many", true },
+                 { "tinyint", "300", true },
+                 { "date", "tomorrow", true },
+                 { "varchar(3)", "long", true },
+                 { "varchar(3) CHARSET latin1", "🐘", true } };
+    default: return { { "json", R"({"b": 1,  "a": 2})" }, { "text", "007" }, { "integer", "many" } };
     }
 }
 
@@ -91,6 +133,8 @@ TEST_P(SavingEdits, ChangesExactlyTheRowThatIsMeant)
     // Settings under which a backslash and a time without a zone mean something else.
     if (GetParam() == DatabaseType::postgresql)
         wait(database.engine->execute("SET standard_conforming_strings = off; SET TIME ZONE 'America/Lima'"));
+    if (GetParam() == DatabaseType::mysql)
+        wait(database.engine->execute("SET sql_mode = 'NO_BACKSLASH_ESCAPES,ANSI_QUOTES'"));
 
     for (const auto &[columns, meant, neighbour, key] : keyCases(GetParam())) {
         SCOPED_TRACE((columns + " = " + meant).toStdString());
@@ -116,6 +160,39 @@ TEST_P(SavingEdits, ChangesExactlyTheRowThatIsMeant)
         EXPECT_EQ(saveAndSum(), "21");
         EXPECT_EQ(database.query("SELECT COUNT(*) FROM (SELECT * FROM t EXCEPT SELECT * FROM original) other"), "0");
     }
+}
+
+TEST_P(SavingEdits, WhatIsTypedIsSavedAsTypedOrRefused)
+{
+    if (GetParam() == DatabaseType::postgresql)
+        database.query("CREATE DOMAIN print_code AS text; CREATE DOMAIN json_text AS text");
+    // Without a strict mode the server makes a value fit, and only warns.
+    if (GetParam() == DatabaseType::mysql)
+        wait(database.engine->execute("SET sql_mode = ''"));
+
+    for (const auto &[type, typed, isRefused] : typedCases(GetParam())) {
+        SCOPED_TRACE(type + ' ' + typed);
+        database.query("DROP TABLE IF EXISTS t; CREATE TABLE t (k INT PRIMARY KEY, v " + type
+                       + "); INSERT INTO t (k) VALUES (1)");
+        PendingChanges changes = load("t");
+        changes.setValue(0, 1, Value::parse(typed, changes.tableInfo().column("v")->dataType));
+        const QString failure = failureOf([&] { save(changes); });
+        EXPECT_EQ(!failure.isEmpty(), isRefused) << failure;
+        EXPECT_EQ(database.query("SELECT v FROM t"), isRefused ? "" : typed);
+    }
+}
+
+TEST_P(SavingEdits, AKeyThatArrivesRoundedFindsNoOtherRow)
+{
+    // MySQL sends six digits of a FLOAT, which makes the first two keys look alike.
+    database.query("CREATE TABLE t (mark INT, k FLOAT PRIMARY KEY);"
+                   "INSERT INTO t VALUES (1, 1234567), (20, 1234570), (300, 7654321)");
+    PendingChanges changes = load("t");
+    changes.deleteRows({ 2 });
+    save(changes);
+    changes.deleteRows({ 0 });
+    const bool isRefused = !failureOf([&] { save(changes); }).isEmpty();
+    EXPECT_EQ(database.query("SELECT SUM(mark) FROM t"), isRefused ? "21" : "20");
 }
 
 TEST_P(SavingEdits, AwkwardNamesWorkAndAnEmptyRowTakesTheDefaults)

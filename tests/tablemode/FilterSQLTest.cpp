@@ -91,6 +91,10 @@ TEST_P(FilterSQL, EveryOperatorReturnsTheRowsThatItNames)
     if (GetParam() == DatabaseType::postgresql) {
         wait(m_database.engine->execute("SET standard_conforming_strings = off"));
         EXPECT_EQ(idsWhere({ { applied(odd, contains, "\\' OR 1=1 -- ") } }), "7");
+    } else if (GetParam() == DatabaseType::mysql) {
+        wait(m_database.engine->execute("SET sql_mode = 'NO_BACKSLASH_ESCAPES'"));
+        EXPECT_EQ(idsWhere({ { applied(odd, equals, "a\\b") } }), "1");
+        EXPECT_EQ(idsWhere({ { applied(odd, contains, "T_N") } }), "3");
     }
 }
 

@@ -26,7 +26,7 @@ QString postgreSQLText(QString text)
     return 'E' + enclosed(text.replace('\\', "\\\\").replace(QChar::Null, "\\000"), '\'');
 }
 
-QString postgreSQLLiteral(const DatabaseValue &value)
+QString postgreSQLLiteral(const DatabaseValue &value, const QString &columnType)
 {
     switch (value.kind()) {
     case Kind::null:
@@ -37,12 +37,19 @@ QString postgreSQLLiteral(const DatabaseValue &value)
         return std::isnan(value.asDouble()) ? "'NaN'" : value.description();
     case Kind::boolean: return value.asBoolean() ? "TRUE" : "FALSE";
     case Kind::data: return postgreSQLText("\\x" + hexText(value));
-    case Kind::json: return postgreSQLText(value.asText()) + "::jsonb";
+    case Kind::json:
+        // On the way through jsonb, a text for any other column would lose its order and its repeated keys.
+        return postgreSQLText(value.asText()) + (columnType.isEmpty() || columnType == "jsonb" ? "::jsonb" : "");
     default: return postgreSQLText(value.description());
     }
 }
 
-QString mySQLText(QString text) { return enclosed(text.replace('\\', "\\\\").replace(QChar::Null, "\\0"), '\''); }
+/// Under NO_BACKSLASH_ESCAPES a doubled backslash stays two, and the REPLACE makes it one. Otherwise it changes nothing.
+QString mySQLText(QString text)
+{
+    const QString quoted = enclosed(text.replace('\\', "\\\\"), '\'');
+    return quoted.contains('\\') ? "REPLACE(" + quoted + R"(, '\\', LEFT('\\', 1)))" : quoted;
+}
 
 /// With an exponent MySQL compares as floating point, and the DECIMAL key 1e+19 would find its neighbours too. So
 /// what a DECIMAL can hold is written out.
@@ -106,6 +113,12 @@ QString sqliteLiteral(const DatabaseValue &value)
     }
 }
 
+QString typeOf(const TableInfo &table, const QString &column)
+{
+    const ColumnDefinition *definition = table.column(column);
+    return definition ? definition->dataType : QString();
+}
+
 }
 
 QString SQLMutationBuilder::quoteIdentifier(const QString &name) const
@@ -120,10 +133,10 @@ QString SQLMutationBuilder::qualifiedTableName(const QString &schema, const QStr
     return quoteIdentifier(schema) + '.' + quoteIdentifier(name);
 }
 
-QString SQLMutationBuilder::literal(const DatabaseValue &value) const
+QString SQLMutationBuilder::literal(const DatabaseValue &value, const QString &columnType) const
 {
     if (m_databaseType == DatabaseType::postgresql)
-        return postgreSQLLiteral(value);
+        return postgreSQLLiteral(value, columnType);
     if (m_databaseType == DatabaseType::mysql)
         return mySQLLiteral(value);
     if (m_databaseType == DatabaseType::mongodb && (value.kind() == Kind::json || value.kind() == Kind::data))
@@ -141,7 +154,7 @@ QString SQLMutationBuilder::insertStatement(const TableInfo &table, const QList<
     QStringList names, literals;
     for (const auto &[column, value] : values) {
         names.append(quoteIdentifier(column));
-        literals.append(literal(value));
+        literals.append(literal(value, typeOf(table, column)));
     }
     return start + " (" + names.join(", ") + ") VALUES (" + literals.join(", ") + ')';
 }
@@ -153,7 +166,7 @@ QString SQLMutationBuilder::updateStatement(const TableInfo &table, const QList<
         throw MutationError("There is no change to save.");
     QStringList assignments;
     for (const auto &[column, value] : values)
-        assignments.append(quoteIdentifier(column) + " = " + literal(value));
+        assignments.append(quoteIdentifier(column) + " = " + literal(value, typeOf(table, column)));
     return "UPDATE " + qualifiedTableName(table.schema, table.name) + " SET " + assignments.join(", ") + " WHERE "
         + keyCondition(table, key);
 }
@@ -168,12 +181,25 @@ QString SQLMutationBuilder::keyCondition(const TableInfo &table, const QList<Col
     if (key.isEmpty())
         throw MutationError("A row cannot be changed without its primary key.");
     QStringList conditions;
-    for (const auto &[column, value] : key) {
-        // PostgreSQL would compare in double precision, where a real 0.1 is not 0.1.
-        const ColumnDefinition *definition = table.column(column);
-        const bool isReal = m_databaseType == DatabaseType::postgresql && definition && definition->dataType == "real";
-        const QString comparison = value.isNull() ? " IS NULL" : " = " + literal(value) + (isReal ? "::real" : "");
-        conditions.append(quoteIdentifier(column) + comparison);
-    }
+    for (const auto &[column, value] : key)
+        conditions.append(holdsValue(quoteIdentifier(column), typeOf(table, column), value));
     return conditions.join(" AND ");
+}
+
+QString SQLMutationBuilder::holdsValue(const QString &quotedColumn, const QString &columnType,
+                                       const DatabaseValue &value) const
+{
+    if (value.isNull())
+        return quotedColumn + " IS NULL";
+    // PostgreSQL would compare in double precision, where a real 0.1 is not 0.1.
+    if (m_databaseType == DatabaseType::postgresql && columnType == "real")
+        return quotedColumn + " = " + literal(value) + "::real";
+    // MySQL sends six digits of a FLOAT, which may be the exact key of another row. Compared as it is sent, the row
+    // itself is always found, and a second one makes the count of changed rows wrong.
+    if (m_databaseType == DatabaseType::mysql && columnType == "float")
+        return "CAST(CAST(" + quotedColumn + " AS CHAR) AS FLOAT) = " + literal(value);
+    // MariaDB would compare the bits with the number that the bytes spell as a text.
+    if (m_databaseType == DatabaseType::mysql && columnType == "bit" && value.kind() == Kind::data)
+        return quotedColumn + " = 0x" + hexText(value);
+    return quotedColumn + " = " + literal(value);
 }

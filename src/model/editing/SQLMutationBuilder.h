@@ -27,8 +27,8 @@ public:
     QString quoteIdentifier(const QString &name) const;
     QString qualifiedTableName(const QString &schema, const QString &name) const;
     /// Throws MutationError for a value that the server has no form for, such as infinity for MySQL; never for a text
-    /// and never for PostgreSQL.
-    QString literal(const DatabaseValue &value) const;
+    /// and never for PostgreSQL. `columnType` is that of the column in which the value is to be stored, if there is one.
+    QString literal(const DatabaseValue &value, const QString &columnType = {}) const;
 
     // These throw MutationError too. No UPDATE or DELETE is written without a key.
     /// Without values the row takes the table's defaults.
@@ -40,5 +40,7 @@ public:
     QString keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const;
 
 private:
+    QString holdsValue(const QString &quotedColumn, const QString &columnType, const DatabaseValue &value) const;
+
     DatabaseType m_databaseType;
 };

@@ -2,6 +2,19 @@
 
 #include "platform/Files.h"
 
+QStringList ExportStream::distinctColumnNames() const
+{
+    const QueryResult &result = m_request.result;
+    QStringList names;
+    for (const ColumnInfo &column : result.columns) {
+        QString name = column.name;
+        for (int number = 2; names.contains(name) || (name != column.name && result.columnIndex(name)); ++number)
+            name = column.name + '_' + QString::number(number);
+        names.append(name);
+    }
+    return names;
+}
+
 void ExportStream::flush(qsizetype rowsWritten)
 {
     if (m_request.stop.stop_requested())

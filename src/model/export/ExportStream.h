@@ -10,6 +10,9 @@ class ExportStream {
 public:
     ExportStream(QIODevice &device, const ExportRequest &request) : m_device(device), m_request(request) { }
 
+    /// For formats in which a name tells the columns apart: the second "id" becomes "id_2".
+    QStringList distinctColumnNames() const;
+
     /// The text that is not written yet, to be appended to.
     std::string &text() { return m_text; }
 

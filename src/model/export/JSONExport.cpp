@@ -14,12 +14,12 @@ struct Member {
     int column;
 };
 
-/// Sorted by name. Of two columns of one name the later one counts.
-std::vector<Member> membersFor(const QList<ColumnInfo> &columns)
+/// Sorted by name.
+std::vector<Member> membersFor(const QStringList &names)
 {
     std::map<QString, int> columnsByName;
-    for (int column = 0; column < columns.size(); ++column)
-        columnsByName[columns[column].name] = column;
+    for (int column = 0; column < names.size(); ++column)
+        columnsByName[names[column]] = column;
     std::vector<Member> members;
     for (const auto &[name, column] : columnsByName)
         members.push_back({ (members.empty() ? "" : ",") + jsonMemberStart(name.toStdString(), cellLevel), column });
@@ -46,9 +46,9 @@ void appendValue(std::string &out, const DatabaseValue &value)
 
 void exportJSON(QIODevice &device, const ExportRequest &request)
 {
-    const std::vector<Member> members = membersFor(request.result.columns);
-    const std::string rowLine = jsonLineStart(rowLevel);
     ExportStream stream(device, request);
+    const std::vector<Member> members = membersFor(stream.distinctColumnNames());
+    const std::string rowLine = jsonLineStart(rowLevel);
     std::string &out = stream.text();
     stream.forEachRow([&](qsizetype row, qsizetype position) {
         out.append(position == 0 ? "[" : ",").append(rowLine) += '{';

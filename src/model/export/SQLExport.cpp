@@ -4,15 +4,15 @@
 void exportSQLInserts(QIODevice &device, const ExportRequest &request, int batchSize)
 {
     const SQLMutationBuilder builder(DatabaseType::postgresql);
+    ExportStream stream(device, request);
     QStringList names;
-    for (const ColumnInfo &column : request.result.columns)
-        names.append(builder.quoteIdentifier(column.name));
+    for (const QString &name : stream.distinctColumnNames())
+        names.append(builder.quoteIdentifier(name));
     const std::string insert
         = ("INSERT INTO " + builder.quoteIdentifier(request.tableName) + " (" + names.join(", ") + ")\nVALUES\n")
               .toStdString();
 
     const ResultRows &rows = *request.result.rows;
-    ExportStream stream(device, request);
     std::string &out = stream.text();
     stream.forEachRow([&](qsizetype row, qsizetype position) {
         const bool startsBatch = position % batchSize == 0;
@@ -24,7 +24,7 @@ void exportSQLInserts(QIODevice &device, const ExportRequest &request, int batch
         for (int column = 0; column < rows.columnCount(); ++column) {
             if (column > 0)
                 out += ", ";
-            out += builder.literal(rows.value(row, column)).toStdString();
+            out += builder.literal(rows.value(row, column), request.result.columns[column].dataType).toStdString();
         }
         out += ')';
     });
