@@ -43,6 +43,18 @@ WHERE ROUTINE_SCHEMA = ?
 AND ROUTINE_TYPE = ?
 ORDER BY ROUTINE_NAME)";
 
+QString unescapedLabel(QStringView label)
+{
+    static const QHash<QChar, QChar> controls { { '0', '\0' }, { 'n', '\n' }, { 'r', '\r' } };
+    QString text;
+    for (qsizetype at = 0; at < label.size(); ++at) {
+        const bool isEscape = (label[at] == '\\' || label[at] == '\'') && at + 1 < label.size();
+        at += isEscape;
+        text += isEscape ? controls.value(label[at], label[at]) : label[at];
+    }
+    return text;
+}
+
 /// The labels of "enum('small','x''y')"; nothing for any other type.
 std::optional<QStringList> parseEnumValues(const QString &columnType)
 {
@@ -51,7 +63,7 @@ std::optional<QStringList> parseEnumValues(const QString &columnType)
     static const QRegularExpression quotedLabel("'((?:[^']|'')*+)'");
     QStringList labels;
     for (const auto &match : quotedLabel.globalMatch(columnType))
-        labels << match.captured(1).replace("''", "'");
+        labels << unescapedLabel(match.capturedView(1));
     return labels.isEmpty() ? std::nullopt : std::optional(labels);
 }
 

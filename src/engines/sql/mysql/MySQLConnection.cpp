@@ -1,5 +1,6 @@
 #include "engines/sql/mysql/MySQLConnection.h"
 
+#include "engines/sql/LostConnection.h"
 #include "engines/sql/mysql/MySQLColumns.h"
 #include "engines/sql/mysql/MySQLErrorText.h"
 #include "engines/sql/mysql/MySQLServerCheck.h"
@@ -8,6 +9,7 @@
 
 #include <QHostAddress>
 #include <QScopedValueRollback>
+#include <errmsg.h>
 #include <fcntl.h>
 #include <mysql.h>
 #include <poll.h>
@@ -81,12 +83,17 @@ std::optional<QString> peerAddress(int socket)
     return QHostAddress(address).toString();
 }
 
+DatabaseError queryFailure(unsigned code, const char *message, const char *sqlState)
+{
+    const QString text = mySQLErrorText(code, message);
+    const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST;
+    return DatabaseError::queryFailed(isLost ? withAdviceToReconnect(text) : text, sqlState);
+}
+
 void check(MYSQL_STMT *statement, bool hasFailed)
 {
-    if (hasFailed) {
-        throw DatabaseError::queryFailed(mySQLErrorText(mysql_stmt_errno(statement), mysql_stmt_error(statement)),
-                                         mysql_stmt_sqlstate(statement));
-    }
+    if (hasFailed)
+        throw queryFailure(mysql_stmt_errno(statement), mysql_stmt_error(statement), mysql_stmt_sqlstate(statement));
 }
 
 void executeWith(MYSQL_STMT *statement, const QStringList &parameters)
@@ -138,6 +145,7 @@ MySQLConnection::MySQLConnection(const MySQLLogin &login, std::stop_token stop)
     logIn(handle(), login, std::move(stop));
     m_sessionID = mysql_thread_id(handle());
     m_socket = fcntl(mysql_get_socket(handle()), F_DUPFD_CLOEXEC, 0);
+    watchForLostConnection(m_socket);
     // A name may stand for several servers, and on another the session's number is somebody else's.
     m_loginForCancelling.host = peerAddress(m_socket).value_or(login.host);
     m_loginForCancelling.database.clear();
@@ -220,9 +228,16 @@ bool MySQLConnection::isInTransaction()
 {
     // A failure brings no new status, though a deadlock ends the transaction.
     execute("DO 0");
+    return serverStatus() & SERVER_STATUS_IN_TRANS;
+}
+
+bool MySQLConnection::hasBackslashEscapes() const { return !(serverStatus() & SERVER_STATUS_NO_BACKSLASH_ESCAPES); }
+
+unsigned MySQLConnection::serverStatus() const
+{
     unsigned status = 0;
     mariadb_get_infov(handle(), MARIADB_CONNECTION_SERVER_STATUS, &status);
-    return status & SERVER_STATUS_IN_TRANS;
+    return status;
 }
 
 bool MySQLConnection::isMariaDB() const { return mariadb_connection(handle()); }
@@ -239,6 +254,5 @@ void MySQLConnection::cancelStatement() const
 
 void MySQLConnection::throwLastError() const
 {
-    throw DatabaseError::queryFailed(mySQLErrorText(mysql_errno(handle()), mysql_error(handle())),
-                                     mysql_sqlstate(handle()));
+    throw queryFailure(mysql_errno(handle()), mysql_error(handle()), mysql_sqlstate(handle()));
 }

@@ -31,6 +31,8 @@ public:
     qint64 affectedRows() const;
     bool hasWarnings() const;
     bool isInTransaction();
+    /// False under the SQL mode NO_BACKSLASH_ESCAPES.
+    bool hasBackslashEscapes() const;
     bool isMariaDB() const;
 
     /// From any thread: ends the running statement through a second connection. When the server cannot be asked, it
@@ -39,6 +41,7 @@ public:
 
 private:
     st_mysql *handle() const { return m_handle.get(); }
+    unsigned serverStatus() const;
     /// Nothing for a result without columns.
     std::optional<QueryResult> readResult();
     void skipRemainingResults();

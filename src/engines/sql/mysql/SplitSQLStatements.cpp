@@ -2,14 +2,14 @@
 
 #include "model/SQLLexer.h"
 
-QStringList splitSQLStatements(QStringView script)
+QList<QStringView> splitSQLStatements(QStringView script)
 {
-    QStringList statements;
+    QList<QStringView> statements;
     qsizetype start = 0;
     bool hasContent = false;
     const auto endStatementAt = [&](qsizetype end) {
         if (std::exchange(hasContent, false))
-            statements << script.sliced(start, end - start).trimmed().toString();
+            statements << script.sliced(start, end - start).trimmed();
         start = end + 1;
     };
 

@@ -1,7 +1,8 @@
 #pragma once
 
-#include <QStringList>
+#include <QList>
+#include <QStringView>
 
 /// Cuts a MySQL script at the semicolons outside quotes and comments. The statements are trimmed and keep their
 /// comments; what holds nothing but comments is left out.
-QStringList splitSQLStatements(QStringView script);
+QList<QStringView> splitSQLStatements(QStringView script);

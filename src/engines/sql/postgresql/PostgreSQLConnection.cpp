@@ -1,5 +1,6 @@
 #include "engines/sql/postgresql/PostgreSQLConnection.h"
 
+#include "engines/sql/LostConnection.h"
 #include "model/EngineQueue.h"
 #include "model/NumberText.h"
 #include "platform/Log.h"
@@ -170,7 +171,12 @@ void PostgreSQLConnection::discardResults()
 
 DatabaseError PostgreSQLConnection::failure(const PGresult *result) const
 {
-    const QString message = fromUtf8(result ? PQresultErrorMessage(result) : PQerrorMessage(m_handle.get())).trimmed();
-    return DatabaseError::queryFailed(message.isEmpty() ? "Unknown error" : message,
+    QString message = fromUtf8(result ? PQresultErrorMessage(result) : PQerrorMessage(m_handle.get())).trimmed();
+    if (message.isEmpty())
+        message = "Unknown error";
+    // The server announces with this severity that it is about to hang up.
+    const bool isLost = PQstatus(m_handle.get()) == CONNECTION_BAD
+        || qstrcmp(PQresultErrorField(result, PG_DIAG_SEVERITY_NONLOCALIZED), "FATAL") == 0;
+    return DatabaseError::queryFailed(isLost ? withAdviceToReconnect(message) : message,
                                       PQresultErrorField(result, PG_DIAG_SQLSTATE));
 }

@@ -1,6 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLLogin.h"
 
 #include "engines/sql/ConnectDeadline.h"
+#include "engines/sql/LostConnection.h"
 #include "model/DatabaseError.h"
 
 #include <QDir>
@@ -72,5 +73,6 @@ PostgreSQLHandle PostgreSQLLogin::open(const ConnectDeadline &deadline) const
         progress = PQconnectPoll(handle.get());
     }
     PQsetErrorVerbosity(handle.get(), PQERRORS_DEFAULT);
+    watchForLostConnection(PQsocket(handle.get()));
     return handle;
 }

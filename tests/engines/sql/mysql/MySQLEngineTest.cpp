@@ -30,7 +30,10 @@ TEST_F(MySQLEngineTest, WordsTheErrorsOfTheServer)
                 StartsWith(prefix + "Server error: Cannot execute statement in a READ ONLY transaction"));
 
     database.query("KILL " + run("SELECT connection_id()").value(0, 0).description());
-    EXPECT_TRUE(eventually([&] { return failureOfRunning("SELECT 1") == prefix + "Connection closed."; }));
+    const std::string lost = prefix + "Connection closed.\nThe connection is lost. Connect again to go on.";
+    EXPECT_TRUE(eventually([&] { return failureOfRunning("SELECT 1") == lost; }));
+    EXPECT_EQ(failureOfRunning("SELECT 1"), lost);
+    EXPECT_EQ(failureOf([this] { wait(engine.fetchSchema()); }).toStdString(), lost);
     wait(engine.connect());
     EXPECT_EQ(failureOfRunning("SELECT 1"), "");
 }
@@ -65,6 +68,40 @@ TEST_F(MySQLEngineTest, GivesOneResultForEachStatementOfAScript)
     EXPECT_EQ(results[1].result.value(0, 0), DatabaseValue::integer(11));
     EXPECT_EQ(failureOf([this] { wait(engine.executeStatements("; -- nothing")); }),
               "Query failed: No SQL statement to execute");
+}
+
+TEST_F(MySQLEngineTest, CutsNoScriptInsideWhatTheServerTakesForATextOrAComment)
+{
+    wait(engine.executeStatements(R"(SET sql_mode = 'NO_BACKSLASH_ESCAPES'; SELECT 'C:\' -- it's; DELETE FROM t)"));
+    EXPECT_EQ(run("SELECT * FROM t").rowCount, 2);
+    const auto results = wait(engine.executeStatements(R"(SELECT '\\'; SELECT 'C:\', 'a;b';)"));
+    ASSERT_EQ(results.size(), 2);
+    EXPECT_EQ(results[1].result.value(0, 1), DatabaseValue::text("a;b"));
+}
+
+TEST_F(MySQLEngineTest, RunsNothingReadOnlyThatWritesAFileInSomeModeOfTheServer)
+{
+    for (const QString sql :
+         { R"(SELECT '\' INTO OUTFILE '/tmp/x' -- ')", R"(SELECT 1 "\" INTO DUMPFILE '/tmp/x' -- ")",
+           R"(SELECT 1 ['] INTO OUTFILE "/tmp/x" -- ')" })
+        EXPECT_EQ(failureOf([&] { wait(engine.executeReadOnly(sql)); }),
+                  "Query failed: This statement cannot be run read-only.");
+    EXPECT_EQ(wait(engine.executeReadOnly("SELECT 'outfile'")).rowCount, 1);
+}
+
+TEST_F(MySQLEngineTest, APlainPlanUndoesWhatAFunctionWroteWhileItWasMade)
+{
+    database.query("CREATE FUNCTION wipe() RETURNS int DETERMINISTIC BEGIN DELETE FROM t; RETURN 1; END;"
+                   "CREATE TABLE u (id int PRIMARY KEY); INSERT INTO u VALUES (1), (2)");
+    const QString sql = "SELECT * FROM u WHERE id = wipe()";
+    wait(engine.explain(sql, false));
+    EXPECT_EQ(run("SELECT * FROM t").rowCount, 2);
+
+    wait(engine.executeStatements("BEGIN; INSERT INTO t VALUES (3)"));
+    wait(engine.explain(sql, false));
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "2");
+    run("COMMIT");
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "3");
 }
 
 TEST_F(MySQLEngineTest, AnswersACallWithItsLastResult)
@@ -111,7 +148,7 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
     const SQLTestDatabase other(DatabaseType::mysql, "CREATE TABLE t (id int PRIMARY KEY)");
     database.query(QString(R"(
         CREATE TABLE `ö rders` (
-            id int PRIMARY KEY, size enum('small', 'it''s', ''), a int NOT NULL DEFAULT 0, b int, word char(4) DEFAULT 'NULL',
+            id int PRIMARY KEY, size enum('small', 'it''s', '', 'a\\n\nb'), a int NOT NULL DEFAULT 0, b int, word char(4) DEFAULT 'NULL',
             INDEX by_both (b, a), UNIQUE INDEX a_only (a),
             CONSTRAINT near FOREIGN KEY (a) REFERENCES t (id) ON DELETE CASCADE ON UPDATE NO ACTION,
             CONSTRAINT far FOREIGN KEY (b) REFERENCES %1.t (id) ON DELETE SET NULL ON UPDATE CASCADE);
@@ -126,11 +163,12 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
     const TableInfo *orders = schema.find(database.schema(), "ö rders");
     ASSERT_TRUE(orders);
     EXPECT_EQ(orders->columns,
-              (QList<ColumnDefinition> { { "id", "int", false, {}, true, 1 },
-                                         { "size", "enum", true, {}, false, 2, QStringList { "small", "it's", "" } },
-                                         { "a", "int", false, "0", false, 3 },
-                                         { "b", "int", true, {}, false, 4 },
-                                         { "word", "char", true, "'NULL'", false, 5 } }));
+              (QList<ColumnDefinition> {
+                  { "id", "int", false, {}, true, 1 },
+                  { "size", "enum", true, {}, false, 2, QStringList { "small", "it's", "", "a\\n\nb" } },
+                  { "a", "int", false, "0", false, 3 },
+                  { "b", "int", true, {}, false, 4 },
+                  { "word", "char", true, "'NULL'", false, 5 } }));
     EXPECT_EQ(orders->indexes,
               (QList<IndexInfo> { { "a_only", { "a" }, true, "btree" },
                                   { "by_both", { "b", "a" }, false, "btree" },

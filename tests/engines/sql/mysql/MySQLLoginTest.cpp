@@ -3,6 +3,7 @@
 #include "support/MariaDBServer.h"
 #include "support/Testing.h"
 
+#include <QCryptographicHash>
 #include <QTcpServer>
 #include <QTcpSocket>
 
@@ -152,6 +153,19 @@ protected:
         database.connection.port = server.serverPort();
     }
 
+    static QByteArray packet(char place, const QByteArray &payload)
+    {
+        return char(payload.size()) + "\0\0"_ba + place + payload;
+    }
+
+    /// Its salt is "salt" five times.
+    static QByteArray greeting(const QByteArray &plugin)
+    {
+        return packet(0,
+                      "\n8.0.0\0\1\0\0\0saltsalt\0\xff\xf7\x2d\2\0\x0f\0\x15"_ba + QByteArray(10, '\0')
+                          + "saltsaltsalt\0"_ba + plugin + '\0');
+    }
+
     QTcpServer server;
     TestDatabase database { { .type = DatabaseType::mysql, .host = "127.0.0.1", .user = "tester" }, "the password" };
 };
@@ -178,14 +192,10 @@ TEST_F(MySQLStranger, WhoIsSilentCanBeStopped)
 
 TEST_F(MySQLStranger, WhoAsksForThePasswordInClearTextDoesNotGetIt)
 {
-    const auto packet
-        = [](char place, const QByteArray &payload) { return char(payload.size()) + "\0\0"_ba + place + payload; };
     QByteArray heard;
     QObject::connect(&server, &QTcpServer::newConnection, [&] {
         QTcpSocket *client = server.nextPendingConnection();
-        client->write(packet(0,
-                             "\n8.0.0\0\1\0\0\0saltsalt\0\xff\xf7\x2d\2\0\x0f\0\x15"_ba + QByteArray(10, '\0')
-                                 + "saltsaltsalt\0mysql_native_password\0"_ba));
+        client->write(greeting("mysql_native_password"));
         QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
             heard += client->readAll();
             client->write(packet(2, "\xfemysql_clear_password\0"_ba));
@@ -193,6 +203,39 @@ TEST_F(MySQLStranger, WhoAsksForThePasswordInClearTextDoesNotGetIt)
     });
     EXPECT_THAT(outcomeOf(database, disable), HasSubstr("Unsupported auth plugin"));
     EXPECT_TRUE(heard.contains("tester"));
+    EXPECT_FALSE(heard.contains("the password"));
+}
+
+// MariaDB has neither this login nor this type. The replies are written after the description of MySQL's protocol.
+TEST_F(MySQLStranger, WhoSpeaksLikeMySQL8GetsASHA2LoginAndSendsJSONCells)
+{
+    const QByteArray endOfList = "\xfe\0\0\2\0"_ba;
+    const QByteArray jsonColumn = "\3def\0\0\0\1j\0\x0c\x3f\0\xff\xff\xff\xff\xf5\x90\0\0\0\0"_ba;
+    QByteArrayList replies { packet(2, "\1\3") + packet(3, "\0\0\0\2\0\0\0"_ba),
+                             packet(1, "\1") + packet(2, jsonColumn) + packet(3, endOfList) + packet(4, "\6[\"é\"]")
+                                 + packet(5, endOfList) };
+    QByteArray heard;
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = server.nextPendingConnection();
+        client->write(greeting("caching_sha2_password"));
+        QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
+            heard += client->readAll();
+            if (!replies.isEmpty())
+                client->write(replies.takeFirst());
+        });
+    });
+    database.connection.sslMode = disable;
+    const auto engine = std::make_shared<MySQLEngine>(database.connection, database.password);
+    wait(engine->connect());
+    const QueryResult result = wait(engine->execute("SELECT j FROM t"));
+    EXPECT_EQ(result.columns.value(0).dataType, "json");
+    EXPECT_EQ(result.value(0, 0), DatabaseValue::json("[\"é\"]"));
+
+    const auto sha256
+        = [](const QByteArray &bytes) { return QCryptographicHash::hash(bytes, QCryptographicHash::Sha256); };
+    QByteArray proof = sha256("the password");
+    std::ranges::transform(proof, sha256(sha256(proof) + "salt"_ba.repeated(5)), proof.begin(), std::bit_xor<char>());
+    EXPECT_TRUE(heard.contains(proof));
     EXPECT_FALSE(heard.contains("the password"));
 }
 

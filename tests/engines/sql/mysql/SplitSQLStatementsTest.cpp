@@ -17,5 +17,5 @@ TEST(SplitSQLStatements, CutsWhereTheServerSeesASemicolon)
         { "SELECT 'a; SELECT 2", { "SELECT 'a; SELECT 2" } },
     };
     for (const auto &[script, statements] : cases)
-        EXPECT_EQ(splitSQLStatements(script), statements) << script;
+        EXPECT_THAT(splitSQLStatements(script), testing::ElementsAreArray(statements)) << script;
 }

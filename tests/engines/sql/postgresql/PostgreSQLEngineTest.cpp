@@ -251,7 +251,7 @@ TEST_F(PostgreSQLEngineTest, StopsEvenWhenTheCancelRequestCannotReachTheServer)
 TEST_F(PostgreSQLEngineTest, ReportsALostConnectionUntilItIsOpenedAgain)
 {
     EXPECT_THAT(failureOfRunning("SELECT pg_terminate_backend(pg_backend_pid())"), HasSubstr("terminating connection"));
-    EXPECT_THAT(failureOfRunning("SELECT 1"), HasSubstr("connection"));
+    EXPECT_THAT(failureOfRunning("SELECT 1"), HasSubstr("The connection is lost. Connect again to go on."));
     wait(engine->connect());
     EXPECT_EQ(cell("SELECT 1"), "1");
 }

@@ -1,0 +1,24 @@
+#include "engines/sql/LostConnection.h"
+
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/socket.h>
+
+void watchForLostConnection(int socket)
+{
+    // Only a socket file refuses these, and it needs none.
+    const auto set
+        = [socket](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
+    constexpr int secondsUntilFirstProbe = 30;
+    constexpr int secondsBetweenProbes = 10;
+    constexpr int millisecondsOfSilence = 60'000;
+    set(SOL_SOCKET, SO_KEEPALIVE, true);
+    set(IPPROTO_TCP, TCP_KEEPIDLE, secondsUntilFirstProbe);
+    set(IPPROTO_TCP, TCP_KEEPINTVL, secondsBetweenProbes);
+    set(IPPROTO_TCP, TCP_USER_TIMEOUT, millisecondsOfSilence);
+}
+
+QString withAdviceToReconnect(const QString &failure)
+{
+    return failure + "\nThe connection is lost. Connect again to go on.";
+}
