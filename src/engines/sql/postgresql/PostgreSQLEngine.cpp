@@ -26,6 +26,15 @@ void requireNoTransaction(const PostgreSQLConnection &connection)
         throw transactionIsOpen();
 }
 
+/// Before version 16 set_config can make the transaction writable, and no rollback restores a sequence. lo_export
+/// writes a file; the others run a text as a query, in which these could hide.
+bool escapesReadOnly(const QString &function)
+{
+    static const QStringList functions { "set_config", "lo_export", "query_to_xml", "query_to_xml_and_xmlschema",
+                                         "ts_rewrite", "ts_stat" };
+    return functions.contains(function);
+}
+
 /// A read-only transaction does not hold every command: COMMIT would end it, and the user's around it; COPY and DO
 /// can write files and start programs. Changes of rows pass, for the server to refuse in its own words.
 void requireBoundByReadOnly(const QString &sql)
@@ -35,11 +44,16 @@ void requireBoundByReadOnly(const QString &sql)
     if (!code.value(0).isAnyWord(
             { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
         throw DatabaseError::queryFailed("Only a query can run in a read-only transaction.");
-    // Before version 16 it can make the transaction writable, and no rollback restores a sequence.
-    const auto isSetConfig
-        = [](const SQLToken &token) { return token.isWord(u"set_config") || token.text == u"\"set_config\""; };
-    if (std::ranges::any_of(code, isSetConfig))
-        throw DatabaseError::queryFailed("set_config cannot run in a read-only transaction.");
+    for (qsizetype index = 0; index < code.size(); ++index) {
+        const SQLToken &token = code[index];
+        const bool isQuoted = token.kind == SQLToken::Kind::quotedName;
+        // U&"…" can spell any name.
+        if (isQuoted && index >= 2 && code[index - 1].isSymbol('&') && code[index - 2].isWord(u"U"))
+            throw DatabaseError::queryFailed("A name with Unicode escapes cannot stand in a read-only transaction.");
+        const QString name = token.text.toString().remove('"').toLower();
+        if ((isQuoted || token.kind == SQLToken::Kind::word) && escapesReadOnly(name))
+            throw DatabaseError::queryFailed(name + " cannot run in a read-only transaction.");
+    }
 }
 
 QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)

@@ -144,6 +144,8 @@ TEST_F(PostgreSQLEngineTest, LetsNoWriteThroughAReadOnlyRunOrAPlainExplain)
         "SELECT folded()",
         "SELECT set_config('transaction_read_only', 'off', true), wipe()",
         "SELECT set_config('transaction_read_only', NULL, true), wipe()",
+        R"(SELECT U&"set\005fconfig"('transaction_read_only', NULL, true), wipe())",
+        "SELECT query_to_xml($$SELECT set_config('transaction_read_only', NULL, true)$$, true, true, ''), wipe()",
         "EXPLAIN ANALYZE CREATE TABLE made AS SELECT wipe()",
         "ANALYZE DELETE FROM t",
         "EXPLAIN ANALYZE DELETE FROM t",
