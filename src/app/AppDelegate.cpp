@@ -74,7 +74,7 @@ void AppDelegate::shutDown()
     if (std::exchange(m_phase, Phase::shuttingDown) == Phase::shuttingDown)
         return;
     emit willShutDown();
-    m_window->hide(); // which has the tabs hand in what was typed last
+    m_window->hide();
     m_tabPersistence.saveNow();
     QTimer::singleShot(longestGoodbye, this, &AppDelegate::didShutDown);
     launch(disconnectAndEnd());

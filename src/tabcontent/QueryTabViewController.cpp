@@ -3,14 +3,11 @@
 #include "editor/QueryEditorViewController.h"
 #include "grid/DataGridViewController.h"
 #include "tabcontent/ResultsContainerVC.h"
+#include "tabs/TabsCoordinator.h"
 
 #include <QBoxLayout>
 #include <QSplitter>
 
-using namespace std::chrono_literals;
-
-/// Reading a long text is too slow for every key. With the delay of tabs.json this stays below a second.
-static constexpr auto saveDelay = 120ms;
 static constexpr int smallestPane = 100;
 
 QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordinator &tabs,
@@ -31,11 +28,11 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
     column->addWidget(m_split, 1);
     setFocusProxy(m_editor);
 
-    m_saveTimer.setInterval(saveDelay);
-    connect(&m_saveTimer, &QTimer::timeout, this, &QueryTabViewController::saveText);
-    connect(m_editor, &QueryEditorViewController::textChanged, this, [this] {
-        if (!m_saveTimer.isActive())
-            m_saveTimer.start();
+    // Reading a long text is too slow for every key, so it stays in the editor until the tabs are saved.
+    connect(&tabs, &TabsCoordinator::payloadsWanted, this, &QueryTabViewController::saveTextIfChanged);
+    connect(m_editor, &QueryEditorViewController::textChanged, this, [this, &tabs] {
+        m_hasUnsavedText = true;
+        tabs.announcePayloadChange();
         promoteFromPreview();
     });
     connect(m_editor, &QueryEditorViewController::executeRequested, this, &QueryTabViewController::run);
@@ -103,13 +100,15 @@ void QueryTabViewController::restoreText(const QString &text, qint64 caret)
 
 void QueryTabViewController::saveText()
 {
-    m_saveTimer.stop();
+    m_hasUnsavedText = false;
     savePayload(makePayload(m_editor->text(), m_editor->caret()));
 }
 
-void QueryTabViewController::hideEvent(QHideEvent *)
+void QueryTabViewController::saveTextIfChanged()
 {
-    // A switch of connection or the end of the program may follow before the timer does.
-    if (m_saveTimer.isActive())
+    if (m_hasUnsavedText)
         saveText();
 }
+
+// After a switch of connection this tab is gone before the next save.
+void QueryTabViewController::hideEvent(QHideEvent *) { saveTextIfChanged(); }

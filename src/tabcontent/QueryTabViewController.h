@@ -6,7 +6,6 @@
 #include "tabcontent/TabViewController.h"
 #include "ui/Commands.h"
 
-#include <QTimer>
 #include <stop_token>
 
 class QSplitter;
@@ -59,13 +58,14 @@ protected:
 
 private:
     void offerResultCommands();
+    void saveTextIfChanged();
 
     ConnectionManager &m_connections;
     QueryEditorViewController *m_editor;
     ResultsContainerVC *m_results;
     QSplitter *m_split;
     CellInspector m_cellInspector { JSONInspectorSurface::sqlTab };
-    QTimer m_saveTimer;
+    bool m_hasUnsavedText = false;
     std::stop_source m_stop;
     int m_requestsInFlight = 0;
 };

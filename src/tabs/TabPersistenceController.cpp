@@ -43,6 +43,7 @@ void TabPersistenceController::cancelScheduledSave()
 
 QFuture<void> TabPersistenceController::save(const char *occasion)
 {
+    m_tabs.collectPayloads();
     cancelScheduledSave();
     ++m_waitingSaves;
     return m_queue.run([this, occasion, registry = m_tabs.registry()] {

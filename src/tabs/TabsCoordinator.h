@@ -41,6 +41,11 @@ public:
 
     /// For a tab of any connection: its content may outlive a switch.
     void updatePayload(QUuid tabId, const TabPayload &payload);
+    /// For a payload that is too costly to make at every key: its tab says that it has changed, and hands it in on
+    /// `payloadsWanted`.
+    void announcePayloadChange() { emit payloadDidChange(); }
+    /// Before saving: brings the announced changes into the registry.
+    void collectPayloads() { emit payloadsWanted(); }
 
     /// Shows the connection's tabs; one that is new gets an SQL tab.
     void activateConnection(QUuid id);
@@ -53,6 +58,7 @@ public:
 
 signals:
     void payloadDidChange();
+    void payloadsWanted();
 
 private:
     using Change = std::function<void(TabSet &)>;

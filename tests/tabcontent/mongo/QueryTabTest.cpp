@@ -68,7 +68,11 @@ protected:
     QComboBox *picker() const { return find<QComboBox>(); }
     QMenu *editorMenu() const { return openContextMenu(find<QPlainTextEdit>("queryText")->viewport()); }
     qsizetype rowCount() const { return grid().queryResult() ? grid().queryResult()->rowCount : -1; }
-    MongoQueryPayload saved() const { return std::get<MongoQueryPayload>(tabs.activeTab()->payload); }
+    MongoQueryPayload saved()
+    {
+        tabs.collectPayloads();
+        return std::get<MongoQueryPayload>(tabs.activeTab()->payload);
+    }
 };
 
 TEST_F(MongoQueryTab, RunsTheSelectionOrAllInThePickedDatabase)
