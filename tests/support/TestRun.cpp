@@ -124,7 +124,8 @@ Server startServer(const QString &script, const QStringList &arguments)
     Server server { makeFolder(), freePort() };
     server.processGroup = startDetached(
         "servers/" + script, QStringList { server.folder, QString::number(server.port) } + arguments, server.folder);
-    writeFileAtomically(server.folder + "/group", QByteArray::number(server.processGroup));
+    writeFileAtomically(server.folder + "/process",
+                        readFile(QString("/proc/%1/stat").arg(server.processGroup)).value_or(""));
     for (const QDeadlineTimer deadline(180'000); !isReady(server); QThread::msleep(50)) {
         if (deadline.hasExpired() || kill(pid_t(server.processGroup), 0) != 0)
             throw Error(script + " did not start:\n" + readFile(server.folder + "/log").value_or(""));
