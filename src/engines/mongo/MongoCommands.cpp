@@ -1,6 +1,6 @@
 #include "engines/mongo/MongoCommands.h"
 
-#include "engines/mongo/shell/JsonSyntax.h"
+#include "platform/JsonSyntax.h"
 #include "engines/mongo/shell/ShellTextCursor.h"
 #include "model/DatabaseError.h"
 #include "platform/Json.h"

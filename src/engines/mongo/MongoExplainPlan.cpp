@@ -1,6 +1,6 @@
 #include "engines/mongo/MongoExplainPlan.h"
 
-#include "engines/mongo/shell/JsonSyntax.h"
+#include "platform/JsonSyntax.h"
 #include "model/NumberText.h"
 
 #include <cmath>

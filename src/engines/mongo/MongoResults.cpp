@@ -2,7 +2,7 @@
 
 #include "engines/mongo/MongoBSONValue.h"
 #include "engines/mongo/MongoColumns.h"
-#include "engines/mongo/shell/JsonSyntax.h"
+#include "platform/JsonSyntax.h"
 
 namespace {
 

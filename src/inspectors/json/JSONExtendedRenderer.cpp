@@ -1,6 +1,6 @@
 #include "inspectors/json/JSONExtendedRenderer.h"
 
-#include "engines/mongo/shell/JsonSyntax.h"
+#include "platform/JsonSyntax.h"
 #include "inspectors/json/ShellLiterals.h"
 
 namespace {

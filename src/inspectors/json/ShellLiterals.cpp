@@ -1,6 +1,6 @@
 #include "inspectors/json/ShellLiterals.h"
 
-#include "engines/mongo/shell/JsonSyntax.h"
+#include "platform/JsonSyntax.h"
 #include "model/NumberText.h"
 #include "platform/Timestamp.h"
 

@@ -1,84 +1,47 @@
 #include "model/export/ExportedJSON.h"
 
 #include "model/CellJSON.h"
-#include "platform/Json.h"
+#include "platform/JsonSyntax.h"
 
 #include <map>
+#include <utility>
 
 namespace {
 
-/// Walks text that is known to be valid JSON. A parser's tree would hold numbers as doubles and lose digits.
-class Reformatter {
-public:
-    explicit Reformatter(std::string_view text) : m_rest(text) { }
+void appendValue(std::string &out, const JsonSyntax &value, int level);
 
-    std::string value(int level)
-    {
-        constexpr int deepestLevel = 256;
-        if (level > deepestLevel)
-            throw JsonError("The JSON is nested too deeply");
-        if (skip('{'))
-            return object(level);
-        if (skip('['))
-            return array(level);
-        std::string text;
-        if (m_rest.starts_with('"'))
-            appendJSONString(text, string());
-        else
-            text = take(m_rest.find_first_of(",]} \t\r\n"));
-        return text;
+void appendObject(std::string &out, const JsonSyntax &object, int level)
+{
+    std::map<QString, const JsonSyntax *> lastOfEachName;
+    for (const JsonSyntax &member : object.children)
+        lastOfEachName[member.key()] = &member;
+    char opener = '{';
+    for (const auto &[name, member] : lastOfEachName) {
+        out += std::exchange(opener, ',') + jsonMemberStart(name.toStdString(), level + 1);
+        appendValue(out, *member, level + 1);
     }
+    out += object.children.empty() ? "{}" : jsonLineStart(level) + '}';
+}
 
-private:
-    std::string object(int level)
-    {
-        std::map<QString, std::string> members;
-        for (; !skip('}'); skip(',')) {
-            const std::string name = string();
-            skip(':');
-            members[fromUtf8(name)] = jsonMemberStart(name, level + 1) + value(level + 1);
-        }
-        std::string text;
-        for (const auto &[name, member] : members)
-            text.append(text.empty() ? "{" : ",").append(member);
-        return text.empty() ? "{}" : text + jsonLineStart(level) + '}';
+void appendArray(std::string &out, const JsonSyntax &array, int level)
+{
+    char opener = '[';
+    for (const JsonSyntax &element : array.children) {
+        out += std::exchange(opener, ',') + jsonLineStart(level + 1);
+        appendValue(out, element, level + 1);
     }
+    out += array.children.empty() ? "[]" : jsonLineStart(level) + ']';
+}
 
-    std::string array(int level)
-    {
-        std::string text;
-        for (; !skip(']'); skip(','))
-            text.append(text.empty() ? "[" : ",").append(jsonLineStart(level + 1)).append(value(level + 1));
-        return text.empty() ? "[]" : text + jsonLineStart(level) + ']';
+void appendValue(std::string &out, const JsonSyntax &value, int level)
+{
+    switch (value.kind) {
+    case JsonSyntax::Kind::object: return appendObject(out, value, level);
+    case JsonSyntax::Kind::array: return appendArray(out, value, level);
+    case JsonSyntax::Kind::string: return appendJSONString(out, value.string().toStdString());
+    default: out += value.token.toLatin1().toStdString();
     }
-
-    /// Without its quotes and escapes.
-    std::string string()
-    {
-        size_t end = 1;
-        while (m_rest[end] != '"')
-            end += m_rest[end] == '\\' ? 2 : 1;
-        const std::string_view quoted = take(end + 1);
-        return quoted.find('\\') == quoted.npos ? std::string(quoted.substr(1, end - 1))
-                                                : Json::parse(quoted).get<std::string>();
-    }
-
-    /// Skips white space, and the mark if it comes next.
-    bool skip(char mark)
-    {
-        take(m_rest.find_first_not_of(" \t\r\n"));
-        return m_rest.starts_with(mark) && !take(1).empty();
-    }
-
-    std::string_view take(size_t length)
-    {
-        const std::string_view taken = m_rest.substr(0, length);
-        m_rest.remove_prefix(taken.size());
-        return taken;
-    }
-
-    std::string_view m_rest;
-};
+}
 
 }
 
@@ -110,9 +73,14 @@ std::string jsonMemberStart(std::string_view name, int level)
 
 std::optional<std::string> reformatJSONContainer(std::string_view text, int level)
 {
-    try {
-        return isJSONContainer(text) ? std::optional(Reformatter(text).value(level)) : std::nullopt;
-    } catch (const JsonError &) {
+    // Stricter than JsonSyntax: it also refuses half a surrogate pair, which UTF-8 cannot hold.
+    if (!isJSONContainer(text))
         return std::nullopt;
-    }
+    const QString decoded = fromUtf8(text);
+    const auto root = JsonSyntax::tryParse(decoded);
+    if (!root)
+        return std::nullopt;
+    std::string out;
+    appendValue(out, *root, level);
+    return out;
 }

@@ -1,6 +1,6 @@
 #include "engines/mongo/shell/MongoFormatter.h"
 
-#include "engines/mongo/shell/JsonSyntax.h"
+#include "platform/JsonSyntax.h"
 #include "engines/mongo/shell/MongoExtendedJSON.h"
 #include "engines/mongo/shell/MongoShellParser.h"
 

@@ -1,6 +1,6 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 
-#include "engines/mongo/shell/JsonSyntax.h"
+#include "platform/JsonSyntax.h"
 #include "engines/mongo/shell/MongoExtendedJSON.h"
 #include "model/NumberText.h"
 #include "platform/Json.h"

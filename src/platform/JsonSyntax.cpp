@@ -1,10 +1,11 @@
-#include "engines/mongo/shell/JsonSyntax.h"
+#include "platform/JsonSyntax.h"
 
-#include "engines/mongo/shell/ShellTextCursor.h"
 #include "platform/Json.h"
 
 #include <QRegularExpression>
+#include <algorithm>
 #include <map>
+#include <utility>
 
 using Kind = JsonSyntax::Kind;
 
@@ -41,19 +42,21 @@ QString unescaped(QStringView token)
     return text;
 }
 
-bool isJsonSpace(char32_t character)
+bool isJsonSpace(QChar character)
 {
     return character == ' ' || character == '\t' || character == '\n' || character == '\r';
 }
 
-bool isBareCharacter(char32_t character)
+/// More than a number or a keyword holds, so that an error quotes a whole word.
+bool isBareCharacter(QChar character)
 {
-    return isWordCharacter(character) || character == '$' || character == '+' || character == '-' || character == '.';
+    return character.isLetterOrNumber() || character.isMark() || character.isSurrogate()
+        || QStringView(u"_$+-.").contains(character);
 }
 
 class Reader {
 public:
-    explicit Reader(QStringView text) : m_cursor(text) { }
+    explicit Reader(QStringView text) : m_rest(text) { }
 
     JsonSyntax readDocument()
     {
@@ -74,17 +77,34 @@ private:
     /// Empty at the end.
     QStringView nextToken()
     {
-        m_cursor.takeWhile(isJsonSpace);
-        const qsizetype start = m_cursor.index();
-        if (m_cursor.current() == '"') {
-            if (!m_cursor.takeDelimited())
-                throw JsonError("Unterminated string");
-            unescaped(m_cursor.textSince(start));
-        } else if (m_cursor.takeWhile(isBareCharacter).isEmpty()) {
-            m_cursor.advance();
-        }
-        return m_cursor.textSince(start);
+        take(lengthOfRun(isJsonSpace));
+        if (m_rest.startsWith('"'))
+            return takeString();
+        return take(std::max<qsizetype>(lengthOfRun(isBareCharacter), !m_rest.isEmpty()));
     }
+
+    QStringView takeString()
+    {
+        bool isPlain = true;
+        for (qsizetype index = 1; index < m_rest.size(); ++index) {
+            const char16_t character = m_rest[index].unicode();
+            if (character == '"') {
+                if (!isPlain)
+                    unescaped(m_rest.first(index + 1));
+                return take(index + 1);
+            }
+            isPlain &= character >= ' ' && character != '\\';
+            index += character == '\\';
+        }
+        throw JsonError("Unterminated string");
+    }
+
+    qsizetype lengthOfRun(bool (*belongs)(QChar)) const
+    {
+        return std::ranges::find_if_not(m_rest, belongs) - m_rest.begin();
+    }
+
+    QStringView take(qsizetype length) { return std::exchange(m_rest, m_rest.sliced(length)).first(length); }
 
     JsonSyntax readValue(QStringView token, int depth)
     {
@@ -135,7 +155,7 @@ private:
         return nextToken();
     }
 
-    ShellTextCursor m_cursor;
+    QStringView m_rest;
 };
 
 /// Without a level everything goes on one line.

@@ -4,8 +4,8 @@
 #include <optional>
 #include <vector>
 
-/// JSON as it was written. Unlike Json it keeps the digits of numbers, the escapes of strings and repeated keys, all
-/// of which mean something to MongoDB, and reads an object of any width in linear time.
+/// JSON as it was written. Unlike Json it keeps the digits of numbers, the escapes of strings and repeated keys, and
+/// reads an object of any width in linear time.
 ///
 /// It points into the text, which must outlive it.
 struct JsonSyntax {
