@@ -18,23 +18,30 @@ Label::Label(const QString &text, const QFont &font, DynamicColor color, QWidget
     setForegroundRole(QPalette::WindowText); // inside a button it would take the button's
     setFont(font);
     setText(text);
+    applyColor();
 }
 
 void Label::setColor(DynamicColor color)
 {
     m_color = color;
-    update();
+    applyColor();
 }
 
-void Label::paintEvent(QPaintEvent *event)
+void Label::changeEvent(QEvent *event)
 {
-    if (palette().color(QPalette::WindowText) != color()) {
-        QPalette colors;
-        colors.setColor(QPalette::WindowText, color());
-        colors.setColor(QPalette::Text, color());
-        setPalette(colors);
+    QLabel::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange)
+        applyColor();
+}
+
+void Label::applyColor()
+{
+    QPalette colors;
+    for (const auto role : { QPalette::WindowText, QPalette::Text }) {
+        colors.setColor(role, m_color);
+        colors.setColor(QPalette::Disabled, role, Color::quaternaryLabel);
     }
-    QLabel::paintEvent(event);
+    setPalette(colors);
 }
 
 QString ElidedLabel::oneLine() const
@@ -59,7 +66,7 @@ bool ElidedLabel::event(QEvent *event)
 void ElidedLabel::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
-    painter.setPen(color());
+    painter.setPen(palette().color(QPalette::WindowText));
     painter.drawText(contentsRect(), int(alignment()),
                      fontMetrics().elidedText(oneLine(), m_mode, contentsRect().width()));
 }

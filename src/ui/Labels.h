@@ -16,10 +16,11 @@ public:
     void setColor(DesignTokens::DynamicColor color);
 
 protected:
-    void paintEvent(QPaintEvent *event) override;
-    QColor color() const { return isEnabled() ? m_color : DesignTokens::Color::quaternaryLabel; }
+    void changeEvent(QEvent *event) override;
 
 private:
+    void applyColor();
+
     DesignTokens::DynamicColor m_color;
 };
 
