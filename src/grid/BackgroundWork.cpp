@@ -1,6 +1,7 @@
 #include "grid/BackgroundWork.h"
 
 #include "ui/DesignTokens.h"
+#include "ui/Labels.h"
 
 #include <QLayout>
 #include <QProgressBar>
@@ -22,8 +23,7 @@ BackgroundWork::BackgroundWork(const QString &title, QWidget *parent)
     m_bar->setAccessibleName(title);
     layout()->addWidget(m_bar);
 
-    auto *stopButton = new QPushButton("Stop");
-    stopButton->setProperty("small", true);
+    QPushButton *stopButton = makeSmallButton("Stop");
     connect(stopButton, &QPushButton::clicked, this, [this] {
         stop();
         emit stoppedByUser();

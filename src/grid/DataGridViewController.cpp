@@ -2,6 +2,7 @@
 
 #include "grid/DataGridModel.h"
 #include "grid/DataGridTableView.h"
+#include "model/CountText.h"
 #include "grid/GridContextMenu.h"
 #include "grid/GridSearch.h"
 #include "grid/GridSorting.h"
@@ -11,7 +12,6 @@
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 
-#include <QLocale>
 #include <QScrollBar>
 #include <QToolButton>
 #include <QVBoxLayout>
@@ -129,8 +129,8 @@ void DataGridViewController::updateStrips()
     m_stickyHeader->setVisible(m_showsStickyHeader && queryResult());
     m_exportButton->setVisible(loadedRows > 0);
 
-    m_rowLimitNote->setText(QString("Only the first %1 rows are shown. An export holds all.")
-                                .arg(QLocale(QLocale::English).toString(m_model->rowCount())));
+    m_rowLimitNote->setText(
+        QString("Only the first %1 rows are shown. An export holds all.").arg(groupedDigits(m_model->rowCount())));
     m_rowLimitNote->setVisible(m_model->rowCount() < loadedRows);
 }
 

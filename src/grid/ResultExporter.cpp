@@ -4,13 +4,13 @@
 #include "grid/DataGridModel.h"
 #include "grid/ExportPanel.h"
 #include "grid/FileManager.h"
+#include "model/CountText.h"
 #include "ui/Alerts.h"
 #include "ui/ToastManager.h"
 
 #include <QClipboard>
 #include <QFileInfo>
 #include <QGuiApplication>
-#include <QLocale>
 
 ExportRequest ResultExporter::Rows::request(WorkProgress &progress) const
 {
@@ -20,11 +20,7 @@ ExportRequest ResultExporter::Rows::request(WorkProgress &progress) const
     return request;
 }
 
-QString ResultExporter::Rows::countText() const
-{
-    const qsizetype count = result.rows->count();
-    return count == 1 ? "1 row" : QLocale(QLocale::English).toString(count) + " rows";
-}
+QString ResultExporter::Rows::countText() const { return counted(result.rows->count(), "row"); }
 
 ResultExporter::ResultExporter(const DataGridModel *model, QWidget *grid)
     : QObject(grid),

@@ -6,22 +6,9 @@
 #include <QBoxLayout>
 #include <QClipboard>
 #include <QGuiApplication>
-#include <QLocale>
 #include <QPushButton>
 
 using namespace DesignTokens;
-
-QString counted(qsizetype count, const QString &noun)
-{
-    return QLocale(QLocale::English).toString(count) + ' ' + noun + (count == 1 ? "" : "s");
-}
-
-QPushButton *makeSmallButton(const QString &title)
-{
-    auto *button = new QPushButton(title);
-    button->setProperty("small", true);
-    return button;
-}
 
 QPushButton *makeCopyButton(const QString &title, std::function<QString()> text)
 {

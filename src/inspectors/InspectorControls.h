@@ -6,10 +6,6 @@
 class QPushButton;
 class QWidget;
 
-/// "1 line", "1,234 lines"
-QString counted(qsizetype count, const QString &noun);
-
-QPushButton *makeSmallButton(const QString &title);
 /// Puts the text on the clipboard. It is asked for at the click, because it may be long.
 QPushButton *makeCopyButton(const QString &title, std::function<QString()> text);
 

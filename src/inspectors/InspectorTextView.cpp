@@ -1,6 +1,6 @@
 #include "inspectors/InspectorTextView.h"
 
-#include "inspectors/InspectorControls.h"
+#include "model/CountText.h"
 #include "ui/DesignTokens.h"
 
 #include <QStringTokenizer>

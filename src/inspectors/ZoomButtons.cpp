@@ -1,6 +1,5 @@
 #include "inspectors/ZoomButtons.h"
 
-#include "inspectors/InspectorControls.h"
 #include "ui/Labels.h"
 
 #include <QBoxLayout>

@@ -1,5 +1,6 @@
 #include "ui/Alerts.h"
 
+#include "ui/Labels.h"
 #include "ui/Sheet.h"
 
 #include <QApplication>
@@ -28,7 +29,7 @@ static Sheet *makeAlert(QWidget *view, const QString &title, const QString &expl
 
 void showAlert(QWidget *view, const QString &title, const QString &explanation)
 {
-    Sheet *sheet = makeAlert(view, title, explanation);
+    Sheet *sheet = makeAlert(view, title, errorExcerpt(explanation));
     QObject::connect(sheet->addDefaultButton("OK"), &QPushButton::clicked, sheet, &QDialog::accept);
     sheet->open();
 }

@@ -10,16 +10,6 @@
 
 using namespace DesignTokens;
 
-/// Servers quote the statement in their errors, and a statement can be of any length.
-static QString shortened(const QString &text)
-{
-    constexpr int mostCharacters = 1500;
-    constexpr int mostLines = 12;
-    const QString whole = text.trimmed();
-    const QString shown = whole.left(mostCharacters).section('\n', 0, mostLines - 1);
-    return shown.size() < whole.size() ? shown + "…" : shown;
-}
-
 ErrorBannerView::ErrorBannerView(QWidget *parent)
     : QWidget(parent),
       m_message(new Label({}, Font::monoSmall())),
@@ -55,15 +45,13 @@ ErrorBannerView::ErrorBannerView(QWidget *parent)
 
 void ErrorBannerView::showError(const QString &message, const QString &detail)
 {
-    m_message->setText(shortened(message));
-    m_detail->setText(shortened(detail));
+    m_message->setText(errorExcerpt(message));
+    m_detail->setText(errorExcerpt(detail));
     m_detail->setHidden(detail.isEmpty());
     show();
 }
 
 QString ErrorBannerView::message() const { return isHidden() ? QString() : m_message->text(); }
-
-QString ErrorBannerView::detail() const { return isHidden() ? QString() : m_detail->text(); }
 
 void ErrorBannerView::paintEvent(QPaintEvent *)
 {

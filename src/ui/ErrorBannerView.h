@@ -15,7 +15,6 @@ public:
 
     /// Empty while the banner is hidden.
     QString message() const;
-    QString detail() const;
 
 signals:
     /// By the user, after the banner was hidden.

@@ -4,6 +4,7 @@
 
 #include <QHelpEvent>
 #include <QPainter>
+#include <QPushButton>
 #include <QTextDocument>
 #include <QToolButton>
 #include <QToolTip>
@@ -80,6 +81,26 @@ QToolButton *makeSymbolButton(const QString &symbolName, const QString &toolTip,
     button->setToolTip(toolTip);
     button->setAccessibleName(toolTip);
     return button;
+}
+
+QPushButton *makeSmallButton(const QString &title)
+{
+    auto *button = new QPushButton(title);
+    button->setProperty("small", true);
+    return button;
+}
+
+QString excerpt(const QString &text, int mostCharacters, int mostLines)
+{
+    const QString shown = text.left(mostCharacters).section('\n', 0, mostLines - 1);
+    return shown.size() < text.size() ? shown + "…" : shown;
+}
+
+QString errorExcerpt(const QString &message)
+{
+    constexpr int mostCharacters = 1500;
+    constexpr int mostLines = 12;
+    return excerpt(message.trimmed(), mostCharacters, mostLines);
 }
 
 QString plainToolTip(const QString &text)

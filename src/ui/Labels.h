@@ -4,6 +4,7 @@
 
 #include <QLabel>
 
+class QPushButton;
 class QToolButton;
 
 /// A label for plain text, never markup, whose colour follows light and dark.
@@ -46,6 +47,14 @@ private:
 
 /// A flat button that shows only a symbol; the tool tip is also its accessible name.
 QToolButton *makeSymbolButton(const QString &symbolName, const QString &toolTip, int size = 24, int symbolSize = 14);
+
+/// For bars and footers.
+QPushButton *makeSmallButton(const QString &title);
+
+/// The beginning of a text of any length, with "…" where something is left out.
+QString excerpt(const QString &text, int mostCharacters, int mostLines);
+/// Servers quote the statement in their errors, and a statement can be of any length.
+QString errorExcerpt(const QString &message);
 
 /// A tool tip that shows the text as it is, whatever markup it holds.
 QString plainToolTip(const QString &text);

@@ -56,6 +56,16 @@ TEST(Toasts, KeepTheNewestThreeStackedAndGoByThemselves)
     EXPECT_TRUE(eventually([&] { return cards().isEmpty(); }));
 }
 
+TEST(Alerts, ALongErrorLeavesTheButtonOnTheScreen)
+{
+    QWidget window;
+    showAndActivate(&window);
+    showAlert(&window, "Export failed", QString("a line of a long statement\n").repeated(200));
+    QDialog *sheet = waitForSheet();
+    EXPECT_LT(sheet->height(), window.height());
+    clickButton(sheet, "OK");
+}
+
 TEST(Alerts, OnlyTheActionButtonConfirms)
 {
     auto window = std::make_unique<QWidget>();

@@ -71,8 +71,7 @@ QWidget *HistoryPanelViewController::makeHeader()
     m_search->installEventFilter(this);
     connect(m_search, &QLineEdit::textChanged, this, &HistoryPanelViewController::reload);
 
-    auto *clear = new QPushButton("Clear");
-    clear->setProperty("small", true);
+    QPushButton *clear = makeSmallButton("Clear");
     clear->setProperty("danger", true);
     clear->setFlat(true);
     connect(clear, &QPushButton::clicked, this, [this] { launch(clearHistory()); });

@@ -2,6 +2,8 @@
 
 #include "inspectors/InspectorControls.h"
 #include "inspectors/InspectorTextView.h"
+#include "model/CountText.h"
+#include "ui/Labels.h"
 
 #include <QPushButton>
 #include <QSizeGrip>

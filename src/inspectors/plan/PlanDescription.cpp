@@ -1,13 +1,14 @@
 #include "inspectors/plan/PlanDescription.h"
 
 #include "engines/mongo/MongoExplainPlan.h"
+#include "model/CountText.h"
 #include "model/QueryPlanReaders.h"
 
 #include <QLocale>
 
 namespace {
 
-QString countText(std::optional<qint64> count) { return count ? QLocale(QLocale::English).toString(*count) : ""; }
+QString countText(std::optional<qint64> count) { return count ? groupedDigits(*count) : ""; }
 
 QString decimalText(std::optional<double> number, int decimals)
 {

@@ -1,6 +1,5 @@
 #include "tablemode/browser/DataEditorBar.h"
 
-#include "inspectors/InspectorControls.h"
 #include "ui/Labels.h"
 #include "ui/ProgressBarView.h"
 #include "ui/Symbols.h"

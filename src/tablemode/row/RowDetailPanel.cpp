@@ -46,8 +46,7 @@ RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
 
 QWidget *RowDetailPanel::makeHeader()
 {
-    m_save = new QPushButton("Save");
-    m_save->setProperty("small", true);
+    m_save = makeSmallButton("Save");
     m_save->setDefault(true);
     m_save->setFocusPolicy(Qt::TabFocus); // after a refusal the caret is still where it was
     connect(m_save, &QPushButton::clicked, this, &RowDetailPanel::saveRequested);

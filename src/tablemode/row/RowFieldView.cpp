@@ -19,7 +19,7 @@ static QString excerpt(const QString &text)
 {
     constexpr int mostCharacters = 200;
     constexpr int mostLines = 5;
-    return text.size() <= mostCharacters ? text : text.left(mostCharacters).section('\n', 0, mostLines - 1) + "…";
+    return text.size() <= mostCharacters ? text : excerpt(text, mostCharacters, mostLines);
 }
 
 RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
