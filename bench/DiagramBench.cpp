@@ -10,6 +10,7 @@
 #include "ui/Look.h"
 
 #include <QApplication>
+#include <QThreadPool>
 #include <cmath>
 
 /// To and fro, turning every so many frames.
@@ -49,6 +50,7 @@ static void measureJSON()
     const auto measure = [&](const QString &name, const QString &json) {
         const auto result = QueryResult::fromValues({ { "data", "json" } }, { { DatabaseValue::json(json) } });
         printFigure(name, untilPainted([&] { inspector.inspect(result, {}, &window, {}); }), "ms");
+        QThreadPool::globalInstance()->waitForDone();
         double longestPause = 0;
         for (int round = 0; round < 2000; ++round)
             longestPause = std::max(longestPause, millisecondsOf([] { QCoreApplication::processEvents(); }));

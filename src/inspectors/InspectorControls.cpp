@@ -1,6 +1,5 @@
 #include "inspectors/InspectorControls.h"
 
-#include "ui/BNThemedView.h"
 #include "ui/Labels.h"
 
 #include <QBoxLayout>
@@ -18,19 +17,21 @@ QPushButton *makeCopyButton(const QString &title, std::function<QString()> text)
     return button;
 }
 
-QWidget *makeFooter(const QString &note, std::initializer_list<QWidget *> controls)
+// Without a ground of its own, which would cover the round corners of a popover.
+InspectorFooter::InspectorFooter(const QString &note, std::initializer_list<QWidget *> controls)
+    : BNThemedView(Color::popoverBackground.withAlpha(0), Qt::TopEdge),
+      m_note(new ElidedLabel(note, Font::caption(), Color::tertiaryLabel))
 {
-    // Without a ground of its own, which would cover the round corners of a popover.
-    auto *footer = new BNThemedView(Color::popoverBackground.withAlpha(0), Qt::TopEdge);
-    footer->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    auto *row = new QHBoxLayout(footer);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    auto *row = new QHBoxLayout(this);
     row->setContentsMargins(12, Metric::gap, Metric::gap, Metric::gap);
     row->setSpacing(Metric::gap);
-    row->addWidget(new ElidedLabel(note, Font::caption(), Color::tertiaryLabel), 1);
+    row->addWidget(m_note, 1);
     for (QWidget *control : controls)
         row->addWidget(control, 0, Qt::AlignBottom);
-    return footer;
 }
+
+void InspectorFooter::setNote(const QString &note) { m_note->setText(note); }
 
 void stackFlush(QWidget *parent, std::initializer_list<QWidget *> widgets)
 {

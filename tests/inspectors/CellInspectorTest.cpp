@@ -1,5 +1,6 @@
 #include "inspectors/CellInspector.h"
 
+#include "inspectors/json/JSONInspectorBody.h"
 #include "platform/Settings.h"
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
@@ -132,4 +133,16 @@ TEST_F(Inspecting, ALongValueArrivesWholeAndColoredWhileTheViewStaysAtTheTop)
     ASSERT_TRUE(eventually([&] { return textView()->toPlainText() == shown; }));
     EXPECT_EQ(colorOf("true"), Color::warning);
     EXPECT_EQ(textView()->verticalScrollBar()->value(), 0);
+}
+
+TEST_F(Inspecting, ALargeValueArrivesFromAWorkerAndMayBeClosedMeanwhile)
+{
+    const QString json = '[' + QString("123456,").repeated(29'999) + "true]";
+    {
+        const JSONInspectorBody closedAtOnce(json, {});
+    }
+
+    inspectJSON(json);
+    EXPECT_TRUE(eventually([] { return visibleTexts(popover()).contains("209,999 bytes · 30,002 lines"); }));
+    EXPECT_TRUE(textView()->toPlainText().startsWith("[\n  123456,\n"));
 }

@@ -71,6 +71,7 @@ TEST(Map, ShowsEveryKindOfPostGISValue)
         QWidget *popover = QApplication::activePopupWidget();
         EXPECT_EQ(popover->findChild<PostGISPopoverContent *>()->size(), QSize(560, 420));
         EXPECT_THAT(visibleTexts(popover), Contains(note));
+        EXPECT_TRUE(eventually([popover] { return !popover->findChild<QPlainTextEdit *>()->document()->isEmpty(); }));
         savePictures(&window, "map-" + name);
         if (auto *map = popover->findChild<MapView *>()) {
             EXPECT_TRUE(map->rect().adjusted(16, 16, -16, -16).contains(drawnRect(map))) << name;
@@ -144,7 +145,7 @@ TEST(Map, CutsALongTextButCopiesAllOfIt)
         track.coordinates.append({ 1000.0 + step, double(step % 7) });
     PostGISPopoverContent content(track);
     showAndActivate(&content, 560, 420);
-    EXPECT_EQ(content.findChild<QPlainTextEdit *>()->toPlainText().size(), 10'000);
+    EXPECT_TRUE(eventually([&] { return content.findChild<QPlainTextEdit *>()->toPlainText().size() == 10'000; }));
     clickButton(&content, "Copy");
     EXPECT_EQ(QApplication::clipboard()->text(), track.ewkt());
 }

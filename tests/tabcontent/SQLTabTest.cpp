@@ -1,5 +1,6 @@
 #include "editor/QueryEditorViewController.h"
 #include "grid/DataGridViewController.h"
+#include "inspectors/map/MapView.h"
 #include "inspectors/plan/QueryPlanViewController.h"
 #include "model/UserSettings.h"
 #include "model/store/HistoryStore.h"
@@ -13,7 +14,11 @@
 #include "ui/ErrorBannerView.h"
 #include "ui/ToastView.h"
 
+#include <QApplication>
 #include <QDialog>
+#include <QHeaderView>
+#include <QPlainTextEdit>
+#include <QTableView>
 
 using testing::Contains;
 using testing::HasSubstr;
@@ -160,6 +165,40 @@ TEST_F(SQLTab, StopEndsAllThatIsInFlightAndLeavesTheNextRunAlone)
     run("SELECT count(*) FROM t");
     EXPECT_EQ(result()->value(0, 0), DatabaseValue::integer(3));
     EXPECT_EQ(banner(), "");
+}
+
+TEST_F(SQLTab, ADoubleClickInspectsTheCellThatIsShownThereAlsoAfterSorting)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, "CREATE EXTENSION postgis");
+    open(database);
+    run(R"(SELECT * FROM (VALUES
+        (2, 'SRID=4326;POINT(13.4 52.5)'::geometry, 'POINT(1 2)'::geography, '{"n": 2}'::jsonb),
+        (1, 'SRID=4326;LINESTRING(-9 38,2 48)', 'POINT(3 4)', '{"n": 1}')) AS places (id, shape, place, data))");
+    auto *table = tab().findChild<DataGridViewController *>()->findChild<QTableView *>();
+    const auto openCell = [table](int column) {
+        const QPoint cell = table->visualRect(table->model()->index(0, column)).center();
+        QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, cell);
+        QTest::mouseDClick(table->viewport(), Qt::LeftButton, {}, cell);
+        return QApplication::activePopupWidget();
+    };
+    QTest::mouseClick(table->horizontalHeader()->viewport(), Qt::LeftButton, {},
+                      { table->columnViewportPosition(0) + 20, 10 });
+    ASSERT_TRUE(eventually([this] {
+        const auto *grid = tab().findChild<DataGridViewController *>();
+        return grid->cellRect(1, 0).top() < grid->cellRect(0, 0).top();
+    }));
+
+    EXPECT_FALSE(openCell(0));
+    for (const auto &[column, text, hasMap] : QList<std::tuple<int, QString, bool>> {
+             { 1, "SRID=4326;LINESTRING", true }, { 2, "SRID=4326;POINT(3", true }, { 3, "{\n  \"n\": 1", false } }) {
+        QWidget *popover = openCell(column);
+        ASSERT_TRUE(popover) << text;
+        EXPECT_EQ(bool(popover->findChild<MapView *>()), hasMap) << text;
+        EXPECT_TRUE(eventually([&] { return popover->findChild<QPlainTextEdit *>()->toPlainText().startsWith(text); }))
+            << text;
+        savePictures(&contents, "sql-tab-inspector-" + QString::number(column));
+        popover->close();
+    }
 }
 
 TEST_F(SQLTab, NeverRunsOnAnotherConnection)

@@ -14,7 +14,7 @@ ERDViewController::ERDViewController(ConnectionManager &connectionManager, QWidg
     auto *diagram = new DiagramView;
     auto *diagramPage = new QWidget;
     const QString hint = "Click a table to follow its keys. Drag to move, Ctrl+scroll to zoom.";
-    stackFlush(diagramPage, { diagram, makeFooter(hint, { ZoomButtons::of(diagram) }) });
+    stackFlush(diagramPage, { diagram, new InspectorFooter(hint, { ZoomButtons::of(diagram) }) });
     addWidget(notConnected);
     addWidget(noTables);
     addWidget(diagramPage);

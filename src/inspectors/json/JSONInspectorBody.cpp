@@ -3,26 +3,51 @@
 #include "inspectors/InspectorControls.h"
 #include "inspectors/InspectorTextView.h"
 #include "model/CountText.h"
+#include "platform/Await.h"
+#include "platform/SerialQueue.h"
 #include "ui/Labels.h"
 
 #include <QPushButton>
 #include <QSizeGrip>
 
-JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize, QWidget *parent)
-    : QWidget(parent),
-      m_preferredSize(preferredSize)
+namespace {
+
+struct Reading {
+    JSONRenderedDocument document;
+    QString measures;
+};
+
+Reading readingOf(const QString &rawJSON)
 {
     JSONRenderedDocument document = JSONExtendedRenderer::render(rawJSON);
-    const QString measures
-        = counted(rawJSON.toUtf8().size(), "byte") + " · " + counted(document.text.count('\n') + 1, "line");
-    auto *textView = new InspectorTextView;
-    textView->setContent(std::move(document));
+    const qsizetype lineCount = document.text.count('\n') + 1;
+    return { std::move(document), counted(rawJSON.toUtf8().size(), "byte") + " · " + counted(lineCount, "line") };
+}
 
+}
+
+JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize, QWidget *parent)
+    : QWidget(parent),
+      m_preferredSize(preferredSize),
+      m_textView(new InspectorTextView)
+{
     QPushButton *closeButton = makeSmallButton("Close");
     connect(closeButton, &QPushButton::clicked, this, &JSONInspectorBody::closeRequested);
     QPushButton *copyButton = makeCopyButton("Copy JSON", [rawJSON] { return rawJSON; });
+    m_footer = new InspectorFooter("Reading…", { copyButton, closeButton, new QSizeGrip(this) });
 
-    stackFlush(this, { textView, makeFooter(measures, { copyButton, closeButton, new QSizeGrip(this) }) });
+    stackFlush(this, { m_textView, m_footer });
     setMinimumSize(smallestSize);
-    setFocusProxy(textView);
+    setFocusProxy(m_textView);
+    launch(showJSON(rawJSON));
+}
+
+QCoro::Task<> JSONInspectorBody::showJSON(QString rawJSON)
+{
+    // What is read within a frame is there when the popover opens.
+    constexpr qsizetype longestReadAtOnce = 100'000;
+    const auto read = [rawJSON] { return readingOf(rawJSON); };
+    Reading reading = rawJSON.size() <= longestReadAtOnce ? read() : co_await awaitFor(this, runInBackground(read));
+    m_textView->setContent(std::move(reading.document));
+    m_footer->setNote(reading.measures);
 }

@@ -1,6 +1,10 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QWidget>
+
+class InspectorFooter;
+class InspectorTextView;
 
 /// A JSON value, indented and coloured, over a footer with its measures and a grip to resize the popover.
 class JSONInspectorBody final : public QWidget {
@@ -16,5 +20,9 @@ signals:
     void closeRequested();
 
 private:
+    QCoro::Task<> showJSON(QString rawJSON);
+
     QSize m_preferredSize;
+    InspectorTextView *m_textView;
+    InspectorFooter *m_footer;
 };

@@ -4,6 +4,8 @@
 #include "inspectors/InspectorTextView.h"
 #include "inspectors/ZoomButtons.h"
 #include "inspectors/map/MapView.h"
+#include "platform/Await.h"
+#include "platform/SerialQueue.h"
 #include "ui/DesignTokens.h"
 #include "ui/EmptyStateView.h"
 
@@ -11,10 +13,11 @@
 
 namespace {
 
-QString shortened(const QString &text)
+QCoro::Task<> showBeginning(QFuture<QString> comingText, InspectorTextView *view)
 {
     constexpr qsizetype longest = 10'000;
-    return text.size() > longest ? text.first(longest - 1) + "…" : text;
+    const QString text = co_await awaitFor(view, comingText);
+    view->setContent({ text.size() > longest ? text.first(longest - 1) + "…" : text });
 }
 
 QString referenceSystemNote(std::optional<qint64> srid, bool isGeographic)
@@ -38,18 +41,21 @@ QWidget *inset(QWidget *map)
 PostGISPopoverContent::PostGISPopoverContent(const PostGISGeometry &geometry, QWidget *parent) : QWidget(parent)
 {
     setFixedSize(560, 420);
-    const QString ewkt = geometry.ewkt();
+    // Writing out every position takes longer than drawing them.
+    const QFuture<QString> ewkt = runInBackground([geometry] { return geometry.ewkt(); });
     auto *textView = new InspectorTextView;
-    textView->setContent({ shortened(ewkt) });
+    launch(showBeginning(ewkt, textView));
     textView->setFixedHeight(76);
-    QPushButton *copyButton = makeCopyButton("Copy", [ewkt] { return ewkt; });
+    QPushButton *copyButton = makeCopyButton("Copy", [ewkt] { return ewkt.result(); });
 
     MapShapes shapes = MapShapes::of(geometry);
     if (!shapes.bounds()) {
-        stackFlush(this, { new EmptyStateView("map", "Empty geometry", {}), textView, makeFooter({}, { copyButton }) });
+        stackFlush(
+            this,
+            { new EmptyStateView("map", "Empty geometry", {}), textView, new InspectorFooter({}, { copyButton }) });
         return;
     }
     const QString note = referenceSystemNote(geometry.srid, shapes.isGeographic);
     auto *map = new MapView(std::move(shapes));
-    stackFlush(this, { inset(map), textView, makeFooter(note, { ZoomButtons::of(map), copyButton }) });
+    stackFlush(this, { inset(map), textView, new InspectorFooter(note, { ZoomButtons::of(map), copyButton }) });
 }

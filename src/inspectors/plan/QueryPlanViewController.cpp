@@ -31,7 +31,7 @@ QueryPlanViewController::QueryPlanViewController(DatabaseType databaseType, QWid
     m_textView->setObjectName("planText");
     QPushButton *copyButton = makeCopyButton("Copy", [this] { return m_planResult.content; });
     auto *textWithFooter = new QWidget;
-    stackFlush(textWithFooter, { m_textView, makeFooter({}, { copyButton }) });
+    stackFlush(textWithFooter, { m_textView, new InspectorFooter({}, { copyButton }) });
 
     stackFlush(this, { m_bar, m_pages });
     m_pages->addWidget(m_treeView);
