@@ -126,6 +126,9 @@ QueryPlanNode readMySQLBlock(Json block)
         node.children.push_back(readMySQLTable(std::move(table)));
     if (Json loop = take(block, "nested_loop"); isArrayOf(loop, Json::value_t::object)) {
         for (Json &step : loop) {
+            // MariaDB wraps a table that it joins without an index.
+            if (Json wrapper = take(step, "block-nl-join"); wrapper.is_object())
+                step = std::move(wrapper);
             if (Json table = take(step, "table"); table.is_object())
                 node.children.push_back(
                     { .nodeType = "Query Block", .children = { readMySQLTable(std::move(table)) } });

@@ -62,6 +62,7 @@ TEST_P(PlanOfEngine, ShowsAsTreeWhereThereIsOneAndAlwaysAsText)
         savePictures(&shown.view, "plan-" + rawValue(GetParam()) + (analyze ? "-analyzed" : ""));
         if (hasTree) {
             EXPECT_EQ(shown.columns().contains("Time (ms)"), analyze);
+            EXPECT_EQ(shown.tree->findItems(" on ", Qt::MatchContains | Qt::MatchRecursive).size(), 2);
             QTest::keyClick(shown.picker, Qt::Key_Right);
         }
         EXPECT_TRUE(shown.text->isVisible());
@@ -69,6 +70,15 @@ TEST_P(PlanOfEngine, ShowsAsTreeWhereThereIsOneAndAlwaysAsText)
         clickButton(&shown.view, "Copy");
         EXPECT_EQ(QApplication::clipboard()->text(), plan.content);
     }
+}
+
+TEST(QueryPlanView, OpensOnTheTextWhenTheTreeLacksATable)
+{
+    SQLTestDatabase database(DatabaseType::mysql, shop);
+    const QString sql = "SELECT name, (SELECT sum(total) FROM orders WHERE customer_id = c.id) FROM customers c";
+    const ShownPlan shown(DatabaseType::mysql, wait(database.engine->explain(sql, false)));
+    EXPECT_TRUE(shown.text->isVisible());
+    EXPECT_TRUE(shown.picker->isVisible());
 }
 
 TEST(QueryPlanView, MarksCostsAndListsTheFieldsOfTheChosenNode)

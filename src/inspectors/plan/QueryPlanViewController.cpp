@@ -50,8 +50,7 @@ void QueryPlanViewController::setPlan(const QueryPlanResult &plan)
     Page page = plan.content.trimmed().isEmpty() ? emptyPage : textPage;
     const auto root = parsePlan(plan, m_databaseType);
     if (root) {
-        // Of a MySQL plan that sorts or groups the reader finds only the outer block, which says nothing.
-        if (m_databaseType != DatabaseType::mysql || !root->children.empty())
+        if (m_databaseType != DatabaseType::mysql || isWholeMySQLPlan(*root, plan))
             page = treePage;
         m_treeView->setRoot(*root);
         m_picker->setCurrentIndex(page);
