@@ -259,7 +259,9 @@ void ConnectionEditor::fitToContent()
     const auto heightOf = [](const QWidget *widget, int width) {
         return widget->hasHeightForWidth() ? widget->heightForWidth(width) : widget->sizeHint().height();
     };
-    const int wanted = heightOf(this, sheetWidth) - m_scrollArea->minimumHeight() + heightOf(m_form, formWidth);
+    // The size hint counts the scroll area's least height; the height for a width, which a failure's text brings, does not.
+    const int aroundForm = heightOf(this, sheetWidth) - (hasHeightForWidth() ? 0 : m_scrollArea->minimumHeight());
+    const int wanted = aroundForm + heightOf(m_form, formWidth);
     const int room = parentWidget()->window()->height() - topInset() - windowMargin;
     m_form->setContentsMargins(0, 0, wanted > room ? scrollBarGap : 0, 0);
     resize(sheetWidth, qMin(wanted, room));

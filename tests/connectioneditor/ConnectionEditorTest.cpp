@@ -12,6 +12,8 @@
 #include "support/PostgreSQLServer.h"
 #include "support/SSHServer.h"
 
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QDirIterator>
 #include <QLineEdit>
 #include <QPushButton>
@@ -117,6 +119,15 @@ TEST_F(ConnectionEditorTest, ATestNamesTheStepThatFailedAndSavesNothing)
     }
     EXPECT_TRUE(manager.connections().isEmpty());
     EXPECT_TRUE(announced.isEmpty());
+}
+
+TEST_F(ConnectionEditorTest, GrowsByAFailureWhereThereIsRoom)
+{
+    window.resize(900, 800);
+    openFilledWith(PostgreSQLServer::createDatabase());
+    type("password", "wrong");
+    EXPECT_TRUE(resultOf("Test Connection").contains("password authentication failed"));
+    EXPECT_EQ(editor->findChild<QScrollArea *>()->verticalScrollBar()->maximum(), 0);
 }
 
 TEST_F(ConnectionEditorTest, StopAnEditAndClosingEachHangUpOnASilentServer)
