@@ -179,6 +179,7 @@ int Look::styleHint(StyleHint hint, const QStyleOption *option, const QWidget *w
 {
     switch (hint) {
     case SH_ComboBox_AllowWheelScrolling: // scrolling a form must not change what passes under the pointer
+    case SH_DialogButtonBox_ButtonsHaveIcons:
     case SH_EtchDisabledText:
     case SH_DitherDisabledText:
     case SH_UnderlineShortcut: return 0;

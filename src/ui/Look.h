@@ -31,6 +31,8 @@ public:
 
     /// False on the rare X11 desktop without a compositor: there windows have neither round corners nor shadows.
     static bool canBlendWindows();
+    /// A window that cannot be blended has square corners, and its border must follow them.
+    static qreal windowRadius(qreal wanted) { return canBlendWindows() ? wanted : 0.5; }
 
     void polish(QWidget *widget) override;
     using QProxyStyle::polish;

@@ -266,9 +266,11 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption *option, Q
             return drawPanel(*painter, option->rect, selectionOf(option), Qt::transparent, Metric::itemRadius);
         return painter->fillRect(option->rect, selectionOf(option));
     }
-    case PE_PanelMenu: return drawPanel(*painter, option->rect, Color::popoverBackground, Color::controlBorder, 8);
+    case PE_PanelMenu:
+        return drawPanel(*painter, option->rect, Color::popoverBackground, Color::controlBorder, windowRadius(8));
     case PE_PanelTipLabel:
-        return drawPanel(*painter, option->rect, Color::popoverBackground, Color::controlBorder, Metric::controlRadius);
+        return drawPanel(*painter, option->rect, Color::popoverBackground, Color::controlBorder,
+                         windowRadius(Metric::controlRadius));
     case PE_Frame: return drawPanel(*painter, option->rect, Qt::transparent, Color::separator, 0.5);
     case PE_FrameLineEdit: // drawn with its panel
     case PE_FrameMenu:

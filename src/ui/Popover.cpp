@@ -61,9 +61,9 @@ void Popover::paintEvent(QPaintEvent *)
 {
     const QRectF panel = QRectF(rect()).adjusted(margin - 0.5, margin - 0.5, -margin + 0.5, -margin + 0.5);
     QPainterPath outline;
-    const qreal radius = m_kind == Kind::Arrow ? Metric::panelRadius : Metric::panelRadius - 2;
+    const qreal radius = Look::windowRadius(m_kind == Kind::Arrow ? Metric::panelRadius : Metric::panelRadius - 2);
     outline.addRoundedRect(panel, radius, radius);
-    if (m_kind == Kind::Arrow) {
+    if (m_kind == Kind::Arrow && Look::canBlendWindows()) {
         const qreal base
             = m_above ? panel.bottom() - 1 : panel.top() + 1; // inside the panel, so that no line divides them
         const qreal tip = m_above ? panel.bottom() + arrowHeight : panel.top() - arrowHeight;

@@ -107,10 +107,14 @@ Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QStri
     return sheet;
 }
 
+/// Qt takes the height of wrapped texts for the width of the hint, even where the width is fixed to another.
+QSize Sheet::sizeHint() const { return QDialog::sizeHint().expandedTo({ minimumWidth(), 0 }).boundedTo(maximumSize()); }
+
 void Sheet::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
-    Look::drawPanel(painter, rect(), Color::windowBackground, Color::controlBorder, Metric::panelRadius);
+    Look::drawPanel(painter, rect(), Color::windowBackground, Color::controlBorder,
+                    Look::windowRadius(Metric::panelRadius));
 }
 
 void Sheet::showEvent(QShowEvent *event)
