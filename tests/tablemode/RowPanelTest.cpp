@@ -196,6 +196,23 @@ TEST_P(RowPanelSQLite, OffersNoEditWithoutAKeyOrOnAReadOnlyConnection)
     EXPECT_FALSE(control("name"));
 }
 
+TEST_P(RowPanelSQLite, LeavesRoomForTheFiltersAndTheFooterInTheSmallestWindow)
+{
+    view.resize(640, 480);
+    open(items(), "items");
+    addFilter("name", "contains", "1");
+    grid.click(0, 0);
+    ASSERT_TRUE(control("name"));
+    const auto placeOf
+        = [this](const QWidget *widget) { return QRect(widget->mapTo(&view, QPoint()), widget->size()); };
+    const auto *tabs = view.findChild<SegmentedPicker *>();
+    EXPECT_TRUE(eventually([&] {
+        return view.width() == 640 && tabs->width() == tabs->sizeHint().width()
+            && placeOf(control<QComboBox>("Operator")).right() < placeOf(control("Value")).left();
+    }));
+    savePictures(&view, "row-panel-smallest");
+}
+
 TEST_P(RowPanelSQLite, SavingLeavesTheGridWhereItWas)
 {
     open(items(), "items");

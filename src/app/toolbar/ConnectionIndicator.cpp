@@ -21,8 +21,6 @@ ConnectionIndicator::ConnectionIndicator(const ConnectionManager &connections, Q
       m_connections(connections),
       m_status(new ConnectionStatusDotView)
 {
-    // Wide enough for most texts, so that the neighbours stay in place while it changes.
-    setMinimumWidth(136);
     m_status->setMaximumWidth(300);
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(Metric::gap, 0, Metric::gap, 0);
@@ -45,6 +43,9 @@ ConnectionIndicator::ConnectionIndicator(const ConnectionManager &connections, Q
     });
     showActiveConnection();
 }
+
+/// Wide enough for most texts, so that the neighbours stay in place while it changes.
+QSize ConnectionIndicator::sizeHint() const { return QWidget::sizeHint().expandedTo({ 136, 0 }); }
 
 void ConnectionIndicator::showActiveConnection()
 {

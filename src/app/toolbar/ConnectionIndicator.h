@@ -10,6 +10,8 @@ class ConnectionIndicator final : public QWidget {
 public:
     explicit ConnectionIndicator(const ConnectionManager &connections, QWidget *parent = nullptr);
 
+    QSize sizeHint() const override;
+
 private:
     void showActiveConnection();
 

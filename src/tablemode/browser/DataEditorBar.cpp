@@ -40,7 +40,7 @@ DataEditorBar::DataEditorBar(QWidget *parent)
     m_deleteButton->setFlat(true);
 
     auto *row = new QHBoxLayout;
-    row->setSpacing(Metric::gap);
+    row->setSpacing(0); // flat buttons bring their own room, and the smallest window has none to spare
     row->addStrut(Metric::smallControlHeight);
     row->addWidget(m_insertButton);
     row->addWidget(m_deleteButton);

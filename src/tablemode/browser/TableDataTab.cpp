@@ -130,8 +130,13 @@ void TableDataTab::updateBar(const std::optional<QString> &commitError)
 void TableDataTab::setCommitting(bool isCommitting)
 {
     m_isCommitting = isCommitting;
+    // Disabled controls would pass the focus on, out of the tab.
+    if (isCommitting && isAncestorOf(window()->focusWidget()))
+        m_bar->setFocus();
     // An edit made now would be neither in the commit nor in the rows that are loaded after it.
     m_grid->setEnabled(!isCommitting);
+    if (!isCommitting && window()->focusWidget() == m_bar)
+        m_grid->setFocus();
     updateBar();
     emit committingChanged(isCommitting);
 }
@@ -174,8 +179,8 @@ QCoro::Task<> TableDataTab::commitChanges()
     }
     // At once: should the loading fail, what is saved must not count as pending.
     m_coordinator.discardChanges();
-    launch(loadRows());
     setCommitting(false);
+    launch(loadRows());
 }
 
 void TableDataTab::previewSQL()

@@ -364,6 +364,7 @@ TEST_F(BrowserTest, TakesNoEditDuringACommitWhichCanBeStopped)
 
     browser->stopCommit();
     ASSERT_TRUE(eventually([this] { return !browser->isCommitting(); }));
+    EXPECT_TRUE(qobject_cast<QTableView *>(browser->focusWidget()));
     EXPECT_EQ(contentOf(database), untouchedStock);
     edit(1, note, "taken");
     EXPECT_THAT(texts(), HasSubstr("2 pending changes"));
