@@ -13,11 +13,6 @@
 #include "ui/Alerts.h"
 #include "ui/ToastManager.h"
 
-static void showNotConnected(ResultsContainerVC &results)
-{
-    results.showError("Not connected", "Connect to a database first using the sidebar.");
-}
-
 static QString summaryOf(const RunOutcome &outcome)
 {
     return outcome.results.size() == 1
@@ -59,13 +54,21 @@ QCoro::Task<> SQLTabViewController::editTableData(TableInfo table)
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
     if (!sqlEngine)
-        co_return showNotConnected(results());
+        co_return showNotConnected();
     auto *browser = new TableBrowserView(table, *connections().activeConnection(), sqlEngine);
     connect(&connections(), &ConnectionManager::activeSessionChanged, browser,
             [this, browser] { browser->setEngine(connections().activeConnection(), engine<SQLDatabaseEngine>()); });
     connect(browser, &TableBrowserView::committingChanged, this, &SQLTabViewController::setExecuting);
     results().showReplacement(browser);
     notifications().post(brindleAvailableCommandsChanged);
+}
+
+void SQLTabViewController::showNotConnected(const QString &advice)
+{
+    if (engine<DocumentDatabaseEngine>())
+        results().showError("This tab runs SQL only", "For a MongoDB query tab, click “SQL” in the toolbar.");
+    else
+        results().showError("Not connected", advice);
 }
 
 void SQLTabViewController::stopExecution()
@@ -135,7 +138,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
     if (!sqlEngine)
-        co_return showNotConnected(results());
+        co_return showNotConnected();
 
     const auto stop = beginExecution();
     try {
@@ -161,7 +164,7 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
     if (!sqlEngine)
-        co_return results().showError("Not connected", "Connect to a database first.");
+        co_return showNotConnected("Connect to a database first.");
 
     const auto stop = beginExecution();
     try {

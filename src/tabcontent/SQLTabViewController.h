@@ -26,6 +26,7 @@ private:
     /// Null when none is shown.
     TableBrowserView *tableBrowser() const;
     void takeSchema();
+    void showNotConnected(const QString &advice = "Connect to a database first using the sidebar.");
     QCoro::Task<bool> confirmIfDestructive(QString sql);
     QCoro::Task<bool> closeTableBrowser();
     bool hasMovedOnFrom(const std::stop_token &request) const;

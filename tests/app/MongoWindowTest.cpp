@@ -107,6 +107,16 @@ TEST_F(MongoWindow, LeadsFromACollectionToAQueryThatIsStillThereAfterARestart)
     quit();
 }
 
+TEST_F(MongoWindow, TheFirstTabSaysWhereQueriesAreRun)
+{
+    start();
+    connectTo("Shop");
+    activate();
+    QTest::keyClicks(inTab<QPlainTextEdit>(), "db.orders.find()");
+    press("Ctrl+Return");
+    EXPECT_TRUE(eventually([this] { return shows("For a MongoDB query tab, click “SQL” in the toolbar."); }));
+}
+
 TEST_F(MongoWindow, TheDiagramIsAMapWhoseCardsOpenTheirCollections)
 {
     start();
