@@ -98,7 +98,7 @@ bool SidebarViewController::eventFilter(QObject *, QEvent *event)
 {
     const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
     if (key == Qt::Key_Down)
-        m_outline->setFocus();
+        m_outline->enterFromAbove();
     else if (key == Qt::Key_Escape && !m_filterField->text().isEmpty())
         m_filterField->clear();
     else

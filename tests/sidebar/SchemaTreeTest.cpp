@@ -140,6 +140,15 @@ TEST_F(SchemaTree, SectionsNeitherCloseNorGetSelected)
     EXPECT_THAT(rows(), ElementsAre("SCHEMA", " Tables (3)", "SAVED QUERIES"));
 }
 
+TEST_F(SchemaTree, DownLeadsFromTheFilterToTheFirstRow)
+{
+    connectTo(saveShop());
+    QTest::keyClicks(filter, "cust");
+    QTest::keyClick(filter, Qt::Key_Down);
+    EXPECT_TRUE(tree->hasFocus());
+    EXPECT_TRUE(tree->selectionModel()->hasSelection());
+}
+
 TEST_F(SchemaTree, CollapsesAndComesBackWithTheKeyboard)
 {
     connectTo(saveShop());

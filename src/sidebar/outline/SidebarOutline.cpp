@@ -176,6 +176,14 @@ QModelIndex SidebarOutline::indexOf(const Path &path) const
 
 // What the user does
 
+void SidebarOutline::enterFromAbove()
+{
+    setFocus();
+    // Only a selected row shows where the focus has gone.
+    if (!selectionModel()->hasSelection())
+        setCurrentIndex(m_model->index(0, 0, m_model->index(0, 0)));
+}
+
 void SidebarOutline::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
 {
     SourceList::selectionChanged(selected, deselected);

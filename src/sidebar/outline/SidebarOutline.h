@@ -20,6 +20,8 @@ public:
     void setSavedQueries(SidebarNode::List nodes);
     /// Applies to the schema alone; an empty text shows all of it.
     void setFilter(const QString &text);
+    /// Takes the focus, and selects the first row unless one is selected.
+    void enterFromAbove();
 
 signals:
     void previewRequested(const SidebarNode &node);

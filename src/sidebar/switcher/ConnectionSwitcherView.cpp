@@ -83,6 +83,9 @@ void ConnectionSwitcherView::showList()
     m_list->setFocus();
 }
 
+/// While the list is open Qt sends no hover events, and a part of the button would stay tinted.
+void ConnectionSwitcherView::leaveEvent(QEvent *) { update(); }
+
 void ConnectionSwitcherView::paintEvent(QPaintEvent *)
 {
     constexpr int radius = 8;

@@ -30,6 +30,7 @@ signals:
     void addRequested();
 
 protected:
+    void leaveEvent(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
 
 private:
