@@ -1,6 +1,7 @@
 #include "EditorTesting.h"
 #include "editor/snippets/SnippetEditorView.h"
 #include "editor/snippets/SnippetPickerView.h"
+#include "support/Widgets.h"
 
 #include <QApplication>
 #include <QLabel>
@@ -68,6 +69,7 @@ TEST_F(SnippetPicker, SearchesAndChoosesByKeysAndMouse)
     QTest::mouseClick(list->viewport(), Qt::LeftButton, {}, list->visualRect(list->model()->index(1, 0)).center());
     QTest::keyClicks(search, "zz");
     ASSERT_TRUE(shows({}));
+    EXPECT_TRUE(visibleTexts(picker).contains("No matching snippets"));
     QTest::keyClick(search, Qt::Key_Return);
     EXPECT_THAT(chosen, testing::ElementsAre("Count", "Locks", "Count", "Users"));
 

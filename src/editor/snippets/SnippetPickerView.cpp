@@ -8,6 +8,7 @@
 #include "ui/Look.h"
 #include "ui/Symbols.h"
 
+#include <QGridLayout>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
@@ -52,7 +53,8 @@ QWidget *makeFooter()
 SnippetPickerView::SnippetPickerView(QWidget *parent)
     : QWidget(parent),
       m_search(new QLineEdit),
-      m_list(new PassiveListView(&m_names, new SnippetRowDelegate(m_snippets)))
+      m_list(new PassiveListView(&m_names, new SnippetRowDelegate(m_snippets))),
+      m_emptyNote(new Label({}, Font::body(), Color::tertiaryLabel))
 {
     setFixedSize(panelSize.grownBy(shadowMargins));
     setAttribute(Qt::WA_NoMousePropagation);
@@ -63,9 +65,11 @@ SnippetPickerView::SnippetPickerView(QWidget *parent)
     connect(m_list, &QWidget::customContextMenuRequested, this,
             [this](const QPoint &place) { showMenu(m_list->indexAt(place), place); });
 
-    auto *listArea = new QVBoxLayout;
+    auto *listArea = new QGridLayout;
     listArea->setContentsMargins(Metric::gap, Metric::gap, Metric::gap, Metric::gap);
-    listArea->addWidget(m_list);
+    listArea->addWidget(m_list, 0, 0);
+    listArea->addWidget(m_emptyNote, 0, 0, Qt::AlignCenter);
+    m_emptyNote->hide();
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(shadowMargins);
     layout->setSpacing(0);
@@ -195,6 +199,8 @@ QCoro::Task<> SnippetPickerView::loadSnippets()
     for (const Snippet &snippet : snippets)
         names << snippet.name;
     m_names.setStringList(names);
+    m_emptyNote->setText(m_search->text().isEmpty() ? "No snippets yet" : "No matching snippets");
+    m_emptyNote->setVisible(snippets.isEmpty());
     selectRow(row);
 }
 

@@ -7,6 +7,7 @@
 #include <QStringListModel>
 #include <QWidget>
 
+class Label;
 class PassiveListView;
 class QLineEdit;
 class SnippetEditorView;
@@ -44,5 +45,6 @@ private:
     QStringListModel m_names;
     QLineEdit *m_search;
     PassiveListView *m_list;
+    Label *m_emptyNote;
     LatestRequest m_loadRequest;
 };
