@@ -151,7 +151,8 @@ MySQLEngine::MySQLEngine(const Connection &connection, std::optional<QString> pa
                 .sslMode = connection.sslMode,
                 .user = connection.user,
                 .password = std::move(password),
-                .database = connection.database }
+                .database = connection.database },
+      m_isReadOnly(connection.isReadOnly)
 {
 }
 

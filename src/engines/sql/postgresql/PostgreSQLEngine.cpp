@@ -35,12 +35,21 @@ bool escapesReadOnly(const QString &function)
     return functions.contains(function);
 }
 
+/// Not so in a statement that only names a table or a column. `(x).f` calls `f(x)`.
+bool mayBeCalled(const QList<SQLToken> &code, qsizetype name)
+{
+    return code.value(name + 1).isSymbol('(')
+        || (code.value(name - 1).isSymbol('.') && !code.value(name - 3).isWord(u"FROM"));
+}
+
 /// A read-only transaction does not hold every command: COMMIT would end it, and the user's around it; COPY and DO
 /// can write files and start programs. Changes of rows pass, for the server to refuse in its own words.
 void requireBoundByReadOnly(const QString &sql)
 {
     QList<SQLToken> code = SQLLexer::tokenize(sql, DatabaseType::postgresql);
-    code.removeIf([](const SQLToken &token) { return token.isComment() || token.isSymbol('('); });
+    code.removeIf([](const SQLToken &token) { return token.isComment(); });
+    while (code.value(0).isSymbol('('))
+        code.removeFirst();
     if (!code.value(0).isAnyWord(
             { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
         throw DatabaseError::queryFailed("Only a query can run in a read-only transaction.");
@@ -51,7 +60,7 @@ void requireBoundByReadOnly(const QString &sql)
         if (isQuoted && index >= 2 && code[index - 1].isSymbol('&') && code[index - 2].isWord(u"U"))
             throw DatabaseError::queryFailed("A name with Unicode escapes cannot stand in a read-only transaction.");
         const QString name = token.text.toString().remove('"').toLower();
-        if ((isQuoted || token.kind == SQLToken::Kind::word) && escapesReadOnly(name))
+        if ((isQuoted || token.kind == SQLToken::Kind::word) && escapesReadOnly(name) && mayBeCalled(code, index))
             throw DatabaseError::queryFailed(name + " cannot run in a read-only transaction.");
     }
 }
