@@ -1,5 +1,7 @@
 #include "grid/ExportPanel.h"
 
+#include "platform/Await.h"
+#include "ui/Alerts.h"
 #include "ui/SegmentedPicker.h"
 
 #include <QGridLayout>
@@ -11,6 +13,7 @@ ExportPanel::ExportPanel(QWidget *window) : QFileDialog(window, "Export Results"
 {
     // A native dialog has no place for the formats.
     setOption(DontUseNativeDialog);
+    setOption(DontConfirmOverwrite); // its own question would run an event loop inside the program's
     setAcceptMode(AcceptSave);
     setAttribute(Qt::WA_DeleteOnClose);
     selectFile("export");
@@ -29,6 +32,21 @@ ExportPanel::ExportPanel(QWidget *window) : QFileDialog(window, "Export Results"
 }
 
 ExportFormat ExportPanel::format() const { return ExportFormat(m_formats->currentIndex()); }
+
+void ExportPanel::accept()
+{
+    if (const QFileInfo file(selectedFiles().value(0)); file.exists() && !file.isDir())
+        launch(acceptIfReplacing(file.fileName()));
+    else
+        QFileDialog::accept();
+}
+
+QCoro::Task<> ExportPanel::acceptIfReplacing(QString name)
+{
+    const QString explanation = "A file of this name already exists. What it holds now will be lost.";
+    if (co_await awaitFor(this, confirmDestructive(this, "Replace “" + name + "”?", explanation, "Replace")))
+        QFileDialog::accept();
+}
 
 void ExportPanel::followFormat()
 {

@@ -2,6 +2,7 @@
 
 #include "model/export/ResultExport.h"
 
+#include <QCoroTask>
 #include <QFileDialog>
 
 class SegmentedPicker;
@@ -14,7 +15,11 @@ public:
 
     ExportFormat format() const;
 
+protected:
+    void accept() override;
+
 private:
+    QCoro::Task<> acceptIfReplacing(QString name);
     void followFormat();
 
     SegmentedPicker *m_formats;

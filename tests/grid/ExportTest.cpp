@@ -63,6 +63,22 @@ TEST_F(GridExportTest, WritesWhatWasShownWhenThePanelOpenedWithoutEdits)
               "id,name,mood\r\n3,Aiko,sad\r\n2,emil,NULL\r\n4,Mina,glad\r\n1,Noor,glad");
 }
 
+TEST_F(GridExportTest, ReplacesAFileOnlyAfterAYes)
+{
+    QFile file(folder + "/export");
+    ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("precious") && file.flush());
+    QFileDialog *panel = openPanel();
+    confirm(panel);
+    savePictures(panel, "grid-export-replace");
+    clickButton(waitForSheet(), "Cancel");
+    EXPECT_EQ(waitForSheet(), panel);
+    EXPECT_EQ(writtenFile("export"), "precious");
+
+    confirm(panel);
+    clickButton(waitForSheet(), "Replace");
+    EXPECT_TRUE(eventually([this] { return writtenFile("export").startsWith("id,name"); }));
+}
+
 TEST_F(GridExportTest, DoesNothingWithoutRows)
 {
     QGuiApplication::clipboard()->setText("before");
