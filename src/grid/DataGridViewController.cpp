@@ -12,11 +12,19 @@
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 
+#include <QCoreApplication>
 #include <QScrollBar>
 #include <QToolButton>
 #include <QVBoxLayout>
 
 using namespace DesignTokens;
+
+/// Later, because a grid is also hidden by a window that is half destroyed.
+static void announceResultCommands()
+{
+    QMetaObject::invokeMethod(
+        qApp, [] { notifications().post(brindleAvailableCommandsChanged); }, Qt::QueuedConnection);
+}
 
 DataGridViewController::DataGridViewController(QWidget *parent) : QWidget(parent), m_model(new DataGridModel(this))
 {
@@ -42,6 +50,10 @@ DataGridViewController::DataGridViewController(QWidget *parent) : QWidget(parent
         m_table->scrollToTop();
     });
 }
+
+DataGridViewController::~DataGridViewController() { announceResultCommands(); }
+void DataGridViewController::showEvent(QShowEvent *) { announceResultCommands(); }
+void DataGridViewController::hideEvent(QHideEvent *) { announceResultCommands(); }
 
 void DataGridViewController::buildStickyHeader()
 {
@@ -108,6 +120,7 @@ void DataGridViewController::setResult(const std::optional<QueryResult> &result,
     m_table->scrollToTop();
     updateHeaderTypes();
     updateStrips();
+    announceResultCommands();
     if (result && !onSortChanged)
         m_sorting->sortRows();
 }

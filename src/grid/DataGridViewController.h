@@ -24,6 +24,7 @@ class DataGridViewController final : public QWidget {
     Q_OBJECT
 public:
     explicit DataGridViewController(QWidget *parent = nullptr);
+    ~DataGridViewController() override;
 
     // A host sets the callbacks that it needs; the grid offers only what is set.
 
@@ -83,6 +84,10 @@ public:
 signals:
     /// `current` counts from 1, and is 0 without matches.
     void searchChanged(qsizetype total, qsizetype current);
+
+protected:
+    void showEvent(QShowEvent *event) override;
+    void hideEvent(QHideEvent *event) override;
 
 private:
     void buildStickyHeader();

@@ -45,22 +45,11 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
     offer(Command::explain, [this] { explain(false); });
     offer(Command::explainAnalyze, [this] { explain(true); });
     offer(Command::formatQuery, [this] { formatQuery(); });
-    offerResultCommands();
-}
 
-void QueryTabViewController::offerResultCommands()
-{
     DataGridViewController *grid = &results().dataGrid();
     grid->onCellInspect = [this, grid](qsizetype row, int column) {
         return m_cellInspector.inspect(*grid->queryResult(), { row, column }, grid, grid->cellRect(row, column));
     };
-    const auto showsResult = [this, grid] { return grid->queryResult() && !results().replacement(); };
-    handleCommand(this, Command::exportResults, [grid] { grid->showExportPanel(); }, showsResult);
-    for (const auto &[command, format] : { std::pair { Command::copyCSV, ExportFormat::csv },
-                                           { Command::copyJSON, ExportFormat::json },
-                                           { Command::copySQL, ExportFormat::sql },
-                                           { Command::copyTSV, ExportFormat::tsv } })
-        handleCommand(this, command, [grid, format] { grid->copyResults(format); }, showsResult);
 }
 
 void QueryTabViewController::didAppear()

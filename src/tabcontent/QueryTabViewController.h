@@ -57,7 +57,6 @@ protected:
     void hideEvent(QHideEvent *event) override;
 
 private:
-    void offerResultCommands();
     void saveTextIfChanged();
 
     ConnectionManager &m_connections;

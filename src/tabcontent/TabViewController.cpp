@@ -1,5 +1,6 @@
 #include "tabcontent/TabViewController.h"
 
+#include "grid/ResultCommands.h"
 #include "platform/Await.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Alerts.h"
@@ -10,6 +11,7 @@ TabViewController::TabViewController(const TabModel &tab, TabsCoordinator &tabs)
       m_connectionId(tab.connectionId),
       m_kind(tab.kind)
 {
+    handleResultCommands(this);
 }
 
 QCoro::Task<bool> TabViewController::confirmClose()

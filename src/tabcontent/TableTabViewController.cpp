@@ -1,10 +1,10 @@
 #include "tabcontent/TableTabViewController.h"
 
 #include "connections/ConnectionManager.h"
+#include "model/ConnectionDestination.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "tablemode/TableModeViewController.h"
-#include "ui/Commands.h"
 #include "ui/EmptyStateView.h"
 
 #include <QStackedLayout>
@@ -19,7 +19,6 @@ TableTabViewController::TableTabViewController(const TabModel &tab, TabsCoordina
     m_pages->addWidget(new EmptyStateView("tablecells", "Not connected", "Connect to see the rows of this table."));
     m_pages->addWidget(m_inner);
     setFocusProxy(m_inner);
-    handleCommand(this, Command::exportResults, [this] { m_inner->showExportPanel(); }, [this] { return m_hasLoaded; });
 
     connect(m_inner, &TableModeViewController::userInteracted, this, [this] { promoteFromPreview(); });
     // Queued, because being hidden ends a count, and a window hides its views when it is already half destroyed.
@@ -73,8 +72,24 @@ void TableTabViewController::load()
     const std::optional<QString> initialFilter = std::exchange(saved.initialFilter, std::nullopt);
     if (initialFilter)
         savePayload(saved);
+    if (leadsElsewhereNow())
+        m_inner->strandRowEdits();
+    m_source = m_connections.activeConnection();
     m_inner->loadTable(table(), engine(), initialFilter.value_or(""));
     m_pages->setCurrentWidget(m_inner);
 }
 
-bool TableTabViewController::followSession() { return engine() && m_inner->setEngine(engine(), table()); }
+bool TableTabViewController::leadsElsewhereNow() const
+{
+    return m_source && !leadToSameDatabase(*m_source, *m_connections.activeConnection());
+}
+
+bool TableTabViewController::followSession()
+{
+    if (!engine())
+        return false;
+    if (!leadsElsewhereNow())
+        return m_inner->setEngine(engine(), table());
+    load();
+    return true;
+}

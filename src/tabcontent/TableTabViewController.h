@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/Connection.h"
 #include "model/SchemaInfo.h"
 #include "tabcontent/TabViewController.h"
 
@@ -24,10 +25,15 @@ private:
     std::shared_ptr<SQLDatabaseEngine> engine() const;
     TableInfo table() const;
     void load();
+    /// The connection was edited since the table was loaded. Needs an engine.
+    bool leadsElsewhereNow() const;
+    /// True when it fetches the rows again.
     bool followSession();
 
     ConnectionManager &m_connections;
     QStackedLayout *m_pages;
     TableModeViewController *m_inner;
+    /// Where the rows come from.
+    std::optional<Connection> m_source;
     bool m_hasLoaded = false;
 };

@@ -28,7 +28,7 @@ public:
     /// "Bring to Local…" is offered only when this is set before the table is loaded.
     std::function<void(const SnapshotRoot &)> onBringRowToLocal;
 
-    /// Shows the first page, without filters and sorts. `initialFilter` is an SQL condition that the program wrote.
+    /// Shows the first page, without sorts. Its only filter is `initialFilter`, an SQL condition that the program wrote.
     void loadTable(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine,
                    const QString &initialFilter = {});
     /// The loaded table after a reconnect or a change of the schema: page, filters and sorts stay. Gives false and does
@@ -36,10 +36,10 @@ public:
     bool setEngine(std::shared_ptr<SQLDatabaseEngine> engine, const TableInfo &table);
     /// Fetches the page and counts again.
     void refresh();
-    /// For the shown page.
-    void showExportPanel();
 
     bool holdsRowEdits() const;
+    /// Before a table of another database is loaded: what was typed stays to be read, and can no longer be saved.
+    void strandRowEdits();
     bool isBusy() const;
     void stop();
 

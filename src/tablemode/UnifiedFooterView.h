@@ -1,6 +1,7 @@
 #pragma once
 
 #include "tablemode/paging/PagePosition.h"
+#include "tablemode/structure/TableViewTab.h"
 #include "ui/BNThemedView.h"
 
 class Label;
@@ -8,8 +9,6 @@ class QComboBox;
 class QPushButton;
 class QToolButton;
 class SegmentedPicker;
-
-enum class TableViewTab { data, structure, indexes, foreignKeys, ddl };
 
 /// The bar below a table: its views and, with the rows, the paging and the way to the filters.
 class UnifiedFooterView final : public BNThemedView {

@@ -158,6 +158,10 @@ TEST_F(Window, SwitchingConnectionsKeepsTextsAndEditsWhichNeverGoUnasked)
     choose(openMenu("fruit"), "Edit Data");
     renameFirstFruit("pear");
     savePictures(window, "app-edit-data");
+    EXPECT_TRUE(eventually([this] { return findButton(window, "Export Results")->isEnabled(); }));
+    QApplication::clipboard()->clear();
+    press("Ctrl+Shift+C");
+    EXPECT_TRUE(eventually([] { return QApplication::clipboard()->text().contains("plum"); }));
 
     connectTo("South");
     EXPECT_EQ(editor()->toPlainText(), "");

@@ -22,7 +22,7 @@ std::shared_ptr<SQLDatabaseEngine> createEngine(const TestDatabase &database)
     switch (const Connection &connection = database.connection; connection.type) {
     case DatabaseType::postgresql: return std::make_shared<PostgreSQLEngine>(connection, database.password);
     case DatabaseType::mysql: return std::make_shared<MySQLEngine>(connection, database.password);
-    default: return std::make_shared<SQLiteEngine>(*connection.filePath);
+    default: return std::make_shared<SQLiteEngine>(*connection.filePath, nullptr, connection.isReadOnly);
     }
 }
 
@@ -47,6 +47,13 @@ SQLTestDatabase::SQLTestDatabase(DatabaseType type, const QString &setUp)
 {
     if (!setUp.isEmpty())
         query(setUp);
+    wait(engine->connect());
+}
+
+void SQLTestDatabase::reconnectReadOnly()
+{
+    connection.isReadOnly = true;
+    engine = createEngine(*this);
     wait(engine->connect());
 }
 

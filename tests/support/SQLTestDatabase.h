@@ -10,6 +10,8 @@ struct SQLTestDatabase : TestDatabase {
     /// `setUp` is SQL, one statement or several, that is run in the new database.
     explicit SQLTestDatabase(DatabaseType type, const QString &setUp = {});
 
+    /// Replaces the engine.
+    void reconnectReadOnly();
     /// Runs SQL on a connection of its own, past the engine, and gives the first cell of the last result.
     QString query(const QString &sql) const;
     /// The schema in which its tables lie.

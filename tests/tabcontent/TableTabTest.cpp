@@ -9,7 +9,11 @@
 #include "tabcontent/TableTabViewController.h"
 #include "tablemode/TableModeViewController.h"
 #include "tabs/TabsCoordinator.h"
+#include "ui/Commands.h"
+#include "ui/SegmentedPicker.h"
 
+#include <QClipboard>
+#include <QGuiApplication>
 #include <QLineEdit>
 
 namespace {
@@ -78,6 +82,54 @@ TEST_F(TableTab, FillsOnceItsOwnConnectionIsThereAndKeepsItsSortOverAReconnect)
     open(false, "id < 3");
     EXPECT_EQ(shownIds(), "1 2");
     EXPECT_EQ(std::get<TablePayload>(m_tabs.activeTab()->payload).initialFilter, std::nullopt);
+}
+
+TEST_F(TableTab, NeverSavesARowToTheDatabaseThatItsConnectionWasPointedAtSince)
+{
+    connectTo(m_database.connection);
+    open();
+    EXPECT_EQ(shownIds(), "1 2 3");
+    grid().click(0, 0);
+    QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
+
+    SQLTestDatabase other(DatabaseType::sqlite,
+                          "CREATE TABLE pets (id INTEGER PRIMARY KEY, name TEXT); INSERT INTO pets VALUES (1, 'z')");
+    other.connection.id = m_database.connection.id;
+    connectTo(other.connection);
+    EXPECT_EQ(shownIds(), "1");
+    clickButton(&m_container, "Save");
+    EXPECT_EQ(shownIds(), "1");
+    EXPECT_EQ(other.query("SELECT name FROM pets"), "z");
+    EXPECT_TRUE(m_container.currentChild()->holdsUncommittedWork());
+
+    clickButton(&m_container, "Close row");
+    grid().click(0, 0);
+    QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
+    clickButton(&m_container, "Save");
+    EXPECT_EQ(shownIds(), "1");
+    EXPECT_EQ(other.query("SELECT name FROM pets"), "xz");
+}
+
+TEST_F(TableTab, CopiesAndExportsItsPageWhileThatShows)
+{
+    connectTo(m_database.connection);
+    open();
+    EXPECT_EQ(shownIds(), "1 2 3");
+    grid().table()->setFocus();
+    EXPECT_TRUE(canDispatchCommand(Command::exportResults));
+    EXPECT_TRUE(dispatchCommand(Command::copyTSV));
+    EXPECT_TRUE(eventually([] { return QGuiApplication::clipboard()->text().contains("3\ta"); }));
+
+    bool isOffered = true;
+    QObject toolbar;
+    notifications().observe(brindleAvailableCommandsChanged, &toolbar,
+                            [&] { isOffered = canDispatchCommand(Command::exportResults); });
+    auto *tabs = m_container.findChild<SegmentedPicker *>();
+    tabs->setFocus();
+    QTest::keyClick(tabs, Qt::Key_Right);
+    EXPECT_TRUE(eventually([&] { return !isOffered; }));
+    QTest::keyClick(tabs, Qt::Key_Left);
+    EXPECT_TRUE(eventually([&] { return isOffered; }));
 }
 
 TEST_F(TableTab, StopsBeingAPreviewAtTheFirstSort)

@@ -58,6 +58,18 @@ TEST_P(Browsing, PagesSortsAndCountsAgreeAfterEveryChange)
     EXPECT_EQ(grid.table()->model()->columnCount(), 3);
 }
 
+TEST_P(Browsing, SortsByTheKeyThroughItsIndex)
+{
+    open(items(), "items");
+    sortBy(0);
+    sortBy(0);
+    EXPECT_EQ(grid.column(0).first(), "450");
+    if (GetParam() == DatabaseType::postgresql)
+        wait(database->engine->execute("SET enable_sort = off"));
+    const QString plan = wait(database->engine->explain(shownSQL(), false)).content;
+    EXPECT_FALSE(plan.contains("sort", Qt::CaseInsensitive) || plan.contains("TEMP B-TREE")) << plan;
+}
+
 TEST_P(Browsing, ShowsOnlyTheLastPageAskedForAndFollowsATableThatShrank)
 {
     open(items(), "items");
@@ -148,6 +160,26 @@ TEST_P(BrowsingPostgreSQL, RefusedSortsAndFiltersLeaveAWayBackAndSpareTheUsersTr
     QApplication::activePopupWidget()->close();
 }
 
+TEST_P(BrowsingPostgreSQL, ACountThatFailsSaysSoAndLeavesThePages)
+{
+    open(items() + "CREATE VIEW brittle AS SELECT * FROM items WHERE 1 / (id - 440) < 2", "brittle");
+    EXPECT_TRUE(error().contains("division by zero")) << error();
+    EXPECT_TRUE(shows("The rows could not be counted.") && shows("1-200 of …"));
+    savePictures(&view, "table-mode-count-failure");
+
+    database->query("DELETE FROM items WHERE id = 440");
+    press("Next page");
+    EXPECT_EQ(error(), "");
+    EXPECT_TRUE(shows("201-400 of 449"));
+}
+
+TEST_P(BrowsingPostgreSQL, ANameIsNotTakenForTheFunctionThatMustNotRun)
+{
+    open("CREATE TABLE set_config (set_config int); INSERT INTO set_config VALUES (2), (1)", "set_config");
+    sortBy(0);
+    EXPECT_EQ(grid.column(0), (QStringList { "1", "2" })) << error();
+}
+
 using BrowsingSQLite = TableModeTest;
 INSTANTIATE_TEST_SUITE_P(, BrowsingSQLite, testing::Values(DatabaseType::sqlite));
 
@@ -185,6 +217,27 @@ TEST_P(BrowsingSQLite, FiltersColumnsWithoutATypeByWhatTheyHold)
     EXPECT_EQ(grid.column(0), (QStringList { "000", "001", "002" }));
     applyFilter("code", "equals", "001");
     EXPECT_EQ(grid.column(0), QStringList { "001" });
+}
+
+TEST_P(BrowsingSQLite, FindsDigitsInATextColumnByItsIndex)
+{
+    open("CREATE TABLE towns (zip TEXT UNIQUE, name TEXT); INSERT INTO towns VALUES ('01067', 'a'), ('1067', 'b')",
+         "towns");
+    applyFilter("zip", "equals", "01067");
+    EXPECT_EQ(grid.column(1), QStringList { "a" });
+    EXPECT_TRUE(wait(database->engine->explain(shownSQL(), false)).content.contains("SEARCH"));
+}
+
+TEST_P(BrowsingSQLite, TheFilterThatATableWasOpenedWithShowsAndCanBeRemoved)
+{
+    open(items(), "items");
+    for (const char *wayOut : { "Remove filter", "Clear all" }) {
+        load("items", "\"lot\" = 2");
+        EXPECT_TRUE(shows("\"lot\" = 2") && shows("1-135 of 135") && findButton(&view, "Filters (1)"));
+        savePictures(&view, "table-mode-initial-filter");
+        press(wayOut);
+        EXPECT_TRUE(shows("1-200 of 450") && findButton(&view, "Filter"));
+    }
 }
 
 TEST_P(BrowsingSQLite, ViewTabsReplaceTheRowsWhichComeBackFresh)

@@ -29,7 +29,8 @@ protected:
 
     QString idsWhere(FilterSet filters, const QString &initialFilter = {}) const
     {
-        const TableQuery query { { odd, m_database.schema() }, GetParam(), initialFilter, filters, { { "id" } } };
+        filters.initialFilter = initialFilter;
+        const TableQuery query { { odd, m_database.schema() }, GetParam(), filters, { { "id" } } };
         const QueryResult page = wait(m_database.engine->execute(query.pageSQL({})));
         QStringList ids;
         for (qsizetype row = 0; row < page.rows->count(); ++row)

@@ -1,8 +1,9 @@
 #include "TableModeTest.h"
-#include "engines/sql/sqlite/SQLiteEngine.h"
+#include "inspectors/map/PostGISPopoverContent.h"
 #include "model/NotificationNames.h"
 #include "model/editing/SQLMutationBuilder.h"
 
+#include <QApplication>
 #include <QScrollArea>
 #include <QScrollBar>
 
@@ -54,6 +55,8 @@ TEST_P(RowPanel, SaysWhyNothingWasSavedAndKeepsWhatWasTyped)
     press("Save");
     EXPECT_TRUE(error().contains("guest")) << error();
     EXPECT_EQ(control("seat")->text(), "9");
+    const QWidget *banner = control<ErrorBannerView>("Query error");
+    EXPECT_TRUE(eventually([banner] { return banner->height() >= banner->heightForWidth(banner->width()); }));
     if (GetParam() == DatabaseType::postgresql)
         savePictures(&view, "table-mode-row-refused");
 
@@ -155,6 +158,114 @@ TEST_P(RowPanel, BringsARowToLocalOnlyWhereThatIsPossibleAndSomebodyDoesIt)
                               { { "b", DatabaseValue::integer(4) }, { "a", DatabaseValue::integer(3) } } }));
 }
 
+TEST_P(RowPanel, OffersNoEditWithoutAKeyOrOnAReadOnlyConnection)
+{
+    open(items() + "CREATE TABLE loose AS SELECT * FROM items", "loose");
+    grid.click(9, 0);
+    EXPECT_TRUE(shows("item 10") && shows("No primary key — editing disabled"));
+    EXPECT_FALSE(control("name"));
+    savePictures(&view, "table-mode-row-fixed");
+
+    database->reconnectReadOnly();
+    load("items");
+    grid.click(0, 0);
+    EXPECT_TRUE(shows("item 1") && shows("This connection is read-only."));
+    EXPECT_FALSE(control("name"));
+}
+
+TEST_P(RowPanel, StoresWhatIsTypedAsTheValueThatShowsSo)
+{
+    // A type, a value to start with, and the one whose text is typed over it.
+    using Column = std::tuple<QString, QString, QString>;
+    const QMap<DatabaseType, QList<Column>> columnsOf {
+        { DatabaseType::postgresql,
+          { { "boolean", "true", "false" },
+            { "numeric(30, 10)", "1", "12345678901234567890.0123456789" },
+            { "real", "1", "0.1" },
+            { "timestamptz", "now()", "'2024-05-01 12:30:00.123456+02'" },
+            { "jsonb", "'[]'", R"('{"a": [1, "it''s"]}')" },
+            { "geometry", "'POINT(0 0)'", "'SRID=4326;LINESTRING(13.4123456789 52.5, 2.35 48.85)'" },
+            { "uuid", "gen_random_uuid()", "'a0eebc99-9c0b-4ef8-bb6d-6bb9bd380a11'" },
+            { "timestamp", "now()", "'1999-12-31 23:59:59.5'" },
+            { "date", "now()", "'2024-02-29'" },
+            { "time", "'1:00'", "'12:30:01.25'" },
+            { "interval", "'1 day'", "'1 year 2 hours'" },
+            { "int[]", "'{}'", "'{1,NULL}'" },
+            { "text[]", "'{}'", R"('{"a,b","c\\d"}')" },
+            { "jsonb[]", "'{}'", R"('{"[1]"}')" },
+            { "bit(4)", "'0000'", "'0101'" },
+            { "bit(1)", "'0'", "'1'" },
+            { "money", "1", "1234.5" },
+            { "inet", "'::1'", "'10.0.0.1/8'" },
+            { "point", "'(0,0)'", "'(1.5,2)'" },
+            { "fingerprint", "'a'", "'007'" } } },
+        { DatabaseType::mysql,
+          { { "BOOLEAN", "true", "false" },
+            { "DECIMAL(30, 10)", "1", "12345678901234567890.0123456789" },
+            { "FLOAT", "1", "0.1" },
+            { "DATETIME(6)", "now()", "'2024-05-01 12:30:00.123456'" },
+            { "JSON", "'[]'", R"('{"a": [1, "it''s"]}')" },
+            { "TIMESTAMP NULL", "now()", "'2024-05-01 12:30:00'" },
+            { "DATE", "'2000-01-01'", "'2024-02-29'" },
+            { "TIME(2)", "'1:00'", "'-112:30:01.25'" },
+            { "YEAR", "2000", "2024" },
+            { "BIGINT UNSIGNED", "1", "18446744073709551615" },
+            { "BIT(4)", "0", "5" },
+            { "BIT(1)", "0", "1" },
+            { "ENUM('print', '1')", "'print'", "'1'" },
+            { "SET('print', '1')", "'print'", "'1'" },
+            { "TINYTEXT", "'a'", "'007'" } } },
+        { DatabaseType::sqlite,
+          { { "BOOLEAN", "1", "0" },
+            { "REAL", "1", "0.1" },
+            { "DATETIME", "'2000-01-01'", "'2024-05-01 12:30:00'" },
+            { "DATE", "'2000-01-01'", "'2024-02-29'" },
+            { "TIMESTAMP", "'2000-01-01'", "'2024-05-01T12:30:00+02:00'" },
+            { "TIMESTAMP", "1", "1714566600" },
+            { "JSON", "'[]'", R"('{"a": [1, "it''s"]}')" },
+            { "TEXT", "1", "'007'" },
+            { "", "1", "2" },
+            { "", "1", "2.5" },
+            { "", "'a'", "'007'" } } },
+    };
+    const QList<Column> columns = columnsOf[GetParam()];
+    const bool isPostgreSQL = GetParam() == DatabaseType::postgresql;
+    QString definitions, first, second;
+    for (int number = 1; const auto &[type, start, wanted] : columns) {
+        definitions += QString(", c%1 ").arg(number++) + type;
+        first += ", " + start;
+        second += ", " + wanted;
+    }
+    open(QString(isPostgreSQL ? "CREATE EXTENSION postgis; CREATE DOMAIN fingerprint AS text;" : "")
+             + "CREATE TABLE kinds (id INTEGER PRIMARY KEY" + definitions + "); INSERT INTO kinds VALUES (1" + first
+             + "), (2" + second + "); INSERT INTO kinds (id) VALUES (3)",
+         "kinds");
+    sortBy(0);
+    grid.click(1, 0);
+    savePictures(&view, "table-mode-kinds-" + displayName(GetParam()));
+
+    for (int number = 1; number <= columns.size(); ++number) {
+        const QString name = QString("c%1").arg(number);
+        grid.click(1, 0);
+        const QString text = control(name) ? control(name)->text() : "";
+        grid.click(0, 0);
+        type(name, text);
+        press("Save");
+        const QueryResult stored = wait(database->engine->execute("SELECT " + name + " FROM kinds ORDER BY id"));
+        EXPECT_EQ(stored.value(0, 0), stored.value(1, 0)) << std::get<0>(columns[number - 1]) << ": " << error();
+        if (findButton(&view, "Close row"))
+            press("Close row");
+    }
+
+    if (isPostgreSQL) {
+        grid.table()->setCurrentIndex(grid.table()->model()->index(0, 6));
+        QTest::keyClick(grid.table(), Qt::Key_Return);
+        ASSERT_TRUE(QApplication::activePopupWidget());
+        EXPECT_TRUE(QApplication::activePopupWidget()->findChild<PostGISPopoverContent *>());
+        QApplication::activePopupWidget()->close();
+    }
+}
+
 using RowPanelPostgreSQL = TableModeTest;
 INSTANTIATE_TEST_SUITE_P(, RowPanelPostgreSQL, testing::Values(DatabaseType::postgresql));
 
@@ -179,22 +290,6 @@ TEST_P(RowPanelPostgreSQL, TakesNoEditWhileASaveWaitsAndKeepsTheTextWhenItIsStop
 
 using RowPanelSQLite = TableModeTest;
 INSTANTIATE_TEST_SUITE_P(, RowPanelSQLite, testing::Values(DatabaseType::sqlite));
-
-TEST_P(RowPanelSQLite, OffersNoEditWithoutAKeyOrOnAReadOnlyConnection)
-{
-    open(items() + "CREATE TABLE loose AS SELECT * FROM items", "loose");
-    grid.click(9, 0);
-    EXPECT_TRUE(shows("item 10") && shows("No primary key — editing disabled"));
-    EXPECT_FALSE(control("name"));
-    savePictures(&view, "table-mode-row-fixed");
-
-    database->engine = std::make_shared<SQLiteEngine>(*database->connection.filePath, nullptr, true);
-    wait(database->engine->connect());
-    load("items");
-    grid.click(0, 0);
-    EXPECT_TRUE(shows("item 1") && shows("This connection is read-only."));
-    EXPECT_FALSE(control("name"));
-}
 
 TEST_P(RowPanelSQLite, LeavesRoomForTheFiltersAndTheFooterInTheSmallestWindow)
 {

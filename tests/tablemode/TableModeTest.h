@@ -91,6 +91,7 @@ protected:
     void pickTab(TableViewTab tab) const { emit view.findChild<SegmentedPicker *>()->picked(int(tab)); }
 
     bool shows(const QString &text) const { return visibleTexts(&view).contains(text); }
+    QString shownSQL() const { return visibleTexts(&view).filter("SELECT").value(0); }
     QString error() const
     {
         const auto *banner = control<ErrorBannerView>("Query error");

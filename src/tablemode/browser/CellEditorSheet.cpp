@@ -1,5 +1,6 @@
 #include "tablemode/browser/CellEditorSheet.h"
 
+#include "grid/CellText.h"
 #include "ui/Labels.h"
 
 #include <QBoxLayout>
@@ -23,6 +24,8 @@ CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
     m_editor.widget->setAccessibleName("Value");
     content()->addLayout(makeHeader());
     content()->addWidget(m_editor.widget);
+    if (const auto reason = m_info.whyNotTypable())
+        content()->addWidget(new Label(*reason, Font::caption(), Color::secondaryLabel));
     content()->addWidget(m_nullBox);
 
     connect(m_nullBox, &QCheckBox::toggled, this, [this](bool isNull) {
@@ -58,8 +61,7 @@ CellEditorSheet::Editor CellEditorSheet::makeEditor() const
     switch (m_info.editor()) {
     case CellEditInfo::Editor::boolean: return makeBooleanEditor();
     case CellEditInfo::Editor::enumeration: return makeEnumerationEditor();
-    case CellEditInfo::Editor::text:
-    case CellEditInfo::Editor::bytes: break;
+    case CellEditInfo::Editor::text: break;
     }
     return makeTextEditor();
 }
@@ -102,14 +104,15 @@ CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
     auto *field = new QLineEdit;
     field->setFont(Font::code());
     field->setPlaceholderText("Enter value...");
+    if (m_info.whyNotTypable()) {
+        field->setText(CellText::of(m_info.currentValue, { .previewsJSON = true }).text);
+        field->setCursorPosition(0);
+        field->setReadOnly(true);
+        return { field, [this] { return m_info.currentValue; } };
+    }
     // Left alone, the field would cut the value off after 32,767 characters.
     field->setMaxLength(std::numeric_limits<int>::max());
     field->setText(m_info.initialText());
-    if (m_info.editor() == CellEditInfo::Editor::bytes) {
-        field->setReadOnly(true);
-        field->setToolTip("Bytes cannot be edited here.");
-    } else {
-        field->selectAll();
-    }
+    field->selectAll();
     return { field, [this, field] { return m_info.valueOfText(field->text()); } };
 }

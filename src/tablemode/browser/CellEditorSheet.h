@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tablemode/browser/CellEditInfo.h"
+#include "tablemode/CellEditInfo.h"
 #include "ui/Sheet.h"
 
 #include <functional>

@@ -15,16 +15,10 @@ DataTabCoordinator::DataTabCoordinator(DataGridViewController &grid) : m_grid(gr
     m_grid.setEditingDelegate(this);
 }
 
-void DataTabCoordinator::loadResult(QueryResult result, const TableInfo &table, DatabaseType databaseType,
+void DataTabCoordinator::loadResult(const QueryResult &result, const TableInfo &table, DatabaseType databaseType,
                                     bool allowsWrites)
 {
-    // Not every engine names the columns of a result without rows, and a first row needs them.
-    if (result.columns.isEmpty()) {
-        QList<ColumnInfo> columns;
-        for (const ColumnDefinition &definition : table.columns)
-            columns.append({ definition.name, definition.dataType });
-        result = QueryResult::fromValues(columns, {});
-    }
+    m_databaseType = databaseType;
     m_changes.emplace(table, result, databaseType, allowsWrites);
     m_grid.setColumnDefinitions(table.columns);
     m_grid.showResult(result, selectAllStatement(table, databaseType));
@@ -96,7 +90,7 @@ bool DataTabCoordinator::inspectCell(qsizetype row, int column)
 
 void DataTabCoordinator::openCellEditor(qsizetype row, int column)
 {
-    auto *sheet = new CellEditorSheet(CellEditInfo::of(*m_changes, row, column), &m_grid);
+    auto *sheet = new CellEditorSheet(CellEditInfo::of(*m_changes, row, column, m_databaseType), &m_grid);
     connect(sheet, &CellEditorSheet::saved, this,
             [this, row, column](const DatabaseValue &value) { setCellValue(row, column, value); });
     sheet->open();

@@ -12,7 +12,7 @@ public:
     explicit DataTabCoordinator(DataGridViewController &grid);
 
     /// Shows other rows, and drops the edits of the earlier ones. Must come before every call that changes something.
-    void loadResult(QueryResult result, const TableInfo &table, DatabaseType databaseType, bool allowsWrites);
+    void loadResult(const QueryResult &result, const TableInfo &table, DatabaseType databaseType, bool allowsWrites);
     void setAllowsWrites(bool allowsWrites);
 
     const PendingChanges *pendingChanges() const override { return m_changes ? &*m_changes : nullptr; }
@@ -35,6 +35,7 @@ private:
     DataGridViewController &m_grid;
     CellInspector m_inspector { JSONInspectorSurface::tableBrowser };
     std::optional<PendingChanges> m_changes;
+    DatabaseType m_databaseType = DatabaseType::postgresql;
 };
 
 /// "SELECT * FROM" the table, as this kind of server wants it named.

@@ -1,12 +1,9 @@
 #include "tablemode/browser/TableBrowserView.h"
 
+#include "model/ConnectionDestination.h"
 #include "platform/Await.h"
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/TableDataTab.h"
-#include "tablemode/structure/TableDDLView.h"
-#include "tablemode/structure/TableForeignKeysView.h"
-#include "tablemode/structure/TableIndexesView.h"
-#include "tablemode/structure/TableStructureView.h"
 #include "ui/Alerts.h"
 #include "ui/Labels.h"
 #include "ui/SegmentedPicker.h"
@@ -15,17 +12,6 @@
 #include <QBoxLayout>
 
 using namespace DesignTokens;
-
-/// A saved connection keeps its identifier when it is edited to lead elsewhere.
-static bool leadToSameDatabase(const Connection &one, const Connection &other)
-{
-    const auto destination = [](const Connection &connection) {
-        const SSHConfig tunnel = connection.sshConfig.value_or(SSHConfig());
-        return std::tuple(connection.id, connection.type, connection.host, connection.port, connection.database,
-                          connection.filePath, tunnel.host, tunnel.port);
-    };
-    return destination(one) == destination(other);
-}
 
 static SegmentedPicker *makeTabPicker()
 {
@@ -48,9 +34,9 @@ TableBrowserView::TableBrowserView(TableInfo table, Connection connection, std::
     column->setContentsMargins({});
     column->setSpacing(0);
     column->addWidget(makeHeader());
-    showTab(BrowserTab::data);
+    showTab(TableViewTab::data);
 
-    connect(m_picker, &SegmentedPicker::picked, this, [this](int index) { launch(pickTab(BrowserTab(index))); });
+    connect(m_picker, &SegmentedPicker::picked, this, [this](int index) { launch(pickTab(TableViewTab(index))); });
     connect(this, &TableBrowserView::committingChanged, m_picker, &QWidget::setDisabled);
 }
 
@@ -102,7 +88,7 @@ void TableBrowserView::stopCommit()
 
 DataGridViewController *TableBrowserView::dataGrid() const { return dataTab() ? dataTab()->dataGrid() : nullptr; }
 
-QCoro::Task<> TableBrowserView::pickTab(BrowserTab tab)
+QCoro::Task<> TableBrowserView::pickTab(TableViewTab tab)
 {
     if (tab == m_selectedTab)
         co_return;
@@ -111,7 +97,7 @@ QCoro::Task<> TableBrowserView::pickTab(BrowserTab tab)
         showTab(tab);
 }
 
-void TableBrowserView::showTab(BrowserTab tab)
+void TableBrowserView::showTab(TableViewTab tab)
 {
     m_selectedTab = tab;
     m_picker->setCurrentIndex(int(tab));
@@ -121,20 +107,13 @@ void TableBrowserView::showTab(BrowserTab tab)
     setFocusProxy(m_content);
 }
 
-QWidget *TableBrowserView::makeContent(BrowserTab tab)
+QWidget *TableBrowserView::makeContent(TableViewTab tab)
 {
-    switch (tab) {
-    case BrowserTab::data: {
-        auto *content = new TableDataTab(m_table, m_engine);
-        connect(content, &TableDataTab::committingChanged, this, &TableBrowserView::committingChanged);
-        return content;
-    }
-    case BrowserTab::structure: return new TableStructureView(m_table.columns);
-    case BrowserTab::indexes: return new TableIndexesView(m_table.indexes);
-    case BrowserTab::foreignKeys: return new TableForeignKeysView(m_table.foreignKeys);
-    case BrowserTab::ddl: return new TableDDLView(m_table);
-    }
-    Q_UNREACHABLE();
+    if (tab != TableViewTab::data)
+        return makeStructureView(tab, m_table);
+    auto *content = new TableDataTab(m_table, m_engine);
+    connect(content, &TableDataTab::committingChanged, this, &TableBrowserView::committingChanged);
+    return content;
 }
 
 TableDataTab *TableBrowserView::dataTab() const { return qobject_cast<TableDataTab *>(m_content); }

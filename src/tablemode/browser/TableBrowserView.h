@@ -2,6 +2,7 @@
 
 #include "model/Connection.h"
 #include "model/DatabaseEngine.h"
+#include "tablemode/structure/TableViewTab.h"
 #include "ui/BNThemedView.h"
 
 #include <QCoroTask>
@@ -41,12 +42,10 @@ signals:
     void committingChanged(bool isCommitting);
 
 private:
-    enum class BrowserTab { data, structure, indexes, foreignKeys, ddl };
-
     QWidget *makeHeader();
-    QCoro::Task<> pickTab(BrowserTab tab);
-    void showTab(BrowserTab tab);
-    QWidget *makeContent(BrowserTab tab);
+    QCoro::Task<> pickTab(TableViewTab tab);
+    void showTab(TableViewTab tab);
+    QWidget *makeContent(TableViewTab tab);
     /// Null while another tab is shown.
     TableDataTab *dataTab() const;
 
@@ -54,6 +53,6 @@ private:
     Connection m_connection;
     std::shared_ptr<SQLDatabaseEngine> m_engine;
     SegmentedPicker *m_picker;
-    BrowserTab m_selectedTab = BrowserTab::data;
+    TableViewTab m_selectedTab = TableViewTab::data;
     QWidget *m_content = nullptr;
 };

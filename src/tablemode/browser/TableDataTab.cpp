@@ -4,6 +4,7 @@
 #include "platform/Await.h"
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/SQLPreviewSheet.h"
+#include "tablemode/paging/TableQuery.h"
 #include "ui/Labels.h"
 #include "ui/ProgressBarView.h"
 #include "ui/Symbols.h"
@@ -151,7 +152,7 @@ QCoro::Task<> TableDataTab::loadRows()
     showPage(loadingPage);
     const QString sql = selectAllStatement(m_table, m_engine->databaseType()) + " LIMIT " + QString::number(rowLimit);
     try {
-        const QueryResult result = co_await awaitFor(this, m_engine->execute(sql, stop));
+        const QueryResult result = co_await awaitFor(this, runTableQuery(*m_engine, sql, stop));
         if (stop.stop_requested())
             co_return;
         m_coordinator.loadResult(result, m_table, m_engine->databaseType(), !m_engine->isReadOnly());

@@ -14,6 +14,7 @@ using namespace DesignTokens;
 FilterBarView::FilterBarView(QWidget *parent)
     : BNThemedView(Color::windowBackground, Qt::BottomEdge, parent),
       m_rowList(new QVBoxLayout(this)),
+      m_buttonLine(new QHBoxLayout),
       m_add(new QPushButton(symbol("plus"), "Add filter")),
       m_clearAll(new QPushButton("Clear all"))
 {
@@ -26,13 +27,12 @@ FilterBarView::FilterBarView(QWidget *parent)
     connect(m_add, &QPushButton::clicked, this, &FilterBarView::addFilter);
     connect(m_clearAll, &QPushButton::clicked, this, &FilterBarView::clearAll);
 
-    auto *buttons = new QHBoxLayout;
-    buttons->addWidget(m_add);
-    buttons->addStretch();
-    buttons->addWidget(m_clearAll);
+    m_buttonLine->addWidget(m_add);
+    m_buttonLine->addStretch();
+    m_buttonLine->addWidget(m_clearAll);
     m_rowList->setContentsMargins(12, Metric::gap, 12, Metric::gap);
     m_rowList->setSpacing(4);
-    m_rowList->addLayout(buttons);
+    m_rowList->addLayout(m_buttonLine);
 }
 
 void FilterBarView::setState(const FilterSet &filters, const QStringList &columns)
@@ -81,7 +81,7 @@ void FilterBarView::removeFilter(QUuid id)
 
 void FilterBarView::clearAll()
 {
-    m_filters.conditions.clear();
+    m_filters = { .combinator = m_filters.combinator };
     publish();
     emit applied();
 }
@@ -103,7 +103,8 @@ void FilterBarView::showFilters()
 {
     showRows();
     showPills();
-    m_clearAll->setVisible(!m_filters.conditions.isEmpty());
+    showInitialFilter();
+    m_clearAll->setVisible(!m_filters.conditions.isEmpty() || m_initialFilterPill);
 }
 
 void FilterBarView::showRows()
@@ -161,6 +162,23 @@ void FilterBarView::showPills()
     line->addStretch();
     m_rowList->insertWidget(int(m_rows.size()), m_pillLine);
     m_pillLine->show();
+}
+
+/// Apart from the other pills, because their combinator does not bind it.
+void FilterBarView::showInitialFilter()
+{
+    if (m_initialFilterPill)
+        discard(std::exchange(m_initialFilterPill, nullptr));
+    if (m_filters.initialFilter.isEmpty())
+        return;
+    auto *pill = new FilterPillView(m_filters.initialFilter);
+    connect(pill, &FilterPillView::removeRequested, this, [this] {
+        m_filters.initialFilter.clear();
+        publish();
+        emit applied();
+    });
+    m_buttonLine->insertWidget(0, m_initialFilterPill = pill);
+    pill->show();
 }
 
 void FilterBarView::discard(QWidget *view)

@@ -6,6 +6,7 @@
 #include <QHash>
 
 class FilterRowView;
+class QHBoxLayout;
 class QPushButton;
 class QVBoxLayout;
 
@@ -36,6 +37,7 @@ private:
     void showRows();
     FilterRowView *makeRow(const FilterCondition &filter);
     void showPills();
+    void showInitialFilter();
     void discard(QWidget *view);
 
     FilterSet m_filters;
@@ -43,6 +45,8 @@ private:
     QHash<QUuid, FilterRowView *> m_rows;
     QVBoxLayout *m_rowList;
     QWidget *m_pillLine = nullptr;
+    QHBoxLayout *m_buttonLine;
+    QWidget *m_initialFilterPill = nullptr;
     QPushButton *m_add;
     QPushButton *m_clearAll;
 };

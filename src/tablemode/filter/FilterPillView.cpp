@@ -1,6 +1,7 @@
 #include "tablemode/filter/FilterPillView.h"
 
 #include "ui/Labels.h"
+#include "ui/Labels.h"
 #include "ui/Look.h"
 
 #include <QBoxLayout>
@@ -10,6 +11,8 @@
 
 using namespace DesignTokens;
 
+static constexpr int widestText = 280;
+
 static QString displayText(const FilterCondition &filter)
 {
     const QString test = filter.column + ' ' + rawValue(filter.op);
@@ -18,7 +21,6 @@ static QString displayText(const FilterCondition &filter)
 
 FilterPillView::FilterPillView(const FilterCondition &filter, QWidget *parent) : QWidget(parent)
 {
-    constexpr int widestText = 280;
     const QString text = displayText(filter);
     auto *edit = new QPushButton;
     edit->setFlat(true);
@@ -29,13 +31,26 @@ FilterPillView::FilterPillView(const FilterCondition &filter, QWidget *parent) :
                       .replace('&', "&&"));
     edit->setToolTip(plainToolTip(text));
     connect(edit, &QPushButton::clicked, this, &FilterPillView::editRequested);
+    layOut(edit, 0);
+}
+
+FilterPillView::FilterPillView(const QString &sql, QWidget *parent) : QWidget(parent)
+{
+    auto *label = new ElidedLabel(sql, Font::system(12));
+    label->setMaximumWidth(widestText);
+    label->setMinimumHeight(Metric::smallControlHeight);
+    layOut(label, Metric::gap);
+}
+
+void FilterPillView::layOut(QWidget *text, int indent)
+{
     QToolButton *remove = makeSymbolButton("xmark.circle.fill", "Remove filter", 20, 12);
     connect(remove, &QToolButton::clicked, this, &FilterPillView::removeRequested);
 
     auto *row = new QHBoxLayout(this);
-    row->setContentsMargins(0, 0, 2, 0);
+    row->setContentsMargins(indent, 0, 2, 0);
     row->setSpacing(0);
-    row->addWidget(edit);
+    row->addWidget(text);
     row->addWidget(remove);
 }
 

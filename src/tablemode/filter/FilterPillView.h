@@ -9,6 +9,8 @@ class FilterPillView final : public QWidget {
     Q_OBJECT
 public:
     explicit FilterPillView(const FilterCondition &filter, QWidget *parent = nullptr);
+    /// For a condition in SQL, which can only be removed.
+    explicit FilterPillView(const QString &sql, QWidget *parent = nullptr);
 
 signals:
     void editRequested();
@@ -16,4 +18,7 @@ signals:
 
 protected:
     void paintEvent(QPaintEvent *event) override;
+
+private:
+    void layOut(QWidget *text, int indent);
 };

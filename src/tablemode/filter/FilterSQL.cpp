@@ -12,11 +12,11 @@ QString textLiteral(QString text, DatabaseType type)
 }
 
 /// A text, which the server converts to the column's type. SQLite cannot do so for a column without a type, such as a
-/// sum in a view, and finds every number less than every text. Such a column is described as TEXT.
+/// sum in a view, and finds every number less than every text.
 QString operand(const QString &text, const ColumnDefinition &column, DatabaseType type)
 {
     static const QRegularExpression number("\\A-?[0-9]+(\\.[0-9]+)?\\z");
-    if (type != DatabaseType::sqlite || column.dataType != "TEXT" || !number.match(text).hasMatch())
+    if (type != DatabaseType::sqlite || column.underlyingDataType != "ANY" || !number.match(text).hasMatch())
         return textLiteral(text, type);
     return "iif(typeof(" + SQLMutationBuilder(type).quoteIdentifier(column.name) + ") = 'text', "
         + textLiteral(text, type) + ", " + text + ')';
@@ -85,15 +85,14 @@ std::optional<QString> conditionSQL(const FilterCondition &filter, const TableIn
 
 }
 
-QString combinedWhereClause(const FilterSet &filters, const QString &extraCondition, const TableInfo &table,
-                            DatabaseType type)
+QString combinedWhereClause(const FilterSet &filters, const TableInfo &table, DatabaseType type)
 {
     QStringList conditions;
     for (const FilterCondition &filter : filters.inState(FilterState::applied)) {
         if (const auto condition = conditionSQL(filter, table, type))
             conditions.append(*condition);
     }
-    QStringList parts { conditions.join(' ' + rawValue(filters.combinator) + ' '), extraCondition.trimmed() };
+    QStringList parts { conditions.join(' ' + rawValue(filters.combinator) + ' '), filters.initialFilter.trimmed() };
     parts.removeAll(QString());
     if (parts.isEmpty())
         return {};

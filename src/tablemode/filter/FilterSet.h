@@ -6,6 +6,11 @@
 struct FilterSet {
     QList<FilterCondition> conditions;
     FilterCombinator combinator = FilterCombinator::and_;
+    /// The SQL condition with which the table was opened, written by the program; may be empty. It narrows whatever
+    /// the conditions find.
+    QString initialFilter;
+
+    qsizetype activeCount() const { return inState(FilterState::applied).size() + (initialFilter.isEmpty() ? 0 : 1); }
 
     QList<FilterCondition> inState(FilterState state) const
     {

@@ -2,17 +2,9 @@
 
 #include "platform/Await.h"
 
-/// On PostgreSQL a statement that fails or is stopped ruins the transaction that the user may have open in an SQL
-/// tab. A read-only run stands in a savepoint of its own.
-static QFuture<QueryResult> runQuery(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop)
-{
-    return engine.databaseType() == DatabaseType::postgresql ? engine.executeReadOnly(sql, stop)
-                                                             : engine.execute(sql, stop);
-}
-
 void TablePager::load(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine, const QString &initialFilter)
 {
-    m_query = { .initialFilter = initialFilter, .filters = { .combinator = m_query.filters.combinator } };
+    m_query = { .filters = { .combinator = m_query.filters.combinator, .initialFilter = initialFilter.trimmed() } };
     m_workingSorts.clear();
     m_position = {};
     setEngine(std::move(engine), table);
@@ -102,7 +94,7 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
     const QString sql = m_requested.pageSQL(m_position.pagination);
     setActivity(Activity::fetchingPage);
     try {
-        const QueryResult page = co_await awaitFor(this, runQuery(*m_engine, sql, stop));
+        const QueryResult page = co_await awaitFor(this, runTableQuery(*m_engine, sql, stop));
         if (stop.stop_requested())
             co_return;
         m_workingSorts = m_requested.sorts;
@@ -147,7 +139,7 @@ QCoro::Task<> TablePager::fetchCount()
     const std::stop_token stop = m_request.begin();
     setActivity(Activity::counting);
     try {
-        const QueryResult count = co_await awaitFor(this, runQuery(*m_engine, m_requested.countSQL(), stop));
+        const QueryResult count = co_await awaitFor(this, runTableQuery(*m_engine, m_requested.countSQL(), stop));
         if (stop.stop_requested())
             co_return;
         setTotal(count.rows->count() ? count.value(0, 0).description().toLongLong() : 0);

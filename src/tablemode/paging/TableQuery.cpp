@@ -23,7 +23,10 @@ QString orderByClause(const TableQuery &query)
         return {};
     QStringList terms;
     QStringList unsortedKeyColumns = query.table.primaryKeyColumns();
-    for (const ColumnSort &sort : query.sorts) {
+    for (ColumnSort sort : query.sorts) {
+        // A place for NULLs keeps the server from reading an index, so it is named only where there can be any.
+        if (const ColumnDefinition *column = query.table.column(sort.columnName); column && !column->isNullable)
+            sort.nullOrder = NullOrder::databaseDefault;
         terms += orderByTerms(sort, query.databaseType);
         unsortedKeyColumns.removeAll(sort.columnName);
     }
@@ -42,7 +45,7 @@ QString fromClause(const TableQuery &query)
 
 }
 
-QString TableQuery::whereClause() const { return combinedWhereClause(filters, initialFilter, table, databaseType); }
+QString TableQuery::whereClause() const { return combinedWhereClause(filters, table, databaseType); }
 
 QString TableQuery::pageSQL(const PaginationState &pagination) const
 {
@@ -51,3 +54,10 @@ QString TableQuery::pageSQL(const PaginationState &pagination) const
 }
 
 QString TableQuery::countSQL() const { return "SELECT COUNT(*) " + fromClause(*this); }
+
+QFuture<QueryResult> runTableQuery(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop)
+{
+    // On PostgreSQL a statement that fails or is stopped ruins the transaction. A read-only run stands in a savepoint.
+    return engine.databaseType() == DatabaseType::postgresql ? engine.executeReadOnly(sql, stop)
+                                                             : engine.execute(sql, stop);
+}

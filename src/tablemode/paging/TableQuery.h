@@ -2,7 +2,7 @@
 
 #include "grid/ColumnSort.h"
 #include "tablemode/paging/PaginationState.h"
-#include "model/DatabaseType.h"
+#include "model/DatabaseEngine.h"
 #include "model/SchemaInfo.h"
 #include "tablemode/filter/FilterSet.h"
 
@@ -10,8 +10,6 @@
 struct TableQuery {
     TableInfo table;
     DatabaseType databaseType = DatabaseType::postgresql;
-    /// The SQL condition with which the table was opened; may be empty.
-    QString initialFilter;
     FilterSet filters;
     QList<ColumnSort> sorts;
 
@@ -19,3 +17,6 @@ struct TableQuery {
     QString pageSQL(const PaginationState &pagination) const;
     QString countSQL() const;
 };
+
+/// Runs a page's or a count's statement, and spares the transaction that the user may have open in an SQL tab.
+QFuture<QueryResult> runTableQuery(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop);

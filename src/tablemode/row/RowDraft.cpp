@@ -1,20 +1,11 @@
 #include "tablemode/row/RowDraft.h"
 
-/// SQLite reports every column of a result as text.
-static QueryResult withDeclaredTypes(QueryResult page, const TableInfo &table)
-{
-    for (ColumnInfo &column : page.columns) {
-        if (const ColumnDefinition *definition = table.column(column.name))
-            column.dataType = definition->dataType;
-    }
-    return page;
-}
-
 RowDraft::RowDraft(TableInfo table, const QueryResult &page, qsizetype row, const SQLDatabaseEngine &engine)
     : m_table(std::move(table)),
-      m_page(engine.databaseType() == DatabaseType::sqlite ? withDeclaredTypes(page, m_table) : page),
+      m_page(page),
       m_row(row),
-      m_unchanged(m_table, m_page, engine.databaseType(), !engine.isReadOnly())
+      m_databaseType(engine.databaseType()),
+      m_unchanged(m_table, m_page, m_databaseType, !engine.isReadOnly())
 {
 }
 
@@ -25,10 +16,7 @@ std::optional<QString> RowDraft::whyNotEditable() const
     return m_unchanged.whyNotEditable(m_row);
 }
 
-bool RowDraft::canEdit(int column) const
-{
-    return m_unchanged.canEditRow(m_row) && loadedValue(column).kind() != DatabaseValue::Kind::data;
-}
+bool RowDraft::canEdit(int column) const { return m_unchanged.canEditRow(m_row) && !cell(column).whyNotTypable(); }
 
 QString RowDraft::text(int column) const
 {
@@ -48,7 +36,7 @@ DatabaseValue RowDraft::value(int column) const
     if (!isChanged(column))
         return loadedValue(column);
     const QString typed = m_changedTexts[column];
-    return typed == "NULL" ? DatabaseValue::null() : DatabaseValue::parse(typed, columns()[column].dataType);
+    return typed == "NULL" ? DatabaseValue::null() : cell(column).valueOfText(typed);
 }
 
 TransactionStatement RowDraft::updateStatement() const

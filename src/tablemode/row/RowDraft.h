@@ -2,6 +2,7 @@
 
 #include "model/ForeignKeyNavigation.h"
 #include "model/editing/PendingChanges.h"
+#include "tablemode/CellEditInfo.h"
 #include "tablemode/row/SnapshotRoot.h"
 
 #include <QMap>
@@ -15,9 +16,9 @@ public:
     const TableInfo &table() const { return m_table; }
     const QList<ColumnInfo> &columns() const { return m_page.columns; }
     DatabaseValue loadedValue(int column) const { return m_page.value(m_row, column); }
+    CellEditInfo cell(int column) const { return CellEditInfo::of(m_unchanged, m_row, column, m_databaseType); }
 
     std::optional<QString> whyNotEditable() const;
-    /// Bytes are not: their text only tells their number.
     bool canEdit(int column) const;
 
     QString text(int column) const;
@@ -39,6 +40,7 @@ private:
     TableInfo m_table;
     QueryResult m_page;
     qsizetype m_row;
+    DatabaseType m_databaseType;
     /// Stays without changes; it knows the rules for editing.
     PendingChanges m_unchanged;
     QMap<int, QString> m_changedTexts;

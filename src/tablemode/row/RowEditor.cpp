@@ -26,6 +26,8 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
 {
     if (!holdsChanges() || m_isSaving)
         co_return;
+    if (m_isStranded)
+        co_return setState(false, "Not connected to the database that this row came from");
     setState(true);
     try {
         co_await awaitFor(this, engine->executeTransaction({ m_draft->updateStatement() }, m_saveRequest.begin()));
@@ -39,6 +41,7 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
 void RowEditor::setDraft(std::optional<RowDraft> draft)
 {
     m_draft = std::move(draft);
+    m_isStranded = false;
     emit rowChanged();
     setState(false);
 }

@@ -28,6 +28,8 @@ public:
     /// Closes the row when it succeeds.
     QCoro::Task<> save(std::shared_ptr<SQLDatabaseEngine> engine);
 
+    /// The open row lies in a database that is no longer the one connected, so saving it is refused.
+    void strand() { m_isStranded = true; }
     void stopSaving() { m_saveRequest.stop(); }
 
 signals:
@@ -44,5 +46,6 @@ private:
     std::optional<RowDraft> m_draft;
     LatestRequest m_saveRequest;
     bool m_isSaving = false;
+    bool m_isStranded = false;
     QString m_failure;
 };

@@ -12,9 +12,6 @@
 
 using namespace DesignTokens;
 
-/// A one-line field lays out all of its text at each key.
-static constexpr int longestEditableText = 100'000;
-
 static QString excerpt(const QString &text)
 {
     constexpr int mostCharacters = 200;
@@ -43,8 +40,8 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     auto *heading = new QHBoxLayout;
     heading->setSpacing(4);
     heading->addWidget(new ElidedLabel(info.name, Font::system(11, QFont::Medium), Color::secondaryLabel));
-    if (!info.dataType.isEmpty())
-        heading->addWidget(new Badge(info.dataType, Color::tertiaryLabel));
+    if (const QString type = draft.cell(column).dataType; !type.isEmpty())
+        heading->addWidget(new Badge(type, Color::tertiaryLabel));
     auto *value = new QHBoxLayout;
     value->setSpacing(4);
     value->addWidget(m_field, 1);
@@ -74,7 +71,7 @@ void RowFieldView::showValue(const RowDraft &draft)
 {
     const QString text = draft.text(m_column);
     const bool isNull = draft.loadedValue(m_column).isNull();
-    const bool isEditable = draft.canEdit(m_column) && text.size() <= longestEditableText;
+    const bool isEditable = draft.canEdit(m_column);
 
     m_field->setText(isEditable ? text : QString());
     m_field->setCursorPosition(0);
@@ -85,7 +82,7 @@ void RowFieldView::showValue(const RowDraft &draft)
     m_fixedValue->setFont(font);
     m_fixedValue->setColor(isNull ? Color::tertiaryLabel : Color::label);
     m_fixedValue->setText(isEditable ? QString() : excerpt(text));
-    m_fixedValue->setToolTip(draft.canEdit(m_column) ? "Too long to be edited here" : "");
+    m_fixedValue->setToolTip(draft.cell(m_column).whyNotTypable().value_or(""));
     m_fixedValue->setVisible(!isEditable);
 
     if (m_follow)

@@ -69,6 +69,7 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
 {
     const V moment = V::date(*parseISO8601("2024-05-01T12:30:00.123456Z"));
     const V bytes = V::data("\x01\x02");
+    const V huge = V::text(QString(10'000'000, 'x'));
     const QString lines = "one\r\ntwo\u00a0\t" + QString(33'000, 'x');
     const struct {
         const char *name;
@@ -95,6 +96,7 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         { "a label", cell("mood", V::text("glad")), { choose("sad") }, V::text("sad") },
         { "an unknown label", cell("mood", V::text("odd")), { leaveAlone }, V::text("odd") },
         { "bytes", cell("bytea", bytes), { type("abc") }, bytes },
+        { "too long to be typed over", cell("text", huge), { type("abc") }, huge },
         { "bytes to NULL", cell("bytea", bytes), { click("NULL") }, V::null() },
     };
     for (const auto &[name, info, inputs, expected] : cases) {
@@ -108,8 +110,8 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
 
 TEST_F(CellEditor, NamesItsCellAndSavesNothingOnEscape)
 {
-    for (const CellEditInfo &info :
-         { cell("text", V::text("Noor"), false), cell("boolean", V::boolean(true)), cell("mood", V::null()) }) {
+    for (const CellEditInfo &info : { cell("text", V::text("Noor"), false), cell("boolean", V::boolean(true)),
+                                      cell("mood", V::null()), cell("bytea", V::data("ab")) }) {
         CellEditorSheet *sheet = open(info);
         savePictures(&window, "cell-editor-" + info.dataType);
         const QString type = info.dataType + (info.isNullable ? " (nullable)" : " (NOT NULL)");

@@ -1,5 +1,6 @@
 #include "engines/sql/sqlite/SQLiteEngine.h"
 #include "grid/DataGridViewController.h"
+#include "inspectors/map/PostGISPopoverContent.h"
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
 #include "tablemode/browser/TableBrowserView.h"
@@ -227,9 +228,9 @@ TEST_P(BrowserOnEngine, SaysWhyItCannotLoadAndTriesAgain)
     EXPECT_EQ(grid().queryResult()->rows->count(), 4);
 }
 
-TEST_F(BrowserTest, OffersNoEditForAViewOrAReadOnlyConnection)
+TEST_P(BrowserOnEngine, OffersNoEditForAViewOrAReadOnlyConnection)
 {
-    SQLTestDatabase database(DatabaseType::sqlite, stock + "CREATE VIEW shelf AS SELECT * FROM stock");
+    SQLTestDatabase database(GetParam(), stock + "CREATE VIEW shelf AS SELECT * FROM stock");
     const auto expectNoEdit = [this] {
         EXPECT_THAT(visibleTexts(&*browser), Contains("Read-only"));
         EXPECT_FALSE(offers("Insert Row"));
@@ -243,8 +244,7 @@ TEST_F(BrowserTest, OffersNoEditForAViewOrAReadOnlyConnection)
     savePictures(&*browser, "table-browser-view");
 
     open(database);
-    database.engine = std::make_shared<SQLiteEngine>(*database.connection.filePath, nullptr, true);
-    wait(database.engine->connect());
+    database.reconnectReadOnly();
     browser->setEngine(database.connection, database.engine);
     expectNoEdit();
 
@@ -402,4 +402,28 @@ TEST_F(BrowserTest, OpensWhatSuitsTheCell)
 
     commit();
     EXPECT_EQ(contentOf(database, "people"), R"(1 sad {sad,glad} false {"age": 2})");
+}
+
+TEST_F(BrowserTest, ShowsAGeometryOnTheMap)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, R"(
+        CREATE EXTENSION postgis;
+        CREATE TABLE places (id int PRIMARY KEY, spot geometry);
+        INSERT INTO places VALUES (1, 'SRID=4326;POINT(13.4 52.5)'))");
+    open(database, "places");
+    doubleClick(0, 1);
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    EXPECT_TRUE(QApplication::activePopupWidget()->findChild<PostGISPopoverContent *>());
+    QApplication::activePopupWidget()->close();
+}
+
+TEST_F(BrowserTest, ALoadThatFailsSparesTheUsersTransaction)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, stock);
+    wait(database.engine->execute("BEGIN; DELETE FROM stock"));
+    browser.emplace(TableInfo { "missing", "public" }, database.connection, database.engine);
+    showAndActivate(&*browser);
+    ASSERT_TRUE(eventually([this] { return offers("Retry"); }));
+    wait(database.engine->execute("COMMIT"));
+    EXPECT_EQ(contentOf(database), "");
 }

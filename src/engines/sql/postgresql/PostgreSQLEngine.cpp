@@ -35,13 +35,6 @@ bool escapesReadOnly(const QString &function)
     return functions.contains(function);
 }
 
-/// Not so in a statement that only names a table or a column. `(x).f` calls `f(x)`.
-bool mayBeCalled(const QList<SQLToken> &code, qsizetype name)
-{
-    return code.value(name + 1).isSymbol('(')
-        || (code.value(name - 1).isSymbol('.') && !code.value(name - 3).isWord(u"FROM"));
-}
-
 /// A read-only transaction does not hold every command: COMMIT would end it, and the user's around it; COPY and DO
 /// can write files and start programs. Changes of rows pass, for the server to refuse in its own words.
 void requireBoundByReadOnly(const QString &sql)
@@ -60,7 +53,10 @@ void requireBoundByReadOnly(const QString &sql)
         if (isQuoted && index >= 2 && code[index - 1].isSymbol('&') && code[index - 2].isWord(u"U"))
             throw DatabaseError::queryFailed("A name with Unicode escapes cannot stand in a read-only transaction.");
         const QString name = token.text.toString().remove('"').toLower();
-        if ((isQuoted || token.kind == SQLToken::Kind::word) && escapesReadOnly(name) && mayBeCalled(code, index))
+        // Else it is a table or a column. Only ts_stat takes a single argument, and so can be called as `x.ts_stat`.
+        const bool mayBeCalled
+            = code.value(index + 1).isSymbol('(') || (name == "ts_stat" && code.value(index - 1).isSymbol('.'));
+        if ((isQuoted || token.kind == SQLToken::Kind::word) && mayBeCalled && escapesReadOnly(name))
             throw DatabaseError::queryFailed(name + " cannot run in a read-only transaction.");
     }
 }

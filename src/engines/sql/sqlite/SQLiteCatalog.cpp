@@ -17,12 +17,16 @@ QList<ColumnDefinition> readColumns(SQLiteConnection &connection, const QString 
     auto row = connection.prepare(
         R"(SELECT name, type, "notnull", dflt_value, pk, cid FROM pragma_table_info(?, 'main'))", table);
     while (row.step()) {
+        const bool hasType = !row.text(1).isEmpty();
         columns << ColumnDefinition { .name = row.text(0),
-                                      .dataType = row.text(1).isEmpty() ? "TEXT" : row.text(1),
+                                      .dataType = hasType ? row.text(1) : "TEXT",
                                       .isNullable = row.integer(2) == 0,
                                       .defaultValue = row.optionalText(3),
                                       .isPrimaryKey = row.integer(4) > 0,
                                       .position = int(row.integer(5)) };
+        // Unlike one that is declared TEXT, it converts nothing.
+        if (!hasType)
+            columns.last().underlyingDataType = "ANY";
     }
     return columns;
 }

@@ -168,10 +168,11 @@ TEST(SQLiteEngine, DescribesTheSchema)
     EXPECT_EQ(schema.tables()[0].primaryKeyColumns(), (QStringList { "a", "b" }));
     const TableInfo odd = schema.tables()[1];
     EXPECT_EQ(odd.id(), "main.odd \" name");
-    EXPECT_EQ(odd.columns,
-              (QList<ColumnDefinition> { { "id", "INTEGER", true, {}, true, 0 },
-                                         { "x", "INTEGER", false, "0", false, 1 },
-                                         { "y", "TEXT", true, {}, false, 2 } }));
+    EXPECT_EQ(
+        odd.columns,
+        (QList<ColumnDefinition> { { "id", "INTEGER", true, {}, true, 0 },
+                                   { "x", "INTEGER", false, "0", false, 1 },
+                                   { .name = "y", .dataType = "TEXT", .position = 2, .underlyingDataType = "ANY" } }));
     EXPECT_EQ(odd.indexes, (QList<IndexInfo> { { "mixed", { "y" }, true, "btree" } }));
     EXPECT_EQ(odd.foreignKeys,
               (QList<ForeignKeyInfo> {

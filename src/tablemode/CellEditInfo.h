@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/DatabaseType.h"
 #include "model/DatabaseValue.h"
 
 #include <QStringList>
@@ -9,7 +10,7 @@ class PendingChanges;
 /// The cell that is being edited, and what the user's input means for it. Input that is still what the editor opened
 /// with gives back the very value, because a text cannot stand for every value without loss.
 struct CellEditInfo {
-    enum class Editor { text, boolean, enumeration, bytes };
+    enum class Editor { text, boolean, enumeration };
 
     qsizetype row = 0;
     int column = 0;
@@ -19,11 +20,18 @@ struct CellEditInfo {
     /// The labels to choose from; empty for all but an enumeration.
     QStringList enumValues;
     DatabaseValue currentValue;
+    /// The server's own name for the values, which guides the reading of a text: a declared one may mislead, as that
+    /// of a text domain "fingerprint" does. Absent for SQLite, which reports every column as text.
+    std::optional<QString> reportedType;
+    /// An SQLite column without a type stores "5" and 5 just as they are written.
+    bool isUntyped = false;
 
     /// The cell must lie in the grid.
-    static CellEditInfo of(const PendingChanges &changes, qsizetype row, int column);
+    static CellEditInfo of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType);
 
     Editor editor() const;
+    /// Nothing when the value's text can be typed over.
+    std::optional<QString> whyNotTypable() const;
     /// Empty for NULL.
     QString initialText() const;
     /// False for NULL; nothing for a value that is neither true nor false, which SQLite allows.

@@ -1,8 +1,8 @@
-#include "tablemode/browser/CellEditInfo.h"
+#include "tablemode/CellEditInfo.h"
 
 #include "model/editing/PendingChanges.h"
 
-CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column)
+CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {
     const ColumnInfo &loaded = changes.columns()[column];
     CellEditInfo info { .row = row,
@@ -10,9 +10,12 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
                         .columnName = loaded.name,
                         .dataType = loaded.dataType,
                         .currentValue = changes.value(row, column).value_or(DatabaseValue()) };
+    if (databaseType != DatabaseType::sqlite)
+        info.reportedType = loaded.dataType;
     if (const ColumnDefinition *definition = changes.tableInfo().column(loaded.name)) {
         info.dataType = definition->dataType;
         info.isNullable = definition->isNullable;
+        info.isUntyped = definition->underlyingDataType == "ANY";
         // An array of an enumeration has labels too, but is not one of them.
         if (definition->underlyingDataType != "ARRAY")
             info.enumValues = definition->enumValues.value_or(QStringList());
@@ -23,10 +26,20 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
 CellEditInfo::Editor CellEditInfo::editor() const
 {
     if (currentValue.kind() == DatabaseValue::Kind::data)
-        return Editor::bytes;
+        return Editor::text;
     if (const QString type = dataType.toLower(); type == "boolean" || type == "bool")
         return Editor::boolean;
     return enumValues.isEmpty() ? Editor::text : Editor::enumeration;
+}
+
+std::optional<QString> CellEditInfo::whyNotTypable() const
+{
+    constexpr int longestText = 100'000; // a one-line field lays out all of its text at each key
+    if (currentValue.kind() == DatabaseValue::Kind::data)
+        return "Bytes cannot be edited here."; // their text only tells their number
+    if (initialText().size() > longestText)
+        return "Too long to be edited here.";
+    return std::nullopt;
 }
 
 QString CellEditInfo::initialText() const { return currentValue.nonNullDescription().value_or(QString()); }
@@ -43,7 +56,19 @@ DatabaseValue CellEditInfo::valueOfText(const QString &text) const
 {
     if (!currentValue.isNull() && text == initialText())
         return currentValue;
-    return editor() == Editor::enumeration ? DatabaseValue::text(text) : DatabaseValue::parse(text, dataType);
+    if (editor() == Editor::enumeration)
+        return DatabaseValue::text(text);
+    if (reportedType)
+        return DatabaseValue::parse(text, *reportedType);
+
+    using Kind = DatabaseValue::Kind;
+    if (isUntyped && (currentValue.kind() == Kind::integer || currentValue.kind() == Kind::double_)) {
+        const DatabaseValue whole = DatabaseValue::parse(text, "integer");
+        return whole.kind() == Kind::integer ? whole : DatabaseValue::parse(text, "real");
+    }
+    // To SQLite a date is a text, and written anew it would lose its offset.
+    const DatabaseValue parsed = DatabaseValue::parse(text, dataType);
+    return parsed.kind() == Kind::date ? DatabaseValue::text(text) : parsed;
 }
 
 DatabaseValue CellEditInfo::valueOfTruth(std::optional<bool> truth) const

@@ -1,0 +1,6 @@
+#pragma once
+
+class QWidget;
+
+/// From now on `view` answers "Export Results..." and "Copy as …" while a grid inside it shows a result.
+void handleResultCommands(QWidget *view);

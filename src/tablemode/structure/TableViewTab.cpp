@@ -1,0 +1,16 @@
+#include "tablemode/structure/TableViewTab.h"
+
+#include "tablemode/structure/TableDDLView.h"
+#include "tablemode/structure/TableForeignKeysView.h"
+#include "tablemode/structure/TableIndexesView.h"
+#include "tablemode/structure/TableStructureView.h"
+
+QWidget *makeStructureView(TableViewTab tab, const TableInfo &table)
+{
+    switch (tab) {
+    case TableViewTab::structure: return new TableStructureView(table.columns);
+    case TableViewTab::indexes: return new TableIndexesView(table.indexes);
+    case TableViewTab::foreignKeys: return new TableForeignKeysView(table.foreignKeys);
+    default: return new TableDDLView(table);
+    }
+}
