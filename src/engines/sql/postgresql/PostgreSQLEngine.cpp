@@ -41,7 +41,7 @@ void requireBoundByReadOnly(const QString &sql)
 {
     QList<SQLToken> code = SQLLexer::tokenize(sql, DatabaseType::postgresql);
     code.removeIf([](const SQLToken &token) { return token.isComment(); });
-    while (code.value(0).isSymbol('('))
+    while (!code.isEmpty() && code.first().isSymbol('('))
         code.removeFirst();
     if (!code.value(0).isAnyWord(
             { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
@@ -54,8 +54,8 @@ void requireBoundByReadOnly(const QString &sql)
             throw DatabaseError::queryFailed("A name with Unicode escapes cannot stand in a read-only transaction.");
         const QString name = token.text.toString().remove('"').toLower();
         // Else it is a table or a column. Only ts_stat takes a single argument, and so can be called as `x.ts_stat`.
-        const bool mayBeCalled
-            = code.value(index + 1).isSymbol('(') || (name == "ts_stat" && code.value(index - 1).isSymbol('.'));
+        const bool mayBeCalled = (index + 1 < code.size() && code[index + 1].isSymbol('('))
+            || (name == "ts_stat" && index > 0 && code[index - 1].isSymbol('.'));
         if ((isQuoted || token.kind == SQLToken::Kind::word) && mayBeCalled && escapesReadOnly(name))
             throw DatabaseError::queryFailed(name + " cannot run in a read-only transaction.");
     }
