@@ -113,6 +113,8 @@ void TabContentContainer::setCurrentChild(TabViewController *controller)
         // Who looks through previews from the sidebar keeps the keyboard there.
         if (!m_tabs.activeTab()->isPreview || isAncestorOf(QApplication::focusWidget()))
             (controller->focusWidget() ? controller->focusWidget() : controller)->setFocus();
+    } else if (isAncestorOf(window()->focusWidget())) {
+        m_emptyState->setFocus(); // else it would leap to the toolbar
     }
     if (previous) {
         previous->willDisappear();

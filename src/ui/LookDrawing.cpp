@@ -1,5 +1,6 @@
 #include "ui/Look.h"
 
+#include "ui/Popover.h"
 #include "ui/Symbols.h"
 
 #include <QAbstractScrollArea>
@@ -82,8 +83,12 @@ bool isFilled(const QStyleOption *option, const QWidget *widget)
 QColor backgroundAround(const QWidget *scrollBar)
 {
     for (const QWidget *widget = scrollBar; widget; widget = widget->parentWidget()) {
-        if (const auto *area = qobject_cast<const QAbstractScrollArea *>(widget))
-            return area->viewport()->palette().color(area->viewport()->backgroundRole());
+        const auto *area = qobject_cast<const QAbstractScrollArea *>(widget);
+        if (!area)
+            continue;
+        if (!area->viewport()->autoFillBackground() && qobject_cast<const Popover *>(area->window()))
+            return Color::popoverBackground;
+        return area->viewport()->palette().color(area->viewport()->backgroundRole());
     }
     return Color::windowBackground;
 }

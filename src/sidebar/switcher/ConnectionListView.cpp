@@ -63,6 +63,7 @@ ConnectionListView::ConnectionListView(QWidget *parent)
     m_scrollArea->setWidget(list);
     m_scrollArea->setWidgetResizable(true);
     m_scrollArea->setFrameShape(QFrame::NoFrame);
+    m_scrollArea->viewport()->setAutoFillBackground(false);
     m_scrollArea->setFocusPolicy(Qt::NoFocus);
     m_scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
 
