@@ -1,6 +1,7 @@
 #include "sidebar/outline/SidebarRowDelegate.h"
 
 #include "sidebar/outline/SidebarModel.h"
+#include "sidebar/outline/SidebarTrees.h"
 #include "ui/Symbols.h"
 
 #include <QPainter>
@@ -42,6 +43,26 @@ RowStyle styleOf(SidebarNode::Kind kind)
     return {};
 }
 
+/// Gives the room that is left.
+QRect drawElided(QPainter &painter, const QRect &room, const QString &text, Qt::TextElideMode mode)
+{
+    const QFontMetrics metrics = painter.fontMetrics();
+    painter.drawText(room, Qt::AlignVCenter | Qt::TextSingleLine, metrics.elidedText(text, mode, room.width()));
+    return room.adjusted(metrics.horizontalAdvance(text), 0, 0, 0);
+}
+
+/// The type gives way first: the name is what the user looks for.
+void drawColumn(QPainter &painter, const QRect &room, const QString &text)
+{
+    const qsizetype nameEnd = text.indexOf(columnTypeSeparator);
+    painter.setPen(Color::label);
+    const QRect rest = drawElided(painter, room, text.left(nameEnd), Qt::ElideMiddle);
+    painter.setPen(Color::secondaryLabel);
+    if (rest.width() > Metric::gap)
+        drawElided(painter, rest.adjusted(Metric::gap, 0, 0, 0), text.mid(nameEnd + columnTypeSeparator.size()),
+                   Qt::ElideRight);
+}
+
 }
 
 QSize SidebarRowDelegate::sizeHint(const QStyleOptionViewItem &, const QModelIndex &) const
@@ -65,9 +86,9 @@ void SidebarRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &op
     painter->setFont(style.isCode ? Font::monospaced(11) : Font::body());
     painter->setPen(style.isCode ? Color::secondaryLabel : Color::label);
     const QRect text = row.adjusted(24, 0, -12, 0);
+    if (node.kind() == SidebarNode::Kind::column || node.kind() == SidebarNode::Kind::primaryKeyColumn)
+        return drawColumn(*painter, text, node.name());
     const bool isProse
         = node.kind() == SidebarNode::Kind::savedQuery || node.kind() == SidebarNode::Kind::savedQueryFolder;
-    painter->drawText(
-        text, Qt::AlignVCenter | Qt::TextSingleLine,
-        painter->fontMetrics().elidedText(node.name(), isProse ? Qt::ElideRight : Qt::ElideMiddle, text.width()));
+    drawElided(*painter, text, node.name(), isProse ? Qt::ElideRight : Qt::ElideMiddle);
 }

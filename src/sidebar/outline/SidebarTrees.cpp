@@ -28,7 +28,7 @@ void addFolder(List &folders, Kind kind, QStringView title, const QList<Record> 
 auto makeColumn(const ColumnDefinition &column)
 {
     return std::make_shared<SidebarNode>(column.isPrimaryKey ? Kind::primaryKeyColumn : Kind::column,
-                                         column.name % u" — " % column.dataType
+                                         column.name % columnTypeSeparator % column.dataType
                                              % QStringView(column.isNullable ? u"?" : u"")
                                              % QStringView(column.isPrimaryKey ? u" PK" : u""));
 }
