@@ -49,7 +49,8 @@ void MongoCollectionTabViewController::connectFooter()
 
 void MongoCollectionTabViewController::didAppear()
 {
-    if (!isExecuting() && (!m_grid->queryResult() || m_hasFailed))
+    const auto engine = m_connections.engineOf<MongoEngine>(connectionId());
+    if (!isExecuting() && (!engine || engine != m_loadedFrom.lock()))
         launch(loadPage());
 }
 
@@ -85,6 +86,7 @@ QCoro::Task<> MongoCollectionTabViewController::loadPage()
         const MongoDocuments documents = co_await awaitFor(this, engine->find(database, find, stop));
         if (stop.stop_requested())
             co_return;
+        m_loadedFrom = engine;
         m_page.lastPageCount = documents.size();
         m_grid->showResult(makeQueryResult(documents), queryText());
         showState(false);
@@ -96,7 +98,8 @@ QCoro::Task<> MongoCollectionTabViewController::loadPage()
 
 void MongoCollectionTabViewController::showState(bool isLoading, std::optional<QString> error)
 {
-    m_hasFailed = error.has_value();
+    if (error)
+        m_loadedFrom.reset();
     m_footer->setState({ m_page, isLoading, std::move(error) });
     setExecuting(isLoading);
 }

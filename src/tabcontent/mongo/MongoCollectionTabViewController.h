@@ -8,6 +8,7 @@
 class ConnectionManager;
 class DataGridViewController;
 class MongoCollectionFooterView;
+class MongoEngine;
 
 /// Pages through the documents of one collection. Nothing of it is saved.
 class MongoCollectionTabViewController final : public TabViewController {
@@ -30,6 +31,7 @@ private:
     MongoCollectionFooterView *m_footer;
     CellInspector m_inspector { JSONInspectorSurface::mongoCollection };
     CollectionPage m_page;
-    bool m_hasFailed = false;
+    /// The session from which the page has come; none while an error is shown.
+    std::weak_ptr<MongoEngine> m_loadedFrom;
     LatestRequest m_pageRequest;
 };

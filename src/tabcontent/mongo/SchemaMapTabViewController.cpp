@@ -39,7 +39,7 @@ SchemaMapTabViewController::SchemaMapTabViewController(const TabModel &tab, Tabs
 
 void SchemaMapTabViewController::didAppear()
 {
-    if (!m_hasCards)
+    if (m_cardsFrom.lock() != m_connections.activeEngine())
         launch(loadSchema());
 }
 
@@ -61,7 +61,7 @@ QCoro::Task<> SchemaMapTabViewController::loadSchema()
         const QList<TableInfo> collections = (co_await awaitFor(this, engine->fetchSchema(stop))).tables();
         if (stop.stop_requested())
             co_return;
-        m_hasCards = !collections.isEmpty();
+        m_cardsFrom = collections.isEmpty() ? nullptr : engine;
         m_canvas->setGroups(SchemaMapLayout::groups(collections));
     } catch (const Error &error) {
         if (stop.stop_requested())

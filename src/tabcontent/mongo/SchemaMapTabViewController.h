@@ -4,12 +4,14 @@
 #include "tabcontent/TabViewController.h"
 
 class ConnectionManager;
+class DatabaseEngine;
 class InsetErrorBanner;
 class ProgressBarView;
 class SchemaMapCanvasView;
 struct TableInfo;
 
-/// Every collection of the server as a card. It is read when the tab is shown, until there is something on it.
+/// Every collection of the server as a card. It is read when the tab is shown, until it has cards from the open
+/// session.
 class SchemaMapTabViewController final : public TabViewController {
     Q_OBJECT
 public:
@@ -27,6 +29,7 @@ private:
     ProgressBarView *m_progressBar;
     InsetErrorBanner *m_errorBanner;
     SchemaMapCanvasView *m_canvas;
-    bool m_hasCards = false;
+    /// The session from which the cards have come.
+    std::weak_ptr<DatabaseEngine> m_cardsFrom;
     LatestRequest m_schemaRequest;
 };

@@ -93,6 +93,13 @@ TEST_F(CollectionTab, FillsOnceItsOwnConnectionIsOpen)
     connectTo(server);
     finish();
     EXPECT_EQ(paging(), "Showing 1–3");
+
+    // Edited so that it leads elsewhere, it must not go on showing the documents of the first server.
+    Connection edited = other.database().connection;
+    edited.id = server.database().connection.id;
+    wait(connections.connectAndAnnounce(edited, {}));
+    finish();
+    EXPECT_EQ(paging(), "Showing 1–7");
 }
 
 TEST_F(CollectionTab, OpensAsAQueryThatNamesTheCollectionSoThatItParses)

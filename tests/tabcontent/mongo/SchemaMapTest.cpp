@@ -95,6 +95,10 @@ TEST_F(SchemaMap, SaysWhyItIsEmptyAndIsReadAgainUntilItHasCards)
 
     tab().didAppear();
     EXPECT_FALSE(tab().isExecuting());
+
+    server.insert("customers", "[]");
+    connectTo(server);
+    EXPECT_TRUE(eventually([this] { return cards().size() == 2; }));
 }
 
 }
