@@ -22,7 +22,7 @@ static QString summaryOf(const RunOutcome &outcome)
 
 SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections)
     : QueryTabViewController(tab, tabs, connections, EditorLanguage::sql),
-      m_toasts(new ToastManager(&results()))
+      m_toasts(new ToastManager(this))
 {
     const auto saved = payload<SQLPayload>();
     restoreText(saved.sqlText, saved.cursorOffset);
@@ -109,7 +109,15 @@ QCoro::Task<bool> SQLTabViewController::confirmIfDestructive(QString sql)
         co_return true;
     const QString explanation = QString("It contains %1 and runs on “%2”. What it removes may be gone for good.")
                                     .arg(*keyword, connection.name);
-    co_return co_await awaitFor(this, confirmDestructive(this, "Run a destructive query?", explanation, "Run"));
+    const auto askedAbout = engine<SQLDatabaseEngine>();
+    if (!co_await awaitFor(this, confirmDestructive(this, "Run a destructive query?", explanation, "Run")))
+        co_return false;
+    // A connect that was under way may have ended meanwhile, and an edited connection may lead to another server.
+    if (engine<SQLDatabaseEngine>() && engine<SQLDatabaseEngine>() != askedAbout) {
+        results().showError("Nothing was run", "The connection was opened anew while you were asked.");
+        co_return false;
+    }
+    co_return true;
 }
 
 /// Before a run, so that no edit is made which the outcome would wipe away. False when the user keeps the edits.

@@ -43,6 +43,8 @@ QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QStr
     QPushButton *confirm = sheet->addButton(action);
     confirm->setProperty("danger", true);
     QObject::connect(confirm, &QPushButton::clicked, sheet, &QDialog::accept);
+    if (view) // nobody would act on the answer
+        QObject::connect(view, &QObject::destroyed, sheet, &QObject::deleteLater);
     return answerOf<bool>(sheet);
 }
 

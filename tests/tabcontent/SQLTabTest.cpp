@@ -215,6 +215,26 @@ TEST_F(SQLTab, NeverRunsOnAnotherConnection)
     EXPECT_EQ(other.query("SELECT count(*) FROM t"), "3");
 }
 
+TEST_F(SQLTab, AQuestionHoldsOnlyForTheSessionAndTheTabThatAskedIt)
+{
+    const SQLTestDatabase own(DatabaseType::sqlite, threeRows);
+    SQLTestDatabase edited(DatabaseType::sqlite, threeRows);
+    edited.connection.id = own.connection.id;
+    open(own);
+
+    start("DELETE FROM t");
+    QPointer<QDialog> question = waitForSheet();
+    wait(connections.connect(edited.connection));
+    clickButton(question, "Run");
+    EXPECT_TRUE(eventually([this] { return banner().startsWith("Nothing was run"); }));
+    EXPECT_EQ(edited.query("SELECT count(*) FROM t"), "3");
+
+    start("DELETE FROM t");
+    question = waitForSheet();
+    tabs.activateConnection(QUuid::createUuid());
+    EXPECT_TRUE(eventually([&question] { return !question; }));
+}
+
 TEST_F(SQLTab, KeepsTextAndCaretThatWereTypedJustBeforeASwitch)
 {
     const QUuid first = QUuid::createUuid();
