@@ -139,6 +139,9 @@ QAction *commandAction(Command command)
         action = new QAction(entryOf(command).title, qApp);
         if (const QString keys = entryOf(command).keys; !keys.isEmpty())
             action->setShortcuts(QKeySequence::listFromString(keys));
+        // A key that is held a moment too long must not run a statement twice or close a row of tabs.
+        action->setAutoRepeat(entryOf(command).textSlot || command == Command::previousTab
+                              || command == Command::nextTab);
         QObject::connect(action, &QAction::triggered, [command] { dispatchCommand(command); });
     }
     return action;

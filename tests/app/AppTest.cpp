@@ -6,6 +6,7 @@
 #include "tabcontent/TabContentContainer.h"
 
 #include <QApplication>
+#include <QDialog>
 
 void AppTest::start()
 {
@@ -57,6 +58,14 @@ void AppTest::activate()
         window->activateWindow();
         return QApplication::activeWindow() == window;
     }));
+}
+
+void AppTest::answer(const QString &button)
+{
+    const QPointer<QDialog> sheet = waitForSheet();
+    clickButton(sheet, button);
+    ASSERT_TRUE(eventually([&sheet] { return !sheet; }));
+    activate();
 }
 
 void AppTest::press(const QString &keys)

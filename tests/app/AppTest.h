@@ -25,6 +25,8 @@ protected:
 
     /// Without a window manager nobody gives the keyboard back after a sheet.
     void activate();
+    /// Clicks a button of the topmost sheet, and returns when that has gone.
+    void answer(const QString &button);
     /// To whatever has the focus.
     static void press(const QString &keys);
     static void type(const QString &text);
