@@ -1,6 +1,7 @@
 #include "app/AppDelegate.h"
 
 #include "app/window/MainWindowController.h"
+#include "connections/OpenTransactionQuestion.h"
 #include "connections/ssh/HostKeySheet.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
@@ -63,7 +64,8 @@ QCoro::Task<> AppDelegate::quit()
     if (m_phase != Phase::running)
         co_return;
     m_phase = Phase::askingToQuit;
-    if (co_await awaitFor(this, m_window->confirmQuit()))
+    if (co_await awaitFor(this, m_window->confirmQuit())
+        && co_await awaitFor(this, confirmLeavingSession(&m_connections, m_window.get())))
         shutDown();
     else if (m_phase == Phase::askingToQuit)
         m_phase = Phase::running;

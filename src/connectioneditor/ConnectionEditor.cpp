@@ -3,6 +3,7 @@
 #include "connectioneditor/ConnectionForm.h"
 #include "connectioneditor/DraftActions.h"
 #include "connections/ConnectionManager.h"
+#include "connections/OpenTransactionQuestion.h"
 #include "platform/Await.h"
 #include "platform/Files.h"
 #include "platform/Keychain.h"
@@ -146,6 +147,8 @@ QCoro::Task<> ConnectionEditor::test()
 QCoro::Task<> ConnectionEditor::save(AfterSaving next, Secrets secrets)
 {
     if (revealProblems())
+        co_return;
+    if (next == AfterSaving::connect && !co_await awaitFor(this, confirmLeavingSession(m_connectionManager, this)))
         co_return;
     const auto stop = m_operation.begin();
     const ConnectionDraft draft = m_form->draft();

@@ -16,17 +16,25 @@ public:
 
     /// Announces the attempt and how it ends. Ignored while another connect runs.
     QCoro::Task<> connectTo(Connection connection);
+    /// The one that `connectTo` is opening.
+    const std::optional<Connection> &pendingConnection() const { return m_pendingConnection; }
+    void stopConnecting() { m_connectRequest.stop(); }
     /// Without a connection it makes a new one.
     void presentEditor(const std::optional<Connection> &existing);
     QCoro::Task<> confirmAndDelete(Connection connection);
     /// Installs the demo database if need be, and connects to it read-only.
     QCoro::Task<> exploreDemo();
 
+signals:
+    void pendingConnectionChanged();
+
 private:
+    void setPendingConnection(std::optional<Connection> connection);
     Connection savedDemoConnection(const QString &path);
 
     ConnectionManager &m_manager;
     QWidget *m_view;
     LatestRequest m_connectRequest;
+    std::optional<Connection> m_pendingConnection;
     bool m_isInstallingDemo = false;
 };

@@ -8,6 +8,7 @@
 class ConnectionActions;
 class ConnectionManager;
 class ConnectionSwitcherView;
+class ReconnectOffer;
 class SidebarViewController;
 
 /// The left side of the window: the connection switcher above the schema. It answers `brindleAddConnectionRequested`
@@ -22,12 +23,11 @@ public:
     void connectTo(const Connection &connection);
     /// Opens the list of saved connections. The sidebar must be on screen.
     void showConnectionSwitcher();
-    /// Gives the keyboard to the schema tree, or to the switcher while there is no tree to see.
-    void focusSchemaTree();
+    /// For the connection whose tabs have been restored.
+    void offerToReconnect(const QUuid &connectionId);
 
     void collapseSchemaPanel() { setSchemaPanelCollapsed(true); }
     void expandSchemaPanel() { setSchemaPanelCollapsed(false); }
-    bool isSchemaPanelCollapsed() const { return m_isSchemaPanelCollapsed; }
 
 private:
     void layOutPanes();
@@ -38,6 +38,7 @@ private:
     ConnectionManager &m_manager;
     ConnectionActions *m_actions;
     ConnectionSwitcherView *m_switcher;
+    ReconnectOffer *m_reconnectOffer;
     SidebarViewController *m_schemaPanel;
     QVariantAnimation m_schemaPanelHeight;
     bool m_isSchemaPanelCollapsed = false;

@@ -57,7 +57,6 @@ SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget
     m_filterField->installEventFilter(this);
     m_outline->setObjectName("schemaTree");
     m_outline->setAccessibleName("Schema");
-    setFocusProxy(m_outline);
 
     auto *filterRow = new QHBoxLayout;
     filterRow->setContentsMargins(0, 0, Metric::gap, 0);

@@ -160,7 +160,10 @@ TEST_F(FirstDay, ANewcomerGetsWorkDoneAndFindsItAgain)
     start();
     EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM parcels ORDER BY kilos");
     savePictures(window, "first-day-9-second-start");
-    connectTo("Shipping");
+    EXPECT_TRUE(shows("The open tabs belong to “Shipping”."));
+    clickButton(window, "&Reconnect");
+    waitUntilConnectedTo("Shipping");
+    EXPECT_FALSE(findButton(window, "&Reconnect"));
     press("Ctrl+Return");
     EXPECT_EQ(cell(0, 1), "Sofia Rossi");
     connectTo("Archive");

@@ -158,7 +158,7 @@ TEST_F(SchemaTree, CollapsesAndComesBackWithTheKeyboard)
     EXPECT_TRUE(eventually([this] { return tree->isVisible() && tree->height() > 600; }));
 
     const auto &browsed = record(brindleBrowseTable);
-    sidebar->focusSchemaTree();
+    QTest::keyClick(filter, Qt::Key_Down);
     EXPECT_TRUE(tree->hasFocus());
     EXPECT_EQ(browsed.size(), 0);
     QTest::keyClick(tree, Qt::Key_Down);

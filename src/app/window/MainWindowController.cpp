@@ -8,6 +8,7 @@
 #include "platform/Settings.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/TabContentContainer.h"
+#include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/Symbols.h"
 
@@ -49,6 +50,8 @@ MainWindowController::MainWindowController(ConnectionManager &connections, TabsC
     notifications().observe(brindleConnected, this,
                             [this](const ConnectedInfo &info) { setWindowTitle(titleFor(info.connection)); });
     notifications().observe(brindleDisconnected, this, [this] { setWindowTitle("Brindle"); });
+    if (const auto restored = tabs.activeConnectionId())
+        m_sidebar->offerToReconnect(*restored);
     placeOnScreen();
 }
 

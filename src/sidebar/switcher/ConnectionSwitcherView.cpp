@@ -5,24 +5,28 @@
 #include "ui/Labels.h"
 #include "ui/Look.h"
 #include "ui/Popover.h"
+#include "ui/ProgressBarView.h"
 #include "ui/Symbols.h"
 
 #include <QHBoxLayout>
 #include <QPainter>
+#include <QToolButton>
 
 using namespace DesignTokens;
 
 namespace {
 
-QWidget *makeInvitation()
+constexpr int radius = 8;
+
+QWidget *makeNote(const QString &text)
 {
-    auto *invitation = new QWidget;
-    auto *layout = new QHBoxLayout(invitation);
+    auto *note = new QWidget;
+    auto *layout = new QHBoxLayout(note);
     layout->setContentsMargins(2, 0, 0, 0);
     layout->setSpacing(10);
     layout->addWidget(new SymbolView("externaldrive.connected.to.line.below", Color::secondaryLabel, 18));
-    layout->addWidget(new ElidedLabel("Choose a connection", Font::bodyMedium()), 1);
-    return invitation;
+    layout->addWidget(new ElidedLabel(text, Font::bodyMedium()), 1);
+    return note;
 }
 
 QString spokenSummary(const Connection &connection)
@@ -34,7 +38,10 @@ QString spokenSummary(const Connection &connection)
 
 ConnectionSwitcherView::ConnectionSwitcherView(QWidget *parent)
     : QAbstractButton(parent),
-      m_layout(new QHBoxLayout(this))
+      m_layout(new QHBoxLayout(this)),
+      m_chevron(new SymbolView("chevron.up.chevron.down", Color::secondaryLabel, 14)),
+      m_stopButton(makeSymbolButton("stop.fill", "Stop Connecting")),
+      m_progressBar(new ProgressBarView(this))
 {
     setAccessibleName("Choose connection");
     setAttribute(Qt::WA_Hover);
@@ -42,7 +49,10 @@ ConnectionSwitcherView::ConnectionSwitcherView(QWidget *parent)
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     setFixedHeight(52);
     m_layout->setContentsMargins(10, 0, 10, 0);
-    m_layout->addWidget(new SymbolView("chevron.up.chevron.down", Color::secondaryLabel, 14));
+    m_layout->addWidget(m_chevron);
+    m_layout->addWidget(m_stopButton);
+    m_stopButton->setIcon(symbol("stop.fill", Color::systemRed));
+    connect(m_stopButton, &QAbstractButton::clicked, this, &ConnectionSwitcherView::stopRequested);
     connect(this, &QAbstractButton::clicked, this, &ConnectionSwitcherView::showList);
     setState({});
 }
@@ -52,9 +62,16 @@ void ConnectionSwitcherView::setState(State state)
     m_state = std::move(state);
     const auto &active = m_state.activeConnection;
     delete m_summary;
-    m_summary = active ? new ConnectionSummaryView(*active) : makeInvitation();
+    if (m_state.pendingConnection)
+        m_summary = makeNote("Connecting to " + m_state.pendingConnection->name + "…");
+    else
+        m_summary = active ? new ConnectionSummaryView(*active) : makeNote("Choose a connection");
     m_layout->insertWidget(0, m_summary, 1);
     m_summary->show();
+    const bool isConnecting = m_state.pendingConnection.has_value();
+    m_chevron->setVisible(!isConnecting);
+    m_stopButton->setVisible(isConnecting);
+    isConnecting ? m_progressBar->startAnimating() : m_progressBar->stopAnimating();
     setAccessibleDescription(active ? spokenSummary(*active) : "Not connected");
     if (m_list)
         m_list->setConnections(m_state.connections, active);
@@ -86,9 +103,14 @@ void ConnectionSwitcherView::showList()
 /// While the list is open Qt sends no hover events, and a part of the button would stay tinted.
 void ConnectionSwitcherView::leaveEvent(QEvent *) { update(); }
 
+void ConnectionSwitcherView::resizeEvent(QResizeEvent *)
+{
+    const int thickness = m_progressBar->height();
+    m_progressBar->setGeometry(radius, height() - thickness - 1, width() - 2 * radius, thickness);
+}
+
 void ConnectionSwitcherView::paintEvent(QPaintEvent *)
 {
-    constexpr int radius = 8;
     QPainter painter(this);
     const bool showsFocus = hasFocus() && window()->testAttribute(Qt::WA_KeyboardFocusChange);
     Look::drawPanel(painter, rect(), Color::controlFace, showsFocus ? Color::accent : Color::controlBorder, radius);

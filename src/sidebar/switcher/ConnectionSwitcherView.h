@@ -6,6 +6,7 @@
 #include <QPointer>
 
 class ConnectionListView;
+class ProgressBarView;
 class QHBoxLayout;
 
 /// The button at the top of the sidebar. It shows the active connection and opens the list of all saved ones; what is
@@ -16,6 +17,8 @@ public:
     struct State {
         QList<Connection> connections;
         std::optional<Connection> activeConnection;
+        /// The one that is being opened, which can be stopped.
+        std::optional<Connection> pendingConnection;
     };
 
     explicit ConnectionSwitcherView(QWidget *parent = nullptr);
@@ -28,14 +31,19 @@ signals:
     void editRequested(const Connection &connection);
     void deleteRequested(const Connection &connection);
     void addRequested();
+    void stopRequested();
 
 protected:
     void leaveEvent(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
 
 private:
     State m_state;
     QHBoxLayout *m_layout;
+    QWidget *m_chevron;
+    QAbstractButton *m_stopButton;
+    ProgressBarView *m_progressBar;
     QWidget *m_summary = nullptr;
     /// While it is open.
     QPointer<ConnectionListView> m_list;

@@ -228,8 +228,10 @@ bool MySQLConnection::isInTransaction()
 {
     // A failure brings no new status, though a deadlock ends the transaction.
     execute("DO 0");
-    return serverStatus() & SERVER_STATUS_IN_TRANS;
+    return wasInTransaction();
 }
+
+bool MySQLConnection::wasInTransaction() const { return serverStatus() & SERVER_STATUS_IN_TRANS; }
 
 bool MySQLConnection::hasBackslashEscapes() const { return !(serverStatus() & SERVER_STATUS_NO_BACKSLASH_ESCAPES); }
 

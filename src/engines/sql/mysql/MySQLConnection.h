@@ -31,6 +31,8 @@ public:
     qint64 affectedRows() const;
     bool hasWarnings() const;
     bool isInTransaction();
+    /// As of the last statement that succeeded. Nothing is sent, so its warnings and row count stay.
+    bool wasInTransaction() const;
     /// False under the SQL mode NO_BACKSLASH_ESCAPES.
     bool hasBackslashEscapes() const;
     bool isMariaDB() const;

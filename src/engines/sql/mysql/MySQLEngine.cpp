@@ -181,7 +181,11 @@ QFuture<QueryResult> MySQLEngine::execute(QString sql, std::stop_token stop)
 
 QFuture<QList<SQLStatementResult>> MySQLEngine::executeStatements(QString script, std::stop_token stop)
 {
-    return m_queue.run(stop, [this, script](std::stop_token stop) { return runScript(connection(), script, stop); });
+    return m_queue.run(stop, [this, script](std::stop_token stop) {
+        MySQLConnection &session = connection();
+        const auto noting = noteTransactionAfterwards([&] { return session.wasInTransaction(); });
+        return runScript(session, script, stop);
+    });
 }
 
 QFuture<void> MySQLEngine::executeTransaction(QList<TransactionStatement> statements, std::stop_token stop)

@@ -2,9 +2,10 @@
 
 #include "engines/sql/mysql/MySQLConnection.h"
 #include "model/EngineQueue.h"
+#include "model/UserTransactionState.h"
 
 /// The engine for MySQL and MariaDB.
-class MySQLEngine final : public SQLDatabaseEngine {
+class MySQLEngine final : public SQLDatabaseEngine, public UserTransactionState {
 public:
     /// Through a tunnel, `connection` names the tunnel's end and `certificateHost` the saved host.
     MySQLEngine(const Connection &connection, std::optional<QString> password,

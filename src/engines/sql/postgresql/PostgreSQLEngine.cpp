@@ -174,7 +174,8 @@ QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop
 
 QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString script, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [script](PostgreSQLConnection &connection, Stop stop) {
+    return dispatchOnQueue(stop, [this, script](PostgreSQLConnection &connection, Stop stop) {
+        const auto noting = noteTransactionAfterwards([&] { return connection.isInTransaction(); });
         return QList<SQLStatementResult> { { script, runAsWritten(connection, script, stop) } };
     });
 }

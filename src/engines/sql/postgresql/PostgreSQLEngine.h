@@ -3,9 +3,10 @@
 #include "engines/sql/postgresql/PostgreSQLConnection.h"
 #include "model/DatabaseEngine.h"
 #include "model/EngineQueue.h"
+#include "model/UserTransactionState.h"
 
 /// PostgreSQL through libpq, on one connection. A connection that the server drops is not opened again by itself.
-class PostgreSQLEngine final : public SQLDatabaseEngine {
+class PostgreSQLEngine final : public SQLDatabaseEngine, public UserTransactionState {
 public:
     /// Through a tunnel `connection` names the tunnel's address, and `certificateHost` the host that the user saved.
     PostgreSQLEngine(Connection connection, std::optional<QString> password,

@@ -1,0 +1,45 @@
+#include "sidebar/ReconnectOffer.h"
+
+#include "connections/ConnectionManager.h"
+#include "ui/Labels.h"
+
+#include <QPushButton>
+#include <QVBoxLayout>
+
+using namespace DesignTokens;
+
+ReconnectOffer::ReconnectOffer(const ConnectionManager &manager, QWidget *parent)
+    : QWidget(parent),
+      m_manager(manager),
+      m_note(new Label({}, Font::body(), Color::secondaryLabel))
+{
+    m_note->setWordWrap(true);
+    m_note->setAlignment(Qt::AlignHCenter);
+    auto *button = new QPushButton("&Reconnect");
+    button->setFocusPolicy(Qt::TabFocus); // a click leaves the keyboard in the editor
+    auto *layout = new QVBoxLayout(this);
+    layout->setContentsMargins(24, 24, 24, 0);
+    layout->setSpacing(Metric::gap);
+    layout->addWidget(m_note);
+    layout->addWidget(button, 0, Qt::AlignHCenter);
+
+    connect(button, &QPushButton::clicked, this, [this] { emit accepted(*m_manager.connection(m_connectionId)); });
+    connect(&manager, &ConnectionManager::isConnectingChanged, this, [this] { setEnabled(!m_manager.isConnecting()); });
+    connect(&manager, &ConnectionManager::connectionsChanged, this, &ReconnectOffer::refresh);
+    connect(&manager, &ConnectionManager::activeSessionChanged, this, [this] { offer({}); });
+    hide();
+}
+
+void ReconnectOffer::offer(const QUuid &connectionId)
+{
+    m_connectionId = connectionId;
+    refresh();
+}
+
+void ReconnectOffer::refresh()
+{
+    const std::optional<Connection> connection = m_manager.connection(m_connectionId);
+    if (connection)
+        m_note->setText(QString("The open tabs belong to “%1”.").arg(connection->name));
+    setVisible(connection.has_value());
+}
