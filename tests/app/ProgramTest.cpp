@@ -1,10 +1,16 @@
 // The built program as a process of its own, with real keys and signals.
 
+#include "model/UserSettings.h"
+#include "support/KeyRing.h"
 #include "support/Testing.h"
 #include "tabs/TabPersistenceController.h"
 #include "tabs/TabsCoordinator.h"
 
+#include <QClipboard>
+#include <QDir>
+#include <QGuiApplication>
 #include <QProcess>
+#include <QScreen>
 #include <csignal>
 
 namespace {
@@ -39,8 +45,31 @@ public:
         xdotool({ "windowfocus", "--sync", window() });
     }
 
+    bool connectsTo(const QString &name) const
+    {
+        return eventually([&] { return xdotool({ "getwindowname", window() }).contains(name); });
+    }
+
+    QImage picture() const { return QGuiApplication::primaryScreen()->grabWindow(window().toULongLong()).toImage(); }
+
+    void savePicture(const QString &name) const
+    {
+        QDir(TestRun::buildFolder()).mkpath("pictures");
+        picture().save(TestRun::buildFolder() + "/pictures/" + name + ".png");
+    }
+
     bool endsWell() { return waitForFinished(120'000) && exitStatus() == NormalExit && exitCode() == 0; }
 };
+
+/// Has the program copy its result until there is one with this text.
+bool resultHolds(const QString &text)
+{
+    return eventually([&text] {
+        xdotool({ "key", "ctrl+shift+c" });
+        // Each copy voids a reading that is under way, so the next one has to wait.
+        return eventually([&text] { return QGuiApplication::clipboard()->text().contains(text); }, 2000);
+    });
+}
 
 void saveOneEmptyTab()
 {
@@ -56,6 +85,35 @@ QString savedText()
     return std::get<SQLPayload>(registry.activeSet()->activeTab()->payload).sqlText;
 }
 
+}
+
+TEST(BuiltProgram, LeadsFromTheDemoToAResultThatCanBeHadAgainAfterARestart)
+{
+    {
+        Program program;
+        program.focus();
+        xdotool({ "key", "shift+Tab", "space" }); // "Explore Demo" is the last control
+        ASSERT_TRUE(program.connectsTo("Brindle Demo"));
+        xdotool({ "type", "SELECT * FROM cust" });
+        xdotool({ "key", "Return" }); // takes the completion
+        xdotool({ "type", " WHERE id = 3" });
+        xdotool({ "key", "ctrl+Return" });
+        EXPECT_TRUE(resultHolds("Sofia Marchetti"));
+        program.savePicture("program-result");
+        xdotool({ "key", "ctrl+q" });
+        ASSERT_TRUE(program.endsWell());
+    }
+    EXPECT_EQ(savedText(), "SELECT * FROM customers WHERE id = 3");
+
+    Program program;
+    program.focus();
+    xdotool({ "key", "alt+r" });
+    ASSERT_TRUE(program.connectsTo("Brindle Demo"));
+    xdotool({ "key", "BackSpace", "4", "ctrl+Return" });
+    EXPECT_TRUE(resultHolds("Kenji Watanabe"));
+    program.savePicture("program-second-start");
+    xdotool({ "key", "ctrl+q" });
+    EXPECT_TRUE(program.endsWell());
 }
 
 TEST(BuiltProgram, KeepsTheLastKeyHoweverItIsAskedToEnd)
@@ -109,6 +167,26 @@ TEST(BuiltProgram, SavesWhileTheUserTypesWithoutAPause)
     xdotool({ "key", "0", "ctrl+q" });
     ASSERT_TRUE(program.endsWell());
     EXPECT_EQ(savedText(), survived + '0');
+}
+
+TEST(BuiltProgram, FollowsTheDesktopIntoDarkAndBack)
+{
+    KeyRing::use(); // for its session bus
+    settings().setValue(UserSettings::appTheme, AppTheme::system);
+    Program program;
+    program.focus();
+    for (const bool isDark : { false, true, false }) {
+        EXPECT_TRUE(eventually([&] {
+            QProcess::execute("dbus-send",
+                              { "--session", "/org/freedesktop/portal/desktop",
+                                "org.freedesktop.portal.Settings.SettingChanged", "string:org.freedesktop.appearance",
+                                "string:color-scheme", isDark ? "variant:uint32:1" : "variant:uint32:2" });
+            const QImage picture = program.picture();
+            return (picture.pixelColor(picture.width() * 3 / 4, picture.height() * 3 / 4).lightness() < 128) == isDark;
+        })) << isDark;
+    }
+    program.terminate();
+    EXPECT_TRUE(program.endsWell());
 }
 
 TEST(BuiltProgram, ASecondStartBringsBackTheWindowOfTheFirst)
