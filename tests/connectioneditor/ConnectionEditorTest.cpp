@@ -29,6 +29,7 @@ protected:
         KeyRing::use();
         notifications().observe(brindleConnecting, &window, [this] { announced << "connecting"; });
         notifications().observe(brindleConnectionFailed, &window, [this] { announced << "failed"; });
+        notifications().observe(brindleDisconnected, &window, [this] { announced << "disconnected"; });
         notifications().observe(brindleConnected, &window, [this](const ConnectedInfo &info) {
             announced << QString("connected to %1 tables").arg(info.schema.tables().size());
         });
@@ -148,7 +149,7 @@ TEST_F(ConnectionEditorTest, StopAnEditAndClosingEachHangUpOnASilentServer)
         ASSERT_TRUE(eventually([&] { return client->state() == QTcpSocket::UnconnectedState; }));
         EXPECT_TRUE(!editor || (field("failure")->isHidden() && !shows("Testing…")));
     }
-    EXPECT_TRUE(eventually([this] { return announced == QStringList { "connecting", "failed" }; }));
+    EXPECT_TRUE(eventually([this] { return announced == QStringList { "connecting", "disconnected" }; }));
 }
 
 TEST_F(ConnectionEditorTest, AFailedConnectKeepsTheFormAndTheOldSession)
