@@ -44,6 +44,7 @@ void ThemeController::applyTheme()
 
 void ThemeController::followDesktop()
 {
+    qRegisterMetaType<QDBusVariant>(); // the slot is looked up by the names of its types
     QDBusConnection bus = QDBusConnection::sessionBus();
     bus.connect({}, portalPath, portalInterface, "SettingChanged", this,
                 SLOT(takeDesktopSetting(QString, QString, QDBusVariant)));
