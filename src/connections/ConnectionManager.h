@@ -63,7 +63,8 @@ public:
     /// a failure or a stop leaves untouched. Throws UserCancelled while another connect runs. Secrets that are `given`
     /// hold over the stored ones, for this session only.
     QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {});
-    /// The same between `brindleConnecting` and `brindleConnected` or `brindleConnectionFailed`.
+    /// The same between `brindleConnecting` and `brindleConnected` or `brindleConnectionFailed`. A stop that leaves
+    /// no session ends with `brindleDisconnected` instead.
     QCoro::Task<> connectAndAnnounce(Connection connection, std::stop_token stop, ConnectionSecrets given = {});
     /// Throws UserCancelled while a connect runs; after any failure the session is still active.
     QCoro::Task<> disconnect();
