@@ -37,7 +37,7 @@ struct SQLToken {
     qsizetype end() const { return position + text.size(); }
     /// What the server skips, so not an executable comment.
     bool isComment() const { return kind == Kind::lineComment || kind == Kind::blockComment; }
-    bool isSymbol(char16_t symbol) const { return kind == Kind::symbol && text.front() == symbol; }
+    bool isSymbol(char16_t symbol) const { return kind == Kind::symbol && text.startsWith(QChar(symbol)); }
     /// In any letter case.
     bool isWord(QStringView word) const
     {
