@@ -4,8 +4,7 @@
 #include <QApplication>
 #include <csignal>
 
-// Fontconfig, GLib and the database clients keep memory until the process ends; ASAN_OPTIONS=detect_leaks=1 looks
-// for leaks all the same.
+// PAM and libssh2 lose a few bytes of their own; ASAN_OPTIONS=detect_leaks=1 looks for leaks all the same.
 extern "C" const char *__asan_default_options() { return "detect_leaks=0"; }
 extern "C" const char *__ubsan_default_options() { return "print_stacktrace=1"; }
 
