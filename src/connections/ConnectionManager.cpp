@@ -206,6 +206,19 @@ void ConnectionManager::setActiveSession(std::optional<Connection> connection, s
     emit currentSchemaChanged();
 }
 
+QCoro::Task<> ConnectionManager::refreshSchema()
+{
+    const auto engine = m_activeEngine;
+    if (!engine)
+        co_return;
+    const auto stop = m_schemaRequest.begin();
+    SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(stop));
+    if (stop.stop_requested() || m_activeEngine != engine)
+        co_return;
+    setCurrentSchema(std::move(schema));
+    emit schemaRefreshed();
+}
+
 void ConnectionManager::setCurrentSchema(std::optional<SchemaInfo> schema)
 {
     m_currentSchema = std::move(schema);

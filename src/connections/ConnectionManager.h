@@ -2,6 +2,7 @@
 
 #include "connections/ConnectionFile.h"
 #include "connections/ConnectionSession.h"
+#include "platform/LatestRequest.h"
 
 /// Owns the saved connections and the one active session. For the main thread.
 ///
@@ -57,6 +58,8 @@ public:
     }
     const std::optional<SchemaInfo> &currentSchema() const { return m_currentSchema; }
     void setCurrentSchema(std::optional<SchemaInfo> schema);
+    /// Reads the schema of the active session again. After a failure the old one stays.
+    QCoro::Task<> refreshSchema();
     bool isConnecting() const { return m_isConnecting; }
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
@@ -81,6 +84,8 @@ signals:
     /// `activeConnection`, `activeEngine` and `currentSchema` all have their new values by then.
     void activeSessionChanged();
     void currentSchemaChanged();
+    /// After `currentSchemaChanged`, when `refreshSchema` was the cause. The routines are still to be listed.
+    void schemaRefreshed();
     void isConnectingChanged();
 
 private:
@@ -99,5 +104,6 @@ private:
     std::optional<Connection> m_activeConnection;
     std::shared_ptr<DatabaseEngine> m_activeEngine;
     std::optional<SchemaInfo> m_currentSchema;
+    LatestRequest m_schemaRequest;
     bool m_isConnecting = false;
 };

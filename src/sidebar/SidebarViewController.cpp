@@ -72,6 +72,8 @@ SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget
     connect(m_filterField, &QLineEdit::textChanged, m_outline, &SidebarOutline::setFilter);
     connectItemActions();
     notifications().observe(brindleConnected, this, [this](const ConnectedInfo &info) { handleConnected(info); });
+    connect(&manager, &ConnectionManager::schemaRefreshed, this,
+            [this] { launch(loadRoutines(*m_manager.currentSchema())); });
     notifications().observe(brindleDisconnected, this, [this] { reset({}); });
     notifications().observe(brindleSavedQueriesChanged, this, [this] { launch(loadSavedQueries()); });
 }

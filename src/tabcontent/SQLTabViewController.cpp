@@ -1,7 +1,7 @@
 #include "tabcontent/SQLTabViewController.h"
 
 #include "editor/QueryEditorViewController.h"
-#include "model/DestructiveSQL.h"
+#include "model/SQLEffects.h"
 #include "model/NotificationNames.h"
 #include "model/SQLLexer.h"
 #include "model/UserSettings.h"
@@ -160,6 +160,9 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
             results().showFailedRun(errorMessage(error));
     }
     endExecution(stop);
+    // Also after a failure: the statements before it may have taken effect.
+    if (mayChangeSchema(sql, sqlEngine->databaseType()))
+        launch(connections().refreshSchema());
 }
 
 QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)

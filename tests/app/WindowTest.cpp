@@ -166,6 +166,19 @@ TEST_P(KeysFrom, EditOnlyWhatHasTheFocus)
     EXPECT_EQ(QApplication::clipboard()->text().contains("fig"), GetParam() == "grid");
 }
 
+TEST_F(Window, TreeAndCompletionFollowAChangeOfTheSchema)
+{
+    startInOrchard();
+    run("ALTER TABLE fruit RENAME TO harvest");
+    EXPECT_TRUE(row("harvest").isValid());
+    EXPECT_EQ(rows().filter("fruit"), QStringList());
+
+    write("SELECT * FROM ");
+    type("harv");
+    press("Tab");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM harvest");
+}
+
 TEST_F(Window, AHeldKeyRunsItsStatementOnce)
 {
     startInOrchard();

@@ -1,8 +1,8 @@
-#include "model/DestructiveSQL.h"
+#include "model/SQLEffects.h"
 
 #include "support/Testing.h"
 
-TEST(DestructiveSQL, FindsOnlyWhatTheServerWouldRun)
+TEST(SQLEffects, FindsOnlyWhatTheServerWouldRun)
 {
     using enum DatabaseType;
     const std::tuple<DatabaseType, QString, QString> cases[] = {
@@ -18,4 +18,18 @@ TEST(DestructiveSQL, FindsOnlyWhatTheServerWouldRun)
     };
     for (const auto &[dialect, sql, expected] : cases)
         EXPECT_EQ(destructiveKeyword(sql, dialect).value_or(""), expected) << sql;
+}
+
+TEST(SQLEffects, TellAChangeOfTheSchemaByTheFirstWordOfAStatement)
+{
+    using enum DatabaseType;
+    const std::tuple<DatabaseType, QString, bool> cases[] = {
+        { sqlite, "SELECT 1; -- next\n create table t (a)", true },
+        { mysql, "RENAME TABLE a TO b", true },
+        { mysql, "SHOW CREATE TABLE t; SELECT ';DROP'", false },
+        { mysql, "ROLLBACK", false },
+        { postgresql, "ROLLBACK", true },
+    };
+    for (const auto &[dialect, sql, expected] : cases)
+        EXPECT_EQ(mayChangeSchema(sql, dialect), expected) << sql;
 }

@@ -1,4 +1,4 @@
-#include "model/DestructiveSQL.h"
+#include "model/SQLEffects.h"
 
 #include "model/SQLLexer.h"
 
@@ -25,4 +25,20 @@ std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
         followsOn = token->isWord(u"ON");
     }
     return std::nullopt;
+}
+
+bool mayChangeSchema(QStringView sql, DatabaseType dialect)
+{
+    bool startsStatement = true;
+    SQLLexer lexer(sql, dialect);
+    while (const auto token = lexer.next()) {
+        if (token->isComment())
+            continue;
+        // Only PostgreSQL keeps such a change open from one run to the next.
+        const bool mayTakeBack = dialect == DatabaseType::postgresql && token->isAnyWord({ u"ROLLBACK", u"ABORT" });
+        if (startsStatement && (mayTakeBack || token->isAnyWord({ u"CREATE", u"ALTER", u"DROP", u"RENAME" })))
+            return true;
+        startsStatement = token->isSymbol(';');
+    }
+    return false;
 }
