@@ -59,6 +59,16 @@ bool claimPort(int port)
     return false;
 }
 
+/// Off-screen, Qt remarks on every popover that it cannot be raised, which would bury all other output.
+void hideOffscreenRemarks()
+{
+    static const QtMessageHandler write
+        = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext &context, const QString &message) {
+              if (!message.startsWith("This plugin does not support"))
+                  write(type, context, message);
+          });
+}
+
 bool isReady(const TestRun::Server &server)
 {
     if (QFile::exists(server.folder + "/ready"))
@@ -79,6 +89,7 @@ void begin()
     qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + makeFolder().toUtf8() + "/bus");
     qputenv("XDG_CACHE_HOME", folder().toUtf8() + "/cache");
     qunsetenv("SSH_AUTH_SOCK");
+    hideOffscreenRemarks();
     renewHome();
 }
 
