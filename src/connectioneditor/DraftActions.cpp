@@ -27,6 +27,21 @@ QCoro::Task<ConnectionSecrets> secretsToTest(ConnectionDraft draft, Connection s
     co_return secrets;
 }
 
+bool sendsSSHPassword(const Connection &connection)
+{
+    return connection.sshConfig && connection.sshConfig->authMethod == SSHAuthMethod::password;
+}
+
+/// The account may still hold a key's passphrase, which must be gone before a record sends it to a server.
+QCoro::Task<> makeRoomForSSHPassword(QString account)
+{
+    co_await asTask(keychainDelete(account));
+    if (co_await asTask(keychainContains(account))) {
+        throw Error("Could not remove the SSH secret that was saved earlier; it would be sent as the password. "
+                    "Unlock your keychain and try again.");
+    }
+}
+
 QCoro::Task<> removeUnwantedSecrets(ConnectionDraft draft, Connection connection)
 {
     if (const auto account = ConnectionSecrets::passwordAccount(connection);
@@ -64,8 +79,13 @@ QCoro::Task<Connection> saveDraft(ConnectionManager *manager, ConnectionDraft dr
         && !co_await awaitFor(manager, authenticateDeviceOwner("Turn off the owner check for " + saved->name)))
         throw Error("Only the owner of this account can turn the owner check off. Nothing was saved.");
 
+    bool hasReplacedSSHPassword = false;
     try {
         co_await awaitFor(manager, ConnectionSecrets::store(connection, secrets));
+        const auto sshAccount = ConnectionSecrets::sshAccount(connection);
+        hasReplacedSSHPassword = saved && sendsSSHPassword(*saved) && sshAccount && secrets.ssh;
+        if (saved && sendsSSHPassword(connection) && !secrets.ssh && !draft.sshPassword.keepsStored)
+            co_await awaitFor(manager, makeRoomForSSHPassword(*sshAccount));
         // An existing record has its new secrets by now, and so must get the rest too.
         if (!saved && stop.stop_requested())
             throw UserCancelled();
@@ -73,6 +93,8 @@ QCoro::Task<Connection> saveDraft(ConnectionManager *manager, ConnectionDraft dr
     } catch (const Error &) {
         if (!saved)
             launch(ConnectionSecrets::removeAll(connection.id));
+        else if (hasReplacedSSHPassword && !sendsSSHPassword(connection))
+            launch(asTask(keychainDelete(*ConnectionSecrets::sshAccount(connection))));
         throw;
     }
     if (saved)

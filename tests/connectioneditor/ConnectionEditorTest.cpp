@@ -264,6 +264,41 @@ TEST_F(ConnectionEditorTest, APassphraseSavedOnTheWayNeverPassesForTheSSHPasswor
     EXPECT_EQ(wait(ConnectionSecrets::read(connection)).ssh, std::nullopt);
 }
 
+TEST_F(ConnectionEditorTest, APassphraseInALockedKeyRingNeverPassesForTheSSHPassword)
+{
+    Connection connection = PostgreSQLServer::createDatabase().connection;
+    connection.sshConfig = SSHServer::shared().trusted().passwordLogin();
+    connection.sshConfig->authMethod = SSHAuthMethod::keyFile;
+    connection.sshConfig->keyPath = SSHServer::shared().keyPath("ed25519");
+    openSaved(connection, { "secret", "private" });
+    KeyRing::lock();
+    choose("sshAuthentication", "Password");
+    EXPECT_TRUE(resultOf("Save").startsWith("Could not remove the SSH secret"));
+    type("sshPassword", SSHServer::password);
+    EXPECT_TRUE(resultOf("Save").startsWith("Could not save credentials"));
+    EXPECT_TRUE(resultOf("Save Without Password").startsWith("Could not remove the SSH secret"));
+    EXPECT_THAT(manager.connections(), ElementsAre(connection));
+
+    KeyRing::stop();
+    resultOf("Save");
+    clickAndWaitUntilClosed("Save Without Password");
+    EXPECT_EQ(manager.connections().first().sshConfig->authMethod, SSHAuthMethod::password);
+}
+
+TEST_F(ConnectionEditorTest, APassphraseWhoseRecordCannotBeWrittenNeverPassesForTheSSHPassword)
+{
+    Connection connection = PostgreSQLServer::createDatabase().connection;
+    connection.sshConfig = SSHServer::shared().trusted().passwordLogin();
+    openSaved(connection, { {}, SSHServer::password });
+    const QString file = applicationSupportFolder() + "/connections.json";
+    ASSERT_TRUE(QFile::remove(file) && QDir().mkdir(file));
+    choose("sshAuthentication", "Key file");
+    type("sshKeyFile", SSHServer::shared().keyPath("ed25519"));
+    type("sshPassphrase", "private");
+    EXPECT_TRUE(resultOf("Save").startsWith("Could not save the connection."));
+    EXPECT_EQ(wait(ConnectionSecrets::read(connection)).ssh, std::nullopt);
+}
+
 TEST_F(ConnectionEditorTest, AnEncryptedFileOpensOnlyWithItsKey)
 {
     const QString path = TestRun::makeFolder() + "/vault.db";
