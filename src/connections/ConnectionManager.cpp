@@ -1,6 +1,8 @@
 #include "connections/ConnectionManager.h"
 
 #include "model/NotificationNames.h"
+#include "model/SQLEffects.h"
+#include "model/UserTransactionState.h"
 #include "platform/Await.h"
 #include "platform/Files.h"
 #include "platform/Folders.h"
@@ -202,15 +204,23 @@ void ConnectionManager::setActiveSession(std::optional<Connection> connection, s
     m_activeConnection = std::move(connection);
     m_activeEngine = std::move(engine);
     m_currentSchema = std::move(schema);
+    m_isSchemaUncommitted = false;
     emit activeSessionChanged();
     emit currentSchemaChanged();
 }
 
-QCoro::Task<> ConnectionManager::refreshSchema()
+QCoro::Task<> ConnectionManager::refreshSchemaAfter(QString sql)
 {
-    const auto engine = m_activeEngine;
+    const auto engine = activeEngineAs<SQLDatabaseEngine>();
     if (!engine)
         co_return;
+    const auto session = activeEngineAs<UserTransactionState>();
+    const bool isInTransaction = session && session->hasOpenTransaction();
+    // However a transaction ends, it may have been taken back: a failed one even by COMMIT.
+    const bool isSettledNow = m_isSchemaUncommitted && !isInTransaction;
+    if (!isSettledNow && !mayChangeSchema(sql, engine->databaseType()))
+        co_return;
+    m_isSchemaUncommitted = isInTransaction;
     const auto stop = m_schemaRequest.begin();
     SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(stop));
     if (stop.stop_requested() || m_activeEngine != engine)

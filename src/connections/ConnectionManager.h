@@ -58,8 +58,8 @@ public:
     }
     const std::optional<SchemaInfo> &currentSchema() const { return m_currentSchema; }
     void setCurrentSchema(std::optional<SchemaInfo> schema);
-    /// Reads the schema of the active session again. After a failure the old one stays.
-    QCoro::Task<> refreshSchema();
+    /// Reads the active schema again if the run of `sql` may have changed it. After a failure the old one stays.
+    QCoro::Task<> refreshSchemaAfter(QString sql);
     bool isConnecting() const { return m_isConnecting; }
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
@@ -84,7 +84,7 @@ signals:
     /// `activeConnection`, `activeEngine` and `currentSchema` all have their new values by then.
     void activeSessionChanged();
     void currentSchemaChanged();
-    /// After `currentSchemaChanged`, when `refreshSchema` was the cause. The routines are still to be listed.
+    /// After `currentSchemaChanged`, when `refreshSchemaAfter` was the cause. The routines are still to be listed.
     void schemaRefreshed();
     void isConnectingChanged();
 
@@ -105,5 +105,7 @@ private:
     std::shared_ptr<DatabaseEngine> m_activeEngine;
     std::optional<SchemaInfo> m_currentSchema;
     LatestRequest m_schemaRequest;
+    /// The schema was last asked for inside the user's transaction.
+    bool m_isSchemaUncommitted = false;
     bool m_isConnecting = false;
 };

@@ -161,8 +161,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
     }
     endExecution(stop);
     // Also after a failure: the statements before it may have taken effect.
-    if (mayChangeSchema(sql, sqlEngine->databaseType()))
-        launch(connections().refreshSchema());
+    launch(connections().refreshSchemaAfter(sql));
 }
 
 QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)

@@ -1,4 +1,5 @@
 #include "SidebarTest.h"
+#include "model/UserTransactionState.h"
 #include "model/store/AppDatabase.h"
 #include "platform/UUID.h"
 #include "support/PostgreSQLServer.h"
@@ -18,6 +19,12 @@ protected:
             CREATE TABLE orders (total REAL NOT NULL);
             CREATE TABLE stock (amount INTEGER))"),
                     "Shop");
+    }
+
+    void run(const QString &sql)
+    {
+        wait(manager.activeEngineAs<SQLDatabaseEngine>()->executeStatements(sql));
+        wait(manager.refreshSchemaAfter(sql));
     }
 };
 
@@ -92,6 +99,42 @@ TEST_F(SchemaTree, FilterOutlastsTheRoutinesButNotTheConnection)
     connectTo(saveShop());
     EXPECT_EQ(filter->text(), "");
     EXPECT_THAT(rows(), Contains("  stock"));
+}
+
+TEST_F(SchemaTree, AChangeOfTheSchemaLeavesOpenWhatWasOpen)
+{
+    connectTo(saveShop());
+    tree->expand(row("stock"));
+    tree->expand(row("Columns (1)"));
+    click("stock");
+    const auto &browsed = record(brindleBrowseTable);
+
+    run("DROP TABLE orders; ALTER TABLE stock ADD place TEXT");
+    row("Tables (2)");
+    EXPECT_THAT(rows(),
+                ElementsAre("SCHEMA", " Tables (2)", "  customers", "  stock", "   Columns (2)",
+                            "    amount — INTEGER?", "    place — TEXT?", "SAVED QUERIES"));
+    EXPECT_TRUE(tree->selectionModel()->isSelected(row("stock")));
+
+    tree->collapse(row("Tables (2)"));
+    run("CREATE TABLE places (name TEXT)");
+    EXPECT_FALSE(tree->isExpanded(row("Tables (3)")));
+    EXPECT_EQ(browsed.size(), 0);
+}
+
+TEST_F(SchemaTree, FollowsATransactionToItsEndAndKeepsTheFilter)
+{
+    connectTo(save(PostgreSQLServer::createDatabase("CREATE TABLE stock (id int); CREATE TABLE refunds ()"), "Shop"));
+    filter->setText("refund");
+    run("BEGIN; CREATE TABLE refund_reasons ()");
+    row("refund_reasons");
+    run("INSERT INTO stock VALUES (1)");
+    EXPECT_TRUE(manager.activeEngineAs<UserTransactionState>()->hasOpenTransaction());
+
+    EXPECT_THROW(run("SELECT 1 / 0"), Error);
+    run("COMMIT"); // rolls back, because the transaction has failed
+    row("Tables (2)");
+    EXPECT_THAT(rows(), ElementsAre("SCHEMA", " Tables (2)", "  refunds", "SAVED QUERIES"));
 }
 
 TEST_F(SchemaTree, ALargeResultListsEveryTableAndOpensOnlyTheFirst)

@@ -110,6 +110,24 @@ TEST_F(TableTab, NeverSavesARowToTheDatabaseThatItsConnectionWasPointedAtSince)
     EXPECT_EQ(other.query("SELECT name FROM pets"), "xz");
 }
 
+TEST_F(TableTab, KeepsARowEditOverAChangeOfItsTable)
+{
+    connectTo(m_database.connection);
+    open();
+    EXPECT_EQ(shownIds(), "1 2 3");
+    grid().click(0, 0);
+    QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
+
+    const QString change = "ALTER TABLE pets ADD age INTEGER DEFAULT 7";
+    m_database.query(change);
+    wait(m_connections.refreshSchemaAfter(change));
+    EXPECT_EQ(shownIds(), "1 2 3");
+    EXPECT_EQ(grid().column(2).join(' '), "7 7 7");
+    clickButton(&m_container, "Save");
+    EXPECT_EQ(shownIds(), "1 2 3");
+    EXPECT_EQ(m_database.query("SELECT name FROM pets WHERE id = 1"), "xc");
+}
+
 TEST_F(TableTab, CopiesAndExportsItsPageWhileThatShows)
 {
     connectTo(m_database.connection);

@@ -19,6 +19,21 @@ bool holdsTables(const SidebarNode &node)
     return node.kind() == Kind::schema || node.kind() == Kind::tablesFolder || node.kind() == Kind::viewsFolder;
 }
 
+/// A row's text, but without a folder's count, which changes with the schema.
+QString keyOf(const SidebarNode &node)
+{
+    switch (node.kind()) {
+    case Kind::tablesFolder:
+    case Kind::viewsFolder:
+    case Kind::functionFolder:
+    case Kind::procedureFolder:
+    case Kind::columnsFolder:
+    case Kind::indexesFolder:
+    case Kind::foreignKeysFolder: return node.name().section(" (", 0, 0);
+    default: return node.name();
+    }
+}
+
 /// Stops counting where the rows run out.
 bool fitsInto(const SidebarNode &node, int &rowsLeft)
 {
@@ -108,8 +123,11 @@ void SidebarOutline::reload()
         expandMatches(schemaSection, isSmall(SidebarModel::node(schemaSection)), rowsLeft);
     }
     executeDelayedItemsLayout();
-    if (const QModelIndex selected = indexOf(m_selected); selected.isValid())
+    if (const QModelIndex selected = indexOf(m_selected); selected.isValid()) {
+        setAutoScroll(false); // which would open a closed folder above the row
         setCurrentIndex(selected);
+        setAutoScroll(true);
+    }
     verticalScrollBar()->setValue(scrollPosition);
 }
 
@@ -120,7 +138,7 @@ void SidebarOutline::restoreExpansion(const QModelIndex &parent, const Path &par
     for (int row = 0, count = m_model->rowCount(parent); row < count; ++row) {
         const QModelIndex index = m_model->index(row, 0, parent);
         const SidebarNode &node = SidebarModel::node(index);
-        const Path path = parentPath + Path { node.name() };
+        const Path path = parentPath + Path { keyOf(node) };
         const bool isOpenAtFirst = parentPath.size() == 1 && holdsTables(node);
         if (node.kind() == Kind::section || m_isOpen.value(path, isOpenAtFirst)) {
             expand(index);
@@ -157,19 +175,19 @@ SidebarOutline::Path SidebarOutline::pathOf(QModelIndex index)
 {
     Path path;
     for (; index.isValid(); index = index.parent())
-        path.prepend(SidebarModel::node(index).name());
+        path.prepend(keyOf(SidebarModel::node(index)));
     return path;
 }
 
 QModelIndex SidebarOutline::indexOf(const Path &path) const
 {
     QModelIndex index;
-    for (const QString &name : path) {
-        const QModelIndexList found
-            = m_model->match(m_model->index(0, 0, index), Qt::DisplayRole, name, 1, Qt::MatchExactly);
-        if (found.isEmpty())
+    for (const QString &key : path) {
+        index = m_model->index(0, 0, index);
+        while (index.isValid() && keyOf(SidebarModel::node(index)) != key)
+            index = index.siblingAtRow(index.row() + 1);
+        if (!index.isValid())
             return {};
-        index = found.first();
     }
     return index;
 }

@@ -37,7 +37,7 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
 
 private:
-    /// The texts of the rows that lead to a row: what is left of it after new content.
+    /// The texts of the rows that lead to a row, without counts: what is left of it after new content.
     using Path = QStringList;
 
     void reload();
