@@ -3,6 +3,18 @@
 #include "platform/Error.h"
 #include "platform/Log.h"
 
+#include <QFutureWatcher>
+
+void FutureEnd::await_suspend(std::coroutine_handle<> waiting) const
+{
+    auto *watcher = new QFutureWatcher<void>;
+    QObject::connect(watcher, &QFutureWatcherBase::finished, [watcher, waiting] {
+        watcher->deleteLater();
+        waiting.resume();
+    });
+    watcher->setFuture(future);
+}
+
 static QCoro::Task<> watch(QCoro::Task<> task)
 {
     try {

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QCoroFuture>
 #include <QCoroTask>
 #include <QFuture>
 #include <QPointer>
@@ -30,11 +29,20 @@ template <typename T> QCoro::Task<T> awaitFor(const QObject *owner, QCoro::Task<
     throw OwnerGone();
 }
 
+/// Resumes from the event loop even when the future has finished already. Otherwise a quick answer would overtake the
+/// earlier ones of its queue, whose events still wait there.
+struct FutureEnd {
+    bool await_ready() const { return false; }
+    void await_suspend(std::coroutine_handle<> waiting) const;
+    void await_resume() const { }
+
+    QFuture<void> future;
+};
+
 /// For coroutines that hold everything they touch by value and so have no owner to lose.
 template <typename T> QCoro::Task<T> asTask(QFuture<T> future)
 {
-    if (!future.isFinished())
-        co_await qCoro(QFuture<void>(future)).waitForFinished();
+    co_await FutureEnd { QFuture<void>(future) };
     future.waitForFinished(); // rethrows
     if constexpr (std::is_copy_constructible_v<T>)
         co_return future.result();

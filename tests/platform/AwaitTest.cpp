@@ -39,6 +39,22 @@ TEST(AwaitFor, GivesAnswersAndFailuresInTheOrderOfTheQueue)
     EXPECT_EQ(seen, (QStringList { "first", "the server said no" }));
 }
 
+TEST(AwaitFor, LetsNoAnswerThatIsReadyOvertakeAnEarlierOne)
+{
+    SerialQueue queue("test");
+    QStringList seen;
+    View view(seen);
+    std::latch asked(1);
+    queue.run([&asked] { asked.wait(); });
+    launch(view.show(queue.run([] { return QString("older"); })));
+    asked.count_down();
+    auto newer = queue.run([] { return QString("newer"); });
+    newer.waitForFinished();
+    launch(view.show(newer));
+    ASSERT_TRUE(eventually([&seen] { return seen.size() == 2; }));
+    EXPECT_EQ(seen, (QStringList { "older", "newer" }));
+}
+
 TEST(AwaitFor, EndsQuietlyWhenTheOwnerIsGone)
 {
     for (const bool fails : { false, true }) {
