@@ -73,7 +73,6 @@ public:
 
     /// The rows that the latest INSERT, UPDATE or DELETE changed itself, without those of triggers.
     qint64 changes() const { return sqlite3_changes64(handle()); }
-    qint64 lastInsertedRowID() const { return sqlite3_last_insert_rowid(handle()); }
 
     /// From any thread: the running statement fails with SQLITE_INTERRUPT. Does nothing between two statements.
     void interrupt() const { sqlite3_interrupt(handle()); }
