@@ -3,38 +3,44 @@
 #   JOBS=3       how many things are compiled or run at once
 
 # Libraries, precompiled headers and the compiler's cache lie outside the work tree, so that all trees share them.
-PREFIX ?= $(or $(XDG_CACHE_HOME),$(HOME)/.cache)/brindle
+CACHE ?= $(or $(XDG_CACHE_HOME),$(HOME)/.cache)/brindle
 JOBS ?= $(shell nproc)
 ONLY_NAME = $(subst /,-,$(ONLY))
 
 configure = test -f build/$(1)/build.ninja || cmake -B build/$(1) -G Ninja -DCMAKE_CXX_COMPILER=clang++-19 \
-	-DBRINDLE_PREFIX=$(PREFIX) $(2)
+	-DBRINDLE_CACHE=$(CACHE) $(2)
 configure-release = $(call configure,release,-DCMAKE_BUILD_TYPE=Release)
 
-.PHONY: run test bench release format
+.PHONY: run test bench release format check-format
 
 run:
-	dependencies/install $(PREFIX) packages.txt
+	dependencies/install $(CACHE) packages.txt
 	$(configure-release)
-	ninja -C build/release -j$(JOBS) Brindle
+	ninja -C build/release -j$(JOBS) programs
 	build/release/Brindle
 
 test:
-	dependencies/install $(PREFIX) packages.txt test-packages.txt
+	dependencies/install $(CACHE) packages.txt test-packages.txt
 	$(call configure,test,-DBRINDLE_TESTS=ON)
 	ninja -C build/test -j$(JOBS) $(if $(ONLY),test-$(ONLY_NAME))
 	tests/support/run ctest --test-dir build/test -j$(JOBS) --output-on-failure --no-tests=error $(if $(ONLY),-R '^$(ONLY_NAME)$$')
 
 # The program and the benchmarks, optimised.
 release:
-	dependencies/install $(PREFIX) packages.txt test-packages.txt
+	dependencies/install $(CACHE) packages.txt test-packages.txt
 	$(configure-release)
 	cmake build/release
 	ninja -C build/release -j$(JOBS)
 
 bench: release
-	dependencies/install $(PREFIX) bench-packages.txt
+	dependencies/install $(CACHE) bench-packages.txt
 	tests/support/run sh -ec 'for program in build/release/bench/$(ONLY)*; do $$program; done'
 
+clang-format = find src tests bench -name '*.cpp' -o -name '*.h' | xargs -P$(JOBS) -n50 clang-format-19
+
 format:
-	git ls-files -co --exclude-standard '*.cpp' '*.h' | xargs clang-format-19 -i
+	$(clang-format) -i
+
+check-format:
+	dependencies/install $(CACHE) packages.txt
+	$(clang-format) --dry-run --Werror

@@ -3,7 +3,7 @@
 // Loading one large result through an engine, beside the bare client library and the database's own shell.
 
 #include "Measuring.h"
-#include "model/DatabaseEngine.h"
+#include "model/engine/DatabaseEngine.h"
 
 #include <QProcess>
 #include <QThreadPool>

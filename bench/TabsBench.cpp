@@ -2,9 +2,9 @@
 
 #include "Measuring.h"
 #include "support/TestRun.h"
-#include "tabcontent/PlaceholderTabViewController.h"
-#include "tabcontent/TabBarView.h"
-#include "tabcontent/TabContentContainer.h"
+#include "tabcontent/frame/PlaceholderTabViewController.h"
+#include "tabcontent/frame/TabBarView.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabPersistenceController.h"
 #include "tabs/TabRouter.h"
 #include "tabs/TabsCoordinator.h"

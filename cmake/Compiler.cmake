@@ -9,7 +9,8 @@ set(CMAKE_AUTOMOC ON)
 
 set(CMAKE_CXX_FLAGS_RELEASE "")
 if(BRINDLE_TESTS)
-    set(CODE_FLAGS -O0 -gline-tables-only -fsanitize=address,undefined -fno-sanitize-recover=undefined)
+    set(CODE_FLAGS -O0 -gline-tables-only -fsanitize=address,undefined -fno-sanitize-recover=undefined
+        -DQT_FORCE_ASSERTS -D_GLIBCXX_ASSERTIONS)
     add_link_options(-fsanitize=address,undefined)
 else()
     set(CODE_FLAGS -O2 -DNDEBUG -ffunction-sections)
@@ -19,7 +20,7 @@ list(APPEND CODE_FLAGS -fPIC -pthread)
 add_compile_options(${CODE_FLAGS} -Wall -Wextra -Werror -Wno-missing-field-initializers -Wno-deprecated-declarations)
 add_link_options(-fuse-ld=lld-19 -Wl,--as-needed)
 
-set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_DIR=${BRINDLE_PREFIX}/ccache CCACHE_MAXSIZE=10G CCACHE_DEPEND=1
+set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_DIR=${BRINDLE_CACHE}/ccache CCACHE_MAXSIZE=10G CCACHE_DEPEND=1
     CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1
     CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ccache)
 
@@ -37,7 +38,7 @@ function(brindle_use_precompiled_header TARGET KIND)
         list(APPEND HEADERS QTest QSignalSpy gtest/gtest.h gmock/gmock.h)
     endif()
     string(SHA1 KEY "${HEADERS} ${CODE_FLAGS} ${HEADER_VERSIONS}")
-    set(BASE ${BRINDLE_PREFIX}/precompiled/${KIND}-${KEY})
+    set(BASE ${BRINDLE_CACHE}/precompiled/${KIND}-${KEY})
 
     file(LOCK ${BASE}.lock GUARD FUNCTION)
     if(NOT EXISTS ${BASE}.pch.sum)

@@ -31,7 +31,7 @@ if(BRINDLE_TESTS)
         brindle_use_precompiled_header(test-${NAME} tests)
         if(NAME STREQUAL app)
             # Keys and focus are only real on a display.
-            add_dependencies(test-app Brindle)
+            add_dependencies(test-app programs)
             add_test(NAME app COMMAND xvfb-run -a -s "-screen 0 1600x1000x24" env BRINDLE_TEST_PLATFORM=xcb $<TARGET_FILE:test-app>)
         else()
             add_test(NAME ${NAME} COMMAND test-${NAME})

@@ -1,8 +1,8 @@
 #include "app/AppDelegate.h"
 
 #include "app/window/MainWindowController.h"
-#include "connections/OpenTransactionQuestion.h"
-#include "connections/ssh/HostKeySheet.h"
+#include "connectioneditor/prompts/OpenTransactionQuestion.h"
+#include "connectioneditor/prompts/HostKeySheet.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "model/store/AppDatabase.h"

@@ -3,7 +3,7 @@
 #include "connectioneditor/ConnectionForm.h"
 #include "connectioneditor/DraftActions.h"
 #include "connections/ConnectionManager.h"
-#include "connections/OpenTransactionQuestion.h"
+#include "connectioneditor/prompts/OpenTransactionQuestion.h"
 #include "platform/Await.h"
 #include "platform/Files.h"
 #include "platform/Keychain.h"

@@ -1,7 +1,7 @@
 #include "connectioneditor/ConnectionForm.h"
 
 #include "connectioneditor/FilePanels.h"
-#include "connectioneditor/FormRow.h"
+#include "ui/forms/FormRow.h"
 #include "connections/ssh/SSHConfigResolver.h"
 #include "platform/Await.h"
 #include "platform/Keychain.h"

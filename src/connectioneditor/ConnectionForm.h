@@ -1,7 +1,7 @@
 #pragma once
 
 #include "connectioneditor/DraftChecks.h"
-#include "connectioneditor/FormBindings.h"
+#include "ui/forms/FormBindings.h"
 #include "platform/LatestRequest.h"
 
 #include <QSet>

@@ -1,7 +1,7 @@
 #include "connectioneditor/PastedURL.h"
 
-#include "model/ConnectionURL.h"
-#include "model/NumberText.h"
+#include "model/connection/ConnectionURL.h"
+#include "platform/NumberText.h"
 
 #include <QRegularExpression>
 #include <QUrl>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 
 /// What a connection URL says, or why it cannot be read.
 struct PastedURL {

@@ -1,6 +1,6 @@
 #include "connections/ConnectionFile.h"
 
-#include "model/ConnectionJson.h"
+#include "model/connection/ConnectionJson.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 
 /// connections.json: the saved connections, in order and without secrets.
 class ConnectionFile {

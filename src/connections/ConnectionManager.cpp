@@ -1,8 +1,8 @@
 #include "connections/ConnectionManager.h"
 
 #include "model/NotificationNames.h"
-#include "model/SQLEffects.h"
-#include "model/UserTransactionState.h"
+#include "model/sql/SQLEffects.h"
+#include "model/engine/UserTransactionState.h"
 #include "platform/Await.h"
 #include "platform/Files.h"
 #include "platform/Folders.h"

@@ -2,7 +2,7 @@
 
 #include "connections/ConnectionSecrets.h"
 #include "connections/ssh/SSHTunnelManager.h"
-#include "model/DatabaseEngine.h"
+#include "model/engine/DatabaseEngine.h"
 
 #include <QPointer>
 

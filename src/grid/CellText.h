@@ -1,7 +1,7 @@
 #pragma once
 
 #include "grid/GridSettings.h"
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 #include "ui/DesignTokens.h"
 
 /// What a cell shows: one line, and of a long value only the beginning.

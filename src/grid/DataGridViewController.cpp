@@ -2,7 +2,7 @@
 
 #include "grid/DataGridModel.h"
 #include "grid/DataGridTableView.h"
-#include "model/CountText.h"
+#include "platform/CountText.h"
 #include "grid/GridContextMenu.h"
 #include "grid/GridSearch.h"
 #include "grid/GridSorting.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "grid/ColumnSort.h"
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 #include "model/export/ResultExport.h"
 #include "model/SchemaInfo.h"
 

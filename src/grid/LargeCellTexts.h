@@ -1,7 +1,7 @@
 #pragma once
 
 #include "grid/CellText.h"
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 
 #include <QCache>
 #include <QCoroTask>

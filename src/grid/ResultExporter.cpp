@@ -4,9 +4,9 @@
 #include "grid/DataGridModel.h"
 #include "grid/ExportPanel.h"
 #include "grid/FileManager.h"
-#include "model/CountText.h"
+#include "platform/CountText.h"
 #include "ui/Alerts.h"
-#include "ui/ToastManager.h"
+#include "ui/feedback/ToastManager.h"
 
 #include <QClipboard>
 #include <QFileInfo>

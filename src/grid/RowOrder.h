@@ -2,7 +2,7 @@
 
 #include "grid/ColumnSort.h"
 #include "grid/WorkProgress.h"
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 
 /// A ColumnSort that tells two columns of one name apart.
 struct SortKey {

@@ -1,7 +1,7 @@
 #include "grid/SortValue.h"
 
 #include "grid/ASCIICase.h"
-#include "model/NumberText.h"
+#include "platform/NumberText.h"
 
 #include <QLocale>
 #include <QStringList>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 
 #include <compare>
 #include <deque>

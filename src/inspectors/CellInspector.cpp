@@ -1,6 +1,6 @@
 #include "inspectors/CellInspector.h"
 
-#include "model/CellJSON.h"
+#include "model/result/CellJSON.h"
 
 bool CellInspector::inspect(const QueryResult &result, CellLocation cell, QWidget *view, const QRect &place)
 {

@@ -2,7 +2,7 @@
 
 #include "inspectors/json/JSONInspectorPopover.h"
 #include "inspectors/map/PostGISMapPopover.h"
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 
 /// Opens the inspector that suits a cell: the map for a geometry, else the JSON inspector for JSON. One for each grid.
 class CellInspector {

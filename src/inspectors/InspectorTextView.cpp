@@ -1,6 +1,6 @@
 #include "inspectors/InspectorTextView.h"
 
-#include "model/CountText.h"
+#include "platform/CountText.h"
 #include "ui/DesignTokens.h"
 
 #include <QStringTokenizer>

@@ -2,7 +2,7 @@
 
 #include "connectioneditor/ConnectionEditor.h"
 #include "connections/ConnectionManager.h"
-#include "connections/OpenTransactionQuestion.h"
+#include "connectioneditor/prompts/OpenTransactionQuestion.h"
 #include "engines/sql/DemoDatabaseInstaller.h"
 #include "platform/Await.h"
 #include "platform/Folders.h"

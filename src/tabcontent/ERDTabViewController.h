@@ -1,6 +1,6 @@
 #pragma once
 
-#include "tabcontent/TabViewController.h"
+#include "tabcontent/frame/TabViewController.h"
 
 class ConnectionManager;
 

@@ -2,7 +2,7 @@
 
 #include "editor/QueryEditorViewController.h"
 #include "grid/DataGridViewController.h"
-#include "tabcontent/ResultsContainerVC.h"
+#include "tabcontent/results/ResultsContainerVC.h"
 #include "tabs/TabsCoordinator.h"
 
 #include <QBoxLayout>

@@ -3,7 +3,7 @@
 #include "connections/ConnectionManager.h"
 #include "editor/EditorLanguage.h"
 #include "inspectors/CellInspector.h"
-#include "tabcontent/TabViewController.h"
+#include "tabcontent/frame/TabViewController.h"
 #include "ui/Commands.h"
 
 #include <stop_token>

@@ -1,7 +1,7 @@
 #include "tabcontent/RecordedRun.h"
 
 #include "model/NotificationNames.h"
-#include "model/ReadOnlySQLQuery.h"
+#include "model/sql/ReadOnlySQLQuery.h"
 #include "model/UserSettings.h"
 #include "model/store/HistoryStore.h"
 #include "platform/Await.h"

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "model/Connection.h"
-#include "model/DatabaseEngine.h"
+#include "model/connection/Connection.h"
+#include "model/engine/DatabaseEngine.h"
 
 #include <QCoroTask>
 

@@ -1,17 +1,17 @@
 #include "tabcontent/SQLTabViewController.h"
 
 #include "editor/QueryEditorViewController.h"
-#include "model/SQLEffects.h"
+#include "model/sql/SQLEffects.h"
 #include "model/NotificationNames.h"
-#include "model/SQLLexer.h"
+#include "model/sql/SQLLexer.h"
 #include "model/UserSettings.h"
 #include "platform/Await.h"
 #include "tabcontent/RecordedRun.h"
-#include "tabcontent/ResultsContainerVC.h"
-#include "tabcontent/StatusBarView.h"
+#include "tabcontent/results/ResultsContainerVC.h"
+#include "tabcontent/results/StatusBarView.h"
 #include "tablemode/browser/TableBrowserView.h"
 #include "ui/Alerts.h"
-#include "ui/ToastManager.h"
+#include "ui/feedback/ToastManager.h"
 
 static QString summaryOf(const RunOutcome &outcome)
 {

@@ -1,11 +1,11 @@
 #include "tabcontent/TableTabViewController.h"
 
 #include "connections/ConnectionManager.h"
-#include "model/ConnectionDestination.h"
+#include "model/connection/ConnectionDestination.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "tablemode/TableModeViewController.h"
-#include "ui/EmptyStateView.h"
+#include "ui/feedback/EmptyStateView.h"
 
 #include <QStackedLayout>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 #include "model/SchemaInfo.h"
-#include "tabcontent/TabViewController.h"
+#include "tabcontent/frame/TabViewController.h"
 
 class ConnectionManager;
 class QStackedLayout;

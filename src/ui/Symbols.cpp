@@ -47,6 +47,21 @@ Drawing readDrawing(const QString &name)
              svg.left(start) + svg.mid(start + length) };
 }
 
+Drawing drawingOf(const QString &name)
+{
+    static QHash<QString, Drawing> drawings;
+    if (!drawings.contains(name))
+        drawings.insert(name, readDrawing(name));
+    return drawings.value(name);
+}
+
+/// Where assertions are on, a mistyped name ends the program, also when its symbol is never painted.
+QString checkedName(QString name)
+{
+    Q_ASSERT_X(!drawingOf(name).shape.isEmpty(), "symbols.txt lacks", qUtf8Printable(name));
+    return name;
+}
+
 QPixmap render(const QString &name, const QColor &color, int size, qreal scale)
 {
     const QString key
@@ -55,11 +70,7 @@ QPixmap render(const QString &name, const QColor &color, int size, qreal scale)
     if (QPixmapCache::find(key, &pixmap))
         return pixmap;
 
-    static QHash<QString, Drawing> drawings;
-    if (!drawings.contains(name))
-        drawings.insert(name, readDrawing(name));
-    const Drawing drawing = drawings.value(name);
-
+    const Drawing drawing = drawingOf(checkedName(name));
     const int pixels = qRound(size * scale);
     pixmap = QPixmap(pixels, pixels);
     pixmap.fill(Qt::transparent);
@@ -83,7 +94,7 @@ QPixmap render(const QString &name, const QColor &color, int size, qreal scale)
 
 class SymbolEngine final : public QIconEngine {
 public:
-    SymbolEngine(QString name, DynamicColor color) : m_name(std::move(name)), m_color(color) { }
+    SymbolEngine(QString name, DynamicColor color) : m_name(checkedName(std::move(name))), m_color(color) { }
 
     void paint(QPainter *painter, const QRect &rect, QIcon::Mode mode, QIcon::State) override
     {
@@ -118,7 +129,7 @@ void drawSymbol(QPainter &painter, const QRect &rect, const QString &name, const
 
 SymbolView::SymbolView(QString name, DynamicColor color, int size, QWidget *parent)
     : QWidget(parent),
-      m_name(std::move(name)),
+      m_name(checkedName(std::move(name))),
       m_color(color)
 {
     setFixedSize(size, size);

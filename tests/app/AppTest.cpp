@@ -2,8 +2,8 @@
 
 #include "app/window/MainWindowController.h"
 #include "support/SQLTestDatabase.h"
-#include "tabcontent/TabCellView.h"
-#include "tabcontent/TabContentContainer.h"
+#include "tabcontent/frame/TabCellView.h"
+#include "tabcontent/frame/TabContentContainer.h"
 
 #include <QApplication>
 #include <QDialog>

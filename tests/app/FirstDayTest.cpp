@@ -7,7 +7,7 @@
 #include "support/KeyRing.h"
 #include "support/SQLTestDatabase.h"
 #include "support/SSHServer.h"
-#include "tabcontent/TabViewController.h"
+#include "tabcontent/frame/TabViewController.h"
 #include "ui/SegmentedPicker.h"
 
 #include <QAbstractButton>

@@ -5,7 +5,7 @@
 #include "inspectors/plan/QueryPlanViewController.h"
 #include "support/KeyRing.h"
 #include "support/MongoServer.h"
-#include "tabcontent/TabViewController.h"
+#include "tabcontent/frame/TabViewController.h"
 #include "tabcontent/mongo/SchemaMapCardView.h"
 #include "ui/SegmentedPicker.h"
 

@@ -1,6 +1,6 @@
 #include "grid/CellText.h"
 
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 #include "support/Testing.h"
 
 using namespace DesignTokens;

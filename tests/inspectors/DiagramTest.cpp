@@ -1,4 +1,3 @@
-#include "connections/ConnectionManager.h"
 #include "inspectors/diagram/DiagramView.h"
 #include "inspectors/diagram/ERDViewController.h"
 #include "inspectors/diagram/LinkItem.h"
@@ -49,7 +48,7 @@ class DiagramTab : public testing::Test {
 protected:
     DiagramTab() { showAndActivate(&tab, 1100, 700); }
 
-    void show(const QList<TableInfo> &tables) { manager.setCurrentSchema(SchemaInfo { { { "public", tables } } }); }
+    void show(const QList<TableInfo> &tables) { tab.setSchema(SchemaInfo { { { "public", tables } } }); }
 
     template <typename Item> QList<Item *> items() const
     {
@@ -84,8 +83,7 @@ protected:
         }
     }
 
-    ConnectionManager manager;
-    ERDViewController tab { manager };
+    ERDViewController tab;
     DiagramView *view = tab.findChild<DiagramView *>();
 };
 
@@ -148,7 +146,7 @@ TEST_F(DiagramTab, PutsReferencedTablesLeftAndLoneOnesBelow)
 TEST_F(DiagramTab, FitsTwoHundredTablesWithoutOverlaps)
 {
     tab.resize(1400, 900);
-    manager.setCurrentSchema(sampleSchema(200));
+    tab.setSchema(sampleSchema(200));
     savePictures(&tab, "diagram-200");
     EXPECT_EQ(items<TableBoxItem>().size(), 200);
     expectAllBoxesInViewAndApart();
@@ -158,7 +156,7 @@ TEST_F(DiagramTab, FitsTwoHundredTablesWithoutOverlaps)
 
 TEST_F(DiagramTab, ZoomsAtThePointerAndMovesByDragging)
 {
-    manager.setCurrentSchema(sampleSchema(12));
+    tab.setSchema(sampleSchema(12));
     savePictures(&tab, "diagram-12");
     const TableBoxItem *watched = box("business_table_3");
     const QRect fitted = rectOf(watched);
@@ -193,15 +191,15 @@ TEST_F(DiagramTab, FollowsTheSchemaButKeepsItsPlaceWhenOnlyRoutinesArrive)
     clickButton(&tab, "Zoom In");
     const QRect zoomed = rectOf(box("orders"));
 
-    SchemaInfo withRoutines = *manager.currentSchema();
+    SchemaInfo withRoutines = { { { "public", { table("orders") } } } };
     withRoutines.schemas[0].functions.append({ "total" });
     withRoutines.schemas[0].tables[0].estimatedRowCount = 5;
-    manager.setCurrentSchema(withRoutines);
+    tab.setSchema(withRoutines);
     EXPECT_EQ(rectOf(box("orders")), zoomed);
 
     show({ table("orders"), table("items", { "orders" }) });
     EXPECT_EQ(items<TableBoxItem>().size(), 2);
     EXPECT_EQ(zoom(), 1);
-    manager.setCurrentSchema({});
+    tab.setSchema({});
     EXPECT_THAT(visibleTexts(&tab), Contains("Not connected"));
 }

@@ -1,5 +1,5 @@
-#include "model/CellJSON.h"
-#include "model/ForeignKeyNavigation.h"
+#include "model/result/CellJSON.h"
+#include "model/editing/ForeignKeyNavigation.h"
 #include "support/Testing.h"
 
 using Value = DatabaseValue;

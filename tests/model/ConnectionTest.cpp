@@ -1,4 +1,4 @@
-#include "model/ConnectionJson.h"
+#include "model/connection/ConnectionJson.h"
 #include "support/Testing.h"
 
 namespace {

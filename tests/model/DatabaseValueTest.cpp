@@ -1,4 +1,4 @@
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
 

@@ -1,4 +1,4 @@
-#include "model/EngineQueue.h"
+#include "model/engine/EngineQueue.h"
 #include "support/Testing.h"
 
 #include <latch>

@@ -1,4 +1,4 @@
-#include "model/QueryPlanReaders.h"
+#include "model/engine/QueryPlanReaders.h"
 
 #include "support/Testing.h"
 

@@ -1,4 +1,4 @@
-#include "model/ReadOnlySQLQuery.h"
+#include "model/sql/ReadOnlySQLQuery.h"
 
 #include "support/Testing.h"
 

@@ -1,4 +1,4 @@
-#include "model/SQLEffects.h"
+#include "model/sql/SQLEffects.h"
 
 #include "support/Testing.h"
 

@@ -1,4 +1,4 @@
-#include "model/SQLExpression.h"
+#include "model/sql/SQLExpression.h"
 
 #include "support/Testing.h"
 

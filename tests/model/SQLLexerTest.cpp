@@ -1,4 +1,4 @@
-#include "model/SQLLexer.h"
+#include "model/sql/SQLLexer.h"
 
 #include "support/Testing.h"
 

@@ -1,5 +1,5 @@
 #include "SidebarTest.h"
-#include "model/UserTransactionState.h"
+#include "model/engine/UserTransactionState.h"
 #include "model/store/AppDatabase.h"
 #include "platform/UUID.h"
 #include "support/PostgreSQLServer.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 #include "support/TestRun.h"
 
 /// A private OpenSSH server on 127.0.0.1. It alone knows that address as "database.test" and "elsewhere.test" too.

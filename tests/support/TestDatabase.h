@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 
 /// A new, empty database on one of the run's private servers, for one test.
 struct TestDatabase {

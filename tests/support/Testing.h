@@ -2,7 +2,7 @@
 
 // What nearly every test needs: waiting, pictures, and readable failures.
 
-#include "model/DatabaseValue.h"
+#include "model/result/DatabaseValue.h"
 #include "platform/Await.h"
 #include "platform/Error.h"
 #include "support/TestRun.h"

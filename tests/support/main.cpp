@@ -4,8 +4,8 @@
 #include <QApplication>
 #include <csignal>
 
-// PAM and libssh2 lose a few bytes of their own; ASAN_OPTIONS=detect_leaks=1 looks for leaks all the same.
-extern "C" const char *__asan_default_options() { return "detect_leaks=0"; }
+// PAM and libssh2 lose a few bytes of their own.
+extern "C" const char *__lsan_default_suppressions() { return "leak:libpam\nleak:pam_\nleak:libssh2\n"; }
 extern "C" const char *__ubsan_default_options() { return "print_stacktrace=1"; }
 
 namespace {

@@ -1,9 +1,9 @@
 #include "grid/DataGridViewController.h"
 #include "support/Testing.h"
-#include "tabcontent/ResultsContainerVC.h"
-#include "ui/EmptyStateView.h"
-#include "ui/ErrorBannerView.h"
-#include "ui/ProgressBarView.h"
+#include "tabcontent/results/ResultsContainerVC.h"
+#include "ui/feedback/EmptyStateView.h"
+#include "ui/feedback/ErrorBannerView.h"
+#include "ui/feedback/ProgressBarView.h"
 #include "ui/SegmentedPicker.h"
 
 #include <QLabel>

@@ -8,11 +8,11 @@
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
 #include "tabcontent/SQLTabViewController.h"
-#include "tabcontent/TabContentContainer.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
-#include "ui/ErrorBannerView.h"
-#include "ui/ToastView.h"
+#include "ui/feedback/ErrorBannerView.h"
+#include "ui/feedback/ToastView.h"
 
 #include <QApplication>
 #include <QDialog>

@@ -1,10 +1,10 @@
 #include "model/NotificationNames.h"
 #include "support/Testing.h"
-#include "tabcontent/TabBarView.h"
-#include "tabcontent/TabCellView.h"
-#include "tabcontent/TabContentContainer.h"
+#include "tabcontent/frame/TabBarView.h"
+#include "tabcontent/frame/TabCellView.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabsCoordinator.h"
-#include "ui/EmptyStateView.h"
+#include "ui/feedback/EmptyStateView.h"
 #include "ui/Sheet.h"
 
 #include <QBoxLayout>

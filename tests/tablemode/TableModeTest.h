@@ -4,7 +4,7 @@
 #include "support/ShownGrid.h"
 #include "support/Widgets.h"
 #include "tablemode/TableModeViewController.h"
-#include "ui/ErrorBannerView.h"
+#include "ui/feedback/ErrorBannerView.h"
 #include "ui/SegmentedPicker.h"
 
 #include <QAbstractButton>

@@ -2,10 +2,10 @@
 #include "support/Widgets.h"
 #include "ui/Alerts.h"
 #include "ui/BNThemedView.h"
-#include "ui/EmptyStateView.h"
-#include "ui/ErrorBannerView.h"
+#include "ui/feedback/EmptyStateView.h"
+#include "ui/feedback/ErrorBannerView.h"
 #include "ui/Look.h"
-#include "ui/ToastView.h"
+#include "ui/feedback/ToastView.h"
 
 #include <QBoxLayout>
 #include <QDialog>

@@ -7,7 +7,7 @@
 #include "model/NotificationNames.h"
 #include "platform/Settings.h"
 #include "sidebar/SidebarContainerViewController.h"
-#include "tabcontent/TabContentContainer.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/Symbols.h"

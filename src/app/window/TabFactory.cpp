@@ -1,7 +1,7 @@
 #include "app/window/TabFactory.h"
 
 #include "tabcontent/ERDTabViewController.h"
-#include "tabcontent/PlaceholderTabViewController.h"
+#include "tabcontent/frame/PlaceholderTabViewController.h"
 #include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/TableTabViewController.h"
 #include "tabcontent/mongo/MongoCollectionTabViewController.h"

@@ -4,7 +4,7 @@
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
 #include "tabcontent/SQLTabViewController.h"
-#include "tabcontent/TabContentContainer.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "tabcontent/mongo/MongoQueryTabViewController.h"
 #include "tabs/TabsCoordinator.h"
 

@@ -2,7 +2,7 @@
 
 #include "connections/ssh/HostKeyVerifier.h"
 #include "connections/ssh/PortForward.h"
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 #include "platform/SerialQueue.h"
 
 /// One forward from a port on 127.0.0.1, through an SSH server, to a host and port as that server sees them.

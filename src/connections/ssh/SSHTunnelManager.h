@@ -2,7 +2,7 @@
 
 #include "connections/ssh/HostKeyVerifier.h"
 #include "connections/ssh/SSHTunnelError.h"
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 
 #include <QHash>
 #include <QObject>

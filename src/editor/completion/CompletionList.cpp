@@ -1,6 +1,6 @@
 #include "editor/completion/CompletionList.h"
 
-#include "editor/PassiveListView.h"
+#include "ui/PassiveListView.h"
 #include "editor/text/DocumentText.h"
 #include "ui/Look.h"
 #include "ui/Popover.h"

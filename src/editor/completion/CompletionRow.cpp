@@ -1,6 +1,6 @@
 #include "editor/completion/CompletionRow.h"
 
-#include "editor/text/TextRun.h"
+#include "ui/TextRun.h"
 #include "ui/Symbols.h"
 
 #include <QPainter>

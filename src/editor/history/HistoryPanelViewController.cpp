@@ -5,7 +5,7 @@
 #include "ui/Alerts.h"
 #include "ui/BNThemedView.h"
 #include "ui/Commands.h"
-#include "ui/EmptyStateView.h"
+#include "ui/feedback/EmptyStateView.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
 

@@ -1,6 +1,6 @@
 #include "editor/snippets/SnippetPickerView.h"
 
-#include "editor/PassiveListView.h"
+#include "ui/PassiveListView.h"
 #include "editor/snippets/SnippetEditorView.h"
 #include "editor/snippets/SnippetRowDelegate.h"
 #include "model/store/SnippetStore.h"

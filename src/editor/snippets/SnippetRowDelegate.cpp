@@ -1,7 +1,7 @@
 #include "editor/snippets/SnippetRowDelegate.h"
 
 #include "editor/text/DocumentText.h"
-#include "editor/text/TextRun.h"
+#include "ui/TextRun.h"
 #include "ui/Look.h"
 
 #include <QPainter>

@@ -1,6 +1,6 @@
 #include "editor/text/VerbatimText.h"
 
-#include "model/SQLLexer.h"
+#include "model/sql/SQLLexer.h"
 
 namespace {
 

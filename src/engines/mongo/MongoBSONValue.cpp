@@ -1,6 +1,6 @@
 #include "engines/mongo/MongoBSONValue.h"
 
-#include "model/ColumnFormat.h"
+#include "model/result/ColumnFormat.h"
 
 using Kind = MongoBSONValue::Kind;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engines/mongo/MongoBSONDocument.h"
-#include "model/DatabaseValue.h"
+#include "model/result/DatabaseValue.h"
 #include "platform/RawValue.h"
 
 /// One BSON element as it is shown. It owns its text, so it may outlive its document.

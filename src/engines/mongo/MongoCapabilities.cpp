@@ -1,6 +1,6 @@
 #include "engines/mongo/MongoCapabilities.h"
 
-#include "model/NumberText.h"
+#include "platform/NumberText.h"
 
 #include <QStringList>
 

@@ -2,7 +2,7 @@
 
 #include "engines/mongo/MongoBSONDocument.h"
 #include "engines/mongo/MongoTunnelStream.h"
-#include "model/DatabaseError.h"
+#include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
 
 #include <QScopedValueRollback>

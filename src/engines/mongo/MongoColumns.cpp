@@ -1,6 +1,6 @@
 #include "engines/mongo/MongoColumns.h"
 
-#include "model/ColumnFormat.h"
+#include "model/result/ColumnFormat.h"
 
 MongoColumns::MongoColumns(const MongoDocuments &documents)
 {

@@ -2,7 +2,7 @@
 
 #include "platform/JsonSyntax.h"
 #include "engines/mongo/shell/ShellTextCursor.h"
-#include "model/DatabaseError.h"
+#include "model/engine/DatabaseError.h"
 #include "platform/Json.h"
 
 namespace {

@@ -4,8 +4,8 @@
 #include "engines/mongo/MongoCapabilities.h"
 #include "engines/mongo/MongoCollectionEntry.h"
 #include "engines/mongo/shell/MongoRequest.h"
-#include "model/Connection.h"
-#include "model/EngineQueue.h"
+#include "model/connection/Connection.h"
+#include "model/engine/EngineQueue.h"
 
 /// One connection to a MongoDB server or cluster. Make it with std::make_shared. It refuses no writes.
 class MongoEngine final : public DocumentDatabaseEngine {

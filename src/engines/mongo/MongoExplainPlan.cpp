@@ -1,7 +1,7 @@
 #include "engines/mongo/MongoExplainPlan.h"
 
 #include "platform/JsonSyntax.h"
-#include "model/NumberText.h"
+#include "platform/NumberText.h"
 
 #include <cmath>
 

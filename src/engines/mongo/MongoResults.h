@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engines/mongo/MongoBSONDocument.h"
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 
 /// One row for each document and one column for each top-level field name. A column has the type of its first value
 /// that is not null, else "any".

@@ -3,7 +3,7 @@
 #include "engines/mongo/MongoBSONValue.h"
 #include "engines/mongo/MongoColumns.h"
 #include "engines/mongo/MongoSession.h"
-#include "model/DatabaseError.h"
+#include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
 
 using Kind = MongoBSONValue::Kind;

@@ -1,7 +1,7 @@
 #include "engines/mongo/MongoSession.h"
 
 #include "engines/mongo/MongoBSONValue.h"
-#include "model/ColumnFormat.h"
+#include "model/result/ColumnFormat.h"
 
 /// A document that is still being filled. No MongoHandle, since a template would drop the alignment of bson_t.
 class MongoSession::DraftDocument {

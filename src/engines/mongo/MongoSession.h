@@ -4,7 +4,7 @@
 #include "engines/mongo/MongoClient.h"
 #include "engines/mongo/MongoCollectionEntry.h"
 #include "engines/mongo/shell/MongoRequest.h"
-#include "model/EngineQueue.h"
+#include "model/engine/EngineQueue.h"
 #include "model/SchemaInfo.h"
 
 /// The blocking operations of one request. They run in a server session of their own, which a stop kills from a second

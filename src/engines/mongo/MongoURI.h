@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 
 /// The URI of a connection; nothing when it names no host. It holds the password: never log or show it.
 std::optional<QString> buildURI(const Connection &connection, const std::optional<QString> &password);

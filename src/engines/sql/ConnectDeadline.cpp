@@ -1,6 +1,6 @@
 #include "engines/sql/ConnectDeadline.h"
 
-#include "model/DatabaseError.h"
+#include "model/engine/DatabaseError.h"
 
 #include <poll.h>
 

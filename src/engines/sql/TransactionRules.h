@@ -2,7 +2,7 @@
 
 // What `executeTransaction` refuses, in the same words on every engine.
 
-#include "model/DatabaseEngine.h"
+#include "model/engine/DatabaseEngine.h"
 
 /// The engine's own transaction would commit or roll back the user's.
 inline DatabaseError transactionIsOpen()

@@ -1,33 +1,28 @@
 #include "inspectors/diagram/ERDViewController.h"
 
-#include "connections/ConnectionManager.h"
 #include "inspectors/InspectorControls.h"
 #include "inspectors/ZoomButtons.h"
 #include "inspectors/diagram/DiagramView.h"
-#include "ui/EmptyStateView.h"
+#include "ui/feedback/EmptyStateView.h"
 
-ERDViewController::ERDViewController(ConnectionManager &connectionManager, QWidget *parent) : QStackedWidget(parent)
+ERDViewController::ERDViewController(QWidget *parent) : QStackedWidget(parent)
 {
     const QString symbolName = "point.3.connected.trianglepath.dotted";
-    auto *notConnected = new EmptyStateView(symbolName, "Not connected", "Connect to a database to see its diagram.");
-    auto *noTables = new EmptyStateView(symbolName, "No tables", "Tables and their foreign keys will appear here.");
-    auto *diagram = new DiagramView;
-    auto *diagramPage = new QWidget;
+    m_notConnected = new EmptyStateView(symbolName, "Not connected", "Connect to a database to see its diagram.");
+    m_noTables = new EmptyStateView(symbolName, "No tables", "Tables and their foreign keys will appear here.");
+    m_diagram = new DiagramView;
+    m_diagramPage = new QWidget;
     const QString hint = "Click a table to follow its keys. Drag to move, Ctrl+scroll to zoom.";
-    stackFlush(diagramPage, { diagram, new InspectorFooter(hint, { ZoomButtons::of(diagram) }) });
-    addWidget(notConnected);
-    addWidget(noTables);
-    addWidget(diagramPage);
+    stackFlush(m_diagramPage, { m_diagram, new InspectorFooter(hint, { ZoomButtons::of(m_diagram) }) });
+    addWidget(m_notConnected);
+    addWidget(m_noTables);
+    addWidget(m_diagramPage);
+}
 
-    const auto showSchema = [=, this, &connectionManager] {
-        const std::optional<SchemaInfo> &schema = connectionManager.currentSchema();
-        if (!schema) {
-            setCurrentWidget(notConnected);
-            return;
-        }
-        diagram->setSchema(*schema);
-        setCurrentWidget(diagram->isEmpty() ? noTables : diagramPage);
-    };
-    connect(&connectionManager, &ConnectionManager::currentSchemaChanged, this, showSchema);
-    showSchema();
+void ERDViewController::setSchema(const std::optional<SchemaInfo> &schema)
+{
+    if (!schema)
+        return setCurrentWidget(m_notConnected);
+    m_diagram->setSchema(*schema);
+    setCurrentWidget(m_diagram->isEmpty() ? m_noTables : m_diagramPage);
 }

@@ -1,12 +1,23 @@
 #pragma once
 
+#include "model/SchemaInfo.h"
+
 #include <QStackedWidget>
 
-class ConnectionManager;
+class DiagramView;
 
-/// The entity-relationship diagram of the manager's current schema, which it follows. Nothing of it is saved.
+/// The entity-relationship diagram of a schema. Nothing of it is saved.
 class ERDViewController final : public QStackedWidget {
     Q_OBJECT
 public:
-    explicit ERDViewController(ConnectionManager &connectionManager, QWidget *parent = nullptr);
+    explicit ERDViewController(QWidget *parent = nullptr);
+
+    /// Nothing while there is no connection.
+    void setSchema(const std::optional<SchemaInfo> &schema);
+
+private:
+    QWidget *m_notConnected;
+    QWidget *m_noTables;
+    QWidget *m_diagramPage;
+    DiagramView *m_diagram;
 };

@@ -2,7 +2,7 @@
 
 #include "inspectors/InspectorControls.h"
 #include "inspectors/InspectorTextView.h"
-#include "model/CountText.h"
+#include "platform/CountText.h"
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
 #include "ui/Labels.h"

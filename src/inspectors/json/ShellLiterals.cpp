@@ -1,7 +1,7 @@
 #include "inspectors/json/ShellLiterals.h"
 
 #include "platform/JsonSyntax.h"
-#include "model/NumberText.h"
+#include "platform/NumberText.h"
 #include "platform/Timestamp.h"
 
 #include <QRegularExpression>

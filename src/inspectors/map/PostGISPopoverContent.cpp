@@ -7,7 +7,7 @@
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
 #include "ui/DesignTokens.h"
-#include "ui/EmptyStateView.h"
+#include "ui/feedback/EmptyStateView.h"
 
 #include <QPushButton>
 

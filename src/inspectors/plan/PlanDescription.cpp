@@ -1,8 +1,8 @@
 #include "inspectors/plan/PlanDescription.h"
 
 #include "engines/mongo/MongoExplainPlan.h"
-#include "model/CountText.h"
-#include "model/QueryPlanReaders.h"
+#include "platform/CountText.h"
+#include "model/engine/QueryPlanReaders.h"
 
 #include <QLocale>
 

@@ -2,7 +2,7 @@
 
 #include "inspectors/json/JSONExtendedRenderer.h"
 #include "model/DatabaseType.h"
-#include "model/QueryPlan.h"
+#include "model/engine/QueryPlan.h"
 
 // What the plan view says about a plan.
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/QueryPlan.h"
+#include "model/engine/QueryPlan.h"
 
 #include <QSplitter>
 

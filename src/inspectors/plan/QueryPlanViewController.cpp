@@ -4,7 +4,7 @@
 #include "inspectors/InspectorTextView.h"
 #include "inspectors/plan/PlanDescription.h"
 #include "inspectors/plan/PlanTreeView.h"
-#include "ui/EmptyStateView.h"
+#include "ui/feedback/EmptyStateView.h"
 #include "ui/SegmentedPicker.h"
 
 #include <QBoxLayout>

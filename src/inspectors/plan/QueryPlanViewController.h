@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/DatabaseType.h"
-#include "model/QueryPlan.h"
+#include "model/engine/QueryPlan.h"
 #include "ui/BNThemedView.h"
 
 class InspectorTextView;

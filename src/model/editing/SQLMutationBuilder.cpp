@@ -1,6 +1,6 @@
 #include "model/editing/SQLMutationBuilder.h"
 
-#include "model/NumberText.h"
+#include "platform/NumberText.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/DatabaseType.h"
-#include "model/DatabaseValue.h"
+#include "model/result/DatabaseValue.h"
 #include "model/SchemaInfo.h"
 #include "platform/Error.h"
 

@@ -1,6 +1,6 @@
 #include "model/export/ExportedJSON.h"
 
-#include "model/CellJSON.h"
+#include "model/result/CellJSON.h"
 #include "platform/JsonSyntax.h"
 
 #include <map>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/DatabaseEngine.h"
+#include "model/engine/DatabaseEngine.h"
 
 #include <functional>
 #include <memory>

@@ -5,7 +5,7 @@
 #include "ui/Labels.h"
 #include "ui/Look.h"
 #include "ui/Popover.h"
-#include "ui/ProgressBarView.h"
+#include "ui/feedback/ProgressBarView.h"
 #include "ui/Symbols.h"
 
 #include <QHBoxLayout>

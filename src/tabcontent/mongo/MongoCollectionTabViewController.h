@@ -2,7 +2,7 @@
 
 #include "inspectors/CellInspector.h"
 #include "platform/LatestRequest.h"
-#include "tabcontent/TabViewController.h"
+#include "tabcontent/frame/TabViewController.h"
 #include "tabcontent/mongo/CollectionPage.h"
 
 class ConnectionManager;

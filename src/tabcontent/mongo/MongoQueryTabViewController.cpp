@@ -7,7 +7,7 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
-#include "tabcontent/ResultsContainerVC.h"
+#include "tabcontent/results/ResultsContainerVC.h"
 #include "tabcontent/mongo/MongoTabTexts.h"
 
 #include <QLayout>

@@ -5,9 +5,9 @@
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
 #include "tabcontent/mongo/SchemaMapCanvasView.h"
-#include "tablemode/InsetErrorBanner.h"
+#include "ui/feedback/InsetErrorBanner.h"
 #include "ui/MenuItems.h"
-#include "ui/ProgressBarView.h"
+#include "ui/feedback/ProgressBarView.h"
 
 #include <QBoxLayout>
 #include <QMenu>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/LatestRequest.h"
-#include "tabcontent/TabViewController.h"
+#include "tabcontent/frame/TabViewController.h"
 
 class ConnectionManager;
 class DatabaseEngine;

@@ -1,7 +1,7 @@
 #include "tablemode/browser/DataEditorBar.h"
 
 #include "ui/Labels.h"
-#include "ui/ProgressBarView.h"
+#include "ui/feedback/ProgressBarView.h"
 #include "ui/Symbols.h"
 
 #include <QBoxLayout>

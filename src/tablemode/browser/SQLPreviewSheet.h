@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/DatabaseEngine.h"
+#include "model/engine/DatabaseEngine.h"
 #include "ui/Sheet.h"
 
 /// Shows the statements that a commit would run.

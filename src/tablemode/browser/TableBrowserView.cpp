@@ -1,6 +1,6 @@
 #include "tablemode/browser/TableBrowserView.h"
 
-#include "model/ConnectionDestination.h"
+#include "model/connection/ConnectionDestination.h"
 #include "platform/Await.h"
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/TableDataTab.h"

@@ -6,7 +6,7 @@
 #include "tablemode/browser/SQLPreviewSheet.h"
 #include "tablemode/paging/TableQuery.h"
 #include "ui/Labels.h"
-#include "ui/ProgressBarView.h"
+#include "ui/feedback/ProgressBarView.h"
 #include "ui/Symbols.h"
 
 #include <QBoxLayout>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/DatabaseEngine.h"
+#include "model/engine/DatabaseEngine.h"
 #include "platform/LatestRequest.h"
 #include "tablemode/paging/PagePosition.h"
 #include "tablemode/paging/TableQuery.h"

@@ -2,7 +2,7 @@
 
 #include "grid/ColumnSort.h"
 #include "tablemode/paging/PaginationState.h"
-#include "model/DatabaseEngine.h"
+#include "model/engine/DatabaseEngine.h"
 #include "model/SchemaInfo.h"
 #include "tablemode/filter/FilterSet.h"
 

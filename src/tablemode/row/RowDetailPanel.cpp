@@ -2,7 +2,7 @@
 
 #include "tablemode/row/RowEditor.h"
 #include "tablemode/row/RowFieldView.h"
-#include "tablemode/InsetErrorBanner.h"
+#include "ui/feedback/InsetErrorBanner.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
 

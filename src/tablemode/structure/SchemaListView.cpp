@@ -1,6 +1,6 @@
 #include "tablemode/structure/SchemaListView.h"
 
-#include "ui/EmptyStateView.h"
+#include "ui/feedback/EmptyStateView.h"
 #include "ui/Labels.h"
 
 #include <QHeaderView>

@@ -7,7 +7,7 @@
 #include "support/MongoServer.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
-#include "tabcontent/TabContentContainer.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "tabcontent/mongo/MongoTabTexts.h"
 #include "tabs/TabsCoordinator.h"
 

@@ -5,7 +5,7 @@
 #include "inspectors/plan/QueryPlanViewController.h"
 #include "tabcontent/mongo/MongoQueryTabViewController.h"
 #include "ui/Commands.h"
-#include "ui/ErrorBannerView.h"
+#include "ui/feedback/ErrorBannerView.h"
 
 #include <QAbstractButton>
 #include <QComboBox>

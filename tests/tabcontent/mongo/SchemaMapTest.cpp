@@ -1,7 +1,7 @@
 #include "MongoTabTest.h"
 #include "tabcontent/mongo/SchemaMapCardView.h"
 #include "tabcontent/mongo/SchemaMapTabViewController.h"
-#include "ui/ErrorBannerView.h"
+#include "ui/feedback/ErrorBannerView.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

@@ -1,6 +1,6 @@
 #include "engines/mongo/shell/MongoExtendedJSON.h"
 
-#include "model/NumberText.h"
+#include "platform/NumberText.h"
 
 #include <QRegularExpression>
 

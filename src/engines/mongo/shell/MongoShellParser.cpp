@@ -2,7 +2,7 @@
 
 #include "platform/JsonSyntax.h"
 #include "engines/mongo/shell/MongoExtendedJSON.h"
-#include "model/NumberText.h"
+#include "platform/NumberText.h"
 #include "platform/Json.h"
 
 #include <QRegularExpression>

@@ -4,7 +4,7 @@
 #include "engines/sql/mysql/MySQLColumns.h"
 #include "engines/sql/mysql/MySQLErrorText.h"
 #include "engines/sql/mysql/MySQLServerCheck.h"
-#include "model/DatabaseError.h"
+#include "model/engine/DatabaseError.h"
 #include "model/UserSettings.h"
 
 #include <QHostAddress>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engines/sql/mysql/MySQLLogin.h"
-#include "model/QueryResult.h"
+#include "model/result/QueryResult.h"
 
 #include <stop_token>
 

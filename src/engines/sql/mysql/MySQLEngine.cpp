@@ -3,7 +3,7 @@
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/mysql/MySQLCatalog.h"
 #include "engines/sql/mysql/SplitSQLStatements.h"
-#include "model/SQLLexer.h"
+#include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
 
 #include <QElapsedTimer>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "engines/sql/mysql/MySQLConnection.h"
-#include "model/EngineQueue.h"
-#include "model/UserTransactionState.h"
+#include "model/engine/EngineQueue.h"
+#include "model/engine/UserTransactionState.h"
 
 /// The engine for MySQL and MariaDB.
 class MySQLEngine final : public SQLDatabaseEngine, public UserTransactionState {

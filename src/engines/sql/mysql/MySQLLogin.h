@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 
 /// All that it takes to open a connection to a MySQL or MariaDB server.
 struct MySQLLogin {

@@ -1,7 +1,7 @@
 #include "engines/sql/mysql/MySQLServerCheck.h"
 
 #include "engines/sql/mysql/MySQLErrorText.h"
-#include "model/DatabaseError.h"
+#include "model/engine/DatabaseError.h"
 
 #include <QHostAddress>
 #include <QScopeGuard>

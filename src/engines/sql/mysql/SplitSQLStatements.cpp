@@ -1,6 +1,6 @@
 #include "engines/sql/mysql/SplitSQLStatements.h"
 
-#include "model/SQLLexer.h"
+#include "model/sql/SQLLexer.h"
 
 QList<QStringView> splitSQLStatements(QStringView script)
 {

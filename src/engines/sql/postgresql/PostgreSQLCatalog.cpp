@@ -1,7 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
 
-#include "model/NumberText.h"
-#include "model/SQLExpression.h"
+#include "platform/NumberText.h"
+#include "model/sql/SQLExpression.h"
 
 #include <QHash>
 #include <QMap>

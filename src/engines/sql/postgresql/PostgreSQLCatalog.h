@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
-#include "model/DatabaseEngine.h"
+#include "model/engine/DatabaseEngine.h"
 
 /// Describes a database from its system catalogs, in a read-only transaction that lasts as long as this object.
 class PostgreSQLCatalog {

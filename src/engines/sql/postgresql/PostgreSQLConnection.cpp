@@ -1,8 +1,8 @@
 #include "engines/sql/postgresql/PostgreSQLConnection.h"
 
 #include "engines/sql/LostConnection.h"
-#include "model/EngineQueue.h"
-#include "model/NumberText.h"
+#include "model/engine/EngineQueue.h"
+#include "platform/NumberText.h"
 #include "platform/Log.h"
 
 #include <QElapsedTimer>

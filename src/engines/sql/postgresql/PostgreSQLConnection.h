@@ -3,8 +3,8 @@
 #include "engines/sql/postgresql/PostgreSQLCanceller.h"
 #include "engines/sql/postgresql/PostgreSQLLogin.h"
 #include "engines/sql/postgresql/PostgreSQLTypes.h"
-#include "model/DatabaseError.h"
-#include "model/QueryResult.h"
+#include "model/engine/DatabaseError.h"
+#include "model/result/QueryResult.h"
 
 #include <functional>
 #include <stop_token>

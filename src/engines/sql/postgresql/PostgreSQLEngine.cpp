@@ -4,7 +4,7 @@
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
-#include "model/SQLLexer.h"
+#include "model/sql/SQLLexer.h"
 #include "model/UserSettings.h"
 #include "platform/Log.h"
 

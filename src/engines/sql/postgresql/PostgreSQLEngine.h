@@ -1,9 +1,9 @@
 #pragma once
 
 #include "engines/sql/postgresql/PostgreSQLConnection.h"
-#include "model/DatabaseEngine.h"
-#include "model/EngineQueue.h"
-#include "model/UserTransactionState.h"
+#include "model/engine/DatabaseEngine.h"
+#include "model/engine/EngineQueue.h"
+#include "model/engine/UserTransactionState.h"
 
 /// PostgreSQL through libpq, on one connection. A connection that the server drops is not opened again by itself.
 class PostgreSQLEngine final : public SQLDatabaseEngine, public UserTransactionState {

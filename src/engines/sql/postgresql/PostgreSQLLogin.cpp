@@ -2,7 +2,7 @@
 
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/LostConnection.h"
-#include "model/DatabaseError.h"
+#include "model/engine/DatabaseError.h"
 
 #include <QDir>
 #include <QRegularExpression>

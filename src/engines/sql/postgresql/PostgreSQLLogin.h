@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/Connection.h"
+#include "model/connection/Connection.h"
 
 #include <libpq-fe.h>
 #include <memory>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/ColumnFormat.h"
+#include "model/result/ColumnFormat.h"
 
 #include <postgres_ext.h>
 

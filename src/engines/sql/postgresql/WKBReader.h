@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/PostGISGeometry.h"
+#include "model/result/PostGISGeometry.h"
 
 #include <string_view>
 

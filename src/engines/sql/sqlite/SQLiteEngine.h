@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/EngineQueue.h"
+#include "model/engine/EngineQueue.h"
 #include "model/sqlite/SQLiteConnection.h"
 
 /// The engine for one SQLite file, plain or encrypted with SQLCipher.

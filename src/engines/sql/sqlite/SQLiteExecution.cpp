@@ -1,8 +1,8 @@
 #include "engines/sql/sqlite/SQLiteExecution.h"
 
 #include "engines/sql/TransactionRules.h"
-#include "model/EngineQueue.h"
-#include "model/SQLLexer.h"
+#include "model/engine/EngineQueue.h"
+#include "model/sql/SQLLexer.h"
 #include "model/sqlite/SQLiteConnection.h"
 
 namespace {

@@ -1,6 +1,6 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 
-#include "model/QueryPlanReaders.h"
+#include "model/engine/QueryPlanReaders.h"
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
 

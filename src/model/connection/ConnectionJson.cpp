@@ -1,0 +1,104 @@
+#include "model/connection/ConnectionJson.h"
+
+// Each record lists its fields once, in the order in which they are written, for reading and writing alike.
+
+namespace {
+
+struct FieldWriter {
+    template <typename T> void operator()(const char *key, const T &value) const { json[key] = value; }
+    template <typename T> void operator()(const char *key, const std::optional<T> &value) const
+    {
+        setOptionalField(json, key, value);
+    }
+    void falseWhenMissing(const char *key, bool value) const { json[key] = value; }
+
+    Json &json;
+};
+
+struct FieldReader {
+    template <typename T> void operator()(const char *key, T &value) const { value = json.at(key).get<T>(); }
+    template <typename T> void operator()(const char *key, std::optional<T> &value) const
+    {
+        value = optionalField<T>(json, key);
+    }
+    void falseWhenMissing(const char *key, bool &value) const
+    {
+        value = optionalField<bool>(json, key).value_or(false);
+    }
+
+    const Json &json;
+};
+
+void connectionFields(auto &connection, const auto &field)
+{
+    field("id", connection.id);
+    field("name", connection.name);
+    field("type", connection.type);
+    field("host", connection.host);
+    field("port", connection.port);
+    field("user", connection.user);
+    field("database", connection.database);
+    field("filePath", connection.filePath);
+    field("fileBookmark", connection.fileBookmark);
+    field.falseWhenMissing("sqliteEncryptionEnabled", connection.sqliteEncryptionEnabled);
+    field("sslMode", connection.sslMode);
+    field("environment", connection.environment);
+    field("color", connection.color);
+    field("sshConfig", connection.sshConfig);
+    field("dockerContainer", connection.dockerContainer);
+    field("isFavorite", connection.isFavorite);
+    field("isReadOnly", connection.isReadOnly);
+    field("requiresTouchID", connection.requiresTouchID);
+    field("lastConnectedAt", connection.lastConnectedAt);
+    field("createdAt", connection.createdAt);
+    field("managedSnapshot", connection.managedSnapshot);
+    field("connectionString", connection.connectionString);
+    field("mongoHosts", connection.mongoHosts);
+    field("mongoAuthSource", connection.mongoAuthSource);
+    field("mongoAuthMechanism", connection.mongoAuthMechanism);
+    field("mongoReplicaSet", connection.mongoReplicaSet);
+    field("mongoReadPreference", connection.mongoReadPreference);
+    field("mongoWriteConcern", connection.mongoWriteConcern);
+    field("mongoUseSrv", connection.mongoUseSrv);
+    field("mongoTLS", connection.mongoTLS);
+}
+
+void sshFields(auto &config, const auto &field)
+{
+    field("host", config.host);
+    field("port", config.port);
+    field("user", config.user);
+    field("authMethod", config.authMethod);
+    field("keyPath", config.keyPath);
+    field("agentSocket", config.agentSocket);
+}
+
+void snapshotFields(auto &metadata, const auto &field)
+{
+    field("snapshotID", metadata.snapshotID);
+    field("backend", metadata.backend);
+    field("sourceConnectionID", metadata.sourceConnectionID);
+    field("createdAt", metadata.createdAt);
+    field("dockerContainer", metadata.dockerContainer);
+    field("dockerVolume", metadata.dockerVolume);
+    field("parentConnectionID", metadata.parentConnectionID);
+    field("sourceConnectionName", metadata.sourceConnectionName);
+    field("rootTableName", metadata.rootTableName);
+    field("rowCount", metadata.rowCount);
+    field("tableCount", metadata.tableCount);
+    field("sourcePostgreSQLMajor", metadata.sourcePostgreSQLMajor);
+}
+
+}
+
+void to_json(Json &json, const Connection &connection) { connectionFields(connection, FieldWriter { json }); }
+
+void from_json(const Json &json, Connection &connection) { connectionFields(connection, FieldReader { json }); }
+
+void to_json(Json &json, const SSHConfig &config) { sshFields(config, FieldWriter { json }); }
+
+void from_json(const Json &json, SSHConfig &config) { sshFields(config, FieldReader { json }); }
+
+void to_json(Json &json, const ManagedSnapshotMetadata &metadata) { snapshotFields(metadata, FieldWriter { json }); }
+
+void from_json(const Json &json, ManagedSnapshotMetadata &metadata) { snapshotFields(metadata, FieldReader { json }); }

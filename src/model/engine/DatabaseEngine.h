@@ -1,0 +1,68 @@
+#pragma once
+
+#include "model/engine/DatabaseError.h"
+#include "model/DatabaseType.h"
+#include "model/engine/QueryPlan.h"
+#include "model/result/QueryResult.h"
+#include "model/SchemaInfo.h"
+
+#include <QFuture>
+#include <stop_token>
+
+/// What every engine offers. Engines are held by std::shared_ptr and do their work in order on a queue of their own;
+/// failures arrive as DatabaseError where the future is awaited.
+///
+/// A stop drops a request that still waits and cancels a running one on the server; it then fails with
+/// `queryCancelled`. Neither asking for a stop nor dropping the engine holds up the calling thread.
+class DatabaseEngine : public std::enable_shared_from_this<DatabaseEngine> {
+public:
+    virtual ~DatabaseEngine() = default;
+
+    virtual DatabaseType databaseType() const = 0;
+    virtual bool isReadOnly() const { return false; }
+
+    virtual QFuture<void> connect(std::stop_token stop = {}) = 0;
+    /// Stops what runs, then closes. Does nothing without a connection.
+    virtual QFuture<void> disconnect() = 0;
+    virtual QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) = 0;
+};
+
+struct TransactionStatement {
+    QString sql;
+    /// When the statement changes any other number of rows, the whole transaction is rolled back.
+    std::optional<qint64> expectedRowCount;
+
+    bool operator==(const TransactionStatement &) const = default;
+};
+
+/// Names one function or procedure; the arguments tell PostgreSQL's overloads apart.
+struct RoutineRef {
+    enum class Kind { function, procedure };
+
+    Kind kind = Kind::function;
+    QString name;
+    QString schema;
+    QString arguments;
+};
+
+class SQLDatabaseEngine : public DatabaseEngine {
+public:
+    /// Runs the text as the user wrote it.
+    virtual QFuture<QueryResult> execute(QString sql, std::stop_token stop = {}) = 0;
+    /// Runs a script and ends at its first failure. MySQL gives one result for each statement; the others take the
+    /// text in one piece and give one.
+    virtual QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) = 0;
+    /// All or nothing. Refused while the user has a transaction open.
+    virtual QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) = 0;
+    /// Runs one query so that it cannot change data.
+    virtual QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) = 0;
+    /// The plan of one statement. With `analyze` the statement really runs.
+    virtual QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) = 0;
+
+    virtual QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) = 0;
+    virtual QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) = 0;
+    virtual QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) = 0;
+};
+
+/// Marks the MongoDB engine.
+class DocumentDatabaseEngine : public DatabaseEngine { };

@@ -1,0 +1,35 @@
+#include "model/engine/DatabaseError.h"
+
+DatabaseError::DatabaseError(Kind kind, const char *prefix, QString detail, QString sqlState)
+    : Error(prefix + detail),
+      m_kind(kind),
+      m_detail(std::move(detail)),
+      m_sqlState(std::move(sqlState))
+{
+}
+
+DatabaseError DatabaseError::connectionFailed(const QString &detail, const QString &sqlState)
+{
+    return { Kind::connectionFailed, "Connection failed: ", detail, sqlState };
+}
+
+DatabaseError DatabaseError::queryFailed(const QString &detail, const QString &sqlState)
+{
+    return { Kind::queryFailed, "Query failed: ", detail, sqlState };
+}
+
+DatabaseError DatabaseError::schemaFetchFailed(const QString &detail)
+{
+    return { Kind::schemaFetchFailed, "Schema fetch failed: ", detail };
+}
+
+DatabaseError DatabaseError::unsupportedOperation(const QString &detail)
+{
+    return { Kind::unsupportedOperation, "Unsupported operation: ", detail };
+}
+
+DatabaseError DatabaseError::notConnected() { return { Kind::notConnected, "Not connected to database" }; }
+
+DatabaseError DatabaseError::queryCancelled() { return { Kind::queryCancelled, "Query was cancelled" }; }
+
+DatabaseError DatabaseError::timeout() { return { Kind::timeout, "Operation timed out" }; }

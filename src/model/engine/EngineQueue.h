@@ -1,0 +1,65 @@
+#pragma once
+
+#include "model/engine/DatabaseEngine.h"
+#include "platform/SerialQueue.h"
+
+#include <atomic>
+#include <mutex>
+
+/// The queue of one engine, with the rules for stopping that all engines share.
+///
+/// Each job keeps its engine alive. So an engine's destructor finds no job left and closes its handles directly, on
+/// whichever thread let go of it last.
+class EngineQueue {
+public:
+    EngineQueue(DatabaseEngine &engine, std::string name) : m_engine(engine), m_queue(std::move(name)) { }
+
+    /// Runs `job(std::stop_token)` in its turn; that token reports `stop` and `stopAll` alike. A stop fails a job that
+    /// still waits at once, and turns whatever a running one throws afterwards into `queryCancelled`. A job that
+    /// succeeds all the same gives its answer: what it did has happened.
+    template <typename Job>
+    auto run(std::stop_token stop, Job job) -> QFuture<std::invoke_result_t<Job, std::stop_token>>
+    {
+        std::stop_source source;
+        auto [work, future] = packageJob([job = std::move(job), token = source.get_token()]() mutable {
+            try {
+                throwIfStopped(token);
+                return job(token);
+            } catch (...) {
+                throwIfStopped(token);
+                throw;
+            }
+        });
+        enqueue(std::move(stop), std::move(source), std::move(work));
+        return future;
+    }
+
+    /// Stops the running job and those that wait; later ones run as usual.
+    void stopAll();
+
+    static void throwIfStopped(const std::stop_token &stop)
+    {
+        if (stop.stop_requested())
+            throw DatabaseError::queryCancelled();
+    }
+
+private:
+    void enqueue(std::stop_token stop, std::stop_source source, std::function<void()> work);
+
+    DatabaseEngine &m_engine;
+    std::mutex m_mutex;
+    std::stop_source m_stopAll;
+    SerialQueue m_queue;
+};
+
+/// Stands around a blocking call to a server. On a stop it calls `cancel` on a thread of its own, and again at
+/// intervals, since a cancel that overtakes its statement is lost. The destructor waits for a cancel under way, which
+/// therefore never hits the next statement; `cancel` must have a time limit of its own.
+class CancelOnStop {
+public:
+    CancelOnStop(const std::stop_token &stop, std::function<void()> cancel);
+
+private:
+    std::jthread m_canceller;
+    std::stop_callback<std::function<void()>> m_onStop;
+};

@@ -1,0 +1,52 @@
+#pragma once
+
+#include "model/result/ResultRows.h"
+
+#include <QList>
+
+struct ColumnInfo {
+    QString name;
+    QString dataType;
+    int position = 0;
+
+    /// Unique within a result, also for two columns of one name.
+    QString id() const { return QString::number(position) + '_' + name; }
+    bool operator==(const ColumnInfo &) const = default;
+};
+
+enum class StatementType { select, insert, update, delete_, ddl, other };
+
+/// By the first letters of the text; comments are not skipped.
+StatementType detectStatementType(QStringView sql);
+
+struct CellLocation {
+    qsizetype row = 0;
+    int col = 0;
+
+    auto operator<=>(const CellLocation &) const = default;
+    friend size_t qHash(const CellLocation &cell, size_t seed) { return qHashMulti(seed, cell.row, cell.col); }
+};
+
+/// The result of one statement. Copies share the rows.
+struct QueryResult {
+    QList<ColumnInfo> columns;
+    /// Never null.
+    std::shared_ptr<const ResultRows> rows = ResultRows::create({});
+    /// The number of rows; for a change, what the engine reports as changed. To walk the rows use `rows->count()`.
+    qsizetype rowCount = 0;
+    /// In seconds.
+    double executionTime = 0;
+    StatementType statementType = StatementType::other;
+
+    /// A result made in memory. The columns get their positions here.
+    static QueryResult fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows);
+
+    DatabaseValue value(qsizetype row, int column) const { return rows->value(row, column); }
+    /// The first column of this name.
+    std::optional<int> columnIndex(const QString &name) const;
+};
+
+struct SQLStatementResult {
+    QString sql;
+    QueryResult result;
+};

@@ -1,0 +1,114 @@
+#include "model/sql/ReadOnlySQLQuery.h"
+
+#include "model/sql/SQLLexer.h"
+
+using enum ReadOnlySQLQueryError::Kind;
+using Tokens = QList<SQLToken>;
+
+namespace {
+
+void require(bool holds, ReadOnlySQLQueryError::Kind otherwise)
+{
+    if (!holds)
+        throw ReadOnlySQLQueryError(otherwise);
+}
+
+bool isForbiddenControl(QChar c) { return (c < u' ' || c == u'\x7F') && c != u'\t' && c != u'\n' && c != u'\r'; }
+
+bool isWellFormed(const Tokens &tokens)
+{
+    const auto isSound = [](const SQLToken &token) { return token.isTerminated && token.depth >= 0; };
+    return !tokens.isEmpty() && std::ranges::all_of(tokens, isSound) && tokens.last().depth == 0
+        && !tokens.last().isSymbol('(');
+}
+
+bool mayWrite(const SQLToken &token)
+{
+    return token.kind == SQLToken::Kind::executableComment
+        || token.isAnyWord({ u"INSERT", u"UPDATE", u"DELETE", u"MERGE",   u"CREATE",   u"ALTER", u"DROP",   u"TRUNCATE",
+                             u"GRANT",  u"REVOKE", u"CALL",   u"EXECUTE", u"DO",       u"COPY",  u"VACUUM", u"ATTACH",
+                             u"DETACH", u"PRAGMA", u"BEGIN",  u"COMMIT",  u"ROLLBACK", u"INTO" });
+}
+
+bool hasAtTopLevel(const Tokens &tokens, std::initializer_list<QStringView> words)
+{
+    return std::ranges::any_of(tokens,
+                               [words](const SQLToken &token) { return token.depth == 0 && token.isAnyWord(words); });
+}
+
+bool startsAsQuery(const Tokens &code)
+{
+    const auto first = std::ranges::find_if(code, [](const SQLToken &token) { return !token.isSymbol('('); });
+    return first != code.end()
+        && (first->isWord(u"SELECT") || (first->isWord(u"WITH") && hasAtTopLevel(code, { u"SELECT" })));
+}
+
+/// The text up to and with the last of the tokens, then the clause.
+QString appendLimit(const QString &sql, const Tokens &tokens, qint64 limit)
+{
+    const char separator = tokens.last().kind == SQLToken::Kind::lineComment ? '\n' : ' ';
+    return sql.left(tokens.last().end()) + separator + "LIMIT " + QString::number(limit);
+}
+
+/// `clause` starts with the word LIMIT. Only a plain number says how many rows come.
+QString lowerLimit(QString sql, const Tokens &clause, qint64 limit)
+{
+    require(clause.size() >= 2 && clause[1].kind == SQLToken::Kind::number, unsupportedLimit);
+    require(clause.size() == 2 || clause[2].isWord(u"OFFSET"), unsupportedLimit);
+    require(!hasAtTopLevel(clause.mid(1), { u"LIMIT" }), unsupportedLimit);
+    bool isInteger = false;
+    const qint64 existing = clause[1].text.toLongLong(&isInteger);
+    require(isInteger, unsupportedLimit);
+    return existing <= limit ? sql : sql.replace(clause[1].position, clause[1].text.size(), QString::number(limit));
+}
+
+}
+
+namespace ReadOnlySQLQuery {
+
+QString prepare(const QString &sql, qint64 limit, DatabaseType dialect)
+{
+    require(limit >= 1, unsupportedLimit);
+    QString text = sql.trimmed();
+    if (text.endsWith(';'))
+        text = text.chopped(1).trimmed();
+
+    const Tokens tokens = SQLLexer::tokenize(text, dialect);
+    require(std::ranges::none_of(tokens, [](const SQLToken &token) { return token.isSymbol(';'); }),
+            multipleStatements);
+    require(isWellFormed(tokens) && std::ranges::none_of(std::as_const(text), isForbiddenControl), malformedSQL);
+
+    Tokens code = tokens;
+    code.removeIf(std::mem_fn(&SQLToken::isComment));
+    require(startsAsQuery(code) && std::ranges::none_of(code, mayWrite) && !hasAtTopLevel(code, { u"FOR" }),
+            notReadOnly);
+
+    const auto clause
+        = std::ranges::find_if(code, [](const SQLToken &token) { return token.depth == 0 && token.isWord(u"LIMIT"); });
+    return clause == code.end() ? appendLimit(text, tokens, limit)
+                                : lowerLimit(text, Tokens(clause, code.end()), limit);
+}
+
+std::optional<QString> withRowLimit(const QString &sql, qint64 limit, DatabaseType dialect)
+{
+    Tokens tokens;
+    bool hasEnded = false;
+    for (SQLLexer lexer(sql, dialect); const auto token = lexer.next();) {
+        hasEnded |= token->isSymbol(';');
+        if (token->kind == SQLToken::Kind::executableComment)
+            return std::nullopt;
+        if (!hasEnded)
+            tokens.append(*token);
+        else if (!token->isComment() && !token->isSymbol(';'))
+            return std::nullopt;
+    }
+
+    Tokens code = tokens;
+    code.removeIf(std::mem_fn(&SQLToken::isComment));
+    const bool takesLimit = limit >= 1 && isWellFormed(tokens) && startsAsQuery(code)
+        && hasAtTopLevel(code, { u"SELECT" })
+        && !hasAtTopLevel(code, { u"LIMIT", u"FETCH", u"INTO", u"FOR", u"LOCK", u"INSERT", u"UPDATE", u"DELETE" });
+    return takesLimit ? std::optional(appendLimit(sql, tokens, limit)) : std::nullopt;
+}
+
+}

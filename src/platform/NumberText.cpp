@@ -1,0 +1,83 @@
+#include "platform/NumberText.h"
+
+#include <charconv>
+#include <cmath>
+
+namespace {
+
+/// Takes one sign off the front; true for "-".
+bool takeSign(std::string_view &text)
+{
+    const bool isNegative = text.starts_with('-');
+    if (isNegative || text.starts_with('+'))
+        text.remove_prefix(1);
+    return isNegative;
+}
+
+bool isHexadecimal(std::string_view digits) { return digits.starts_with("0x") || digits.starts_with("0X"); }
+
+/// The digits of a decimal number without point, exponent and the zeros at both ends.
+std::string significantDigits(std::string_view text)
+{
+    std::string digits;
+    for (const char character : text.substr(0, text.find_first_of("eE"))) {
+        if ((character >= '1' && character <= '9') || (character == '0' && !digits.empty()))
+            digits += character;
+    }
+    digits.erase(digits.find_last_not_of('0') + 1);
+    return digits;
+}
+
+}
+
+QString doubleText(double number)
+{
+    if (std::isnan(number))
+        return QStringLiteral("nan");
+    const double size = std::abs(number);
+    const bool isPlain = size == 0 || (size >= 1e-4 && size < 1e16);
+    char text[40];
+    char *end = std::to_chars(text, std::end(text), number,
+                              isPlain ? std::chars_format::fixed : std::chars_format::scientific)
+                    .ptr;
+    if (isPlain && std::find(text, end, '.') == end)
+        end = std::copy_n(".0", 2, end);
+    return QString::fromLatin1(text, end - text);
+}
+
+std::optional<qint64> parseInteger(std::string_view text)
+{
+    if (text.starts_with('+') && !text.starts_with("+-"))
+        text.remove_prefix(1);
+    qint64 number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number);
+    if (error != std::errc() || end != text.end())
+        return std::nullopt;
+    return number;
+}
+
+std::optional<double> parseDouble(std::string_view text)
+{
+    const bool isNegative = takeSign(text);
+    const auto format = isHexadecimal(text) ? std::chars_format::hex : std::chars_format::general;
+    if (format == std::chars_format::hex)
+        text.remove_prefix(2);
+    double number = 0;
+    const auto [end, error] = std::from_chars(text.begin(), text.end(), number, format);
+    if (error != std::errc() || end != text.end() || text.starts_with('-'))
+        return std::nullopt;
+    return isNegative ? -number : number;
+}
+
+std::optional<double> parseExactDouble(std::string_view text)
+{
+    const auto number = parseDouble(text);
+    takeSign(text);
+    constexpr size_t digitsThatAlwaysFit = 15;
+    if (!number || !std::isfinite(*number) || isHexadecimal(text)
+        || (text.size() <= digitsThatAlwaysFit && std::isnormal(*number)))
+        return number;
+    char shortest[40];
+    const char *end = std::to_chars(shortest, std::end(shortest), *number, std::chars_format::scientific).ptr;
+    return significantDigits(text) == significantDigits({ shortest, end }) ? number : std::nullopt;
+}

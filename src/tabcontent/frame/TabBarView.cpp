@@ -1,0 +1,124 @@
+#include "tabcontent/frame/TabBarView.h"
+
+#include "model/NotificationNames.h"
+#include "tabcontent/frame/TabCellView.h"
+#include "tabs/TabsCoordinator.h"
+#include "ui/Commands.h"
+#include "ui/Labels.h"
+
+#include <QToolButton>
+#include <QWheelEvent>
+#include <algorithm>
+
+using namespace DesignTokens;
+
+static constexpr int narrowestCell = 120;
+static constexpr int widestCell = 180;
+static constexpr int plusButtonSize = 28;
+static constexpr int plusButtonMargin = 3;
+/// So much of the active tab's neighbours stays in sight, to show that there are more.
+static constexpr int neighbourPeek = 40;
+
+static QList<TabModel> shownTabs(const TabsCoordinator &tabs)
+{
+    return tabs.activeTabSet() ? tabs.activeTabSet()->tabs : QList<TabModel>();
+}
+
+TabBarView::TabBarView(TabsCoordinator &tabs, QWidget *parent)
+    : BNThemedView(Color::windowBackground, Qt::BottomEdge, parent),
+      m_tabs(tabs),
+      m_viewport(new QWidget(this)),
+      m_strip(new QWidget(m_viewport)),
+      m_plusButton(makeSymbolButton("plus", withShortcut("New Tab", Command::newSQLTab), plusButtonSize, Metric::icon))
+{
+    setFixedHeight(Metric::tabBar);
+    m_plusButton->setParent(this);
+    m_plusButton->setObjectName("newTab");
+    m_plusButton->setFocusPolicy(Qt::NoFocus);
+    connect(m_plusButton, &QToolButton::clicked, this, [this] { m_tabs.openTab(TabKind::sql()); });
+    notifications().observe(brindleTabsDidChange, this, [this] { refresh(); });
+    refresh();
+}
+
+void TabBarView::refresh()
+{
+    const TabModel *active = m_tabs.activeTab();
+    const auto previousActiveId = std::exchange(m_activeTabId, active ? std::optional(active->id) : std::nullopt);
+
+    auto unused = std::exchange(m_cells, {});
+    const QList<TabModel> tabs = shownTabs(m_tabs);
+    for (qsizetype index = 0; index < tabs.size(); ++index) {
+        const TabModel &tab = tabs.at(index);
+        TabCellView *&cell = m_cells[tab.id];
+        if (!cell)
+            cell = unused.contains(tab.id) ? unused.take(tab.id) : makeCell(tab.id);
+        cell->setState({ .kind = tab.kind,
+                         .title = tab.title,
+                         .isPreview = tab.isPreview,
+                         .isActive = tab.id == m_activeTabId,
+                         .precedesActive = index + 1 < tabs.size() && tabs.at(index + 1).id == m_activeTabId });
+    }
+    m_plusButton->setEnabled(m_tabs.activeTabSet());
+    layOutCells();
+    // Hidden last, so that the cell that has moved under the pointer learns of it.
+    for (TabCellView *cell : std::as_const(unused)) {
+        cell->hide();
+        cell->deleteLater(); // its close button may be in the middle of a click
+    }
+
+    // Who closes tabs far from the active one is not thrown back to it.
+    if (m_activeTabId != previousActiveId || unused.isEmpty())
+        revealActiveTab();
+}
+
+TabCellView *TabBarView::makeCell(QUuid tabId)
+{
+    auto *cell = new TabCellView(m_strip);
+    connect(cell, &TabCellView::selected, this, [this, tabId] { m_tabs.activateTab(tabId); });
+    connect(cell, &TabCellView::closeRequested, this, [this, tabId] { m_tabs.closeTab(tabId); });
+    return cell;
+}
+
+void TabBarView::layOutCells()
+{
+    const QList<TabModel> tabs = shownTabs(m_tabs);
+    const int room = std::max(0, width() - plusButtonSize - 2 * plusButtonMargin);
+    const int cellWidth = std::clamp(room / std::max(1, int(tabs.size())), narrowestCell, widestCell);
+    int right = 0;
+    for (const TabModel &tab : tabs) {
+        TabCellView *cell = m_cells.value(tab.id);
+        cell->setGeometry(right, 0, cellWidth, height());
+        cell->show(); // only in its place, or it would take itself for hovered
+        right += cellWidth;
+    }
+    m_strip->resize(right, height());
+    m_viewport->resize(std::min(right, room), height());
+    m_plusButton->move(m_viewport->width() + plusButtonMargin, (height() - plusButtonSize) / 2);
+    scrollTo(-m_strip->x());
+}
+
+void TabBarView::revealActiveTab()
+{
+    if (!m_activeTabId)
+        return;
+    const QRect wanted = m_cells.value(*m_activeTabId)->geometry().adjusted(-neighbourPeek, 0, neighbourPeek, 0);
+    scrollTo(std::min(wanted.left(), std::max(-m_strip->x(), wanted.right() + 1 - m_viewport->width())));
+}
+
+void TabBarView::scrollTo(int offset)
+{
+    m_strip->move(-std::clamp(offset, 0, m_strip->width() - m_viewport->width()), 0);
+}
+
+void TabBarView::resizeEvent(QResizeEvent *)
+{
+    layOutCells();
+    revealActiveTab();
+}
+
+void TabBarView::wheelEvent(QWheelEvent *event)
+{
+    // A notch of a wheel is 120 units, which is just one cell.
+    const QPoint delta = event->pixelDelta().isNull() ? event->angleDelta() : event->pixelDelta();
+    scrollTo(-m_strip->x() - (std::abs(delta.x()) > std::abs(delta.y()) ? delta.x() : delta.y()));
+}

@@ -1,0 +1,49 @@
+#pragma once
+
+#include "tabcontent/frame/TabViewController.h"
+#include "ui/BNThemedView.h"
+
+#include <QMap>
+#include <QSet>
+#include <functional>
+
+class EmptyStateView;
+
+/// Shows the content of the active tab and keeps that of the others alive behind it. While it lives, the coordinator
+/// lets no tab with uncommitted work go without that tab's question.
+class TabContentContainer final : public BNThemedView {
+    Q_OBJECT
+public:
+    /// Never returns null, and changes no tabs. The container owns what it returns.
+    using Factory = std::function<TabViewController *(const TabModel &)>;
+
+    /// The coordinator outlives the container.
+    TabContentContainer(TabsCoordinator &tabs, Factory factory, QWidget *parent = nullptr);
+    ~TabContentContainer() override;
+
+    /// Null while there is no active tab. It is up to date as soon as the coordinator has made its change.
+    TabViewController *currentChild() const { return m_currentChild; }
+
+    /// Asks about every tab with uncommitted work, those of other connections too; false at the first no.
+    QCoro::Task<bool> confirmQuit();
+
+signals:
+    /// Whether the visible tab executes; also sent when another tab becomes the visible one.
+    void executingChanged(bool isExecuting);
+
+private:
+    void refresh();
+    TabViewController *controllerFor(const TabModel &tab);
+    void setCurrentChild(TabViewController *controller);
+    bool isStillNeeded(const TabViewController &controller) const;
+    void drop(TabViewController *controller);
+    void reportExecuting();
+    QCoro::Task<bool> confirmClose(QUuid tabId);
+
+    TabsCoordinator &m_tabs;
+    Factory m_factory;
+    EmptyStateView *m_emptyState;
+    QMap<QUuid, TabViewController *> m_cache;
+    TabViewController *m_currentChild = nullptr;
+    QSet<QUuid> m_tabsInQuestion;
+};

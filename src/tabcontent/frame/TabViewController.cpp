@@ -1,0 +1,47 @@
+#include "tabcontent/frame/TabViewController.h"
+
+#include "grid/ResultCommands.h"
+#include "platform/Await.h"
+#include "tabs/TabsCoordinator.h"
+#include "ui/Alerts.h"
+
+TabViewController::TabViewController(const TabModel &tab, TabsCoordinator &tabs)
+    : m_tabs(tabs),
+      m_tabId(tab.id),
+      m_connectionId(tab.connectionId),
+      m_kind(tab.kind)
+{
+    handleResultCommands(this);
+}
+
+QCoro::Task<bool> TabViewController::confirmClose()
+{
+    const QString title = model() ? model()->title : m_kind.defaultTitle();
+    return asTask(confirmDestructive(this, "Discard pending changes?",
+                                     QString("The tab “%1” holds changes that have not been committed.").arg(title),
+                                     "Discard"));
+}
+
+void TabViewController::setExecuting(bool isExecuting)
+{
+    if (std::exchange(m_isExecuting, isExecuting) != isExecuting)
+        emit executingChanged(isExecuting);
+}
+
+void TabViewController::savePayload(const TabPayload &payload)
+{
+    if (model())
+        m_tabs.updatePayload(m_tabId, payload);
+}
+
+void TabViewController::promoteFromPreview()
+{
+    if (model() == m_tabs.activeTab())
+        m_tabs.promoteActivePreviewTab();
+}
+
+const TabModel *TabViewController::model() const
+{
+    const TabModel *tab = m_tabs.registry().tab(m_tabId);
+    return tab && tab->kind == m_kind ? tab : nullptr;
+}

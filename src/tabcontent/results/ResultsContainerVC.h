@@ -1,0 +1,66 @@
+#pragma once
+
+#include "model/DatabaseType.h"
+#include "model/engine/QueryPlan.h"
+#include "model/result/QueryResult.h"
+#include "ui/BNThemedView.h"
+
+class DataGridViewController;
+class EmptyStateView;
+class ErrorBannerView;
+class ProgressBarView;
+class QStackedWidget;
+class ResultPickerBar;
+class StatusBarView;
+
+/// The area under a query editor: everything that a run can leave behind. It decides nothing about running.
+class ResultsContainerVC final : public BNThemedView {
+    Q_OBJECT
+public:
+    explicit ResultsContainerVC(QWidget *parent = nullptr);
+
+    DataGridViewController &dataGrid() const { return *m_dataGrid; }
+
+    /// What is shown stays until the outcome is there, but without its figures, its picker and an earlier error.
+    void showRunning();
+    /// Shows the first one, and a picker when there are several. Does nothing without results.
+    void showStatementResults(const QList<SQLStatementResult> &results, bool reachedRowLimit = false);
+    /// Ends the progress and uncovers the grid with whatever it holds.
+    void showGrid();
+
+    /// Empties the grid and its figures, and leaves all else as it is.
+    void clearRows();
+
+    /// Lays a banner over what is shown.
+    void showError(const QString &message, const QString &detail = {});
+    void dismissError();
+    /// The banner alone: the rows or the plan of an earlier run must not pass for this one's.
+    void showFailedRun(const QString &message);
+
+    /// Takes over a view that stands in place of the grid: a plan, a table browser. Results, a failed run, `showGrid`
+    /// and the next replacement delete it, so the caller asks first when it holds uncommitted work.
+    void showReplacement(QWidget *view);
+    void showPlan(const QueryPlanResult &plan, DatabaseType databaseType);
+    /// Null when there is none.
+    QWidget *replacement() const { return m_replacement; }
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    void settle();
+    void setStatementResults(const QList<SQLStatementResult> &results);
+    void showStatement(int index);
+    void placeOverlays();
+
+    ResultPickerBar *m_picker;
+    QStackedWidget *m_pages;
+    EmptyStateView *m_emptyState;
+    DataGridViewController *m_dataGrid;
+    QWidget *m_replacement = nullptr;
+    StatusBarView *m_statusBar;
+    ErrorBannerView *m_errorBanner;
+    ProgressBarView *m_progressBar;
+    QList<SQLStatementResult> m_statementResults;
+    bool m_reachedRowLimit = false;
+};

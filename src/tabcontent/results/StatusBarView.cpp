@@ -1,0 +1,37 @@
+#include "tabcontent/results/StatusBarView.h"
+
+#include "ui/Labels.h"
+
+#include <QBoxLayout>
+
+using namespace DesignTokens;
+
+QString rowCountText(qsizetype count) { return QString::number(count) + (count == 1 ? " row" : " rows"); }
+
+QString executionTimeText(double seconds)
+{
+    return seconds < 1 ? QString::number(seconds * 1000, 'f', 0) + " ms" : QString::number(seconds, 'f', 2) + " s";
+}
+
+StatusBarView::StatusBarView(QWidget *parent)
+    : BNThemedView(Color::windowBackground, Qt::TopEdge, parent),
+      m_rowCount(new Label({}, Font::caption())),
+      m_executionTime(new Label({}, Font::caption()))
+{
+    setFixedHeight(Metric::statusBar);
+    m_rowCount->setObjectName("rowCount");
+    m_executionTime->setObjectName("executionTime");
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(16, 1, 16, 0);
+    row->setSpacing(Metric::gap);
+    row->addWidget(m_rowCount);
+    row->addWidget(m_executionTime);
+    row->addStretch();
+}
+
+void StatusBarView::setFigures(std::optional<qsizetype> rowCount, std::optional<double> executionTime,
+                               bool reachedRowLimit)
+{
+    m_rowCount->setText(rowCount ? (reachedRowLimit ? "first " : "") + rowCountText(*rowCount) : QString());
+    m_executionTime->setText(executionTime ? "· " + executionTimeText(*executionTime) : QString());
+}

@@ -1,0 +1,46 @@
+#include "ui/feedback/EmptyStateView.h"
+
+#include "ui/Labels.h"
+#include "ui/Symbols.h"
+
+#include <QBoxLayout>
+#include <QPushButton>
+
+using namespace DesignTokens;
+
+EmptyStateView::EmptyStateView(const QString &symbolName, const QString &title, const QString &subtitle,
+                               const QString &primaryTitle, const QString &secondaryTitle, QWidget *parent)
+    : QWidget(parent)
+{
+    auto *column = new QVBoxLayout(this);
+    column->setSpacing(0);
+    const auto addText = [column](Label *label, int spaceAbove) {
+        label->setAlignment(Qt::AlignCenter);
+        label->setWordWrap(true);
+        column->addSpacing(spaceAbove);
+        column->addWidget(label);
+    };
+    auto *buttons = new QHBoxLayout;
+    buttons->setSpacing(Metric::gap);
+    const auto addButton = [this, buttons](const QString &text, void (EmptyStateView::*action)()) {
+        if (text.isEmpty())
+            return;
+        auto *button = new QPushButton(text);
+        button->setDefault(action == &EmptyStateView::primaryAction);
+        connect(button, &QPushButton::clicked, this, action);
+        buttons->addWidget(button);
+    };
+
+    column->addStretch(10);
+    column->addWidget(new SymbolView(symbolName, Color::tertiaryLabel, 32), 0, Qt::AlignHCenter);
+    addText(new Label(title, Font::bodyMedium(), Color::secondaryLabel), 12);
+    addText(new Label(subtitle, Font::caption(), Color::tertiaryLabel), 4);
+    column->addSpacing(16);
+    column->addLayout(buttons);
+    column->addStretch(12);
+
+    buttons->addStretch();
+    addButton(secondaryTitle, &EmptyStateView::secondaryAction);
+    addButton(primaryTitle, &EmptyStateView::primaryAction);
+    buttons->addStretch();
+}

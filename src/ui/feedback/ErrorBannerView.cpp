@@ -1,0 +1,62 @@
+#include "ui/feedback/ErrorBannerView.h"
+
+#include "ui/Labels.h"
+#include "ui/Look.h"
+#include "ui/Symbols.h"
+
+#include <QBoxLayout>
+#include <QPainter>
+#include <QToolButton>
+
+using namespace DesignTokens;
+
+ErrorBannerView::ErrorBannerView(QWidget *parent)
+    : QWidget(parent),
+      m_message(new Label({}, Font::monoSmall())),
+      m_detail(new Label({}, Font::caption(), Color::secondaryLabel))
+{
+    setAccessibleName("Query error");
+    auto *texts = new QVBoxLayout;
+    texts->setSpacing(4);
+    texts->setContentsMargins(0, 2, 0, 2);
+    for (Label *label : { m_message, m_detail }) {
+        label->setWordWrap(true);
+        label->setMinimumWidth(1); // a long word must not widen the window
+        label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+        texts->addWidget(label);
+    }
+    auto *icon = new QVBoxLayout;
+    icon->setContentsMargins(0, 2, 0, 0);
+    icon->addWidget(new SymbolView("xmark.circle.fill", Color::systemRed), 0, Qt::AlignTop);
+    QToolButton *dismiss = makeSymbolButton("xmark", "Dismiss", 20, 12);
+    connect(dismiss, &QToolButton::clicked, this, [this] {
+        hide();
+        emit dismissed();
+    });
+
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(12, 6, 8, 6);
+    row->setSpacing(Metric::gap);
+    row->addLayout(icon);
+    row->addLayout(texts, 1);
+    row->addWidget(dismiss, 0, Qt::AlignTop);
+    hide();
+}
+
+void ErrorBannerView::showError(const QString &message, const QString &detail)
+{
+    m_message->setText(errorExcerpt(message));
+    m_detail->setText(errorExcerpt(detail));
+    m_detail->setHidden(detail.isEmpty());
+    show();
+}
+
+QString ErrorBannerView::message() const { return isHidden() ? QString() : m_message->text(); }
+
+void ErrorBannerView::paintEvent(QPaintEvent *)
+{
+    QPainter painter(this);
+    Look::drawPanel(painter, rect(), Color::controlBackground, Color::controlBackground, Metric::controlRadius);
+    Look::drawPanel(painter, rect(), Color::systemRed.withAlpha(0.08), Color::systemRed.withAlpha(0.3),
+                    Metric::controlRadius);
+}

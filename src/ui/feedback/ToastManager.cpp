@@ -1,0 +1,50 @@
+#include "ui/feedback/ToastManager.h"
+
+#include "ui/Look.h"
+#include "ui/feedback/ToastView.h"
+
+#include <QEvent>
+
+static constexpr int maxVisible = 3;
+static constexpr int topMargin = 8;
+static constexpr int rightMargin = 12;
+static constexpr int spacing = 6;
+
+ToastManager::ToastManager(QWidget *parentView) : QObject(parentView), m_parentView(parentView)
+{
+    parentView->installEventFilter(this);
+}
+
+void ToastManager::show(const QString &title, const QString &subtitle, ToastStyle style)
+{
+    auto *toast = new ToastView(title, subtitle, style, m_parentView);
+    toast->move(placeOf(m_activeToasts.size()));
+    connect(toast, &ToastView::dismissed, this, [this, toast] { restackWithout(toast); });
+    m_activeToasts.append(toast);
+    for (qsizetype slot = 0; slot < m_activeToasts.size() - maxVisible; ++slot)
+        m_activeToasts[slot]->dismiss();
+    toast->present(std::chrono::seconds(4));
+}
+
+bool ToastManager::eventFilter(QObject *, QEvent *event)
+{
+    if (event->type() == QEvent::Resize) {
+        for (qsizetype slot = 0; slot < m_activeToasts.size(); ++slot)
+            m_activeToasts[slot]->move(placeOf(slot));
+    }
+    return false;
+}
+
+QPoint ToastManager::placeOf(qsizetype slot) const
+{
+    const QPoint card(m_parentView->width() - rightMargin - ToastView::cardSize.width(),
+                      topMargin + int(slot) * (ToastView::cardSize.height() + spacing));
+    return card - QPoint(Look::shadowExtent, Look::shadowExtent);
+}
+
+void ToastManager::restackWithout(ToastView *gone)
+{
+    m_activeToasts.removeOne(gone);
+    for (qsizetype slot = 0; slot < m_activeToasts.size(); ++slot)
+        m_activeToasts[slot]->glideTo(placeOf(slot).y());
+}

@@ -1,0 +1,85 @@
+#include "ui/feedback/ToastView.h"
+
+#include "ui/Look.h"
+#include "ui/Symbols.h"
+
+#include <QPainter>
+#include <QTimer>
+
+using namespace DesignTokens;
+
+static constexpr QMargins shadow(Look::shadowExtent, Look::shadowExtent, Look::shadowExtent, Look::shadowExtent);
+
+static void animate(QVariantAnimation &animation, const QVariant &from, const QVariant &to, int milliseconds)
+{
+    {
+        const QSignalBlocker whileHalfSet(animation);
+        animation.stop();
+        animation.setStartValue(from);
+        animation.setEndValue(to);
+        animation.setDuration(milliseconds);
+    }
+    animation.start();
+}
+
+ToastView::ToastView(const QString &title, const QString &subtitle, ToastStyle style, QWidget *parent)
+    : QWidget(parent),
+      m_style(style)
+{
+    setAccessibleName(title);
+    setAccessibleDescription(subtitle);
+    setAttribute(Qt::WA_TransparentForMouseEvents);
+    setFixedSize(cardSize.grownBy(shadow));
+    connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant &top) { move(x(), top.toInt()); });
+    connect(&m_fade, &QVariantAnimation::valueChanged, this, [this](const QVariant &opacity) {
+        m_opacity = opacity.toDouble();
+        update();
+    });
+}
+
+void ToastView::present(std::chrono::milliseconds duration)
+{
+    show();
+    raise();
+    animate(m_fade, m_opacity, 1.0, 250);
+    QTimer::singleShot(duration, this, &ToastView::dismiss);
+}
+
+void ToastView::dismiss()
+{
+    if (std::exchange(m_isDismissed, true))
+        return;
+    animate(m_fade, m_opacity, 0.0, 200);
+    connect(&m_fade, &QVariantAnimation::finished, this, [this] {
+        emit dismissed();
+        deleteLater();
+    });
+}
+
+void ToastView::glideTo(int top) { animate(m_glide, y(), top, 200); }
+
+void ToastView::paintEvent(QPaintEvent *)
+{
+    constexpr int radius = 8;
+    const QRect card = rect().marginsRemoved(shadow);
+    QPainter painter(this);
+    painter.setOpacity(m_opacity);
+    Look::drawShadow(painter, card, radius);
+    Look::drawPanel(painter, card, Color::popoverBackground, Color::controlBorder, radius);
+
+    const QString symbolName
+        = std::array { "checkmark.circle.fill", "info.circle.fill", "arrow.down.circle.fill" }.at(size_t(m_style));
+    drawSymbol(painter, { card.left() + 12, card.top(), Metric::icon, card.height() }, symbolName,
+               m_style == ToastStyle::success ? Color::systemGreen : Color::accent);
+
+    const auto drawLine = [&painter](const QString &text, const QFont &font, const QColor &color, const QRect &line) {
+        painter.setFont(font);
+        painter.setPen(color);
+        painter.drawText(line, Qt::AlignVCenter | Qt::TextSingleLine,
+                         painter.fontMetrics().elidedText(text, Qt::ElideRight, line.width()));
+    };
+    const QRect texts = card.adjusted(12 + Metric::icon + Metric::gap, 4, -12, -4);
+    const int half = accessibleDescription().isEmpty() ? 0 : texts.height() / 2;
+    drawLine(accessibleName(), Font::system(12, QFont::Medium), Color::label, texts.adjusted(0, 0, 0, -half));
+    drawLine(accessibleDescription(), Font::caption(), Color::secondaryLabel, texts.adjusted(0, half, 0, 0));
+}
