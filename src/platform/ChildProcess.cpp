@@ -3,8 +3,10 @@
 #include "platform/FileDescriptor.h"
 #include "platform/SerialQueue.h"
 
+#include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QFile>
+#include <condition_variable>
 #include <csignal>
 #include <fcntl.h>
 #include <poll.h>
@@ -87,7 +89,8 @@ pid_t spawn(const ChildProcess &request, const std::array<int, 3> &streams)
     sigemptyset(&none);
     posix_spawnattr_setsigdefault(&attributes, &all);
     posix_spawnattr_setsigmask(&attributes, &none);
-    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
+    // In our session, an interactive shell would be stopped for reaching for the terminal that we were started from.
+    posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID | POSIX_SPAWN_SETSIGDEF | POSIX_SPAWN_SETSIGMASK);
 
     QStringList variables = request.environment.toStringList();
     variables.sort();
@@ -116,7 +119,8 @@ public:
         if (m_hasEnded)
             return;
         kill(-m_pid, SIGTERM);
-        for (const QDeadlineTimer grace(500ms); !grace.hasExpired(); std::this_thread::sleep_for(10ms)) {
+        for (const QDeadlineTimer grace(m_request.gracePeriod); !grace.hasExpired();
+             std::this_thread::sleep_for(10ms)) {
             if (reap(WNOHANG) && kill(-m_pid, 0) != 0)
                 return;
         }
@@ -200,6 +204,47 @@ private:
     bool m_hasEnded = false;
 };
 
+/// The runs that have not ended, each by the source that stops it.
+class OpenRuns {
+public:
+    static OpenRuns &shared()
+    {
+        // Never destroyed: a run's thread may outlast the statics.
+        static auto *runs = new OpenRuns;
+        return *runs;
+    }
+
+    std::stop_source add()
+    {
+        const std::lock_guard lock(m_mutex);
+        return m_runs.emplace_back();
+    }
+
+    void remove(const std::stop_source &run)
+    {
+        const std::lock_guard lock(m_mutex);
+        std::erase(m_runs, run);
+        m_removed.notify_all();
+    }
+
+    void endAll()
+    {
+        std::unique_lock lock(m_mutex);
+        m_removed.wait(lock, [this] {
+            for (std::stop_source &run : m_runs)
+                run.request_stop();
+            return m_runs.empty();
+        });
+    }
+
+private:
+    OpenRuns() { qAddPostRoutine(&ChildProcess::endAll); }
+
+    std::mutex m_mutex;
+    std::condition_variable m_removed;
+    std::vector<std::stop_source> m_runs;
+};
+
 /// Writing to a child that has closed its input then fails, instead of ending the program.
 void blockSIGPIPEOnThisThread()
 {
@@ -220,10 +265,14 @@ ChildProcessError::ChildProcessError(Kind kind, const QString &detail)
 
 QFuture<ChildProcess::Result> ChildProcess::run(std::stop_token stop) const
 {
-    auto [work, future] = packageJob([request = *this, stop] {
+    auto [work, future] = packageJob([request = *this, stop, source = OpenRuns::shared().add()]() mutable {
+        const auto removeRun = qScopeGuard([&source] { OpenRuns::shared().remove(source); });
+        const std::stop_callback passOn(stop, [&source] { source.request_stop(); });
         blockSIGPIPEOnThisThread();
-        return RunningChild(request).waitForEnd(stop);
+        return RunningChild(request).waitForEnd(source.get_token());
     });
     std::thread(std::move(work)).detach();
     return future;
 }
+
+void ChildProcess::endAll() { OpenRuns::shared().endAll(); }

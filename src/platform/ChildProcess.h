@@ -24,7 +24,7 @@ private:
     QString m_detail;
 };
 
-/// One run of another program, in a process group of its own and with no descriptors of ours but 0, 1 and 2.
+/// One run of another program, in a session and process group of its own and with no descriptors of ours but 0, 1 and 2.
 struct ChildProcess {
     struct Result {
         /// 128 plus the signal's number when a signal ended it.
@@ -46,8 +46,13 @@ struct ChildProcess {
     qsizetype stderrLimit = 1 << 20;
     /// Called on the run's own thread.
     std::function<void(QByteArrayView)> onStdoutChunk;
+    /// Between SIGTERM and SIGKILL.
+    std::chrono::milliseconds gracePeriod = std::chrono::milliseconds(500);
 
     /// An exit code other than 0 is a result. A stop, the time limit or too much output end the whole group, with
-    /// SIGTERM and half a second later SIGKILL, and then fail with ChildProcessError.
+    /// SIGTERM and after the grace period SIGKILL, and then fail with ChildProcessError.
     QFuture<Result> run(std::stop_token stop = {}) const;
+
+    /// Stops every run and returns when the children are gone. Done by itself when the application object ends.
+    static void endAll();
 };

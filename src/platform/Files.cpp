@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 #include <QSaveFile>
+#include <filesystem>
 
 std::optional<QByteArray> readFile(const QString &path)
 {
@@ -31,4 +32,10 @@ void keepUnreadableFileAside(const QString &path)
         aside = path + ".unreadable-" + QString::number(number);
     if (!file.rename(aside))
         throw FileError(QString("Could not move %1 aside: %2").arg(path, file.errorString()));
+}
+
+void removeTemporaryItem(const QString &path)
+{
+    std::error_code ignored;
+    std::filesystem::remove_all(QFile::encodeName(path).toStdString(), ignored);
 }

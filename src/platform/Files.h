@@ -19,3 +19,6 @@ void writeFileAtomically(const QString &path, const QByteArray &content);
 /// Renames a file that could not be understood to NAME.unreadable (-2, -3 when taken), so that saving does not
 /// destroy it. Does nothing when there is no such file. Throws FileError.
 void keepUnreadableFileAside(const QString &path);
+
+/// Removes a file, or a folder with all in it. A failure is of no interest.
+void removeTemporaryItem(const QString &path);

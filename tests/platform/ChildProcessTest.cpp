@@ -83,4 +83,17 @@ TEST(ChildProcess, ThatIgnoresSIGTERMDiesWithItsGroup)
     EXPECT_EQ(failureKind(child.run()), Kind::timedOut);
 }
 
+TEST(ChildProcess, GetsItsGracePeriodAndIsGoneWhenAllAreEnded)
+{
+    const QString folder = TestRun::makeFolder();
+    ChildProcess child = shell("trap 'sleep 1; touch tidied; exit' TERM; touch started; while :; do sleep 0.1; done");
+    child.workingDirectory = folder;
+    child.gracePeriod = 100s;
+    const auto run = child.run();
+    ASSERT_TRUE(eventually([&] { return QFile::exists(folder + "/started"); }));
+    ChildProcess::endAll();
+    EXPECT_TRUE(QFile::exists(folder + "/tidied"));
+    EXPECT_EQ(failureKind(run), Kind::cancelled);
+}
+
 }

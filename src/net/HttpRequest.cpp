@@ -1,0 +1,123 @@
+#include "net/HttpRequest.h"
+
+#include "platform/Await.h"
+
+#include <QNetworkAccessManager>
+#include <QNetworkReply>
+#include <QPromise>
+#include <QTimer>
+
+namespace {
+
+/// A request on its way. Deletes itself when it has ended.
+class Exchange final : public QObject {
+public:
+    Exchange(const HttpRequest &request, std::stop_token stop)
+        : m_request(request),
+          m_stop(stop),
+          m_onStop(stop,
+                   [this] { QMetaObject::invokeMethod(this, [this] { fail(UserCancelled()); }, Qt::QueuedConnection); })
+    {
+        QNetworkRequest sent(request.url);
+        sent.setAttribute(QNetworkRequest::RedirectPolicyAttribute, QNetworkRequest::SameOriginRedirectPolicy);
+        for (const auto &[name, value] : request.headers)
+            sent.setRawHeader(name, value);
+        m_promise.start();
+        m_reply = m_network.sendCustomRequest(sent, request.method, request.body);
+        connect(m_reply, &QNetworkReply::readyRead, this, [this] { read(false); });
+        connect(m_reply, &QNetworkReply::finished, this, [this] { read(true); });
+
+        connect(m_reply, &QNetworkReply::readyRead, &m_silence, qOverload<>(&QTimer::start));
+        connect(m_reply, &QNetworkReply::metaDataChanged, &m_silence, qOverload<>(&QTimer::start));
+        m_silence.callOnTimeout(this, [this] {
+            fail(HttpError(QString("The request timed out: %1 sent nothing for %2 seconds.")
+                               .arg(m_request.url.host(), QString::number(m_silence.interval() / 1000.0))));
+        });
+        m_silence.start(request.timeout);
+    }
+
+    QFuture<HttpResponse> response() { return m_promise.future(); }
+
+private:
+    int status() const { return m_reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt(); }
+
+    void read(bool isAtEnd)
+    {
+        try {
+            if (m_reply->isOpen())
+                m_received += m_reply->readAll();
+            const bool isStreamed = m_request.onLine && status() == 200;
+            if (isStreamed)
+                deliverLines();
+            if (!isAtEnd)
+                return;
+            throwIfIncomplete();
+            if (isStreamed && !m_received.isEmpty()) {
+                m_received += '\n';
+                deliverLines();
+            }
+            m_promise.addResult(HttpResponse { status(), m_received });
+            end();
+        } catch (const std::exception &) {
+            m_promise.setException(std::current_exception());
+            end();
+        }
+    }
+
+    void deliverLines()
+    {
+        qsizetype start = 0;
+        for (qsizetype end = 0; (end = m_received.indexOf('\n', start)) >= 0; start = end + 1) {
+            if (m_stop.stop_requested())
+                throw UserCancelled();
+            const bool hasReturn = end > start && m_received[end - 1] == '\r';
+            m_request.onLine(m_received.sliced(start, end - start - hasReturn));
+        }
+        m_received.remove(0, start);
+    }
+
+    void throwIfIncomplete() const
+    {
+        const QString host = m_request.url.host();
+        if (m_reply->error() == QNetworkReply::NoError || status() >= 400)
+            return;
+        if (m_reply->error() == QNetworkReply::InsecureRedirectError)
+            throw HttpError(host + " redirected the request to another site, which was not followed.");
+        if (status() != 0)
+            throw HttpError("The reply from " + host + " broke off: " + m_reply->errorString());
+        throw HttpError("Could not reach " + host + ": " + m_reply->errorString());
+    }
+
+    void fail(const auto &error)
+    {
+        if (m_promise.future().isFinished())
+            return;
+        m_promise.setException(std::make_exception_ptr(error));
+        end();
+    }
+
+    void end()
+    {
+        m_reply->disconnect(this);
+        m_reply->abort();
+        m_promise.finish();
+        deleteLater();
+    }
+
+    const HttpRequest m_request;
+    const std::stop_token m_stop;
+    QPromise<HttpResponse> m_promise;
+    /// One for each request: no cookie or login of one reaches another.
+    QNetworkAccessManager m_network;
+    QNetworkReply *m_reply = nullptr;
+    QTimer m_silence;
+    QByteArray m_received;
+    const std::stop_callback<std::function<void()>> m_onStop;
+};
+
+}
+
+QCoro::Task<HttpResponse> HttpRequest::send(std::stop_token stop) const
+{
+    return asTask((new Exchange(*this, stop))->response());
+}

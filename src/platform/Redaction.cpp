@@ -1,0 +1,29 @@
+#include "platform/Redaction.h"
+
+#include <QRegularExpression>
+
+QString maskURLCredentials(QString text)
+{
+    static const QRegularExpression credentials(R"(://[^\s/]+@)");
+    return text.replace(credentials, "://***@");
+}
+
+QString redactSecrets(QString text)
+{
+    static const QRegularExpression bearerToken(R"((?i)Bearer\s+\S+)");
+    static const QRegularExpression secretKey("sk-[A-Za-z0-9_-]{8,}");
+    static const QRegularExpression keyAssignment(R"((?i)(api[_-]?key\s*[:=]\s*)\S+)");
+    constexpr qsizetype longest = 4096;
+
+    const QByteArray bytes = maskURLCredentials(std::move(text))
+                                 .replace(bearerToken, "Bearer [REDACTED]")
+                                 .replace(secretKey, "[REDACTED]")
+                                 .replace(keyAssignment, "\\1[REDACTED]")
+                                 .toUtf8();
+    if (bytes.size() <= longest)
+        return QString::fromUtf8(bytes);
+    qsizetype end = longest;
+    while ((bytes[end] & 0xC0) == 0x80)
+        --end;
+    return QString::fromUtf8(bytes.first(end)) + (end < longest ? "\uFFFD" : "");
+}
