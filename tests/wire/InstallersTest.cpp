@@ -1,0 +1,137 @@
+#include "platform/Files.h"
+#include "platform/Json.h"
+#include "support/Testing.h"
+#include "wire/CLIToolLink.h"
+#include "wire/MCPInstaller.h"
+
+using testing::ElementsAre;
+
+namespace {
+
+struct Installers : testing::Test {
+    Installers()
+    {
+        for (const QString &program : { brin, server }) {
+            put(program, "#!/bin/sh\n");
+            QFile::setPermissions(program, QFile::ReadOwner | QFile::ExeOwner);
+        }
+    }
+
+    static void put(const QString &path, const QByteArray &content)
+    {
+        QDir().mkpath(QFileInfo(path).path());
+        writeFileAtomically(path, content);
+    }
+
+    static QStringList lines(const QList<MCPInstaller::ClientResult> &results)
+    {
+        QStringList lines;
+        for (const auto &result : results)
+            lines.append(result.name + ": " + result.statusText());
+        return lines;
+    }
+
+    const QString home = TestRun::makeFolder();
+    const QString programs = TestRun::makeFolder();
+    const QString system = TestRun::makeFolder();
+    const QString brin = programs + "/brin";
+    const QString server = programs + "/brindle-mcp";
+    const QString cursorFile = home + "/.cursor/mcp.json";
+    const MCPInstaller installer { home, programs };
+    const CLIToolLink link { home, programs, { system + "/missing", system } };
+};
+
+}
+
+TEST_F(Installers, OnlyInstalledClientsGetTheEntryAndOnlyOnce)
+{
+    QDir(home).mkpath(".claude");
+    EXPECT_THAT(lines(installer.installAll()),
+                ElementsAre("Claude Desktop: Not installed", "Claude Code: Configured", "Cursor: Not installed",
+                            "Windsurf: Not installed"));
+    const QString file = home + "/.claude.json";
+    EXPECT_EQ(jsonBytes(parseJson(*readFile(file))),
+              R"({"mcpServers":{"brindle":{"args":[],"command":")" + server.toUtf8() + R"("}}})");
+    EXPECT_FALSE(QFile::permissions(file) & (QFile::ReadGroup | QFile::ReadOther));
+    EXPECT_THAT(QDir(home).entryList(QDir::AllEntries | QDir::Hidden | QDir::NoDotAndDotDot),
+                ElementsAre(".claude", ".claude.json"));
+    EXPECT_THAT(lines(installer.install({ *installer.client("claude-code") })),
+                ElementsAre("Claude Code: Already set up"));
+
+    QFile::remove(server);
+    EXPECT_THAT(lines(installer.installAll()),
+                ElementsAre("brindle-mcp: Error: brindle-mcp was not found beside Brindle."));
+}
+
+TEST_F(Installers, OthersEntriesKeepTheirOrderAndDigitsThroughInstallingAndRemoving)
+{
+    const QByteArray before = R"({"z":12345678901234567890123,"mcpServers":{"other":{"b":1.10,"a":"\u00e9"})";
+    put(cursorFile, before + R"(,"brindle":{"command":"/moved","env":{}}},"a":null})");
+    const auto compact = [this] { return readFile(cursorFile)->simplified().replace(' ', ""); };
+    const QList cursor = { *installer.client("Cursor") };
+
+    EXPECT_THAT(lines(installer.status(cursor)), ElementsAre("Cursor: Not configured"));
+    EXPECT_THAT(lines(installer.install(cursor)), ElementsAre("Cursor: Configured"));
+    EXPECT_EQ(compact(), before + R"(,"brindle":{"args":[],"command":")" + server.toUtf8() + R"("}},"a":null})");
+    EXPECT_THAT(lines(installer.status(cursor)), ElementsAre("Cursor: Configured"));
+    EXPECT_THAT(lines(installer.uninstall(cursor)), ElementsAre("Cursor: Removed"));
+    EXPECT_EQ(compact(), before + R"(},"a":null})");
+    EXPECT_THAT(lines(installer.uninstall(cursor)), ElementsAre("Cursor: Not configured"));
+}
+
+TEST_F(Installers, AFileThatIsNotUnderstoodStaysAndIsNotQuoted)
+{
+    QDir(home).mkpath(".codeium/windsurf");
+    for (const QByteArray content :
+         { R"({"key" "secret"})", R"(["secret"])", R"({"mcpServers":["secret"]})", "{\"secret\":\"\xff\"}" }) {
+        put(cursorFile, content);
+        const auto results = installer.installAll();
+        EXPECT_EQ(results[2].status, MCPInstaller::ClientStatus::failed) << content.data();
+        EXPECT_FALSE(results[2].message.contains("secret"));
+        EXPECT_EQ(readFile(cursorFile), content);
+        EXPECT_NE(results[3].status, MCPInstaller::ClientStatus::failed);
+    }
+}
+
+TEST_F(Installers, TheLinkReplacesAnOldOneInTheFirstFolderThatTakesIt)
+{
+    QFile::link(server, system + "/brin");
+    EXPECT_EQ(link.installed()->foreignTarget, server);
+
+    EXPECT_EQ(link.installCLITool().text,
+              "You can now use 'brin .' from the terminal.\nInstalled to: " + system + "/brin");
+    EXPECT_EQ(QFile::symLinkTarget(system + "/brin"), brin);
+    EXPECT_EQ(link.installed()->foreignTarget, std::nullopt);
+    EXPECT_FALSE(QFile::exists(home + "/.local"));
+}
+
+TEST_F(Installers, AFolderNamedBrinIsLeftAloneAndADanglingLinkRemoved)
+{
+    put(system + "/brin/notes", "mine");
+    EXPECT_TRUE(link.installCLITool().succeeded);
+    EXPECT_EQ(link.installed()->path, home + "/.local/bin/brin");
+    EXPECT_THAT(QDir(system).entryList(QDir::AllEntries | QDir::System | QDir::NoDotAndDotDot), ElementsAre("brin"));
+
+    QFile::remove(brin);
+    EXPECT_FALSE(link.installed());
+    EXPECT_EQ(link.installCLITool().title, "CLI binary not found");
+    EXPECT_EQ(link.uninstallCLITool().title, "CLI Tool Removed");
+    EXPECT_EQ(link.uninstallCLITool().title, "No CLI Tool Found");
+    EXPECT_EQ(readFile(system + "/brin/notes"), "mine");
+}
+
+TEST_F(Installers, TheProgramItselfIsNeverReplacedOrRemoved)
+{
+    const CLIToolLink besidePrograms(home, programs, { programs });
+    EXPECT_TRUE(besidePrograms.installCLITool().succeeded);
+    EXPECT_EQ(besidePrograms.uninstallCLITool().title, "No CLI Tool Found");
+    EXPECT_EQ(readFile(brin), "#!/bin/sh\n");
+}
+
+TEST_F(Installers, ALinkThatCannotBeMadeSaysWhere)
+{
+    put(home + "/.local", "a file");
+    const auto outcome = CLIToolLink(home, programs, {}).installCLITool();
+    EXPECT_FALSE(outcome.succeeded);
+    EXPECT_EQ(outcome.text, "Could not create " + home + "/.local/bin/brin: Not a directory");
+}
