@@ -1,0 +1,30 @@
+#include "model/cell/CellResult.h"
+
+CellResult CellResult::from(const QueryResult &result)
+{
+    CellResult kept { .rows = result.rows,
+                      .executedAt = currentTimestamp(),
+                      .rowCount = result.rowCount,
+                      .duration = qint64(result.executionTime * 1000) };
+    for (const ColumnInfo &column : result.columns) {
+        kept.columns.append(column.name);
+        kept.columnTypes.append(column.dataType);
+    }
+    return kept;
+}
+
+CellResult CellResult::failure(const QString &message)
+{
+    return { .executedAt = currentTimestamp(), .error = message };
+}
+
+QueryResult CellResult::toQueryResult() const
+{
+    QueryResult result { .rows = rows,
+                         .rowCount = rowCount,
+                         .executionTime = double(duration) / 1000,
+                         .statementType = StatementType::select };
+    for (int position = 0; position < columns.size(); ++position)
+        result.columns.append({ columns[position], columnTypes.value(position, "unknown"), position });
+    return result;
+}

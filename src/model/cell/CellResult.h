@@ -1,0 +1,32 @@
+#pragma once
+
+#include "model/cell/CellValue.h"
+#include "model/result/QueryResult.h"
+
+#include <QStringList>
+
+/// The outcome of one run, as a notebook's cell or a message of the chat keeps it. Copies share the rows, also with the
+/// QueryResult that they came from, and any thread may read them.
+struct CellResult {
+    QStringList columns;
+    /// A file may hold fewer of them than there are columns.
+    QStringList columnTypes;
+    /// Never null.
+    std::shared_ptr<const ResultRows> rows = ResultRows::create({});
+    Timestamp executedAt;
+    /// As the engine reported it; `rows->count()` says how many are kept.
+    qint64 rowCount = 0;
+    /// In whole milliseconds.
+    qint64 duration = 0;
+    std::optional<QString> error;
+
+    // Both count as executed now.
+    static CellResult from(const QueryResult &result);
+    static CellResult failure(const QString &message);
+
+    CellValue value(qsizetype row, int column) const { return CellValue(rows->value(row, column)); }
+    QueryResult toQueryResult() const;
+
+    /// Rows are equal when they are the same ones.
+    bool operator==(const CellResult &) const = default;
+};
