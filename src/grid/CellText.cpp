@@ -22,6 +22,7 @@ CellText described(Kind kind, QString description, const GridSettings &settings)
 {
     switch (kind) {
     case Kind::integer:
+    case Kind::decimal:
     case Kind::double_: return { std::move(description), Color::label, true };
     case Kind::data:
     case Kind::uuid: return { oneLine(std::move(description)), Color::secondaryLabel };

@@ -113,7 +113,7 @@ SortValue SortValueReader::read(quint32 row)
 
 SortValue SortValueReader::ofText(quint32 row, Kind kind, std::string_view text) const
 {
-    if (kind == Kind::integer || kind == Kind::double_ || m_textsAreNumbers) {
+    if (DatabaseValue::isNumber(kind) || m_textsAreNumbers) {
         const auto integer = parseInteger(text);
         if (const auto number = integer ? std::optional(double(*integer)) : parseDouble(text)) {
             const bool mayBeRounded = kind != Kind::double_ && text.size() > safeDigits;

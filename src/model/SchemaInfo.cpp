@@ -28,6 +28,13 @@ QStringList TableInfo::primaryKeyColumns() const
     return names;
 }
 
+QStringList TableInfo::primaryKeyInKeyOrder() const
+{
+    QStringList names = primaryKeyColumns();
+    std::ranges::stable_sort(names, {}, [this](const QString &name) { return column(name)->primaryKeyPosition; });
+    return names;
+}
+
 const ColumnDefinition *TableInfo::column(const QString &columnName) const { return named(columns, columnName); }
 
 const ForeignKeyInfo *TableInfo::foreignKey(const QString &columnName) const

@@ -27,6 +27,14 @@ struct ColumnDefinition {
     std::optional<int> numericScale;
     /// The database's generic name for the type or its category.
     std::optional<QString> underlyingDataType;
+    /// The whole type as CREATE TABLE spells it, with a collation of its own: "decimal(5,2) unsigned". Empty for an
+    /// SQLite column without a type; absent where `dataType` is all that is known.
+    std::optional<QString> declaredType;
+    /// How the column gets its value, as SQL, where "DEFAULT" and `defaultValue` do not say it all: "AUTO_INCREMENT",
+    /// "GENERATED ALWAYS AS (a + b) STORED".
+    std::optional<QString> valueClause;
+    /// Sorts the columns of the primary key into the key's order.
+    int primaryKeyPosition = 0;
 
     QString id() const { return QString::number(position) + '_' + name; }
     bool operator==(const ColumnDefinition &) const = default;
@@ -40,6 +48,8 @@ struct IndexInfo {
     QString indexType;
     QStringList includedColumns;
     std::optional<QString> predicate;
+    /// As its server declares it, fit to run: a CREATE INDEX statement without ";", or for MySQL a line of CREATE TABLE.
+    QString definition;
 
     QString id() const { return name; }
     bool operator==(const IndexInfo &) const = default;
@@ -72,11 +82,15 @@ struct TableInfo {
     QList<ForeignKeyInfo> foreignKeys;
     SchemaTableKind kind = SchemaTableKind::table;
     std::optional<qint64> estimatedRowCount;
+    /// SQLite's UNIQUE constraints, whose indexes are not among `indexes`: the columns of each.
+    QList<QStringList> unnamedUniqueKeys;
 
     QString id() const { return schema + '.' + name; }
     bool isView() const { return kind == SchemaTableKind::view; }
     /// In column order.
     QStringList primaryKeyColumns() const;
+    /// In the order of the key's index.
+    QStringList primaryKeyInKeyOrder() const;
     /// Null when there is none of this name.
     const ColumnDefinition *column(const QString &columnName) const;
     /// The first that starts at this column; null when there is none.

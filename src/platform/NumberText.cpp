@@ -1,5 +1,6 @@
 #include "platform/NumberText.h"
 
+#include <algorithm>
 #include <charconv>
 #include <cmath>
 
@@ -16,16 +17,9 @@ bool takeSign(std::string_view &text)
 
 bool isHexadecimal(std::string_view digits) { return digits.starts_with("0x") || digits.starts_with("0X"); }
 
-/// The digits of a decimal number without point, exponent and the zeros at both ends.
-std::string significantDigits(std::string_view text)
+bool isDigits(std::string_view text)
 {
-    std::string digits;
-    for (const char character : text.substr(0, text.find_first_of("eE"))) {
-        if ((character >= '1' && character <= '9') || (character == '0' && !digits.empty()))
-            digits += character;
-    }
-    digits.erase(digits.find_last_not_of('0') + 1);
-    return digits;
+    return !text.empty() && std::ranges::all_of(text, [](char digit) { return digit >= '0' && digit <= '9'; });
 }
 
 }
@@ -69,15 +63,11 @@ std::optional<double> parseDouble(std::string_view text)
     return isNegative ? -number : number;
 }
 
-std::optional<double> parseExactDouble(std::string_view text)
+bool isPlainDecimal(std::string_view text)
 {
-    const auto number = parseDouble(text);
-    takeSign(text);
-    constexpr size_t digitsThatAlwaysFit = 15;
-    if (!number || !std::isfinite(*number) || isHexadecimal(text)
-        || (text.size() <= digitsThatAlwaysFit && std::isnormal(*number)))
-        return number;
-    char shortest[40];
-    const char *end = std::to_chars(shortest, std::end(shortest), *number, std::chars_format::scientific).ptr;
-    return significantDigits(text) == significantDigits({ shortest, end }) ? number : std::nullopt;
+    text.remove_prefix(text.starts_with('-'));
+    const size_t point = text.find('.');
+    const std::string_view whole = text.substr(0, point);
+    return isDigits(whole) && (whole.size() == 1 || whole[0] != '0')
+        && (point == text.npos || isDigits(text.substr(point + 1)));
 }

@@ -15,5 +15,6 @@ std::optional<qint64> parseInteger(std::string_view text);
 /// Decimal or hexadecimal floating point, "inf", "infinity" or "nan"; all of the text and no white space.
 std::optional<double> parseDouble(std::string_view text);
 
-/// For NUMERIC and DECIMAL: the double only if its text names the very same number, so that no digit is lost.
-std::optional<double> parseExactDouble(std::string_view text);
+/// An optional "-", digits without needless zeros in front, and an optional fraction: what SQL and JSON both read as
+/// an exact number.
+bool isPlainDecimal(std::string_view text);

@@ -66,9 +66,7 @@ DatabaseValue CellEditInfo::valueOfText(const QString &text) const
         const DatabaseValue whole = DatabaseValue::parse(text, "integer");
         return whole.kind() == Kind::integer ? whole : DatabaseValue::parse(text, "real");
     }
-    // To SQLite a date is a text, and written anew it would lose its offset.
-    const DatabaseValue parsed = DatabaseValue::parse(text, dataType);
-    return parsed.kind() == Kind::date ? DatabaseValue::text(text) : parsed;
+    return DatabaseValue::parse(text, dataType);
 }
 
 DatabaseValue CellEditInfo::valueOfTruth(std::optional<bool> truth) const

@@ -6,8 +6,6 @@ namespace {
 
 using Value = DatabaseValue;
 
-Value dateOf(const char *text) { return Value::date(parseISO8601(text).value()); }
-
 TEST(DatabaseValue, ConvertsTypedTextByTheColumnType)
 {
     const struct {
@@ -24,10 +22,11 @@ TEST(DatabaseValue, ConvertsTypedTextByTheColumnType)
         { "int8", "9223372036854775808" },
         { "int4", "+-1" },
         { "int4", "" },
-        { "numeric", "1e3", Value::double_(1000) },
-        { "numeric", ".5", Value::double_(0.5) },
-        { "numeric", "0.10000000000000000000", Value::double_(0.1) },
-        { "numeric", "12345678901234567891" },
+        { "numeric", "1e3" },
+        { "numeric", ".5" },
+        { "numeric", "-0.10", Value::decimal("-0.10") },
+        { "numeric", "12345678901234567891", Value::decimal("12345678901234567891") },
+        { "numeric", "1.0 OR true" },
         { "decimal", "1,5" },
         { "float8", "12345678901234567891", Value::double_(12345678901234567891.0) },
         { "real", "--1" },
@@ -35,10 +34,9 @@ TEST(DatabaseValue, ConvertsTypedTextByTheColumnType)
         { "text[]", "{a}", Value::array("{a}") },
         { "jsonb[]", "{1}", Value::array("{1}") },
         { "UNSIGNED BIG INT", "5", Value::integer(5) },
-        { "numeric(10,2)", "1.5", Value::double_(1.5) },
+        { "numeric(10,2)", "100", Value::decimal("100") },
         { "interval", "5" },
-        { "timestamp", "2024-05-01T14:30:00.25+02:00", dateOf("2024-05-01T12:30:00.25Z") },
-        { "timestamp", "2024-02-30T12:30:00Z" },
+        { "timestamp", "2024-05-01T14:30:00.25+02:00" },
         { "date", "2024-05-01" },
     };
     for (const auto &[type, typed, expected] : cases)
@@ -56,6 +54,7 @@ const QList<std::pair<Value, QString>> descriptions {
     { Value::double_(1e15), "1000000000000000.0" },
     { Value::double_(1e16), "1e+16" },
     { Value::double_(-qInf()), "-inf" },
+    { Value::decimal("407.60"), "407.60" },
     { Value::boolean(false), "false" },
     { Value::date(Timestamp(std::chrono::seconds(1714566600))), "2024-05-01T12:30:00Z" },
     { Value::date(Timestamp(std::chrono::microseconds(-750'000))), "1969-12-31T23:59:59.25Z" },
@@ -91,10 +90,12 @@ TEST(ResultRows, DecodesServerTextByColumnAndTellsEmptyFromNull)
     rows->append(std::array<std::string_view, 3> { "", "007", "1.50" });
     rows->append(
         std::array<std::string_view, 3> { std::string_view(), "18446744073709551615", "0.12345678901234567891" });
-    EXPECT_EQ(rows->values(0), (QList { Value::text(""), Value::integer(7), Value::double_(1.5) }));
+    EXPECT_EQ(rows->values(0), (QList { Value::text(""), Value::integer(7), Value::decimal("1.50") }));
     EXPECT_FALSE(rows->verbatim(0, 1));
-    EXPECT_EQ(rows->values(1),
-              (QList { Value::null(), Value::text("18446744073709551615"), Value::text("0.12345678901234567891") }));
+    EXPECT_EQ(
+        rows->values(1),
+        (QList { Value::null(), Value::decimal("18446744073709551615"), Value::decimal("0.12345678901234567891") }));
+    EXPECT_EQ(rows->value(0, 2).toDouble(), 1.5);
 }
 
 TEST(DatabaseValue, WritesPointsInTimeAsPostgreSQLReadsThem)

@@ -30,7 +30,8 @@ QString postgreSQLLiteral(const DatabaseValue &value, const QString &columnType)
 {
     switch (value.kind()) {
     case Kind::null:
-    case Kind::integer: return value.description();
+    case Kind::integer:
+    case Kind::decimal: return value.description();
     case Kind::double_:
         if (std::isinf(value.asDouble()))
             return value.asDouble() < 0 ? "'-Infinity'" : "'Infinity'";
@@ -73,7 +74,8 @@ QString mySQLLiteral(const DatabaseValue &value)
 {
     switch (value.kind()) {
     case Kind::null:
-    case Kind::integer: return value.description();
+    case Kind::integer:
+    case Kind::decimal: return value.description();
     case Kind::double_:
         if (!std::isfinite(value.asDouble()))
             throw cannotStore(DatabaseType::mysql, value);
@@ -100,7 +102,8 @@ QString sqliteLiteral(const DatabaseValue &value)
 {
     switch (value.kind()) {
     case Kind::null:
-    case Kind::integer: return value.description();
+    case Kind::integer:
+    case Kind::decimal: return value.description();
     case Kind::double_:
         if (std::isnan(value.asDouble()))
             throw cannotStore(DatabaseType::sqlite, value);
@@ -197,7 +200,7 @@ QString SQLMutationBuilder::holdsValue(const QString &quotedColumn, const QStrin
     // MySQL sends six digits of a FLOAT, which may be the exact key of another row. Compared as it is sent, the row
     // itself is always found, and a second one makes the count of changed rows wrong.
     if (m_databaseType == DatabaseType::mysql && columnType == "float")
-        return "CAST(CAST(" + quotedColumn + " AS CHAR) AS FLOAT) = " + literal(value);
+        return "CAST(CAST(" + quotedColumn + " AS CHAR) AS DOUBLE) = " + literal(value);
     // MariaDB would compare the bits with the number that the bytes spell as a text.
     if (m_databaseType == DatabaseType::mysql && columnType == "bit" && value.kind() == Kind::data)
         return quotedColumn + " = 0x" + hexText(value);

@@ -34,7 +34,8 @@ void appendValue(std::string &out, const DatabaseValue &value)
         = kind == data ? value.asData().toBase64().toStdString() : value.description().toStdString();
     if (kind == null)
         out += "null";
-    else if (kind == integer || kind == boolean || (kind == double_ && std::isfinite(value.asDouble())))
+    else if (kind == integer || kind == decimal || kind == boolean
+             || (kind == double_ && std::isfinite(value.asDouble())))
         out += bytes;
     else if (const auto nested = kind == json ? reformatJSONContainer(bytes, cellLevel) : std::nullopt)
         out += *nested;

@@ -17,10 +17,30 @@ namespace {
 
 template <auto make> DatabaseValue decodeText(std::string_view bytes) { return make(fromUtf8(bytes)); }
 
-template <auto parse, auto make> DatabaseValue decodeNumber(std::string_view bytes)
+DatabaseValue decodeDouble(std::string_view bytes)
 {
-    const auto number = parse(bytes);
-    return number ? make(*number) : DatabaseValue::text(fromUtf8(bytes));
+    const auto number = parseDouble(bytes);
+    return number ? DatabaseValue::double_(*number) : DatabaseValue::text(fromUtf8(bytes));
+}
+
+std::optional<VerbatimCell> verbatimExactNumber(std::string_view bytes)
+{
+    // MySQL's ZEROFILL pads.
+    while (bytes.size() > 1 && bytes[0] == '0' && bytes[1] != '.')
+        bytes.remove_prefix(1);
+    return VerbatimCell { isPlainDecimal(bytes) ? Kind::decimal : Kind::text, bytes };
+}
+
+DatabaseValue decodeExactNumber(std::string_view bytes)
+{
+    const auto [kind, text] = *verbatimExactNumber(bytes);
+    return kind == Kind::decimal ? DatabaseValue::decimal(fromUtf8(text)) : DatabaseValue::text(fromUtf8(text));
+}
+
+DatabaseValue decodeInteger(std::string_view bytes)
+{
+    const auto number = parseInteger(bytes);
+    return number ? DatabaseValue::integer(*number) : decodeExactNumber(bytes);
 }
 
 DatabaseValue decodeData(std::string_view bytes)
@@ -38,7 +58,7 @@ std::optional<VerbatimCell> verbatimInteger(std::string_view bytes)
     const bool isPadded = bytes.size() > 1 && (bytes.starts_with('0') || bytes.starts_with("-0") || bytes[0] == '+');
     if (isPadded)
         return std::nullopt;
-    return VerbatimCell { parseInteger(bytes) ? Kind::integer : Kind::text, bytes };
+    return parseInteger(bytes) ? VerbatimCell { Kind::integer, bytes } : verbatimExactNumber(bytes);
 }
 
 template <typename T> T readRaw(std::string_view bytes)
@@ -61,6 +81,7 @@ DatabaseValue decodeTagged(std::string_view bytes)
     case Kind::text: return ColumnFormat::text.decode(payload);
     case Kind::integer: return ColumnFormat::integer.decode(payload);
     case Kind::double_: return DatabaseValue::double_(readRaw<double>(payload));
+    case Kind::decimal: return decodeExactNumber(payload);
     case Kind::boolean: return DatabaseValue::boolean(readRaw<bool>(payload));
     case Kind::date: return DatabaseValue::date(Timestamp(Timestamp::duration(readRaw<qint64>(payload))));
     case Kind::data: return decodeData(payload);
@@ -85,12 +106,13 @@ constinit const ColumnFormat ColumnFormat::text { decodeText<DatabaseValue::text
 constinit const ColumnFormat ColumnFormat::json { decodeText<DatabaseValue::json>, alwaysVerbatim<Kind::json> };
 constinit const ColumnFormat ColumnFormat::uuid { decodeText<DatabaseValue::uuid>, alwaysVerbatim<Kind::uuid> };
 constinit const ColumnFormat ColumnFormat::array { decodeText<DatabaseValue::array>, alwaysVerbatim<Kind::array> };
-constinit const ColumnFormat ColumnFormat::integer { decodeNumber<parseInteger, DatabaseValue::integer>,
-                                                     verbatimInteger };
-constinit const ColumnFormat ColumnFormat::double_ { decodeNumber<parseDouble, DatabaseValue::double_> };
-constinit const ColumnFormat ColumnFormat::exactNumber { decodeNumber<parseExactDouble, DatabaseValue::double_> };
+constinit const ColumnFormat ColumnFormat::integer { decodeInteger, verbatimInteger };
+constinit const ColumnFormat ColumnFormat::double_ { decodeDouble };
+constinit const ColumnFormat ColumnFormat::exactNumber { decodeExactNumber, verbatimExactNumber };
 constinit const ColumnFormat ColumnFormat::data { decodeData };
-constinit const ColumnFormat ColumnFormat::tagged { decodeTagged, verbatimTagged };
+constinit const ColumnFormat ColumnFormat::tagged { .decode = decodeTagged,
+                                                    .verbatim = verbatimTagged,
+                                                    .mixesTextAndBytes = true };
 
 void appendTagged(std::string &bytes, Kind kind, std::string_view payload)
 {
@@ -111,6 +133,7 @@ void appendTagged(std::string &bytes, const DatabaseValue &value)
     case Kind::date: return appendRaw(bytes, kind, value.asDate().time_since_epoch().count());
     case Kind::data: return appendTagged(bytes, kind, { value.asData().begin(), value.asData().end() });
     case Kind::text:
+    case Kind::decimal:
     case Kind::json:
     case Kind::uuid:
     case Kind::array: return appendTagged(bytes, kind, value.asText().toStdString());

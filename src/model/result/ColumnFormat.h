@@ -18,14 +18,18 @@ struct ColumnFormat {
     std::optional<VerbatimCell> (*verbatim)(std::string_view bytes) = nullptr;
     /// For columns that may hold PostGIS values.
     std::optional<PostGISGeometry> (*geometry)(std::string_view bytes) = nullptr;
+    /// For texts that do not sort as they read, such as "$1,000.00" and "10 days": a number that sorts as they should.
+    std::optional<double> (*magnitude)(std::string_view bytes) = nullptr;
+    /// Whether one column can hold both `text` and `data`.
+    bool mixesTextAndBytes = false;
 
     // UTF-8 text of that kind.
     static const ColumnFormat text, json, uuid, array;
-    /// Decimal digits; `text` where they do not fit 64 bits.
+    /// Decimal digits; `decimal` where they do not fit 64 bits.
     static const ColumnFormat integer;
     /// Decimal floating point; `text` where it is none.
     static const ColumnFormat double_;
-    /// NUMERIC and DECIMAL: a double where that loses no digit, else `text`.
+    /// NUMERIC and DECIMAL: `decimal`, but `text` for "NaN" and the infinities.
     static const ColumnFormat exactNumber;
     /// Raw bytes.
     static const ColumnFormat data;
@@ -35,7 +39,7 @@ struct ColumnFormat {
 
 /// Adds a cell of the format `tagged` to `bytes`. A NULL has no bytes and does not go through here.
 void appendTagged(std::string &bytes, const DatabaseValue &value);
-/// The same without the way over a QString, for the kinds text, json, uuid and array (UTF-8) and for data.
+/// The same without the way over a QString, for the kinds text, decimal, json, uuid and array (UTF-8) and for data.
 void appendTagged(std::string &bytes, DatabaseValue::Kind kind, std::string_view payload);
 
 /// Invalid UTF-8 becomes replacement characters; a leading byte order mark stays.

@@ -45,14 +45,22 @@ DatabaseValue DatabaseValue::parse(const QString &typed, const QString &columnTy
     if (isOneOf({ "float", "float4", "float8", "double", "real" }))
         return orText(double_, parseDouble(utf8));
     if (isOneOf({ "numeric", "decimal" }))
-        return orText(double_, parseExactDouble(utf8));
+        return isPlainDecimal(utf8) ? decimal(typed) : text(typed);
     if (isOneOf({ "json", "jsonb" }))
         return json(typed);
     if (isOneOf({ "uuid" }))
         return uuid(typed);
-    if (isOneOf({ "date", "datetime", "time", "timestamp", "timestamptz" }))
-        return orText(date, parseISO8601(typed));
     return text(typed);
+}
+
+std::optional<double> DatabaseValue::toDouble() const
+{
+    switch (m_kind) {
+    case Kind::integer: return double(asInteger());
+    case Kind::double_: return asDouble();
+    case Kind::decimal: return parseDouble(asText().toStdString());
+    default: return std::nullopt;
+    }
 }
 
 QString DatabaseValue::description() const
@@ -65,6 +73,7 @@ QString DatabaseValue::description() const
     case Kind::date: return iso8601Text(asDate());
     case Kind::data: return QString::number(asData().size()) + " bytes";
     case Kind::text:
+    case Kind::decimal:
     case Kind::json:
     case Kind::uuid:
     case Kind::array: break;

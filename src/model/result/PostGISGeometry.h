@@ -21,11 +21,14 @@ struct PostGISGeometry {
 
     Kind kind = Kind::point;
     std::optional<qint64> srid;
-    /// Of a point (one) or a line string.
+    /// Of a point (one, unless it is empty) or a line string.
     QList<PostGISCoordinate> coordinates;
     /// Of every other kind: the rings of a polygon as line strings, the parts of a multi form, the members of a
     /// collection. Only those of a collection have an `srid`.
     std::vector<PostGISGeometry> members;
+    /// Which ordinates there are beside x and y. An empty geometry has no coordinate to tell it.
+    bool hasZ = false;
+    bool hasM = false;
 
     QString wkt() const;
     /// `wkt`, after "SRID=4326;" where there is one.

@@ -26,6 +26,8 @@ public:
     qsizetype count() const { return qsizetype(m_rows.size()); }
     int columnCount() const { return int(m_columns.size()); }
     const ColumnFormat &format(int column) const { return m_columns[column]; }
+    /// Only while nobody reads.
+    void setFormat(int column, const ColumnFormat &format) { m_columns[column] = format; }
 
     bool isNull(qsizetype row, int column) const { return end(row, column) & nullMark; }
     std::string_view bytes(qsizetype row, int column) const

@@ -17,8 +17,6 @@ struct TypeCase {
     QString neighbour;
 };
 
-Value at(const QString &time) { return Value::date(*parseISO8601(time)); }
-
 Value bytes(const char *hex) { return Value::data(QByteArray::fromHex(hex)); }
 
 QList<TypeCase> typeCases()
@@ -40,19 +38,20 @@ QList<TypeCase> typeCases()
         { { mysql }, "varchar(40)", R"('\\'' OR 1=1 --\\')", Value::text(R"(\' OR 1=1 --\)"), "'x'" },
         { { mysql }, "varchar(40)", R"('a\0b')", Value::text(QString::fromLatin1("a\0b", 3)), "'a'" },
 
-        { servers, "decimal(10, 2)", "12.50", Value::double_(12.5), "12.51" },
-        { servers, "decimal(20)", "12345678901234567891", Value::text("12345678901234567891"), "12345678901234567892" },
-        { servers, "decimal(20)", "10000000000000000000", Value::double_(1e19), "10000000000000000001" },
-        { servers, "decimal(21, 20)", "0.12345678901234567891", Value::text("0.12345678901234567891"), "0.12345678901234567892" },
-        { { mysql }, "bigint unsigned", "18446744073709551615", Value::text("18446744073709551615"), "18446744073709551614" },
+        { servers, "decimal(10, 2)", "12.50", Value::decimal("12.50"), "12.51" },
+        { servers, "decimal(20)", "12345678901234567891", Value::decimal("12345678901234567891"), "12345678901234567892" },
+        { servers, "decimal(20)", "10000000000000000000", Value::decimal("10000000000000000000"), "10000000000000000001" },
+        { servers, "decimal(21, 20)", "0.12345678901234567891", Value::decimal("0.12345678901234567891"), "0.12345678901234567892" },
+        { { mysql }, "bigint unsigned", "18446744073709551615", Value::decimal("18446744073709551615"), "18446744073709551614" },
         { { mysql }, "int(5) zerofill", "42", Value::integer(42), "420" },
         { { mysql }, "tinyint(1)", "1", Value::integer(1), "0" },
-        { { mysql }, "float", "0.1", Value::double_(0.10000000149011612), "0.2" },
+        { { mysql }, "float", "19.99", Value::double_(19.99), "19.98" },
+        { { mysql }, "decimal(6, 2) zerofill", "0.5", Value::decimal("0.50"), "5" },
 
         { { postgresql }, "timestamp", "'2024-01-05 10:20:30.000025'", Value::text("2024-01-05 10:20:30.000025"), "'2024-01-05 10:20:30'" },
-        { { mysql }, "datetime(6)", "'2024-01-05 10:20:30.000025'", at("2024-01-05T10:20:30.000025Z"), "'2024-01-05 10:20:30'" },
-        { { mysql }, "timestamp(2)", "'2024-01-05 10:20:30.25'", at("2024-01-05T10:20:30.25Z"), "'2024-01-05 10:20:30'" },
-        { { mysql }, "datetime", "'9999-12-31 23:59:59'", at("9999-12-31T23:59:59Z"), "'1000-01-01'" },
+        { { mysql }, "datetime(6)", "'2024-01-05 10:20:30.000025'", Value::text("2024-01-05 10:20:30.000025"), "'2024-01-05 10:20:30'" },
+        { { mysql }, "timestamp(2)", "'2024-01-05 10:20:30.25'", Value::text("2024-01-05 10:20:30.25"), "'2024-01-05 10:20:30'" },
+        { { mysql }, "datetime", "'9999-12-31 23:59:59'", Value::text("9999-12-31 23:59:59"), "'1000-01-01'" },
         { { mysql }, "datetime", "'0000-00-00 00:00:00'", Value::text("0000-00-00 00:00:00"), "'2024-01-05'" },
         { { mysql }, "date", "'2024-01-05'", Value::text("2024-01-05"), "'2024-01-06'" },
         { { mysql }, "time(3)", "'-100:20:30.25'", Value::text("-100:20:30.250"), "'-100:20:30'" },

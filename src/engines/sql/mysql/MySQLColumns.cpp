@@ -1,40 +1,10 @@
 #include "engines/sql/mysql/MySQLColumns.h"
 
-#include <charconv>
+#include <utility>
 
 namespace {
 
 constexpr unsigned binaryCharacterSet = 63;
-
-DatabaseValue decodeFloat(std::string_view bytes)
-{
-    float number = 0;
-    const auto [end, error] = std::from_chars(bytes.begin(), bytes.end(), number);
-    return error == std::errc() && end == bytes.end() ? DatabaseValue::double_(number)
-                                                      : ColumnFormat::text.decode(bytes);
-}
-
-/// "2024-01-05 10:20:30" with up to six digits of a fraction, read as UTC. Zero dates are no points in time.
-std::optional<Timestamp> parseDateTime(std::string_view text)
-{
-    constexpr size_t wholeSeconds = 19;
-    if (text.size() < wholeSeconds)
-        return std::nullopt;
-    const auto number = [text](size_t from, size_t digits) {
-        int value = 0;
-        for (size_t index = from; index < from + digits; ++index)
-            value = value * 10 + (index < text.size() ? text[index] - '0' : 0);
-        return value;
-    };
-    return fromCivilTime(
-        { number(0, 4), number(5, 2), number(8, 2), number(11, 2), number(14, 2), number(17, 2), number(20, 6) });
-}
-
-DatabaseValue decodeDateTime(std::string_view bytes)
-{
-    const auto time = parseDateTime(bytes);
-    return time ? DatabaseValue::date(*time) : ColumnFormat::text.decode(bytes);
-}
 
 /// A column gives the bit itself, an expression such as MAX its digit.
 DatabaseValue decodeBit(std::string_view bytes) { return DatabaseValue::boolean(bytes == "\1" || bytes == "1"); }
@@ -113,10 +83,11 @@ ColumnFormat mySQLColumnFormat(const MYSQL_FIELD &field)
     case MYSQL_TYPE_INT24:
     case MYSQL_TYPE_LONG:
     case MYSQL_TYPE_LONGLONG: return ColumnFormat::integer;
-    case MYSQL_TYPE_FLOAT: return { decodeFloat };
+    case MYSQL_TYPE_FLOAT:
     case MYSQL_TYPE_DOUBLE: return ColumnFormat::double_;
+    // In the session's time zone or in none, so no points in time.
     case MYSQL_TYPE_TIMESTAMP:
-    case MYSQL_TYPE_DATETIME: return { decodeDateTime };
+    case MYSQL_TYPE_DATETIME:
     case MYSQL_TYPE_DATE:
     case MYSQL_TYPE_TIME:
     case MYSQL_TYPE_YEAR: return ColumnFormat::text;
