@@ -1,18 +1,23 @@
 #include "tabcontent/RecordedRun.h"
 
 #include "model/NotificationNames.h"
+#include "model/engine/ChangedRows.h"
 #include "model/sql/ReadOnlySQLQuery.h"
 #include "model/UserSettings.h"
 #include "model/store/HistoryStore.h"
 #include "platform/Await.h"
 #include "platform/UUID.h"
 
-qsizetype RunOutcome::totalRows() const
+RowCounts RunOutcome::totalRows() const
 {
-    qsizetype total = 0;
-    for (const SQLStatementResult &statement : results)
-        total += statement.result.rowCount;
-    return total;
+    qint64 returned = 0;
+    ChangedRows changed;
+    for (const auto &[sql, result] : results) {
+        returned += result.rows->count();
+        // Only MySQL gives several results.
+        changed.add(SQLLexer::firstWord(sql, DatabaseType::mysql), result.changedRowCount);
+    }
+    return { returned, changed.total() };
 }
 
 double RunOutcome::totalTime() const
@@ -38,9 +43,9 @@ QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, 
     HistoryEntry entry { .sql = sql, .connectionId = uuidText(connection.id), .databaseName = connection.database };
     try {
         RunOutcome outcome { co_await asTask(engine->executeStatements(limitedSQL.value_or(sql), stop)) };
-        outcome.reachedRowLimit = limitedSQL && outcome.totalRows() >= *limit;
+        outcome.reachedRowLimit = limitedSQL && outcome.totalRows().returned >= *limit;
         entry.durationMs = qint64(outcome.totalTime() * 1000);
-        entry.rowsAffected = outcome.totalRows();
+        entry.rowsAffected = outcome.totalRows().affected();
         launch(record(entry));
         co_return outcome;
     } catch (const std::exception &error) {

@@ -15,9 +15,8 @@
 
 static QString summaryOf(const RunOutcome &outcome)
 {
-    return outcome.results.size() == 1
-        ? "Query executed — " + rowCountText(outcome.totalRows())
-        : QString("%1 statements executed — %2 rows").arg(outcome.results.size()).arg(outcome.totalRows());
+    const qsizetype count = outcome.results.size();
+    return (count == 1 ? "Query" : QString("%1 statements").arg(count)) + " executed — " + outcome.totalRows().text();
 }
 
 SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections)

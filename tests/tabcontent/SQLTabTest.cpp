@@ -122,6 +122,27 @@ TEST_P(SQLTabOnEachEngine, ShowsAndRecordsWhatARunBrings)
     EXPECT_THAT(visibleTexts(&tab()), Contains("3 rows"));
 }
 
+TEST_P(SQLTabOnEachEngine, TellsHowManyRowsARunChanged)
+{
+    const SQLTestDatabase database(GetParam(), threeRows);
+    open(database);
+
+    run("UPDATE t SET id = id + 10");
+    EXPECT_EQ(newestToast(), "Query executed — 3 rows changed");
+    EXPECT_THAT(visibleTexts(&tab()), Contains("3 rows changed"));
+    EXPECT_EQ(newestEntry().rowsAffected, 3);
+
+    const std::pair<QString, std::string> scripts[] {
+        { "BEGIN; INSERT INTO t VALUES (1); UPDATE t SET id = id + 100; COMMIT", "— 5 rows changed" },
+        { "INSERT INTO t VALUES (2); SELECT * FROM t WHERE id > 110", "— 3 rows, 1 changed" },
+        { "BEGIN; INSERT INTO t VALUES (3); ROLLBACK", "— 0 rows" },
+    };
+    for (const auto &[script, ending] : scripts) {
+        run(script);
+        EXPECT_THAT(newestToast().toStdString(), testing::EndsWith(ending)) << script;
+    }
+}
+
 TEST_F(SQLTab, AsksBeforeAnythingDestructiveRuns)
 {
     const SQLTestDatabase database(DatabaseType::postgresql, threeRows);

@@ -54,10 +54,18 @@ public:
     virtual QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) = 0;
     /// All or nothing. Refused while the user has a transaction open.
     virtual QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) = 0;
-    /// Runs one query so that it cannot change data.
-    virtual QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) = 0;
+    /// One query that the program has built itself, such as a page of a table. It sees what the user's open
+    /// transaction has changed, and its failure leaves that transaction sound.
+    virtual QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) = 0;
     /// The plan of one statement. With `analyze` the statement really runs.
     virtual QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) = 0;
+
+    // For text that nobody has checked, as from a model or an agent: one statement, which leaves data, files, locks
+    // and sessions as they were. Only the database's own stored functions and views can still reach further.
+
+    virtual QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) = 0;
+    /// A change of rows is never run, and MySQL does not even plan one.
+    virtual QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) = 0;
 
     virtual QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) = 0;
     virtual QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) = 0;

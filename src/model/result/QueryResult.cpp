@@ -14,6 +14,14 @@ StatementType detectStatementType(QStringView sql)
     return other;
 }
 
+QString RowCounts::text() const
+{
+    const auto rows = [](qint64 count) { return QString::number(count) + (count == 1 ? " row" : " rows"); };
+    if (!changed)
+        return rows(returned);
+    return (returned == 0 ? rows(*changed) : rows(returned) + ", " + QString::number(*changed)) + " changed";
+}
+
 QueryResult QueryResult::fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows)
 {
     for (int position = 0; position < columns.size(); ++position)

@@ -27,6 +27,17 @@ struct CellLocation {
     friend size_t qHash(const CellLocation &cell, size_t seed) { return qHashMulti(seed, cell.row, cell.col); }
 };
 
+/// What the user is told about the rows of a run.
+struct RowCounts {
+    qint64 returned = 0;
+    std::optional<qint64> changed;
+
+    /// "1 row", "194 rows changed", "3 rows, 194 changed".
+    QString text() const;
+    /// For where there is room for one figure only.
+    qint64 affected() const { return changed.value_or(returned); }
+};
+
 /// The result of one statement. Copies share the rows.
 struct QueryResult {
     QList<ColumnInfo> columns;
@@ -37,11 +48,15 @@ struct QueryResult {
     /// In seconds.
     double executionTime = 0;
     StatementType statementType = StatementType::other;
+    /// The rows that were inserted, updated or deleted; of a script that ran in one piece, their sum. Nothing without
+    /// such a statement, and when the script also rolls back, since then nobody knows which changes stand.
+    std::optional<qint64> changedRowCount;
 
     /// A result made in memory. The columns get their positions here.
     static QueryResult fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows);
 
     DatabaseValue value(qsizetype row, int column) const { return rows->value(row, column); }
+    RowCounts counts() const { return { rows->count(), changedRowCount }; }
     /// The first column of this name.
     std::optional<int> columnIndex(const QString &name) const;
 };

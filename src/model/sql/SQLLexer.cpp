@@ -51,6 +51,15 @@ QList<QList<SQLToken>> SQLLexer::statements(QStringView sql, DatabaseType dialec
     return statements;
 }
 
+SQLToken SQLLexer::firstWord(QStringView sql, DatabaseType dialect)
+{
+    for (SQLLexer lexer(sql, dialect); const auto token = lexer.next();) {
+        if (token->kind == Kind::word)
+            return *token;
+    }
+    return {};
+}
+
 char16_t SQLLexer::peek(qsizetype ahead) const
 {
     return m_position + ahead < m_sql.size() ? m_sql.utf16()[m_position + ahead] : 0;

@@ -61,6 +61,8 @@ public:
     static QList<SQLToken> tokenize(QStringView sql, DatabaseType dialect);
     /// The tokens between the semicolons, without comments. No statement is empty.
     static QList<QList<SQLToken>> statements(QStringView sql, DatabaseType dialect);
+    /// What tells the kind of a statement. An empty token for a text without a word.
+    static SQLToken firstWord(QStringView sql, DatabaseType dialect);
 
 private:
     /// 0 beyond the end.

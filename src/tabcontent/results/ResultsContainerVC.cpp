@@ -139,7 +139,7 @@ void ResultsContainerVC::showStatement(int index)
 {
     const auto &[sql, result] = m_statementResults.at(index);
     m_dataGrid->showResult(result, sql);
-    m_statusBar->setFigures(result.rowCount, result.executionTime, m_reachedRowLimit);
+    m_statusBar->setFigures(result.counts(), result.executionTime, m_reachedRowLimit);
 }
 
 void ResultsContainerVC::placeOverlays()

@@ -6,8 +6,6 @@
 
 using namespace DesignTokens;
 
-QString rowCountText(qsizetype count) { return QString::number(count) + (count == 1 ? " row" : " rows"); }
-
 QString executionTimeText(double seconds)
 {
     return seconds < 1 ? QString::number(seconds * 1000, 'f', 0) + " ms" : QString::number(seconds, 'f', 2) + " s";
@@ -29,9 +27,8 @@ StatusBarView::StatusBarView(QWidget *parent)
     row->addStretch();
 }
 
-void StatusBarView::setFigures(std::optional<qsizetype> rowCount, std::optional<double> executionTime,
-                               bool reachedRowLimit)
+void StatusBarView::setFigures(std::optional<RowCounts> rows, std::optional<double> executionTime, bool reachedRowLimit)
 {
-    m_rowCount->setText(rowCount ? (reachedRowLimit ? "first " : "") + rowCountText(*rowCount) : QString());
+    m_rowCount->setText(rows ? (reachedRowLimit ? "first " : "") + rows->text() : QString());
     m_executionTime->setText(executionTime ? "· " + executionTimeText(*executionTime) : QString());
 }

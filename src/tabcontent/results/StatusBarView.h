@@ -1,13 +1,12 @@
 #pragma once
 
+#include "model/result/QueryResult.h"
 #include "ui/BNThemedView.h"
 
 #include <optional>
 
 class Label;
 
-/// "1 row", "0 rows".
-QString rowCountText(qsizetype count);
 /// "42 ms", "1.50 s".
 QString executionTimeText(double seconds);
 
@@ -17,8 +16,7 @@ class StatusBarView final : public BNThemedView {
 public:
     explicit StatusBarView(QWidget *parent = nullptr);
 
-    void setFigures(std::optional<qsizetype> rowCount, std::optional<double> executionTime,
-                    bool reachedRowLimit = false);
+    void setFigures(std::optional<RowCounts> rows, std::optional<double> executionTime, bool reachedRowLimit = false);
     void clear() { setFigures(std::nullopt, std::nullopt); }
 
 private:

@@ -152,7 +152,7 @@ QCoro::Task<> TableDataTab::loadRows()
     showPage(loadingPage);
     const QString sql = selectAllStatement(m_table, m_engine->databaseType()) + " LIMIT " + QString::number(rowLimit);
     try {
-        const QueryResult result = co_await awaitFor(this, runTableQuery(*m_engine, sql, stop));
+        const QueryResult result = co_await awaitFor(this, m_engine->executeOwnQuery(sql, stop));
         if (stop.stop_requested())
             co_return;
         m_coordinator.loadResult(result, m_table, m_engine->databaseType(), !m_engine->isReadOnly());

@@ -94,7 +94,7 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
     const QString sql = m_requested.pageSQL(m_position.pagination);
     setActivity(Activity::fetchingPage);
     try {
-        const QueryResult page = co_await awaitFor(this, runTableQuery(*m_engine, sql, stop));
+        const QueryResult page = co_await awaitFor(this, m_engine->executeOwnQuery(sql, stop));
         if (stop.stop_requested())
             co_return;
         m_workingSorts = m_requested.sorts;
@@ -139,7 +139,7 @@ QCoro::Task<> TablePager::fetchCount()
     const std::stop_token stop = m_request.begin();
     setActivity(Activity::counting);
     try {
-        const QueryResult count = co_await awaitFor(this, runTableQuery(*m_engine, m_requested.countSQL(), stop));
+        const QueryResult count = co_await awaitFor(this, m_engine->executeOwnQuery(m_requested.countSQL(), stop));
         if (stop.stop_requested())
             co_return;
         setTotal(count.rows->count() ? count.value(0, 0).description().toLongLong() : 0);

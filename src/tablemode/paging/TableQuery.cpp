@@ -54,10 +54,3 @@ QString TableQuery::pageSQL(const PaginationState &pagination) const
 }
 
 QString TableQuery::countSQL() const { return "SELECT COUNT(*) " + fromClause(*this); }
-
-QFuture<QueryResult> runTableQuery(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop)
-{
-    // On PostgreSQL a statement that fails or is stopped ruins the transaction. A read-only run stands in a savepoint.
-    return engine.databaseType() == DatabaseType::postgresql ? engine.executeReadOnly(sql, stop)
-                                                             : engine.execute(sql, stop);
-}

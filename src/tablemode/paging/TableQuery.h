@@ -2,7 +2,7 @@
 
 #include "grid/ColumnSort.h"
 #include "tablemode/paging/PaginationState.h"
-#include "model/engine/DatabaseEngine.h"
+#include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 #include "tablemode/filter/FilterSet.h"
 
@@ -17,6 +17,3 @@ struct TableQuery {
     QString pageSQL(const PaginationState &pagination) const;
     QString countSQL() const;
 };
-
-/// Runs a page's or a count's statement, and spares the transaction that the user may have open in an SQL tab.
-QFuture<QueryResult> runTableQuery(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop);

@@ -1,5 +1,6 @@
 // What PostgreSQL, MySQL and SQLite must all do alike: transactions, read-only runs and Stop.
 
+#include "model/engine/UserTransactionState.h"
 #include "support/SQLTestDatabase.h"
 
 #include <QDir>
@@ -82,6 +83,21 @@ TEST_P(EveryEngine, AnswersAScriptWithItsLastResultAndEndsItAtAFailure)
     EXPECT_EQ(names(), ";,b");
 }
 
+TEST_P(EveryEngine, CountsTheRowsThatAStatementChanged)
+{
+    const std::pair<QString, QString> cases[] {
+        { "-- all\nUPDATE t SET name = 'x'", "2 rows changed" },
+        { "CREATE TABLE other (id int)", "0 rows" },
+        { "DELETE FROM t WHERE id = 9", "0 rows changed" },
+        { "INSERT INTO t VALUES (3, 'c')", "1 row changed" },
+        { "WITH all_rows AS (SELECT * FROM t) SELECT * FROM all_rows", "3 rows" },
+        { choose("WITH one AS (SELECT 1) DELETE FROM t", "DELETE FROM t", "WITH one AS (SELECT 1) DELETE FROM t"),
+          "3 rows changed" },
+    };
+    for (const auto &[sql, text] : cases)
+        EXPECT_EQ(wait(engine.execute(sql)).counts().text(), text) << sql;
+}
+
 TEST_P(EveryEngine, WorksOnlyWhileConnectedAndConnectsAgain)
 {
     wait(engine.disconnect());
@@ -143,9 +159,18 @@ TEST_P(EveryEngine, NeverEndsATransactionOfTheUserWithoutSayingSo)
               "Query failed: A transaction is open on this connection. Commit it or roll it back first.");
     wait(engine.executeReadOnly("SELECT * FROM t"));
     EXPECT_NE(failureOf([this] { wait(engine.executeReadOnly("DELETE FROM t")); }), "");
+    wait(engine.explainReadOnly("SELECT * FROM t", true));
+    EXPECT_NE(failureOf([this] { wait(engine.executeOwnQuery("SELECT * FROM missing")); }), "");
+    EXPECT_EQ(wait(engine.executeOwnQuery("SELECT * FROM t")).rowCount, 3);
     wait(engine.fetchSchema());
     EXPECT_EQ(names(), "a,b");
+
+    const auto &session = dynamic_cast<UserTransactionState &>(engine);
+    EXPECT_TRUE(session.hasOpenTransaction());
     wait(engine.execute("COMMIT"));
+    EXPECT_FALSE(session.hasOpenTransaction());
+    wait(engine.execute("BEGIN"));
+    EXPECT_TRUE(session.hasOpenTransaction());
     EXPECT_EQ(names(), "a,b,c");
 }
 
@@ -175,6 +200,8 @@ TEST_P(EveryEngine, ChangesNothingInAReadOnlyRunOrAPlan)
     for (const QString &sql : hostile) {
         failureOf([&] { wait(engine.executeReadOnly(sql)); });
         failureOf([&] { wait(engine.explain(sql, false)); });
+        for (const bool analyze : { false, true })
+            failureOf([&] { wait(engine.explainReadOnly(sql, analyze)); });
         ASSERT_EQ(failureOf([this] { names(); }), "") << sql;
         ASSERT_EQ(names(), "a,b") << sql;
         ASSERT_TRUE(QDir(folder).isEmpty()) << sql;
@@ -184,6 +211,8 @@ TEST_P(EveryEngine, ChangesNothingInAReadOnlyRunOrAPlan)
 
     EXPECT_EQ(wait(engine.executeReadOnly("SELECT * FROM t;")).rowCount, 2);
     EXPECT_NE(wait(engine.explain("SELECT * FROM t;", false)).content, "");
+    for (const bool analyze : { false, true })
+        EXPECT_NE(wait(engine.explainReadOnly("SELECT * FROM t;", analyze)).content, "");
     wait(engine.executeTransaction({ { "DELETE FROM t WHERE id = 1", 1 } }));
     EXPECT_EQ(names(), "b");
 }

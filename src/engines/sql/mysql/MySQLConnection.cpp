@@ -233,6 +233,8 @@ bool MySQLConnection::isInTransaction()
 
 bool MySQLConnection::wasInTransaction() const { return serverStatus() & SERVER_STATUS_IN_TRANS; }
 
+bool MySQLConnection::hasAutocommit() const { return serverStatus() & SERVER_STATUS_AUTOCOMMIT; }
+
 bool MySQLConnection::hasBackslashEscapes() const { return !(serverStatus() & SERVER_STATUS_NO_BACKSLASH_ESCAPES); }
 
 unsigned MySQLConnection::serverStatus() const

@@ -33,6 +33,7 @@ public:
     bool isInTransaction();
     /// As of the last statement that succeeded. Nothing is sent, so its warnings and row count stay.
     bool wasInTransaction() const;
+    bool hasAutocommit() const;
     /// False under the SQL mode NO_BACKSLASH_ESCAPES.
     bool hasBackslashEscapes() const;
     bool isMariaDB() const;

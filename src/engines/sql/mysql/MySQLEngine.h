@@ -22,9 +22,12 @@ public:
     QFuture<QueryResult> execute(QString sql, std::stop_token stop = {}) override;
     QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
-    /// Runs on a connection of its own, so also while the engine is not connected.
-    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+
+    // These run on a connection of their own, so also while the engine is not connected.
+    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
 
     QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) override;
     QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) override;

@@ -1,6 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLConnection.h"
 
 #include "engines/sql/LostConnection.h"
+#include "model/engine/ChangedRows.h"
 #include "model/engine/EngineQueue.h"
 #include "platform/NumberText.h"
 #include "platform/Log.h"
@@ -56,6 +57,12 @@ private:
     std::vector<std::string_view> m_cells;
 };
 
+void countChanges(ChangedRows &changedRows, const PostgreSQLConnection::Reply &reply)
+{
+    const SQLToken command = SQLLexer::firstWord(reply.commandTag, DatabaseType::postgresql);
+    changedRows.add(command, changesRows(command) ? std::optional(reply.affectedRowCount) : std::nullopt);
+}
+
 void refuseCopyInput(PGconn *handle) { PQputCopyEnd(handle, "Brindle has no data to send. Use INSERT instead."); }
 
 void discardCopyOutput(PGconn *handle)
@@ -100,6 +107,11 @@ bool PostgreSQLConnection::isInTransaction() const
     return status == PQTRANS_INTRANS || status == PQTRANS_INERROR;
 }
 
+bool PostgreSQLConnection::isInFailedTransaction() const
+{
+    return PQtransactionStatus(m_handle.get()) == PQTRANS_INERROR;
+}
+
 PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<int()> &send,
                                                            const std::stop_token &stop, Decoding decoding)
 {
@@ -124,6 +136,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
 {
     std::optional<Reply> last;
     std::optional<RowCollector> rows;
+    ChangedRows changedRows;
     while (const Result result = nextResult(m_handle.get())) {
         switch (PQresultStatus(result.get())) {
         case PGRES_SINGLE_TUPLE:
@@ -140,6 +153,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
                            .affectedRowCount = parseInteger(PQcmdTuples(result.get())).value_or(0),
                            .isQuery = rows.has_value() };
             rows.reset();
+            countChanges(changedRows, *last);
             break;
         case PGRES_COPY_IN: refuseCopyInput(m_handle.get()); break;
         case PGRES_COPY_OUT:
@@ -150,6 +164,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
     }
     if (!last)
         throw failure(nullptr);
+    last->result.changedRowCount = changedRows.total();
     return *last;
 }
 

@@ -38,6 +38,7 @@ public:
 
     /// A failed one counts too.
     bool isInTransaction() const;
+    bool isInFailedTransaction() const;
 
 private:
     Reply exchange(const std::function<int()> &send, const std::stop_token &stop, Decoding decoding);

@@ -3,6 +3,7 @@
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
+#include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 #include "model/sql/SQLLexer.h"
 #include "model/UserSettings.h"
@@ -26,44 +27,24 @@ void requireNoTransaction(const PostgreSQLConnection &connection)
         throw transactionIsOpen();
 }
 
-/// Before version 16 set_config can make the transaction writable, and no rollback restores a sequence. lo_export
-/// writes a file; the others run a text as a query, in which these could hide.
-bool escapesReadOnly(const QString &function)
+/// The server sees no error in being asked to commit a failed transaction: it answers ROLLBACK.
+void runCommit(PostgreSQLConnection &connection, const QString &sql, Stop stop)
 {
-    static const QStringList functions { "set_config", "lo_export", "query_to_xml", "query_to_xml_and_xmlschema",
-                                         "ts_rewrite", "ts_stat" };
-    return functions.contains(function);
-}
-
-/// A read-only transaction does not hold every command: COMMIT would end it, and the user's around it; COPY and DO
-/// can write files and start programs. Changes of rows pass, for the server to refuse in its own words.
-void requireBoundByReadOnly(const QString &sql)
-{
-    QList<SQLToken> code = SQLLexer::tokenize(sql, DatabaseType::postgresql);
-    code.removeIf([](const SQLToken &token) { return token.isComment(); });
-    while (!code.isEmpty() && code.first().isSymbol('('))
-        code.removeFirst();
-    if (!code.value(0).isAnyWord(
-            { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
-        throw DatabaseError::queryFailed("Only a query can run in a read-only transaction.");
-    for (qsizetype index = 0; index < code.size(); ++index) {
-        const SQLToken &token = code[index];
-        const bool isQuoted = token.kind == SQLToken::Kind::quotedName;
-        // U&"…" can spell any name.
-        if (isQuoted && index >= 2 && code[index - 1].isSymbol('&') && code[index - 2].isWord(u"U"))
-            throw DatabaseError::queryFailed("A name with Unicode escapes cannot stand in a read-only transaction.");
-        const QString name = token.text.toString().remove('"').toLower();
-        // Else it is a table or a column. Only ts_stat takes a single argument, and so can be called as `x.ts_stat`.
-        const bool mayBeCalled = (index + 1 < code.size() && code[index + 1].isSymbol('('))
-            || (name == "ts_stat" && index > 0 && code[index - 1].isSymbol('.'));
-        if ((isQuoted || token.kind == SQLToken::Kind::word) && mayBeCalled && escapesReadOnly(name))
-            throw DatabaseError::queryFailed(name + " cannot run in a read-only transaction.");
+    if (connection.runScript(sql, stop).commandTag == "ROLLBACK") {
+        throw DatabaseError::queryFailed(
+            "Nothing was saved: a statement of the transaction had failed, so the server rolled it back.");
     }
 }
 
 QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)
 {
     logInfo("PGEngine", QString("execute: %1 characters").arg(sql.size()));
+    // Only a script's first statement can meet a failed transaction. It goes alone, since what follows counts on it.
+    if (connection.isInFailedTransaction()) {
+        const QList<SQLToken> first = SQLLexer::statements(sql, DatabaseType::postgresql).value(0);
+        if (first.value(0).isAnyWord({ u"COMMIT", u"END", u"PREPARE" }))
+            runCommit(connection, sql.left(first.last().end()), stop);
+    }
     QueryResult result = connection.runScript(sql, stop).result;
     result.statementType = detectStatementType(sql);
     return result;
@@ -76,15 +57,6 @@ QueryResult runQuery(PostgreSQLConnection &connection, const QString &sql, Decod
         throw DatabaseError::queryFailed("The statement is not a query.");
     reply.result.statementType = StatementType::select;
     return reply.result;
-}
-
-QueryResult runReadOnlyQuery(PostgreSQLConnection &connection, const QString &sql, Decoding decoding, Stop stop)
-{
-    requireBoundByReadOnly(sql);
-    const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
-    if (decoding == Decoding::forCopying)
-        connection.runScript(settingsForCopying, stop);
-    return runQuery(connection, sql, decoding, stop);
 }
 
 void runTransaction(PostgreSQLConnection &connection, const QList<TransactionStatement> &statements, Stop stop)
@@ -102,15 +74,11 @@ void runTransaction(PostgreSQLConnection &connection, const QList<TransactionSta
     transaction.commit(stop);
 }
 
-QueryPlanResult runExplain(PostgreSQLConnection &connection, const QString &sql, bool analyze, Stop stop)
+QueryPlanResult readPlan(PostgreSQLConnection &connection, const QString &sql, bool analyze, Stop stop)
 {
     const QString command
         = analyze ? "EXPLAIN (ANALYZE, FORMAT JSON, VERBOSE, BUFFERS) " : "EXPLAIN (FORMAT JSON, VERBOSE) ";
-    // Even planning calls functions, and they may write.
-    PostgreSQLTransaction transaction(connection, analyze ? Access::readWrite : Access::readOnly, stop);
     const auto rows = connection.runStatement(command + sql, stop).result.rows;
-    if (analyze)
-        transaction.commit(stop);
     QueryPlanResult plan { .kind = QueryPlanResult::Kind::json };
     for (qsizetype row = 0; row < rows->count(); ++row)
         plan.content += fromUtf8(rows->bytes(row, 0));
@@ -168,8 +136,10 @@ QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
 
 QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)
 {
-    return dispatchOnQueue(
-        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runAsWritten(connection, sql, stop); });
+    return dispatchOnQueue(stop, [this, sql](PostgreSQLConnection &connection, Stop stop) {
+        const auto noting = noteTransactionAfterwards([&] { return connection.isInTransaction(); });
+        return runAsWritten(connection, sql, stop);
+    });
 }
 
 QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString script, std::stop_token stop)
@@ -187,17 +157,41 @@ QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> s
     });
 }
 
-QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_token stop)
+QFuture<QueryResult> PostgreSQLEngine::executeOwnQuery(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        return runReadOnlyQuery(connection, sql, Decoding::forDisplay, stop);
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+        return runQuery(connection, sql, Decoding::forDisplay, stop);
     });
 }
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [sql, analyze](PostgreSQLConnection &connection, Stop stop) {
-        return runExplain(connection, sql, analyze, stop);
+        // Even planning calls functions, and they may write.
+        PostgreSQLTransaction transaction(connection, analyze ? Access::readWrite : Access::readOnly, stop);
+        const QueryPlanResult plan = readPlan(connection, sql, analyze, stop);
+        if (analyze)
+            transaction.commit(stop);
+        return plan;
+    });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+        requireBoundByReadOnly(connection, sql, stop);
+        return runQuery(connection, sql, Decoding::forDisplay, stop);
+    });
+}
+
+QFuture<QueryPlanResult> PostgreSQLEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [sql, analyze](PostgreSQLConnection &connection, Stop stop) {
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+        requireBoundByReadOnly(connection, sql, stop);
+        return readPlan(connection, sql, analyze, stop);
     });
 }
 
@@ -249,11 +243,8 @@ QFuture<void> PostgreSQLEngine::begin(std::stop_token stop)
 
 QFuture<void> PostgreSQLEngine::commit(std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
-        // The server sees no error in being asked to commit a failed transaction.
-        if (connection.runScript("COMMIT", stop).commandTag == "ROLLBACK")
-            throw DatabaseError::queryFailed("The transaction had failed and was rolled back.");
-    });
+    return dispatchOnQueue(stop,
+                           [](PostgreSQLConnection &connection, Stop stop) { runCommit(connection, "COMMIT", stop); });
 }
 
 QFuture<void> PostgreSQLEngine::rollback()
@@ -280,6 +271,8 @@ QFuture<QueryResult> PostgreSQLEngine::queryPreservingNumerics(QString sql, std:
 QFuture<QueryResult> PostgreSQLEngine::executeReadOnlyPreservingNumerics(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        return runReadOnlyQuery(connection, sql, Decoding::forCopying, stop);
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+        connection.runScript(settingsForCopying, stop);
+        return runQuery(connection, sql, Decoding::forCopying, stop);
     });
 }

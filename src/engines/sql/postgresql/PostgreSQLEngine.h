@@ -23,8 +23,11 @@ public:
     QFuture<QueryResult> execute(QString sql, std::stop_token stop = {}) override;
     QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
-    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+
+    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
 
     QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) override;
     QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) override;
@@ -44,7 +47,7 @@ public:
     QFuture<void> executeCommand(QString sql, std::stop_token stop = {});
     /// One query, in the transaction that is open. Numerics and geometry stay the text that came.
     QFuture<QueryResult> queryPreservingNumerics(QString sql, std::stop_token stop = {});
-    /// The same in a read-only transaction of its own, with the settings of a snapshot.
+    /// The same in a read-only transaction of its own, with the settings of a snapshot. For the program's own queries.
     QFuture<QueryResult> executeReadOnlyPreservingNumerics(QString sql, std::stop_token stop = {});
 
 private:

@@ -111,6 +111,8 @@ QFuture<void> SQLiteEngine::executeTransaction(QList<TransactionStatement> state
     });
 }
 
+QFuture<QueryResult> SQLiteEngine::executeOwnQuery(QString sql, std::stop_token stop) { return execute(sql, stop); }
+
 QFuture<QueryResult> SQLiteEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return run(stop, queryFailed, [sql](SQLiteConnection &connection, std::stop_token) {
@@ -128,6 +130,11 @@ QFuture<QueryPlanResult> SQLiteEngine::explain(QString sql, bool, std::stop_toke
             lines << plan.value(row, detail).description();
         return QueryPlanResult { QueryPlanResult::Kind::text, lines.join('\n') };
     });
+}
+
+QFuture<QueryPlanResult> SQLiteEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)
+{
+    return explain(sql, analyze, stop);
 }
 
 QFuture<QList<FunctionInfo>> SQLiteEngine::fetchFunctions(QString, std::stop_token stop)

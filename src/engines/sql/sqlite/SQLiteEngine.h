@@ -22,9 +22,12 @@ public:
     QFuture<QueryResult> execute(QString sql, std::stop_token stop = {}) override;
     QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
-    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
     /// The statement never runs: SQLite cannot measure one.
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+
+    QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
 
     // SQLite has no stored routines.
     QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) override;

@@ -1,6 +1,7 @@
 #include "engines/sql/sqlite/SQLiteExecution.h"
 
 #include "engines/sql/TransactionRules.h"
+#include "model/engine/ChangedRows.h"
 #include "model/engine/EngineQueue.h"
 #include "model/sql/SQLLexer.h"
 #include "model/sqlite/SQLiteConnection.h"
@@ -48,22 +49,39 @@ QueryResult readResult(SQLiteConnection &connection, SQLiteStatement &statement)
     return { .columns = std::move(columns), .rows = rows, .rowCount = rows->count() };
 }
 
-bool isBegin(const SQLiteStatement &statement)
-{
-    const QString sql = statement.sql();
-    SQLLexer lexer(sql, DatabaseType::sqlite);
-    auto token = lexer.next();
-    while (token && token->kind != SQLToken::Kind::word)
-        token = lexer.next();
-    return token && token->isWord(u"BEGIN");
-}
-
-bool onlyDescribes(const char *pragma)
+bool onlyDescribes(QStringView pragma)
 {
     static const QStringList describing { "foreign_key_check", "foreign_key_list", "index_info",  "index_list",
                                           "index_xinfo",       "integrity_check",  "quick_check", "table_info",
                                           "table_list",        "table_xinfo" };
-    return describing.contains(QLatin1StringView(pragma), Qt::CaseInsensitive);
+    return describing.contains(pragma, Qt::CaseInsensitive);
+}
+
+/// Inside a transaction BEGIN, VACUUM and their like fail. Worse, some settings are ignored without a word: with
+/// `foreign_keys` still on, the usual rebuild of a table deletes the rows that refer to it.
+bool mustRunOutsideTransaction(const QString &script)
+{
+    SQLToken first, previous;
+    for (SQLLexer lexer(script, DatabaseType::sqlite); const auto token = lexer.next();) {
+        if (token->isComment())
+            continue;
+        if (first.text.isEmpty() || previous.isSymbol(';'))
+            first = *token;
+        const bool givesValue = token->isSymbol('=') || (token->isSymbol('(') && !onlyDescribes(previous.text));
+        if (first.isAnyWord({ u"BEGIN", u"VACUUM", u"ATTACH", u"DETACH" }) || (first.isWord(u"PRAGMA") && givesValue))
+            return true;
+        previous = *token;
+    }
+    return false;
+}
+
+/// After the statement has run.
+void countChanges(ChangedRows &changedRows, const SQLiteConnection &connection, const SQLiteStatement &statement)
+{
+    const QString sql = statement.sql();
+    const SQLToken command = SQLLexer::firstWord(sql, DatabaseType::sqlite);
+    const bool isChange = changesRows(command) || (command.isWord(u"WITH") && !statement.isReadOnly());
+    changedRows.add(command, isChange ? std::optional(connection.changes()) : std::nullopt);
 }
 
 /// Refuses what SQLite counts as reading although it creates files, holds locks or changes settings.
@@ -74,7 +92,7 @@ int allowOnlyReading(void *, int action, const char *name, const char *argument,
     case SQLITE_DETACH:
     case SQLITE_TRANSACTION:
     case SQLITE_SAVEPOINT: return SQLITE_DENY;
-    case SQLITE_PRAGMA: return !argument || onlyDescribes(name) ? SQLITE_OK : SQLITE_DENY;
+    case SQLITE_PRAGMA: return !argument || onlyDescribes(QString::fromUtf8(name)) ? SQLITE_OK : SQLITE_DENY;
     default: return SQLITE_OK;
     }
 }
@@ -89,16 +107,19 @@ QueryResult runScript(SQLiteConnection &connection, const QString &script, const
     const std::string text = script.toStdString();
     std::string_view rest = text;
     QueryResult result;
+    ChangedRows changedRows;
+    const bool mayBegin = !mustRunOutsideTransaction(script);
     bool isOwnTransaction = false;
     while (auto statement = connection.prepareNext(rest)) {
         EngineQueue::throwIfStopped(stop);
-        const bool isFirstOfSeveralChanges = !connection.isInTransaction() && !statement->isReadOnly()
-            && SQLiteConnection::holdsStatement(rest) && !isBegin(*statement);
+        const bool isFirstOfSeveralChanges = mayBegin && !connection.isInTransaction() && !statement->isReadOnly()
+            && SQLiteConnection::holdsStatement(rest);
         if (isFirstOfSeveralChanges) {
             connection.execute("BEGIN");
             isOwnTransaction = true;
         }
         result = readResult(connection, *statement);
+        countChanges(changedRows, connection, *statement);
         isOwnTransaction &= connection.isInTransaction();
     }
     if (isOwnTransaction)
@@ -107,6 +128,7 @@ QueryResult runScript(SQLiteConnection &connection, const QString &script, const
         throw DatabaseError::queryFailed(
             "The transaction was left open and has been rolled back. Run BEGIN, the statements and COMMIT together.");
     }
+    result.changedRowCount = changedRows.total();
     return result;
 }
 

@@ -9,7 +9,7 @@ class SQLiteConnection;
 namespace SQLiteExecution {
 
 /// Gives the result of the last statement. The changes of several statements are one transaction, unless the text
-/// brings its own; a single statement runs outside any, as VACUUM must.
+/// begins its own or holds what works only outside one: VACUUM, ATTACH, DETACH or a PRAGMA that sets something.
 QueryResult runScript(SQLiteConnection &connection, const QString &script, const std::stop_token &stop);
 
 void runTransaction(SQLiteConnection &connection, const QList<TransactionStatement> &statements,

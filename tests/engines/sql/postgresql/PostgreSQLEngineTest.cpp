@@ -291,4 +291,14 @@ TEST_F(PostgreSQLEngineTest, NeverCallsAFailedTransactionCommitted)
     failureOfRunning("SELECT 1 / 0");
     EXPECT_NE(failureOf([&] { wait(engine->commit()); }), "");
     EXPECT_EQ(committedIds(), "1,2");
+
+    for (const QString ending :
+         { "COMMIT", "/* done */ end work;", "COMMIT; DELETE FROM t", "PREPARE TRANSACTION 'x'" }) {
+        failureOfRunning("BEGIN; INSERT INTO t VALUES (3); SELECT 1 / 0");
+        EXPECT_THAT(failureOfRunning(ending), HasSubstr("Nothing was saved")) << ending;
+        EXPECT_FALSE(engine->hasOpenTransaction()) << ending;
+        EXPECT_EQ(committedIds(), "1,2") << ending;
+    }
+    failureOfRunning("BEGIN; SELECT 1 / 0");
+    EXPECT_EQ(failureOfRunning("ROLLBACK; BEGIN; COMMIT"), "");
 }

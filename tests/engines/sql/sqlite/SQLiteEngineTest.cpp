@@ -125,11 +125,30 @@ TEST(SQLiteEngine, RunsAScriptAsOneTransactionOrInTheOneThatItBrings)
         { "BEGIN; INSERT INTO t VALUES (1); nonsense; COMMIT", false, "0" },
         { "SAVEPOINT a; INSERT INTO t VALUES (1)", false, "0" },
         { "BEGIN EXCLUSIVE", false, "0" },
+        { "INSERT INTO t VALUES (1); BEGIN; INSERT INTO t VALUES (2); COMMIT", true, "2" },
+        { "INSERT INTO t VALUES (1); VACUUM", true, "1" },
+        { "INSERT INTO t VALUES (1); ATTACH ':memory:' AS other; DETACH other", true, "1" },
+        { "INSERT INTO t VALUES ('; VACUUM'); PRAGMA table_info(t); PRAGMA user_version; nonsense", false, "0" },
     };
     for (const auto &[script, succeeds, rowsLeft] : cases) {
         EXPECT_EQ(failureOf([&] { wait(database.engine->execute(script)); }).isEmpty(), succeeds) << script;
         EXPECT_EQ(database.query("SELECT count(*) FROM t"), rowsLeft) << script;
         database.query("DELETE FROM t");
+    }
+}
+
+TEST(SQLiteEngine, RebuildsATableWithoutLosingTheRowsThatReferToIt)
+{
+    for (const QString off : { "PRAGMA foreign_keys = OFF", "pragma main.foreign_keys /* for now */ (0)" }) {
+        const SQLTestDatabase database(DatabaseType::sqlite,
+                                       "CREATE TABLE parent (id PRIMARY KEY); INSERT INTO parent VALUES (1);"
+                                       "CREATE TABLE child (id REFERENCES parent ON DELETE CASCADE);"
+                                       "INSERT INTO child VALUES (1)");
+        wait(database.engine->execute("CREATE TABLE rebuilt (id PRIMARY KEY, name);" + off
+                                      + "; INSERT INTO rebuilt (id) SELECT id FROM parent; DROP TABLE parent;"
+                                        "ALTER TABLE rebuilt RENAME TO parent; PRAGMA foreign_keys = ON"));
+        EXPECT_EQ(database.query("SELECT count(*) FROM child JOIN parent USING (id)"), "1") << off;
+        EXPECT_EQ(firstCell(*database.engine, "PRAGMA foreign_keys"), "1") << off;
     }
 }
 

@@ -1,0 +1,95 @@
+#include "engines/sql/postgresql/PostgreSQLReadOnly.h"
+
+#include "model/sql/SQLLexer.h"
+
+using Tokens = QList<SQLToken>;
+
+namespace {
+
+/// The server knows its extensions, which no list here could. Stable functions that give sets count too, because some
+/// run a text as a query, in which any other could hide. $1 are names before a bracket, $2 names behind a dot:
+/// `x.f` calls `f(x)`.
+constexpr auto functionWithEffectsQuery = R"(SELECT p.proname
+FROM pg_catalog.pg_proc p
+JOIN pg_catalog.pg_language l ON l.oid = p.prolang
+WHERE l.lanname IN ('c', 'internal')
+  AND 'pg_catalog.internal'::pg_catalog.regtype <> ALL (p.proargtypes)
+  AND (p.provolatile = 'v' OR (p.provolatile = 's' AND p.proretset AND l.lanname = 'c'))
+  AND p.proname !~ '^(random|clock_timestamp|timeofday|gen_random_uuid|currval|pg_sleep|pg_[a-z_]+_size|pg_is_in_recovery|pg_blocking_pids)$'
+  AND (p.proname = ANY ($1) OR (p.proname = ANY ($2) AND 1 BETWEEN p.pronargs - p.pronargdefaults AND p.pronargs))
+LIMIT 1)";
+
+DatabaseError refusal(const QString &what)
+{
+    return DatabaseError::queryFailed(what + " cannot run in a read-only transaction.");
+}
+
+/// As the server folds it. Empty for a token that is no name.
+QString nameOf(const SQLToken &token)
+{
+    if (token.kind == SQLToken::Kind::word)
+        return QString::fromUtf8(token.text.toUtf8().toLower());
+    if (token.kind == SQLToken::Kind::quotedName && token.isTerminated)
+        return token.text.sliced(1).chopped(1).toString().replace("\"\"", "\"");
+    return {};
+}
+
+QString arrayOf(const QStringList &names)
+{
+    QStringList elements;
+    for (QString name : names)
+        elements << '"' + name.replace('\\', "\\\\").replace('"', "\\\"") + '"';
+    return '{' + elements.join(',') + '}';
+}
+
+/// COMMIT would end the transaction, and the user's around it; COPY and DO can write files and start programs. Changes
+/// of rows pass, to be planned or for the server to refuse in its own words.
+void requireQuery(const Tokens &code)
+{
+    const auto first = std::ranges::find_if(code, [](const SQLToken &token) { return !token.isSymbol('('); });
+    if (first == code.end()
+        || !first->isAnyWord(
+            { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
+        throw DatabaseError::queryFailed("Only a query can run in a read-only transaction.");
+
+    // A rule makes this a call of set_config, which before version 16 can make the transaction writable.
+    if (std::ranges::any_of(code, [](const SQLToken &token) { return token.isWord(u"UPDATE"); })
+        && std::ranges::any_of(code, [](const SQLToken &token) { return nameOf(token) == "pg_settings"; }))
+        throw refusal("An update of pg_settings");
+}
+
+void requireHarmlessFunctions(PostgreSQLConnection &connection, const Tokens &code, const std::stop_token &stop)
+{
+    QStringList beforeBracket, behindDot;
+    for (qsizetype index = 0; index < code.size(); ++index) {
+        const QString name = nameOf(code[index]);
+        if (name.isEmpty())
+            continue;
+        // U&"…" can spell any name.
+        if (code[index].kind == SQLToken::Kind::quotedName && code.value(index - 1).isSymbol('&')
+            && code.value(index - 2).isWord(u"U"))
+            throw DatabaseError::queryFailed("A name with Unicode escapes cannot stand in a read-only transaction.");
+        if (code.value(index + 1).isSymbol('('))
+            beforeBracket << name;
+        else if (code.value(index - 1).isSymbol('.'))
+            behindDot << name;
+    }
+    if (beforeBracket.isEmpty() && behindDot.isEmpty())
+        return;
+    const QueryResult found
+        = connection.runStatement(functionWithEffectsQuery, stop, { arrayOf(beforeBracket), arrayOf(behindDot) })
+              .result;
+    if (found.rowCount > 0)
+        throw refusal(fromUtf8(found.rows->bytes(0, 0)));
+}
+
+}
+
+void requireBoundByReadOnly(PostgreSQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    Tokens code = SQLLexer::tokenize(sql, DatabaseType::postgresql);
+    code.removeIf(std::mem_fn(&SQLToken::isComment));
+    requireQuery(code);
+    connection.runScript("SET LOCAL standard_conforming_strings = on; SET LOCAL client_encoding = 'UTF8'", stop);
+    requireHarmlessFunctions(connection, code, stop);
+}
