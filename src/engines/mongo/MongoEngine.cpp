@@ -195,6 +195,12 @@ QFuture<MongoDocuments> MongoEngine::find(QString database, MongoRequest::Find r
     return onQueue(std::move(stop), [=](MongoSession &session, Link &) { return session.find(database, request); });
 }
 
+QFuture<MongoDocuments> MongoEngine::aggregate(QString database, MongoRequest::Aggregate request, std::stop_token stop)
+{
+    return onQueue(std::move(stop),
+                   [=](MongoSession &session, Link &) { return session.aggregate(database, request); });
+}
+
 QFuture<QueryResult> MongoEngine::execute(MongoRequest request, QString database, std::stop_token stop)
 {
     return onQueue(std::move(stop), [=, start = steady_clock::now()](MongoSession &session, Link &) {

@@ -34,6 +34,8 @@ public:
 
     /// The documents themselves, and without a limit of the engine's own; makeQueryResult makes a table of them.
     QFuture<MongoDocuments> find(QString database, MongoRequest::Find request, std::stop_token stop = {});
+    /// All documents that the pipeline yields.
+    QFuture<MongoDocuments> aggregate(QString database, MongoRequest::Aggregate request, std::stop_token stop = {});
     /// Any request, as a table with the time it took. A find that names no limit gives at most 100 documents.
     QFuture<QueryResult> execute(MongoRequest request, QString database, std::stop_token stop = {});
     /// The server's reply as Extended JSON, for parseMongoExplainPlan. A verbosity that the request names itself holds.

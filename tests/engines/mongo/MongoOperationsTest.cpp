@@ -47,6 +47,7 @@ TEST_F(MongoOperations, AFindGivesAHundredDocumentsUnlessItNamesALimit)
     EXPECT_EQ(run("db.many.find().limit(230)").rowCount, 230);
     EXPECT_EQ(run("db.many.find().limit(0)").rowCount, 250);
     EXPECT_EQ(wait(engine->find("shop", { "many", "", { .sort = "", .skip = 10 } })).size(), 240);
+    EXPECT_EQ(wait(engine->aggregate("shop", { "many", { R"({"$skip": 20})" } })).size(), 230);
 }
 
 TEST_F(MongoOperations, EveryTypeReachesItsCell)
