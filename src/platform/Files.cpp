@@ -1,8 +1,47 @@
 #include "platform/Files.h"
 
+#include "platform/FileDescriptor.h"
+
 #include <QFileInfo>
 #include <QSaveFile>
+#include <cstdio>
+#include <fcntl.h>
 #include <filesystem>
+
+namespace {
+
+/// Qt counts a write that the disk took only in part as no error.
+class StrictSaveFile final : public QSaveFile {
+public:
+    using QSaveFile::QSaveFile;
+
+    std::optional<QString> failure;
+
+protected:
+    qint64 writeData(const char *bytes, qint64 size) override
+    {
+        if (!failure && QSaveFile::writeData(bytes, size) != size) {
+            failure = qt_error_string();
+            setErrorString(*failure);
+        }
+        return failure ? -1 : size;
+    }
+};
+
+[[noreturn]] void failToWrite(const QString &path, const QString &reason)
+{
+    throw FileError(QString("Could not write %1: %2").arg(path, reason));
+}
+
+/// A new name outlasts a power cut only once its folder is on the disk. Not every file system can be asked for that.
+void syncFolderOf(const QString &path)
+{
+    const FileDescriptor folder(open(QFile::encodeName(QFileInfo(path).canonicalPath()), O_RDONLY | O_CLOEXEC));
+    if (folder)
+        fsync(folder.get());
+}
+
+}
 
 std::optional<QByteArray> readFile(const QString &path)
 {
@@ -15,11 +54,32 @@ std::optional<QByteArray> readFile(const QString &path)
     return content;
 }
 
+void writeFileAtomically(const QString &path, const std::function<void(QFileDevice &)> &write)
+{
+    StrictSaveFile file(path);
+    if (!file.open(QIODevice::WriteOnly))
+        failToWrite(path, file.errorString());
+    write(file);
+    if (file.failure)
+        failToWrite(path, *file.failure);
+    // commit() would do both of these, and go on when they fail.
+    if (!file.flush() || (fsync(file.handle()) != 0 && errno != EINVAL))
+        failToWrite(path, qt_error_string());
+    if (!file.commit())
+        failToWrite(path, file.errorString());
+    syncFolderOf(path);
+}
+
 void writeFileAtomically(const QString &path, const QByteArray &content)
 {
-    QSaveFile file(path);
-    if (!file.open(QIODevice::WriteOnly) || file.write(content) != content.size() || !file.commit())
-        throw FileError(QString("Could not write %1: %2").arg(path, file.errorString()));
+    writeFileAtomically(path, [&content](QFileDevice &file) { file.write(content); });
+}
+
+void replaceFile(const QString &path, const QString &replacement)
+{
+    if (std::rename(QFile::encodeName(replacement), QFile::encodeName(path)) != 0)
+        failToWrite(path, qt_error_string());
+    syncFolderOf(path);
 }
 
 void keepUnreadableFileAside(const QString &path)

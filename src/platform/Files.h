@@ -3,6 +3,8 @@
 #include "platform/Error.h"
 
 #include <QByteArray>
+#include <QFileDevice>
+#include <functional>
 #include <optional>
 
 class FileError final : public Error {
@@ -13,8 +15,13 @@ public:
 /// Nothing when there is no such file; throws FileError when there is one that cannot be read.
 std::optional<QByteArray> readFile(const QString &path);
 
-/// The file holds its old content or the new one, whenever the program or the machine stops. Throws FileError.
+/// The one way to write a file: it holds its old content or all of the new, whenever the program or the machine stops
+/// and however full the disk is. Throws FileError, or what `write` throws; the file then is as it was.
+void writeFileAtomically(const QString &path, const std::function<void(QFileDevice &)> &write);
 void writeFileAtomically(const QString &path, const QByteArray &content);
+
+/// Puts a file in the place of another one in the same folder, at one stroke and for good. Throws FileError.
+void replaceFile(const QString &path, const QString &replacement);
 
 /// Renames a file that could not be understood to NAME.unreadable (-2, -3 when taken), so that saving does not
 /// destroy it. Does nothing when there is no such file. Throws FileError.

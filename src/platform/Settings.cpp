@@ -1,21 +1,83 @@
 #include "platform/Settings.h"
 
+#include "platform/Files.h"
 #include "platform/Folders.h"
 #include "platform/Log.h"
 
-#include <QSettings>
+#include <QDataStream>
+#include <QDir>
 
-static QSettings openFile() { return QSettings(configurationFolder() + "/settings.ini", QSettings::IniFormat); }
+// One "name=value" for each line. QSettings is not used, because on a full disk it leaves its file empty.
+namespace {
+
+/// Before a value that is no text, number or truth value.
+constexpr char binaryMark = '@';
+constexpr auto binaryVersion = QDataStream::Qt_6_4;
+
+QString filePath() { return configurationFolder() + "/settings.ini"; }
+
+QByteArray encodedText(const QString &text) { return text.toUtf8().toPercentEncoding("/:,"); }
+
+QString decodedText(const QByteArray &bytes) { return QByteArray::fromPercentEncoding(bytes.trimmed()); }
+
+QByteArray encodedValue(const QVariant &value)
+{
+    constexpr std::array plainTypes { QMetaType::QString, QMetaType::Bool, QMetaType::Int, QMetaType::Double };
+    if (std::ranges::count(plainTypes, value.typeId()))
+        return encodedText(value.toString());
+    QByteArray bytes;
+    QDataStream stream(&bytes, QIODevice::WriteOnly);
+    stream.setVersion(binaryVersion);
+    stream << value;
+    return binaryMark + bytes.toBase64();
+}
+
+QVariant decodedValue(const QByteArray &text)
+{
+    if (!text.startsWith(binaryMark))
+        return decodedText(text);
+    QDataStream stream(QByteArray::fromBase64(text.sliced(1)));
+    stream.setVersion(binaryVersion);
+    QVariant value;
+    stream >> value;
+    return value;
+}
+
+QVariantHash loadValues()
+try {
+    QVariantHash values;
+    for (const QByteArray &line : readFile(filePath()).value_or("").split('\n')) {
+        if (const qsizetype equals = line.indexOf('='); equals > 0)
+            values.insert(decodedText(line.first(equals)), decodedValue(line.sliced(equals + 1)));
+    }
+    return values;
+} catch (const FileError &error) {
+    logError("Settings", error.message());
+    return {};
+}
+
+void saveValues(const QVariantHash &values)
+try {
+    QByteArrayList lines;
+    for (const auto &[name, value] : values.asKeyValueRange()) {
+        if (value.isValid())
+            lines << encodedText(name) + '=' + encodedValue(value) + '\n';
+    }
+    std::ranges::sort(lines);
+    QDir().mkpath(configurationFolder());
+    writeFileAtomically(filePath(), lines.join());
+} catch (const FileError &error) {
+    logError("Settings", error.message());
+}
+
+}
 
 Settings::Settings() { reload(); }
 
 void Settings::reload()
 {
-    const QSettings file = openFile();
     const std::lock_guard lock(m_mutex);
-    m_values.clear();
-    for (const QString &name : file.allKeys())
-        m_values.insert(name, file.value(name));
+    m_values = loadValues();
 }
 
 QVariant Settings::read(const QString &name) const
@@ -32,14 +94,7 @@ void Settings::write(const QString &name, const QVariant &value)
             return;
         m_values.insert(name, value);
     }
-    QSettings file = openFile();
-    if (value.isValid())
-        file.setValue(name, value);
-    else
-        file.remove(name);
-    file.sync();
-    if (file.status() != QSettings::NoError)
-        logError("Settings", "Could not write " + file.fileName());
+    saveValues(m_values);
     emit changed(name);
 }
 

@@ -6,7 +6,6 @@
 #include "platform/UUID.h"
 
 #include <QFile>
-#include <cstdio>
 #include <unistd.h>
 
 namespace {
@@ -51,8 +50,8 @@ void backUp(const QString &path)
         return;
     const QString backup = path + ".bak";
     QFile::remove(backup);
-    if (::link(QFile::encodeName(path), QFile::encodeName(backup)) != 0 && !QFile::copy(path, backup))
-        throw FileError("Could not write " + backup);
+    if (::link(QFile::encodeName(path), QFile::encodeName(backup)) != 0)
+        writeFileAtomically(backup, readFile(path).value_or(""));
 }
 
 }
@@ -87,6 +86,5 @@ void TabPersistence::save(const TabRegistry &registry)
         m_fileIsUnreadable = false;
     }
     backUp(m_filePath);
-    if (std::rename(QFile::encodeName(temporary), QFile::encodeName(m_filePath)) != 0)
-        throw FileError(QString("Could not write %1: %2").arg(m_filePath, qt_error_string()));
+    replaceFile(m_filePath, temporary);
 }

@@ -2,6 +2,7 @@
 
 #include "platform/Files.h"
 #include "platform/Json.h"
+#include "support/FullDisk.h"
 #include "support/Testing.h"
 
 #include <QBuffer>
@@ -151,6 +152,9 @@ TEST(ResultExport, AFailedWriteIsReported)
 {
     const ExportRequest request { oneColumn({ Value::integer(1) }) };
     EXPECT_THROW(exportToFile(TestRun::makeFolder() + "/gone/export.csv", ExportFormat::csv, request), FileError);
+    const QString path = TestRun::makeFolder() + "/export.csv";
+    EXPECT_THROW((FullDisk(2), exportToFile(path, ExportFormat::csv, request)), FileError);
+    EXPECT_FALSE(QFile::exists(path));
     QFile full("/dev/full");
     ASSERT_TRUE(full.open(QIODevice::WriteOnly | QIODevice::Unbuffered));
     EXPECT_THROW(exportJSON(full, request), FileError);

@@ -2,6 +2,7 @@
 #include "model/UserSettings.h"
 #include "platform/Files.h"
 #include "platform/Folders.h"
+#include "support/FullDisk.h"
 #include "support/Testing.h"
 
 namespace {
@@ -24,6 +25,24 @@ TEST(Settings, TellOfChangesAndComeBackAfterARestart)
     EXPECT_FALSE(settings().value(UserSettings::editorWordWrap));
     settings().remove(UserSettings::editorWordWrap);
     EXPECT_TRUE(settings().value(UserSettings::editorWordWrap));
+}
+
+TEST(Settings, OfEveryKindOutlastARestartAndAFullDisk)
+{
+    const auto check = []<typename T>(const T &value) {
+        settings().setValue(SettingKey<T> { "kept" }, value);
+        {
+            const FullDisk disk;
+            settings().setValue(SettingKey<T> { "kept" }, {});
+        }
+        settings().reload();
+        EXPECT_EQ(settings().storedValue(SettingKey<T> { "kept" }), value);
+    };
+    check(QString("@ größe=100%41\nappTheme=light "));
+    check(QByteArray("\0\xFF\n", 3));
+    check(QStringList { "a,b", "" });
+    check(QSize(800, 600));
+    check(0.1);
 }
 
 TEST(Settings, FallBackToTheDefaultForWhatMakesNoSense)

@@ -3,7 +3,6 @@
 #include "platform/Files.h"
 
 #include <QBuffer>
-#include <QSaveFile>
 
 static void exportTo(QIODevice &device, ExportFormat format, const ExportRequest &request)
 {
@@ -17,13 +16,7 @@ static void exportTo(QIODevice &device, ExportFormat format, const ExportRequest
 
 void exportToFile(const QString &path, ExportFormat format, const ExportRequest &request)
 {
-    QSaveFile file(path);
-    if (file.open(QIODevice::WriteOnly)) {
-        exportTo(file, format, request);
-        if (file.commit())
-            return;
-    }
-    throw FileError("Could not write " + path + ": " + file.errorString());
+    writeFileAtomically(path, [&](QFileDevice &file) { exportTo(file, format, request); });
 }
 
 QString exportToText(ExportFormat format, const ExportRequest &request)
