@@ -1,6 +1,7 @@
 #include "connections/ConnectionManager.h"
 
 #include "model/NotificationNames.h"
+#include "model/connection/ConnectionJson.h"
 #include "model/sql/SQLEffects.h"
 #include "model/engine/UserTransactionState.h"
 #include "platform/Await.h"
@@ -10,8 +11,8 @@
 
 ConnectionManager::ConnectionManager(const std::optional<QString> &storagePath, QObject *parent)
     : QObject(parent),
-      m_file(storagePath ? *storagePath : applicationSupportFolder() + "/connections.json"),
-      m_connections(m_file.load())
+      m_file(storagePath ? *storagePath : applicationSupportFolder() + "/connections.json", "ConnectionManager"),
+      m_connections(m_file.load<QList<Connection>>().value_or(QList<Connection>()))
 {
 }
 

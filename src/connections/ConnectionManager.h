@@ -1,8 +1,8 @@
 #pragma once
 
-#include "connections/ConnectionFile.h"
 #include "connections/ConnectionSession.h"
 #include "platform/LatestRequest.h"
+#include "platform/JsonFile.h"
 
 /// Owns the saved connections and the one active session. For the main thread.
 ///
@@ -98,7 +98,7 @@ private:
     void setConnecting(bool isConnecting);
 
     Hooks m_hooks;
-    ConnectionFile m_file;
+    JsonFile m_file;
     QList<Connection> m_connections;
     SSHTunnelManager m_tunnels;
     std::optional<Connection> m_activeConnection;

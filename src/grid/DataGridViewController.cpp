@@ -11,6 +11,7 @@
 #include "grid/TypedHeaderView.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
+#include "ui/Layouts.h"
 
 #include <QCoreApplication>
 #include <QScrollBar>
@@ -28,9 +29,7 @@ static void announceResultCommands()
 
 DataGridViewController::DataGridViewController(QWidget *parent) : QWidget(parent), m_model(new DataGridModel(this))
 {
-    auto *layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->setSpacing(0);
+    auto *layout = flushColumn(this);
 
     buildStickyHeader();
     m_rowLimitNote = new GridStrip(Qt::TopEdge, Font::caption(), this);
@@ -62,7 +61,7 @@ void DataGridViewController::buildStickyHeader()
     m_exportButton->setAccessibleName("Export query results");
     connect(m_exportButton, &QToolButton::clicked, this, &DataGridViewController::showExportPanel);
 
-    m_stickyHeader = new GridStrip(Qt::BottomEdge, Font::monospaced(11), this);
+    m_stickyHeader = new GridStrip(Qt::BottomEdge, Font::monoCaption(), this);
     m_stickyHeader->setObjectName("StickyHeader");
     m_stickyHeader->layout()->addWidget(m_exportButton);
 }

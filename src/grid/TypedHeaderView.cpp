@@ -12,7 +12,7 @@ namespace {
 
 constexpr int triangleRoom = 8;
 
-QFont typeFont() { return Font::system(10); }
+QFont typeFont() { return Font::footnote(); }
 
 void drawLine(QPainter &painter, const QRect &rect, const QString &text, const QFont &font, const QColor &color)
 {

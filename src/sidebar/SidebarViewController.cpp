@@ -9,6 +9,7 @@
 #include "sidebar/outline/SidebarTrees.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/controls/SearchField.h"
 
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -45,15 +46,12 @@ QWidget *makeNotConnectedNote()
 SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget *parent)
     : QWidget(parent),
       m_manager(manager),
-      m_filterField(new QLineEdit),
+      m_filterField(new SearchField("Filter schema…")),
       m_outline(new SidebarOutline),
       m_notConnectedNote(makeNotConnectedNote())
 {
     m_filterField->setObjectName("schemaFilter");
-    m_filterField->setPlaceholderText("Filter schema…");
     m_filterField->setAccessibleName("Filter active database schema");
-    m_filterField->addAction(symbol("magnifyingglass"), QLineEdit::LeadingPosition);
-    m_filterField->setClearButtonEnabled(true);
     m_filterField->installEventFilter(this);
     m_outline->setObjectName("schemaTree");
     m_outline->setAccessibleName("Schema");

@@ -4,6 +4,7 @@
 #include "grid/DataGridViewController.h"
 #include "tabcontent/results/ResultsContainerVC.h"
 #include "tabs/TabsCoordinator.h"
+#include "ui/Layouts.h"
 
 #include <QBoxLayout>
 #include <QSplitter>
@@ -22,9 +23,7 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
         pane->setMinimumHeight(smallestPane);
         m_split->addWidget(pane);
     }
-    auto *column = new QVBoxLayout(this);
-    column->setContentsMargins({});
-    column->setSpacing(0);
+    auto *column = flushColumn(this);
     column->addWidget(m_split, 1);
     setFocusProxy(m_editor);
 

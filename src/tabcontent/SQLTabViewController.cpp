@@ -12,6 +12,7 @@
 #include "tablemode/browser/TableBrowserView.h"
 #include "ui/Alerts.h"
 #include "ui/feedback/ToastManager.h"
+#include "platform/TimeText.h"
 
 static QString summaryOf(const RunOutcome &outcome)
 {
@@ -153,7 +154,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
             = co_await awaitFor(this, runAndRecord(sqlEngine, *connections().activeConnection(), sql, stop));
         if (!hasMovedOnFrom(stop))
             results().showStatementResults(outcome.results, outcome.reachedRowLimit);
-        m_toasts->show(summaryOf(outcome), executionTimeText(outcome.totalTime()));
+        m_toasts->show(summaryOf(outcome), durationText(outcome.totalTime()));
     } catch (const std::exception &error) {
         if (!hasMovedOnFrom(stop))
             results().showFailedRun(errorMessage(error));

@@ -2,7 +2,8 @@
 
 #include "grid/DataGridViewController.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/Layouts.h"
+#include "ui/controls/SearchField.h"
 
 #include <QBoxLayout>
 #include <QKeyEvent>
@@ -15,11 +16,9 @@ using namespace DesignTokens;
 FindBarView::FindBarView(DataGridViewController *grid, QWidget *keyScope)
     : BNThemedView(Color::windowBackground, Qt::BottomEdge, keyScope),
       m_grid(grid),
-      m_field(new QLineEdit),
+      m_field(new SearchField("Search in results...")),
       m_counter(new Label({}, Font::caption(), Color::secondaryLabel))
 {
-    m_field->setAccessibleName("Search in results");
-    m_field->setPlaceholderText("Search in results...");
     m_field->setProperty("small", true);
     m_field->setMinimumWidth(120);
     m_field->setMaximumWidth(240);
@@ -34,9 +33,8 @@ FindBarView::FindBarView(DataGridViewController *grid, QWidget *keyScope)
     connect(dismiss, &QToolButton::clicked, this, [this] { setOpen(false); });
 
     auto *row = new QHBoxLayout(this);
-    row->setContentsMargins(12, 3, Metric::gap, 4);
+    row->setContentsMargins(Metric::gap, 3, Metric::gap, 4);
     row->setSpacing(Metric::gap);
-    row->addWidget(new SymbolView("magnifyingglass", Color::secondaryLabel, 14));
     row->addWidget(m_field, 1);
     row->addWidget(matchControls);
     row->addStretch();
@@ -56,9 +54,7 @@ QWidget *FindBarView::makeMatchControls()
     m_counter->setMinimumWidth(64); // so that the arrows stay under the pointer while the number grows
 
     auto *controls = new QWidget;
-    auto *row = new QHBoxLayout(controls);
-    row->setContentsMargins({});
-    row->setSpacing(0);
+    auto *row = flushRow(controls);
     row->addWidget(m_counter);
     row->addWidget(previous);
     row->addWidget(next);

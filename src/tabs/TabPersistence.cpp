@@ -2,7 +2,6 @@
 
 #include "platform/Files.h"
 #include "platform/Folders.h"
-#include "platform/Log.h"
 #include "platform/UUID.h"
 
 #include <QFile>
@@ -11,7 +10,6 @@
 namespace {
 
 constexpr int formatVersion = 1;
-constexpr const char *logComponent = "TabPersistence";
 
 template <typename Predicate> TabSet without(TabSet set, Predicate isLeftOut)
 {
@@ -34,6 +32,8 @@ Json envelope(const TabRegistry &registry)
 
 TabRegistry registryIn(const Json &envelope)
 {
+    if (const Json &version = envelope.at("version"); version != formatVersion)
+        throw JsonError("Version mismatch: " + jsonBytes(version));
     const auto isORMExport = [](const TabModel &tab) { return tab.kind == TabKind::ormExport(); };
     TabRegistry registry { .activeConnectionId = optionalField<QUuid>(envelope, "activeConnectionId") };
     for (const auto &[key, set] : envelope.at("sets").get_ref<const Json::object_t &>()) {
@@ -58,33 +58,13 @@ void backUp(const QString &path)
 
 QString TabPersistence::defaultFilePath() { return applicationSupportFolder() + "/tabs.json"; }
 
-TabRegistry TabPersistence::load()
-{
-    m_fileIsUnreadable = false;
-    try {
-        const auto content = readFile(m_filePath);
-        if (!content)
-            return {};
-        const Json json = parseJson(*content);
-        const Json &version = json.at("version");
-        if (version == formatVersion)
-            return registryIn(json);
-        logError(logComponent, "tabs.json version mismatch: " + jsonBytes(version));
-    } catch (const std::exception &error) {
-        logError(logComponent, "tabs.json load failed: " + errorMessage(error));
-    }
-    m_fileIsUnreadable = true;
-    return {};
-}
+TabRegistry TabPersistence::load() { return m_file.load<TabRegistry>(registryIn).value_or(TabRegistry {}); }
 
 void TabPersistence::save(const TabRegistry &registry)
 {
-    const QString temporary = m_filePath + ".tmp";
+    const QString temporary = m_file.path() + ".tmp";
     writeFileAtomically(temporary, jsonBytes(envelope(registry)));
-    if (m_fileIsUnreadable) {
-        keepUnreadableFileAside(m_filePath);
-        m_fileIsUnreadable = false;
-    }
-    backUp(m_filePath);
-    replaceFile(m_filePath, temporary);
+    m_file.keepAsideIfUnreadable();
+    backUp(m_file.path());
+    replaceFile(m_file.path(), temporary);
 }

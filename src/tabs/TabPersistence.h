@@ -1,11 +1,12 @@
 #pragma once
 
+#include "platform/JsonFile.h"
 #include "tabs/TabRegistry.h"
 
 /// Reads and writes tabs.json. One thread at a time.
 class TabPersistence {
 public:
-    explicit TabPersistence(QString filePath) : m_filePath(std::move(filePath)) { }
+    explicit TabPersistence(QString filePath) : m_file(std::move(filePath), "TabPersistence") { }
 
     static QString defaultFilePath();
 
@@ -17,6 +18,5 @@ public:
     void save(const TabRegistry &registry);
 
 private:
-    QString m_filePath;
-    bool m_fileIsUnreadable = false;
+    JsonFile m_file;
 };

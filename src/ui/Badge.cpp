@@ -14,13 +14,13 @@ Badge::Badge(const QString &text, DynamicColor color, QWidget *parent) : QWidget
 
 QSize Badge::sizeFor(const QString &text)
 {
-    return { QFontMetrics(Font::system(10, QFont::DemiBold)).horizontalAdvance(text) + 12, 16 };
+    return { QFontMetrics(Font::footnoteSemibold()).horizontalAdvance(text) + 12, 16 };
 }
 
 void Badge::draw(QPainter &painter, const QRect &rect, const QString &text, DynamicColor color)
 {
     Look::drawPanel(painter, rect, color.withAlpha(0.10), Qt::transparent, 4);
-    painter.setFont(Font::system(10, QFont::DemiBold));
+    painter.setFont(Font::footnoteSemibold());
     painter.setPen(color);
     painter.drawText(rect, Qt::AlignCenter, text);
 }

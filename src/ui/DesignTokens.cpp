@@ -34,12 +34,22 @@ QFont monospaced(int size, QFont::Weight weight)
     return font;
 }
 
+QFont footnote() { return system(10); }
+QFont footnoteMedium() { return system(10, QFont::Medium); }
+QFont footnoteSemibold() { return system(10, QFont::DemiBold); }
 QFont caption() { return system(11); }
+QFont captionMedium() { return system(11, QFont::Medium); }
+QFont captionSemibold() { return system(11, QFont::DemiBold); }
+QFont small() { return system(12); }
+QFont smallMedium() { return system(12, QFont::Medium); }
 QFont body() { return system(13); }
 QFont bodyMedium() { return system(13, QFont::Medium); }
+QFont bodySemibold() { return system(13, QFont::DemiBold); }
 QFont bodyLarge() { return system(14); }
+QFont headline() { return system(14, QFont::DemiBold); }
 QFont headerSemibold() { return system(12, QFont::DemiBold); }
 QFont title() { return system(16, QFont::Medium); }
+QFont monoCaption() { return monospaced(11); }
 QFont monoSmall() { return monospaced(12); }
 QFont code() { return monospaced(13); }
 QFont editor() { return monospaced(14); }

@@ -440,7 +440,7 @@ void Look::drawComplexControl(ComplexControl control, const QStyleOptionComplex 
             indicator.rect = part(SC_GroupBoxCheckBox);
             drawPrimitive(PE_IndicatorCheckBox, &indicator, painter, widget);
         }
-        painter->setFont(Font::system(13, QFont::DemiBold));
+        painter->setFont(Font::bodySemibold());
         return drawItemText(painter, part(SC_GroupBoxLabel), Qt::AlignVCenter | Qt::AlignLeft | Qt::TextHideMnemonic,
                             box->palette, true, box->text, QPalette::WindowText);
     }

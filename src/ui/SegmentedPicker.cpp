@@ -47,8 +47,7 @@ void SegmentedPicker::setCurrentIndex(int index)
 
 int SegmentedPicker::widthOf(const Segment &segment) const
 {
-    const int text
-        = segment.label.isEmpty() ? 0 : QFontMetrics(Font::system(12, QFont::Medium)).horizontalAdvance(segment.label);
+    const int text = segment.label.isEmpty() ? 0 : QFontMetrics(Font::smallMedium()).horizontalAdvance(segment.label);
     const int icon = segment.icon.isNull() ? 0 : Metric::icon + (text ? 6 : 0);
     return text + icon + 2 * Metric::controlPadding;
 }
@@ -88,7 +87,7 @@ int SegmentedPicker::segmentAt(const QPoint &position) const
 void SegmentedPicker::paintEvent(QPaintEvent *event)
 {
     QPainter painter(this);
-    painter.setFont(Font::system(12, QFont::Medium));
+    painter.setFont(Font::smallMedium());
     Look::drawPanel(painter, rect(), m_momentary ? Color::controlFace : Color::hover,
                     m_momentary ? QColor(Color::controlBorder) : QColor(Qt::transparent), Metric::controlRadius);
     for (int i = 0; i < m_segments.size(); ++i) {

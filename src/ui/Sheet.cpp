@@ -94,7 +94,7 @@ Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QStri
     row->addWidget(new SymbolView(symbolName, Color::systemOrange, 32), 0, Qt::AlignTop);
     auto *texts = new QVBoxLayout;
     texts->setSpacing(6);
-    auto *titleLabel = new Label(title, Font::system(14, QFont::DemiBold));
+    auto *titleLabel = new Label(title, Font::headline());
     titleLabel->setWordWrap(true);
     auto *explanationLabel = new Label(explanation, Font::body(), Color::secondaryLabel);
     explanationLabel->setWordWrap(true);

@@ -66,8 +66,6 @@ TEST_F(Stores, HistoryEntriesReadBackAndGoFromTheIndexWhenDeleted)
     EXPECT_FALSE(wait(history.remove(entry)));
     entry.id = 1;
     EXPECT_EQ(wait(history.recent()), QList { entry });
-    EXPECT_EQ(entry.formattedDuration(), "61.23 s");
-    EXPECT_EQ(HistoryEntry { .durationMs = 999 }.formattedDuration(), "999 ms");
 
     EXPECT_TRUE(wait(history.remove(entry)));
     EXPECT_FALSE(wait(history.remove(entry)));

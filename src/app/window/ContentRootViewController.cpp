@@ -12,6 +12,7 @@
 #include "tabs/TabRouter.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
+#include "ui/KeyablePanel.h"
 
 #include <QBoxLayout>
 
@@ -36,18 +37,10 @@ ContentRootViewController::ContentRootViewController(ConnectionManager &connecti
 
     offerTabCommands();
     handleCommand(this, Command::toggleHistory, [this] { toggleHistory(); });
-    handleCommand(this, Command::snippetPicker,
-                  [this] { m_snippetPicker ? closeSnippetPicker() : openSnippetPicker(); });
+    handleCommand(this, Command::snippetPicker, [this] { toggleSnippetPicker(); });
 }
 
 void ContentRootViewController::focusInEvent(QFocusEvent *) { focusVisibleTab(); }
-
-void ContentRootViewController::resizeEvent(QResizeEvent *event)
-{
-    QSplitter::resizeEvent(event);
-    if (m_snippetPicker)
-        placeSnippetPicker();
-}
 
 void ContentRootViewController::offerTabCommands()
 {
@@ -97,32 +90,16 @@ void ContentRootViewController::toggleHistory()
     setSizes({ height() - handleWidth() - historyHeight, historyHeight });
 }
 
-void ContentRootViewController::openSnippetPicker()
+void ContentRootViewController::toggleSnippetPicker()
 {
-    m_snippetPicker = new SnippetPickerView(window());
-    connect(m_snippetPicker, &SnippetPickerView::dismissed, this, &ContentRootViewController::closeSnippetPicker);
-    connect(m_snippetPicker, &SnippetPickerView::selected, this, [this](const Snippet &snippet) {
-        closeSnippetPicker();
+    if (m_snippetPanel && m_snippetPanel->isVisible())
+        return m_snippetPanel->dismiss();
+    auto *picker = new SnippetPickerView;
+    m_snippetPanel = new KeyablePanel(picker, window());
+    connect(picker, &SnippetPickerView::dismissed, m_snippetPanel, &KeyablePanel::dismiss);
+    connect(picker, &SnippetPickerView::selected, this, [this](const Snippet &snippet) {
+        m_snippetPanel->dismiss();
         if (auto *tab = qobject_cast<SQLTabViewController *>(m_tabContents->currentChild()))
             tab->editor().insertSnippet(snippet);
     });
-    placeSnippetPicker();
-    m_snippetPicker->show();
-}
-
-/// Its lower edge lies at the middle of the window, as far as there is room above.
-void ContentRootViewController::placeSnippetPicker()
-{
-    const QPoint middle = window()->rect().center();
-    const int top = m_tabContents->mapTo(window(), QPoint()).y();
-    m_snippetPicker->move(middle.x() - m_snippetPicker->width() / 2,
-                          std::max(top, middle.y() - m_snippetPicker->height()));
-}
-
-void ContentRootViewController::closeSnippetPicker()
-{
-    m_snippetPicker->disconnect(this);
-    focusVisibleTab();
-    m_snippetPicker->hide();
-    std::exchange(m_snippetPicker, nullptr)->deleteLater();
 }

@@ -1,10 +1,11 @@
 #pragma once
 
+#include <QPointer>
 #include <QSplitter>
 
 class ConnectionManager;
 class HistoryPanelViewController;
-class SnippetPickerView;
+class KeyablePanel;
 class TabContentContainer;
 class TabRequests;
 class TabsCoordinator;
@@ -20,20 +21,17 @@ public:
 
 protected:
     void focusInEvent(QFocusEvent *event) override;
-    void resizeEvent(QResizeEvent *event) override;
 
 private:
     void offerTabCommands();
     void focusVisibleTab();
     void toggleHistory();
-    void openSnippetPicker();
-    void placeSnippetPicker();
-    void closeSnippetPicker();
+    void toggleSnippetPicker();
 
     TabsCoordinator &m_tabs;
     TabContentContainer *m_tabContents;
     TabRequests *m_requests;
     // Null while closed.
     HistoryPanelViewController *m_history = nullptr;
-    SnippetPickerView *m_snippetPicker = nullptr;
+    QPointer<KeyablePanel> m_snippetPanel;
 };

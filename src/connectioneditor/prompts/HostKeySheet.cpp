@@ -56,7 +56,7 @@ private:
         auto *row = new QHBoxLayout;
         row->setSpacing(Metric::gap);
         row->addWidget(new SymbolView(symbolName, color, 24));
-        row->addWidget(new Label(title, Font::system(14, QFont::DemiBold)), 1);
+        row->addWidget(new Label(title, Font::headline()), 1);
         content()->addLayout(row);
     }
 

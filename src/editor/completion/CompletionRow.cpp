@@ -28,10 +28,10 @@ void drawCompletionRow(QPainter &painter, const QRect &rect, const CompletionRow
     }
 
     QRect secondLine = line.translated(0, lineHeight);
-    drawRun(painter, secondLine, row.summary, style.summariesAreCode ? Font::monospaced(10) : Font::system(10),
+    drawRun(painter, secondLine, row.summary, style.summariesAreCode ? Font::monospaced(10) : Font::footnote(),
             dimmable(Color::secondaryLabel));
 
-    drawTrailingRun(painter, line, row.detail, Font::system(10), style.detailColor);
+    drawTrailingRun(painter, line, row.detail, Font::footnote(), style.detailColor);
     const QFont font = Font::monospaced(12, hasSummary ? QFont::Medium : QFont::Normal);
     const qsizetype bold = std::max<qsizetype>(row.text.indexOf(row.emphasis, 0, Qt::CaseInsensitive), 0);
     drawRun(painter, line, row.text.left(bold), font, Color::label);

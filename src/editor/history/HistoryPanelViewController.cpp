@@ -8,6 +8,8 @@
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/Layouts.h"
+#include "ui/controls/SearchField.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -44,14 +46,12 @@ protected:
 
 HistoryPanelViewController::HistoryPanelViewController(QWidget *parent)
     : QWidget(parent),
-      m_search(new QLineEdit),
+      m_search(new SearchField("Search queries...")),
       m_table(new QTableView),
       m_pages(new QStackedLayout)
 {
     setUpTable();
-    auto *layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->setSpacing(0);
+    auto *layout = flushColumn(this);
     layout->addWidget(makeHeader());
     layout->addLayout(m_pages, 1);
     m_pages->addWidget(m_table);
@@ -65,7 +65,6 @@ void HistoryPanelViewController::reload() { launch(load()); }
 QWidget *HistoryPanelViewController::makeHeader()
 {
     m_search->setObjectName("historySearch");
-    m_search->setPlaceholderText("Search queries...");
     m_search->setProperty("small", true);
     m_search->setMaximumWidth(250);
     m_search->installEventFilter(this);

@@ -2,6 +2,7 @@
 
 #include "editor/text/DocumentText.h"
 #include "ui/DesignTokens.h"
+#include "platform/TimeText.h"
 
 #include <QLocale>
 
@@ -24,7 +25,7 @@ QString textOf(const HistoryEntry &entry, int column)
     switch (column) {
     case Column::status: return "●";
     case Column::sql: return oneLinePreview(entry.sql, 120);
-    case Column::duration: return entry.formattedDuration();
+    case Column::duration: return durationText(double(entry.durationMs) / 1000);
     case Column::rows: return QString::number(entry.rowsAffected);
     default: return timeText(entry.executedAt);
     }

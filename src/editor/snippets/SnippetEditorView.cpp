@@ -113,7 +113,7 @@ QLayout *SnippetEditorView::makeSQLColumn()
     auto *header = new QHBoxLayout;
     header->addWidget(new Label("SQL", Font::caption(), Color::secondaryLabel), 1);
     header->addWidget(
-        new Label("Variables: ${table} ${schema} ${database} ${date}", Font::system(10), Color::tertiaryLabel));
+        new Label("Variables: ${table} ${schema} ${database} ${date}", Font::footnote(), Color::tertiaryLabel));
     auto *column = new QVBoxLayout;
     column->setSpacing(labelGap);
     column->addLayout(header);

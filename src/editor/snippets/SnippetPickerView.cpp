@@ -5,14 +5,15 @@
 #include "editor/snippets/SnippetRowDelegate.h"
 #include "model/store/SnippetStore.h"
 #include "ui/Labels.h"
-#include "ui/Look.h"
+#include "ui/BNThemedView.h"
+#include "ui/KeyablePanel.h"
+#include "ui/Layouts.h"
 #include "ui/Symbols.h"
 
 #include <QGridLayout>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
-#include <QPainter>
 #include <QToolButton>
 #include <QVBoxLayout>
 
@@ -21,20 +22,18 @@ using namespace DesignTokens;
 namespace {
 
 constexpr QSize panelSize { 500, 400 };
-constexpr int searchBarHeight = 52;
-constexpr QMargins shadowMargins { Look::shadowExtent, Look::shadowExtent, Look::shadowExtent, Look::shadowExtent };
 constexpr QKeyCombination newSnippetKey = Qt::CTRL | Qt::Key_N;
 constexpr QKeyCombination rowMenuKey = Qt::SHIFT | Qt::Key_F10;
 
 QWidget *makeFooter()
 {
-    auto *footer = new QWidget;
+    auto *footer = new BNThemedView(Color::clear, Qt::TopEdge);
     footer->setFixedHeight(Metric::footer);
     auto *row = new QHBoxLayout(footer);
     row->setContentsMargins(16, 0, 16, 0);
     row->setSpacing(4);
     const auto addText
-        = [row](const QString &text) { row->addWidget(new Label(text, Font::system(10), Color::tertiaryLabel)); };
+        = [row](const QString &text) { row->addWidget(new Label(text, Font::footnote(), Color::tertiaryLabel)); };
     for (const auto &[symbolName, meaning] :
          { std::pair { "return", "select" }, { "arrow.up.arrow.down", "navigate" }, { "escape", "dismiss" } }) {
         row->addWidget(new SymbolView(symbolName, Color::tertiaryLabel, 12));
@@ -56,8 +55,7 @@ SnippetPickerView::SnippetPickerView(QWidget *parent)
       m_list(new PassiveListView(&m_names, new SnippetRowDelegate(m_snippets))),
       m_emptyNote(new Label({}, Font::body(), Color::tertiaryLabel))
 {
-    setFixedSize(panelSize.grownBy(shadowMargins));
-    setAttribute(Qt::WA_NoMousePropagation);
+    setFixedSize(panelSize);
 
     m_list->setObjectName("snippetList");
     m_list->setContextMenuPolicy(Qt::CustomContextMenu);
@@ -70,26 +68,16 @@ SnippetPickerView::SnippetPickerView(QWidget *parent)
     listArea->addWidget(m_list, 0, 0);
     listArea->addWidget(m_emptyNote, 0, 0, Qt::AlignCenter);
     m_emptyNote->hide();
-    auto *layout = new QVBoxLayout(this);
-    layout->setContentsMargins(shadowMargins);
-    layout->setSpacing(0);
-    layout->addLayout(makeSearchBar());
+    auto *layout = flushColumn(this);
+    layout->addWidget(makeSearchBar());
     layout->addLayout(listArea, 1);
     layout->addWidget(makeFooter());
     setFocusProxy(m_search);
 }
 
-QLayout *SnippetPickerView::makeSearchBar()
+QWidget *SnippetPickerView::makeSearchBar()
 {
     m_search->setObjectName("snippetSearch");
-    m_search->setPlaceholderText("Search snippets...");
-    m_search->setAccessibleName("Search snippets");
-    m_search->setFont(Font::title());
-    m_search->setFrame(false);
-    m_search->setFixedHeight(searchBarHeight);
-    QPalette clear;
-    clear.setColor(QPalette::Base, Qt::transparent);
-    m_search->setPalette(clear);
     m_search->installEventFilter(this);
     connect(m_search, &QLineEdit::textChanged, this, [this] {
         selectRow(0);
@@ -101,14 +89,7 @@ QLayout *SnippetPickerView::makeSearchBar()
     create->setAccessibleName("Create new snippet");
     create->setFocusPolicy(Qt::NoFocus);
     connect(create, &QToolButton::clicked, this, [this] { edit(std::nullopt); });
-
-    auto *bar = new QHBoxLayout;
-    bar->setContentsMargins(16, 0, 12, 0);
-    bar->setSpacing(Metric::gap);
-    bar->addWidget(new SymbolView("magnifyingglass", Color::tertiaryLabel));
-    bar->addWidget(m_search, 1);
-    bar->addWidget(create);
-    return bar;
+    return KeyablePanel::makeSearchBar(m_search, "Search snippets...", create);
 }
 
 bool SnippetPickerView::eventFilter(QObject *, QEvent *event)
@@ -138,17 +119,6 @@ bool SnippetPickerView::pressKey(const QKeyEvent &key)
     else
         return key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab; // the focus stays in the panel
     return true;
-}
-
-void SnippetPickerView::paintEvent(QPaintEvent *)
-{
-    QPainter painter(this);
-    painter.setRenderHint(QPainter::Antialiasing);
-    const QRect panel = rect().marginsRemoved(shadowMargins);
-    Look::drawShadow(painter, panel, Metric::panelRadius);
-    Look::drawPanel(painter, panel, Color::popoverBackground, Color::controlBorder, Metric::panelRadius);
-    for (const int y : { panel.top() + searchBarHeight, panel.bottom() - Metric::footer })
-        painter.fillRect(QRect(panel.left() + 1, y, panel.width() - 2, 1), Color::separator);
 }
 
 void SnippetPickerView::showEvent(QShowEvent *)

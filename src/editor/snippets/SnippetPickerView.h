@@ -12,9 +12,8 @@ class PassiveListView;
 class QLineEdit;
 class SnippetEditorView;
 
-/// The panel in which snippets are searched, chosen, written and deleted. It has a fixed size, draws its own round
-/// frame and shadow, and takes the focus when it is shown. Its host places it, and on either signal hides it and
-/// calls `deleteLater`.
+/// The panel in which snippets are searched, chosen, written and deleted. It has a fixed size and takes the focus when
+/// it is shown. Its host puts it into a KeyablePanel, which it closes on either signal.
 class SnippetPickerView final : public QWidget {
     Q_OBJECT
 public:
@@ -26,11 +25,10 @@ signals:
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
-    void paintEvent(QPaintEvent *event) override;
     void showEvent(QShowEvent *event) override;
 
 private:
-    QLayout *makeSearchBar();
+    QWidget *makeSearchBar();
     bool pressKey(const QKeyEvent &key);
     void selectRow(int row);
     void choose(const QModelIndex &index);

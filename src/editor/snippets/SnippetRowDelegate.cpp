@@ -15,12 +15,12 @@ void SnippetRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &op
         Look::drawPanel(*painter, option.rect, Color::popoverSelection, Qt::transparent, Metric::itemRadius);
 
     QRect room = option.rect.adjusted(Metric::gap, Metric::gap, -Metric::gap, -Metric::gap);
-    drawTrailingRun(*painter, room, snippet.folder, Font::system(10), Color::tertiaryLabel);
+    drawTrailingRun(*painter, room, snippet.folder, Font::footnote(), Color::tertiaryLabel);
     QRect title(room.topLeft(), QSize(room.width(), 16));
     QRect preview = title.translated(0, 18);
-    drawRun(*painter, preview, oneLinePreview(snippet.sql, 80), Font::monospaced(11), Color::secondaryLabel);
+    drawRun(*painter, preview, oneLinePreview(snippet.sql, 80), Font::monoCaption(), Color::secondaryLabel);
 
-    const QFont keywordFont = Font::monospaced(11);
+    const QFont keywordFont = Font::monoCaption();
     const int keywordWidth = std::min(QFontMetrics(keywordFont).horizontalAdvance(snippet.keyword), room.width() / 2);
     title.setWidth(room.width() - keywordWidth - 2 * Metric::gap);
     drawRun(*painter, title, snippet.name, Font::bodyMedium(), Color::label);

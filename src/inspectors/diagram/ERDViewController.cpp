@@ -1,9 +1,10 @@
 #include "inspectors/diagram/ERDViewController.h"
 
-#include "inspectors/InspectorControls.h"
+#include "inspectors/InspectorFooter.h"
 #include "inspectors/ZoomButtons.h"
 #include "inspectors/diagram/DiagramView.h"
 #include "ui/feedback/EmptyStateView.h"
+#include "ui/Layouts.h"
 
 ERDViewController::ERDViewController(QWidget *parent) : QStackedWidget(parent)
 {

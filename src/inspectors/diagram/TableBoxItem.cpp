@@ -44,7 +44,7 @@ TableBoxItem::TableBoxItem(const Diagram::Table &table) : m_title(table.title, F
     double width = std::max(smallestWidth, m_title.size.width() + 2 * padding);
     for (const Diagram::Row &row : table.rows) {
         const Row &added = m_rows.emplace_back(Row { { row.name, Font::monoSmall(), widestName },
-                                                     { row.type, Font::monospaced(11), widestType },
+                                                     { row.type, Font::monoCaption(), widestType },
                                                      row.isPrimaryKey ? "key.fill" : (row.isForeignKey ? "link" : ""),
                                                      row.isForeignKey ? Color::systemBlue : Color::systemOrange });
         width = std::max(width, nameIndent + added.name.size.width() + typeGap + added.type.size.width() + padding);

@@ -1,11 +1,13 @@
 #include "inspectors/json/JSONInspectorBody.h"
 
-#include "inspectors/InspectorControls.h"
+#include "inspectors/InspectorFooter.h"
 #include "inspectors/InspectorTextView.h"
 #include "platform/CountText.h"
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
 #include "ui/Labels.h"
+#include "ui/Layouts.h"
+#include "ui/controls/CopyButton.h"
 
 #include <QPushButton>
 #include <QSizeGrip>
@@ -33,7 +35,7 @@ JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize
 {
     QPushButton *closeButton = makeSmallButton("Close");
     connect(closeButton, &QPushButton::clicked, this, &JSONInspectorBody::closeRequested);
-    QPushButton *copyButton = makeCopyButton("Copy JSON", [rawJSON] { return rawJSON; });
+    QPushButton *copyButton = new CopyButton("Copy JSON", [rawJSON] { return rawJSON; });
     m_footer = new InspectorFooter("Reading…", { copyButton, closeButton, new QSizeGrip(this) });
 
     stackFlush(this, { m_textView, m_footer });

@@ -57,7 +57,7 @@ void drawGrid(QPainter &painter, const MapViewport &viewport, bool isGeographic)
         return;
     const QRectF frame = viewport.toView(area);
     const QColor lineColor = Color::label.withAlpha(0.08);
-    painter.setFont(Font::system(10));
+    painter.setFont(Font::footnote());
     painter.setPen(Color::tertiaryLabel);
 
     double endOfLastLabel = 0;

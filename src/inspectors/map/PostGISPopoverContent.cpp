@@ -1,6 +1,6 @@
 #include "inspectors/map/PostGISPopoverContent.h"
 
-#include "inspectors/InspectorControls.h"
+#include "inspectors/InspectorFooter.h"
 #include "inspectors/InspectorTextView.h"
 #include "inspectors/ZoomButtons.h"
 #include "inspectors/map/MapView.h"
@@ -8,6 +8,8 @@
 #include "platform/SerialQueue.h"
 #include "ui/DesignTokens.h"
 #include "ui/feedback/EmptyStateView.h"
+#include "ui/Layouts.h"
+#include "ui/controls/CopyButton.h"
 
 #include <QPushButton>
 
@@ -46,7 +48,7 @@ PostGISPopoverContent::PostGISPopoverContent(const PostGISGeometry &geometry, QW
     auto *textView = new InspectorTextView;
     launch(showBeginning(ewkt, textView));
     textView->setFixedHeight(76);
-    QPushButton *copyButton = makeCopyButton("Copy", [ewkt] { return ewkt.result(); });
+    QPushButton *copyButton = new CopyButton("Copy", [ewkt] { return ewkt.result(); });
 
     MapShapes shapes = MapShapes::of(geometry);
     if (!shapes.bounds()) {

@@ -1,11 +1,13 @@
 #include "inspectors/plan/QueryPlanViewController.h"
 
-#include "inspectors/InspectorControls.h"
+#include "inspectors/InspectorFooter.h"
 #include "inspectors/InspectorTextView.h"
 #include "inspectors/plan/PlanDescription.h"
 #include "inspectors/plan/PlanTreeView.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/SegmentedPicker.h"
+#include "ui/Layouts.h"
+#include "ui/controls/CopyButton.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
@@ -29,7 +31,7 @@ QueryPlanViewController::QueryPlanViewController(DatabaseType databaseType, QWid
     row->addWidget(m_picker, 0, Qt::AlignLeft);
 
     m_textView->setObjectName("planText");
-    QPushButton *copyButton = makeCopyButton("Copy", [this] { return m_planResult.content; });
+    QPushButton *copyButton = new CopyButton("Copy", [this] { return m_planResult.content; });
     auto *textWithFooter = new QWidget;
     stackFlush(textWithFooter, { m_textView, new InspectorFooter({}, { copyButton }) });
 

@@ -1,33 +1,8 @@
 #include "model/connection/ConnectionJson.h"
 
-// Each record lists its fields once, in the order in which they are written, for reading and writing alike.
+#include "platform/JsonFields.h"
 
 namespace {
-
-struct FieldWriter {
-    template <typename T> void operator()(const char *key, const T &value) const { json[key] = value; }
-    template <typename T> void operator()(const char *key, const std::optional<T> &value) const
-    {
-        setOptionalField(json, key, value);
-    }
-    void falseWhenMissing(const char *key, bool value) const { json[key] = value; }
-
-    Json &json;
-};
-
-struct FieldReader {
-    template <typename T> void operator()(const char *key, T &value) const { value = json.at(key).get<T>(); }
-    template <typename T> void operator()(const char *key, std::optional<T> &value) const
-    {
-        value = optionalField<T>(json, key);
-    }
-    void falseWhenMissing(const char *key, bool &value) const
-    {
-        value = optionalField<bool>(json, key).value_or(false);
-    }
-
-    const Json &json;
-};
 
 void connectionFields(auto &connection, const auto &field)
 {
@@ -40,7 +15,7 @@ void connectionFields(auto &connection, const auto &field)
     field("database", connection.database);
     field("filePath", connection.filePath);
     field("fileBookmark", connection.fileBookmark);
-    field.falseWhenMissing("sqliteEncryptionEnabled", connection.sqliteEncryptionEnabled);
+    field.orDefault("sqliteEncryptionEnabled", connection.sqliteEncryptionEnabled);
     field("sslMode", connection.sslMode);
     field("environment", connection.environment);
     field("color", connection.color);

@@ -20,13 +20,6 @@ struct HistoryEntry {
     Status status = Status::success;
     std::optional<QString> errorMessage;
 
-    /// "999 ms", "1.50 s".
-    QString formattedDuration() const
-    {
-        return durationMs < 1000 ? QString::number(durationMs) + " ms"
-                                 : QString::number(double(durationMs) / 1000, 'f', 2) + " s";
-    }
-
     bool operator==(const HistoryEntry &) const = default;
 };
 

@@ -75,7 +75,7 @@ void SidebarRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &op
     const SidebarNode &node = SidebarModel::node(index);
     const QRect row = option.rect;
     if (node.kind() == SidebarNode::Kind::section) {
-        painter->setFont(Font::system(11, QFont::DemiBold));
+        painter->setFont(Font::captionSemibold());
         painter->setPen(Color::secondaryLabel);
         painter->drawText(row.adjusted(2, 4, 0, 0), Qt::AlignVCenter, node.name());
         return;
@@ -83,7 +83,7 @@ void SidebarRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &op
 
     const RowStyle style = styleOf(node.kind());
     drawSymbol(*painter, { row.left() + 2, row.top(), Metric::icon, row.height() }, style.symbolName, style.tint, 14);
-    painter->setFont(style.isCode ? Font::monospaced(11) : Font::body());
+    painter->setFont(style.isCode ? Font::monoCaption() : Font::body());
     painter->setPen(style.isCode ? Color::secondaryLabel : Color::label);
     const QRect text = row.adjusted(24, 0, -12, 0);
     if (node.kind() == SidebarNode::Kind::column || node.kind() == SidebarNode::Kind::primaryKeyColumn)

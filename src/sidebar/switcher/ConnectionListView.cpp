@@ -4,6 +4,8 @@
 #include "ui/BNThemedView.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/Layouts.h"
+#include "ui/controls/SearchField.h"
 
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -34,15 +36,13 @@ bool matches(const Connection &connection, const QString &foldedQuery)
 
 ConnectionListView::ConnectionListView(QWidget *parent)
     : QWidget(parent),
-      m_search(new QLineEdit),
+      m_search(new SearchField("Search connections")),
       m_scrollArea(new QScrollArea),
       m_rowLayout(new QVBoxLayout),
       m_emptyNote(new Label({}, Font::body(), Color::secondaryLabel))
 {
     setFixedSize(360, 400);
     m_search->setObjectName("connectionSearch");
-    m_search->setPlaceholderText("Search connections");
-    m_search->addAction(symbol("magnifyingglass"), QLineEdit::LeadingPosition);
     m_search->installEventFilter(this);
     setFocusProxy(m_search);
     connect(m_search, &QLineEdit::textChanged, this, &ConnectionListView::applySearch);
@@ -54,9 +54,7 @@ ConnectionListView::ConnectionListView(QWidget *parent)
     m_emptyNote->setAlignment(Qt::AlignCenter);
     m_rowLayout->setSpacing(4);
     auto *list = new BNThemedView(Color::popoverBackground);
-    auto *listLayout = new QVBoxLayout(list);
-    listLayout->setContentsMargins(0, 0, 0, 0);
-    listLayout->setSpacing(0);
+    auto *listLayout = flushColumn(list);
     listLayout->addLayout(m_rowLayout);
     listLayout->addWidget(m_emptyNote, 1);
     listLayout->addStretch();

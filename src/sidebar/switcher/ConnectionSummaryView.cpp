@@ -29,7 +29,7 @@ ConnectionSummaryView::ConnectionSummaryView(const Connection &connection, QWidg
     auto *badges = new QHBoxLayout;
     badges->setSpacing(6);
     badges->addWidget(new ElidedLabel(displayName(connection.type), Font::caption(), Color::secondaryLabel));
-    badges->addWidget(new Label(QString(rawValue(connection.environment)).toUpper(), Font::system(10, QFont::DemiBold),
+    badges->addWidget(new Label(QString(rawValue(connection.environment)).toUpper(), Font::footnoteSemibold(),
                                 colorOf(connection.environment)));
     badges->addStretch();
 

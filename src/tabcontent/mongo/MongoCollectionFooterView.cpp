@@ -59,7 +59,7 @@ QWidget *MongoCollectionFooterView::makeQueryButton()
 {
     auto *button = new QPushButton(symbol("terminal"), "Open as Query");
     button->setProperty("small", true);
-    button->setFont(Font::system(11, QFont::Medium));
+    button->setFont(Font::captionMedium());
     button->setIconSize({ 12, 12 });
     button->setToolTip(plainToolTip("Open a Mongo Query tab pre-seeded with db.<collection>.find({})"));
     connect(button, &QPushButton::clicked, this, &MongoCollectionFooterView::queryRequested);

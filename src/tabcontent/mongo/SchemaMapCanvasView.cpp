@@ -24,7 +24,7 @@ void SchemaMapCanvasView::setGroups(const QList<SchemaMapLayout::Group> &groups)
     column->setSpacing(12);
     for (const auto &[database, collections] : groups) {
         const QString heading = database + QString(" (%1)").arg(collections.size());
-        column->addWidget(new Label(heading, Font::system(13, QFont::DemiBold), Color::secondaryLabel));
+        column->addWidget(new Label(heading, Font::bodySemibold(), Color::secondaryLabel));
         column->addLayout(makeRow(collections));
         column->addSpacing(12);
     }

@@ -35,7 +35,7 @@ QList<SchemaMapCardView::Line> SchemaMapCardView::linesOf(const TableInfo &table
                        column.isPrimaryKey ? Color::systemOrange : Color::secondaryLabel });
     }
     if (const qsizetype more = table.columns.size() - mostFields; more > 0)
-        lines.append({ QString("+ %1 more").arg(more), Font::system(10), Color::tertiaryLabel });
+        lines.append({ QString("+ %1 more").arg(more), Font::footnote(), Color::tertiaryLabel });
     return lines;
 }
 

@@ -8,6 +8,7 @@
 #include "ui/feedback/InsetErrorBanner.h"
 #include "ui/MenuItems.h"
 #include "ui/feedback/ProgressBarView.h"
+#include "ui/Layouts.h"
 
 #include <QBoxLayout>
 #include <QMenu>
@@ -28,9 +29,7 @@ SchemaMapTabViewController::SchemaMapTabViewController(const TabModel &tab, Tabs
     connect(m_canvas, &SchemaMapCanvasView::cardDoubleClicked, this, browseCollection);
     connect(m_canvas, &SchemaMapCanvasView::cardMenuRequested, this, &SchemaMapTabViewController::showCardMenu);
 
-    auto *column = new QVBoxLayout(this);
-    column->setContentsMargins({});
-    column->setSpacing(0);
+    auto *column = flushColumn(this);
     column->addWidget(m_progressBar);
     column->addWidget(m_errorBanner);
     column->addWidget(m_canvas, 1);

@@ -27,7 +27,7 @@ static QString beginningOf(const QString &sql)
 
 ResultPickerBar::ResultPickerBar(QWidget *parent)
     : BNThemedView(Color::controlBackground, Qt::BottomEdge, parent),
-      m_summary(new ElidedLabel({}, Font::system(11, QFont::Medium), Color::secondaryLabel)),
+      m_summary(new ElidedLabel({}, Font::captionMedium(), Color::secondaryLabel)),
       m_segments(new SegmentedPicker),
       m_scrollArea(new QScrollArea)
 {

@@ -1,15 +1,11 @@
 #include "tabcontent/results/StatusBarView.h"
 
 #include "ui/Labels.h"
+#include "platform/TimeText.h"
 
 #include <QBoxLayout>
 
 using namespace DesignTokens;
-
-QString executionTimeText(double seconds)
-{
-    return seconds < 1 ? QString::number(seconds * 1000, 'f', 0) + " ms" : QString::number(seconds, 'f', 2) + " s";
-}
 
 StatusBarView::StatusBarView(QWidget *parent)
     : BNThemedView(Color::windowBackground, Qt::TopEdge, parent),
@@ -30,5 +26,5 @@ StatusBarView::StatusBarView(QWidget *parent)
 void StatusBarView::setFigures(std::optional<RowCounts> rows, std::optional<double> executionTime, bool reachedRowLimit)
 {
     m_rowCount->setText(rows ? (reachedRowLimit ? "first " : "") + rows->text() : QString());
-    m_executionTime->setText(executionTime ? "· " + executionTimeText(*executionTime) : QString());
+    m_executionTime->setText(executionTime ? "· " + durationText(*executionTime) : QString());
 }

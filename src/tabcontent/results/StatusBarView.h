@@ -7,9 +7,6 @@
 
 class Label;
 
-/// "42 ms", "1.50 s".
-QString executionTimeText(double seconds);
-
 /// The row count and the time of a result, under its grid.
 class StatusBarView final : public BNThemedView {
     Q_OBJECT

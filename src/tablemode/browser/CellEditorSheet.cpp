@@ -50,7 +50,7 @@ QLayout *CellEditorSheet::makeHeader() const
     auto *header = new QGridLayout;
     header->setVerticalSpacing(2);
     header->setColumnStretch(0, 1);
-    header->addWidget(new ElidedLabel(m_info.columnName, Font::system(14, QFont::DemiBold)), 0, 0);
+    header->addWidget(new ElidedLabel(m_info.columnName, Font::headline()), 0, 0);
     header->addWidget(new ElidedLabel(type, Font::caption(), Color::secondaryLabel), 1, 0);
     header->addWidget(new Label(QString("Row %1").arg(m_info.row + 1), Font::caption(), Color::tertiaryLabel), 0, 1);
     return header;

@@ -3,6 +3,7 @@
 #include "ui/Labels.h"
 #include "ui/feedback/ProgressBarView.h"
 #include "ui/Symbols.h"
+#include "platform/CountText.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
@@ -20,17 +21,12 @@ static QWidget *makeGroup(std::initializer_list<QWidget *> widgets, int spacing)
     return group;
 }
 
-QString pendingChangesText(qsizetype count)
-{
-    return QString::number(count) + (count == 1 ? " pending change" : " pending changes");
-}
-
 DataEditorBar::DataEditorBar(QWidget *parent)
     : BNThemedView(Color::windowBackground, Qt::TopEdge, parent),
       m_insertButton(makeButton("Insert Row", &DataEditorBar::insertRowRequested, symbol("plus", Color::systemGreen))),
       m_deleteButton(makeButton("Delete Row", &DataEditorBar::deleteRowsRequested, symbol("minus", Color::systemRed))),
       m_progress(new ProgressBarView),
-      m_count(new Label({}, Font::system(11, QFont::Medium), Color::systemOrange)),
+      m_count(new Label({}, Font::captionMedium(), Color::systemOrange)),
       m_pendingGroup(makePendingGroup()),
       m_noticeText(new Label({}, Font::caption(), Color::tertiaryLabel)),
       m_notice(makeGroup({ new SymbolView("lock", Color::tertiaryLabel, 12), m_noticeText }, 4)),
@@ -85,7 +81,7 @@ void DataEditorBar::setState(const State &state)
     m_insertButton->setVisible(state.canInsert);
     m_deleteButton->setVisible(state.canDeleteRows);
     m_pendingGroup->setVisible(hasChanges);
-    m_count->setText(pendingChangesText(state.changeCount));
+    m_count->setText(counted(state.changeCount, "pending change"));
     m_notice->setVisible(!hasChanges && !state.canModifyRows);
     m_noticeText->setText(state.canInsert ? "Existing rows need a primary key" : "Read-only");
 

@@ -43,6 +43,3 @@ private:
     QWidget *m_notice;
     Label *m_error;
 };
-
-/// "1 pending change", "3 pending changes".
-QString pendingChangesText(qsizetype count);

@@ -8,6 +8,8 @@
 #include "ui/Labels.h"
 #include "ui/SegmentedPicker.h"
 #include "ui/Symbols.h"
+#include "platform/CountText.h"
+#include "ui/Layouts.h"
 
 #include <QBoxLayout>
 
@@ -30,9 +32,7 @@ TableBrowserView::TableBrowserView(TableInfo table, Connection connection, std::
       m_engine(std::move(engine)),
       m_picker(makeTabPicker())
 {
-    auto *column = new QVBoxLayout(this);
-    column->setContentsMargins({});
-    column->setSpacing(0);
+    auto *column = flushColumn(this);
     column->addWidget(makeHeader());
     showTab(TableViewTab::data);
 
@@ -49,10 +49,10 @@ QWidget *TableBrowserView::makeHeader()
     row->setSpacing(Metric::gap);
     row->addWidget(m_table.isView() ? new SymbolView("eye", Color::systemOrange)
                                     : new SymbolView("tablecells", Color::systemGreen));
-    row->addWidget(
-        new ElidedLabel(m_table.schema == "public" ? m_table.name : m_table.id(), Font::system(14, QFont::DemiBold)));
+    row->addWidget(new ElidedLabel(m_table.schema == "public" ? m_table.name : m_table.id(), Font::headline()));
     if (const auto count = m_table.estimatedRowCount)
-        row->addWidget(new Label(QString("~%1 rows").arg(*count), Font::caption(), Color::secondaryLabel));
+        row->addWidget(
+            new Label(QString("~%1 rows").arg(groupedDigits(*count)), Font::caption(), Color::secondaryLabel));
     row->addStretch();
     row->addWidget(m_picker);
     return header;
@@ -71,7 +71,7 @@ QCoro::Task<bool> TableBrowserView::confirmDiscard()
 {
     if (!hasUncommittedChanges())
         co_return true;
-    const QString question = "Discard " + pendingChangesText(dataTab()->changeCount()) + '?';
+    const QString question = "Discard " + counted(dataTab()->changeCount(), "pending change") + '?';
     const QString explanation = isCommitting()
         ? "The commit to \"%1\" is still running and will be stopped. If it ends first, everything is saved."
         : "What you changed in \"%1\" has not been committed.";

@@ -8,6 +8,7 @@
 #include "ui/Labels.h"
 #include "ui/feedback/ProgressBarView.h"
 #include "ui/Symbols.h"
+#include "ui/Layouts.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
@@ -71,9 +72,7 @@ QWidget *TableDataTab::makeRowsPage()
     connect(m_bar, &DataEditorBar::commitRequested, this, [this] { launch(commitChanges()); });
 
     auto *page = new QWidget;
-    auto *column = new QVBoxLayout(page);
-    column->setContentsMargins({});
-    column->setSpacing(0);
+    auto *column = flushColumn(page);
     column->addWidget(m_grid, 1);
     column->addWidget(m_bar);
     return page;

@@ -150,8 +150,7 @@ void FilterBarView::showPills()
     line->setSpacing(Metric::gap);
     for (const FilterCondition &filter : filters) {
         if (line->count() > 0) {
-            line->addWidget(
-                new Label(rawValue(m_filters.combinator), Font::system(10, QFont::Medium), Color::secondaryLabel));
+            line->addWidget(new Label(rawValue(m_filters.combinator), Font::footnoteMedium(), Color::secondaryLabel));
         }
         const QUuid id = filter.id;
         auto *pill = new FilterPillView(filter);

@@ -25,7 +25,7 @@ FilterPillView::FilterPillView(const FilterCondition &filter, QWidget *parent) :
     auto *edit = new QPushButton;
     edit->setFlat(true);
     edit->setProperty("small", true);
-    edit->setFont(Font::system(12));
+    edit->setFont(Font::small());
     edit->setText(edit->fontMetrics()
                       .elidedText(QString(text).replace('\n', ' '), Qt::ElideMiddle, widestText)
                       .replace('&', "&&"));
@@ -36,7 +36,7 @@ FilterPillView::FilterPillView(const FilterCondition &filter, QWidget *parent) :
 
 FilterPillView::FilterPillView(const QString &sql, QWidget *parent) : QWidget(parent)
 {
-    auto *label = new ElidedLabel(sql, Font::system(12));
+    auto *label = new ElidedLabel(sql, Font::small());
     label->setMaximumWidth(widestText);
     label->setMinimumHeight(Metric::smallControlHeight);
     layOut(label, Metric::gap);

@@ -19,7 +19,7 @@ FilterRowView::FilterRowView(FilterCondition filter, const QStringList &columns,
       m_operator(new QComboBox),
       m_value(new QLineEdit(m_filter.value))
 {
-    m_combinator->setFont(Font::system(10, QFont::Medium));
+    m_combinator->setFont(Font::footnoteMedium());
     connect(m_combinator, &QPushButton::clicked, this, &FilterRowView::combinatorToggled);
 
     m_column->setAccessibleName("Column");

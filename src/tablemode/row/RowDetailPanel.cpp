@@ -5,6 +5,7 @@
 #include "ui/feedback/InsetErrorBanner.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/Layouts.h"
 
 #include <QBoxLayout>
 #include <QPushButton>
@@ -30,9 +31,7 @@ RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
       m_failure(new InsetErrorBanner)
 {
     setFixedWidth(320);
-    auto *layout = new QVBoxLayout(this);
-    layout->setContentsMargins({});
-    layout->setSpacing(0);
+    auto *layout = flushColumn(this);
     layout->addWidget(makeHeader());
     layout->addWidget(m_failure);
     layout->addWidget(makeFieldList(), 1);
@@ -54,7 +53,7 @@ QWidget *RowDetailPanel::makeHeader()
     connect(m_close, &QToolButton::clicked, m_editor, &RowEditor::close);
 
     QHBoxLayout *row = makeBar(Qt::BottomEdge);
-    row->addWidget(new Label("Row Detail", Font::system(13, QFont::DemiBold)), 1);
+    row->addWidget(new Label("Row Detail", Font::bodySemibold()), 1);
     row->addWidget(m_save);
     row->addWidget(m_close);
     return row->parentWidget();
@@ -63,9 +62,7 @@ QWidget *RowDetailPanel::makeHeader()
 QWidget *RowDetailPanel::makeFieldList()
 {
     auto *list = new BNThemedView(Color::controlBackground);
-    m_fieldList = new QVBoxLayout(list);
-    m_fieldList->setContentsMargins({});
-    m_fieldList->setSpacing(0);
+    m_fieldList = flushColumn(list);
     m_fieldList->addStretch(1);
 
     m_scrollArea = new QScrollArea;

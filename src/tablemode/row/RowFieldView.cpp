@@ -39,7 +39,7 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
 
     auto *heading = new QHBoxLayout;
     heading->setSpacing(4);
-    heading->addWidget(new ElidedLabel(info.name, Font::system(11, QFont::Medium), Color::secondaryLabel));
+    heading->addWidget(new ElidedLabel(info.name, Font::captionMedium(), Color::secondaryLabel));
     if (const QString type = draft.cell(column).dataType; !type.isEmpty())
         heading->addWidget(new Badge(type, Color::tertiaryLabel));
     auto *value = new QHBoxLayout;

@@ -90,7 +90,7 @@ protected:
     {
         painter->fillRect(rect, Color::windowBackground);
         painter->fillRect(rect.left(), rect.bottom(), rect.width(), 1, Color::separator);
-        painter->setFont(Font::system(11, QFont::DemiBold));
+        painter->setFont(Font::captionSemibold());
         painter->setPen(Color::secondaryLabel);
         painter->drawText(rect.adjusted(cellPadding, 0, -cellPadding, 0),
                           static_cast<const ListModel *>(model())->column(section).alignment | Qt::AlignVCenter,

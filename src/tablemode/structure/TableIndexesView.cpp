@@ -12,7 +12,7 @@ static QList<SchemaListView::Row> rowsOf(const QList<IndexInfo> &indexes)
         rows.append({
             SchemaListCell().addSymbol("bolt", Color::accent).addText(index.name, Font::monoSmall()),
             SchemaListCell().addText(index.columns.join(", "), Font::monoSmall(), Color::secondaryLabel),
-            SchemaListCell().addText(index.indexType.toUpper(), Font::system(11, QFont::Medium), Color::tertiaryLabel),
+            SchemaListCell().addText(index.indexType.toUpper(), Font::captionMedium(), Color::tertiaryLabel),
             uniqueMark,
         });
     }

@@ -19,11 +19,11 @@ static QList<SchemaListView::Row> rowsOf(const QList<ColumnDefinition> &columns)
         }
         name.addText(column.name, Font::monospaced(12, column.isPrimaryKey ? QFont::DemiBold : QFont::Normal));
         rows.append({
-            SchemaListCell().addText(QString::number(column.position), Font::monospaced(11), Color::tertiaryLabel),
+            SchemaListCell().addText(QString::number(column.position), Font::monoCaption(), Color::tertiaryLabel),
             name,
             SchemaListCell().addText(column.dataType, Font::monoSmall(), Color::accent),
             nullabilityBadge(column.isNullable),
-            SchemaListCell().addText(column.defaultValue.value_or("—"), Font::monospaced(11),
+            SchemaListCell().addText(column.defaultValue.value_or("—"), Font::monoCaption(),
                                      column.defaultValue ? Color::label : Color::tertiaryLabel),
             keyMark,
         });

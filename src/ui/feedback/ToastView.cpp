@@ -80,6 +80,6 @@ void ToastView::paintEvent(QPaintEvent *)
     };
     const QRect texts = card.adjusted(12 + Metric::icon + Metric::gap, 4, -12, -4);
     const int half = accessibleDescription().isEmpty() ? 0 : texts.height() / 2;
-    drawLine(accessibleName(), Font::system(12, QFont::Medium), Color::label, texts.adjusted(0, 0, 0, -half));
+    drawLine(accessibleName(), Font::smallMedium(), Color::label, texts.adjusted(0, 0, 0, -half));
     drawLine(accessibleDescription(), Font::caption(), Color::secondaryLabel, texts.adjusted(0, half, 0, 0));
 }

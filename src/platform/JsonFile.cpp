@@ -1,0 +1,33 @@
+#include "platform/JsonFile.h"
+
+#include "platform/Files.h"
+#include "platform/Log.h"
+
+#include <QFileInfo>
+
+JsonFile::JsonFile(QString path, const char *logComponent) : m_path(std::move(path)), m_logComponent(logComponent) { }
+
+void JsonFile::readWith(const std::function<void(const Json &)> &read)
+{
+    m_isUnreadable = false;
+    try {
+        if (const auto content = readFile(m_path))
+            read(parseJson(*content));
+    } catch (const std::exception &error) {
+        logError(m_logComponent, QFileInfo(m_path).fileName() + " load failed: " + errorMessage(error));
+        m_isUnreadable = true;
+    }
+}
+
+void JsonFile::save(const Json &json, int indent)
+{
+    keepAsideIfUnreadable();
+    writeFileAtomically(m_path, jsonBytes(json, indent));
+}
+
+void JsonFile::keepAsideIfUnreadable()
+{
+    if (m_isUnreadable)
+        keepUnreadableFileAside(m_path);
+    m_isUnreadable = false;
+}

@@ -1,0 +1,37 @@
+#include "ui/KeyablePanel.h"
+
+#include "support/Testing.h"
+#include "support/Widgets.h"
+#include "ui/Layouts.h"
+
+#include <QLineEdit>
+#include <QWindow>
+
+TEST(KeyablePanel, GoesWithAClickBesideItOrWithTheKeyboard)
+{
+    QWidget window;
+    auto *first = new QLineEdit;
+    auto *second = new QLineEdit;
+    stackFlush(&window, { first, second });
+    showAndActivate(&window);
+    const auto open = [&] {
+        first->setFocus();
+        auto *content = new QLineEdit;
+        content->setFixedSize(300, 200);
+        const QPointer panel = new KeyablePanel(content, &window);
+        EXPECT_TRUE(content->hasFocus());
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, content->geometry().center());
+        EXPECT_TRUE(panel->isVisible());
+        return panel;
+    };
+
+    QPointer panel = open();
+    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, { 5, 5 });
+    EXPECT_TRUE(eventually([&] { return !panel; }));
+    EXPECT_TRUE(first->hasFocus());
+
+    panel = open();
+    second->setFocus();
+    EXPECT_TRUE(eventually([&] { return !panel; }));
+    EXPECT_TRUE(second->hasFocus());
+}
