@@ -18,6 +18,7 @@ CellValue::CellValue(const DatabaseValue &value)
     };
     switch (value.kind()) {
     case DatabaseValue::Kind::null: break;
+    case DatabaseValue::Kind::decimal:
     case DatabaseValue::Kind::integer: set(Kind::number, value.description()); break;
     case DatabaseValue::Kind::double_: set(Kind::number, floatingPointText(value.asDouble())); break;
     case DatabaseValue::Kind::boolean: set(Kind::bool_, value.description()); break;
