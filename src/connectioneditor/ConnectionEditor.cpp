@@ -10,8 +10,6 @@
 #include "ui/Labels.h"
 #include "ui/SegmentedPicker.h"
 
-#include <QCoreApplication>
-#include <QPainter>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -22,11 +20,8 @@ using namespace DesignTokens;
 namespace {
 
 constexpr int sheetWidth = 540;
-constexpr int formWidth = sheetWidth - 2 * Metric::sheetPadding;
 /// Of the page "Details" with nothing unfolded.
 constexpr int usualHeight = 542;
-constexpr int windowMargin = 12;
-constexpr int scrollBarGap = 4;
 constexpr int detailsSegment = 0;
 constexpr int urlSegment = 1;
 
@@ -40,8 +35,9 @@ ConnectionEditor::ConnectionEditor(ConnectionManager *connectionManager,
 {
     setObjectName("connectionEditor");
     setFixedWidth(sheetWidth);
+    setUsualHeight(usualHeight);
     addPagePicker();
-    addScrollingForm();
+    addForm();
     addFooter(!existingConnection);
     m_form->findChild<QWidget *>(existingConnection ? "name" : "connectionURL")->setFocus();
 
@@ -65,19 +61,11 @@ void ConnectionEditor::addPagePicker()
     addTitleControl(picker);
 }
 
-void ConnectionEditor::addScrollingForm()
+void ConnectionEditor::addForm()
 {
-    m_scrollArea = new QScrollArea;
-    m_scrollArea->setFrameShape(QFrame::NoFrame);
-    m_scrollArea->setFocusPolicy(Qt::NoFocus);
-    m_scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
-    m_scrollArea->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Ignored);
-    m_scrollArea->setMinimumHeight(Metric::controlHeight);
-    m_scrollArea->setWidgetResizable(true);
-    m_scrollArea->setWidget(m_form);
-    content()->addWidget(m_scrollArea, 1);
+    content()->addWidget(m_form);
     connect(m_form, &ConnectionForm::unfolded, this, [this](const QWidget *section) {
-        QScrollBar *bar = m_scrollArea->verticalScrollBar();
+        QScrollBar *bar = scrollArea()->verticalScrollBar();
         const int endInView = section->y() + section->height() + Metric::gap - bar->pageStep();
         bar->setValue(qMin(section->y(), qMax(bar->value(), endInView)));
     });
@@ -90,11 +78,11 @@ void ConnectionEditor::addFooter(bool isNew)
     m_failure->setWordWrap(true);
     m_failure->setTextInteractionFlags(Qt::TextSelectableByMouse);
     m_failure->hide();
-    content()->addWidget(m_failure);
+    footer()->addWidget(m_failure);
     m_saveWithoutPassword = new QPushButton("Save Without Password");
     m_saveWithoutPassword->setAutoDefault(false);
     m_saveWithoutPassword->hide();
-    content()->addWidget(m_saveWithoutPassword, 0, Qt::AlignLeft);
+    footer()->addWidget(m_saveWithoutPassword, 0, Qt::AlignLeft);
     connect(m_saveWithoutPassword, &QPushButton::clicked, this,
             [this] { launch(save(m_afterSaving, Secrets::leaveOut)); });
 
@@ -195,7 +183,7 @@ bool ConnectionEditor::revealProblems()
 {
     const QWidget *firstWrong = m_form->revealProblems();
     if (firstWrong)
-        m_scrollArea->ensureWidgetVisible(firstWrong->parentWidget(), 0, Metric::gap);
+        scrollArea()->ensureWidgetVisible(firstWrong->parentWidget(), 0, Metric::gap);
     return firstWrong;
 }
 
@@ -227,49 +215,4 @@ void ConnectionEditor::showFailure(const QString &text)
     m_failure->setText(text);
     m_failure->setHidden(text.isEmpty());
     fitToContent();
-}
-
-void ConnectionEditor::paintEvent(QPaintEvent *event)
-{
-    Sheet::paintEvent(event);
-    if (m_scrollArea->verticalScrollBar()->maximum() == 0)
-        return;
-    QPainter painter(this);
-    for (const int edge : { m_scrollArea->y() - 1, m_scrollArea->y() + m_scrollArea->height() })
-        painter.fillRect(1, edge, width() - 2, 1, QColor(Color::separator));
-}
-
-void ConnectionEditor::showEvent(QShowEvent *event)
-{
-    Sheet::showEvent(event);
-    if (const QWidget *owner = parentWidget()->window(); !event->spontaneous())
-        move(owner->mapToGlobal(QPoint((owner->width() - width()) / 2, topInset())));
-    fitToContent();
-}
-
-/// The top edge stays where it is and the sheet grows downwards, so that no control moves from under the pointer.
-int ConnectionEditor::topInset() const
-{
-    return qMax(windowMargin, (parentWidget()->window()->height() - usualHeight) / 3);
-}
-
-void ConnectionEditor::fitToContent()
-{
-    // Left to themselves, nested layouts learn of rows that came or went one event after the other.
-    const QList<QLayout *> layouts = findChildren<QLayout *>();
-    std::for_each(layouts.rbegin(), layouts.rend(), std::mem_fn(&QLayout::activate));
-
-    const auto heightOf = [](const QWidget *widget, int width) {
-        return widget->hasHeightForWidth() ? widget->heightForWidth(width) : widget->sizeHint().height();
-    };
-    // The size hint counts the scroll area's least height; the height for a width, which a failure's text brings, does not.
-    const int aroundForm = heightOf(this, sheetWidth) - (hasHeightForWidth() ? 0 : m_scrollArea->minimumHeight());
-    const int wanted = aroundForm + heightOf(m_form, formWidth);
-    const int room = parentWidget()->window()->height() - topInset() - windowMargin;
-    m_form->setContentsMargins(0, 0, wanted > room ? scrollBarGap : 0, 0);
-    resize(sheetWidth, qMin(wanted, room));
-    layout()->activate();
-    QEvent layOutForm(QEvent::LayoutRequest);
-    QCoreApplication::sendEvent(m_scrollArea, &layOutForm);
-    update();
 }

@@ -11,7 +11,7 @@ constexpr auto databaseFiles = "SQLite databases (*.sqlite *.db *.sqlite3 *.db3)
 QFileDialog *makePanel(QWidget *view, const QString &title, const QString &currentPath, const QString &filter)
 {
     const QString folder = currentPath.isEmpty() ? QDir::homePath() : QFileInfo(expandTilde(currentPath)).path();
-    auto *panel = new QFileDialog(view->window(), title, folder, filter);
+    auto *panel = new QFileDialog(view, title, folder, filter);
     panel->setAttribute(Qt::WA_DeleteOnClose);
     panel->setFileMode(QFileDialog::ExistingFile);
     return panel;

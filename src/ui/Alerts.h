@@ -16,5 +16,5 @@ void showAlert(QWidget *view, const QString &title, const QString &explanation);
 QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation,
                                  const QString &action);
 
-/// Where a sheet belongs that no view has asked for: the topmost sheet, else the window in use. Null without any.
+/// Where a sheet belongs that no view has asked for: the window in use, else any other. Null without any.
 QWidget *frontWindow();

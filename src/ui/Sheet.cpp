@@ -2,11 +2,17 @@
 
 #include "ui/Labels.h"
 #include "ui/Look.h"
+#include "ui/SheetShade.h"
 #include "ui/Symbols.h"
 
+#include <QApplication>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QShortcut>
 #include <QVBoxLayout>
 #include <QWindow>
 
@@ -14,46 +20,71 @@ using namespace DesignTokens;
 
 namespace {
 
-class Shade final : public QWidget {
-public:
-    explicit Shade(QWidget *window) : QWidget(window)
-    {
-        // Larger than any window can become while the sheet is open.
-        resize(window->screen()->virtualSize().expandedTo(window->size()));
-        show();
-        raise();
-    }
+constexpr int padding = Metric::sheetPadding;
+constexpr int windowMargin = 12;
+constexpr int contentSpacing = 12;
 
-protected:
-    void paintEvent(QPaintEvent *) override
-    {
-        QPainter(this).fillRect(rect(), QColor(0, 0, 0, DynamicColor::darkAppearance ? 120 : 64));
-    }
-};
+int heightAt(const QLayout *layout, int width)
+{
+    return layout->hasHeightForWidth() ? layout->heightForWidth(width) : layout->sizeHint().height();
+}
+
+/// Popovers and menus are too small for a sheet, and close by themselves.
+QWidget *windowAround(QWidget *view)
+{
+    while (view && view->windowType() != Qt::Window && view->windowType() != Qt::Dialog)
+        view = view->parentWidget();
+    return view;
+}
 
 }
 
-Sheet::Sheet(const QString &title, QWidget *window) : QDialog(window, Qt::Dialog | Qt::FramelessWindowHint)
+Sheet::Sheet(const QString &title, QWidget *owner)
+    : QDialog(owner, Qt::Dialog | Qt::FramelessWindowHint),
+      m_titleLine(new QHBoxLayout),
+      m_scrollArea(new QScrollArea),
+      m_content(new QVBoxLayout(new QWidget)),
+      m_footer(new QVBoxLayout),
+      m_buttons(new QHBoxLayout)
 {
     setWindowTitle(title);
     setAttribute(Qt::WA_TranslucentBackground, Look::canBlendWindows());
     setAttribute(Qt::WA_DeleteOnClose);
+    setAttribute(Qt::WA_NoMousePropagation);
 
-    auto *layout = new QVBoxLayout(this);
-    layout->setContentsMargins(Metric::sheetPadding, Metric::sheetPadding, Metric::sheetPadding, Metric::sheetPadding);
-    layout->setSpacing(16);
-    m_titleLine = new QHBoxLayout;
+    m_titleLine->setContentsMargins(padding, 0, padding, title.isEmpty() ? 0 : 16);
     if (!title.isEmpty())
         m_titleLine->addWidget(new ElidedLabel(title, Font::system(16, QFont::DemiBold)), 1);
-    layout->addLayout(m_titleLine);
-    m_content = new QVBoxLayout;
-    m_content->setSpacing(12);
-    layout->addLayout(m_content, 1);
-    m_buttons = new QHBoxLayout;
+
+    QWidget *body = m_content->parentWidget();
+    m_content->setContentsMargins({});
+    m_content->setSpacing(contentSpacing);
+    m_scrollArea->setFrameShape(QFrame::NoFrame);
+    m_scrollArea->setFocusPolicy(Qt::NoFocus);
+    m_scrollArea->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+    m_scrollArea->setWidgetResizable(true);
+    m_scrollArea->setWidget(body);
+    m_scrollArea->viewport()->setAutoFillBackground(false);
+    body->setAutoFillBackground(false);
+    body->installEventFilter(this);
+
+    m_footer->setSpacing(contentSpacing);
+    m_buttons->setContentsMargins(0, Metric::gap, 0, 0);
     m_buttons->setSpacing(Metric::gap);
     m_buttons->addStretch();
-    layout->addSpacing(4);
-    layout->addLayout(m_buttons);
+    auto *foot = new QVBoxLayout;
+    foot->setContentsMargins(padding, contentSpacing, padding, 0);
+    foot->setSpacing(Metric::gap);
+    foot->addLayout(m_footer);
+    foot->addLayout(m_buttons);
+
+    auto *layout = new QVBoxLayout(this);
+    layout->setSizeConstraint(QLayout::SetNoConstraint);
+    layout->setContentsMargins(0, padding, 0, padding);
+    layout->setSpacing(0);
+    layout->addLayout(m_titleLine);
+    layout->addWidget(m_scrollArea, 1);
+    layout->addLayout(foot);
 }
 
 Sheet::~Sheet() { delete m_shade; }
@@ -107,27 +138,152 @@ Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QStri
     return sheet;
 }
 
-/// Qt takes the height of wrapped texts for the width of the hint, even where the width is fixed to another.
-QSize Sheet::sizeHint() const { return QDialog::sizeHint().expandedTo({ minimumWidth(), 0 }).boundedTo(maximumSize()); }
+Sheet *Sheet::topmostIn(const QWidget *window)
+{
+    auto sheets = window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly);
+    sheets.removeIf([](const Sheet *sheet) { return !sheet->isVisible(); });
+    return sheets.isEmpty() ? nullptr : sheets.last();
+}
+
+// Opening and closing
+
+void Sheet::setVisible(bool visible)
+{
+    if (!visible || isVisible()) {
+        QDialog::setVisible(visible);
+        if (!visible)
+            delete m_shade;
+        return;
+    }
+    if (!m_leastSize.isValid()) {
+        m_leastSize = minimumSize().expandedTo(testAttribute(Qt::WA_Resized) ? size() : QSize());
+        setMinimumSize(0, 0);
+    }
+    if (QWidget *window = windowAround(parentWidget()); window && window->isVisible())
+        enter(window);
+    ensurePolished();
+    fitToContent();
+    QDialog::setVisible(true);
+    fitToContent(); // some controls know their size only once they are shown
+    if (focusWidget() == this)
+        focusNextChild();
+}
+
+/// As a part of the window, since Wayland lets no program place a window and not every window manager keeps the
+/// keyboard in one.
+void Sheet::enter(QWidget *window)
+{
+    while (QWidget *popup = QApplication::activePopupWidget()) {
+        if (!popup->close())
+            break;
+    }
+    QWidget *firstFocus = focusWidget() ? focusWidget() : this;
+    if (parentWidget() != window)
+        connect(parentWidget(), &QObject::destroyed, this, [this] { delete this; });
+    m_shade = new SheetShade(this, window);
+    setParent(window, Qt::SubWindow); // Tab goes round within a subwindow
+    raise();
+    firstFocus->setFocus();
+    if (!window->isActiveWindow())
+        window->activateWindow();
+}
+
+// Size and place
+
+void Sheet::fitToContent()
+{
+    if (!m_leastSize.isValid())
+        return;
+    // Left to themselves, nested layouts learn of rows that came or went one event after the other.
+    const QList<QLayout *> layouts = findChildren<QLayout *>();
+    std::for_each(layouts.rbegin(), layouts.rend(), std::mem_fn(&QLayout::activate));
+
+    const QRect whole = isWindow() ? screen()->availableGeometry() : parentWidget()->rect();
+    const QRect room = whole.marginsRemoved(QMargins() + windowMargin);
+    const int wantedWidth
+        = std::max({ m_leastSize.width(), layout()->sizeHint().width(), m_content->sizeHint().width() + 2 * padding });
+    const int width = std::min({ wantedWidth, maximumWidth(), room.width() });
+    const int aroundContent = heightAt(layout(), width);
+    const int contentHeight = heightAt(m_content, width - 2 * padding);
+    const int wantedHeight = qMin(qMax(m_leastSize.height(), aroundContent + contentHeight), maximumHeight());
+    const int top = topIn(room, wantedHeight);
+    const int height = qMin(wantedHeight, room.bottom() + 1 - top);
+
+    // The scroll bar stands in the padding, so that the content keeps its width.
+    const int leastContentHeight = m_content->hasHeightForWidth() ? contentHeight : m_content->minimumSize().height();
+    const bool scrolls = aroundContent + leastContentHeight > height;
+    const int barWidth = scrolls ? m_scrollArea->verticalScrollBar()->sizeHint().width() : 0;
+    m_scrollArea->setVerticalScrollBarPolicy(scrolls ? Qt::ScrollBarAlwaysOn : Qt::ScrollBarAlwaysOff);
+    m_scrollArea->setHorizontalScrollBarPolicy(width == room.width() ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
+    m_scrollArea->widget()->setContentsMargins(padding, 0, padding - barWidth, 0);
+
+    const QRect before = geometry();
+    resize(width, height);
+    if (!isWindow())
+        move(room.left() + (room.width() - width) / 2, top);
+    layout()->activate();
+    QEvent layOutContent(QEvent::LayoutRequest);
+    QCoreApplication::sendEvent(m_scrollArea, &layOutContent);
+    update();
+    if (m_shade && geometry() != before)
+        m_shade->update();
+}
+
+/// A third of the free height lies above. A sheet that grows later does so downwards for as long as there is room.
+int Sheet::topIn(const QRect &room, int wantedHeight)
+{
+    if (!isVisible())
+        m_firstHeight = wantedHeight;
+    const int above = m_usualHeight > 0 ? (room.height() - m_usualHeight) / 3
+                                        : qMin((room.height() - m_firstHeight) / 3, room.height() - wantedHeight);
+    return room.top() + qMax(0, above);
+}
+
+// Events
+
+bool Sheet::event(QEvent *event)
+{
+    switch (event->type()) {
+    case QEvent::ShortcutOverride: // the window's menus and commands rest
+        event->accept();
+        return true;
+    case QEvent::LayoutRequest: fitToContent(); break;
+    default: break;
+    }
+    return QDialog::event(event);
+}
+
+bool Sheet::eventFilter(QObject *watched, QEvent *event)
+{
+    if (watched == m_scrollArea->widget() && event->type() == QEvent::LayoutRequest)
+        fitToContent();
+    return QDialog::eventFilter(watched, event);
+}
+
+void Sheet::keyPressEvent(QKeyEvent *event)
+{
+    const QKeySequence key(QKeyCombination(event->modifiers() & ~Qt::KeypadModifier, Qt::Key(event->key())));
+    for (QShortcut *shortcut : findChildren<QShortcut *>()) {
+        if (shortcut->isEnabled() && shortcut->keys().contains(key))
+            return emit shortcut->activated();
+    }
+    QDialog::keyPressEvent(event);
+    event->accept();
+}
+
+void Sheet::mousePressEvent(QMouseEvent *)
+{
+    if (isWindow())
+        windowHandle()->startSystemMove();
+}
 
 void Sheet::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
     Look::drawPanel(painter, rect(), Color::windowBackground, Color::controlBorder,
-                    Look::windowRadius(Metric::panelRadius));
+                    isWindow() ? Look::windowRadius(Metric::panelRadius) : Metric::panelRadius);
+    if (m_scrollArea->verticalScrollBar()->isVisible()) {
+        for (const int edge : { m_scrollArea->y() - 1, m_scrollArea->y() + m_scrollArea->height() })
+            painter.fillRect(1, edge, width() - 2, 1, QColor(Color::separator));
+    }
 }
-
-void Sheet::showEvent(QShowEvent *event)
-{
-    QDialog::showEvent(event);
-    if (parentWidget() && !m_shade)
-        m_shade = new Shade(parentWidget()->window());
-}
-
-void Sheet::hideEvent(QHideEvent *event)
-{
-    QDialog::hideEvent(event);
-    delete m_shade;
-}
-
-void Sheet::mousePressEvent(QMouseEvent *) { windowHandle()->startSystemMove(); }

@@ -90,7 +90,7 @@ TEST_F(Leaving, ASlowConnectEndsOnStopAndWithItsConnection)
     clickButton(window, "Stop Connecting");
     EXPECT_TRUE(eventually([this] { return !findButton(window, "Stop Connecting"); }));
     EXPECT_EQ(window->findChild<ConnectionStatusDotView *>()->accessibleName(), "Not connected");
-    EXPECT_FALSE(QApplication::activeModalWidget());
+    EXPECT_FALSE(frontSheet());
 
     clickInSwitcher("Silent");
     EXPECT_TRUE(findButton(window, "Stop Connecting"));

@@ -80,7 +80,7 @@ TEST_F(ConnectionFormTest, FitsASmallWindowWithEverythingUnfolded)
     savePictures(&window, "connection-editor-ssh");
     click("Advanced");
     EXPECT_TRUE(scrolls());
-    EXPECT_TRUE(window.geometry().contains(editor->geometry()));
+    EXPECT_TRUE(window.rect().contains(editor->geometry()));
     EXPECT_FALSE(field("mongoHosts")->visibleRegion().isEmpty());
     savePictures(&window, "connection-editor-advanced");
 

@@ -81,7 +81,7 @@ TEST_F(SnippetPicker, SearchesAndChoosesByKeysAndMouse)
 TEST_F(SnippetPicker, ARefusedSnippetKeepsWhatWasTyped)
 {
     QTest::keyClick(search, Qt::Key_N, Qt::ControlModifier);
-    const QPointer sheet = picker->findChild<SnippetEditorView *>();
+    const QPointer sheet = window.findChild<SnippetEditorView *>();
     ASSERT_TRUE(sheet);
     auto *body = sheet->findChild<QPlainTextEdit *>("snippetSQL");
     const auto isRefusedWith = [&](const QString &reason) {

@@ -127,7 +127,7 @@ TEST_F(Switcher, AddsAndEditsThroughTheEditor)
     QTest::keyClicks(editor->focusWidget(), "sqlite://" + *database.connection.filePath);
     clickButton(editor, "Connect");
     row("notes");
-    ASSERT_TRUE(eventually([] { return !QApplication::activeModalWidget(); }));
+    ASSERT_TRUE(eventually([] { return !frontSheet(); }));
 
     editor = chooseAction(manager.connections().first().name, "Edit Connection…");
     editor->findChild<QLineEdit *>("name")->selectAll();

@@ -1,11 +1,11 @@
 #include "support/Widgets.h"
 
 #include "support/Testing.h"
+#include "ui/Sheet.h"
 
 #include <QAbstractButton>
 #include <QApplication>
 #include <QContextMenuEvent>
-#include <QDialog>
 #include <QLabel>
 #include <QMenu>
 #include <QWheelEvent>
@@ -60,10 +60,20 @@ void chooseMenuItem(QMenu *menu, const QString &title)
     throw Error("There is no menu item " + title);
 }
 
+QDialog *frontSheet()
+{
+    auto *dialog = qobject_cast<QDialog *>(QApplication::activeModalWidget());
+    for (const QWidget *window : dialog ? QWidgetList { dialog } : QApplication::topLevelWidgets()) {
+        if (Sheet *sheet = Sheet::topmostIn(window))
+            return sheet;
+    }
+    return dialog;
+}
+
 QDialog *waitForSheet()
 {
     QDialog *sheet = nullptr;
-    if (!eventually([&sheet] { return (sheet = qobject_cast<QDialog *>(QApplication::activeModalWidget())); }))
+    if (!eventually([&sheet] { return (sheet = frontSheet()); }))
         throw Error("No sheet opened");
     return sheet;
 }

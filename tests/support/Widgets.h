@@ -3,7 +3,6 @@
 // Finding and using controls as a user would: by what they say.
 
 #include <QPoint>
-#include <QPoint>
 #include <QStringList>
 
 class QAbstractButton;
@@ -24,6 +23,8 @@ QMenu *openContextMenu(QWidget *widget, QPoint place = { 5, 5 });
 /// Closes the menu and triggers the item, also one of a submenu, whose title reads so. Throws when there is none.
 void chooseMenuItem(QMenu *menu, const QString &title);
 
+/// The topmost sheet or file dialog; null while none is open.
+QDialog *frontSheet();
 /// Waits until a sheet is open and gives the topmost. Throws when none comes.
 QDialog *waitForSheet();
 

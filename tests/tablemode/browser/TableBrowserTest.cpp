@@ -237,7 +237,7 @@ TEST_P(BrowserOnEngine, OffersNoEditForAViewOrAReadOnlyConnection)
         EXPECT_FALSE(offers("Delete Row"));
         EXPECT_FALSE(chooseFromMenu(0, note, "Set NULL"));
         doubleClick(0, note);
-        EXPECT_FALSE(QApplication::activeModalWidget());
+        EXPECT_FALSE(frontSheet());
     };
     open(database, "shelf");
     expectNoEdit();
@@ -359,7 +359,7 @@ TEST_F(BrowserTest, TakesNoEditDuringACommitWhichCanBeStopped)
     savePictures(&*browser, "table-browser-committing");
     doubleClick(1, note);
     pickNextTab(Qt::Key_Right);
-    EXPECT_FALSE(QApplication::activeModalWidget());
+    EXPECT_FALSE(frontSheet());
     EXPECT_FALSE(findButton(&*browser, "Insert Row")->isEnabled());
 
     browser->stopCommit();
@@ -394,7 +394,7 @@ TEST_F(BrowserTest, OpensWhatSuitsTheCell)
     enterInSheet(R"({"age": 2})");
 
     doubleClick(0, 4);
-    EXPECT_FALSE(QApplication::activeModalWidget());
+    EXPECT_FALSE(frontSheet());
     const auto *inspected = browser->findChild<QPlainTextEdit *>();
     ASSERT_TRUE(inspected);
     EXPECT_TRUE(eventually([inspected] { return inspected->toPlainText().contains('2'); }));

@@ -1,0 +1,126 @@
+#include "ui/Sheet.h"
+
+#include "support/Testing.h"
+#include "support/Widgets.h"
+
+#include <QApplication>
+#include <QLineEdit>
+#include <QMenuBar>
+#include <QPushButton>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QShortcut>
+#include <QVBoxLayout>
+
+namespace {
+
+class Sheets : public testing::Test {
+protected:
+    Sheets()
+    {
+        auto *column = new QVBoxLayout(&window);
+        column->setMenuBar(menuBar);
+        column->addWidget(behind);
+        column->addWidget(alsoBehind);
+        menuBar->addMenu("&Query")->addAction("Run", Qt::CTRL | Qt::Key_Return, [this] { ++commandsRun; });
+        showAndActivate(&window, 700, 500);
+        behind->setFocus();
+    }
+
+    static Sheet *open(QWidget *owner, int fieldCount)
+    {
+        auto *sheet = new Sheet("Fields", owner);
+        sheet->setFixedWidth(400);
+        for (int count = 0; count < fieldCount; ++count)
+            sheet->content()->addWidget(new QLineEdit);
+        QObject::connect(sheet->addDefaultButton("OK"), &QPushButton::clicked, sheet, &QDialog::accept);
+        sheet->open();
+        return sheet;
+    }
+
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::keyClick(window.windowHandle(), key, modifiers);
+    }
+
+    static bool isWhollyShown(const QWidget *widget) { return widget->visibleRegion() == widget->rect(); }
+
+    QWidget window;
+    QMenuBar *menuBar = new QMenuBar;
+    QLineEdit *behind = new QLineEdit;
+    QLineEdit *alsoBehind = new QLineEdit;
+    int commandsRun = 0;
+};
+
+TEST_F(Sheets, StayInsideTheWindowAndScrollWhenTooTall)
+{
+    Sheet *sheet = open(behind, 2);
+    const QScrollBar *bar = sheet->findChild<QScrollArea *>()->verticalScrollBar();
+    EXPECT_EQ(sheet->window(), &window);
+    EXPECT_EQ(bar->maximum(), 0);
+
+    QLineEdit *last = nullptr;
+    for (int count = 0; count < 15; ++count)
+        sheet->content()->addWidget(last = new QLineEdit);
+    ASSERT_TRUE(eventually([bar] { return bar->maximum() > 0; }));
+    EXPECT_TRUE(window.rect().contains(sheet->geometry()));
+    EXPECT_TRUE(isWhollyShown(findButton(sheet, "OK")));
+    savePictures(&window, "sheet-scrolling");
+    press(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_TRUE(last->hasFocus());
+    EXPECT_TRUE(isWhollyShown(last));
+
+    window.resize(1000, 900);
+    EXPECT_TRUE(eventually([bar] { return bar->maximum() == 0; }));
+    EXPECT_EQ(sheet->geometry().center().x(), window.rect().center().x());
+}
+
+TEST_F(Sheets, KeepTheKeyboardWhileTheWindowRests)
+{
+    Sheet *sheet = open(&window, 2);
+    int ownKeys = 0;
+    new QShortcut(Qt::CTRL | Qt::Key_Return, sheet, [&ownKeys] { ++ownKeys; });
+    auto *field = sheet->findChild<QLineEdit *>();
+    EXPECT_TRUE(field->hasFocus());
+
+    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, behind->pos() + QPoint(3, 3));
+    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, { 15, menuBar->height() / 2 });
+    alsoBehind->setFocus();
+    press(Qt::Key_X);
+    EXPECT_EQ(field->text(), "x");
+    for (int count = 0; count < 6; ++count) {
+        press(Qt::Key_Tab);
+        EXPECT_TRUE(sheet->isAncestorOf(QApplication::focusWidget()));
+    }
+    press(Qt::Key_Q, Qt::AltModifier);
+    EXPECT_FALSE(QApplication::activePopupWidget());
+    press(Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_EQ(ownKeys, 1);
+    EXPECT_EQ(commandsRun, 0);
+
+    for (QWidget *control : sheet->findChildren<QWidget *>(Qt::FindDirectChildrenOnly))
+        control->setEnabled(false);
+    press(Qt::Key_Escape);
+    EXPECT_FALSE(frontSheet());
+    EXPECT_TRUE(alsoBehind->hasFocus());
+    press(Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_EQ(commandsRun, 1);
+}
+
+TEST_F(Sheets, HandTheKeyboardBackInWhateverOrderTheyGo)
+{
+    Sheet *lower = open(&window, 1);
+    open(lower, 0);
+    press(Qt::Key_Return);
+    EXPECT_EQ(frontSheet(), lower);
+    EXPECT_TRUE(lower->findChild<QLineEdit *>()->hasFocus());
+
+    Sheet *upper = open(alsoBehind, 1);
+    lower->reject();
+    EXPECT_TRUE(upper->findChild<QLineEdit *>()->hasFocus());
+    delete alsoBehind;
+    EXPECT_FALSE(frontSheet());
+    EXPECT_TRUE(behind->hasFocus());
+}
+
+}
