@@ -42,7 +42,19 @@ protected:
         return editor.text().startsWith("SELECT");
     }
 
-    void type(const QString &text) { QTest::keyClicks(view, text); }
+    void type(const QString &text)
+    {
+        for (const QChar character : text)
+            character == '\n' ? press(Qt::Key_Return) : QTest::keyClicks(view, character);
+    }
+
+    QString typedAnew(const QString &keys)
+    {
+        view->clear();
+        type(keys);
+        return editor.text();
+    }
+
     void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {}) { QTest::keyClick(view, key, modifiers); }
     QStringList offered() const { return list->isVisible() ? textsIn(list) : QStringList(); }
 
@@ -156,6 +168,74 @@ TEST_F(QueryEditor, ACompletionIsChosenByKeysAndUndoneInOneStep)
     EXPECT_EQ(editor.text(), "select users.name");
     view->undo();
     EXPECT_EQ(editor.text(), "select users.");
+}
+
+TEST_F(QueryEditor, QueriesTypedKeyByKeyStayAsTheyWereTyped)
+{
+    const QList<TableInfo> tables {
+        tableWith("category", { "category_id", "name", "last_update" }),
+        tableWith("customer", { "customer_id", "first_name", "last_name", "active", "activebool", "address_id" }),
+        tableWith("film", { "film_id", "title", "description", "length", "rating" }),
+        tableWith("film_actor", { "film_id", "actor_id" }),
+        tableWith("inventory", { "inventory_id", "film_id" }),
+        tableWith("payment", { "payment_id", "customer_id", "amount", "payment_date" }),
+    };
+    editor.setSchema({ .database = "films" }, { { { "public", tables } } });
+    const QString queries[] = {
+        "select c.first_name, sum(p.amount) as total\nfrom customer c\njoin payment p\n"
+        "on p.customer_id = c.customer_id\nwhere c.active\ngroup by c.first_name\norder by total desc\nlimit 10\n",
+        "select\n  f.title t,\n  count(*) n\nfrom\n  public.film f\nleft join inventory inv\nusing (film_id)\n"
+        "group by t\nhaving count(*) > 1\norder by n\n, length nulls last\n",
+        "with paid as\n(select customer_id, amount a\nfrom payment\n) select a\nfrom paid, film_actor as f\n"
+        "union all\nselect 1, case when true then 1 else null end c\nfrom (select * from film) l\n",
+        "update customer c\nset active = not active\nwhere last_name is null\nor first_name in\n('one')\n"
+        "returning customer_id as i\n",
+        "create table note (\n  id int,\n  day date\n);\ninsert into category\n(name) values\n('x') -- one\n",
+    };
+    for (const QString &query : queries) {
+        settings().setValue(UserSettings::editorAutoUppercase, false);
+        EXPECT_EQ(typedAnew(query), query);
+        settings().setValue(UserSettings::editorAutoUppercase, true);
+        EXPECT_EQ(typedAnew(query).toLower(), query);
+    }
+}
+
+TEST_F(QueryEditor, ReturnCompletesAPartOfAWordOrWhatWasChosen)
+{
+    EXPECT_EQ(typedAnew("sel\n * fr\n use\n u whe\n"), "SELECT * FROM users u WHERE");
+    EXPECT_EQ(typedAnew("from users\nwhe\n"), "from users\nWHERE");
+    EXPECT_EQ(typedAnew("from users u where users.u\n"), "from users u where users.updated_at");
+    typedAnew("select 1 from t order by id as");
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    EXPECT_EQ(editor.text(), "select 1 from t order by id ASC");
+    typedAnew("select");
+    press(Qt::Key_Tab);
+    EXPECT_EQ(editor.text(), "SELECT");
+}
+
+TEST_F(QueryEditor, NoListOpensWhereAnAliasIsNamed)
+{
+    const std::pair<QString, bool> cases[] = {
+        { "from users o", false },
+        { "from public.users as o", false },
+        { "from users u, \"orders\" o", false },
+        { "from (select 1 where true) o", false },
+        { "select count(*) o", false },
+        { "select id as one", false },
+        { "select o", true },
+        { "select id, o", true },
+        { "select id + o", true },
+        { "select case when id i", true },
+        { "from users u o", true },
+        { "from users as u o", true },
+        { "from users where id i", true },
+        { "insert into users v", true },
+    };
+    for (const auto &[text, isOffered] : cases) {
+        typedAnew(text);
+        EXPECT_EQ(!offered().isEmpty(), isOffered) << text;
+    }
 }
 
 TEST_F(QueryEditor, TheListTakesAClickAndClosesWhenTheCaretLeaves)
@@ -329,6 +409,18 @@ TEST_F(MongoEditor, CompletesCollectionsAndOperatorsOutsideStrings)
     savePictures(&editor, "editor-mongo");
     press(Qt::Key_Return);
     EXPECT_EQ(editor.text(), "db.films.aggregate([{ \"a\\\" fi\": { $limit");
+}
+
+TEST_F(MongoEditor, CommandsTypedKeyByKeyStayAsTheyWereTyped)
+{
+    editor.mongoAutoComplete().availableCollections = { "film_actors", "film", "films_2024" };
+    const QString commands[] = {
+        "db.film\n.find({\n  active: true,\n  rating: null\n})\n.sort({ year: -1 })\n.limit(5)\n",
+        "db\n.film.aggregate\n([\n{ $match\n: { year: { $gt\n: 2024\n}, seen: false\n} },\n{ $count: \"n\" }\n])",
+    };
+    for (const QString &command : commands)
+        EXPECT_EQ(typedAnew(command), command);
+    EXPECT_EQ(typedAnew("db.film.agg\n([{ $ma\n"), "db.film.aggregate([{ $match");
 }
 
 TEST_F(MongoEditor, FormatsInOneStep)

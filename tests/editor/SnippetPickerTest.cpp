@@ -47,7 +47,7 @@ protected:
         QTest::keyClick(menu, Qt::Key_Return);
     }
 
-    QLineEdit *field(const char *name) { return picker->findChild<QLineEdit *>(name); }
+    QLineEdit *field(const char *name) { return window.findChild<QLineEdit *>(name); }
 
     QWidget window;
     SnippetPickerView *picker = new SnippetPickerView(&window);

@@ -61,6 +61,7 @@ void CompletionList::show(Offer offer)
     if (!isShown())
         m_position = offer.position;
     m_offer = std::move(offer);
+    m_isBrowsed = false;
 
     QStringList texts;
     for (const CompletionRow &row : std::as_const(m_offer.rows))
@@ -98,6 +99,8 @@ void CompletionList::dismiss()
 
 bool CompletionList::isShown() const { return !m_popover->isHidden(); }
 
+bool CompletionList::offers(QStringView text) const { return m_texts.stringList().contains(text, Qt::CaseInsensitive); }
+
 bool CompletionList::takesKey(const QKeyEvent &key) const
 {
     static constexpr int keys[]
@@ -109,8 +112,8 @@ void CompletionList::pressKey(const QKeyEvent &key)
 {
     const int row = m_list->currentIndex().row();
     switch (key.key()) {
-    case Qt::Key_Up: return m_list->selectRow(row - 1);
-    case Qt::Key_Down: return m_list->selectRow(row + 1);
+    case Qt::Key_Up:
+    case Qt::Key_Down: m_isBrowsed = true; return m_list->selectRow(row + (key.key() == Qt::Key_Up ? -1 : 1));
     case Qt::Key_Escape: return dismiss();
     default: return accept(row);
     }

@@ -31,6 +31,10 @@ public:
     void show(Offer offer);
     void dismiss();
     bool isShown() const;
+    /// The user has gone up or down in the rows of this offer.
+    bool isBrowsed() const { return m_isBrowsed; }
+    /// In any case.
+    bool offers(QStringView text) const;
 
     /// Offers rows whose text, when accepted, replaces the `length` characters before the caret.
     void showReplacements(QList<CompletionRow> rows, const CompletionListStyle &style, qsizetype length);
@@ -51,6 +55,7 @@ private:
     QPlainTextEdit *m_view;
     Offer m_offer;
     int m_position = 0;
+    bool m_isBrowsed = false;
     QStringListModel m_texts;
     PassiveListView *m_list;
     Popover *m_popover;

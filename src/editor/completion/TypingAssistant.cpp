@@ -1,5 +1,8 @@
 #include "editor/completion/TypingAssistant.h"
 
+#include "editor/completion/AliasPlace.h"
+#include "editor/completion/MongoCompletion.h"
+#include "editor/completion/WholeWord.h"
 #include "editor/text/DocumentText.h"
 #include "editor/text/KeywordCase.h"
 #include "editor/text/QueryTextView.h"
@@ -50,6 +53,8 @@ bool TypingAssistant::eventFilter(QObject *, QEvent *event)
 
 bool TypingAssistant::pressKey(const QKeyEvent &key)
 {
+    if (m_list.takesKey(key) && meansLineBreak(key))
+        m_list.dismiss();
     if (m_list.takesKey(key)) {
         m_list.pressKey(key);
         return true;
@@ -65,6 +70,17 @@ bool TypingAssistant::pressKey(const QKeyEvent &key)
     if (m_language == EditorLanguage::sql && endsWord(key) && settings().value(UserSettings::editorAutoUppercase))
         upperCaseEndedKeyword();
     return false;
+}
+
+/// Who ends a line does not look at the list.
+bool TypingAssistant::meansLineBreak(const QKeyEvent &key)
+{
+    if ((key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) || m_list.isBrowsed() || m_snippets.isPicking())
+        return false;
+    const Excerpt excerpt = m_reader.read();
+    const QStringView word
+        = m_language == EditorLanguage::sql ? trailingWord(excerpt.beforeCaret()) : mongoWordAtEnd(excerpt.beforeCaret());
+    return endsInWholeWord(excerpt, m_language, m_names) || (m_list.offers(word) && !m_snippets.isOffering());
 }
 
 void TypingAssistant::upperCaseEndedKeyword()
@@ -86,6 +102,8 @@ void TypingAssistant::offerCompletions()
         return m_list.dismiss();
     if (m_language == EditorLanguage::mongoShell)
         return m_mongo.textDidChange(excerpt);
+    if (isNamingAlias(excerpt.beforeCaret()))
+        return m_list.dismiss();
     // Names and keywords go first, but snippets that are already offered keep the list.
     if (!m_snippets.isOffering())
         m_sql.textDidChange(excerpt);

@@ -30,6 +30,7 @@ protected:
 private:
     /// True when the key is used up.
     bool pressKey(const QKeyEvent &key);
+    bool meansLineBreak(const QKeyEvent &key);
     void upperCaseEndedKeyword();
     void offerCompletions();
 

@@ -81,6 +81,12 @@ const LanguageRules &rulesOf(DatabaseType dialect)
 
 }
 
+SyntaxRole wordRole(const QString &word, DatabaseType dialect)
+{
+    const LanguageRules &rules = rulesOf(dialect);
+    return rules.words.value(rules.ignoresCase ? word.toUpper() : word, SyntaxRole::plain);
+}
+
 QList<SyntaxRole> syntaxRoles(const QString &line, DatabaseType dialect, const QList<TextRange> &stringsAndComments)
 {
     const LanguageRules &rules = rulesOf(dialect);
@@ -97,9 +103,8 @@ QList<SyntaxRole> syntaxRoles(const QString &line, DatabaseType dialect, const Q
     }
     static const QRegularExpression word(R"(\w+)", QRegularExpression::UseUnicodePropertiesOption);
     for (const QRegularExpressionMatch &match : word.globalMatch(line)) {
-        const auto found = rules.words.find(rules.ignoresCase ? match.captured().toUpper() : match.captured());
-        if (found != rules.words.end())
-            paint(match.capturedStart(), match.capturedEnd(), *found);
+        if (const SyntaxRole role = wordRole(match.captured(), dialect); role != SyntaxRole::plain)
+            paint(match.capturedStart(), match.capturedEnd(), role);
     }
     return roles;
 }

@@ -1,0 +1,62 @@
+#include "editor/completion/AliasPlace.h"
+
+#include "editor/highlighting/SyntaxRules.h"
+#include "editor/text/Words.h"
+
+namespace {
+
+constexpr QStringView clausesWithAliases[] = { u"SELECT", u"RETURNING", u"FROM", u"JOIN", u"UPDATE", u"USING" };
+constexpr QStringView otherClauses[]
+    = { u"WHERE", u"ON", u"SET", u"BY", u"HAVING", u"LIMIT", u"OFFSET", u"INTO", u"VALUES" };
+constexpr QStringView valueKeywords[] = { u"END", u"NULL", u"TRUE", u"FALSE" };
+constexpr QStringView openers[] = { u"(", u"CASE" };
+constexpr QStringView closers[] = { u")", u"END" };
+
+/// Takes the last word, or else the last sign, off the text; it is empty at the beginning.
+QStringView takeLastToken(QStringView &text)
+{
+    text = text.trimmed();
+    const QStringView token = text.right(std::max<qsizetype>(trailingWord(text).size(), 1));
+    text.chop(token.size());
+    return token;
+}
+
+bool isAs(QStringView token) { return token.compare(u"AS", Qt::CaseInsensitive) == 0; }
+
+bool endsTableOrValue(QStringView token)
+{
+    if (token.isEmpty() || !isWordCharacter(token.back()))
+        return !token.isEmpty() && QStringView(u")]'\"`").contains(token.back());
+    return isOneOfIgnoringCase(token, valueKeywords)
+        || wordRole(token.toString(), DatabaseType::postgresql) != SyntaxRole::keyword;
+}
+
+bool endsInClauseWithAliases(QStringView text)
+{
+    for (int depth = 0; depth >= 0;) {
+        const QStringView token = takeLastToken(text);
+        if (token.isEmpty() || token == u";" || (depth == 0 && isOneOfIgnoringCase(token, otherClauses)))
+            break;
+        if (depth == 0 && isOneOfIgnoringCase(token, clausesWithAliases))
+            return true;
+        depth += isOneOfIgnoringCase(token, closers) - isOneOfIgnoringCase(token, openers);
+    }
+    return false;
+}
+
+}
+
+bool isNamingAlias(QStringView textBeforeCaret)
+{
+    const QStringView before = textBeforeCaret.chopped(trailingWord(textBeforeCaret).size());
+    QStringView line = before.sliced(before.lastIndexOf('\n') + 1);
+    const QStringView last = takeLastToken(line);
+    if (isAs(last))
+        return true;
+    if (!endsTableOrValue(last))
+        return false;
+    const QStringView lastButOne = takeLastToken(line);
+    const bool hasAliasAlready = isWordCharacter(last.back()) && !isOneOfIgnoringCase(last, valueKeywords)
+        && (isAs(lastButOne) || endsTableOrValue(lastButOne));
+    return !hasAliasAlready && endsInClauseWithAliases(before);
+}

@@ -1,0 +1,10 @@
+#pragma once
+
+#include "editor/EditorLanguage.h"
+
+class SchemaNames;
+struct Excerpt;
+
+/// Whether what stands before the caret needs no completing: a keyword, a number, a name of the database, a word that
+/// the text uses elsewhere, like an alias, or a sign.
+bool endsInWholeWord(const Excerpt &excerpt, EditorLanguage language, const SchemaNames &names);
