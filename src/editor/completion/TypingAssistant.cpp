@@ -78,8 +78,8 @@ bool TypingAssistant::meansLineBreak(const QKeyEvent &key)
     if ((key.key() != Qt::Key_Return && key.key() != Qt::Key_Enter) || m_list.isBrowsed() || m_snippets.isPicking())
         return false;
     const Excerpt excerpt = m_reader.read();
-    const QStringView word
-        = m_language == EditorLanguage::sql ? trailingWord(excerpt.beforeCaret()) : mongoWordAtEnd(excerpt.beforeCaret());
+    const QStringView word = m_language == EditorLanguage::sql ? trailingWord(excerpt.beforeCaret())
+                                                               : mongoWordAtEnd(excerpt.beforeCaret());
     return endsInWholeWord(excerpt, m_language, m_names) || (m_list.offers(word) && !m_snippets.isOffering());
 }
 

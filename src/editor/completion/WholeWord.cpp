@@ -9,10 +9,10 @@ namespace {
 
 /// Neither coloured nor offered, but lines end in them.
 constexpr QStringView plainKeywords[]
-    = { u"ACTION",    u"CURRENT", u"DATA",    u"DAY",    u"FILTER", u"FIRST",   u"FOLLOWING", u"FOR",     u"HOUR",
-        u"INTERVAL",  u"LAST",    u"LATERAL", u"LOCKED", u"MINUTE", u"MONTH",   u"NATURAL",   u"NO",      u"NULLS",
-        u"OF",        u"ONLY",    u"OVER",    u"ROW",    u"ROWS",   u"SECOND",  u"SHARE",     u"STORED",  u"TO",
-        u"PRECEDING", u"USING",   u"WEEK",    u"WINDOW", u"YEAR",   u"ZONE",    u"UNSIGNED",  u"LANGUAGE" };
+    = { u"ACTION",    u"CURRENT", u"DATA",    u"DAY",    u"FILTER", u"FIRST",  u"FOLLOWING", u"FOR",     u"HOUR",
+        u"INTERVAL",  u"LAST",    u"LATERAL", u"LOCKED", u"MINUTE", u"MONTH",  u"NATURAL",   u"NO",      u"NULLS",
+        u"OF",        u"ONLY",    u"OVER",    u"ROW",    u"ROWS",   u"SECOND", u"SHARE",     u"STORED",  u"TO",
+        u"PRECEDING", u"USING",   u"WEEK",    u"WINDOW", u"YEAR",   u"ZONE",   u"UNSIGNED",  u"LANGUAGE" };
 
 bool holdsWord(QStringView text, QStringView word)
 {

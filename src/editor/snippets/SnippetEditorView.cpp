@@ -79,7 +79,7 @@ SnippetEditorView::SnippetEditorView(const std::optional<Snippet> &existingSnipp
     m_refusal->setObjectName("snippetRefusal");
     m_refusal->setWordWrap(true);
     m_refusal->hide();
-    content()->addWidget(m_refusal);
+    footer()->addWidget(m_refusal);
 
     QPushButton *cancel = addButton("Cancel");
     m_saveButton = addDefaultButton("Save");
