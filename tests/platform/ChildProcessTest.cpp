@@ -1,5 +1,6 @@
 #include "platform/ChildProcess.h"
 #include "platform/FileDescriptor.h"
+#include "support/Processes.h"
 #include "support/Testing.h"
 
 #include <csignal>
@@ -71,12 +72,8 @@ TEST(ChildProcess, ThatIgnoresSIGTERMDiesWithItsGroup)
     };
     EXPECT_EQ(failureKind(child.run(source.get_token())), Kind::cancelled);
     ASSERT_EQ(pids.size(), 2);
-    for (const QString &pid : pids) {
-        EXPECT_TRUE(eventually([&pid] {
-            QFile status("/proc/" + pid + "/status");
-            return !status.open(QIODevice::ReadOnly) || status.readAll().contains("zombie");
-        }));
-    }
+    for (const QString &pid : pids)
+        EXPECT_TRUE(eventually([&pid] { return isProcessGone(pid); }));
 
     child = shell("exec sleep 600 >&- 2>&-");
     child.timeout = 50ms;

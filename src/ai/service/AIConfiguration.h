@@ -1,0 +1,43 @@
+#pragma once
+
+#include "platform/Json.h"
+
+/// The raw values are also what the user reads.
+enum class AIProviderType { claudeCLI, codexCLI, openai, anthropic, ollama, custom };
+constexpr auto rawValues(AIProviderType)
+{
+    return std::array { "Claude CLI", "Codex CLI", "OpenAI", "Anthropic", "Ollama", "Custom" };
+}
+
+struct AIConfiguration {
+    static constexpr auto openAIModel = "gpt-4o-mini";
+    static constexpr auto anthropicModel = "claude-sonnet-5-6";
+
+    AIConfiguration();
+
+    AIProviderType selectedProvider = AIProviderType::claudeCLI;
+    QString openAIKey;
+    QString anthropicKey;
+    QString ollamaEndpoint;
+    QString ollamaModel;
+    /// What stands before "/chat/completions".
+    QString customEndpoint;
+    QString customAPIKey;
+    // Empty: the provider's default.
+    QString customModel;
+    QString claudeCLIModel;
+    QString codexCLIModel;
+    // Empty: the program is looked for in the login shell.
+    QString claudeCLIPath;
+    QString codexCLIPath;
+
+    QString model(AIProviderType provider) const;
+    /// OpenAI and Anthropic keep their fixed models.
+    AIConfiguration selectingModel(AIProviderType provider, const QString &model) const;
+
+    bool operator==(const AIConfiguration &) const = default;
+};
+
+/// Writes the keys too: whoever saves takes them out first.
+void to_json(Json &json, const AIConfiguration &configuration);
+void from_json(const Json &json, AIConfiguration &configuration);

@@ -1,0 +1,114 @@
+#include "ai/service/AIService.h"
+
+#include "ai/service/AIConfigurationStore.h"
+#include "ai/service/AIError.h"
+#include "ai/service/context/AIContextBuilder.h"
+#include "ai/service/providers/CLIProvider.h"
+#include "ai/service/providers/HttpProviders.h"
+#include "platform/Await.h"
+
+static std::optional<CLIProvider> cliProvider(AIProviderType type, const AIConfiguration &configuration)
+{
+    if (type == AIProviderType::claudeCLI)
+        return CLIProvider(CLIProviderKind::claude, configuration.claudeCLIModel, configuration.claudeCLIPath);
+    if (type == AIProviderType::codexCLI)
+        return CLIProvider(CLIProviderKind::codex, configuration.codexCLIModel, configuration.codexCLIPath);
+    return std::nullopt;
+}
+
+AIService::AIService(AIEndpoints endpoints) : m_endpoints(std::move(endpoints)) { reload(); }
+
+AIService::~AIService() = default;
+
+AIService &AIService::shared()
+{
+    static AIService service;
+    return service;
+}
+
+void AIService::reload()
+{
+    m_store = std::make_unique<AIConfigurationStore>();
+    m_statuses.clear();
+    emit configurationChanged();
+}
+
+const AIConfiguration &AIService::configuration() const { return m_store->configuration(); }
+
+QCoro::Task<> AIService::loadKeys()
+{
+    for (const AIProviderType type : allCases<AIProviderType>())
+        co_await m_store->loadKey(type);
+}
+
+QCoro::Task<> AIService::saveConfiguration(AIConfiguration configuration)
+{
+    QCoro::Task<> saving = m_store->save(std::move(configuration));
+    m_statuses.clear();
+    emit configurationChanged();
+    return saving;
+}
+
+QCoro::Task<AIResponse> AIService::streamResponse(AIRequest request, DatabaseType databaseType,
+                                                  SnapshotHandler onPartial, std::stop_token stop)
+{
+    const AIProviderType type = configuration().selectedProvider;
+    co_await m_store->loadKey(type);
+    if (stop.stop_requested())
+        throw UserCancelled();
+    const auto provider = makeProvider(type);
+    const QString answer = co_await provider->streamCompletion(
+        AIContextBuilder::userPrompt(request),
+        AIContextBuilder::systemPrompt(databaseType, request.schemaContext, request.requestType), onPartial, stop);
+    if (answer.trimmed().isEmpty())
+        throw AIError::invalidResponse();
+    co_return AIResponse::parse(answer, request.requestType, databaseType);
+}
+
+QCoro::Task<> AIService::testConnection(std::stop_token stop)
+{
+    const AIRequest request { "Return exactly this SQL query: SELECT 1" };
+    const AIResponse response
+        = co_await streamResponse(request, DatabaseType::postgresql, [](const QString &) { }, stop);
+    if (!looksLikeSQL(*response.generatedSQL))
+        throw AIError::invalidResponse();
+}
+
+QCoro::Task<std::optional<CLIProviderStatus>> AIService::cliStatus(AIProviderType type, bool forceRefresh)
+{
+    const AIConfiguration asked = configuration();
+    const auto provider = cliProvider(type, asked);
+    if (!provider)
+        co_return std::nullopt;
+    if (!forceRefresh && m_statuses.contains(type))
+        co_return m_statuses.at(type);
+    const CLIProviderStatus status = co_await awaitFor(this, provider->status());
+    if (asked == configuration())
+        m_statuses[type] = status;
+    co_return status;
+}
+
+std::unique_ptr<AIProvider> AIService::makeProvider(AIProviderType type) const
+{
+    const AIConfiguration &chosen = configuration();
+    if (const auto program = cliProvider(type, chosen))
+        return std::make_unique<CLIProvider>(*program);
+
+    const auto access = [&](const QString &endpoint, const std::optional<QString> &key) {
+        if (key && (key->isEmpty() || endpoint.isEmpty()))
+            throw AIError::providerNotAvailable(rawValue(type));
+        const bool takesDefault = type == AIProviderType::custom && chosen.customModel.isEmpty();
+        // A pasted key may bring a line break along, which would end the header.
+        return HttpProvider::Access { endpoint, takesDefault ? AIConfiguration::openAIModel : chosen.model(type),
+                                      key.value_or("").simplified(), m_endpoints.timeout };
+    };
+    switch (type) {
+    case AIProviderType::openai:
+        return std::make_unique<OpenAIProvider>(access(m_endpoints.openAI, chosen.openAIKey), 0.1);
+    case AIProviderType::anthropic:
+        return std::make_unique<AnthropicProvider>(access(m_endpoints.anthropic, chosen.anthropicKey));
+    case AIProviderType::custom:
+        return std::make_unique<OpenAIProvider>(access(chosen.customEndpoint, chosen.customAPIKey), std::nullopt);
+    default: return std::make_unique<OllamaProvider>(access(chosen.ollamaEndpoint, std::nullopt));
+    }
+}

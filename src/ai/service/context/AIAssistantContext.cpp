@@ -1,0 +1,128 @@
+#include "ai/service/context/AIAssistantContext.h"
+
+#include "ai/service/context/AIContextBuilder.h"
+#include "platform/Characters.h"
+
+#include <QHash>
+
+namespace {
+
+QList<SuggestedPrompt> promptsAbout(const TableInfo &table)
+{
+    QList<SuggestedPrompt> prompts { { "Describe " + table.name + " and its relationships" } };
+    if (const auto column = std::ranges::find_if(table.columns, &ColumnDefinition::isNullable);
+        column != table.columns.end())
+        prompts.append({ "Find rows where " + column->name + " is NULL" });
+    if (!table.foreignKeys.isEmpty())
+        prompts.append({ "Join " + table.name + " with " + table.foreignKeys.first().referencedTable });
+    if (prompts.size() < 3)
+        prompts.append({ "Count rows grouped by column" });
+    return prompts;
+}
+
+/// Empty without foreign keys.
+QString mostReferencedName(const QList<TableInfo> &tables)
+{
+    QStringList names;
+    QHash<QString, int> counts;
+    for (const TableInfo &table : tables) {
+        for (const ForeignKeyInfo &key : table.foreignKeys) {
+            if (counts[key.referencedTable]++ == 0)
+                names << key.referencedTable;
+        }
+    }
+    return names.isEmpty() ? QString() : std::ranges::max(names, {}, [&](const QString &name) { return counts[name]; });
+}
+
+const ColumnDefinition *firstColumnOfType(const TableInfo &table, std::initializer_list<QStringView> partsOfName)
+{
+    for (const ColumnDefinition &column : table.columns) {
+        if (std::ranges::any_of(partsOfName,
+                                [&](auto part) { return column.dataType.contains(part, Qt::CaseInsensitive); }))
+            return &column;
+    }
+    return nullptr;
+}
+
+QList<SuggestedPrompt> promptsAbout(const QList<TableInfo> &tables)
+{
+    if (tables.isEmpty())
+        return { { "Show all tables in this database" }, { "List tables with their row counts" } };
+    QList<SuggestedPrompt> prompts;
+    if (const QString name = mostReferencedName(tables); !name.isEmpty())
+        prompts.append({ "Show recent " + name + " with related data" });
+    const auto widest
+        = std::ranges::max_element(tables, {}, [](const TableInfo &table) { return table.columns.size(); });
+    prompts.append({ "Describe the " + widest->name + " table structure" });
+    const auto dated = std::ranges::find_if(
+        tables, [](const TableInfo &table) { return firstColumnOfType(table, { u"timestamp", u"date" }); });
+    if (const auto *time = dated == tables.end() ? nullptr : firstColumnOfType(*dated, { u"timestamp", u"datetime" }))
+        prompts.append({ "Show " + dated->name + " from the last 7 days by " + time->name });
+    return prompts;
+}
+
+}
+
+void AIAssistantContext::setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema)
+{
+    m_isConnected = true;
+    m_databaseType = type;
+    m_databaseName = databaseName;
+    m_activeTable.reset();
+    m_lastError.reset();
+    setSchema(schema);
+}
+
+void AIAssistantContext::setDisconnected()
+{
+    m_isConnected = false;
+    m_databaseName.clear();
+    m_activeTable.reset();
+    m_currentSQL.clear();
+    m_lastError.reset();
+    setSchema({});
+}
+
+void AIAssistantContext::setSchema(const SchemaInfo &schema)
+{
+    m_schema = schema;
+    emit changed();
+}
+
+void AIAssistantContext::setActiveTable(const TableInfo &table)
+{
+    m_activeTable = table;
+    m_lastError.reset();
+    emit changed();
+}
+
+void AIAssistantContext::setCurrentSQL(const QString &sql)
+{
+    if (std::exchange(m_currentSQL, sql) != sql)
+        emit changed();
+}
+
+void AIAssistantContext::setLastError(const std::optional<QString> &error)
+{
+    if (std::exchange(m_lastError, error) != error)
+        emit changed();
+}
+
+QString AIAssistantContext::schemaContextForPrompt(const QString &prompt, qsizetype budget) const
+{
+    return AIContextBuilder::schemaContext(m_schema, m_activeTable, prompt, m_databaseType, budget);
+}
+
+QList<SuggestedPrompt> AIAssistantContext::suggestedPrompts() const
+{
+    if (!m_isConnected)
+        return {};
+    if (m_lastError) {
+        return { { "Fix this error: " + firstCharacters(*m_lastError, 60), true },
+                 { "Explain this error", true },
+                 { "Show the correct column names", true } };
+    }
+    if (!QStringView(m_currentSQL).trimmed().isEmpty())
+        return { { "Explain this query", true }, { "Optimize for performance", true }, { "Add pagination", true } };
+    return m_activeTable ? promptsAbout(*m_activeTable) : promptsAbout(m_schema.tables());
+}

@@ -1,0 +1,53 @@
+#pragma once
+
+#include "model/DatabaseType.h"
+#include "model/SchemaInfo.h"
+
+#include <QObject>
+
+struct SuggestedPrompt {
+    QString text;
+    /// It makes no sense without the query last run.
+    bool isAboutQuery = false;
+
+    bool operator==(const SuggestedPrompt &) const = default;
+};
+
+/// What the assistant knows of the user's work.
+class AIAssistantContext final : public QObject {
+    Q_OBJECT
+public:
+    using QObject::QObject;
+
+    bool isConnected() const { return m_isConnected; }
+    /// That of the last connection while there is none.
+    DatabaseType databaseType() const { return m_databaseType; }
+    const QString &databaseName() const { return m_databaseName; }
+    /// The query last run in an SQL tab.
+    const QString &currentSQL() const { return m_currentSQL; }
+    const std::optional<QString> &lastError() const { return m_lastError; }
+
+    void setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema);
+    void setDisconnected();
+    void setSchema(const SchemaInfo &schema);
+    /// The user has moved on, so the last error is forgotten.
+    void setActiveTable(const TableInfo &table);
+    void setCurrentSQL(const QString &sql);
+    void setLastError(const std::optional<QString> &error);
+
+    QString schemaContextForPrompt(const QString &prompt, qsizetype budget) const;
+    /// Up to three requests that fit the moment; none without a connection.
+    QList<SuggestedPrompt> suggestedPrompts() const;
+
+signals:
+    void changed();
+
+private:
+    bool m_isConnected = false;
+    DatabaseType m_databaseType = DatabaseType::postgresql;
+    QString m_databaseName;
+    SchemaInfo m_schema;
+    std::optional<TableInfo> m_activeTable;
+    QString m_currentSQL;
+    std::optional<QString> m_lastError;
+};

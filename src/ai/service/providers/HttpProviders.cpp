@@ -1,0 +1,112 @@
+#include "ai/service/providers/HttpProviders.h"
+
+#include "ai/service/AIError.h"
+#include "platform/Characters.h"
+#include "platform/Redaction.h"
+
+static Json message(const char *role, const QString &content) { return { { "role", role }, { "content", content } }; }
+
+QCoro::Task<QString> HttpProvider::streamCompletion(QString prompt, QString systemPrompt, SnapshotHandler onSnapshot,
+                                                    std::stop_token stop) const
+{
+    HttpRequest post = request(prompt, systemPrompt);
+    if (post.url.host().isEmpty() || (post.url.scheme() != "http" && post.url.scheme() != "https"))
+        throw AIError::requestFailed("Invalid endpoint URL: " + redactSecrets(m_access.endpoint));
+    post.method = "POST";
+    post.headers.emplaceBack("Content-Type", "application/json");
+    post.timeout = m_access.timeout;
+
+    QString answer;
+    post.onLine = [&](const QByteArray &line) {
+        const QByteArray json = payload(line);
+        if (json.isEmpty())
+            return;
+        const auto event = StreamedEvent::parse(json);
+        if (!event)
+            throw AIError::invalidResponse();
+        if (const auto error = errorIn(*event))
+            throw AIError::requestFailed(*error);
+        if (const QString more = piece(*event).value_or(""); !more.isEmpty())
+            onSnapshot(answer += more);
+    };
+    const HttpResponse response = co_await post.send(stop);
+    if (response.status != 200)
+        throw AIError::requestFailed(refusal(response));
+    co_return answer;
+}
+
+QByteArray HttpProvider::payload(const QByteArray &line) const
+{
+    const QByteArray data = line.startsWith("data:") ? line.mid(5).trimmed() : QByteArray();
+    return data == "[DONE]" ? QByteArray() : data;
+}
+
+QString HttpProvider::refusal(const HttpResponse &response) const
+{
+    const auto event = StreamedEvent::parse(response.body);
+    const auto reason = event ? errorIn(*event) : std::nullopt;
+    return "HTTP " + QString::number(response.status) + (reason ? ": " + *reason : "");
+}
+
+std::optional<QString> HttpProvider::errorIn(const StreamedEvent &event) const
+{
+    constexpr int longestMessage = 500;
+    // Local servers take any key, and hiding one like "x" would garble the message.
+    constexpr int shortestRealKey = 8;
+    auto error = event.text("/error/message");
+    if (!error && !(error = event.text("/error")))
+        return std::nullopt;
+    // A server may quote the key that it refuses, in a form that no pattern knows.
+    if (m_access.apiKey.size() >= shortestRealKey)
+        error->replace(m_access.apiKey, "[REDACTED]");
+    return firstCharacters(redactSecrets(*error), longestMessage);
+}
+
+HttpRequest AnthropicProvider::request(const QString &prompt, const QString &systemPrompt) const
+{
+    return { .url = m_access.endpoint,
+             .headers = { { "x-api-key", m_access.apiKey.toUtf8() }, { "anthropic-version", "2023-06-01" } },
+             .body = jsonBytes({ { "model", m_access.model },
+                                 { "max_tokens", 4096 },
+                                 { "system", systemPrompt },
+                                 { "messages", Json::array({ message("user", prompt) }) },
+                                 { "stream", true } }) };
+}
+
+std::optional<QString> AnthropicProvider::piece(const StreamedEvent &event) const
+{
+    const bool isText = event.text("/type") == "content_block_delta" && event.text("/delta/type") == "text_delta";
+    return isText ? event.text("/delta/text") : std::nullopt;
+}
+
+HttpRequest OpenAIProvider::request(const QString &prompt, const QString &systemPrompt) const
+{
+    Json body { { "model", m_access.model },
+                { "messages", Json::array({ message("system", systemPrompt), message("user", prompt) }) },
+                { "stream", true } };
+    setOptionalField(body, "temperature", m_temperature);
+    return { .url = m_access.endpoint + "/chat/completions",
+             .headers = { { "Authorization", "Bearer " + m_access.apiKey.toUtf8() } },
+             .body = jsonBytes(body) };
+}
+
+std::optional<QString> OpenAIProvider::piece(const StreamedEvent &event) const
+{
+    return event.text("/choices/0/delta/content");
+}
+
+HttpRequest OllamaProvider::request(const QString &prompt, const QString &systemPrompt) const
+{
+    return {
+        .url = m_access.endpoint + "/api/generate",
+        .body = jsonBytes(
+            { { "model", m_access.model }, { "prompt", prompt }, { "system", systemPrompt }, { "stream", true } })
+    };
+}
+
+QString OllamaProvider::refusal(const HttpResponse &response) const
+{
+    if (response.status == 404)
+        return "Model '" + m_access.model + "' not found. Run: ollama pull " + m_access.model;
+    return HttpProvider::refusal(response);
+}

@@ -1,0 +1,74 @@
+#pragma once
+
+#include "ai/service/providers/AIProvider.h"
+#include "ai/service/providers/StreamedEvent.h"
+#include "net/HttpRequest.h"
+
+/// A model behind an address, which answers one POST with a stream of JSON lines.
+class HttpProvider : public AIProvider {
+public:
+    struct Access {
+        QString endpoint;
+        QString model;
+        QString apiKey;
+        /// The longest silence of the server.
+        std::chrono::milliseconds timeout;
+    };
+
+    explicit HttpProvider(Access access) : m_access(std::move(access)) { }
+
+    QCoro::Task<QString> streamCompletion(QString prompt, QString systemPrompt, SnapshotHandler onSnapshot,
+                                          std::stop_token stop) const final;
+
+protected:
+    /// With its address, headers and body.
+    virtual HttpRequest request(const QString &prompt, const QString &systemPrompt) const = 0;
+    /// The JSON in a line, or nothing. Most servers send events, of which only "data:" matters.
+    virtual QByteArray payload(const QByteArray &line) const;
+    /// What the event adds to the answer.
+    virtual std::optional<QString> piece(const StreamedEvent &event) const = 0;
+    /// Why the status was not 200.
+    virtual QString refusal(const HttpResponse &response) const;
+
+    const Access m_access;
+
+private:
+    std::optional<QString> errorIn(const StreamedEvent &event) const;
+};
+
+class AnthropicProvider final : public HttpProvider {
+public:
+    using HttpProvider::HttpProvider;
+
+private:
+    HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
+    std::optional<QString> piece(const StreamedEvent &event) const override;
+};
+
+/// Also every other server that speaks this protocol.
+class OpenAIProvider final : public HttpProvider {
+public:
+    /// Newer models refuse any temperature.
+    OpenAIProvider(Access access, std::optional<double> temperature)
+        : HttpProvider(std::move(access)),
+          m_temperature(temperature)
+    {
+    }
+
+private:
+    HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
+    std::optional<QString> piece(const StreamedEvent &event) const override;
+
+    std::optional<double> m_temperature;
+};
+
+class OllamaProvider final : public HttpProvider {
+public:
+    using HttpProvider::HttpProvider;
+
+private:
+    HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
+    QByteArray payload(const QByteArray &line) const override { return line.trimmed(); }
+    std::optional<QString> piece(const StreamedEvent &event) const override { return event.text("/response"); }
+    QString refusal(const HttpResponse &response) const override;
+};

@@ -1,0 +1,75 @@
+#include "ai/service/AIResponse.h"
+#include "ai/service/StatementSafety.h"
+#include "support/Testing.h"
+
+namespace {
+
+using enum DatabaseType;
+
+AIResponse parse(const QString &text, DatabaseType type = postgresql)
+{
+    return AIResponse::parse(text, AIRequest::RequestType::textToSQL, type);
+}
+
+TEST(AIResponse, GivesTheSQLOfAnAnswer)
+{
+    const std::tuple<QString, DatabaseType, QString> cases[] {
+        { " ```sql\nSELECT 1\n```\n", postgresql, "SELECT 1" },
+        { "Here:\n```\nSELECT 1\n```", postgresql, "Here:\n\nSELECT 1" },
+        { "SELECT interval 7 days, INTERVAL 1 DAY, INTERVAL 01 week", postgresql,
+          "SELECT INTERVAL '7 days', INTERVAL '1 day', INTERVAL '01 weeks'" },
+        { "SELECT 'interval 7 days', \"interval 1 day\" -- interval 2 days", postgresql,
+          "SELECT 'interval 7 days', \"interval 1 day\" -- interval 2 days" },
+        { "SELECT INTERVAL 7 DAY", mysql, "SELECT INTERVAL 7 DAY" },
+    };
+    for (const auto &[text, type, sql] : cases)
+        EXPECT_EQ(parse(text, type).generatedSQL, sql);
+    EXPECT_EQ(AIResponse::parse("SELECT picks rows.", AIRequest::RequestType::explainQuery, mysql).generatedSQL,
+              std::nullopt);
+}
+
+TEST(AIResponse, HasAChartOnlyWhenAllOfItIsASoundChartObject)
+{
+    const auto object = [](const QString &chart) {
+        return R"({"sql":" SELECT interval 2 day ","more":1,"chart":{"xColumn":" x ",)" + chart + "}}";
+    };
+    const QString plain = object(R"("type":"pie","yColumn":"y","title":" ")");
+    EXPECT_EQ(parse(plain).generatedSQL, "SELECT INTERVAL '2 days'");
+    const AIChartSpec pie { ChartType::pie, {}, "x", "y" };
+    const QString longest = QString("e\u0301").repeated(120);
+    const std::pair<QString, std::optional<AIChartSpec>> cases[] {
+        { plain, pie },
+        { "```JSON\n" + plain + "\n```\n", pie },
+        { object(R"("type":"bar","yColumn":"y","title":")" + longest + '"'),
+          AIChartSpec { ChartType::bar, longest, "x", "y" } },
+        { object(R"("type":"bar","yColumn":"y","title":"!)" + longest + '"'), {} },
+        { object(R"("type":"radar","yColumn":"y")"), {} },
+        { object(R"("type":"bar","yColumn":" ")"), {} },
+        { "Here: " + plain, {} },
+    };
+    for (const auto &[text, chart] : cases)
+        EXPECT_TRUE(parse(text).chart == chart) << text;
+}
+
+TEST(StatementSafety, IsThatOfTheWorstStatement)
+{
+    using enum StatementSafety;
+    const std::tuple<QString, DatabaseType, StatementSafety> cases[] {
+        { " ", postgresql, safe },
+        { "SELECT 'x; DROP TABLE t' -- ; DELETE", postgresql, safe },
+        { "WITH a AS (SELECT 1) SELECT * FROM a", postgresql, safe },
+        { "update t set a = 1", sqlite, moderate },
+        { "WITH a AS (DELETE FROM t RETURNING *) SELECT * FROM a", postgresql, moderate },
+        { "-- tidy up\n/* now */ drop table t", postgresql, dangerous },
+        { "SELECT 1; TRUNCATE t; DELETE FROM t", mysql, dangerous },
+        { "/*!50000 DROP TABLE t */", mysql, dangerous },
+        { "db.users.find({})", mongodb, safe },
+        { "db.users.findOneAndDelete({})", mongodb, moderate },
+        { "db.users.bulkWrite([])", mongodb, moderate },
+        { "db.a.insertOne({}); db.dropDatabase()", mongodb, dangerous },
+    };
+    for (const auto &[text, dialect, safety] : cases)
+        EXPECT_EQ(classifyStatement(text, dialect), safety) << text;
+}
+
+}

@@ -1,0 +1,144 @@
+#include "ai/service/AIService.h"
+#include "support/HttpServer.h"
+#include "support/KeyRing.h"
+#include "support/StandInAI.h"
+#include "support/Testing.h"
+
+namespace {
+
+using enum AIProviderType;
+using End = HttpServer::End;
+using testing::ElementsAre;
+
+QByteArray anthropicEvent(const QByteArray &piece)
+{
+    return "event: content_block_delta\r\ndata: "
+           R"({"type":"content_block_delta","delta":{"type":"text_delta","text":")"
+        + piece + "\"}}\r\n\r\n";
+}
+
+struct HttpProviders : testing::Test {
+    HttpProviders() { KeyRing::use(); }
+
+    void select(AIProviderType provider)
+    {
+        AIConfiguration configuration = service.configuration();
+        configuration.selectedProvider = provider;
+        configuration.openAIKey = configuration.anthropicKey = configuration.customAPIKey = "secret-key";
+        configuration.ollamaEndpoint = server.url();
+        configuration.customEndpoint = server.url("/own");
+        wait(service.saveConfiguration(configuration));
+    }
+
+    QString ask(std::stop_token stop = {})
+    {
+        snapshots.clear();
+        const auto note = [this](const QString &text) { snapshots << text; };
+        return wait(service.streamResponse({ "Who?", "TABLE t" }, DatabaseType::sqlite, note, stop)).text;
+    }
+
+    HttpServer server;
+    AIService service { { server.url("/v1"), server.url("/v1/messages") } };
+    QStringList snapshots;
+};
+
+TEST_F(HttpProviders, SendTheirRequestAndPutTheAnswerTogether)
+{
+    const QByteArray events = ": ping\n\n" + openAIEvent("SELECT ")
+        + R"(data: {"choices":[{"delta":{"content":null}}]})" + "\n\ndata: {\"choices\":[]}\n\n"
+        + openAIEvent("'größer'") + "data: [DONE]\n\n";
+    const QByteArray turns = R"("messages":[{"role":"system","content":"SYSTEM"},{"role":"user","content":"Who?"}])";
+    const struct {
+        AIProviderType provider;
+        QByteArray reply, path, keyHeader, key, body;
+    } cases[] {
+        { openai, events, "/v1/chat/completions", "authorization", "Bearer secret-key",
+          R"({"model":"gpt-4o-mini",)" + turns + R"(,"stream":true,"temperature":0.1})" },
+        { custom, events, "/own/chat/completions", "authorization", "Bearer secret-key",
+          R"({"model":"gpt-4o-mini",)" + turns + R"(,"stream":true})" },
+        { anthropic, "data: {\"type\":\"ping\"}\ndata: \n" + anthropicEvent("SELECT ") + anthropicEvent("'größer'"),
+          "/v1/messages", "x-api-key", "secret-key",
+          R"({"model":"claude-sonnet-5-6","max_tokens":4096,"system":"SYSTEM",)"
+          R"("messages":[{"role":"user","content":"Who?"}],"stream":true})" },
+        { ollama, "{\"response\":\"SELECT \"}\n\n{\"response\":\"'größer'\"}\n{\"response\":\"\",\"done\":true}",
+          "/api/generate", "authorization", "",
+          R"({"model":"llama3","prompt":"Who?","system":"SYSTEM","stream":true})" },
+    };
+    for (const auto &[provider, reply, path, keyHeader, key, body] : cases) {
+        SCOPED_TRACE(rawValue(provider));
+        select(provider);
+        server.replyWith({ .body = reply, .pieceSize = 3 });
+        EXPECT_EQ(ask(), "SELECT 'größer'");
+        EXPECT_THAT(snapshots, ElementsAre("SELECT ", "SELECT 'größer'"));
+        const auto seen = server.requests().last();
+        EXPECT_EQ(seen.method + ' ' + seen.path, "POST " + path);
+        EXPECT_EQ(seen.headers[keyHeader], key);
+        EXPECT_EQ(
+            QString(seen.body).replace(QRegularExpression("You are a SQL assistant for a sqlite.*TABLE t"), "SYSTEM"),
+            body);
+    }
+}
+
+TEST_F(HttpProviders, GiveEachFailureItsOwnReason)
+{
+    const std::tuple<AIProviderType, HttpServer::Reply, QString> cases[] {
+        { openai,
+          { R"({"error":{"message":"Incorrect key: secret-key."}})", 401 },
+          "AI request failed: HTTP 401: Incorrect key: [REDACTED]." },
+        { custom, { "<html>", 502 }, "AI request failed: HTTP 502" },
+        { ollama, { "", 404 }, "AI request failed: Model 'llama3' not found. Run: ollama pull llama3" },
+        { ollama, { R"({"error":"out of memory"})" }, "AI request failed: out of memory" },
+        { anthropic,
+          { anthropicEvent("DELETE FROM t") + R"(data: {"type":"error","error":{"message":"Overloaded"}})" },
+          "AI request failed: Overloaded" },
+        { openai,
+          { .body = openAIEvent("DELETE FROM t"), .end = End::brokenOff },
+          "The reply from 127.0.0.1 broke off: Connection closed" },
+        { openai, { openAIEvent("SELECT") + "data: [1]\n" }, "Could not parse AI response" },
+        { openai, { openAIEvent(" \n") }, "Could not parse AI response" },
+    };
+    for (const auto &[provider, reply, reason] : cases) {
+        select(provider);
+        server.replyWith(reply);
+        EXPECT_EQ(failureOf([this] { ask(); }), reason);
+    }
+
+    server.replyWith({ .end = End::silent });
+    AIService impatient({ .openAI = server.url(), .timeout = std::chrono::milliseconds(50) });
+    EXPECT_EQ(failureOf([&] { wait(impatient.testConnection()); }),
+              "The request timed out: 127.0.0.1 sent nothing for 0.05 seconds.");
+}
+
+TEST_F(HttpProviders, AreNotAskedUntilTheyAreSetUp)
+{
+    select(custom);
+    AIConfiguration configuration = service.configuration();
+    configuration.customEndpoint = "file://me:password@host/etc";
+    wait(service.saveConfiguration(configuration));
+    EXPECT_EQ(failureOf([this] { ask(); }), "AI request failed: Invalid endpoint URL: file://***@host/etc");
+    configuration.customAPIKey.clear();
+    wait(service.saveConfiguration(configuration));
+    EXPECT_EQ(failureOf([this] { ask(); }), "AI provider 'Custom' is not available");
+}
+
+TEST_F(HttpProviders, AbandonTheRequestAtAStop)
+{
+    select(openai);
+    server.replyWith({ .body = openAIEvent("SELECT"), .end = End::heldOpen });
+    std::stop_source source;
+    const auto stop = [&source](const QString &) { source.request_stop(); };
+    EXPECT_THROW(wait(service.streamResponse({ "Who?" }, DatabaseType::sqlite, stop, source.get_token())),
+                 UserCancelled);
+    EXPECT_TRUE(eventually([this] { return !server.hasClient(); }));
+}
+
+TEST_F(HttpProviders, PassTheConnectionTestWithSQLOnly)
+{
+    select(openai);
+    server.replyWith({ openAIEvent("```sql\nselect 1\n```") });
+    EXPECT_EQ(failureOf([this] { wait(service.testConnection()); }), "");
+    server.replyWith({ openAIEvent("Gladly: SELECT 1") });
+    EXPECT_EQ(failureOf([this] { wait(service.testConnection()); }), "Could not parse AI response");
+}
+
+}
