@@ -1,6 +1,6 @@
 #include "connectioneditor/ConnectionDraft.h"
 
-#include "connectioneditor/PastedURL.h"
+#include "model/connection/PastedURL.h"
 #include "connections/ssh/SSHConfigResolver.h"
 #include "platform/Folders.h"
 

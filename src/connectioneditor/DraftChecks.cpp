@@ -1,6 +1,6 @@
 #include "connectioneditor/DraftChecks.h"
 
-#include "connectioneditor/PastedURL.h"
+#include "model/connection/PastedURL.h"
 #include "platform/Folders.h"
 
 #include <QDir>

@@ -1,5 +1,7 @@
 #include "model/result/QueryResult.h"
 
+#include "platform/CountText.h"
+
 StatementType detectStatementType(QStringView sql)
 {
     using enum StatementType;
@@ -16,10 +18,10 @@ StatementType detectStatementType(QStringView sql)
 
 QString RowCounts::text() const
 {
-    const auto rows = [](qint64 count) { return QString::number(count) + (count == 1 ? " row" : " rows"); };
     if (!changed)
-        return rows(returned);
-    return (returned == 0 ? rows(*changed) : rows(returned) + ", " + QString::number(*changed)) + " changed";
+        return counted(returned, "row");
+    return (returned == 0 ? counted(*changed, "row") : counted(returned, "row") + ", " + groupedDigits(*changed))
+        + " changed";
 }
 
 QueryResult QueryResult::fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows)

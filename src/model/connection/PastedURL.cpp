@@ -1,4 +1,4 @@
-#include "connectioneditor/PastedURL.h"
+#include "model/connection/PastedURL.h"
 
 #include "model/connection/ConnectionURL.h"
 #include "platform/NumberText.h"
