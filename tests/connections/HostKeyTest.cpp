@@ -68,8 +68,7 @@ TEST_F(HostKeys, AsksOnlyAboutUnknownAndChangedKeys)
         { "same key on port 22", "127.0.0.1 " + key, {} },
         { "other key on port 22", "127.0.0.1 " + m_otherKey, Kind::unknownHost },
         { "same key for another host", "[127.0.0.10]:1 " + key, Kind::unknownHost },
-        { "only revoked", "@revoked " + m_name + ' ' + key, Kind::unknownHost },
-        { "known, but revoked", m_name + ' ' + key + "\n@revoked * " + key, Kind::unknownHost },
+        { "other key revoked", m_name + ' ' + key + "\n@revoked * " + m_otherKey, {} },
         { "other key", m_name + ' ' + m_otherKey, Kind::keyChanged },
     };
     for (const auto &[name, knownHosts, question] : cases) {
@@ -78,6 +77,21 @@ TEST_F(HostKeys, AsksOnlyAboutUnknownAndChangedKeys)
         EXPECT_EQ(connectAnswering(HostKeyAnswer::connectOnce), "") << name;
         EXPECT_EQ(askedAbout(), question) << name;
         EXPECT_EQ(appFile(), std::nullopt) << name;
+    }
+}
+
+TEST_F(HostKeys, ARevokedKeyIsRefusedUnasked)
+{
+    const QByteArray key = m_server.hostKey();
+    QByteArray allRevoked;
+    for (const char *kind : { "ed25519", "ecdsa", "rsa" })
+        allRevoked += "@revoked\t" + m_name + ' ' + m_server.hostKey(kind) + '\n';
+    const QByteArray cases[] { allRevoked, m_name + ' ' + key + "\n@revoked * " + key };
+    for (const QByteArray &knownHosts : cases) {
+        TestRun::renewHome();
+        appendToSSHFile("known_hosts", knownHosts);
+        EXPECT_THAT(connectAnswering(HostKeyAnswer::trustAndSave).toStdString(), testing::HasSubstr("revoked"));
+        EXPECT_EQ(askedAbout(), std::nullopt);
     }
 }
 

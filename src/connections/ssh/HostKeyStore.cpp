@@ -53,6 +53,8 @@ try {
     return {};
 }
 
+QList<Entry> allEntries() { return readEntries(HostKeyStore::appKnownHostsPath()) + readEntries(userKnownHostsPath()); }
+
 }
 
 namespace HostKeyStore {
@@ -67,15 +69,18 @@ QString hostText(const QString &host, quint16 port)
 QList<HostKey> knownKeys(const QString &hostText)
 {
     const QByteArray host = hostText.toUtf8().toLower();
-    QList<HostKey> keys, revoked;
-    for (const Entry &entry : readEntries(appKnownHostsPath()) + readEntries(userKnownHostsPath())) {
-        if (entry.isRevoked)
-            revoked.append(entry.key);
-        else if (entry.names(host))
+    QList<HostKey> keys;
+    for (const Entry &entry : allEntries()) {
+        if (!entry.isRevoked && entry.names(host))
             keys.append(entry.key);
     }
-    keys.removeIf([&revoked](const HostKey &key) { return revoked.contains(key); });
     return keys;
+}
+
+bool isRevoked(const HostKey &key)
+{
+    return std::ranges::any_of(allEntries(),
+                               [&key](const Entry &entry) { return entry.isRevoked && entry.key.blob == key.blob; });
 }
 
 void saveHostKey(const QString &hostText, const HostKey &key)

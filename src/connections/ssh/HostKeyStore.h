@@ -15,8 +15,11 @@ QString appKnownHostsPath();
 /// How the files name a server: "host" on port 22, else "[host]:port".
 QString hostText(const QString &host, quint16 port);
 
-/// What either file lists under exactly this name, plain or hashed, and neither marks as revoked.
+/// What either file lists under exactly this name, plain or hashed.
 QList<HostKey> knownKeys(const QString &hostText);
+
+/// Whether either file marks the key as revoked, for whichever host: someone else may hold it.
+bool isRevoked(const HostKey &key);
 
 /// Adds the key to the program's file, and with it the user's own entries. A failure is only logged.
 void saveHostKey(const QString &hostText, const HostKey &key);

@@ -26,6 +26,8 @@ QStringList HostKeyVerifier::knownKeyTypes() const
 
 QCoro::Task<> HostKeyVerifier::verify(HostKey key, std::stop_token stop) const
 {
+    if (HostKeyStore::isRevoked(key))
+        throw SSHTunnelError::hostKeyRevoked(m_host, key.fingerprint());
     if (m_trustedKeys.contains(key)) {
         logInfo("HostKeyVerifier", "Host key match for " + m_hostText);
         co_return;

@@ -33,6 +33,13 @@ SSHTunnelError SSHTunnelError::hostKeyMismatch(const QString &host, const QStrin
     return SSHTunnelError(QString("Host key mismatch for %1. Expected %2, received %3.").arg(host, expected, received));
 }
 
+SSHTunnelError SSHTunnelError::hostKeyRevoked(const QString &host, const QString &fingerprint)
+{
+    return SSHTunnelError(QString("The host key of %1 (%2) is marked as revoked in known_hosts. It may have been "
+                                  "stolen, so the connection was refused.")
+                              .arg(host, fingerprint));
+}
+
 SSHTunnelError SSHTunnelError::hostKeyVerificationFailed() { return SSHTunnelError("Host key verification failed"); }
 
 SSHTunnelError SSHTunnelError::destinationUnreachable(const QString &host, quint16 port)

@@ -15,6 +15,7 @@ public:
     static SSHTunnelError noAnswerDuringLogin();
     static SSHTunnelError authenticationFailed(AuthFailureReason reason);
     static SSHTunnelError hostKeyMismatch(const QString &host, const QString &expected, const QString &received);
+    static SSHTunnelError hostKeyRevoked(const QString &host, const QString &fingerprint);
     static SSHTunnelError hostKeyVerificationFailed();
     static SSHTunnelError destinationUnreachable(const QString &host, quint16 port);
     static SSHTunnelError forwardingProhibited(const QString &host, quint16 port);
