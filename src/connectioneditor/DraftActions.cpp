@@ -12,14 +12,14 @@
 namespace {
 
 /// The stored ones are read by the rules of the saved record, so that unticking the owner check does not evade it.
-QCoro::Task<ConnectionSecrets> secretsToTest(ConnectionDraft draft, Connection saved)
+QCoro::Task<ConnectionSecrets> secretsToTest(ConnectionDraft draft, Connection saved, std::stop_token stop)
 {
     ConnectionSecrets secrets = draft.typedSecrets();
     const bool needsPassword = draft.databaseSecret().usesStored();
     const bool needsSSH = draft.usesTunnel() && draft.sshSecret().usesStored();
     if (!needsPassword && !needsSSH)
         co_return secrets;
-    const ConnectionSecrets stored = co_await ConnectionSecrets::read(saved);
+    const ConnectionSecrets stored = co_await ConnectionSecrets::read(saved, stop);
     if (needsPassword)
         secrets.password = stored.password;
     if (needsSSH)
@@ -63,7 +63,7 @@ QCoro::Task<> testDraft(ConnectionManager *manager, ConnectionDraft draft, std::
         co_return;
     }
     const Connection saved = manager->connection(draft.original.id).value_or(draft.original);
-    const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToTest(draft, saved));
+    const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToTest(draft, saved, stop));
     if (stop.stop_requested())
         throw UserCancelled();
     ConnectionSession session = co_await manager->openSession(draft.appliedTo(saved), secrets, stop);

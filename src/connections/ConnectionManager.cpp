@@ -138,7 +138,7 @@ QCoro::Task<ConnectionSession> ConnectionManager::openSession(Connection connect
 
 QCoro::Task<> ConnectionManager::openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given)
 {
-    ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection));
+    ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop));
     if (given.password)
         secrets.password = given.password;
     if (given.ssh)

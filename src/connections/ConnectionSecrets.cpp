@@ -1,15 +1,29 @@
 #include "connections/ConnectionSecrets.h"
 
+#include "model/UserSettings.h"
 #include "platform/Await.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
+#include "platform/WaitAtMost.h"
 
 namespace {
 
 constexpr auto passwordPrefix = "brindle.connection.";
 constexpr auto sqliteKeyPrefix = "brindle.sqlite-key.";
 constexpr auto sshPrefix = "brindle.ssh.";
+
+QCoro::Task<std::optional<QString>> readSecret(QString account, std::stop_token stop)
+{
+    // This question never waits for the user, so only a frozen key ring leaves it unanswered.
+    const QFuture<void> signOfLife(keychainContains(account));
+    co_await waitAtMost(signOfLife, userConnectionTimeout().value_or(std::chrono::seconds(10)), stop);
+    if (!signOfLife.isFinished())
+        throw KeychainError::noAnswer();
+    const auto secret = keychainRead(account);
+    co_await waitAtMost(QFuture<void>(secret), std::nullopt, stop);
+    co_return secret.result();
+}
 
 /// All are queued before the first wait, so that they are done even if the program is ended next.
 QCoro::Task<> removeExcept(QUuid connectionID, QList<std::optional<QString>> keptAccounts)
@@ -42,7 +56,7 @@ std::optional<QString> ConnectionSecrets::sshAccount(const Connection &connectio
     return std::nullopt;
 }
 
-QCoro::Task<ConnectionSecrets> ConnectionSecrets::read(Connection connection)
+QCoro::Task<ConnectionSecrets> ConnectionSecrets::read(Connection connection, std::stop_token stop)
 {
     ConnectionSecrets secrets;
     const auto ofPassword = passwordAccount(connection), ofSSH = sshAccount(connection);
@@ -51,9 +65,9 @@ QCoro::Task<ConnectionSecrets> ConnectionSecrets::read(Connection connection)
     if (connection.requiresTouchID && !co_await authenticateDeviceOwner("Access password for " + connection.name))
         co_return secrets;
     if (ofPassword)
-        secrets.password = co_await asTask(keychainRead(*ofPassword));
+        secrets.password = co_await readSecret(*ofPassword, stop);
     if (ofSSH)
-        secrets.ssh = co_await asTask(keychainRead(*ofSSH));
+        secrets.ssh = co_await readSecret(*ofSSH, stop);
     co_return secrets;
 }
 

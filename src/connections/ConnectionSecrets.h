@@ -3,6 +3,7 @@
 #include "model/connection/Connection.h"
 
 #include <QCoroTask>
+#include <stop_token>
 
 /// The secrets of a connection, which live in the Keychain and nowhere else.
 struct ConnectionSecrets {
@@ -17,8 +18,9 @@ struct ConnectionSecrets {
     static std::optional<QString> sshAccount(const Connection &connection);
 
     /// What is stored. Where the connection requires it the owner is asked, once; a refusal gives no secret and is
-    /// no error.
-    static QCoro::Task<ConnectionSecrets> read(Connection connection);
+    /// no error. Throws UserCancelled on a stop, and KeychainError when the key ring is silent for the time that a
+    /// connection may take; the user may take any time to unlock it.
+    static QCoro::Task<ConnectionSecrets> read(Connection connection, std::stop_token stop = {});
 
     /// Saves those of `secrets` that are present and that the connection uses; the others stay as they are.
     /// Throws KeychainError.

@@ -144,6 +144,11 @@ KeychainError KeychainError::deleteFailed(const QString &reason)
     return KeychainError("Could not delete from the Keychain: " + reason);
 }
 
+KeychainError KeychainError::noAnswer()
+{
+    return KeychainError("The key ring does not answer. Unlock or restart it, and connect again.");
+}
+
 QFuture<std::optional<QString>> keychainRead(QString account)
 {
     return visitKeyRing(account, std::mem_fn(&Visit::read),

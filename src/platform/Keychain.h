@@ -13,6 +13,7 @@ class KeychainError final : public Error {
 public:
     static KeychainError saveFailed(int status, const QString &reason);
     static KeychainError deleteFailed(const QString &reason);
+    static KeychainError noAnswer();
 
 private:
     using Error::Error;

@@ -37,6 +37,8 @@ void KeyRing::stop()
     EXPECT_TRUE(eventually([] { return !send({ "/", "org.freedesktop.DBus.Peer.Ping" }); }));
 }
 
+void KeyRing::freeze() { kill(-pid_t(keyRingGroup), SIGSTOP); }
+
 void KeyRing::lock()
 {
     isLocked = send({ "/org/freedesktop/secrets", "org.freedesktop.Secret.Service.Lock",

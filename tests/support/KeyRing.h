@@ -10,5 +10,7 @@ void use();
 void stop();
 /// Locks it with nobody there to unlock it; the next `use` starts a new one.
 void lock();
+/// It stays on the bus and answers nothing, until it is stopped.
+void freeze();
 
 }

@@ -4,29 +4,9 @@
 #include "model/UserSettings.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
-
-#include <QFutureWatcher>
-#include <QTimer>
+#include "platform/WaitAtMost.h"
 
 using namespace std::chrono_literals;
-
-namespace {
-
-/// Returns when the work has finished, the limit has passed or a stop is asked for.
-QCoro::Task<> waitAtMost(QFuture<void> work, std::chrono::seconds limit, std::stop_token stop)
-{
-    QPromise<void> over;
-    over.start();
-    const auto end = [&over] { over.finish(); };
-    QFutureWatcher<void> watcher;
-    QObject::connect(&watcher, &QFutureWatcherBase::finished, &watcher, end);
-    watcher.setFuture(work);
-    QTimer::singleShot(std::min<std::chrono::seconds>(limit, 24h), Qt::PreciseTimer, &watcher, end);
-    const std::stop_callback onStop(stop, end);
-    co_await asTask(over.future());
-}
-
-}
 
 LibSSH2Tunnel::LibSSH2Tunnel(QString remoteHost, quint16 remotePort)
     : m_remoteHost(std::move(remoteHost)),
@@ -69,15 +49,13 @@ QFuture<void> LibSSH2Tunnel::stop()
     return m_queue.run([self = shared_from_this()] { self->release(); });
 }
 
-/// The clock runs here and not in the job, because looking up a name cannot be interrupted.
+/// The clock runs here, so that a job need only mind the stop that follows a failure.
 template <typename Job>
 QCoro::Task<std::invoke_result_t<Job>> LibSSH2Tunnel::runStep(Job job, std::chrono::seconds limit,
                                                               SSHTunnelError whenSilent)
 {
     const auto step = m_queue.run(std::move(job));
     co_await waitAtMost(QFuture<void>(step), limit, m_stop.get_token());
-    if (m_stop.stop_requested())
-        throw UserCancelled();
     if (!step.isFinished())
         throw whenSilent;
     co_return co_await asTask(step);

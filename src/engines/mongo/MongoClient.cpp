@@ -42,6 +42,7 @@ void initializeDriver()
 
 URI parseURI(const MongoTarget &target)
 {
+    initializeDriver();
     const QScopedValueRollback parsing(isParsingURI, true);
     URI uri(mongoc_uri_new(target.uri.toUtf8()));
     if (!uri)
@@ -80,10 +81,17 @@ QList<uint32_t> knownServers(mongoc_client_t *client)
 
 std::pair<QString, int> tunnelDestination(const QString &uri)
 {
-    initializeDriver();
     const URI parsed = parseURI({ .uri = uri, .tunnelPort = 0 });
     const mongoc_host_list_t *server = mongoc_uri_get_hosts(parsed.get());
     return { server->host, server->port };
+}
+
+milliseconds connectLimit(const MongoTarget &target)
+{
+    const URI uri = parseURI(target);
+    const auto option = [&uri](const char *name) { return mongoc_uri_get_option_as_int32(uri.get(), name, 0); };
+    const milliseconds named(std::max(option(MONGOC_URI_CONNECTTIMEOUTMS), option(MONGOC_URI_SERVERSELECTIONTIMEOUTMS)));
+    return named > 0ms ? named : milliseconds(MONGOC_DEFAULT_CONNECTTIMEOUTMS);
 }
 
 MongoClient::~MongoClient()
@@ -97,7 +105,6 @@ mongoc_client_t *MongoClient::raw()
 {
     if (m_client)
         return m_client.get();
-    initializeDriver();
     bson_error_t error;
     m_client.reset(mongoc_client_new_from_uri_with_error(parseURI(m_target).get(), &error));
     if (!m_client)

@@ -25,6 +25,9 @@ struct MongoTarget {
 /// The host and port to which an SSH tunnel for this URI must lead. Throws DatabaseError unless it names just one.
 std::pair<QString, int> tunnelDestination(const QString &uri);
 
+/// How long the driver tries to reach a server. Throws DatabaseError.
+std::chrono::milliseconds connectLimit(const MongoTarget &target);
+
 /// The driver's client, which opens its connections when it needs them. For one thread at a time; every call may
 /// block, the destructor included.
 class MongoClient {

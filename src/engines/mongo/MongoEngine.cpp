@@ -1,6 +1,6 @@
 #include "engines/mongo/MongoEngine.h"
 
-#include "engines/mongo/AbandonableCall.h"
+#include "platform/AbandonableCall.h"
 #include "engines/mongo/MongoBSONValue.h"
 #include "engines/mongo/MongoCommands.h"
 #include "engines/mongo/MongoResults.h"
@@ -25,16 +25,17 @@ namespace {
 constexpr qint64 defaultFindLimit = 100;
 /// How long the server may take to end a stopped request, and to answer a goodbye.
 constexpr milliseconds patience = 1200ms;
+/// Lets the driver, whose message says more, be the first to notice that the time to connect is up.
+constexpr milliseconds connectMargin = 2s;
 
-/// Gives what the job returns or throws; nothing when it is still blocked `grace` after a stop.
+/// Gives what the job returns or throws; nothing when it is still blocked `grace` after a stop or the deadline.
 template <typename Job>
-auto runUnlessStuck(const std::stop_token &stop, milliseconds grace, Job job)
+auto runUnlessStuck(const std::stop_token &stop, QDeadlineTimer deadline, milliseconds grace, Job job)
     -> std::optional<std::invoke_result_t<Job>>
 {
     auto [run, future] = packageJob(std::move(job));
     AbandonableCall call(std::move(run));
-    call.waitUntilStopped(stop);
-    if (!call.waitFor(grace))
+    if (!call.waitFor(deadline, stop) && !call.waitFor(grace))
         return std::nullopt;
     return future.takeResult();
 }
@@ -129,7 +130,7 @@ template <typename Work> auto MongoEngine::onQueue(std::stop_token stop, Work wo
     return m_queue.run(std::move(stop), [this, work = std::move(work)](std::stop_token stop) {
         if (!m_link)
             throw DatabaseError::notConnected();
-        auto answer = runUnlessStuck(stop, patience, [link = m_link, work, stop] {
+        auto answer = runUnlessStuck(stop, QDeadlineTimer::Forever, patience, [link = m_link, work, stop] {
             MongoSession session(link->client, stop);
             return work(session, *link);
         });
@@ -147,14 +148,18 @@ QFuture<void> MongoEngine::connect(std::stop_token stop)
         const auto uri = buildURI(m_connection, m_password);
         if (!uri)
             throw DatabaseError::connectionFailed("Invalid MongoDB URI — host is empty");
-        auto opened = runUnlessStuck(stop, 0ms, [target = MongoTarget { *uri, m_tunnelPort, timeout }] {
+        const MongoTarget target { *uri, m_tunnelPort, timeout };
+        // The driver's own limit leaves out the look-up of names.
+        auto opened = runUnlessStuck(stop, connectLimit(target) + connectMargin, 0ms, [target] {
             const auto link = std::make_shared<Link>(target);
             link->client.ping();
             logInfo("MongoEngine", "MongoDB connection established");
             return std::pair { link, detectServerVersion(link->client) };
         });
-        if (!opened)
-            throw DatabaseError::queryCancelled();
+        if (!opened) {
+            EngineQueue::throwIfStopped(stop);
+            throw DatabaseError::connectionFailed("The connection attempt timed out.");
+        }
         m_link = std::move(opened->first);
         const std::lock_guard lock(m_versionMutex);
         m_serverVersion = opened->second;

@@ -2,14 +2,28 @@
 
 #include "model/engine/DatabaseError.h"
 
-#include <poll.h>
+QStringList ConnectDeadline::lookUp(const QString &host) const
+try {
+    return lookUpHost(host, m_timer, m_waiter.stopToken());
+} catch (const DialError &error) {
+    if (m_waiter.isStopped())
+        throw DatabaseError::queryCancelled();
+    throw DatabaseError::connectionFailed(QString("Could not resolve %1: %2").arg(host, error.message()));
+}
+
+DialledServer ConnectDeadline::dial(const QString &host, qint64 port) const
+try {
+    return ::dial(lookUp(host), quint16(port), m_timer, m_waiter);
+} catch (const DialError &error) {
+    throwIfOver();
+    throw DatabaseError::connectionFailed(
+        QString("Could not connect to %1, port %2: %3").arg(host, QString::number(port), error.message()));
+}
 
 bool ConnectDeadline::waitFor(int socket, short event) const
 {
-    constexpr int millisecondsBetweenLooks = 50;
-    pollfd request { .fd = socket, .events = event };
-    while (!m_stop.stop_requested() && !m_timer.hasExpired()) {
-        if (poll(&request, 1, millisecondsBetweenLooks) > 0)
+    while (!m_waiter.isStopped() && !m_timer.hasExpired()) {
+        if (m_waiter.waitFor({ socket, event }, std::chrono::milliseconds(m_timer.remainingTime())))
             return true;
     }
     return false;
@@ -17,7 +31,7 @@ bool ConnectDeadline::waitFor(int socket, short event) const
 
 void ConnectDeadline::throwIfOver() const
 {
-    if (m_stop.stop_requested())
+    if (m_waiter.isStopped())
         throw DatabaseError::queryCancelled();
     if (m_timer.hasExpired())
         throw DatabaseError::connectionFailed("The connection attempt timed out.");

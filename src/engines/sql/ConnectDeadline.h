@@ -1,12 +1,16 @@
 #pragma once
 
-#include <QDeadlineTimer>
-#include <stop_token>
+#include "platform/Dialling.h"
 
 /// Ends the waits of one attempt to connect: when its time is up, or when the user stops it.
 class ConnectDeadline {
 public:
-    ConnectDeadline(std::chrono::seconds limit, std::stop_token stop) : m_timer(limit), m_stop(std::move(stop)) { }
+    ConnectDeadline(std::chrono::seconds limit, std::stop_token stop)
+        : m_timer(limit, Qt::PreciseTimer), m_waiter(std::move(stop)) { }
+
+    // Both throw DatabaseError.
+    QStringList lookUp(const QString &host) const;
+    DialledServer dial(const QString &host, qint64 port) const;
 
     /// Waits for POLLIN or POLLOUT; false when the attempt is over first.
     bool waitFor(int socket, short event) const;
@@ -15,5 +19,5 @@ public:
 
 private:
     QDeadlineTimer m_timer;
-    std::stop_token m_stop;
+    SocketWaiter m_waiter;
 };

@@ -9,11 +9,10 @@
 #include <QtEndian>
 #include <errmsg.h>
 #include <mysql.h>
-#include <netdb.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <poll.h>
-#include <unistd.h>
+#include <sys/socket.h>
 
 namespace {
 
@@ -27,32 +26,15 @@ template <auto release, typename T> auto owned(T *pointer)
 /// A TCP connection whose waits end with the deadline.
 class Socket {
 public:
-    explicit Socket(const ConnectDeadline &deadline) : m_deadline(deadline) { }
-    ~Socket() { close(); }
-    Q_DISABLE_COPY_MOVE(Socket)
-
-    /// Gives the address that answered.
-    QString connect(const QString &host, qint64 port)
-    {
-        const addrinfo wanted { .ai_socktype = SOCK_STREAM };
-        addrinfo *found = nullptr;
-        if (const int code = getaddrinfo(host.toUtf8(), QByteArray::number(port), &wanted, &found))
-            fail(QString("Could not resolve %1: %2").arg(host, gai_strerror(code)));
-        const auto addresses = owned<freeaddrinfo>(found);
-        int error = 0;
-        for (const addrinfo *address = found; address; address = address->ai_next) {
-            if (!(error = tryAddress(*address)))
-                return QHostAddress(address->ai_addr).toString();
-        }
-        fail(QString("Could not connect to %1, port %2: %3").arg(host, QString::number(port), qt_error_string(error)));
-    }
+    Socket(FileDescriptor connected, const ConnectDeadline &deadline)
+        : m_socket(std::move(connected)), m_deadline(deadline) { }
 
     QByteArray read(qsizetype size) const
     {
         QByteArray bytes(size, '\0');
         for (qsizetype filled = 0; filled < size;) {
             waitFor(POLLIN);
-            const ssize_t count = recv(m_descriptor, bytes.data() + filled, size - filled, 0);
+            const ssize_t count = recv(descriptor(), bytes.data() + filled, size - filled, 0);
             if (count <= 0)
                 fail(mySQLErrorText(CR_SERVER_LOST, {}));
             filled += count;
@@ -62,41 +44,21 @@ public:
 
     void write(const QByteArray &bytes) const
     {
-        if (send(m_descriptor, bytes.data(), bytes.size(), MSG_NOSIGNAL) != bytes.size())
+        if (send(descriptor(), bytes.data(), bytes.size(), MSG_NOSIGNAL) != bytes.size())
             fail(mySQLErrorText(CR_SERVER_LOST, {}));
     }
 
     void waitFor(short event) const
     {
-        if (!m_deadline.waitFor(m_descriptor, event))
+        if (!m_deadline.waitFor(descriptor(), event))
             m_deadline.throwIfOver();
     }
 
-    int descriptor() const { return m_descriptor; }
+    int descriptor() const { return m_socket.get(); }
 
 private:
-    /// 0, or the number of the system's error.
-    int tryAddress(const addrinfo &address)
-    {
-        close();
-        m_descriptor = socket(address.ai_family, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0);
-        if (m_descriptor < 0 || (::connect(m_descriptor, address.ai_addr, address.ai_addrlen) && errno != EINPROGRESS))
-            return errno;
-        waitFor(POLLOUT);
-        int error = 0;
-        socklen_t size = sizeof error;
-        getsockopt(m_descriptor, SOL_SOCKET, SO_ERROR, &error, &size);
-        return error;
-    }
-
-    void close()
-    {
-        if (m_descriptor >= 0)
-            ::close(m_descriptor);
-    }
-
+    FileDescriptor m_socket;
     const ConnectDeadline &m_deadline;
-    int m_descriptor = -1;
 };
 
 // A packet begins with three bytes of its length and one of its place in the exchange.
@@ -188,11 +150,14 @@ QByteArray fingerprintOfTrustedCertificate(const Socket &socket, const MySQLLogi
 
 TrustedMySQLServer checkMySQLServer(const MySQLLogin &login, const ConnectDeadline &deadline)
 {
-    if (login.sslMode == SSLMode::disable)
+    // The library gets an address, since its own look-up cannot be stopped.
+    if (login.sslMode == SSLMode::disable && !QHostAddress(login.host).isNull())
         return { login.host };
+    auto [connected, address] = deadline.dial(login.host, login.port);
+    if (login.sslMode == SSLMode::disable)
+        return { address };
 
-    Socket socket(deadline);
-    const QString address = socket.connect(login.host, login.port);
+    const Socket socket(std::move(connected), deadline);
     if (!greetingOffersTLS(socket)) {
         if (login.sslMode != SSLMode::prefer)
             fail("The server does not offer TLS, which this connection requires.");

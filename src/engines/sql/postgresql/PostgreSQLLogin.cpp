@@ -18,14 +18,40 @@ QString systemAuthoritiesIfNeeded(SSLMode mode)
     return verifies && !hasOwn ? "/etc/ssl/certs/ca-certificates.crt" : "";
 }
 
-PostgreSQLHandle startConnecting(const PostgreSQLLogin &login)
+/// What libpq tries in turn: for each address, the name that the certificate must bear.
+struct Candidates {
+    QStringList names;
+    QStringList addresses;
+};
+
+/// libpq's own look-up could not be stopped. The host may be a list, and may name the folder of a socket.
+Candidates lookUpCandidates(const PostgreSQLLogin &login, const ConnectDeadline &deadline)
+{
+    Candidates candidates;
+    std::exception_ptr failure;
+    for (const QString &host : login.connection.host.split(',')) {
+        const bool isSocket = host.isEmpty() || host.startsWith('/') || host.startsWith('@');
+        try {
+            for (const QString &address : isSocket ? QStringList { "" } : deadline.lookUp(host)) {
+                candidates.names << login.certificateHost.value_or(host);
+                candidates.addresses << address;
+            }
+        } catch (const DatabaseError &) {
+            failure = std::current_exception();
+        }
+    }
+    if (candidates.names.isEmpty())
+        std::rethrow_exception(failure);
+    return candidates;
+}
+
+PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Candidates &candidates)
 {
     const Connection &connection = login.connection;
     // An empty value counts as not given.
     const std::pair<const char *, QByteArray> parameters[] {
-        { "host", login.certificateHost.value_or(connection.host).toUtf8() },
-        { "hostaddr",
-          login.certificateHost.value_or(connection.host) != connection.host ? connection.host.toUtf8() : "" },
+        { "host", candidates.names.join(',').toUtf8() },
+        { "hostaddr", candidates.addresses.join(',').toUtf8() },
         { "port", QByteArray::number(connection.port) },
         { "dbname", connection.database.toUtf8() },
         { "user", connection.user.toUtf8() },
@@ -57,7 +83,7 @@ DatabaseError refusal(QString verboseMessage)
 
 PostgreSQLHandle PostgreSQLLogin::open(const ConnectDeadline &deadline) const
 {
-    PostgreSQLHandle handle = startConnecting(*this);
+    PostgreSQLHandle handle = startConnecting(*this, lookUpCandidates(*this, deadline));
     if (!handle)
         throw DatabaseError::connectionFailed("Unknown error");
     // Notices can quote statements, and libpq would write them to the log.

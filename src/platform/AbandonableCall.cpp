@@ -1,4 +1,4 @@
-#include "engines/mongo/AbandonableCall.h"
+#include "platform/AbandonableCall.h"
 
 #include <condition_variable>
 #include <mutex>
@@ -15,10 +15,12 @@ struct AbandonableCall::Running {
         changed.notify_all();
     }
 
-    bool waitForNone(std::chrono::milliseconds limit)
+    bool waitForNone(QDeadlineTimer deadline, const std::stop_token &stop = {})
     {
         std::unique_lock lock(mutex);
-        return changed.wait_for(lock, limit, [this] { return count == 0; });
+        const auto isOver = [this] { return count == 0; };
+        return deadline.isForever() ? changed.wait(lock, stop, isOver)
+                                    : changed.wait_for(lock, stop, deadline.remainingTimeAsDuration(), isOver);
     }
 
     std::mutex mutex;
@@ -28,7 +30,7 @@ struct AbandonableCall::Running {
 
 namespace {
 
-/// The driver cleans up after itself when the program exits. Calls that are about to end get a moment to do so first.
+/// Libraries clean up after themselves when the program exits. Calls that are about to end get a moment to do so first.
 struct AllCalls {
     ~AllCalls() { running->waitForNone(500ms); }
 
@@ -49,10 +51,7 @@ AbandonableCall::AbandonableCall(std::function<void()> call) : m_running(std::ma
     }).detach();
 }
 
-bool AbandonableCall::waitFor(std::chrono::milliseconds limit) { return m_running->waitForNone(limit); }
-
-void AbandonableCall::waitUntilStopped(const std::stop_token &stop)
+bool AbandonableCall::waitFor(QDeadlineTimer deadline, const std::stop_token &stop)
 {
-    std::unique_lock lock(m_running->mutex);
-    m_running->changed.wait(lock, stop, [this] { return m_running->count == 0; });
+    return m_running->waitForNone(deadline, stop);
 }
