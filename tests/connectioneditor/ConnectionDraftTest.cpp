@@ -45,6 +45,7 @@ TEST(ConnectionDraft, AURLGivesItsFieldsAndItsPassword)
         { "postgresql://ada:pw@db/shop?application_name=a@b", "postgresql ada pw db 5432 shop" },
         { "mongodb://ada:p@ss/word@a:1,b:2/shop", "mongodb ada p@ss/word a 1 shop" },
         { "mongodb://ada:p@ss?word@db/shop", "mongodb ada p@ss?word db 27017 shop" },
+        { "mongodb://alice@foo:bar@db", "mongodb alice@foo bar db 27017 " },
         { "mongodb://ada:12?34@db", "mongodb ada 12?34 db 27017 " },
         { "mongodb://ada:pw@db/?appName=a?b@c&authMechanismProperties=SERVICE_NAME:x", "mongodb ada pw db 27017 " },
     };

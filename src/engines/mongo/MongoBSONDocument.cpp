@@ -30,6 +30,8 @@ bool holdsAmbiguousOperator(const JsonSyntax &value)
 
 bool isOneValue(const JsonSyntax &value)
 {
+    if (value.key() == "$elemMatch") // takes operators only
+        return false;
     const auto isTextOfRegex
         = [](const JsonSyntax &member) { return isPartOfRegex(member) && member.kind == JsonSyntax::Kind::string; };
     return value.member(u"$binary") || value.member(u"$code") || std::ranges::all_of(value.children, isTextOfRegex);

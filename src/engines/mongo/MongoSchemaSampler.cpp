@@ -2,7 +2,7 @@
 
 #include "engines/mongo/MongoBSONValue.h"
 #include "engines/mongo/MongoColumns.h"
-#include "engines/mongo/MongoSession.h"
+#include "engines/mongo/MongoSideBySide.h"
 #include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
 
@@ -17,6 +17,35 @@ Kind dominantType(const QList<Kind> &kinds)
 {
     const auto found = std::ranges::max_element(kinds, {}, [&kinds](Kind kind) { return kinds.count(kind); });
     return found == kinds.end() ? Kind::null : *found;
+}
+
+/// Nothing when the server refuses. A lost connection or a stop is no refusal, and is thrown.
+template <typename Ask> auto unlessRefused(const QString &subject, Ask ask) -> std::optional<decltype(ask())>
+try {
+    return ask();
+} catch (const DatabaseError &error) {
+    if (error.sqlState().isEmpty())
+        throw;
+    logInfo("MongoEngine", QString("MongoSchemaSampler: skipping %1: %2").arg(subject, error.message()));
+    return std::nullopt;
+}
+
+std::optional<QList<MongoCollectionEntry>> collectionsOf(MongoSession &session, const QString &database)
+{
+    return unlessRefused(database, [&] { return session.listCollections(database); });
+}
+
+/// Adds the indexes, and the columns unless they are known.
+TableInfo described(MongoSession &session, TableInfo table)
+{
+    const QString subject = table.schema + '/' + table.name;
+    const auto sample = [&] { return session.find(table.schema, { table.name, "", { .limit = sampleSize } }); };
+    const auto indexes = [&] { return session.listIndexes(table.schema, table.name); };
+    if (table.columns.isEmpty())
+        table.columns = MongoSchemaSampler::inferColumns(unlessRefused(subject, sample).value_or(MongoDocuments()));
+    if (!table.isView())
+        table.indexes = unlessRefused(subject, indexes).value_or(QList<IndexInfo>());
+    return table;
 }
 
 }
@@ -50,37 +79,25 @@ QList<ColumnDefinition> MongoSchemaSampler::inferColumns(const MongoDocuments &d
 
 SchemaInfo MongoSchemaSampler::fetchSchema(MongoSession &session)
 {
+    const QStringList databases = session.listDatabases();
+    const auto listings = mapSideBySide(session, databases, collectionsOf);
     SchemaInfo schema;
-    for (const QString &database : session.listDatabases()) {
-        SchemaEntry entry { database };
-        for (const auto &[name, kind] : session.listCollections(database)) {
-            // A server refuses to list the indexes of a view.
+    QList<TableInfo> tables;
+    for (qsizetype index = 0; index < databases.size(); ++index) {
+        if (!listings[index])
+            continue;
+        schema.schemas.append({ databases[index] });
+        for (const auto &[name, kind] : *listings[index]) {
             const bool isView = kind == MongoCollectionEntry::Kind::view;
-            entry.tables.append({ .name = name,
-                                  .schema = database,
-                                  .columns = sampleColumns(session, database, name),
-                                  .indexes = isView ? QList<IndexInfo>() : session.listIndexes(database, name),
-                                  .kind = isView ? SchemaTableKind::view : SchemaTableKind::collection });
+            tables.append({ .name = name,
+                            .schema = databases[index],
+                            .columns = m_schemaColumnsCache.value({ databases[index], name }),
+                            .kind = isView ? SchemaTableKind::view : SchemaTableKind::collection });
         }
-        schema.schemas.append(std::move(entry));
+    }
+    for (const TableInfo &table : mapSideBySide(session, tables, described)) {
+        m_schemaColumnsCache[{ table.schema, table.name }] = table.columns;
+        std::ranges::find(schema.schemas, table.schema, &SchemaEntry::name)->tables.append(table);
     }
     return schema;
-}
-
-QList<ColumnDefinition> MongoSchemaSampler::sampleColumns(MongoSession &session, const QString &database,
-                                                          const QString &collection)
-{
-    const std::pair key { database, collection };
-    if (const auto known = m_schemaColumnsCache.constFind(key); known != m_schemaColumnsCache.cend())
-        return *known;
-    MongoDocuments sample;
-    try {
-        sample = session.find(database, { .collection = collection, .options = { .limit = sampleSize } });
-    } catch (const DatabaseError &error) {
-        if (error.isCancellation())
-            throw;
-        logInfo("MongoEngine",
-                QString("MongoSchemaSampler: skipping %1/%2: %3").arg(database, collection, error.message()));
-    }
-    return m_schemaColumnsCache[key] = inferColumns(sample);
 }

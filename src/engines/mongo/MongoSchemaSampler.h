@@ -14,11 +14,10 @@ public:
     /// Each field gets its most frequent type; without documents there is the one column "_id".
     static QList<ColumnDefinition> inferColumns(const MongoDocuments &documents);
 
-    /// One entry for each database. Views stand among its tables.
+    /// One entry for each database. Views stand among its tables. A database whose collections the server refuses to
+    /// list is left out, and so are indexes that it refuses to list.
     SchemaInfo fetchSchema(MongoSession &session);
 
 private:
-    QList<ColumnDefinition> sampleColumns(MongoSession &session, const QString &database, const QString &collection);
-
     QHash<std::pair<QString, QString>, QList<ColumnDefinition>> m_schemaColumnsCache;
 };

@@ -2,6 +2,7 @@
 
 #include "engines/mongo/MongoBSONValue.h"
 #include "model/result/ColumnFormat.h"
+#include "platform/JsonSyntax.h"
 
 /// A document that is still being filled. No MongoHandle, since a template would drop the alignment of bson_t.
 class MongoSession::DraftDocument {
@@ -16,6 +17,23 @@ private:
 namespace {
 
 constexpr const char *cursorFailure = "MongoDB cursor: ";
+
+// The driver ends the program over an empty name, and would cut one at a NUL or take a database's dot for the
+// beginning of the collection.
+
+QByteArray checkedName(const char *kind, const QString &name)
+{
+    if (name.isEmpty() || name.contains(QChar::Null))
+        throw DatabaseError::queryFailed(QString("Invalid %1 name: %2").arg(kind, jsonStringLiteral(name)));
+    return name.toUtf8();
+}
+
+QByteArray checkedDatabaseName(const QString &name)
+{
+    if (name.contains('.'))
+        throw DatabaseError::queryFailed("Invalid database name: " + jsonStringLiteral(name));
+    return checkedName("database", name);
+}
 
 MongoBSONDocument parseFilter(const QString &json)
 {
@@ -61,7 +79,7 @@ QList<MongoCollectionEntry> MongoSession::listCollections(const QString &databas
 {
     constexpr const char *failure = "listCollections: ";
     const MongoHandle<mongoc_database_t, mongoc_database_destroy> handle(
-        mongoc_client_get_database(m_client.raw(), database.toUtf8()));
+        mongoc_client_get_database(m_client.raw(), checkedDatabaseName(database)));
     QList<MongoCollectionEntry> entries;
     for (const MongoBSONDocument &entry : drainCursor(
              mongoc_database_find_collections_with_opts(handle.get(), sessionOptions(failure).get()), failure)) {
@@ -138,7 +156,7 @@ MongoBSONDocument MongoSession::runCommand(const QString &database, const QStrin
     const auto command = MongoBSONDocument::fromJSON(commandJSON, "Invalid command JSON: ");
     bson_t reply;
     bson_error_t error;
-    const bool succeeded = mongoc_client_command_with_opts(m_client.raw(), database.toUtf8(), command.raw(), nullptr,
+    const bool succeeded = mongoc_client_command_with_opts(m_client.raw(), checkedDatabaseName(database), command.raw(), nullptr,
                                                            sessionOptions(failure).get(), &reply, &error);
     MongoBSONDocument kept(bson_copy(&reply));
     bson_destroy(&reply);
@@ -169,7 +187,7 @@ MongoSession::DraftDocument MongoSession::sessionOptions(const char *failurePref
 MongoHandle<mongoc_collection_t, mongoc_collection_destroy> MongoSession::openCollection(const QString &database,
                                                                                          const QString &collection)
 {
-    return { mongoc_client_get_collection(m_client.raw(), database.toUtf8(), collection.toUtf8()), {} };
+    return { mongoc_client_get_collection(m_client.raw(), checkedDatabaseName(database), checkedName("collection", collection)), {} };
 }
 
 MongoDocuments MongoSession::drainCursor(mongoc_cursor_t *owned, const char *failurePrefix)
@@ -188,5 +206,6 @@ MongoDocuments MongoSession::drainCursor(mongoc_cursor_t *owned, const char *fai
 void MongoSession::fail(const char *prefix, const bson_error_t &error) const
 {
     EngineQueue::throwIfStopped(m_stop);
-    throw DatabaseError::queryFailed(QString(prefix) + error.message);
+    const bool isRefusal = error.domain == MONGOC_ERROR_QUERY || error.domain == MONGOC_ERROR_SERVER;
+    throw DatabaseError::queryFailed(QString(prefix) + error.message, isRefusal ? QString::number(error.code) : "");
 }

@@ -8,10 +8,13 @@
 #include "model/SchemaInfo.h"
 
 /// The blocking operations of one request. They run in a server session of their own, which a stop kills from a second
-/// client. All throw DatabaseError.
+/// client. All throw DatabaseError, which has the server's code when it was the server that refused.
 class MongoSession {
 public:
     MongoSession(MongoClient &client, std::stop_token stop) : m_client(client), m_stop(std::move(stop)) { }
+
+    const MongoTarget &target() const { return m_client.target(); }
+    const std::stop_token &stopToken() const { return m_stop; }
 
     QStringList listDatabases();
     QList<MongoCollectionEntry> listCollections(const QString &database);

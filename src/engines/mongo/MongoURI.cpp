@@ -12,12 +12,17 @@ QString passwordPart(const std::optional<QString> &password)
     return password && !password->isEmpty() ? ':' + percentEncodeUserInfo(*password) : QString();
 }
 
-/// A URI is stored without its password. It goes back in where the URI names a user and no password.
+/// A URI is stored without its password. It goes back in where the URI names a user and no password. The user part
+/// reaches to the last "@" before the hosts, while the driver would end it at the first.
 QString withPassword(QString uri, const std::optional<QString> &password)
 {
-    static const QRegularExpression loneUser(R"(\A[^:/]+://[^:/?@]+(?=@))");
-    const auto match = loneUser.match(uri);
-    return match.hasMatch() ? uri.insert(match.capturedEnd(), passwordPart(password)) : uri;
+    static const QRegularExpression userPart(R"(\A[^:/]+://\K[^/?]+(?=@))");
+    const auto match = userPart.match(uri);
+    if (!match.hasMatch())
+        return uri;
+    const QString user = match.captured().replace('@', "%40");
+    return uri.replace(match.capturedStart(), match.capturedLength(),
+                       user.contains(':') ? user : user + passwordPart(password));
 }
 
 QString hostList(const Connection &connection)

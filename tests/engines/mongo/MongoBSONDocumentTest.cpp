@@ -27,6 +27,8 @@ TEST(MongoBSONDocument, OperatorsThatLookLikeOlderValuesMeanWhatWasTyped)
           "{$or:[{a:" + regex("x", "i") + "},{a:" + regex("y") + "}]}" },
         { "{a: {$regex: /x/, $options: 'i'}}", "{a:{$regex:" + regex("x") + ",$options:i}}" },
         { "{a: {$regex: 'x', $nin: ['xy']}}", "{a:{$regex:x,$nin:[xy]}}" },
+        { "{tags: {$elemMatch: {$regex: '^a'}}}", "{tags:{$elemMatch:{$regex:^a}}}" },
+        { "{tags: {$all: [{$elemMatch: {$options: 'i', $regex: 'a'}}]}}", "{tags:{$all:[{$elemMatch:{$options:i,$regex:a}}]}}" },
         { "{a: {$type: 2}, '': 1.0}", "{a:{$type:{$numberInt:2}},:{$numberDouble:1.0}}" },
         { "{a: {$not: {$type: ['int', 'long']}}}", "{a:{$not:{$type:[int,long]}}}" },
         { "{a: {$type: '05', $binary: 'AQI='}}", "{a:{$binary:{base64:AQI=,subType:05}}}" },

@@ -46,6 +46,8 @@ TEST(MongoURI, IsBuiltFromTheConnection)
           "mongodb://a:1,b:2?authSource=$external&replicaSet=r%26s%3D0&readPreference=nearest&w=majority&tls=false" },
         { { .host = "x", .user = "y", .connectionString = "mongodb://app@h/?a=b" }, "mongodb://app:p%2Fw%25+~@h/?a=b" },
         { { .connectionString = "mongodb://app:own@h" }, "mongodb://app:own@h" },
+        { { .connectionString = "mongodb://alice@foo@h" }, "mongodb://alice%40foo:p%2Fw%25+~@h" },
+        { { .connectionString = "mongodb://alice@foo:bar@h/?a=b@c" }, "mongodb://alice%40foo:bar@h/?a=b@c" },
         { { .user = "y", .connectionString = "mongodb://h?appName=a@b" }, "mongodb://h?appName=a@b" },
         { { .port = 1, .connectionString = "" }, std::nullopt },
     };

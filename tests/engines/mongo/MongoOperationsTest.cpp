@@ -152,12 +152,19 @@ TEST_F(MongoOperations, FailuresSayWhatFailedAndLeaveTheEngineUsable)
         { Request::Find { "c", R"({"a": {"$date": "2024-01-15"}})" }, "Invalid filter JSON: Could not parse" },
         { Request::Find { "c", "{}", { .sort = "5" } }, "Invalid JSON for `sort`: " },
         { Request::Aggregate { "c", { "{}", "{}", "{" } }, "Invalid JSON for `2`: " },
+        { Request::Find { "" }, R"(Invalid collection name: "")" },
+        { Request::Aggregate { "" }, R"(Invalid collection name: "")" },
+        { Request::Count { QString("c") + QChar::Null }, R"(Invalid collection name: "c\u0000")" },
         { Request::RunCommand { "" }, "Invalid command JSON: " },
         { Request::RunCommand { "{}" }, "runCommand: " },
     };
     for (const auto &[operation, beginning] : cases) {
         EXPECT_THAT(failureOf([&] { wait(engine->execute({ operation }, "shop")); }).toStdString(),
                     testing::StartsWith("Query failed: " + beginning));
+    }
+    for (const QString database : { "", "shop.c" }) {
+        EXPECT_EQ(failureOf([&] { wait(engine->find(database, { "c" })); }),
+                  "Query failed: Invalid database name: \"" + database + '"');
     }
     EXPECT_EQ(run("db.runCommand({ping: 1})").rowCount, 1);
 }

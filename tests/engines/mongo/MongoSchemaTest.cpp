@@ -73,16 +73,54 @@ TEST_F(MongoSchema, AStoppedSampleIsNotRemembered)
     EXPECT_EQ(columnsOf(wait(engine->fetchSchema()), "users"), "_id:int32!");
 }
 
-TEST_F(MongoSchema, AListingThatFailsFailsTheFetch)
+TEST_F(MongoSchema, WhatMayNotBeListedIsSkipped)
 {
-    server.insert("users", "[]");
-    const std::pair<QString, QString> cases[] {
-        { "listIndexes", "MongoDB cursor: no" },
-        { "listCollections", "listCollections: no" },
-        { "listDatabases", "listDatabases: no" },
-    };
-    for (const auto &[command, message] : cases) {
-        server.setFailureReply(command, "no");
-        EXPECT_EQ(failureOf([this] { wait(engine->fetchSchema()); }), "Query failed: " + message);
+    server.insert("users", R"([{"_id": 1}])");
+    server.setFailureReply("listIndexes", "no");
+    EXPECT_EQ(columnsOf(wait(engine->fetchSchema()), "users"), "_id:int32!");
+    server.setFailureReply("listCollections", "no");
+    EXPECT_THAT(wait(engine->fetchSchema()).schemas, testing::IsEmpty());
+    server.setFailureReply("listDatabases", "no");
+    EXPECT_EQ(failureOf([this] { wait(engine->fetchSchema()); }), "Query failed: listDatabases: no");
+}
+
+TEST_F(MongoSchema, ManyCollectionsAreReadSideBySideAndStoppedTogether)
+{
+    QStringList expected;
+    for (int number = 10; number < 30; ++number) {
+        server.insert(QString::number(number), QString(R"([{"_id": 1, "f%1": true}])").arg(number));
+        expected << QString("%1 f%1").arg(number);
     }
+    const auto startHeld = [this](std::stop_token stop) {
+        server.holdBack("find");
+        const auto fetch = engine->fetchSchema(stop);
+        EXPECT_TRUE(eventually([this] { return server.heldCount() > 4; }));
+        return fetch;
+    };
+    std::stop_source stop;
+    const auto stopped = startHeld(stop.get_token());
+    stop.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(stopped); }), "Query was cancelled");
+    EXPECT_TRUE(eventually([this] { return server.heldCount() == 0; }));
+
+    const auto fetch = startHeld({});
+    server.release();
+    QStringList found;
+    for (const TableInfo &table : wait(fetch).tables())
+        found << table.name + ' ' + table.columns.last().name;
+    EXPECT_EQ(found, expected);
+    EXPECT_TRUE(eventually([this] { return server.connectionCount() == 1; }));
+}
+
+TEST_F(MongoSchema, ALostServerIsNoRefusal)
+{
+    auto doomed = std::make_unique<MongoServer>();
+    doomed->insert("users", "[]");
+    doomed->holdBack("listCollections");
+    engine = std::make_shared<MongoEngine>(doomed->database().connection);
+    wait(engine->connect());
+    const auto fetch = engine->fetchSchema();
+    ASSERT_TRUE(eventually([&] { return doomed->heldCount() == 1; }));
+    doomed.reset();
+    EXPECT_THROW(wait(fetch), DatabaseError);
 }
