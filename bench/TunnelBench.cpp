@@ -1,5 +1,6 @@
 // A tunnel beside OpenSSH's own `ssh -L`, both through the same server.
 
+#include "DelayingRelay.h"
 #include "Measuring.h"
 #include "connections/ssh/SSHTunnelManager.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
@@ -15,7 +16,7 @@
 
 namespace {
 
-constexpr qsizetype megabytes = 500, megabyte = 1'000'000;
+constexpr qsizetype megabyte = 1'000'000;
 
 class OpenSSHForward {
 public:
@@ -41,7 +42,7 @@ private:
     QProcess m_process;
 };
 
-void download(const LoopbackClient &client)
+void download(const LoopbackClient &client, qsizetype megabytes)
 {
     client.send("give " + QByteArray::number(megabytes * megabyte) + '\n');
     for (qsizetype count = 0; count < megabytes; ++count) {
@@ -50,7 +51,7 @@ void download(const LoopbackClient &client)
     }
 }
 
-void upload(const LoopbackClient &client)
+void upload(const LoopbackClient &client, qsizetype megabytes)
 {
     const QByteArray bytes(megabyte, 'x');
     client.send("count\n");
@@ -61,16 +62,32 @@ void upload(const LoopbackClient &client)
         throw Error("Bytes were lost on the way to the server");
 }
 
-void compareThroughput(const QString &direction, void (*transfer)(const LoopbackClient &), quint16 ours, quint16 theirs)
+quint16 tunnelTo(SSHTunnelManager &tunnels, const SSHConfig &login, qint64 port)
 {
-    const auto through = [transfer](quint16 port) {
-        return [=] { return megabytes * 1000 / millisecondsOf([=] { transfer(LoopbackClient(port)); }); };
-    };
-    const QList<double> speeds = mediansInTurn({ through(ours), through(theirs) }, 3);
-    printHeading(QString("%1 MB %2").arg(megabytes).arg(direction));
-    printFigure("tunnel", speeds[0], "MB/s");
-    printFigure("ssh -L", speeds[1], "MB/s");
-    printFigure("tunnel / ssh -L", speeds[0] / speeds[1], "x", Aim::atLeast, 0.9);
+    return wait(
+        tunnels.createTunnel({ .host = "127.0.0.1", .port = port, .sshConfig = login }, {}, QUuid::createUuid()));
+}
+
+void compareThroughput(const QString &link, const SSHConfig &login, qsizetype megabytes, std::optional<double> aim)
+{
+    SSHTunnelManager tunnels;
+    const quint16 ours = tunnelTo(tunnels, login, echoServerPort());
+    const OpenSSHForward theirs(login, echoServerPort());
+    for (const auto &[direction, transfer] : { std::pair("from", download), std::pair("to", upload) }) {
+        const auto through = [=](quint16 port) {
+            return [=] {
+                return double(megabytes) * 1000 / millisecondsOf([=] { transfer(LoopbackClient(port), megabytes); });
+            };
+        };
+        const QList<double> speeds = mediansInTurn({ through(ours), through(theirs.port) }, 3);
+        printHeading(QString("%1 MB %2 the server over %3").arg(megabytes).arg(direction, link));
+        printFigure("tunnel", speeds[0], "MB/s");
+        printFigure("ssh -L", speeds[1], "MB/s");
+        if (aim)
+            printFigure("tunnel / ssh -L", speeds[0] / speeds[1], "x", Aim::atLeast, *aim);
+        else
+            printFigure("tunnel / ssh -L", speeds[0] / speeds[1], "x");
+    }
 }
 
 std::function<double()> roundTripThrough(qint64 port, TestDatabase database)
@@ -87,23 +104,20 @@ int main(int argc, char **argv)
 {
     TestRun::begin();
     QCoreApplication application(argc, argv);
-    const SSHConfig login = SSHServer::shared().trusted().keyLogin();
+    const SSHServer server = SSHServer::shared().trusted();
+    const SSHConfig login = server.keyLogin();
+    SSHConfig distant = login;
+    distant.port = delayedPort(login.port);
+    appendToSSHFile("known_hosts", "[127.0.0.1]:" + QByteArray::number(distant.port) + ' ' + server.hostKey());
+    compareThroughput(QString("a link of %1 ms").arg(relayRoundTripMilliseconds), distant, 100, 0.9);
+    compareThroughput("the loopback", login, 500, std::nullopt);
+
     SSHTunnelManager tunnels;
-    const auto tunnelTo = [&](qint64 port) {
-        return wait(
-            tunnels.createTunnel({ .host = "127.0.0.1", .port = port, .sshConfig = login }, {}, QUuid::createUuid()));
-    };
-
-    const quint16 tunnelToEcho = tunnelTo(echoServerPort());
-    const OpenSSHForward openSSHToEcho(login, echoServerPort());
-    compareThroughput("from the server", download, tunnelToEcho, openSSHToEcho.port);
-    compareThroughput("to the server", upload, tunnelToEcho, openSSHToEcho.port);
-
     const TestDatabase database = PostgreSQLServer::createDatabase();
     const qint64 port = database.connection.port;
     const OpenSSHForward openSSH(login, port);
     const QList<double> times
-        = mediansInTurn({ roundTripThrough(port, database), roundTripThrough(tunnelTo(port), database),
+        = mediansInTurn({ roundTripThrough(port, database), roundTripThrough(tunnelTo(tunnels, login, port), database),
                           roundTripThrough(openSSH.port, database) },
                         1000);
     printHeading("The round trip of SELECT 1");

@@ -66,7 +66,9 @@ TEST_F(SlowConnect, StopAndTheTimeLimitCoverTheLookUpOfAName)
         { { .type = mysql, .host = silentName, .port = 1 }, "resolve silent.test: The look-up timed out" },
         { { .type = mysql, .host = silentName, .port = 1, .sslMode = SSLMode::disable }, "The look-up timed out" },
         { { .type = mongodb, .host = silentName, .port = 1 }, "The connection attempt timed out" },
-        { { .type = postgresql, .host = "db", .port = 1,
+        { { .type = postgresql,
+            .host = "db",
+            .port = 1,
             .sshConfig = SSHConfig { .host = silentName, .user = "ada", .authMethod = SSHAuthMethod::password } },
           "Cannot reach SSH server: .*silent.test" },
     };

@@ -90,7 +90,8 @@ milliseconds connectLimit(const MongoTarget &target)
 {
     const URI uri = parseURI(target);
     const auto option = [&uri](const char *name) { return mongoc_uri_get_option_as_int32(uri.get(), name, 0); };
-    const milliseconds named(std::max(option(MONGOC_URI_CONNECTTIMEOUTMS), option(MONGOC_URI_SERVERSELECTIONTIMEOUTMS)));
+    const milliseconds named(
+        std::max(option(MONGOC_URI_CONNECTTIMEOUTMS), option(MONGOC_URI_SERVERSELECTIONTIMEOUTMS)));
     return named > 0ms ? named : milliseconds(MONGOC_DEFAULT_CONNECTTIMEOUTMS);
 }
 

@@ -156,8 +156,8 @@ MongoBSONDocument MongoSession::runCommand(const QString &database, const QStrin
     const auto command = MongoBSONDocument::fromJSON(commandJSON, "Invalid command JSON: ");
     bson_t reply;
     bson_error_t error;
-    const bool succeeded = mongoc_client_command_with_opts(m_client.raw(), checkedDatabaseName(database), command.raw(), nullptr,
-                                                           sessionOptions(failure).get(), &reply, &error);
+    const bool succeeded = mongoc_client_command_with_opts(m_client.raw(), checkedDatabaseName(database), command.raw(),
+                                                           nullptr, sessionOptions(failure).get(), &reply, &error);
     MongoBSONDocument kept(bson_copy(&reply));
     bson_destroy(&reply);
     if (!succeeded)
@@ -187,7 +187,9 @@ MongoSession::DraftDocument MongoSession::sessionOptions(const char *failurePref
 MongoHandle<mongoc_collection_t, mongoc_collection_destroy> MongoSession::openCollection(const QString &database,
                                                                                          const QString &collection)
 {
-    return { mongoc_client_get_collection(m_client.raw(), checkedDatabaseName(database), checkedName("collection", collection)), {} };
+    return { mongoc_client_get_collection(m_client.raw(), checkedDatabaseName(database),
+                                          checkedName("collection", collection)),
+             {} };
 }
 
 MongoDocuments MongoSession::drainCursor(mongoc_cursor_t *owned, const char *failurePrefix)

@@ -6,7 +6,10 @@
 class ConnectDeadline {
 public:
     ConnectDeadline(std::chrono::seconds limit, std::stop_token stop)
-        : m_timer(limit, Qt::PreciseTimer), m_waiter(std::move(stop)) { }
+        : m_timer(limit, Qt::PreciseTimer),
+          m_waiter(std::move(stop))
+    {
+    }
 
     // Both throw DatabaseError.
     QStringList lookUp(const QString &host) const;

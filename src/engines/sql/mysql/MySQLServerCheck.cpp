@@ -27,7 +27,10 @@ template <auto release, typename T> auto owned(T *pointer)
 class Socket {
 public:
     Socket(FileDescriptor connected, const ConnectDeadline &deadline)
-        : m_socket(std::move(connected)), m_deadline(deadline) { }
+        : m_socket(std::move(connected)),
+          m_deadline(deadline)
+    {
+    }
 
     QByteArray read(qsizetype size) const
     {
