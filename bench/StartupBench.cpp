@@ -113,7 +113,7 @@ void leaveWorkBehind()
     TabPersistenceController persistence(tabs);
     for (int number = 1; number <= 20; ++number) {
         const Connection connection { .name = "Shop " + QString::number(number), .host = "127.0.0.1", .port = 5432 };
-        connections.addConnection(connection);
+        connections.saveConnection(connection);
         tabs.activateConnection(connection.id);
         for (int tab = 1; tab < 5; ++tab) {
             tabs.openTab(TabKind::sql());

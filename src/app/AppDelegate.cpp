@@ -1,14 +1,15 @@
 #include "app/AppDelegate.h"
 
-#include "app/window/MainWindowController.h"
-#include "connectioneditor/prompts/OpenTransactionQuestion.h"
+#include "app/features/Features.h"
 #include "connectioneditor/prompts/HostKeySheet.h"
+#include "connectioneditor/prompts/LeavingQuestion.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "model/store/AppDatabase.h"
 #include "platform/Await.h"
-#include "platform/Log.h"
 #include "platform/OwnerCheck.h"
+#include "sidebar/SidebarContainerViewController.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "ui/Alerts.h"
 #include "ui/Commands.h"
 #include "ui/OwnerCheckSheet.h"
@@ -18,24 +19,27 @@
 
 using namespace std::chrono_literals;
 
-/// A server that has stopped answering must not keep a program without a window alive.
-static constexpr auto longestGoodbye = 5s;
-
-AppDelegate::AppDelegate()
+AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_services))
 {
     setOwnerPrompt([](const QString &reason) { return OwnerCheckSheet::ask(reason); });
-    m_connections.setHooks({ .hostKeyPrompt = askAboutHostKey,
-                             .forgetConnection = [this](const QUuid &id) { m_tabs.forgetConnection(id); } });
-    const StartupBehavior startup = settings().value(UserSettings::startupBehavior);
-    if (startup == StartupBehavior::restore)
-        m_tabPersistence.restore();
-
-    m_window = std::make_unique<MainWindowController>(m_connections, m_tabs);
+    setConnectionHooks();
     handleCommand(m_window.get(), Command::quit, [this] { launch(quit()); });
     handleCommand(m_window.get(), Command::about, [this] { showAbout(); });
+    m_services.quitSteps.add(QuitSteps::Stage::endWork, "Giving up a connect",
+                             [this] { m_services.connections.stopConnecting(); });
+    m_services.quitSteps.add(QuitSteps::Stage::disconnect, "Disconnecting", 5s, [this]() -> QCoro::Task<> {
+        if (!m_services.connections.isConnecting())
+            co_await m_services.connections.disconnect();
+    });
+    connect(&m_services.quitSteps, &QuitSteps::finished, this, &AppDelegate::didShutDown, Qt::QueuedConnection);
+    addFeatures(m_services, *m_window);
+
+    const StartupBehavior startup = settings().value(UserSettings::startupBehavior);
+    if (startup == StartupBehavior::restore)
+        restoreTabs();
     showMainWindow();
     if (startup == StartupBehavior::picker)
-        QTimer::singleShot(0, m_window.get(), &MainWindowController::showConnectionSwitcher);
+        QTimer::singleShot(0, &m_window->sidebar(), &SidebarContainerViewController::showConnectionSwitcher);
 
     notifications().observe(brindleConnected, this, [this] {
         if (m_window->isHidden())
@@ -49,14 +53,29 @@ AppDelegate::AppDelegate()
 
 AppDelegate::~AppDelegate() = default;
 
+void AppDelegate::setConnectionHooks()
+{
+    m_services.connections.setHostKeyPrompt(askAboutHostKey);
+    ConnectionManager::Hooks &hooks = m_services.connections.hooks();
+    hooks.forgetConnection = [this](const QUuid &id) { m_services.tabs.forgetConnection(id); };
+    hooks.confirmLeaving = [this](const UnfinishedWork &work) {
+        if (!QApplication::activeWindow()) // the request has come from outside
+            showMainWindow();
+        return askBeforeLeaving(work);
+    };
+}
+
+void AppDelegate::restoreTabs()
+{
+    m_tabPersistence.restore();
+    if (const auto connectionId = m_services.tabs.activeConnectionId())
+        m_window->sidebar().offerToReconnect(*connectionId);
+}
+
 void AppDelegate::showMainWindow()
 {
-    if (m_phase == Phase::shuttingDown)
-        return;
-    m_window->setWindowState(m_window->windowState() & ~Qt::WindowMinimized);
-    m_window->show();
-    m_window->raise();
-    m_window->activateWindow();
+    if (m_phase != Phase::shuttingDown)
+        m_window->bringForward();
 }
 
 QCoro::Task<> AppDelegate::quit()
@@ -64,8 +83,8 @@ QCoro::Task<> AppDelegate::quit()
     if (m_phase != Phase::running)
         co_return;
     m_phase = Phase::askingToQuit;
-    if (co_await awaitFor(this, m_window->confirmQuit())
-        && co_await awaitFor(this, confirmLeavingSession(&m_connections, m_window.get())))
+    if (co_await awaitFor(this, m_window->tabContents().confirmQuit())
+        && co_await awaitFor(this, m_services.connections.confirmLeaving()))
         shutDown();
     else if (m_phase == Phase::askingToQuit)
         m_phase = Phase::running;
@@ -77,19 +96,9 @@ void AppDelegate::shutDown()
         return;
     emit willShutDown();
     m_window->hide();
+    m_window->tabContents().prepareToQuit();
     m_tabPersistence.saveNow();
-    QTimer::singleShot(longestGoodbye, this, &AppDelegate::didShutDown);
-    launch(disconnectAndEnd());
-}
-
-QCoro::Task<> AppDelegate::disconnectAndEnd()
-{
-    try {
-        co_await awaitFor(this, m_connections.disconnect());
-    } catch (const std::exception &error) {
-        logInfo("AppDelegate", "Ending without a disconnect: " + errorMessage(error));
-    }
-    emit didShutDown();
+    m_services.quitSteps.run();
 }
 
 QCoro::Task<> AppDelegate::warnIfHistoryIsNotKept()

@@ -1,9 +1,8 @@
 #pragma once
 
+#include "app/Services.h"
 #include "app/ThemeController.h"
-#include "connections/ConnectionManager.h"
 #include "tabs/TabPersistenceController.h"
-#include "tabs/TabsCoordinator.h"
 
 class MainWindowController;
 
@@ -28,15 +27,15 @@ signals:
 private:
     enum class Phase { running, askingToQuit, shuttingDown };
 
+    void setConnectionHooks();
+    void restoreTabs();
     QCoro::Task<> quit();
-    QCoro::Task<> disconnectAndEnd();
     QCoro::Task<> warnIfHistoryIsNotKept();
     void showAbout();
 
     ThemeController m_theme;
-    ConnectionManager m_connections;
-    TabsCoordinator m_tabs;
-    TabPersistenceController m_tabPersistence { m_tabs };
+    Services m_services;
+    TabPersistenceController m_tabPersistence { m_services.tabs };
     std::unique_ptr<MainWindowController> m_window;
     Phase m_phase = Phase::running;
 };

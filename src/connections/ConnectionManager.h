@@ -4,21 +4,28 @@
 #include "platform/LatestRequest.h"
 #include "platform/JsonFile.h"
 
+/// What ending the active session would cut short.
+struct UnfinishedWork {
+    QString connectionName;
+    bool isRunningScript = false;
+    bool hasOpenTransaction = false;
+};
+
 /// Owns the saved connections and the one active session. For the main thread.
 ///
-/// It posts `brindleConnectionsChanged` after each write, and `brindleDisconnected` when the active connection is
-/// removed. Secrets are stored through ConnectionSecrets.
+/// It posts `brindleConnectionsChanged` after each write and announces every connect and disconnect, so that the
+/// window follows whoever has asked for it. Secrets are stored through ConnectionSecrets.
 class ConnectionManager final : public QObject {
     Q_OBJECT
 public:
     /// What the floors above contribute. Each may be left out.
     struct Hooks {
-        /// `askAboutHostKey` in the window. Without it an SSH server whose key is not known is refused.
-        HostKeyPrompt hostKeyPrompt;
+        /// Whether the active session may end nevertheless.
+        std::function<QCoro::Task<bool>(const UnfinishedWork &)> confirmLeaving;
         /// Drops the tabs of a connection that was removed.
         std::function<void(const QUuid &)> forgetConnection;
         /// Before connecting to a snapshot that lives in Docker; gets its password.
-        std::function<QCoro::Task<>(Connection, std::optional<QString>)> startManagedSnapshotContainer;
+        std::function<QCoro::Task<>(Connection, std::optional<QString>, std::stop_token)> startManagedSnapshotContainer;
         /// Removes what a snapshot occupies, and then calls `deleteConnection`.
         std::function<QCoro::Task<>(Connection)> deleteManagedSnapshotConnection;
     };
@@ -26,21 +33,20 @@ public:
     /// Loads the saved connections: from `storagePath`, else from the program's own connections.json.
     explicit ConnectionManager(const std::optional<QString> &storagePath = {}, QObject *parent = nullptr);
 
-    void setHooks(Hooks hooks);
+    Hooks &hooks() { return m_hooks; }
+    /// Without it an SSH server whose key is not known is refused.
+    void setHostKeyPrompt(HostKeyPrompt prompt) { m_tunnels.setHostKeyPrompt(std::move(prompt)); }
 
     const QList<Connection> &connections() const { return m_connections; }
     std::optional<Connection> connection(const QUuid &id) const;
 
-    // These three change the list in any case; a failure to write it is only logged.
-    void addConnection(const Connection &connection);
-    /// Does nothing when no saved connection has this identifier.
-    void updateConnection(const Connection &connection);
+    // These two throw FileError, and then nothing has changed.
+    /// Replaces or appends.
+    void saveConnection(const Connection &connection);
     /// With its secrets.
     void deleteConnection(QUuid id);
-
-    /// Replaces or appends. Throws FileError, and then nothing has changed.
-    void saveConnection(const Connection &connection);
     /// What the user means by deleting: disconnects if it is the active one, deletes it, and has its tabs forgotten.
+    /// Throws UserCancelled when `confirmLeaving` says no.
     QCoro::Task<> removeConnection(Connection connection);
 
     /// As it was when it was connected. Present exactly when there is an engine.
@@ -60,16 +66,27 @@ public:
     void setCurrentSchema(std::optional<SchemaInfo> schema);
     /// Reads the active schema again if the run of `sql` may have changed it. After a failure the old one stays.
     QCoro::Task<> refreshSchemaAfter(QString sql);
-    bool isConnecting() const { return m_isConnecting; }
+
+    /// Whoever runs the user's statements on the active session holds the result for as long as they run, so that the
+    /// session is not ended under them unasked.
+    [[nodiscard]] std::shared_ptr<const void> noteRunningScript(std::stop_token stop);
+    /// Asks the user if a script runs or a transaction is open; else the answer is yes at once.
+    QCoro::Task<bool> confirmLeaving();
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
-    /// a failure or a stop leaves untouched. Throws UserCancelled while another connect runs. Secrets that are `given`
-    /// hold over the stored ones, for this session only.
+    /// a failure or a stop leaves untouched. Secrets that are `given` hold over the stored ones, for this session only.
+    ///
+    /// Throws UserCancelled while another connect runs and when `confirmLeaving` says no. Else it posts
+    /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a stop that leaves no session
+    /// ends with `brindleDisconnected` instead.
     QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {});
-    /// The same between `brindleConnecting` and `brindleConnected` or `brindleConnectionFailed`. A stop that leaves
-    /// no session ends with `brindleDisconnected` instead.
-    QCoro::Task<> connectAndAnnounce(Connection connection, std::stop_token stop, ConnectionSecrets given = {});
-    /// Throws UserCancelled while a connect runs; after any failure the session is still active.
+    /// The one that `connect` is opening.
+    const std::optional<Connection> &pendingConnection() const { return m_pendingConnection; }
+    bool isConnecting() const { return m_pendingConnection.has_value(); }
+    /// Whoever has asked for that connect gets a cancellation.
+    void stopConnecting() { m_connectStop.request_stop(); }
+    /// Asks nobody, and posts `brindleDisconnected`. Throws UserCancelled while a connect runs; after any failure the
+    /// session is still active.
     QCoro::Task<> disconnect();
 
     /// A session beside the active one, for the caller to close.
@@ -90,12 +107,14 @@ signals:
 
 private:
     qsizetype indexOf(const QUuid &id) const;
-    void publishConnections();
-    QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given);
+    void replaceConnections(QList<Connection> connections);
+    void saveTimeOfConnect(const Connection &connection);
+    std::optional<UnfinishedWork> unfinishedWork() const;
+    QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given, bool hasAsked);
     QCoro::Task<> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
-    void setConnecting(bool isConnecting);
+    void setPendingConnection(std::optional<Connection> connection);
 
     Hooks m_hooks;
     JsonFile m_file;
@@ -107,5 +126,9 @@ private:
     LatestRequest m_schemaRequest;
     /// The schema was last asked for inside the user's transaction.
     bool m_isSchemaUncommitted = false;
-    bool m_isConnecting = false;
+    /// Of the active session.
+    std::vector<std::weak_ptr<const std::stop_token>> m_runningScripts;
+    bool m_isAskingToLeave = false;
+    std::optional<Connection> m_pendingConnection;
+    std::stop_source m_connectStop;
 };

@@ -22,6 +22,7 @@ SidebarContainerViewController::SidebarContainerViewController(ConnectionManager
     layOutPanes();
     connectSwitcher();
     connect(m_reconnectOffer, &ReconnectOffer::accepted, this, &SidebarContainerViewController::connectTo);
+    notifications().observe(brindleConnected, this, [this] { expandSchemaPanel(); });
     notifications().observe(brindleAddConnectionRequested, this, [this] { m_actions->presentEditor({}); });
     notifications().observe(brindleExploreDemoRequested, this, [this] { launch(m_actions->exploreDemo()); });
 }
@@ -56,9 +57,8 @@ void SidebarContainerViewController::connectSwitcher()
     connect(m_switcher, &ConnectionSwitcherView::editRequested, m_actions, &ConnectionActions::presentEditor);
     connect(m_switcher, &ConnectionSwitcherView::deleteRequested, this,
             [this](const Connection &connection) { launch(m_actions->confirmAndDelete(connection)); });
-    connect(m_switcher, &ConnectionSwitcherView::stopRequested, m_actions, &ConnectionActions::stopConnecting);
-    connect(m_actions, &ConnectionActions::pendingConnectionChanged, this,
-            &SidebarContainerViewController::updateSwitcher);
+    connect(m_switcher, &ConnectionSwitcherView::stopRequested, &m_manager, &ConnectionManager::stopConnecting);
+    connect(&m_manager, &ConnectionManager::isConnectingChanged, this, &SidebarContainerViewController::updateSwitcher);
     connect(&m_manager, &ConnectionManager::connectionsChanged, this, &SidebarContainerViewController::updateSwitcher);
     connect(&m_manager, &ConnectionManager::activeSessionChanged, this,
             &SidebarContainerViewController::updateSwitcher);
@@ -71,14 +71,17 @@ void SidebarContainerViewController::updateSwitcher()
     // The saved record, so that a new name shows at once.
     if (active)
         active = m_manager.connection(active->id).value_or(*active);
-    m_switcher->setState({ m_manager.connections(), active, m_actions->pendingConnection() });
+    m_switcher->setState({ m_manager.connections(), active, m_manager.pendingConnection() });
 }
 
 void SidebarContainerViewController::connectTo(const Connection &connection)
 {
     launch(m_actions->connectTo(connection));
-    expandSchemaPanel();
 }
+
+void SidebarContainerViewController::setSection(const SidebarSection &section) { m_schemaPanel->setSection(section); }
+
+SwitcherActions &SidebarContainerViewController::switcherActions() { return m_switcher->addedActions(); }
 
 void SidebarContainerViewController::showConnectionSwitcher() { m_switcher->showList(); }
 

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "model/connection/Connection.h"
+#include "sidebar/SidebarSection.h"
+#include "sidebar/switcher/SwitcherActions.h"
 #include "ui/BNThemedView.h"
 
 #include <QVariantAnimation>
@@ -25,6 +27,10 @@ public:
     void showConnectionSwitcher();
     /// For the connection whose tabs have been restored.
     void offerToReconnect(const QUuid &connectionId);
+
+    /// Adds the section, or replaces the one with its title.
+    void setSection(const SidebarSection &section);
+    SwitcherActions &switcherActions();
 
     void collapseSchemaPanel() { setSchemaPanelCollapsed(true); }
     void expandSchemaPanel() { setSchemaPanelCollapsed(false); }

@@ -37,7 +37,7 @@ QWidget *makeNotConnectedNote()
     auto *note = new Label("Connect to a database to see its tables here.", Font::body(), Color::tertiaryLabel);
     note->setWordWrap(true);
     note->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
-    note->setContentsMargins(16, 24, 24, 0);
+    note->setContentsMargins(16, 24, 24, 16);
     return note;
 }
 
@@ -63,8 +63,8 @@ SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget
     layout->setContentsMargins(Metric::gap, 4, 0, 0);
     layout->setSpacing(4);
     layout->addLayout(filterRow);
+    layout->addWidget(m_notConnectedNote);
     layout->addWidget(m_outline, 1);
-    layout->addWidget(m_notConnectedNote, 1);
     reset({});
 
     connect(m_filterField, &QLineEdit::textChanged, m_outline, &SidebarOutline::setFilter);
@@ -76,6 +76,8 @@ SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget
     notifications().observe(brindleSavedQueriesChanged, this, [this] { launch(loadSavedQueries()); });
 }
 
+void SidebarViewController::setSection(const SidebarSection &section) { m_outline->setSection(section); }
+
 void SidebarViewController::connectItemActions()
 {
     auto *actions = new SchemaItemActions(m_manager, this);
@@ -83,6 +85,8 @@ void SidebarViewController::connectItemActions()
     connect(m_outline, &SidebarOutline::openRequested, actions, &SchemaItemActions::open);
     connect(m_outline, &SidebarOutline::menuRequested, this, [this, actions](const SidebarNode &node, QPoint place) {
         auto menu = std::make_unique<QMenu>(this);
+        if (node.item() && node.item()->fillMenu)
+            node.item()->fillMenu(*menu);
         actions->fillMenu(*menu, node);
         if (menu->isEmpty())
             return;
@@ -113,7 +117,6 @@ void SidebarViewController::reset(std::optional<Connection> connection)
     m_outline->clear();
     m_filterField->clear();
     m_filterField->setVisible(m_activeConnection.has_value());
-    m_outline->setVisible(m_activeConnection.has_value());
     m_notConnectedNote->setVisible(!m_activeConnection);
 }
 

@@ -9,13 +9,16 @@
 class ConnectionManager;
 class QLineEdit;
 class SidebarOutline;
+struct SidebarSection;
 
-/// The lower pane of the sidebar: the schema of the active connection under its filter, and the saved queries. It
-/// follows every connect and disconnect, whoever made it.
+/// The lower pane of the sidebar: the schema of the active connection under its filter, the saved queries, and the
+/// sections of features. It follows every connect and disconnect, whoever made it.
 class SidebarViewController final : public QWidget {
     Q_OBJECT
 public:
     explicit SidebarViewController(ConnectionManager &manager, QWidget *parent = nullptr);
+
+    void setSection(const SidebarSection &section);
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;

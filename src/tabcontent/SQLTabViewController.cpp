@@ -149,15 +149,19 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         co_return showNotConnected();
 
     const auto stop = beginExecution();
+    const auto running = connections().noteRunningScript(stop);
+    emit runStarted(sql);
     try {
         const RunOutcome outcome
             = co_await awaitFor(this, runAndRecord(sqlEngine, *connections().activeConnection(), sql, stop));
         if (!hasMovedOnFrom(stop))
             results().showStatementResults(outcome.results, outcome.reachedRowLimit);
         m_toasts->show(summaryOf(outcome), durationText(outcome.totalTime()));
+        emit runSucceeded();
     } catch (const std::exception &error) {
         if (!hasMovedOnFrom(stop))
             results().showFailedRun(errorMessage(error));
+        emit runFailed(errorMessage(error));
     }
     endExecution(stop);
     // Also after a failure: the statements before it may have taken effect.
@@ -177,6 +181,7 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
         co_return showNotConnected("Connect to a database first.");
 
     const auto stop = beginExecution();
+    const auto running = connections().noteRunningScript(stop);
     try {
         const QueryPlanResult plan = co_await awaitFor(this, sqlEngine->explain(sql, analyze, stop));
         if (!hasMovedOnFrom(stop))

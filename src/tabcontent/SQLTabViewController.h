@@ -19,6 +19,11 @@ public:
     bool holdsUncommittedWork() const override;
     QCoro::Task<bool> confirmClose() override;
 
+signals:
+    void runStarted(const QString &sql);
+    void runSucceeded();
+    void runFailed(const QString &message);
+
 private:
     void explain(bool analyze) override;
     TabPayload makePayload(const QString &text, int caret) const override;

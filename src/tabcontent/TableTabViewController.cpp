@@ -35,6 +35,11 @@ TableTabViewController::TableTabViewController(const TabModel &tab, TabsCoordina
     });
 }
 
+void TableTabViewController::setOnBringRowToLocal(std::function<void(const SnapshotRoot &)> bring)
+{
+    m_inner->onBringRowToLocal = std::move(bring);
+}
+
 void TableTabViewController::didAppear()
 {
     if (!m_hasLoaded)

@@ -8,6 +8,7 @@ class ConnectionManager;
 class QStackedLayout;
 class SQLDatabaseEngine;
 class TableModeViewController;
+struct SnapshotRoot;
 
 /// The content of a tab of the kind `table`. It loads its table as soon as it is visible and its connection is the
 /// active one.
@@ -15,6 +16,9 @@ class TableTabViewController final : public TabViewController {
     Q_OBJECT
 public:
     TableTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections);
+
+    /// Offers "Bring to Local" on the rows. To be set before the table is loaded.
+    void setOnBringRowToLocal(std::function<void(const SnapshotRoot &)> bring);
 
     void didAppear() override;
     void stopExecution() override;

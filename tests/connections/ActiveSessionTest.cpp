@@ -251,7 +251,7 @@ TEST_F(ActiveSession, AnEncryptedFileOpensWithItsStoredKeyOnly)
 TEST_F(ActiveSession, RemovingTheActiveConnectionDisconnectsFirstAndHasItsTabsForgotten)
 {
     QStringList events;
-    m_manager.setHooks({ .forgetConnection = [&](const QUuid &id) { events << id.toString(); } });
+    m_manager.hooks().forgetConnection = [&](const QUuid &id) { events << id.toString(); };
     const Connection active = save(sqliteFile()), other = save(sqliteFile());
     ASSERT_EQ(failureToConnect(active), "");
     notifications().observe(brindleDisconnected, &m_manager, [&] { events << "disconnected"; });
@@ -270,9 +270,9 @@ TEST_F(ActiveSession, ASnapshotThatCannotBeStartedOrDeletedStaysAsItIs)
         throw Error("Docker is away");
         co_return;
     };
-    m_manager.setHooks({ .forgetConnection = [](const QUuid &) { ADD_FAILURE() << "its tabs were forgotten"; },
-                         .startManagedSnapshotContainer = refuse,
-                         .deleteManagedSnapshotConnection = refuse });
+    m_manager.hooks().forgetConnection = [](const QUuid &) { ADD_FAILURE() << "its tabs were forgotten"; };
+    m_manager.hooks().startManagedSnapshotContainer = refuse;
+    m_manager.hooks().deleteManagedSnapshotConnection = refuse;
     TestDatabase database = sqliteFile();
     database.connection.managedSnapshot = ManagedSnapshotMetadata {};
     EXPECT_EQ(failureToConnect(save(database)), "Docker is away");

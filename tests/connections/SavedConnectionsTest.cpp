@@ -7,6 +7,9 @@
 #include "platform/UUID.h"
 #include "support/KeyRing.h"
 #include "support/Testing.h"
+#include "support/TestRun.h"
+
+#include <QDir>
 
 namespace {
 
@@ -38,18 +41,17 @@ TEST(SavedConnections, KeepTheirOrderAcrossARestartAndAnnounceEachWrite)
     ConnectionManager manager;
     int writes = 0;
     notifications().observe(brindleConnectionsChanged, &manager, [&] { ++writes; });
-    manager.updateConnection({ .name = "unknown" });
     EXPECT_FALSE(QFile::exists(filePath()));
 
     Connection first { .name = "first" }, second { .name = "second" }, third { .name = "third" };
-    manager.addConnection(first);
+    manager.saveConnection(first);
     manager.saveConnection(second);
-    manager.addConnection(third);
-    manager.addConnection(third);
+    manager.saveConnection(third);
+    manager.saveConnection(third);
     first.name = "first, renamed";
     manager.saveConnection(first);
     second.sshConfig = SSHConfig { .host = "bastion" };
-    manager.updateConnection(second);
+    manager.saveConnection(second);
     manager.deleteConnection(third.id);
 
     EXPECT_EQ(writes, 7);
@@ -64,7 +66,7 @@ TEST(SavedConnections, AnUnreadableFileIsKeptAsideAndNeverOverwritten)
         ConnectionManager manager;
         EXPECT_TRUE(manager.connections().isEmpty());
         EXPECT_EQ(readFile(filePath()), content);
-        manager.addConnection({ .name = "a" });
+        manager.saveConnection({ .name = "a" });
         manager.saveConnection({ .name = "b" });
         EXPECT_EQ(names(ConnectionManager()), QStringList({ "a", "b" }));
     }
@@ -74,13 +76,19 @@ TEST(SavedConnections, AnUnreadableFileIsKeptAsideAndNeverOverwritten)
     EXPECT_FALSE(QFile::exists(filePath() + ".unreadable-4"));
 }
 
-TEST(SavedConnections, AFailedWriteIsThrownBySavingAndSurvivedByAdding)
+TEST(SavedConnections, AFailedWriteIsThrownAndChangesNothingButKeepsNobodyFromConnecting)
 {
-    ConnectionManager manager("/no/such/folder/connections.json");
+    const QString folder = TestRun::makeFolder();
+    ConnectionManager manager(folder + "/connections.json");
+    const Connection kept { .name = "kept", .type = DatabaseType::sqlite, .filePath = TestRun::makeFolder() + "/a.db" };
+    manager.saveConnection(kept);
+    ASSERT_TRUE(QDir(folder).removeRecursively());
+
     notifications().observe(brindleConnectionsChanged, &manager, [] { ADD_FAILURE() << "nothing was written"; });
     EXPECT_THROW(manager.saveConnection({ .name = "saved" }), FileError);
-    manager.addConnection({ .name = "added" });
-    EXPECT_EQ(names(manager), QStringList { "added" });
+    EXPECT_THROW(manager.deleteConnection(kept.id), FileError);
+    wait(manager.connect(kept));
+    EXPECT_EQ(manager.connections(), QList { kept });
 }
 
 TEST(ConnectionSecrets, LieUnderTheAccountsThatTheConnectionUsesAndGoWithIt)

@@ -1,5 +1,6 @@
 #include "app/toolbar/MainToolbar.h"
 
+#include "app/Services.h"
 #include "app/toolbar/ConnectionIndicator.h"
 #include "app/toolbar/CustomizeToolbarSheet.h"
 #include "app/toolbar/OpenTabPicker.h"
@@ -14,7 +15,7 @@
 using namespace DesignTokens;
 using enum ToolbarItem;
 
-MainToolbar::MainToolbar(const ConnectionManager &connections, TabsCoordinator &tabs)
+MainToolbar::MainToolbar(Services &services)
     : BNThemedView(Color::windowBackground, Qt::BottomEdge),
       m_row(new QHBoxLayout(this))
 {
@@ -29,8 +30,8 @@ MainToolbar::MainToolbar(const ConnectionManager &connections, TabsCoordinator &
     addButton(history, "clock.arrow.circlepath", "Toggle Query History", Command::toggleHistory);
     addButton(ai, "sparkles", "Toggle AI Assistant", Command::toggleAI);
     addButton(export_, "square.and.arrow.up", "Export Results", Command::exportResults);
-    m_views.insert(openTab, makeOpenTabPicker(connections, tabs));
-    m_views.insert(connectionStatus, new ConnectionIndicator(connections));
+    m_views.insert(openTab, makeOpenTabPicker(services.connections, services.tabs));
+    m_views.insert(connectionStatus, new ConnectionIndicator(services.connections));
     m_views.insert(sidebarSeparator, new QWidget);
     for (QWidget *view : std::as_const(m_views))
         view->setParent(this);

@@ -6,16 +6,15 @@
 
 #include <QMap>
 
-class ConnectionManager;
 class QHBoxLayout;
 class QToolButton;
-class TabsCoordinator;
+struct Services;
 
 /// The row of buttons below the menus. A button is enabled while somebody answers its command.
 class MainToolbar final : public BNThemedView {
     Q_OBJECT
 public:
-    MainToolbar(const ConnectionManager &connections, TabsCoordinator &tabs);
+    explicit MainToolbar(Services &services);
 
     /// Turns Run into Stop.
     void setExecuting(bool isExecuting);

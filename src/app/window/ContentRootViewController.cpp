@@ -1,6 +1,7 @@
 #include "app/window/ContentRootViewController.h"
 
-#include "app/window/TabFactory.h"
+#include "app/Services.h"
+#include "app/window/SidePane.h"
 #include "app/window/TabRequests.h"
 #include "editor/QueryEditorViewController.h"
 #include "editor/history/HistoryPanelViewController.h"
@@ -10,7 +11,6 @@
 #include "tabcontent/frame/TabBarView.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabRouter.h"
-#include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/KeyablePanel.h"
 
@@ -18,22 +18,24 @@
 
 static constexpr int historyHeight = 220;
 
-ContentRootViewController::ContentRootViewController(ConnectionManager &connections, TabsCoordinator &tabs)
+ContentRootViewController::ContentRootViewController(Services &services)
     : QSplitter(Qt::Vertical),
-      m_tabs(tabs),
-      m_tabContents(new TabContentContainer(
-          tabs, [&tabs, &connections](const TabModel &tab) { return makeTabViewController(tab, tabs, connections); })),
-      m_requests(new TabRequests(tabs, *m_tabContents, this))
+      m_tabs(services.tabs),
+      m_tabContents(
+          new TabContentContainer(m_tabs, [&services](const TabModel &tab) { return services.tabFactory.make(tab); })),
+      m_requests(new TabRequests(m_tabs, *m_tabContents, this))
 {
     auto *tabArea = new QWidget;
     auto *column = new QVBoxLayout(tabArea);
     column->setContentsMargins({});
     column->setSpacing(0);
-    column->addWidget(new TabBarView(tabs));
+    column->addWidget(new TabBarView(m_tabs));
     column->addWidget(m_tabContents, 1);
+    tabArea->setFocusProxy(this);
     addWidget(tabArea);
     setStretchFactor(0, 1);
     setChildrenCollapsible(false);
+    m_drawer = new SidePane(this, tabArea, { .smallest = 120, .largest = 1200, .open = 220 });
 
     offerTabCommands();
     handleCommand(this, Command::toggleHistory, [this] { toggleHistory(); });
@@ -85,9 +87,10 @@ void ContentRootViewController::toggleHistory()
     m_history = new HistoryPanelViewController;
     connect(m_history, &HistoryPanelViewController::querySelected, m_requests, &TabRequests::insertSQL);
     notifications().observe(brindleHistoryChanged, m_history, [history = m_history] { history->reload(); });
+    const QList<int> before = sizes();
     insertWidget(1, m_history);
     m_history->show();
-    setSizes({ height() - handleWidth() - historyHeight, historyHeight });
+    setSizes({ before.first() - handleWidth() - historyHeight, historyHeight, before.last() });
 }
 
 void ContentRootViewController::toggleSnippetPicker()

@@ -1,15 +1,17 @@
 #pragma once
 
 #include <QSplitter>
-#include <QVariantAnimation>
 
+class SidePane;
 class SidebarContainerViewController;
 
-/// The sidebar beside the content. It answers Command::toggleSidebar.
+/// The sidebar, the content and the right column, side by side. It answers Command::toggleSidebar.
 class MainSplitViewController final : public QSplitter {
     Q_OBJECT
 public:
     MainSplitViewController(SidebarContainerViewController *sidebar, QWidget *content);
+
+    SidePane &rightColumn() const { return *m_rightColumn; }
 
 signals:
     /// 0 while it is collapsed.
@@ -19,12 +21,10 @@ protected:
     void resizeEvent(QResizeEvent *event) override;
 
 private:
-    void toggleSidebar();
-    void setSidebarWidth(int width);
-    int sidebarWidth() const { return sizes().first(); }
-
     SidebarContainerViewController *m_sidebar;
+    SidePane *m_leftColumn;
+    SidePane *m_rightColumn;
+    // Widening opens only what narrowing has closed.
     bool m_schemaAutoCollapsed = false;
-    int m_openWidth = 260;
-    QVariantAnimation m_slide;
+    bool m_rightColumnAutoCollapsed = false;
 };

@@ -1,23 +1,32 @@
 #pragma once
 
-#include <QCoroTask>
 #include <QWidget>
 
-class ConnectionManager;
 class ContentRootViewController;
+class MainSplitViewController;
+class SidePane;
 class SidebarContainerViewController;
-class TabsCoordinator;
+class TabContentContainer;
+class TabViewController;
+struct Services;
 
-/// The one window: menus, toolbar, sidebar and tabs. It is the last to be asked for a command.
+/// The one window: menus, toolbar, sidebar and tabs. It is the last to be asked for a command, so a feature's own
+/// commands are answered here: `handleCommand(&window, …)`.
 class MainWindowController final : public QWidget {
     Q_OBJECT
 public:
-    /// Both outlive the window.
-    MainWindowController(ConnectionManager &connections, TabsCoordinator &tabs);
+    explicit MainWindowController(Services &services);
 
-    void showConnectionSwitcher();
-    /// Asks about every tab with uncommitted work.
-    QCoro::Task<bool> confirmQuit();
+    /// Shows it, and raises it above other programs' windows.
+    void bringForward();
+
+    SidebarContainerViewController &sidebar() const { return *m_sidebar; }
+    TabContentContainer &tabContents() const;
+    /// Null while there is no tab.
+    TabViewController *visibleTab() const;
+    /// Below the tabs.
+    SidePane &drawer() const;
+    SidePane &rightColumn() const;
 
 protected:
     void hideEvent(QHideEvent *event) override;
@@ -27,4 +36,5 @@ private:
 
     SidebarContainerViewController *m_sidebar;
     ContentRootViewController *m_content;
+    MainSplitViewController *m_split;
 };

@@ -5,7 +5,6 @@
 #include "platform/Await.h"
 #include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
-#include "tabcontent/mongo/MongoQueryTabViewController.h"
 #include "tabs/TabsCoordinator.h"
 
 TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, QObject *parent)
@@ -20,17 +19,7 @@ TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, Q
     });
     notifications().observe(brindleLoadSavedQuery, this,
                             [this](const LoadSavedQueryRequest &request) { openSQL(request.sql); });
-    notifications().observe(brindleBrowseTable, this, [this](const BrowseTableRequest &request) {
-        m_tabs.openTab(TabKind::table({ request.table.schema, request.table.name }), request.isPreview, request.filter);
-    });
     notifications().observe(brindleEditTableData, this, [this](const TableInfo &table) { editTableData(table); });
-    notifications().observe(brindleBrowseCollection, this, [this](const BrowseCollectionRequest &request) {
-        m_tabs.openTab(TabKind::collection({ request.database, request.name }), request.isPreview);
-    });
-    notifications().observe(brindleOpenMongoQuery, this, [this](const MongoQueryRequest &request) {
-        if (auto *tab = qobject_cast<MongoQueryTabViewController *>(newTab(TabKind::mongoQuery())))
-            tab->loadQuery(request.text, request.database);
-    });
 }
 
 void TabRequests::insertSQL(const QString &sql)
@@ -39,15 +28,11 @@ void TabRequests::insertSQL(const QString &sql)
         tab->editor().insertText(sql);
 }
 
-TabViewController *TabRequests::newTab(const TabKind &kind)
+SQLTabViewController *TabRequests::newSQLTab()
 {
-    const TabViewController *previous = m_contents.currentChild();
-    m_tabs.openTab(kind);
-    TabViewController *opened = m_contents.currentChild();
-    return opened == previous ? nullptr : opened;
+    m_tabs.openTab(TabKind::sql());
+    return qobject_cast<SQLTabViewController *>(m_contents.currentChild());
 }
-
-SQLTabViewController *TabRequests::newSQLTab() { return qobject_cast<SQLTabViewController *>(newTab(TabKind::sql())); }
 
 SQLTabViewController *TabRequests::visibleOrNewSQLTab()
 {

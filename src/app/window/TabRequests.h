@@ -4,12 +4,10 @@
 
 class SQLTabViewController;
 class TabContentContainer;
-class TabKind;
-class TabViewController;
 class TabsCoordinator;
 struct TableInfo;
 
-/// Turns what other parts of the window ask for by notification into tabs. Without a connection nothing opens.
+/// Turns what other parts of the window ask for by notification into SQL tabs. Without a connection nothing opens.
 class TabRequests final : public QObject {
     Q_OBJECT
 public:
@@ -20,7 +18,6 @@ public:
 
 private:
     // Null when there is none, or none can be opened.
-    TabViewController *newTab(const TabKind &kind);
     SQLTabViewController *newSQLTab();
     SQLTabViewController *visibleOrNewSQLTab();
 

@@ -11,3 +11,12 @@ bool leadToSameDatabase(const Connection &one, const Connection &other)
     };
     return destination(one) == destination(other);
 }
+
+QString addressOf(const Connection &connection)
+{
+    if (connection.type == DatabaseType::sqlite)
+        return connection.filePath.value_or("");
+    // A MongoDB server that is found through SRV records has no port of its own.
+    const QString port = connection.port > 0 ? ':' + QString::number(connection.port) : QString();
+    return connection.host + port + '/' + connection.database;
+}

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "model/engine/DatabaseEngine.h"
+#include "sidebar/SidebarSection.h"
 
 #include <functional>
 #include <memory>
@@ -13,7 +14,8 @@ public:
     using List = std::vector<std::shared_ptr<const SidebarNode>>;
     using ChildMaker = std::function<List()>;
     /// What the row opens. A table is shared with the node's maker of children.
-    using Record = std::variant<std::monostate, std::shared_ptr<const TableInfo>, std::shared_ptr<const RoutineRef>>;
+    using Record = std::variant<std::monostate, std::shared_ptr<const TableInfo>, std::shared_ptr<const RoutineRef>,
+                                std::shared_ptr<const SidebarItem>>;
 
     enum class Kind {
         section,
@@ -35,6 +37,7 @@ public:
         foreignKeysFolder,
         savedQueryFolder,
         savedQuery,
+        item,
     };
 
     SidebarNode(Kind kind, QString name, List children = {}, Record record = {});
@@ -47,8 +50,10 @@ public:
     const TableInfo *table() const { return record<TableInfo>(); }
     /// Null unless the row is a function or procedure.
     const RoutineRef *routine() const { return record<RoutineRef>(); }
+    /// Null unless the row lies in the section of a feature.
+    const SidebarItem *item() const { return record<SidebarItem>(); }
 
-    bool hasChildren() const { return m_makeChildren || !m_children.empty(); }
+    bool hasChildren() const { return m_makeChildren || !m_children.empty() || (item() && item()->onUnfold); }
     const List &children() const;
 
     /// Whether the row's own text holds `text`, in any letter case.

@@ -2,6 +2,7 @@
 
 #include "sidebar/outline/SidebarModel.h"
 #include "sidebar/outline/SidebarRowDelegate.h"
+#include "sidebar/outline/SidebarTrees.h"
 
 #include <QContextMenuEvent>
 #include <QScopedValueRollback>
@@ -10,6 +11,9 @@
 namespace {
 
 using Kind = SidebarNode::Kind;
+
+const QString schemaTitle = "SCHEMA";
+const QString savedQueriesTitle = "SAVED QUERIES";
 
 /// How many rows a filter uncovers below the tables. More would be slow to lay out, and nobody reads them.
 constexpr int uncoveredRowLimit = 500;
@@ -30,6 +34,7 @@ QString keyOf(const SidebarNode &node)
     case Kind::columnsFolder:
     case Kind::indexesFolder:
     case Kind::foreignKeysFolder: return node.name().section(" (", 0, 0);
+    case Kind::item: return node.item()->id;
     default: return node.name();
     }
 }
@@ -73,11 +78,14 @@ SidebarOutline::SidebarOutline(QWidget *parent) : SourceList(parent), m_model(ne
 
 void SidebarOutline::clear()
 {
-    m_schemaTree.clear();
+    m_schemaTree.reset();
     m_savedQueries.clear();
     m_filter.clear();
-    m_isOpen.clear();
-    m_selected.clear();
+    const auto isOfConnection
+        = [](const Path &path) { return path.value(0) == schemaTitle || path.value(0) == savedQueriesTitle; };
+    m_isOpen.removeIf([&](const auto &row) { return isOfConnection(row.key()); });
+    if (isOfConnection(m_selected))
+        m_selected.clear();
     reload();
 }
 
@@ -95,6 +103,16 @@ void SidebarOutline::setSavedQueries(SidebarNode::List nodes)
     reload();
 }
 
+void SidebarOutline::setSection(const SidebarSection &section)
+{
+    SidebarNode::List &sections
+        = section.place == SidebarSection::Place::aboveSchema ? m_sectionsAbove : m_sectionsBelow;
+    const auto known = std::ranges::find(sections, section.title, &SidebarNode::name);
+    (known == sections.end() ? sections.emplace_back() : *known)
+        = std::make_shared<SidebarNode>(Kind::section, section.title, makeItemTree(section.items));
+    reload();
+}
+
 void SidebarOutline::setFilter(const QString &text)
 {
     m_filter = text;
@@ -108,19 +126,23 @@ void SidebarOutline::reload()
 {
     const QScopedValueRollback reloading(m_isReloading, true);
     const int scrollPosition = verticalScrollBar()->value();
-    const bool isFiltered = !m_filter.isEmpty();
-    m_model->setSections({
-        std::make_shared<SidebarNode>(Kind::section, "SCHEMA",
-                                      isFiltered ? SidebarNode::filterNodes(m_schemaTree, m_filter) : m_schemaTree),
-        std::make_shared<SidebarNode>(Kind::section, "SAVED QUERIES", m_savedQueries),
-    });
+    const bool isFiltered = m_schemaTree && !m_filter.isEmpty();
+    SidebarNode::List sections = m_sectionsAbove;
+    if (m_schemaTree) {
+        sections.push_back(std::make_shared<SidebarNode>(Kind::section, schemaTitle,
+                                                         isFiltered ? SidebarNode::filterNodes(*m_schemaTree, m_filter)
+                                                                    : *m_schemaTree));
+        sections.push_back(std::make_shared<SidebarNode>(Kind::section, savedQueriesTitle, m_savedQueries));
+    }
+    sections.insert(sections.end(), m_sectionsBelow.begin(), m_sectionsBelow.end());
+    setFocusPolicy(sections.empty() ? Qt::NoFocus : Qt::StrongFocus);
+    m_model->setSections(std::move(sections));
 
     // The reset has put off the layout, so all this opening costs one pass.
     restoreExpansion({}, {});
     if (isFiltered) {
-        const QModelIndex schemaSection = m_model->index(0, 0);
         int rowsLeft = uncoveredRowLimit;
-        expandMatches(schemaSection, isSmall(SidebarModel::node(schemaSection)), rowsLeft);
+        expandMatches(schemaSection(), isSmall(SidebarModel::node(schemaSection())), rowsLeft);
     }
     executeDelayedItemsLayout();
     if (const QModelIndex selected = indexOf(m_selected); selected.isValid()) {
@@ -167,9 +189,16 @@ void SidebarOutline::expandMatches(const QModelIndex &parent, bool opensAll, int
 
 void SidebarOutline::rememberExpansion(const QModelIndex &index, bool isOpen)
 {
-    if (!m_isReloading && m_filter.isEmpty())
+    if (m_isReloading)
+        return;
+    const SidebarItem *item = SidebarModel::node(index).item();
+    if (item || m_filter.isEmpty())
         m_isOpen.insert(pathOf(index), isOpen);
+    if (item && isOpen)
+        callLater(item->onUnfold);
 }
+
+QModelIndex SidebarOutline::schemaSection() const { return m_model->index(int(m_sectionsAbove.size()), 0); }
 
 SidebarOutline::Path SidebarOutline::pathOf(QModelIndex index)
 {
@@ -199,7 +228,7 @@ void SidebarOutline::enterFromAbove()
     setFocus();
     // Only a selected row shows where the focus has gone.
     if (!selectionModel()->hasSelection())
-        setCurrentIndex(m_model->index(0, 0, m_model->index(0, 0)));
+        setCurrentIndex(m_model->index(0, 0, schemaSection()));
 }
 
 void SidebarOutline::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
@@ -210,7 +239,22 @@ void SidebarOutline::selectionChanged(const QItemSelection &selected, const QIte
     const QModelIndex index = selected.indexes().value(0);
     m_selected = pathOf(index);
     if (index.isValid())
-        emit previewRequested(SidebarModel::node(index));
+        choose(SidebarModel::node(index));
+}
+
+void SidebarOutline::choose(const SidebarNode &node)
+{
+    if (node.item())
+        callLater(node.item()->onSelect);
+    else
+        emit previewRequested(node);
+}
+
+/// A handler may set its section anew, which must not happen under the event that is being handled.
+void SidebarOutline::callLater(const std::function<void()> &handler)
+{
+    if (handler)
+        QMetaObject::invokeMethod(this, handler, Qt::QueuedConnection);
 }
 
 void SidebarOutline::openOrToggle(const QModelIndex &index)
@@ -219,6 +263,8 @@ void SidebarOutline::openOrToggle(const QModelIndex &index)
         return;
     if (const SidebarNode &node = SidebarModel::node(index); node.table() || node.routine())
         emit openRequested(node);
+    else if (node.item() && node.item()->onOpen)
+        callLater(node.item()->onOpen);
     else
         setExpanded(index, !isExpanded(index));
 }
@@ -233,7 +279,7 @@ void SidebarOutline::mousePressEvent(QMouseEvent *event)
     const bool isChosenAgain = selectionModel()->isSelected(index) && visualRect(index).contains(event->pos());
     SourceList::mousePressEvent(event);
     if (isChosenAgain)
-        emit previewRequested(SidebarModel::node(index));
+        choose(SidebarModel::node(index));
 }
 
 void SidebarOutline::mouseMoveEvent(QMouseEvent *event)

@@ -7,17 +7,18 @@
 
 class SidebarModel;
 
-/// The tree with the sections "SCHEMA" and "SAVED QUERIES". What the user has opened and selected outlasts new
-/// content and a filter.
+/// The tree with the sections "SCHEMA" and "SAVED QUERIES" between those of features. What the user has opened and
+/// selected outlasts new content and a filter.
 class SidebarOutline final : public SourceList {
     Q_OBJECT
 public:
     explicit SidebarOutline(QWidget *parent = nullptr);
 
-    /// Forgets content, filter, selection and what was open.
+    /// Takes the two sections of a connection away, and forgets their filter, selection and open rows.
     void clear();
     void setSchemaTree(SidebarNode::List nodes);
     void setSavedQueries(SidebarNode::List nodes);
+    void setSection(const SidebarSection &section);
     /// Applies to the schema alone; an empty text shows all of it.
     void setFilter(const QString &text);
     /// Takes the focus, and selects the first row unless one is selected.
@@ -44,13 +45,19 @@ private:
     void restoreExpansion(const QModelIndex &parent, const Path &parentPath);
     void expandMatches(const QModelIndex &parent, bool opensAll, int &rowsLeft);
     void rememberExpansion(const QModelIndex &index, bool isOpen);
+    void choose(const SidebarNode &node);
+    void callLater(const std::function<void()> &handler);
     void openOrToggle(const QModelIndex &index);
+    QModelIndex schemaSection() const;
     static Path pathOf(QModelIndex index);
     QModelIndex indexOf(const Path &path) const;
 
     SidebarModel *m_model;
-    SidebarNode::List m_schemaTree;
+    /// None without a connection.
+    std::optional<SidebarNode::List> m_schemaTree;
     SidebarNode::List m_savedQueries;
+    SidebarNode::List m_sectionsAbove;
+    SidebarNode::List m_sectionsBelow;
     QString m_filter;
     /// The rows that the user opened or closed while no filter was applied.
     QHash<Path, bool> m_isOpen;

@@ -20,7 +20,8 @@ RowStyle styleOf(SidebarNode::Kind kind)
 {
     using enum SidebarNode::Kind;
     switch (kind) {
-    case section: break;
+    case section:
+    case item: break;
     case schema:
     case savedQueryFolder: return { "folder", Color::accent };
     case table:
@@ -63,6 +64,19 @@ void drawColumn(QPainter &painter, const QRect &room, const QString &text)
                    Qt::ElideRight);
 }
 
+void drawItem(QPainter &painter, QRect room, const SidebarItem &item)
+{
+    if (!item.detail.isEmpty()) {
+        painter.setFont(Font::caption());
+        painter.setPen(item.detailColor);
+        painter.drawText(room, Qt::AlignVCenter | Qt::AlignRight | Qt::TextSingleLine, item.detail);
+        room.setRight(room.right() - painter.fontMetrics().horizontalAdvance(item.detail) - Metric::gap);
+    }
+    painter.setFont(Font::body());
+    painter.setPen(Color::label);
+    drawElided(painter, room, item.title, Qt::ElideMiddle);
+}
+
 }
 
 QSize SidebarRowDelegate::sizeHint(const QStyleOptionViewItem &, const QModelIndex &) const
@@ -81,11 +95,17 @@ void SidebarRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &op
         return;
     }
 
+    const QRect icon(row.left() + 2, row.top(), Metric::icon, row.height());
+    const QRect text = row.adjusted(24, 0, -12, 0);
+    if (const SidebarItem *item = node.item()) {
+        drawSymbol(*painter, icon, item->symbolName, item->tint, 14);
+        return drawItem(*painter, text, *item);
+    }
+
     const RowStyle style = styleOf(node.kind());
-    drawSymbol(*painter, { row.left() + 2, row.top(), Metric::icon, row.height() }, style.symbolName, style.tint, 14);
+    drawSymbol(*painter, icon, style.symbolName, style.tint, 14);
     painter->setFont(style.isCode ? Font::monoCaption() : Font::body());
     painter->setPen(style.isCode ? Color::secondaryLabel : Color::label);
-    const QRect text = row.adjusted(24, 0, -12, 0);
     if (node.kind() == SidebarNode::Kind::column || node.kind() == SidebarNode::Kind::primaryKeyColumn)
         return drawColumn(*painter, text, node.name());
     const bool isProse

@@ -115,3 +115,13 @@ List makeSavedQueryTree(const QList<SavedQuery> &queries)
     nodes.insert(nodes.end(), loose.begin(), loose.end());
     return nodes;
 }
+
+List makeItemTree(const std::vector<SidebarItem> &items)
+{
+    List nodes;
+    for (const SidebarItem &item : items) {
+        nodes.push_back(std::make_shared<SidebarNode>(Kind::item, item.title, makeItemTree(item.children),
+                                                      std::make_shared<SidebarItem>(item)));
+    }
+    return nodes;
+}

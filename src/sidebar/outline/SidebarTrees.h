@@ -11,3 +11,5 @@ SidebarNode::List makeSchemaTree(const QList<SchemaEntry> &schemas, DatabaseType
 
 /// The folders by character code, then the queries that lie in none.
 SidebarNode::List makeSavedQueryTree(const QList<SavedQuery> &queries);
+
+SidebarNode::List makeItemTree(const std::vector<SidebarItem> &items);

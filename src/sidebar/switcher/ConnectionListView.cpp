@@ -9,6 +9,7 @@
 
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QMenu>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QVBoxLayout>
@@ -34,8 +35,9 @@ bool matches(const Connection &connection, const QString &foldedQuery)
 
 }
 
-ConnectionListView::ConnectionListView(QWidget *parent)
+ConnectionListView::ConnectionListView(SwitcherActions addedActions, QWidget *parent)
     : QWidget(parent),
+      m_addedActions(std::move(addedActions)),
       m_search(new SearchField("Search connections")),
       m_scrollArea(new QScrollArea),
       m_rowLayout(new QVBoxLayout),
@@ -84,6 +86,14 @@ QLayout *ConnectionListView::makeBottomBar()
     connect(close, &QPushButton::clicked, this, &ConnectionListView::closeRequested);
     auto *bar = new QHBoxLayout;
     bar->addWidget(add);
+    for (const SwitcherActions::Button &action : std::as_const(m_addedActions.buttons)) {
+        auto *button = new QPushButton(symbol(action.symbolName), action.title);
+        connect(button, &QPushButton::clicked, this, [this, action] {
+            emit closeRequested();
+            action.run();
+        });
+        bar->addWidget(button);
+    }
     bar->addStretch();
     bar->addWidget(close);
     return bar;
@@ -100,13 +110,31 @@ void ConnectionListView::setConnections(const QList<Connection> &connections,
     for (const Connection &connection : connections) {
         auto *row = new ConnectionRow(connection, activeConnection && activeConnection->id == connection.id);
         connect(row, &ConnectionRow::clicked, this, [this, connection] { emit connectionSelected(connection); });
-        connect(row, &ConnectionRow::editRequested, this, [this, connection] { emit editRequested(connection); });
-        connect(row, &ConnectionRow::deleteRequested, this, [this, connection] { emit deleteRequested(connection); });
+        connect(row, &ConnectionRow::menuRequested, this,
+                [this, connection](const QPoint &place) { showMenu(connection, place); });
         row->installEventFilter(this);
         m_rowLayout->addWidget(row);
         m_rows << row;
     }
     applySearch();
+}
+
+void ConnectionListView::showMenu(const Connection &connection, const QPoint &globalPlace)
+{
+    auto *menu = new QMenu(this);
+    menu->setAttribute(Qt::WA_DeleteOnClose);
+    menu->addAction(symbol("square.and.pencil"), "Edit Connection…", this,
+                    [this, connection] { emit editRequested(connection); });
+    for (const SwitcherActions::MenuItem &action : std::as_const(m_addedActions.menuItems)) {
+        menu->addAction(symbol(action.symbolName), action.title, this, [this, action, connection] {
+            emit closeRequested();
+            action.run(connection);
+        });
+    }
+    menu->addSeparator();
+    menu->addAction(symbol("trash", Color::systemRed), "Delete Connection…", this,
+                    [this, connection] { emit deleteRequested(connection); });
+    menu->popup(globalPlace);
 }
 
 QList<ConnectionRow *> ConnectionListView::matchingRows() const

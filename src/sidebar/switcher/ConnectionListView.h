@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/connection/Connection.h"
+#include "sidebar/switcher/SwitcherActions.h"
 
 #include <QWidget>
 
@@ -14,7 +14,7 @@ class QVBoxLayout;
 class ConnectionListView final : public QWidget {
     Q_OBJECT
 public:
-    explicit ConnectionListView(QWidget *parent = nullptr);
+    explicit ConnectionListView(SwitcherActions addedActions, QWidget *parent = nullptr);
 
     /// The search text stays.
     void setConnections(const QList<Connection> &connections, const std::optional<Connection> &activeConnection);
@@ -31,10 +31,12 @@ protected:
 
 private:
     QLayout *makeBottomBar();
+    void showMenu(const Connection &connection, const QPoint &globalPlace);
     void applySearch();
     QList<ConnectionRow *> matchingRows() const;
     void moveFocus(int step);
 
+    SwitcherActions m_addedActions;
     QLineEdit *m_search;
     QScrollArea *m_scrollArea;
     QVBoxLayout *m_rowLayout;

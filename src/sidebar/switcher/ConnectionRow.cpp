@@ -1,5 +1,6 @@
 #include "sidebar/switcher/ConnectionRow.h"
 
+#include "model/connection/ConnectionDestination.h"
 #include "sidebar/switcher/ConnectionSummaryView.h"
 #include "ui/Labels.h"
 #include "ui/Look.h"
@@ -7,20 +8,10 @@
 
 #include <QHBoxLayout>
 #include <QKeyEvent>
-#include <QMenu>
 #include <QPainter>
 #include <QToolButton>
 
 using namespace DesignTokens;
-
-static QString addressOf(const Connection &connection)
-{
-    if (connection.type == DatabaseType::sqlite)
-        return connection.filePath.value_or("");
-    // A MongoDB server that is found through SRV records has no port of its own.
-    const QString port = connection.port > 0 ? ':' + QString::number(connection.port) : QString();
-    return connection.host + port + '/' + connection.database;
-}
 
 ConnectionRow::ConnectionRow(const Connection &connection, bool isConnected, QWidget *parent)
     : QAbstractButton(parent),
@@ -42,7 +33,7 @@ ConnectionRow::ConnectionRow(const Connection &connection, bool isConnected, QWi
 
     QToolButton *actions = makeSymbolButton("ellipsis", plainToolTip("Actions for " + connection.name));
     connect(actions, &QToolButton::clicked, this,
-            [this, actions] { showMenu(actions->mapToGlobal(actions->rect().bottomLeft())); });
+            [this, actions] { emit menuRequested(actions->mapToGlobal(actions->rect().bottomLeft())); });
 
     auto *layout = new QHBoxLayout(this);
     layout->setContentsMargins(Metric::gap, Metric::gap, 4, Metric::gap);
@@ -53,16 +44,6 @@ ConnectionRow::ConnectionRow(const Connection &connection, bool isConnected, QWi
         layout->addWidget(new Label("Connected", Font::caption(), Color::secondaryLabel));
     }
     layout->addWidget(actions);
-}
-
-void ConnectionRow::showMenu(const QPoint &globalPlace)
-{
-    auto *menu = new QMenu(this);
-    menu->setAttribute(Qt::WA_DeleteOnClose);
-    menu->addAction(symbol("square.and.pencil"), "Edit Connection…", this, &ConnectionRow::editRequested);
-    menu->addSeparator();
-    menu->addAction(symbol("trash", Color::systemRed), "Delete Connection…", this, &ConnectionRow::deleteRequested);
-    menu->popup(globalPlace);
 }
 
 void ConnectionRow::paintEvent(QPaintEvent *)
@@ -82,4 +63,4 @@ void ConnectionRow::keyPressEvent(QKeyEvent *event)
         QAbstractButton::keyPressEvent(event);
 }
 
-void ConnectionRow::contextMenuEvent(QContextMenuEvent *event) { showMenu(event->globalPos()); }
+void ConnectionRow::contextMenuEvent(QContextMenuEvent *event) { emit menuRequested(event->globalPos()); }

@@ -4,7 +4,7 @@
 
 #include <QAbstractButton>
 
-/// One saved connection in the switcher's list. A click chooses it; its menu edits and deletes it.
+/// One saved connection in the switcher's list. A click chooses it.
 class ConnectionRow final : public QAbstractButton {
     Q_OBJECT
 public:
@@ -13,8 +13,7 @@ public:
     const Connection &connection() const { return m_connection; }
 
 signals:
-    void editRequested();
-    void deleteRequested();
+    void menuRequested(const QPoint &globalPlace);
 
 protected:
     void paintEvent(QPaintEvent *event) override;
@@ -22,7 +21,5 @@ protected:
     void contextMenuEvent(QContextMenuEvent *event) override;
 
 private:
-    void showMenu(const QPoint &globalPlace);
-
     Connection m_connection;
 };

@@ -81,7 +81,7 @@ void ConnectionSwitcherView::showList()
 {
     if (m_list && m_list->isVisible())
         return;
-    m_list = new ConnectionListView;
+    m_list = new ConnectionListView(m_addedActions);
     m_list->setConnections(m_state.connections, m_state.activeConnection);
     auto *popover = new Popover(m_list, Popover::Kind::Arrow, this);
     popover->setAttribute(Qt::WA_DeleteOnClose);

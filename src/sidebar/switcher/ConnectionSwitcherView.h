@@ -1,6 +1,7 @@
 #pragma once
 
 #include "model/connection/Connection.h"
+#include "sidebar/switcher/SwitcherActions.h"
 
 #include <QAbstractButton>
 #include <QPointer>
@@ -25,6 +26,7 @@ public:
 
     void setState(State state);
     void showList();
+    SwitcherActions &addedActions() { return m_addedActions; }
 
 signals:
     void connectionSelected(const Connection &connection);
@@ -40,6 +42,7 @@ protected:
 
 private:
     State m_state;
+    SwitcherActions m_addedActions;
     QHBoxLayout *m_layout;
     QWidget *m_chevron;
     QAbstractButton *m_stopButton;

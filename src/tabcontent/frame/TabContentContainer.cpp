@@ -52,6 +52,12 @@ QCoro::Task<bool> TabContentContainer::confirmQuit()
     co_return true;
 }
 
+void TabContentContainer::prepareToQuit()
+{
+    for (TabViewController *controller : m_cache.values())
+        controller->willQuit();
+}
+
 QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
 {
     TabViewController *controller = m_cache.value(tabId);
@@ -123,13 +129,16 @@ void TabContentContainer::setCurrentChild(TabViewController *controller)
     }
 }
 
-bool TabContentContainer::isStillNeeded(const TabViewController &controller) const
+bool TabContentContainer::isOpen(const TabViewController &controller) const
 {
     const TabModel *tab = m_tabs.registry().tab(controller.tabId());
-    if (!tab || tab->kind != controller.kind())
-        return false;
+    return tab && tab->kind == controller.kind();
+}
+
+bool TabContentContainer::isStillNeeded(const TabViewController &controller) const
+{
     const TabSet *shown = m_tabs.activeTabSet();
-    return (shown && shown->tab(tab->id)) || controller.outlivesConnectionSwitch();
+    return isOpen(controller) && ((shown && shown->tab(controller.tabId())) || controller.outlivesConnectionSwitch());
 }
 
 void TabContentContainer::drop(TabViewController *controller)
@@ -139,6 +148,8 @@ void TabContentContainer::drop(TabViewController *controller)
     // Nothing would be left to stop the statement with, and it would go on holding the connection.
     if (controller->isExecuting())
         controller->stopExecution();
+    if (!isOpen(*controller))
+        controller->didClose();
     // Not at once: the request that ends the tab may have come from inside it.
     controller->deleteLater();
 }

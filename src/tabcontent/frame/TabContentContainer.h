@@ -26,6 +26,8 @@ public:
 
     /// Asks about every tab with uncommitted work, those of other connections too; false at the first no.
     QCoro::Task<bool> confirmQuit();
+    /// Tells every content that the program ends.
+    void prepareToQuit();
 
 signals:
     /// Whether the visible tab executes; also sent when another tab becomes the visible one.
@@ -35,6 +37,7 @@ private:
     void refresh();
     TabViewController *controllerFor(const TabModel &tab);
     void setCurrentChild(TabViewController *controller);
+    bool isOpen(const TabViewController &controller) const;
     bool isStillNeeded(const TabViewController &controller) const;
     void drop(TabViewController *controller);
     void reportExecuting();

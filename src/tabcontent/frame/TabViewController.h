@@ -24,6 +24,11 @@ public:
     /// Each time the tab becomes the visible one, and again when its connection is established while it is visible.
     virtual void didAppear() { }
     virtual void willDisappear() { }
+    /// The tab is closed or replaced, or its connection is deleted; the content is deleted next. Not when the content
+    /// merely goes with a switch of connection, nor at the end of the program.
+    virtual void didClose() { }
+    /// The program ends, also on a signal, when nobody was asked. The tabs are saved right after this.
+    virtual void willQuit() { }
 
     bool isExecuting() const { return m_isExecuting; }
     /// The user pressed Stop, or the content is about to be deleted while it executes.

@@ -97,7 +97,7 @@ TEST_F(CollectionTab, FillsOnceItsOwnConnectionIsOpen)
     // Edited so that it leads elsewhere, it must not go on showing the documents of the first server.
     Connection edited = other.database().connection;
     edited.id = server.database().connection.id;
-    wait(connections.connectAndAnnounce(edited, {}));
+    wait(connections.connect(edited));
     finish();
     EXPECT_EQ(paging(), "Showing 1–7");
 }

@@ -1,0 +1,16 @@
+#pragma once
+
+#include "app/QuitSteps.h"
+#include "app/window/TabFactory.h"
+#include "connections/ConnectionManager.h"
+#include "tabs/TabsCoordinator.h"
+
+/// What lives as long as the program. It is there before the window is, and outlives it.
+struct Services {
+    ConnectionManager connections;
+    TabsCoordinator tabs;
+    TabFactory tabFactory { tabs, connections };
+    QuitSteps quitSteps;
+    /// The parent of a feature's own long-lived objects: they go after the window, and before all of the above.
+    QObject owner;
+};

@@ -1,0 +1,15 @@
+#include "app/features/Features.h"
+
+/// Declares the function and calls it, so that a feature needs no header.
+#define PLUG_IN(add)                                                                                                   \
+    void add(Services &, MainWindowController &);                                                                      \
+    add(services, window)
+
+void addFeatures(Services &services, MainWindowController &window)
+{
+    PLUG_IN(addSQLTabs);
+
+    PLUG_IN(addMongoTabs);
+
+    PLUG_IN(addTableTabs);
+}

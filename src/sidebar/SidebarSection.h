@@ -1,0 +1,38 @@
+#pragma once
+
+#include "ui/DesignTokens.h"
+
+#include <functional>
+#include <vector>
+
+class QMenu;
+
+/// A row that a feature shows in the sidebar. Each of its functions may be left out, and may set the section anew.
+struct SidebarItem {
+    /// Unique among its siblings. The row stays open and selected for as long as this stays the same.
+    QString id;
+    QString title;
+    QString symbolName;
+    DesignTokens::DynamicColor tint = DesignTokens::Color::accent;
+    /// Small, at the right edge.
+    QString detail;
+    DesignTokens::DynamicColor detailColor = DesignTokens::Color::tertiaryLabel;
+    std::vector<SidebarItem> children;
+
+    /// By a click or an arrow key.
+    std::function<void()> onSelect;
+    /// By a double-click or Return.
+    std::function<void()> onOpen;
+    /// With this the row can be unfolded while it has no children yet.
+    std::function<void()> onUnfold;
+    std::function<void(QMenu &)> fillMenu;
+};
+
+/// Rows under a title, which are shown with or without a connection.
+struct SidebarSection {
+    enum class Place { aboveSchema, belowSchema };
+
+    QString title;
+    Place place = Place::belowSchema;
+    std::vector<SidebarItem> items;
+};
