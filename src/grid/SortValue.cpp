@@ -92,6 +92,10 @@ SortValueReader::SortValueReader(const ResultRows &rows, const ColumnInfo &colum
 
 SortValue SortValueReader::read(quint32 row)
 {
+    if (const auto measure = m_rows->format(m_column).magnitude; measure && !m_rows->isNull(row, m_column)) {
+        if (const auto magnitude = measure(m_rows->bytes(row, m_column)))
+            return { orderedBits(*magnitude), {}, row, Rank::number };
+    }
     const auto cell = m_rows->verbatim(row, m_column);
     if (cell && cell->kind != Kind::date && cell->kind != Kind::boolean)
         return ofText(row, cell->kind, cell->text);

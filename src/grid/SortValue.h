@@ -47,7 +47,7 @@ private:
 
     const ResultRows *m_rows;
     int m_column;
-    /// Numbers with more digits than a double or 64 bits hold arrive as text.
+    /// "NaN" and the infinities arrive as text, and so do MongoDB's decimals.
     bool m_textsAreNumbers;
     std::deque<std::string> m_decoded;
 };

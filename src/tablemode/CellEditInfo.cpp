@@ -1,6 +1,7 @@
 #include "tablemode/CellEditInfo.h"
 
 #include "model/editing/PendingChanges.h"
+#include "platform/NumberText.h"
 
 CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {
@@ -61,10 +62,12 @@ DatabaseValue CellEditInfo::valueOfText(const QString &text) const
     if (reportedType)
         return DatabaseValue::parse(text, *reportedType);
 
-    using Kind = DatabaseValue::Kind;
-    if (isUntyped && (currentValue.kind() == Kind::integer || currentValue.kind() == Kind::double_)) {
+    if (isUntyped && currentValue.kind() != DatabaseValue::Kind::text) {
         const DatabaseValue whole = DatabaseValue::parse(text, "integer");
-        return whole.kind() == Kind::integer ? whole : DatabaseValue::parse(text, "real");
+        const DatabaseValue number = whole.isNumber() ? whole : DatabaseValue::parse(text, "real");
+        // Where no number stood before, "007" stays what it is.
+        const bool readsTheSame = isPlainDecimal(text.toStdString()) && number.description() == text;
+        return currentValue.isNumber() || readsTheSame ? number : DatabaseValue::text(text);
     }
     return DatabaseValue::parse(text, dataType);
 }

@@ -23,7 +23,7 @@ struct CellEditInfo {
     /// The server's own name for the values, which guides the reading of a text: a declared one may mislead, as that
     /// of a text domain "fingerprint" does. Absent for SQLite, which reports every column as text.
     std::optional<QString> reportedType;
-    /// An SQLite column without a type stores "5" and 5 just as they are written.
+    /// An SQLite column without a type, or of type BLOB or ANY, stores "5" and 5 just as they are written.
     bool isUntyped = false;
 
     /// The cell must lie in the grid.

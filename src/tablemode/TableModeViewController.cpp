@@ -202,7 +202,8 @@ void TableModeViewController::showTab(TableViewTab tab)
     delete m_pages->widget(1);
     if (tab != TableViewTab::data) {
         m_filterBar->hide();
-        m_pages->setCurrentIndex(m_pages->addWidget(makeStructureView(tab, m_pager->query().table)));
+        const TableQuery &query = m_pager->query();
+        m_pages->setCurrentIndex(m_pages->addWidget(makeStructureView(tab, query.table, query.databaseType)));
     }
     showState();
 }

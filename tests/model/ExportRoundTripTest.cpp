@@ -74,6 +74,34 @@ TEST_F(ExportRoundTrip, SQLKeepsTheTextOfAJSONColumn)
     EXPECT_EQ(database.query("SELECT document FROM exported_data"), document);
 }
 
+TEST_F(ExportRoundTrip, SQLKeepsEveryDigitAndEveryDimension)
+{
+    database.query(R"sql(
+        CREATE EXTENSION postgis; DROP TABLE original;
+        CREATE TABLE original (id int, exact numeric, whole numeric(30), zero float8, shape geometry);
+        INSERT INTO original VALUES
+            (1, 19.90, 42, '-0', 'POINT M (1 2 3)'), (2, 100, 12345678901234560000, 0, 'SRID=4326;POLYGON EMPTY'),
+            (3, 'NaN', -1, 1, 'GEOMETRYCOLLECTION M (POINT M EMPTY, LINESTRING M (0 0 1, 1 1 2))'),
+            (4, 0.000, 0, 1, 'MULTIPOINT Z (EMPTY, (1 2 3))'), (5, 1e-30, 0, 1, 'MULTIPOLYGON ZM EMPTY'),
+            (6, -0.5, 0, 1, 'GEOMETRYCOLLECTION Z (POLYGON Z EMPTY, POINT Z (1 2 3))'),
+            (7, 0, 0, 1, 'CIRCULARSTRING(0 0, 1 1, 2 0)'))sql");
+    PostgreSQLServer::psql(database, "\\i " + exportOriginal(ExportFormat::sql));
+    const QString asText = "SELECT string_agg(t::text, E'\\n' ORDER BY id) FROM %1 t";
+    EXPECT_EQ(database.query(asText.arg("exported_data")), database.query(asText.arg("original")));
+}
+
+TEST(ExportOfBytes, DecidesByColumnWhatIsBase64)
+{
+    for (const DatabaseType type : { DatabaseType::mysql, DatabaseType::sqlite }) {
+        const SQLTestDatabase database(type,
+                                       "CREATE TABLE t (mixed BLOB, words BLOB);"
+                                       "INSERT INTO t VALUES ('/wA=', 'a'), (x'ff00', NULL)");
+        const QString json = exportToText(ExportFormat::json, { wait(database.engine->execute("SELECT * FROM t")) });
+        EXPECT_EQ(parseJson(json.toUtf8()).dump(),
+                  R"([{"mixed":"L3dBPQ==","words":"a"},{"mixed":"/wA=","words":null}])");
+    }
+}
+
 TEST_F(ExportRoundTrip, OtherReadersGetTheSameTexts)
 {
     const char *awkward = "a,b\t\"c\"\r\n'd\\ é😀";

@@ -79,6 +79,7 @@ TEST(ResultExport, JSONReadsBackAsTheSameValues)
         { Value::text(awkward), awkward },
         { Value::integer(INT64_MIN), INT64_MIN },
         { Value::double_(1e-5), 1e-5 },
+        { Value::decimal("-19.90"), -19.9 },
         { Value::double_(-INFINITY), "-inf" },
         { Value::date(*parseISO8601("2024-05-01T12:30:00.25Z")), "2024-05-01T12:30:00.25Z" },
         { Value::json(R"([ "a\\", "\"]", [ ], -1e3 ])"), Json::array({ "a\\", "\"]", Json::array(), -1000.0 }) },

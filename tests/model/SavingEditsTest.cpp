@@ -195,6 +195,20 @@ TEST_P(SavingEdits, AKeyThatArrivesRoundedFindsNoOtherRow)
     EXPECT_EQ(database.query("SELECT SUM(mark) FROM t"), isRefused ? "21" : "20");
 }
 
+TEST(SavingEditsInSQLite, ATextThatIsNotUTF8IsBytesAndFindsItsOwnRow)
+{
+    // The second key is what the first would become as a text.
+    const SQLTestDatabase database(DatabaseType::sqlite,
+                                   "CREATE TABLE t (mark INT, k TEXT PRIMARY KEY);"
+                                   "INSERT INTO t VALUES (1, CAST(x'e9' AS TEXT)), (20, char(65533))");
+    const QueryResult loaded = wait(database.engine->execute("SELECT * FROM t ORDER BY mark"));
+    EXPECT_EQ(loaded.value(0, 1), Value::data("\xE9"));
+    PendingChanges changes(*wait(database.engine->fetchSchema()).find("main", "t"), loaded, DatabaseType::sqlite, true);
+    changes.setValue(0, 0, Value::integer(3));
+    wait(database.engine->executeTransaction(changes.buildStatements()));
+    EXPECT_EQ(database.query("SELECT SUM(mark) FROM t"), "23");
+}
+
 TEST_P(SavingEdits, AwkwardNamesWorkAndAnEmptyRowTakesTheDefaults)
 {
     const QString name = R"(a "b" `c`.d')";

@@ -1,20 +1,18 @@
 #include "model/editing/ForeignKeyNavigation.h"
 
-#include <QHash>
-
-/// `member` is one of `pairs`.
-static QList<ForeignKeyInfo> wholeKeyOf(const ForeignKeyInfo &member, const QList<ForeignKeyInfo> &pairs)
+QList<QList<ForeignKeyInfo>> wholeForeignKeys(const TableInfo &table)
 {
-    QHash<QString, QList<ForeignKeyInfo>> keys;
-    QString keyName, wantedName;
-    for (const ForeignKeyInfo &pair : pairs) {
-        if (!pair.continuesUnnamedKey)
-            keyName = pair.name;
-        if (pair == member)
-            wantedName = keyName;
-        keys[keyName].append(pair);
+    QList<QList<ForeignKeyInfo>> keys;
+    for (const ForeignKeyInfo &pair : table.foreignKeys) {
+        const auto named = std::ranges::find(keys, pair.name, [](const auto &key) { return key.first().name; });
+        if (named != keys.end())
+            named->append(pair);
+        else if (pair.continuesUnnamedKey && !keys.isEmpty())
+            keys.last().append(pair);
+        else
+            keys.append({ pair });
     }
-    return keys[wantedName];
+    return keys;
 }
 
 std::optional<ForeignKeyNavigation>
@@ -25,7 +23,9 @@ ForeignKeyNavigation::resolve(const TableInfo &table, const QString &columnName,
     if (!first || valueOf(columnName).isNull())
         return std::nullopt;
     ForeignKeyNavigation navigation { { first->referencedTable, first->referencedSchema.value_or(table.schema) } };
-    for (const ForeignKeyInfo &pair : wholeKeyOf(*first, table.foreignKeys)) {
+    const auto keys = wholeForeignKeys(table);
+    const auto key = std::ranges::find_if(keys, [first](const auto &pairs) { return pairs.contains(*first); });
+    for (const ForeignKeyInfo &pair : *key) {
         if (valueOf(pair.sourceColumn).isNull())
             continue;
         navigation.key.append({ pair.referencedColumn, valueOf(pair.sourceColumn) });

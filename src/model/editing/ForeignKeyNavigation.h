@@ -4,6 +4,9 @@
 
 #include <functional>
 
+/// The table's foreign keys, each with all its column pairs.
+QList<QList<ForeignKeyInfo>> wholeForeignKeys(const TableInfo &table);
+
 /// The row that a cell of a foreign-key column points to.
 struct ForeignKeyNavigation {
     /// As far as the key tells: its name, and the columns of `key` with the types of those that point to them.

@@ -35,6 +35,9 @@ QString postgreSQLLiteral(const DatabaseValue &value, const QString &columnType)
     case Kind::double_:
         if (std::isinf(value.asDouble()))
             return value.asDouble() < 0 ? "'-Infinity'" : "'Infinity'";
+        // A bare -0.0 is a numeric, which has but one zero.
+        if (value.asDouble() == 0 && std::signbit(value.asDouble()))
+            return "'-0'";
         return std::isnan(value.asDouble()) ? "'NaN'" : value.description();
     case Kind::boolean: return value.asBoolean() ? "TRUE" : "FALSE";
     case Kind::data: return postgreSQLText("\\x" + hexText(value));
@@ -197,12 +200,20 @@ QString SQLMutationBuilder::holdsValue(const QString &quotedColumn, const QStrin
     // PostgreSQL would compare in double precision, where a real 0.1 is not 0.1.
     if (m_databaseType == DatabaseType::postgresql && columnType == "real")
         return quotedColumn + " = " + literal(value) + "::real";
-    // MySQL sends six digits of a FLOAT, which may be the exact key of another row. Compared as it is sent, the row
-    // itself is always found, and a second one makes the count of changed rows wrong.
-    if (m_databaseType == DatabaseType::mysql && columnType == "float")
-        return "CAST(CAST(" + quotedColumn + " AS CHAR) AS DOUBLE) = " + literal(value);
     // MariaDB would compare the bits with the number that the bytes spell as a text.
     if (m_databaseType == DatabaseType::mysql && columnType == "bit" && value.kind() == Kind::data)
         return quotedColumn + " = 0x" + hexText(value);
-    return quotedColumn + " = " + literal(value);
+    // Such bytes may be a text. Should there be both, the count of changed rows is wrong.
+    if (m_databaseType == DatabaseType::sqlite && value.kind() == Kind::data && !value.asData().isValidUtf8())
+        return QString("%1 IN (%2, CAST(%2 AS TEXT))").arg(quotedColumn, literal(value));
+    return columnAsRead(quotedColumn, columnType) + " = " + literal(value);
+}
+
+QString SQLMutationBuilder::columnAsRead(const QString &quotedColumn, const QString &columnType) const
+{
+    // MySQL sends six digits of a FLOAT, which may be the exact key of another row. Compared as it is sent, the row
+    // itself is always found, and a second one makes the count of changed rows wrong.
+    if (m_databaseType == DatabaseType::mysql && columnType == "float")
+        return "CAST(CAST(" + quotedColumn + " AS CHAR) AS DOUBLE)";
+    return quotedColumn;
 }

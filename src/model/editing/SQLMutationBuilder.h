@@ -38,6 +38,8 @@ public:
     QString deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const;
     /// What stands after WHERE to find the row with this key.
     QString keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const;
+    /// What to compare with a value that was read from this column: nearly always the column itself.
+    QString columnAsRead(const QString &quotedColumn, const QString &columnType) const;
 
 private:
     QString holdsValue(const QString &quotedColumn, const QString &columnType, const DatabaseValue &value) const;

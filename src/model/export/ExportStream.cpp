@@ -15,6 +15,28 @@ QStringList ExportStream::distinctColumnNames() const
     return names;
 }
 
+DatabaseValue ExportStream::value(qsizetype row, int column)
+{
+    DatabaseValue value = m_request.result.value(row, column);
+    if (value.kind() != DatabaseValue::Kind::text)
+        return value;
+    if (!m_holdsBytes[column])
+        m_holdsBytes[column] = holdsBytes(column);
+    return *m_holdsBytes[column] ? DatabaseValue::data(value.asText().toUtf8()) : value;
+}
+
+bool ExportStream::holdsBytes(int column) const
+{
+    const ResultRows &rows = *m_request.result.rows;
+    if (!rows.format(column).mixesTextAndBytes)
+        return false;
+    for (qsizetype row = 0; row < rows.count() && !m_request.stop.stop_requested(); ++row) {
+        if (!rows.verbatim(row, column) && rows.value(row, column).kind() == DatabaseValue::Kind::data)
+            return true;
+    }
+    return false;
+}
+
 void ExportStream::flush(qsizetype rowsWritten)
 {
     if (m_request.stop.stop_requested())

@@ -8,10 +8,19 @@
 /// progress is told and a stop is heard.
 class ExportStream {
 public:
-    ExportStream(QIODevice &device, const ExportRequest &request) : m_device(device), m_request(request) { }
+    ExportStream(QIODevice &device, const ExportRequest &request)
+        : m_device(device),
+          m_request(request),
+          m_holdsBytes(request.result.rows->columnCount())
+    {
+    }
 
     /// For formats in which a name tells the columns apart: the second "id" becomes "id_2".
     QStringList distinctColumnNames() const;
+
+    /// A cell for the formats that can hold bytes. Where a column has any, its texts are bytes too: a reader could not
+    /// tell them from the spelling of bytes.
+    DatabaseValue value(qsizetype row, int column);
 
     /// The text that is not written yet, to be appended to.
     std::string &text() { return m_text; }
@@ -32,9 +41,12 @@ public:
 private:
     static constexpr size_t pieceSize = 1 << 20;
 
+    bool holdsBytes(int column) const;
     void flush(qsizetype rowsWritten);
 
     QIODevice &m_device;
     const ExportRequest &m_request;
     std::string m_text;
+    /// By column; found out when its first text is written.
+    std::vector<std::optional<bool>> m_holdsBytes;
 };

@@ -54,7 +54,7 @@ void exportJSON(QIODevice &device, const ExportRequest &request)
     stream.forEachRow([&](qsizetype row, qsizetype position) {
         out.append(position == 0 ? "[" : ",").append(rowLine) += '{';
         for (const auto &[start, column] : members)
-            appendValue(out.append(start), request.result.value(row, column));
+            appendValue(out.append(start), stream.value(row, column));
         out.append(rowLine) += '}';
     });
     out += request.rowCount() > 0 ? "\n]" : "[]";

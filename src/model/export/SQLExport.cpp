@@ -24,7 +24,7 @@ void exportSQLInserts(QIODevice &device, const ExportRequest &request, int batch
         for (int column = 0; column < rows.columnCount(); ++column) {
             if (column > 0)
                 out += ", ";
-            out += builder.literal(rows.value(row, column), request.result.columns[column].dataType).toStdString();
+            out += builder.literal(stream.value(row, column), request.result.columns[column].dataType).toStdString();
         }
         out += ')';
     });

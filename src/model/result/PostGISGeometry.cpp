@@ -3,6 +3,7 @@
 #include "platform/NumberText.h"
 
 #include <QStringList>
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -13,6 +14,12 @@ QString wktNumber(double number)
     return isWhole ? QString::number(qint64(number)) : doubleText(number);
 }
 
+bool hasEmptyPart(const PostGISGeometry &geometry)
+{
+    return geometry.members.empty() ? geometry.coordinates.isEmpty()
+                                    : std::ranges::any_of(geometry.members, hasEmptyPart);
+}
+
 /// What follows the keyword.
 QString wktBody(const PostGISGeometry &geometry)
 {
@@ -21,7 +28,7 @@ QString wktBody(const PostGISGeometry &geometry)
         parts << coordinate.wktText();
     for (const PostGISGeometry &member : geometry.members)
         parts << (geometry.kind == PostGISGeometry::Kind::geometryCollection ? member.wkt() : wktBody(member));
-    return '(' + parts.join(", ") + ')';
+    return parts.isEmpty() ? QString("EMPTY") : '(' + parts.join(", ") + ')';
 }
 
 }
@@ -40,7 +47,13 @@ QString PostGISGeometry::wkt() const
 {
     static constexpr std::array keywords { "POINT",           "LINESTRING",   "POLYGON",           "MULTIPOINT",
                                            "MULTILINESTRING", "MULTIPOLYGON", "GEOMETRYCOLLECTION" };
-    return keywords.at(size_t(kind)) + wktBody(*this);
+    const QString keyword = keywords.at(size_t(kind));
+    const QString body = wktBody(*this);
+    // The number of ordinates tells the dimensions, except that a third one is taken for Z.
+    if (!hasEmptyPart(*this) && (hasZ || !hasM))
+        return keyword + body;
+    const QString dimensions = QString(hasZ ? "Z" : "") + (hasM ? "M" : "");
+    return keyword + (dimensions.isEmpty() ? "" : ' ' + dimensions) + ' ' + body;
 }
 
 QString PostGISGeometry::ewkt() const { return srid ? "SRID=" + QString::number(*srid) + ';' + wkt() : wkt(); }

@@ -11,7 +11,7 @@ QString withPlainNamesAndSingleBlanks(const QString &expression)
     return expression.simplified().replace(plainName, "\\1");
 }
 
-QString lowercasedOutside(QStringView quotes, QString text)
+QString recasedOutside(QStringView quotes, QString text, QChar (QChar::*recased)() const noexcept)
 {
     QChar openQuote;
     for (QChar &character : text) {
@@ -20,7 +20,7 @@ QString lowercasedOutside(QStringView quotes, QString text)
         else if (openQuote.isNull() && quotes.contains(character))
             openQuote = character;
         else if (openQuote.isNull())
-            character = character.toLower();
+            character = (character.*recased)();
     }
     return text;
 }
@@ -36,7 +36,15 @@ QString normalizeSQLExpression(const QString &expression)
 QString normalizeSQLExpressionLowercased(const QString &expression)
 {
     static const QRegularExpression needlessBlank("(?<=[(,]) | (?=[(),])");
-    return lowercasedOutside(u"\"", withPlainNamesAndSingleBlanks(expression).remove(needlessBlank));
+    return recasedOutside(u"\"", withPlainNamesAndSingleBlanks(expression).remove(needlessBlank), &QChar::toLower);
 }
 
-QString lowercasedOutsideQuotes(const QString &expression) { return lowercasedOutside(u"'\"", expression); }
+QString lowercasedOutsideQuotes(const QString &expression)
+{
+    return recasedOutside(u"'\"", expression, &QChar::toLower);
+}
+
+QString uppercasedOutsideQuotes(const QString &expression)
+{
+    return recasedOutside(u"'\"", expression, &QChar::toUpper);
+}

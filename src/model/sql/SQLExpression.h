@@ -13,3 +13,4 @@ QString normalizeSQLExpressionLowercased(const QString &expression);
 
 /// Literals and quoted names keep their letter case.
 QString lowercasedOutsideQuotes(const QString &expression);
+QString uppercasedOutsideQuotes(const QString &expression);

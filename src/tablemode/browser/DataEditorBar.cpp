@@ -25,6 +25,7 @@ DataEditorBar::DataEditorBar(QWidget *parent)
     : BNThemedView(Color::windowBackground, Qt::TopEdge, parent),
       m_insertButton(makeButton("Insert Row", &DataEditorBar::insertRowRequested, symbol("plus", Color::systemGreen))),
       m_deleteButton(makeButton("Delete Row", &DataEditorBar::deleteRowsRequested, symbol("minus", Color::systemRed))),
+      m_rowLimit(new ElidedLabel({}, Font::caption(), Color::secondaryLabel)),
       m_progress(new ProgressBarView),
       m_count(new Label({}, Font::captionMedium(), Color::systemOrange)),
       m_pendingGroup(makePendingGroup()),
@@ -34,12 +35,14 @@ DataEditorBar::DataEditorBar(QWidget *parent)
 {
     m_insertButton->setFlat(true);
     m_deleteButton->setFlat(true);
+    m_rowLimit->setContentsMargins(Metric::gap, 0, Metric::gap, 0);
 
     auto *row = new QHBoxLayout;
     row->setSpacing(0); // flat buttons bring their own room, and the smallest window has none to spare
     row->addStrut(Metric::smallControlHeight);
     row->addWidget(m_insertButton);
     row->addWidget(m_deleteButton);
+    row->addWidget(m_rowLimit);
     row->addStretch();
     row->addWidget(m_pendingGroup);
     row->addWidget(m_notice);
@@ -80,6 +83,8 @@ void DataEditorBar::setState(const State &state)
     const bool hasChanges = state.changeCount > 0;
     m_insertButton->setVisible(state.canInsert);
     m_deleteButton->setVisible(state.canDeleteRows);
+    m_rowLimit->setVisible(state.rowLimit.has_value());
+    m_rowLimit->setText(QString("Showing only the first %1 rows").arg(state.rowLimit.value_or(0)));
     m_pendingGroup->setVisible(hasChanges);
     m_count->setText(counted(state.changeCount, "pending change"));
     m_notice->setVisible(!hasChanges && !state.canModifyRows);

@@ -15,6 +15,8 @@ public:
         bool canInsert = false;
         bool canModifyRows = false;
         bool canDeleteRows = false;
+        /// Present when the table has more rows than these, which are all that is shown.
+        std::optional<int> rowLimit;
         bool isCommitting = false;
         std::optional<QString> commitError;
     };
@@ -36,6 +38,7 @@ private:
 
     QPushButton *m_insertButton;
     QPushButton *m_deleteButton;
+    Label *m_rowLimit;
     ProgressBarView *m_progress;
     Label *m_count;
     QWidget *m_pendingGroup;

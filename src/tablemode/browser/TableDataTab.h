@@ -54,5 +54,6 @@ private:
     DataTabCoordinator m_coordinator;
     LatestRequest m_loadRequest;
     LatestRequest m_commitRequest;
+    bool m_hasMoreRows = false;
     bool m_isCommitting = false;
 };

@@ -11,26 +11,6 @@ QString textLiteral(QString text, DatabaseType type)
     return SQLMutationBuilder(type).literal(DatabaseValue::text(text.remove(QChar::Null)));
 }
 
-/// A text, which the server converts to the column's type. SQLite cannot do so for a column without a type, such as a
-/// sum in a view, and finds every number less than every text.
-QString operand(const QString &text, const ColumnDefinition &column, DatabaseType type)
-{
-    static const QRegularExpression number("\\A-?[0-9]+(\\.[0-9]+)?\\z");
-    if (type != DatabaseType::sqlite || column.underlyingDataType != "ANY" || !number.match(text).hasMatch())
-        return textLiteral(text, type);
-    return "iif(typeof(" + SQLMutationBuilder(type).quoteIdentifier(column.name) + ") = 'text', "
-        + textLiteral(text, type) + ", " + text + ')';
-}
-
-QString withoutWildcards(QString text) { return text.replace('\\', "\\\\").replace('%', "\\%").replace('_', "\\_"); }
-
-QString likeSQL(const QString &column, const QString &pattern, DatabaseType type)
-{
-    if (type == DatabaseType::postgresql)
-        return column + "::text ILIKE " + textLiteral(pattern, type);
-    return column + " LIKE " + textLiteral(pattern, type) + (type == DatabaseType::sqlite ? " ESCAPE '\\'" : "");
-}
-
 /// PostgreSQL refuses to compare a number with '', and MySQL finds 0 equal to it.
 QString asText(const QString &column, DatabaseType type)
 {
@@ -40,6 +20,106 @@ QString asText(const QString &column, DatabaseType type)
     default: return column;
     }
 }
+
+/// Writes the comparisons of one column with typed texts, so that they hold for the values as they are shown.
+class FilteredColumn {
+public:
+    FilteredColumn(const QString &name, const TableInfo &table, DatabaseType type)
+        : m_name(SQLMutationBuilder(type).quoteIdentifier(name)),
+          m_definition(table.column(name) ? *table.column(name) : ColumnDefinition()),
+          m_type(type)
+    {
+    }
+
+    const QString &name() const { return m_name; }
+
+    QString compared(const QString &operation, const QString &typed) const
+    {
+        return subject({ typed }) + ' ' + operation + ' ' + operand(typed);
+    }
+
+    QString isBetween(const QString &low, const QString &high) const
+    {
+        return subject({ low, high }) + " BETWEEN " + operand(low) + " AND " + operand(high);
+    }
+
+    /// `before` and `after` are wildcards.
+    QString isLike(const QString &before, QString typed, const QString &after) const
+    {
+        // For MySQL the meaning of a backslash depends on the SQL mode.
+        const QString escape = m_type == DatabaseType::mysql ? "!" : "\\";
+        for (const QString &special : { escape, QString("%"), QString("_") })
+            typed.replace(special, escape + special);
+        const QString pattern = textLiteral(before + typed + after, m_type);
+        if (m_type == DatabaseType::postgresql)
+            return asText(m_name, m_type) + " ILIKE " + pattern;
+        return searchedText() + " LIKE " + pattern + " ESCAPE '" + escape + '\'';
+    }
+
+private:
+    bool hasType(std::initializer_list<const char *> names) const
+    {
+        const QString type = m_definition.dataType.section('(', 0, 0).trimmed().toLower();
+        return std::ranges::any_of(names, [&type](const char *name) { return type == name; });
+    }
+
+    bool isInteger() const { return hasType({ "tinyint", "smallint", "mediumint", "int", "integer", "bigint" }); }
+
+    bool isMySQLNumber() const
+    {
+        return m_type == DatabaseType::mysql && (isInteger() || hasType({ "decimal", "float", "double", "bit" }));
+    }
+
+    /// As a literal. Where truth values are numbers, their words count too.
+    std::optional<QString> numberIn(const QString &typed) const
+    {
+        static const QRegularExpression number(R"(\A[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)([eE][+-]?[0-9]+)?\z)");
+        if (number.match(typed.trimmed()).hasMatch())
+            return typed.trimmed();
+        const DatabaseValue truth = DatabaseValue::parse(typed.trimmed(), "boolean");
+        if (truth.kind() == DatabaseValue::Kind::boolean && m_type != DatabaseType::postgresql
+            && hasType({ "bit", "tinyint", "bool", "boolean" }))
+            return SQLMutationBuilder(m_type).literal(truth);
+        return std::nullopt;
+    }
+
+    QString subject(const QStringList &typed) const
+    {
+        // MySQL would read any word as 0.
+        if (isMySQLNumber() && std::ranges::any_of(typed, [this](const QString &text) { return !numberIn(text); }))
+            return asText(searchedText(), m_type);
+        return SQLMutationBuilder(m_type).columnAsRead(m_name, m_definition.dataType);
+    }
+
+    /// Mostly a text, which the server converts to the column's type.
+    QString operand(const QString &typed) const
+    {
+        const QString text = textLiteral(typed, m_type);
+        const auto number = numberIn(typed);
+        if (!number)
+            return text;
+        // MySQL would compare a text as floating point, and PostgreSQL refuse '2.5' for an integer.
+        if (isMySQLNumber() || (m_type == DatabaseType::postgresql && isInteger()))
+            return *number;
+        // Where SQLite converts nothing, as for a sum in a view, it finds every number less than every text.
+        if (m_type == DatabaseType::sqlite
+            && (m_definition.underlyingDataType == "ANY" || hasType({ "bool", "boolean" })))
+            return "iif(typeof(" + m_name + ") = 'text', " + text + ", " + *number + ')';
+        return text;
+    }
+
+    QString searchedText() const
+    {
+        if (m_type != DatabaseType::mysql || !hasType({ "bit" }))
+            return m_name;
+        return m_definition.declaredType == "bit(1)" ? "ELT(" + m_name + " + 1, 'false', 'true')"
+                                                     : '(' + m_name + " + 0)";
+    }
+
+    QString m_name;
+    ColumnDefinition m_definition;
+    DatabaseType m_type;
+};
 
 std::optional<std::pair<QString, QString>> boundsIn(const QString &text)
 {
@@ -54,26 +134,24 @@ std::optional<std::pair<QString, QString>> boundsIn(const QString &text)
 std::optional<QString> conditionSQL(const FilterCondition &filter, const TableInfo &table, DatabaseType type)
 {
     using enum FilterOperator;
-    const QString column = SQLMutationBuilder(type).quoteIdentifier(filter.column);
-    const ColumnDefinition definition = table.column(filter.column) ? *table.column(filter.column) : ColumnDefinition();
-    const QString value = operand(filter.value, definition, type);
+    const FilteredColumn filtered(filter.column, table, type);
+    const QString &column = filtered.name();
     switch (filter.op) {
-    case equals: return column + " = " + value;
-    case notEquals: return column + " != " + value;
-    case contains: return likeSQL(column, '%' + withoutWildcards(filter.value) + '%', type);
-    case startsWith: return likeSQL(column, withoutWildcards(filter.value) + '%', type);
+    case equals: return filtered.compared("=", filter.value);
+    case notEquals: return filtered.compared("!=", filter.value);
+    case contains: return filtered.isLike("%", filter.value, "%");
+    case startsWith: return filtered.isLike("", filter.value, "%");
     case isEmpty: return '(' + column + " IS NULL OR " + asText(column, type) + " = '')";
     case isNotEmpty: return '(' + column + " IS NOT NULL AND " + asText(column, type) + " != '')";
     case greaterThan:
-    case after: return column + " > " + value;
+    case after: return filtered.compared(">", filter.value);
     case lessThan:
-    case before: return column + " < " + value;
-    case greaterOrEqual: return column + " >= " + value;
-    case lessOrEqual: return column + " <= " + value;
+    case before: return filtered.compared("<", filter.value);
+    case greaterOrEqual: return filtered.compared(">=", filter.value);
+    case lessOrEqual: return filtered.compared("<=", filter.value);
     case between:
         if (const auto bounds = boundsIn(filter.value))
-            return column + " BETWEEN " + operand(bounds->first, definition, type) + " AND "
-                + operand(bounds->second, definition, type);
+            return filtered.isBetween(bounds->first, bounds->second);
         return std::nullopt;
     case isNull: return column + " IS NULL";
     case isNotNull: return column + " IS NOT NULL";

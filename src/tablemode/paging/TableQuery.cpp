@@ -19,10 +19,8 @@ QStringList orderByTerms(const ColumnSort &sort, DatabaseType type)
 
 QString orderByClause(const TableQuery &query)
 {
-    if (query.sorts.isEmpty())
-        return {};
     QStringList terms;
-    QStringList unsortedKeyColumns = query.table.primaryKeyColumns();
+    QStringList unsortedKeyColumns = query.table.primaryKeyInKeyOrder();
     for (ColumnSort sort : query.sorts) {
         // A place for NULLs keeps the server from reading an index, so it is named only where there can be any.
         if (const ColumnDefinition *column = query.table.column(sort.columnName); column && !column->isNullable)
@@ -30,10 +28,11 @@ QString orderByClause(const TableQuery &query)
         terms += orderByTerms(sort, query.databaseType);
         unsortedKeyColumns.removeAll(sort.columnName);
     }
-    // Rows that tie come in another order for each page, so some would show twice and others never.
+    // Rows that tie come in another order for each page, so some would show twice and others never. Without
+    // any sort all rows tie, and one that is saved would leave its page.
     for (const QString &column : std::as_const(unsortedKeyColumns))
         terms += orderByTerms({ column }, query.databaseType);
-    return " ORDER BY " + terms.join(", ");
+    return terms.isEmpty() ? QString() : " ORDER BY " + terms.join(", ");
 }
 
 QString fromClause(const TableQuery &query)

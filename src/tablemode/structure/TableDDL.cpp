@@ -1,5 +1,9 @@
 #include "tablemode/structure/TableDDL.h"
 
+#include "model/editing/ForeignKeyNavigation.h"
+#include "model/sql/SQLExpression.h"
+#include "model/sql/SQLNames.h"
+
 #include <algorithm>
 
 namespace {
@@ -13,69 +17,116 @@ QList<ColumnDefinition> columnsByPosition(const TableInfo &table)
     return columns;
 }
 
-QString columnDDLLine(const ColumnDefinition &column)
+QString tableName(const std::optional<QString> &schema, const QString &name, DatabaseType type)
 {
-    QString line = indent + column.name + ' ' + column.dataType.toUpper();
-    if (!column.isNullable)
-        line += " NOT NULL";
-    if (column.defaultValue)
-        line += " DEFAULT " + *column.defaultValue;
-    return line;
+    return (schema ? quotedWhereNeeded(*schema, type) + '.' : "") + quotedWhereNeeded(name, type);
 }
 
-QString foreignKeyActionClause(const QString &onDelete, const QString &onUpdate)
+QString nameList(QStringList names, DatabaseType type)
 {
-    const auto clause = [](const QString &event, const QString &action) {
-        return action.toUpper() == "NO ACTION" ? QString() : " ON " + event + ' ' + action.toUpper();
+    for (QString &name : names)
+        name = quotedWhereNeeded(name, type);
+    return '(' + names.join(", ") + ')';
+}
+
+QString columnDDLLine(const ColumnDefinition &column, DatabaseType type)
+{
+    const QString typeName = column.declaredType.value_or(column.dataType);
+    const QString value = column.valueClause.value_or(column.defaultValue ? "DEFAULT " + *column.defaultValue : "");
+    // MySQL takes the expression only right after the type.
+    const bool isGenerated = value.startsWith("GENERATED");
+    // Many a MySQL server makes a TIMESTAMP NOT NULL unless it is told otherwise.
+    const bool saysNull = type == DatabaseType::mysql && column.dataType == "timestamp" && !isGenerated;
+    const QString nullability = !column.isNullable ? "NOT NULL" : saysNull ? "NULL" : "";
+    // SQLite keeps a type's name as it is written.
+    QStringList parts { quotedWhereNeeded(column.name, type),
+                        type == DatabaseType::sqlite ? typeName : uppercasedOutsideQuotes(typeName),
+                        isGenerated ? value : nullability, isGenerated ? nullability : value };
+    parts.removeAll(QString());
+    return parts.join(' ');
+}
+
+QString foreignKeyActionClause(const ForeignKeyInfo &key, DatabaseType type)
+{
+    // Where nothing is said, MariaDB takes RESTRICT.
+    const auto clause = [type](const QString &event, const QString &action) {
+        const bool goesWithoutSaying = action.toUpper() == "NO ACTION" && type != DatabaseType::mysql;
+        return goesWithoutSaying ? QString() : " ON " + event + ' ' + action.toUpper();
     };
-    return clause("DELETE", onDelete) + clause("UPDATE", onUpdate);
+    return clause("DELETE", key.onDelete) + clause("UPDATE", key.onUpdate);
 }
 
-QString tableDDL(const TableInfo &table)
+QString foreignKeyLine(const QList<ForeignKeyInfo> &pairs, DatabaseType type)
 {
-    QStringList entries, keyColumns;
-    for (const ColumnDefinition &column : columnsByPosition(table)) {
-        entries.append(columnDDLLine(column));
-        if (column.isPrimaryKey)
-            keyColumns.append(column.name);
+    QStringList sources, targets;
+    for (const ForeignKeyInfo &pair : pairs) {
+        sources << pair.sourceColumn;
+        targets << pair.referencedColumn;
     }
-    if (!keyColumns.isEmpty())
-        entries.append(indent + "PRIMARY KEY (" + keyColumns.join(", ") + ')');
-    for (const ForeignKeyInfo &key : table.foreignKeys) {
-        entries.append(indent
-                       + QString("CONSTRAINT %1 FOREIGN KEY (%2) REFERENCES %3 (%4)")
-                             .arg(key.name, key.sourceColumn, key.referencedTable, key.referencedColumn)
-                       + foreignKeyActionClause(key.onDelete, key.onUpdate));
-    }
-
-    QString indexLines;
-    for (const IndexInfo &index : table.indexes) {
-        // The primary key's own index is said above.
-        if (!index.name.contains("pkey")) {
-            indexLines += QString("\nCREATE %1 %2 ON %3 (%4);")
-                              .arg(QString(index.isUnique ? "UNIQUE INDEX" : "INDEX"), index.name, table.id(),
-                                   index.columns.join(", "));
-        }
-    }
-    const QString definition = "CREATE TABLE " + table.id() + " (\n" + entries.join(",\n") + "\n);";
-    return indexLines.isEmpty() ? definition : definition + '\n' + indexLines;
+    const ForeignKeyInfo &key = pairs.first();
+    // The names of SQLite's keys are made up.
+    const QString name = type == DatabaseType::sqlite ? "" : "CONSTRAINT " + quotedWhereNeeded(key.name, type) + ' ';
+    return name + "FOREIGN KEY " + nameList(sources, type) + " REFERENCES "
+        + tableName(key.referencedSchema, key.referencedTable, type)
+        + (targets.contains("") ? "" : ' ' + nameList(targets, type)) + foreignKeyActionClause(key, type);
 }
 
-QString viewDDL(const TableInfo &view)
+/// A key that points to a partitioned table has a copy for each partition, which PostgreSQL makes itself.
+bool isCopyForPartition(const ForeignKeyInfo &key, const TableInfo &table)
+{
+    const auto isOriginal
+        = [&key](const ForeignKeyInfo &other) { return !other.isInherited && other.sourceColumn == key.sourceColumn; };
+    return key.isInherited && std::ranges::any_of(table.foreignKeys, isOriginal);
+}
+
+QString tableDDL(const TableInfo &table, DatabaseType type)
+{
+    QStringList entries, indexes;
+    for (const ColumnDefinition &column : columnsByPosition(table))
+        entries << columnDDLLine(column, type);
+    for (const IndexInfo &index : table.indexes)
+        indexes << index.definition;
+
+    // MySQL's indexes are lines of the table, and the primary key is one of them.
+    if (type == DatabaseType::mysql) {
+        std::ranges::stable_partition(indexes, [](const QString &line) { return line.startsWith("PRIMARY KEY"); });
+        entries += std::exchange(indexes, {});
+    } else if (const QStringList key = table.primaryKeyInKeyOrder(); !key.isEmpty()) {
+        entries << "PRIMARY KEY " + nameList(key, type);
+    }
+    for (const QStringList &key : table.unnamedUniqueKeys)
+        entries << "UNIQUE " + nameList(key, type);
+    for (const QList<ForeignKeyInfo> &pairs : wholeForeignKeys(table)) {
+        if (!isCopyForPartition(pairs.first(), table))
+            entries << foreignKeyLine(pairs, type);
+    }
+
+    const QString definition = "CREATE TABLE " + tableName(table.schema, table.name, type) + " (\n" + indent
+        + entries.join(",\n" + indent) + "\n);";
+    return indexes.isEmpty() ? definition : definition + "\n\n" + indexes.join(";\n") + ';';
+}
+
+QString viewDDL(const TableInfo &view, DatabaseType type)
 {
     QStringList entries;
     for (const ColumnDefinition &column : columnsByPosition(view))
-        entries.append(indent + column.name + " -- " + column.dataType);
+        entries.append(indent + quotedWhereNeeded(column.name, type) + " -- "
+                       + column.declaredType.value_or(column.dataType));
+    const QString name = tableName(view.schema, view.name, type);
     return QString("-- View definition (columns only, query not available)\n"
-                   "-- Use: SELECT pg_get_viewdef('%1') for full definition\n"
+                   "-- Use: SELECT pg_get_viewdef(%3) for full definition\n"
                    "\n"
                    "CREATE OR REPLACE VIEW %1 AS\n"
                    "SELECT\n"
                    "%2\n"
                    "FROM ...;")
-        .arg(view.id(), entries.join(",\n"));
+        .arg(name, entries.join(",\n"),
+             SQLMutationBuilder(DatabaseType::postgresql).literal(DatabaseValue::text(name.simplified())));
 }
 
 }
 
-QString ddlText(const TableInfo &table) { return table.isView() ? viewDDL(table) : tableDDL(table); }
+QString ddlText(const TableInfo &table, DatabaseType type)
+{
+    return table.isView() ? viewDDL(table, type) : tableDDL(table, type);
+}

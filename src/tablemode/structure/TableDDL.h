@@ -1,7 +1,8 @@
 #pragma once
 
+#include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 
-/// An outline of the table or view in SQL, to be read rather than run: it is made from the description alone, is the
-/// same for every kind of server, and quotes no names.
-QString ddlText(const TableInfo &table);
+/// A table's columns, keys and indexes in SQL that its server runs. It is made from the description alone, which knows
+/// no checks, triggers or table options. Of a view it only lists the columns.
+QString ddlText(const TableInfo &table, DatabaseType type);

@@ -21,9 +21,10 @@ static QWidget *makeHeader(const QString &ddl)
     return header;
 }
 
-TableDDLView::TableDDLView(const TableInfo &table, QWidget *parent) : BNThemedView(Color::controlBackground, {}, parent)
+TableDDLView::TableDDLView(const TableInfo &table, DatabaseType type, QWidget *parent)
+    : BNThemedView(Color::controlBackground, {}, parent)
 {
-    const QString ddl = ddlText(table);
+    const QString ddl = ddlText(table, type);
     auto *text = new QPlainTextEdit;
     text->setReadOnly(true);
     text->setFrameShape(QFrame::NoFrame);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 #include "ui/BNThemedView.h"
 
@@ -7,5 +8,5 @@
 class TableDDLView final : public BNThemedView {
     Q_OBJECT
 public:
-    explicit TableDDLView(const TableInfo &table, QWidget *parent = nullptr);
+    TableDDLView(const TableInfo &table, DatabaseType type, QWidget *parent = nullptr);
 };

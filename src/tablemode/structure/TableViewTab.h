@@ -1,5 +1,7 @@
 #pragma once
 
+#include "model/DatabaseType.h"
+
 class QWidget;
 struct TableInfo;
 
@@ -7,4 +9,4 @@ struct TableInfo;
 enum class TableViewTab { data, structure, indexes, foreignKeys, ddl };
 
 /// For every tab but `data`.
-QWidget *makeStructureView(TableViewTab tab, const TableInfo &table);
+QWidget *makeStructureView(TableViewTab tab, const TableInfo &table, DatabaseType type);

@@ -290,6 +290,12 @@ TEST_F(BrowserTest, LoadsItsFirstRowsOnceItIsConnected)
 
     browser->setEngine(database.connection, database.engine);
     EXPECT_EQ(grid().queryResult()->rows->count(), 200);
+    EXPECT_EQ(grid().queryResult()->value(199, 0), V::integer(200));
+    EXPECT_THAT(texts(), HasSubstr("Showing only the first 200 rows"));
+
+    database.query("DELETE FROM many WHERE i > 200");
+    open(database, "many");
+    EXPECT_THAT(texts(), testing::Not(HasSubstr("Showing only")));
 }
 
 TEST_F(BrowserTest, AsksBeforeEditsAreLost)

@@ -11,6 +11,7 @@
 #include <QPlainTextEdit>
 #include <QTableView>
 
+using enum DatabaseType;
 using testing::Contains;
 using testing::ElementsAre;
 
@@ -58,26 +59,27 @@ QStringList shownTexts(QWidget &&view)
 
 TEST(TableDDL, OutlinesATable)
 {
-    EXPECT_EQ(ddlText(orders()), R"(CREATE TABLE public.orders (
+    TableInfo table = orders();
+    table.indexes = { { .definition = "CREATE UNIQUE INDEX orders_status_key ON public.orders (status)" },
+                      { .definition = "CREATE INDEX by_customer ON public.orders (customer_id, status)" } };
+    EXPECT_EQ(ddlText(table, postgresql), R"(CREATE TABLE public.orders (
     id INTEGER NOT NULL DEFAULT nextval('orders_id_seq'::regclass),
     customer_id INTEGER NOT NULL,
     status CHARACTER VARYING(20) DEFAULT 'new'::character varying,
     PRIMARY KEY (id, customer_id),
-    CONSTRAINT to_customer FOREIGN KEY (customer_id) REFERENCES customers (id) ON DELETE CASCADE,
-    CONSTRAINT to_status FOREIGN KEY (status) REFERENCES statuses (name) ON DELETE SET NULL ON UPDATE RESTRICT
+    CONSTRAINT to_customer FOREIGN KEY (customer_id) REFERENCES public.customers (id) ON DELETE CASCADE,
+    CONSTRAINT to_status FOREIGN KEY (status) REFERENCES public.statuses (name) ON DELETE SET NULL ON UPDATE RESTRICT
 );
 
 CREATE UNIQUE INDEX orders_status_key ON public.orders (status);
 CREATE INDEX by_customer ON public.orders (customer_id, status);)");
-
-    EXPECT_EQ(ddlText({ .name = "bare", .indexes = { { "mypkeys" } } }), "CREATE TABLE .bare (\n\n);");
 }
 
 TEST(TableDDL, OutlinesAView)
 {
     TableInfo view = orders();
     view.kind = SchemaTableKind::view;
-    EXPECT_EQ(ddlText(view), R"(-- View definition (columns only, query not available)
+    EXPECT_EQ(ddlText(view, postgresql), R"(-- View definition (columns only, query not available)
 -- Use: SELECT pg_get_viewdef('public.orders') for full definition
 
 CREATE OR REPLACE VIEW public.orders AS
@@ -90,13 +92,13 @@ FROM ...;)");
 
 TEST(TableDDL, CopiesWhatItShowsAndSaysSoForAMoment)
 {
-    TableDDLView view(orders());
+    TableDDLView view(orders(), postgresql);
     showAndActivate(&view, 860, 300);
     savePictures(&view, "table-ddl");
-    EXPECT_EQ(view.findChild<QPlainTextEdit *>()->toPlainText(), ddlText(orders()));
+    EXPECT_EQ(view.findChild<QPlainTextEdit *>()->toPlainText(), ddlText(orders(), postgresql));
 
     clickButton(&view, "Copy");
-    EXPECT_EQ(QGuiApplication::clipboard()->text(), ddlText(orders()));
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), ddlText(orders(), postgresql));
     EXPECT_TRUE(findButton(&view, "Copied"));
     EXPECT_TRUE(eventually([&] { return findButton(&view, "Copy"); }));
 }

@@ -1,6 +1,7 @@
 #include "engines/sql/mysql/MySQLCatalog.h"
 
 #include "engines/sql/mysql/MySQLConnection.h"
+#include "engines/sql/mysql/MySQLDeclarations.h"
 #include "model/editing/SQLMutationBuilder.h"
 
 #include <QHash>
@@ -8,18 +9,21 @@
 
 namespace {
 
-constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE
+constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE, TABLE_COLLATION
 FROM information_schema.TABLES
 WHERE TABLE_SCHEMA = ?
 ORDER BY TABLE_NAME)";
 
+// What stands in /*! … */ is read only by the servers that have that column.
 constexpr auto columnsQuery = R"(SELECT TABLE_NAME, COLUMN_NAME, COLUMN_TYPE, DATA_TYPE,
-       IS_NULLABLE, COLUMN_DEFAULT, ORDINAL_POSITION, COLUMN_KEY
+       IS_NULLABLE, COLUMN_DEFAULT, ORDINAL_POSITION, COLUMN_KEY, EXTRA, COLLATION_NAME,
+       COALESCE(NULL /*!50706 , GENERATION_EXPRESSION */ /*M!100205 , GENERATION_EXPRESSION */)
 FROM information_schema.COLUMNS
 WHERE TABLE_SCHEMA = ?
 ORDER BY TABLE_NAME, ORDINAL_POSITION)";
 
-constexpr auto indexesQuery = R"(SELECT TABLE_NAME, INDEX_NAME, COLUMN_NAME, NON_UNIQUE
+constexpr auto indexesQuery = R"(SELECT TABLE_NAME, INDEX_NAME, COLUMN_NAME, NON_UNIQUE,
+       INDEX_TYPE, SUB_PART, COLLATION, COALESCE(NULL /*!80013 , EXPRESSION */)
 FROM information_schema.STATISTICS
 WHERE TABLE_SCHEMA = ?
 ORDER BY TABLE_NAME, INDEX_NAME, SEQ_IN_INDEX)";
@@ -69,29 +73,56 @@ std::optional<QStringList> parseEnumValues(const QString &columnType)
 
 using TablesByName = QHash<QString, TableInfo>;
 
-void addColumns(TablesByName &tables, MySQLConnection &connection, const QString &database)
+void addColumns(TablesByName &tables, MySQLConnection &connection, const QString &database,
+                const QHash<QString, QString> &tableCollations)
 {
     const bool isMariaDB = connection.isMariaDB();
+    const MySQLDeclarations declarations(isMariaDB);
     for (const MySQLRow &row : connection.query(columnsQuery, { database })) {
         // MariaDB gives the default as SQL, in which a text is quoted and a bare NULL means none.
         const bool hasNoDefault = isMariaDB && row.text(5) == "NULL";
-        tables[row.text(0)].columns << ColumnDefinition { .name = row.text(1),
-                                                          .dataType = row.text(3),
-                                                          .isNullable = row.text(4, "YES") == "YES",
-                                                          .defaultValue = hasNoDefault ? std::nullopt : row.cells[5],
-                                                          .isPrimaryKey = row.text(7) == "PRI",
-                                                          .position = row.text(6).toInt(),
-                                                          .enumValues = parseEnumValues(row.text(2)) };
+        const bool hasOwnCollation
+            = row.cells[9] && row.text(9) != tableCollations[row.text(0)] && !tableCollations[row.text(0)].isEmpty();
+        ColumnDefinition column { .name = row.text(1),
+                                  .dataType = row.text(3),
+                                  .isNullable = row.text(4, "YES") == "YES",
+                                  .defaultValue = hasNoDefault ? std::nullopt : row.cells[5],
+                                  .isPrimaryKey = row.text(7) == "PRI",
+                                  .position = row.text(6).toInt(),
+                                  .enumValues = parseEnumValues(row.text(2)),
+                                  .declaredType = row.text(2) + (hasOwnCollation ? " COLLATE " + row.text(9) : "") };
+        column.valueClause = !row.text(10).isEmpty() ? declarations.generatedClause(row.text(10), row.text(8))
+                                                     : declarations.valueClause(column, row.text(8));
+        tables[row.text(0)].columns << column;
     }
 }
 
 void addIndexes(TablesByName &tables, MySQLConnection &connection, const QString &database)
 {
+    const MySQLDeclarations declarations(connection.isMariaDB());
+    QStringList parts;
     for (const MySQLRow &row : connection.query(indexesQuery, { database })) {
-        QList<IndexInfo> &indexes = tables[row.text(0)].indexes;
-        if (indexes.isEmpty() || indexes.last().name != row.text(1))
-            indexes << IndexInfo { .name = row.text(1), .isUnique = row.text(3, "1") != "1", .indexType = "btree" };
-        indexes.last().columns << row.text(2);
+        TableInfo &table = tables[row.text(0)];
+        if (table.indexes.isEmpty() || table.indexes.last().name != row.text(1)) {
+            table.indexes << IndexInfo { .name = row.text(1),
+                                         .isUnique = row.text(3, "1") != "1",
+                                         .indexType = row.text(4, "btree").toLower() };
+            parts.clear();
+        }
+        IndexInfo &index = table.indexes.last();
+        index.columns << row.text(2, declarations.expression(row.text(7)));
+
+        QString part = row.cells[7] ? '(' + index.columns.last() + ')'
+                                    : SQLMutationBuilder(DatabaseType::mysql).quoteIdentifier(row.text(2));
+        // A spatial index reports a length that it does not take.
+        if (row.cells[5] && index.indexType != "spatial")
+            part += '(' + row.text(5) + ')';
+        parts << part + (row.text(6) == "D" ? " DESC" : "");
+        index.definition = MySQLDeclarations::indexLine(index, parts);
+
+        const auto column = std::ranges::find(table.columns, row.text(2), &ColumnDefinition::name);
+        if (index.name == "PRIMARY" && column != table.columns.end())
+            column->primaryKeyPosition = int(parts.size());
     }
 }
 
@@ -119,7 +150,10 @@ SchemaInfo readSchema(MySQLConnection &connection, const QString &database)
 {
     const QList<MySQLRow> tableRows = connection.query(tablesQuery, { database });
     TablesByName tables;
-    addColumns(tables, connection, database);
+    QHash<QString, QString> collations;
+    for (const MySQLRow &row : tableRows)
+        collations.insert(row.text(0), row.text(2));
+    addColumns(tables, connection, database, collations);
     addIndexes(tables, connection, database);
     addForeignKeys(tables, connection, database);
 

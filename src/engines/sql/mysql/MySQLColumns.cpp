@@ -1,5 +1,7 @@
 #include "engines/sql/mysql/MySQLColumns.h"
 
+#include "engines/sql/Magnitudes.h"
+
 #include <utility>
 
 namespace {
@@ -34,6 +36,8 @@ std::optional<VerbatimCell> verbatimBinary(std::string_view bytes)
 {
     return isReadableText(bytes) ? ColumnFormat::text.verbatim(bytes) : std::nullopt;
 }
+
+constexpr ColumnFormat binaryFormat { .decode = decodeBinary, .verbatim = verbatimBinary, .mixesTextAndBytes = true };
 
 }
 
@@ -89,16 +93,17 @@ ColumnFormat mySQLColumnFormat(const MYSQL_FIELD &field)
     case MYSQL_TYPE_TIMESTAMP:
     case MYSQL_TYPE_DATETIME:
     case MYSQL_TYPE_DATE:
-    case MYSQL_TYPE_TIME:
     case MYSQL_TYPE_YEAR: return ColumnFormat::text;
+    case MYSQL_TYPE_TIME:
+        return { .decode = ColumnFormat::text.decode,
+                 .verbatim = ColumnFormat::text.verbatim,
+                 .magnitude = Magnitudes::ofDuration };
     case MYSQL_TYPE_BIT:
         if (field.length == 1)
             return { decodeBit };
         // The flag marks an expression, whose bits come as decimal digits.
         return field.flags & BINARY_FLAG ? ColumnFormat::integer : ColumnFormat { decodeBits };
     case MYSQL_TYPE_JSON: return ColumnFormat::json;
-    default:
-        return field.charsetnr == binaryCharacterSet ? ColumnFormat { decodeBinary, verbatimBinary }
-                                                     : ColumnFormat::text;
+    default: return field.charsetnr == binaryCharacterSet ? binaryFormat : ColumnFormat::text;
     }
 }

@@ -28,7 +28,16 @@ SELECT c.table_schema, c.table_name, c.column_name,
             WHEN c.is_generated = 'ALWAYS' THEN 'stored'
        END,
        CASE WHEN element.typtype = 'e' THEN element.oid ELSE t.oid END,
-       c.character_maximum_length, c.numeric_precision, c.numeric_scale, c.data_type
+       c.character_maximum_length, c.numeric_precision, c.numeric_scale, c.data_type,
+       pg_catalog.format_type(a.atttypid, a.atttypmod)
+           || CASE WHEN a.attcollation <> t.typcollation
+                   THEN ' COLLATE ' || coalesce(quote_ident(nullif(c.collation_schema, 'pg_catalog')) || '.', '')
+                        || quote_ident(coalesce(c.collation_name, 'default'))
+                   ELSE ''
+              END,
+       CASE WHEN c.is_identity = 'YES' THEN 'GENERATED ' || c.identity_generation || ' AS IDENTITY'
+            WHEN c.is_generated = 'ALWAYS' THEN 'GENERATED ALWAYS AS (' || c.generation_expression || ') STORED'
+       END
 FROM information_schema.columns c
 JOIN pg_catalog.pg_namespace n ON n.nspname = c.table_schema
 JOIN pg_catalog.pg_class r ON r.relnamespace = n.oid AND r.relname = c.table_name
@@ -42,7 +51,7 @@ ORDER BY c.table_schema, c.table_name, c.ordinal_position)";
 
 // Not from the information schema, which hides constraints from a role that may only read.
 constexpr auto primaryKeysQuery = R"(
-SELECT n.nspname, r.relname, a.attname
+SELECT n.nspname, r.relname, a.attname, array_position(i.indkey[0:i.indnkeyatts - 1], a.attnum)
 FROM pg_catalog.pg_index i
 JOIN pg_catalog.pg_class r ON r.oid = i.indrelid
 JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
@@ -70,7 +79,8 @@ ORDER BY source_schema.nspname, source.relname, con.conname, keys.ordinality)";
 constexpr auto indexesQuery = R"(
 SELECT n.nspname, r.relname, index_relation.relname, i.indisunique, method.amname,
        pg_catalog.pg_get_expr(i.indpred, i.indrelid, true),
-       pg_catalog.pg_get_indexdef(i.indexrelid, part, true), part <= i.indnkeyatts
+       pg_catalog.pg_get_indexdef(i.indexrelid, part, true), part <= i.indnkeyatts,
+       CASE WHEN part = 1 THEN pg_catalog.pg_get_indexdef(i.indexrelid) END
 FROM pg_catalog.pg_index i
 JOIN pg_catalog.pg_class index_relation ON index_relation.oid = i.indexrelid
 JOIN pg_catalog.pg_class r ON r.oid = i.indrelid
@@ -143,14 +153,18 @@ void addColumn(TableInfo &table, const CatalogRow &row, const QHash<QString, QSt
         .numericPrecision = row.number(10),
         .numericScale = row.number(11),
         .underlyingDataType = row.optionalText(12),
+        .declaredType = row.text(13),
+        .valueClause = row.optionalText(14),
     });
 }
 
 void markPrimaryKey(TableInfo &table, const CatalogRow &row)
 {
     const auto column = std::ranges::find(table.columns, row.text(2), &ColumnDefinition::name);
-    if (column != table.columns.end())
-        column->isPrimaryKey = true;
+    if (column == table.columns.end())
+        return;
+    column->isPrimaryKey = true;
+    column->primaryKeyPosition = int(row.number(3).value_or(0));
 }
 
 void addForeignKey(TableInfo &table, const CatalogRow &row)
@@ -172,11 +186,11 @@ void addIndexPart(TableInfo &table, const CatalogRow &row)
 {
     if (table.indexes.isEmpty() || table.indexes.last().name != row.text(2)) {
         const auto predicate = row.optionalText(5);
-        table.indexes.append(
-            { .name = row.text(2),
-              .isUnique = row.isTrue(3),
-              .indexType = row.text(4),
-              .predicate = predicate ? std::optional(normalizeSQLExpression(*predicate)) : predicate });
+        table.indexes.append({ .name = row.text(2),
+                               .isUnique = row.isTrue(3),
+                               .indexType = row.text(4),
+                               .predicate = predicate ? std::optional(normalizeSQLExpression(*predicate)) : predicate,
+                               .definition = row.text(8) });
     }
     IndexInfo &index = table.indexes.last();
     (row.isTrue(7) ? index.columns : index.includedColumns).append(normalizeSQLExpression(row.text(6)));

@@ -31,6 +31,7 @@ public:
         for (int column = 0; column < PQnfields(first); ++column) {
             const Oid type = PQftype(first, column);
             m_columns.append({ fromUtf8(PQfname(first, column)), PostgreSQLTypes::typeName(type), column });
+            m_types.push_back(type);
             formats.push_back(PostgreSQLTypes::columnFormat(type, decoding));
         }
         m_rows = ResultRows::create(std::move(formats));
@@ -49,10 +50,31 @@ public:
         }
     }
 
+    /// `isGeometry` is asked only about the types of columns that look like it.
+    void findGeometries(const std::function<bool(Oid)> &isGeometry)
+    {
+        for (int column = 0; column < m_rows->columnCount(); ++column) {
+            if (PostgreSQLTypes::isAdded(m_types[column]) && PostgreSQLTypes::startsLikeGeometry(firstCell(column))
+                && isGeometry(m_types[column]))
+                m_rows->setFormat(column, PostgreSQLTypes::geometryFormat);
+        }
+    }
+
     QueryResult result() const { return { .columns = m_columns, .rows = m_rows, .rowCount = m_rows->count() }; }
 
 private:
+    /// That is not NULL.
+    std::string_view firstCell(int column) const
+    {
+        for (qsizetype row = 0; row < m_rows->count(); ++row) {
+            if (!m_rows->isNull(row, column))
+                return m_rows->bytes(row, column);
+        }
+        return {};
+    }
+
     QList<ColumnInfo> m_columns;
+    std::vector<Oid> m_types;
     std::shared_ptr<ResultRows> m_rows;
     std::vector<std::string_view> m_cells;
 };
@@ -135,8 +157,8 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<i
 PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
 {
     std::optional<Reply> last;
-    std::optional<RowCollector> rows;
     ChangedRows changedRows;
+    std::optional<RowCollector> rows, lastRows;
     while (const Result result = nextResult(m_handle.get())) {
         switch (PQresultStatus(result.get())) {
         case PGRES_SINGLE_TUPLE:
@@ -152,8 +174,8 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
                            .commandTag = PQcmdStatus(result.get()),
                            .affectedRowCount = parseInteger(PQcmdTuples(result.get())).value_or(0),
                            .isQuery = rows.has_value() };
-            rows.reset();
             countChanges(changedRows, *last);
+            lastRows = std::exchange(rows, std::nullopt);
             break;
         case PGRES_COPY_IN: refuseCopyInput(m_handle.get()); break;
         case PGRES_COPY_OUT:
@@ -165,7 +187,25 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
     if (!last)
         throw failure(nullptr);
     last->result.changedRowCount = changedRows.total();
+    if (lastRows && decoding == Decoding::forDisplay)
+        lastRows->findGeometries([this](Oid type) { return isGeometry(type); });
     return *last;
+}
+
+bool PostgreSQLConnection::isGeometry(Oid type)
+{
+    if (const auto known = m_isGeometryByType.find(type); known != m_isGeometryByType.end())
+        return known->second;
+    try {
+        const Reply reply = runStatement(
+            "SELECT FROM pg_catalog.pg_type WHERE oid = $1 AND typtype = 'b' AND typname IN ('geometry', 'geography')",
+            {}, { QString::number(type) });
+        return m_isGeometryByType[type] = reply.result.rowCount > 0;
+    } catch (const DatabaseError &error) {
+        // The user's own statement has succeeded, and must not seem to have failed.
+        logError("PGEngine", "A type could not be looked up: " + errorMessage(error));
+        return false;
+    }
 }
 
 void PostgreSQLConnection::discardResults()

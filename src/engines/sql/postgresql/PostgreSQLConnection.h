@@ -7,6 +7,7 @@
 #include "model/result/QueryResult.h"
 
 #include <functional>
+#include <map>
 #include <stop_token>
 
 /// An open connection. Its calls block, belong on the engine's queue and throw DatabaseError; a stop cancels the
@@ -43,10 +44,13 @@ public:
 private:
     Reply exchange(const std::function<int()> &send, const std::stop_token &stop, Decoding decoding);
     Reply receive(Decoding decoding);
+    /// Asks the server, once for each type.
+    bool isGeometry(Oid type);
     /// Takes whatever the server still has to say, so that the connection is ready for the next statement.
     void discardResults();
     DatabaseError failure(const PGresult *result) const;
 
     PostgreSQLHandle m_handle;
     PostgreSQLCanceller m_canceller;
+    std::map<Oid, bool> m_isGeometryByType;
 };

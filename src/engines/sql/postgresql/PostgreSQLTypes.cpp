@@ -1,6 +1,8 @@
 #include "engines/sql/postgresql/PostgreSQLTypes.h"
 
+#include "engines/sql/Magnitudes.h"
 #include "engines/sql/postgresql/WKBReader.h"
+#include "platform/NumberText.h"
 
 #include <libpq-fe.h>
 #include <memory>
@@ -19,35 +21,16 @@ DatabaseValue decodeBytea(std::string_view bytes)
     return DatabaseValue::data(QByteArray(reinterpret_cast<const char *>(data.get()), qsizetype(size)));
 }
 
-/// A byte order and a type word.
-bool startsLikeGeometry(std::string_view bytes)
-{
-    return bytes.size() >= 10 && (bytes.starts_with("00") || bytes.starts_with("01"));
-}
-
-std::optional<PostGISGeometry> readGeometry(std::string_view bytes)
-{
-    return startsLikeGeometry(bytes) ? WKBReader::geometryFromHex(bytes) : std::nullopt;
-}
-
 DatabaseValue decodeGeometryOrText(std::string_view bytes)
 {
-    const auto geometry = readGeometry(bytes);
+    const auto geometry = WKBReader::geometryFromHex(bytes);
     return DatabaseValue::text(geometry ? geometry->ewkt() : fromUtf8(bytes));
-}
-
-std::optional<VerbatimCell> verbatimUnlessGeometry(std::string_view bytes)
-{
-    return startsLikeGeometry(bytes) ? std::nullopt : ColumnFormat::text.verbatim(bytes);
 }
 
 constexpr ColumnFormat booleanFormat { decodeBoolean };
 constexpr ColumnFormat byteaFormat { decodeBytea };
-constexpr ColumnFormat geometryOrTextFormat { decodeGeometryOrText, verbatimUnlessGeometry, readGeometry };
 
 constexpr Oid numericType = 1700;
-/// Types from here on come from extensions and users; those of PostGIS differ from database to database.
-constexpr Oid firstAddedType = 16384;
 
 struct BuiltInType {
     Oid oid;
@@ -62,16 +45,19 @@ constexpr BuiltInType namedTypes[] {
     { 21, "smallint", &ColumnFormat::integer },
     { 23, "integer", &ColumnFormat::integer },
     { 25, "text" },
+    { 26, "oid", &ColumnFormat::integer },
     { 114, "json", &ColumnFormat::json },
     { 142, "xml" },
     { 700, "real", &ColumnFormat::double_ },
     { 701, "double precision", &ColumnFormat::double_ },
+    { 790, "money" },
     { 1042, "character" },
     { 1043, "character varying" },
     { 1082, "date" },
     { 1083, "time" },
     { 1114, "timestamp" },
     { 1184, "timestamp with time zone" },
+    { 1186, "interval" },
     { numericType, "numeric", &ColumnFormat::exactNumber },
     { 2950, "uuid", &ColumnFormat::uuid },
     { 3802, "jsonb", &ColumnFormat::json },
@@ -79,6 +65,21 @@ constexpr BuiltInType namedTypes[] {
 
 /// Of json, smallint, integer, text, varchar, bigint, real, double precision and jsonb.
 constexpr Oid arrayTypes[] { 199, 1005, 1007, 1009, 1015, 1016, 1021, 1022, 3807 };
+
+decltype(ColumnFormat::magnitude) magnitudeOf(Oid type)
+{
+    switch (type) {
+    case 28:                       // xid
+    case 29:                       // cid
+    case 5069: return parseDouble; // xid8
+    case 790: return Magnitudes::ofMoney;
+    case 1186: return Magnitudes::ofDuration;
+    case 1082:
+    case 1114:
+    case 1184: return Magnitudes::ofMoment;
+    default: return nullptr;
+    }
+}
 
 const BuiltInType *findNamedType(Oid type)
 {
@@ -98,13 +99,24 @@ QString typeName(Oid type)
 
 ColumnFormat columnFormat(Oid type, Decoding decoding)
 {
-    if (decoding == Decoding::forCopying && (type == numericType || type >= firstAddedType))
+    if (decoding == Decoding::forCopying && type == numericType)
         return ColumnFormat::text;
-    if (const BuiltInType *named = findNamedType(type))
-        return *named->format;
     if (std::ranges::count(arrayTypes, type) > 0)
         return ColumnFormat::array;
-    return type >= firstAddedType ? geometryOrTextFormat : ColumnFormat::text;
+    const BuiltInType *named = findNamedType(type);
+    ColumnFormat format = named ? *named->format : ColumnFormat::text;
+    format.magnitude = magnitudeOf(type);
+    return format;
 }
+
+bool isAdded(Oid type) { return type >= 16384; }
+
+bool startsLikeGeometry(std::string_view bytes)
+{
+    // A byte order and a type word.
+    return bytes.size() >= 10 && (bytes.starts_with("00") || bytes.starts_with("01"));
+}
+
+constinit const ColumnFormat geometryFormat { .decode = decodeGeometryOrText, .geometry = WKBReader::geometryFromHex };
 
 }

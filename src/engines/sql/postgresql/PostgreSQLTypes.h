@@ -17,4 +17,11 @@ QString typeName(Oid type);
 
 ColumnFormat columnFormat(Oid type, Decoding decoding);
 
+/// Whether the type comes from an extension or a user. The numbers of these differ from database to database.
+bool isAdded(Oid type);
+/// Whether a text could be a PostGIS value. Only its type can tell that it is one.
+bool startsLikeGeometry(std::string_view bytes);
+/// For PostGIS's types. What is not understood, such as a curve, stays the text that came.
+extern const ColumnFormat geometryFormat;
+
 }

@@ -3,6 +3,7 @@
 #include <QtEndian>
 #include <algorithm>
 #include <cctype>
+#include <cmath>
 
 using Kind = PostGISGeometry::Kind;
 
@@ -54,11 +55,15 @@ PostGISGeometry WKBReader::readGeometry(int nesting)
     const int kindCode = typeWord & 0xFF;
     require(kindCode >= 1 && kindCode <= 7);
 
-    PostGISGeometry geometry { .kind = Kind(kindCode - 1) };
+    PostGISGeometry geometry { .kind = Kind(kindCode - 1),
+                               .hasZ = bool(typeWord & hasZ),
+                               .hasM = bool(typeWord & hasM) };
     if (typeWord & hasSRID)
         geometry.srid = read<quint32>();
     if (geometry.kind == Kind::point) {
-        geometry.coordinates = { readCoordinate(typeWord) };
+        // An empty point has no count that could be 0.
+        if (const PostGISCoordinate point = readCoordinate(typeWord); !std::isnan(point.x) || !std::isnan(point.y))
+            geometry.coordinates = { point };
     } else if (geometry.kind == Kind::lineString) {
         geometry.coordinates = readCoordinates(typeWord);
     } else if (geometry.kind == Kind::polygon) {

@@ -1,32 +1,85 @@
 #include "engines/sql/sqlite/SQLiteCatalog.h"
 
+#include "model/sql/SQLLexer.h"
+#include "model/sql/SQLNames.h"
 #include "model/sqlite/SQLiteConnection.h"
+
+#include <QHash>
+#include <QRegularExpression>
 
 // Every query names "main": a temporary table of the same name would else answer in place of the file's.
 
 namespace {
 
-constexpr auto tablesQuery = R"(SELECT name, type FROM main.sqlite_master
+constexpr auto tablesQuery = R"(SELECT name, type, sql FROM main.sqlite_master
 WHERE type IN ('table', 'view')
 AND name NOT LIKE 'sqlite\_%' ESCAPE '\'
 ORDER BY type, name)";
 
-QList<ColumnDefinition> readColumns(SQLiteConnection &connection, const QString &table)
+/// Whether a column of this type stores 5 and '5' just as they are written. For ANY that holds in a STRICT table.
+bool convertsNothing(const QString &type)
 {
+    static const QRegularExpression converting("INT|CHAR|CLOB|TEXT");
+    const QString name = type.toUpper();
+    return name.isEmpty() || name == "ANY" || (name.contains("BLOB") && !name.contains(converting));
+}
+
+/// With its parentheses. No PRAGMA tells it, only the text of CREATE TABLE.
+QString generatingExpression(const QString &createTable, qint64 column)
+{
+    qint64 place = 0;
+    std::optional<qsizetype> start;
+    for (const SQLToken &token : SQLLexer::tokenize(createTable, DatabaseType::sqlite)) {
+        if (token.depth != 1)
+            continue;
+        place += token.isSymbol(',');
+        if (place == column && token.isWord(u"AS"))
+            start = token.end();
+        else if (start && token.isSymbol(')'))
+            return createTable.sliced(*start, token.end() - *start).trimmed();
+    }
+    return {};
+}
+
+QString collationClause(SQLiteConnection &connection, const QString &table, const QString &column)
+{
+    const char *collation = nullptr;
+    sqlite3_table_column_metadata(connection.handle(), "main", table.toUtf8(), column.toUtf8(), nullptr, &collation,
+                                  nullptr, nullptr, nullptr);
+    if (!collation || qstricmp(collation, "BINARY") == 0)
+        return {};
+    return " COLLATE " + quotedWhereNeeded(collation, DatabaseType::sqlite);
+}
+
+QList<ColumnDefinition> readColumns(SQLiteConnection &connection, const QString &table, const QString &createTable)
+{
+    enum Hidden { no, byVirtualTable, generatedVirtual, generatedStored };
     QList<ColumnDefinition> columns;
     auto row = connection.prepare(
-        R"(SELECT name, type, "notnull", dflt_value, pk, cid FROM pragma_table_info(?, 'main'))", table);
+        R"(SELECT name, type, "notnull", dflt_value, pk, cid, hidden FROM pragma_table_xinfo(?, 'main'))", table);
     while (row.step()) {
-        const bool hasType = !row.text(1).isEmpty();
-        columns << ColumnDefinition { .name = row.text(0),
-                                      .dataType = hasType ? row.text(1) : "TEXT",
-                                      .isNullable = row.integer(2) == 0,
-                                      .defaultValue = row.optionalText(3),
-                                      .isPrimaryKey = row.integer(4) > 0,
-                                      .position = int(row.integer(5)) };
-        // Unlike one that is declared TEXT, it converts nothing.
-        if (!hasType)
-            columns.last().underlyingDataType = "ANY";
+        const auto hidden = Hidden(row.integer(6));
+        if (hidden == byVirtualTable)
+            continue;
+        const QString type = row.text(1);
+        ColumnDefinition column { .name = row.text(0),
+                                  .dataType = type.isEmpty() ? "TEXT" : type,
+                                  .isNullable = row.integer(2) == 0,
+                                  .defaultValue = row.optionalText(3),
+                                  .isPrimaryKey = row.integer(4) > 0,
+                                  .position = int(row.integer(5)),
+                                  .declaredType = (type + collationClause(connection, table, row.text(0))).trimmed(),
+                                  .primaryKeyPosition = int(row.integer(4)) };
+        if (convertsNothing(type))
+            column.underlyingDataType = "ANY";
+        if (hidden != no) {
+            column.valueClause = "GENERATED ALWAYS AS " + generatingExpression(createTable, column.position)
+                + (hidden == generatedStored ? " STORED" : " VIRTUAL");
+        } else if (SQLLexer::tokenize(row.text(3), DatabaseType::sqlite).size() > 1) {
+            // An expression is told without the parentheses that it needs.
+            column.valueClause = "DEFAULT (" + row.text(3) + ')';
+        }
+        columns << column;
     }
     return columns;
 }
@@ -39,21 +92,44 @@ QStringList readNames(SQLiteStatement row)
     return names;
 }
 
-QList<IndexInfo> readIndexes(SQLiteConnection &connection, const QString &table)
+using IndexDefinitions = QHash<QString, QString>;
+
+/// In one go: the list of all objects has no index to find one by.
+IndexDefinitions readIndexDefinitions(SQLiteConnection &connection)
+{
+    IndexDefinitions definitions;
+    for (auto row = connection.prepare("SELECT name, sql FROM main.sqlite_master WHERE type = 'index'"); row.step();)
+        definitions.insert(row.text(0), row.text(1));
+    return definitions;
+}
+
+QStringList readIndexColumns(SQLiteConnection &connection, const QString &index)
+{
+    return readNames(connection.prepare("SELECT name FROM pragma_index_info(?, 'main') WHERE name NOT NULL", index));
+}
+
+QList<IndexInfo> readIndexes(SQLiteConnection &connection, const QString &table, const IndexDefinitions &definitions)
 {
     QList<IndexInfo> indexes;
-    auto row = connection.prepare(R"(SELECT name, "unique" FROM pragma_index_list(?, 'main'))", table);
+    auto row
+        = connection.prepare(R"(SELECT name, "unique" FROM pragma_index_list(?, 'main') WHERE origin = 'c')", table);
     while (row.step()) {
-        const QString name = row.text(0);
-        if (name.startsWith("sqlite_autoindex_"))
-            continue;
-        const QStringList columns
-            = readNames(connection.prepare("SELECT name FROM pragma_index_info(?, 'main') WHERE name NOT NULL", name));
-        indexes << IndexInfo {
-            .name = name, .columns = columns, .isUnique = row.integer(1) == 1, .indexType = "btree"
-        };
+        indexes << IndexInfo { .name = row.text(0),
+                               .columns = readIndexColumns(connection, row.text(0)),
+                               .isUnique = row.integer(1) == 1,
+                               .indexType = "btree",
+                               .definition = definitions[row.text(0)] };
     }
     return indexes;
+}
+
+QList<QStringList> readUniqueConstraints(SQLiteConnection &connection, const QString &table)
+{
+    QList<QStringList> keys;
+    for (const QString &index : readNames(connection.prepare(
+             "SELECT name FROM pragma_index_list(?, 'main') WHERE origin = 'u' ORDER BY seq DESC", table)))
+        keys << readIndexColumns(connection, index);
+    return keys;
 }
 
 QStringList readPrimaryKey(SQLiteConnection &connection, const QString &table)
@@ -88,12 +164,14 @@ QList<ForeignKeyInfo> readForeignKeys(SQLiteConnection &connection, const QStrin
     return keys;
 }
 
-TableInfo readTable(SQLiteConnection &connection, const QString &name, SchemaTableKind kind)
+TableInfo readTable(SQLiteConnection &connection, const QString &name, SchemaTableKind kind, const QString &sql,
+                    const IndexDefinitions &indexDefinitions)
 {
     TableInfo table { .name = name, .schema = "main", .kind = kind };
     try {
-        table.columns = readColumns(connection, name);
-        table.indexes = readIndexes(connection, name);
+        table.columns = readColumns(connection, name, sql);
+        table.indexes = readIndexes(connection, name, indexDefinitions);
+        table.unnamedUniqueKeys = readUniqueConstraints(connection, name);
         table.foreignKeys = readForeignKeys(connection, name);
     } catch (const SQLiteError &error) {
         // A view of a dropped table, or a virtual table whose module we lack, must not hide the rest of the file.
@@ -107,12 +185,13 @@ TableInfo readTable(SQLiteConnection &connection, const QString &name, SchemaTab
 
 SchemaInfo SQLiteCatalog::readSchema(SQLiteConnection &connection)
 {
+    const IndexDefinitions indexDefinitions = readIndexDefinitions(connection);
     SchemaEntry entry { .name = "main" };
     for (auto row = connection.prepare(tablesQuery); row.step();) {
         if (row.text(1) == "view")
-            entry.views << readTable(connection, row.text(0), SchemaTableKind::view);
+            entry.views << readTable(connection, row.text(0), SchemaTableKind::view, row.text(2), indexDefinitions);
         else
-            entry.tables << readTable(connection, row.text(0), SchemaTableKind::table);
+            entry.tables << readTable(connection, row.text(0), SchemaTableKind::table, row.text(2), indexDefinitions);
     }
     return { { entry } };
 }

@@ -2,6 +2,7 @@
 
 #include "engines/sql/TransactionRules.h"
 #include "model/engine/ChangedRows.h"
+#include "engines/sql/sqlite/SQLiteCells.h"
 #include "model/engine/EngineQueue.h"
 #include "model/sql/SQLLexer.h"
 #include "model/sqlite/SQLiteConnection.h"
@@ -35,7 +36,7 @@ QueryResult readResult(SQLiteConnection &connection, SQLiteStatement &statement)
     for (int column = 0; column < columnCount; ++column)
         columns << ColumnInfo { statement.columnName(column), "text", column };
 
-    const auto rows = ResultRows::create(std::vector(columnCount, ColumnFormat::tagged));
+    const auto rows = ResultRows::create(std::vector(columnCount, sqliteCellFormat));
     std::string bytes;
     std::vector<size_t> ends(columnCount);
     for (; hasRow; hasRow = statement.step()) {

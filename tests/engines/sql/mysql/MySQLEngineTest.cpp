@@ -162,7 +162,13 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
 
     const TableInfo *orders = schema.find(database.schema(), "ö rders");
     ASSERT_TRUE(orders);
-    EXPECT_EQ(orders->columns,
+    // What only serves to declare a column is tried by running the DDL.
+    QList<ColumnDefinition> columns = orders->columns;
+    for (ColumnDefinition &column : columns) {
+        column.declaredType = column.valueClause = std::nullopt;
+        column.primaryKeyPosition = 0;
+    }
+    EXPECT_EQ(columns,
               (QList<ColumnDefinition> {
                   { "id", "int", false, {}, true, 1 },
                   { "size", "enum", true, {}, false, 2, QStringList { "small", "it's", "", "a\\n\nb" } },
@@ -170,9 +176,9 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
                   { "b", "int", true, {}, false, 4 },
                   { "word", "char", true, "'NULL'", false, 5 } }));
     EXPECT_EQ(orders->indexes,
-              (QList<IndexInfo> { { "a_only", { "a" }, true, "btree" },
-                                  { "by_both", { "b", "a" }, false, "btree" },
-                                  { "PRIMARY", { "id" }, true, "btree" } }));
+              (QList<IndexInfo> { { "a_only", { "a" }, true, "btree", {}, {}, "UNIQUE KEY `a_only` (`a`)" },
+                                  { "by_both", { "b", "a" }, false, "btree", {}, {}, "KEY `by_both` (`b`, `a`)" },
+                                  { "PRIMARY", { "id" }, true, "btree", {}, {}, "PRIMARY KEY (`id`)" } }));
     EXPECT_EQ(orders->foreignKeys,
               (QList<ForeignKeyInfo> { { "far", "b", other.schema(), "t", "id", "SET NULL", "CASCADE" },
                                        { "near", "a", {}, "t", "id", "CASCADE", "NO ACTION" } }));

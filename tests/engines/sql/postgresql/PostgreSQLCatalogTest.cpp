@@ -56,14 +56,16 @@ TEST(PostgreSQLCatalog, DescribesTablesToARoleThatMayOnlyRead)
                                   .defaultValue = "'x'::character varying",
                                   .position = 3,
                                   .characterMaximumLength = 255,
-                                  .underlyingDataType = "character varying" }));
+                                  .underlyingDataType = "character varying",
+                                  .declaredType = "character varying(255)" }));
     EXPECT_EQ(child.columns[2],
               (ColumnDefinition { .name = "price",
                                   .dataType = "numeric(10,2)",
                                   .position = 4,
                                   .numericPrecision = 10,
                                   .numericScale = 2,
-                                  .underlyingDataType = "numeric" }));
+                                  .underlyingDataType = "numeric",
+                                  .declaredType = "numeric(10,2)" }));
     EXPECT_EQ(child.columns[3].dataType, R"("Zeta"."Mood"[])");
     EXPECT_EQ(child.columns[3].enumValues, (QStringList { "sad", "fine", "glad" }));
     EXPECT_EQ(child.columns[0].generation, ColumnGeneration::identityAlways);
@@ -73,9 +75,18 @@ TEST(PostgreSQLCatalog, DescribesTablesToARoleThatMayOnlyRead)
               (QList<ForeignKeyInfo> { { "link", "b", "public", "parent", "b", "CASCADE", "NO ACTION", 0 },
                                        { "link", "a", "public", "parent", "a", "CASCADE", "NO ACTION", 1 } }));
     ASSERT_EQ(ids(child.indexes), (QStringList { "hashed", "named" }));
-    EXPECT_EQ(child.indexes[0], (IndexInfo { "hashed", { "a" }, false, "hash" }));
+    EXPECT_EQ(
+        child.indexes[0],
+        (IndexInfo { "hashed", { "a" }, false, "hash", {}, {}, "CREATE INDEX hashed ON public.child USING hash (a)" }));
     EXPECT_EQ(child.indexes[1],
-              (IndexInfo { "named", { "\"User Id\"", "GREATEST(a,b)" }, true, "btree", { "price" }, "b > 0" }));
+              (IndexInfo { "named",
+                           { "\"User Id\"", "GREATEST(a,b)" },
+                           true,
+                           "btree",
+                           { "price" },
+                           "b > 0",
+                           R"(CREATE UNIQUE INDEX named ON public.child USING btree ("User Id", GREATEST(a, b)) )"
+                           "INCLUDE (price) WHERE (b > 0)" }));
 }
 
 TEST(PostgreSQLCatalog, MarksTheKeysThatPartitionsInherit)

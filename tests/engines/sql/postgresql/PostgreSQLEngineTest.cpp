@@ -64,7 +64,7 @@ TEST_F(PostgreSQLEngineTest, ReadsOneRowOfEveryType)
         { "timestamptz '2024-05-01 12:30+02'", "timestamp with time zone", Value::text("2024-05-01 10:30:00+00") },
         { "uuid '" + id + "'", "uuid", Value::uuid(id) },
         { "ARRAY[1, 2]", "unknown", Value::array("{1,2}") },
-        { "interval '1 day'", "unknown", Value::text("1 day") },
+        { "interval '1 day'", "interval", Value::text("1 day") },
         { "B'0101'::bit(42)", "unknown", Value::text(QString("0101").leftJustified(42, '0')) },
     };
     for (const QString form : { "hex", "escape" }) {
@@ -79,9 +79,10 @@ TEST_F(PostgreSQLEngineTest, ReadsOneRowOfEveryType)
 
 TEST_F(PostgreSQLEngineTest, ShowsPostGISValuesAsText)
 {
-    execute("CREATE EXTENSION postgis; CREATE TYPE code AS ENUM ('0123456789')");
+    execute("CREATE EXTENSION postgis; CREATE EXTENSION citext");
     for (const QString text : { "SRID=4326;POINT(1 2.5)", "LINESTRING(0 0 1, 1 1 2)", "MULTIPOINT((1 2 3 4))",
                                 "POLYGON((0 0, 4 0, 4 4, 0 0), (2 1, 3 1, 3 2, 2 1))", "MULTILINESTRING((0 0, 1 1))",
+                                "POINT M (1 2 3)", "POLYGON EMPTY", "POINT Z EMPTY",
                                 "SRID=3857;GEOMETRYCOLLECTION(POINT(1 2), MULTIPOLYGON(((0 0, 1 0, 1 1, 0 0))))" }) {
         const QueryResult result = execute("SELECT '" + text + "'::geometry");
         EXPECT_EQ(result.value(0, 0), Value::text(text));
@@ -89,9 +90,9 @@ TEST_F(PostgreSQLEngineTest, ShowsPostGISValuesAsText)
         EXPECT_FALSE(result.rows->verbatim(0, 0));
     }
     EXPECT_EQ(cell("SELECT 'POINT(1 2)'::geography"), "SRID=4326;POINT(1 2)");
-    EXPECT_EQ(cell("SELECT '0123456789'::code"), "0123456789");
-    EXPECT_EQ(wait(engine->queryPreservingNumerics("SELECT 'POINT(1 2)'::geometry")).value(0, 0),
-              Value::text("0101000000000000000000F03F0000000000000040"));
+    const QString hex = "0101000000000000000000F03F0000000000000040";
+    EXPECT_EQ(cell("SELECT '" + hex + "'::citext"), hex);
+    EXPECT_EQ(wait(engine->queryPreservingNumerics("SELECT 'POINT(1 2)'::geometry")).value(0, 0), Value::text(hex));
 }
 
 TEST_F(PostgreSQLEngineTest, RunsAScriptWholeAndGivesItsLastResult)

@@ -189,10 +189,27 @@ TEST(SQLiteEngine, DescribesTheSchema)
     EXPECT_EQ(odd.id(), "main.odd \" name");
     EXPECT_EQ(
         odd.columns,
-        (QList<ColumnDefinition> { { "id", "INTEGER", true, {}, true, 0 },
-                                   { "x", "INTEGER", false, "0", false, 1 },
-                                   { .name = "y", .dataType = "TEXT", .position = 2, .underlyingDataType = "ANY" } }));
-    EXPECT_EQ(odd.indexes, (QList<IndexInfo> { { "mixed", { "y" }, true, "btree" } }));
+        (QList<ColumnDefinition> {
+            { .name = "id",
+              .dataType = "INTEGER",
+              .isPrimaryKey = true,
+              .declaredType = "INTEGER",
+              .primaryKeyPosition = 1 },
+            { .name = "x",
+              .dataType = "INTEGER",
+              .isNullable = false,
+              .defaultValue = "0",
+              .position = 1,
+              .declaredType = "INTEGER" },
+            { .name = "y", .dataType = "TEXT", .position = 2, .underlyingDataType = "ANY", .declaredType = "" } }));
+    EXPECT_EQ(odd.indexes,
+              (QList<IndexInfo> { { "mixed",
+                                    { "y" },
+                                    true,
+                                    "btree",
+                                    {},
+                                    {},
+                                    R"(CREATE UNIQUE INDEX mixed ON "odd "" name" (lower(x), y))" } }));
     EXPECT_EQ(odd.foreignKeys,
               (QList<ForeignKeyInfo> {
                   { "fk_odd \" name_x_0", "x", {}, "SQLiteData", "b", "CASCADE" },

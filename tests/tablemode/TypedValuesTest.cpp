@@ -1,0 +1,159 @@
+// One table for every SQL engine: what is typed is stored, shown as the server writes it, and found by a filter.
+
+#include "model/editing/PendingChanges.h"
+#include "support/SQLTestDatabase.h"
+#include "tablemode/CellEditInfo.h"
+#include "tablemode/paging/TableQuery.h"
+
+namespace {
+
+using enum DatabaseType;
+
+struct TypedCase {
+    QList<DatabaseType> engines;
+    QString type;
+    QString typed;
+    /// In the other row, and at first in the edited one: SQL for a smaller value that is easily taken for it.
+    QString neighbour;
+    /// Where the server makes something else of it.
+    QString shown = typed;
+};
+
+QList<TypedCase> typedCases()
+{
+    const QList all { postgresql, mysql, sqlite };
+    const QList servers { postgresql, mysql };
+    return {
+        { all, "bigint", "9223372036854775807", "9223372036854775806" },
+        { servers, "double precision", "0.30000000000000004", "0.3" },
+        { all, "varchar(9)", "007", "'0007'" },
+        { { postgresql }, "numeric", "19.90", "19.89" },
+        { { postgresql }, "numeric", "100", "99" },
+        { { postgresql }, "numeric", "NaN", "99" },
+        { servers, "decimal(10, 2)", "407.6", "407.59", "407.60" },
+        { servers, "decimal(10, 2)", ".5", "0.49", "0.50" },
+        { servers, "decimal(30)", "123456789012345678901234567891", "123456789012345678901234567890" },
+        { { mysql }, "bigint unsigned", "18446744073709551615", "18446744073709551614" },
+        { { mysql }, "float", "19.99", "19.98" },
+        { { postgresql }, "real", "19.99", "19.98" },
+        { { postgresql }, "date", "2024-05-01T00:30:00+02:00", "'2024-04-30'", "2024-05-01" },
+        { servers, "timestamp(0)", "2024-05-01 12:00:00", "'2024-05-01 11:59:59'" },
+        { { mysql }, "datetime(3)", "2024-05-01 12:00:00.250", "'2024-05-01 12:00:00'" },
+        { { sqlite }, "DATETIME", "2024-05-01T00:30:00+02:00", "'2024-04-30'" },
+        { { sqlite }, "", "10", "9" },
+        { { sqlite }, "BLOB", "10", "9" },
+        { { sqlite }, "BLOB", "2.5", "2" },
+    };
+}
+
+class TypedValues : public testing::TestWithParam<DatabaseType> {
+protected:
+    QueryResult load(const FilterSet &filters = {}) const
+    {
+        return wait(database.engine->execute(TableQuery { table, GetParam(), filters }.pageSQL({})));
+    }
+
+    QString idsWhere(FilterOperator op, const QString &value) const
+    {
+        const QueryResult page
+            = load({ { { .column = "v", .op = op, .value = value, .state = FilterState::applied } } });
+        QString ids;
+        for (qsizetype row = 0; row < page.rows->count(); ++row)
+            ids += page.value(row, 0).description();
+        return ids;
+    }
+
+    void create(const QString &type, const QString &rows)
+    {
+        database.query("DROP TABLE IF EXISTS t; CREATE TABLE t (id INT PRIMARY KEY, v " + type
+                       + "); INSERT INTO t VALUES " + rows);
+        table = *wait(database.engine->fetchSchema()).find(database.schema(), "t");
+    }
+
+    void typeIntoFirstRow(const QString &text) const
+    {
+        PendingChanges changes(table, load(), GetParam(), true);
+        changes.setValue(0, 1, CellEditInfo::of(changes, 0, 1, GetParam()).valueOfText(text));
+        wait(database.engine->executeTransaction(changes.buildStatements()));
+    }
+
+    const SQLTestDatabase database { GetParam() };
+    TableInfo table;
+};
+INSTANTIATE_FOR_SQL_ENGINES(TypedValues);
+
+TEST_P(TypedValues, AreStoredShownAndFound)
+{
+    using enum FilterOperator;
+    for (const auto &[engines, type, typed, neighbour, shown] : typedCases()) {
+        if (!engines.contains(GetParam()))
+            continue;
+        SCOPED_TRACE(type + ' ' + typed);
+        create(type, QString("(1, %1), (2, %1)").arg(neighbour));
+        typeIntoFirstRow(typed);
+
+        EXPECT_EQ(database.query("SELECT v FROM t WHERE id = 1"), shown);
+        // PostgreSQL has moved the saved row to the end of its file.
+        EXPECT_EQ(load().value(0, 1).description(), shown);
+        EXPECT_EQ(idsWhere(equals, shown), "1");
+        EXPECT_EQ(idsWhere(notEquals, shown), "2");
+        EXPECT_EQ(idsWhere(between, shown + ", " + shown), "1");
+        EXPECT_EQ(idsWhere(lessThan, shown), "2");
+        EXPECT_EQ(idsWhere(greaterThan, shown), "");
+        EXPECT_EQ(idsWhere(startsWith, shown), "1");
+        if (GetParam() == sqlite && type == "BLOB")
+            EXPECT_TRUE(load().value(0, 1).isNumber());
+    }
+}
+
+TEST_P(TypedValues, AreFoundHoweverANumberOrATruthIsWritten)
+{
+    using enum FilterOperator;
+    const struct {
+        QList<DatabaseType> engines;
+        QString type, rows;
+        FilterOperator op;
+        QString value, ids;
+    } cases[] {
+        { { postgresql, mysql, sqlite }, "int", "(1, 0), (2, 70), (3, 101)", greaterThan, ".5", "23" },
+        { { postgresql, mysql, sqlite }, "int", "(1, 0), (2, 70), (3, 101)", greaterThan, "1e2", "3" },
+        { { mysql, sqlite }, "int", "(1, 0), (2, 70)", equals, "none", "" },
+        { { postgresql, mysql, sqlite }, "boolean", "(1, true), (2, false), (3, NULL)", equals, "true", "1" },
+        { { mysql }, "bit(1)", "(1, 1), (2, 0), (3, NULL)", equals, "true", "1" },
+        { { mysql }, "bit(1)", "(1, 1), (2, 0), (3, NULL)", contains, "fal", "2" },
+        { { mysql }, "bit(12)", "(1, 49), (2, 1)", equals, "1", "2" },
+        { { mysql }, "bit(12)", "(1, 49), (2, 1)", contains, "4", "1" },
+        { { sqlite }, "", "(1, 5), (2, '5'), (3, 70)", equals, "5", "12" },
+        { { sqlite }, "", "(1, 0), (2, 70), (3, 101)", greaterThan, "1e2", "3" },
+    };
+    for (const auto &[engines, type, rows, op, value, ids] : cases) {
+        if (!engines.contains(GetParam()))
+            continue;
+        create(type, rows);
+        EXPECT_EQ(idsWhere(op, value), ids) << type << ' ' << rawValue(op) << ' ' << value;
+    }
+}
+
+using TypedValuesInSQLite = TypedValues;
+INSTANTIATE_TEST_SUITE_P(, TypedValuesInSQLite, testing::Values(sqlite));
+
+TEST_P(TypedValuesInSQLite, StayNumbersWhereNothingIsConverted)
+{
+    database.query("CREATE TABLE strict (id INT PRIMARY KEY, v ANY) STRICT; INSERT INTO strict VALUES (1, 5), (2, 70);"
+                   "CREATE TABLE bare (id, v); INSERT INTO bare SELECT * FROM strict;"
+                   "CREATE VIEW plain AS SELECT * FROM bare; CREATE VIEW computed AS SELECT id, v + 0 AS v FROM bare");
+    const SchemaInfo schema = wait(database.engine->fetchSchema());
+    for (const QString name : { "plain", "computed", "strict" }) {
+        table = *schema.find("main", name);
+        EXPECT_EQ(idsWhere(FilterOperator::equals, "5"), "1") << name;
+        EXPECT_EQ(idsWhere(FilterOperator::lessThan, "10"), "1") << name;
+    }
+    for (const auto &[before, typed, stored] :
+         { std::tuple { "5", "6", "6" }, { "NULL", "6", "6" }, { "NULL", "007", "'007'" }, { "'5'", "6", "'6'" } }) {
+        database.query(QString("UPDATE strict SET v = ") + before);
+        typeIntoFirstRow(typed);
+        EXPECT_EQ(database.query("SELECT quote(v) FROM strict WHERE id = 1"), stored) << before;
+    }
+}
+
+}
