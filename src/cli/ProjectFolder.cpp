@@ -1,0 +1,94 @@
+#include "cli/ProjectFolder.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+static constexpr qint64 largestFile = 2 << 20;
+
+ProjectFolder::ProjectFolder(const QString &path, QProcessEnvironment environment)
+    : m_path(QDir::cleanPath(QDir(path).absolutePath())),
+      m_environment(std::move(environment))
+{
+    loadVariables({ ".env", ".env.local", ".env.development.local", ".env.development", "prisma/.env" });
+}
+
+QString ProjectFolder::absolutePath(const QString &file) const { return QDir::cleanPath(QDir(m_path).filePath(file)); }
+
+QString ProjectFolder::relativePath(const QString &file) const
+{
+    return QDir(m_path).relativeFilePath(absolutePath(file));
+}
+
+std::optional<QString> ProjectFolder::firstFile(const QStringList &names) const
+{
+    static const QStringList scriptEndings { "ts", "js", "mts", "mjs", "cts", "cjs", "json" };
+    for (const QString &name : names) {
+        for (const QString &ending : name.endsWith(".*") ? scriptEndings : QStringList { QString() }) {
+            const QString file = ending.isEmpty() ? name : name.chopped(1) + ending;
+            if (QFileInfo(absolutePath(file)).isFile())
+                return file;
+        }
+    }
+    return std::nullopt;
+}
+
+QString ProjectFolder::read(const QString &name) const
+{
+    QFile file(absolutePath(name));
+    if (!QFileInfo(file).isFile() || file.size() > largestFile || !file.open(QIODevice::ReadOnly | QIODevice::Text))
+        return {};
+    return QString::fromUtf8(file.read(largestFile)).remove(QChar::ByteOrderMark);
+}
+
+std::optional<QString> ProjectFolder::variable(const QString &name) const
+{
+    int stepsLeft = 100;
+    return expand(name, {}, stepsLeft);
+}
+
+void ProjectFolder::orderVariablesAsRails()
+{
+    loadVariables({ ".env.development.local", ".env.local", ".env.development", ".env" });
+}
+
+void ProjectFolder::loadVariables(const QStringList &files)
+{
+    static const QRegularExpression line(
+        R"re(^[ \t]*(?:export[ \t]+)?([\w.]+)[ \t]*=[ \t]*(?:'([^']*+)'|"((?:[^"\\]++|\\.)*+)"|(.*?)(?:(?<=[ \t])#.*)?$))re",
+        QRegularExpression::MultilineOption);
+    static const QRegularExpression escape(R"(\\(["\\]))");
+    m_definitions.clear();
+    for (auto file = files.rbegin(); file != files.rend(); ++file) {
+        for (const auto &match : line.globalMatch(read(*file))) {
+            const QString text
+                = match.captured(2) + match.captured(3).replace(escape, "\\1") + match.captured(4).trimmed();
+            m_definitions[match.captured(1)] = { text, !match.hasCaptured(2) };
+        }
+    }
+}
+
+std::optional<QString> ProjectFolder::expand(const QString &name, QStringList inProgress, int &stepsLeft) const
+{
+    static const QRegularExpression reference(R"(\\\$|\$\{(\w+)(?::?-([^}]*))?\}|\$(\w+))");
+    if (m_environment.contains(name))
+        return m_environment.value(name);
+    if (!m_definitions.contains(name) || inProgress.contains(name) || --stepsLeft < 0)
+        return std::nullopt;
+    const auto [text, mayNameOthers] = m_definitions[name];
+    if (!mayNameOthers)
+        return text;
+
+    inProgress.append(name);
+    QString result;
+    qsizetype end = 0;
+    for (const auto &match : reference.globalMatch(text)) {
+        result += text.mid(end, match.capturedStart() - end);
+        end = match.capturedEnd();
+        const auto value = expand(match.captured(1) + match.captured(3), inProgress, stepsLeft);
+        if (match.hasCaptured(1))
+            result += value && !value->isEmpty() ? *value : match.captured(2);
+        else // a "$" that names nothing is a part of a password
+            result += match.hasCaptured(3) ? value.value_or(match.captured()) : "$";
+    }
+    return result + text.mid(end);
+}

@@ -1,0 +1,87 @@
+#include "cli/ProjectFolder.h"
+#include "cli/project/AddressKeys.h"
+#include "cli/project/ORMs.h"
+#include "cli/reader/KnownCalls.h"
+#include "cli/reader/Scripts.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+using reader::Value;
+
+namespace {
+
+std::optional<QString> findSchema(const ProjectFolder &folder)
+{
+    if (const Value named = reader::scriptValue(folder, "package.json")["prisma"]["schema"]; named.isTextOrNumber())
+        return folder.relativePath(named.text);
+    const auto file = folder.firstFile(
+        { "prisma/schema.prisma", "schema.prisma", "prisma/schema/schema.prisma", "src/prisma/schema.prisma" });
+    // The models of a schema folder lie in all of its files.
+    const bool isFolder = !QDir(folder.absolutePath("prisma/schema")).entryList({ "*.prisma" }, QDir::Files).isEmpty();
+    return isFolder && (!file || file->startsWith("prisma/schema/")) ? "prisma/schema" : file;
+}
+
+QString folderOf(const QString &file) { return QFileInfo(file).path(); }
+
+struct Datasource {
+    QString file;
+    Value keys = Value::object();
+    QMap<QString, std::optional<QString>> variables;
+};
+
+Datasource datasourceIn(const ProjectFolder &folder, const QString &schema)
+{
+    static const QRegularExpression block(R"(^\s*datasource\s+\w+\s*\{(.*?)^\s*\})",
+                                          QRegularExpression::MultilineOption
+                                              | QRegularExpression::DotMatchesEverythingOption);
+    static const QRegularExpression entry(R"re(^\s*(\w+)\s*=\s*(env\(\s*)?"([^"]*)")re",
+                                          QRegularExpression::MultilineOption);
+    QStringList files { schema };
+    for (const QString &name : QDir(folder.absolutePath(schema)).entryList({ "*.prisma" }, QDir::Files, QDir::Name))
+        files.append(schema + '/' + name);
+
+    Datasource datasource { schema };
+    for (const QString &file : files) {
+        for (const auto &match : entry.globalMatch(block.match(folder.read(file)).captured(1))) {
+            const QString text = match.captured(3);
+            datasource.file = file;
+            datasource.keys.set(match.captured(1),
+                                match.hasCaptured(2) ? reader::variable(text, folder) : Value::ofText(text));
+            datasource.variables[match.captured(1)] = match.hasCaptured(2) ? std::optional(text) : std::nullopt;
+        }
+    }
+    return datasource;
+}
+
+}
+
+std::optional<QString> findPrisma(const ProjectFolder &folder)
+{
+    const auto configuration = folder.firstFile({ "prisma7.config.*", "prisma.config.*", ".config/prisma.*" });
+    return configuration ? configuration : findSchema(folder);
+}
+
+void readPrisma(const ProjectFolder &folder, Project &project)
+{
+    Value url = Value::none();
+    if (!project.source.endsWith(".prisma") && !QFileInfo(folder.absolutePath(project.source)).isDir()) {
+        const Value configuration = reader::scriptValue(folder, project.source);
+        const Value schema = configuration["schema"];
+        project.configPath = schema.isTextOrNumber()
+            ? folder.relativePath(QDir(folderOf(project.source)).filePath(schema.text))
+            : findSchema(folder).value_or("prisma/schema.prisma");
+        url = configuration["datasource"]["url"];
+    }
+
+    const Datasource datasource = datasourceIn(folder, project.configPath);
+    project.prismaVariables = datasource.variables;
+    const bool isInSchema = url.isNone() && (url.problem.isEmpty() || datasource.variables.contains("url"));
+    if (isInSchema) {
+        project.source = datasource.file;
+        url = datasource.keys[datasource.keys["directUrl"].isNone() ? "url" : "directUrl"];
+    }
+    project.address = AddressKeys(url, "url", project.source).address(datasource.keys["provider"].text);
+    if (isInSchema && project.address->type == DatabaseType::sqlite)
+        project.address->database = QDir(folderOf(datasource.file)).filePath(project.address->database);
+}

@@ -1,0 +1,149 @@
+#include "cli/reader/KnownCalls.h"
+
+#include "cli/Address.h"
+#include "cli/ProjectFolder.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+namespace reader {
+
+namespace {
+
+bool isOneOf(const QString &name, const QStringList &names) { return names.contains(name); }
+
+Value either(const Value &first, const Value &second) { return first.isNone() && !second.isNone() ? second : first; }
+
+Value variableOrDefault(const Value &name, const Value &fallback, const ProjectFolder &folder)
+{
+    return name.kind == Value::Kind::text ? either(variable(name.text, folder), fallback) : Value {};
+}
+
+QList<Value> positional(const Value &arguments)
+{
+    if (arguments.members->isOpen)
+        return { Value {} };
+    QList<Value> values;
+    while (arguments.members->byKey.contains(QString::number(values.size())))
+        values.append(arguments[QString::number(values.size())]);
+    return values;
+}
+
+Value parentOf(const Value &path)
+{
+    return path.kind == Value::Kind::text ? Value::ofText(QFileInfo(QDir::cleanPath(path.text)).path()) : Value {};
+}
+
+/// One entry of Django's DATABASES. It has the keys of the URL's parts, since later lines may replace single ones.
+Value djangoDatabase(const Value &url)
+{
+    Value database = Value::object();
+    if (url.isNone() || (url.kind == Value::Kind::text && url.text.isEmpty())) {
+        database.problem = url.problem;
+        return database;
+    }
+    if (url.kind != Value::Kind::text)
+        return { .problem = url.problem };
+    try {
+        const Address address
+            = Address::fromURL(QString(url.text).replace(QRegularExpression("^sqlite:///"), "sqlite:"));
+        database.set("ENGINE", Value::ofText(rawValue(address.type)));
+        database.set("NAME", Value::ofText(address.database));
+        database.set("HOST", Value::ofText(address.host));
+        database.set("PORT", Value::ofText(address.port ? QString::number(*address.port) : QString()));
+        database.set("USER", Value::ofText(address.user));
+        database.set("PASSWORD", Value::ofText(address.password));
+        database.set("OPTIONS", Value::object());
+        if (address.sslMode)
+            database["OPTIONS"].set("sslmode", Value::ofText(rawValue(*address.sslMode)));
+        return database;
+    } catch (const CannotTell &error) {
+        return { .problem = error.message() };
+    }
+}
+
+/// `env("A")` and `config("A")` may have been told to turn the text into something else.
+Value converted(const Value &value, const Value &cast)
+{
+    if (cast.text.endsWith("db_url") || cast.text.endsWith(".parse"))
+        return djangoDatabase(value);
+    const bool mayMeanFalse
+        = value.kind == Value::Kind::text && isOneOf(value.text.toLower(), { "false", "off", "no", "0" });
+    return (cast.isNone() && !mayMeanFalse) || isOneOf(cast.text, { "int", "str" }) ? value : Value {};
+}
+
+std::optional<Value> callPathFunction(const QString &dottedName, const Value &arguments, const ProjectFolder &folder)
+{
+    static const QRegularExpression pathModule(R"(^(os\.path|path|pathlib)\.)");
+    const QString name = QString(dottedName).remove(pathModule);
+    if (name == "dirname")
+        return parentOf(arguments["0"]);
+    if (isOneOf(name, { "Path", "join" }))
+        return joinedPath(positional(arguments));
+    if (isOneOf(name, { "resolve", "abspath", "realpath" }))
+        return joinedPath(QList { Value::ofText(folder.path()) } + positional(arguments));
+    return std::nullopt;
+}
+
+}
+
+bool namesEnvironment(const QString &name)
+{
+    return isOneOf(name, { "process.env", "env", "os.environ", "environ", "ENV" });
+}
+
+Value variable(const QString &name, const ProjectFolder &folder)
+{
+    const auto text = folder.variable(name);
+    return text ? Value::ofText(*text) : Value::none(name + " is not set");
+}
+
+Value joinedPath(const QList<Value> &parts)
+{
+    QString path = ".";
+    for (const Value &part : parts) {
+        if (part.kind != Value::Kind::text || path.size() > PATH_MAX)
+            return { .problem = part.problem };
+        path = QDir(path).filePath(part.text);
+    }
+    return Value::ofText(QDir::cleanPath(path));
+}
+
+Value callFunction(const QString &name, const Value &arguments, const ProjectFolder &folder)
+{
+    const Value first = arguments["0"];
+    const Value fallback = either(arguments["default"], arguments["1"]);
+    const auto urlIn = [&](const Value &variableName) {
+        return djangoDatabase(variableOrDefault(either(variableName, Value::ofText("DATABASE_URL")), fallback, folder));
+    };
+
+    if (isOneOf(name, { "os.getenv", "getenv", "os.environ.get", "environ.get", "env.str", "env.int", "ENV.fetch" }))
+        return variableOrDefault(first, fallback, folder);
+    if (isOneOf(name, { "env", "config" }))
+        return converted(variableOrDefault(first, fallback, folder), arguments["cast"]);
+    if (name == "dj_database_url.parse")
+        return djangoDatabase(first);
+    if (isOneOf(name, { "dj_database_url.config", "env.db", "env.db_url" }))
+        return urlIn(either(first, either(arguments["env"], arguments["var"])));
+    if (isOneOf(name, { "Number", "parseInt", "Number.parseInt", "int", "str", "defineConfig" }))
+        return first.isUnknown() ? Value { .problem = first.problem } : first;
+    if (name == "dict") {
+        const Value dictionary = Value::object();
+        dictionary.merge(first);
+        dictionary.merge(arguments);
+        dictionary.members->byKey.erase("0");
+        return dictionary;
+    }
+    return callPathFunction(name, arguments, folder).value_or(Value {});
+}
+
+Value callMethod(const Value &owner, const QString &name, const Value &arguments)
+{
+    if (isOneOf(name, { "to_i", "to_s", "to_json" }) || (name == "resolve" && positional(arguments).isEmpty()))
+        return owner;
+    if (name == "presence")
+        return owner.kind == Value::Kind::text && owner.text.trimmed().isEmpty() ? Value::none() : owner;
+    return name == "parent" ? parentOf(owner) : Value { .problem = owner.problem };
+}
+
+}

@@ -1,0 +1,196 @@
+#include "cli/ProjectFolder.h"
+#include "cli/reader/Scope.h"
+#include "cli/reader/Scripts.h"
+
+#include <QDir>
+#include <QScopedValueRollback>
+
+namespace reader {
+
+namespace {
+
+constexpr size_t mostModules = 100;
+constexpr int deepestBlock = 100;
+
+/// The names of the modules that have been read, by file.
+using Modules = std::map<QString, Value>;
+
+Value namesOf(const ProjectFolder &folder, const QString &file, Modules &modules);
+
+std::optional<QString> moduleAt(const ProjectFolder &folder, const QString &path)
+{
+    return folder.firstFile({ path + ".py", path + "/__init__.py" });
+}
+
+/// One line, with all that is indented below it.
+struct Statement {
+    Tokens line;
+    Tokens block;
+};
+
+Statement takeStatement(Tokens &rest)
+{
+    const int indent = std::max(rest.front().indent, 0);
+    const auto lineEnd = std::find_if(rest.begin() + 1, rest.end(), [](auto &token) { return token.beginsLine(); });
+    const auto end
+        = std::find_if(lineEnd, rest.end(), [=](auto &token) { return token.beginsLine() && token.indent <= indent; });
+    const Statement statement { { rest.begin(), lineEnd }, { lineEnd, end } };
+    rest = { end, rest.end() };
+    return statement;
+}
+
+class Module {
+public:
+    Module(const ProjectFolder &folder, const QString &file, Modules &modules)
+        : m_folder(folder),
+          m_file(file),
+          m_modules(modules),
+          m_scope(folder, file, Language::python)
+    {
+        modules[file] = m_scope.names();
+        follow(tokenize(folder.read(file), Language::python), true);
+    }
+
+private:
+    /// `isCertain` is false under a condition that cannot be told: what is assigned there becomes unknown.
+    void follow(Tokens rest, bool isCertain)
+    {
+        const QScopedValueRollback depth(m_depth, m_depth + 1);
+        // Whether the next `elif`, `else` or `except` is reached; nothing when that cannot be told.
+        std::optional<bool> isReached = false;
+        while (!rest.empty() && m_depth < deepestBlock && !(m_isTrying && m_importFailed)) {
+            const auto [line, block] = takeStatement(rest);
+            const Token &keyword = line.front();
+            const size_t colon = find(line, { u":" });
+            const Tokens body = colon + 1 < line.size() ? line.subspan(colon + 1) : block;
+
+            if (keyword.is(u"if") || keyword.is(u"elif")) {
+                if (keyword.is(u"if"))
+                    isReached = true;
+                const auto holds = m_scope.isTrue(m_scope.evaluate(line.subspan(1, colon - 1)));
+                if (isReached == false || holds == false)
+                    continue;
+                follow(body, isCertain && isReached == true && holds == true);
+                isReached = holds == true ? std::optional(false) : std::nullopt;
+            } else if (keyword.is(u"else")) {
+                if (isReached != false)
+                    follow(body, isCertain && isReached == true);
+            } else if (keyword.is(u"try")) {
+                const QScopedValueRollback trying(m_isTrying, true);
+                follow(body, isCertain);
+                isReached = !std::exchange(m_importFailed, false); // of the `else` behind it
+            } else if (keyword.is(u"except")) {
+                if (isReached == false)
+                    follow(body, isCertain);
+            } else if (keyword.is(u"finally") || keyword.is(u"with")) {
+                follow(body, isCertain);
+            } else if (keyword.is(u"for") || keyword.is(u"while")) {
+                follow(body, false);
+                isReached.reset();
+            } else if (!keyword.is(u"def") && !keyword.is(u"class")) {
+                for (const Tokens simple : split(line, u";"))
+                    followSimple(simple, isCertain);
+            }
+        }
+    }
+
+    void followSimple(Tokens line, bool isCertain)
+    {
+        const size_t size = line.size();
+        if (line.front().is(u"from"))
+            return importNames(line, isCertain);
+        if (size > 3 && line[size - 2].is(u"update") && line.back().isGroup('('))
+            return update(m_scope.evaluate(line.first(size - 3)), m_scope.evaluateMembers(line.back()), isCertain);
+
+        const size_t equals = find(line, { u"=", u"+=", u"|=" });
+        if (equals == size)
+            return;
+        const Tokens target = line.first(std::min(equals, find(line, { u":" })));
+        const bool isKnown = isCertain && line[equals].is(u"=");
+        m_scope.assign(target, isKnown ? m_scope.evaluate(line.subspan(equals + 1)) : Value {});
+    }
+
+    static void update(const Value &dictionary, const Value &arguments, bool isCertain)
+    {
+        const Value changes = Value::object();
+        changes.merge(arguments["0"]);
+        changes.merge(arguments);
+        changes.members->byKey.erase("0");
+        for (auto &[key, value] : changes.members->byKey)
+            value = isCertain ? value : Value {};
+        dictionary.merge(changes);
+    }
+
+    void importNames(Tokens line, bool isCertain)
+    {
+        const size_t import = find(line, { u"import" });
+        if (import + 1 >= line.size())
+            return;
+        QString module;
+        for (const Token &part : line.subspan(1, import - 1))
+            module += part.text;
+        const Tokens wanted = line.back().isGroup('(') ? Tokens(line.back().children) : line.subspan(import + 1);
+        const bool wantsAll = line.back().is(u"*");
+        const auto file = fileOf(module);
+        if (!file) {
+            // A library's names are imported one by one; a missing file of local settings is imported whole.
+            m_importFailed = m_isTrying && wantsAll;
+            return;
+        }
+
+        const Value names = namesOf(m_folder, *file, m_modules);
+        const auto take = [&](const QString &name, const Value &value) {
+            if (!name.startsWith("__"))
+                m_scope.assign(name, isCertain ? value : Value {});
+        };
+        if (wantsAll) {
+            for (const auto &[name, value] : std::map(names.members->byKey))
+                take(name, value);
+            return;
+        }
+        for (const Tokens entry : split(wanted, u",")) {
+            if (names.members->byKey.contains(entry.front().text))
+                take(entry.back().text, names[entry.front().text]);
+        }
+    }
+
+    std::optional<QString> fileOf(QString module) const
+    {
+        if (!module.startsWith('.'))
+            return pythonModuleFile(m_folder, module);
+        QString package = m_file;
+        for (; module.startsWith('.'); module.remove(0, 1))
+            package += "/..";
+        return moduleAt(m_folder, QDir::cleanPath(package + '/' + module.replace('.', '/')));
+    }
+
+    const ProjectFolder &m_folder;
+    QString m_file;
+    Modules &m_modules;
+    Scope m_scope;
+    int m_depth = 0;
+    bool m_isTrying = false;
+    bool m_importFailed = false;
+};
+
+Value namesOf(const ProjectFolder &folder, const QString &file, Modules &modules)
+{
+    if (!modules.contains(file) && modules.size() < mostModules)
+        Module(folder, file, modules);
+    return modules.contains(file) ? modules[file] : Value::object();
+}
+
+}
+
+std::optional<QString> pythonModuleFile(const ProjectFolder &folder, const QString &module)
+{
+    return moduleAt(folder, QString(module).replace('.', '/'));
+}
+
+Value pythonNames(const ProjectFolder &folder, const QString &file)
+{
+    Modules modules;
+    return namesOf(folder, file, modules);
+}
+
+}

@@ -1,0 +1,264 @@
+#include "cli/Opening.h"
+
+#include "platform/Files.h"
+#include "support/Testing.h"
+
+#include <QDir>
+
+using testing::HasSubstr;
+
+namespace {
+
+using Files = QMap<QString, QString>;
+
+struct Case {
+    Files files;
+    /// "ORM configPath source environment url", or the refusal. The folder is written as "~".
+    QString expected;
+    QStringList variables;
+    OpenOptions options;
+};
+
+QString makeProject(const Files &files)
+{
+    const QString folder = TestRun::makeFolder();
+    for (const auto &[name, content] : files.asKeyValueRange()) {
+        QDir(folder).mkpath(QFileInfo(name).path());
+        writeFileAtomically(folder + '/' + name, content.toUtf8());
+    }
+    return folder;
+}
+
+CLIConnectRequest requestIn(const QString &folder, const QStringList &variables = {}, OpenOptions options = {})
+{
+    QProcessEnvironment environment;
+    for (const QString &variable : variables)
+        environment.insert(variable.section('=', 0, 0), variable.section('=', 1));
+    if (!options.target.contains(':'))
+        options.target = folder + '/' + options.target;
+    return connectRequestFor(options, environment);
+}
+
+void check(const QList<Case> &cases)
+{
+    for (const auto &[files, expected, variables, options] : cases) {
+        const QString folder = makeProject(files);
+        QString outcome;
+        try {
+            const CLIConnectRequest r = requestIn(folder, variables, options);
+            const QString address = r.filePath.value_or(QString("%1://%2:%3@%4:%5/%6?%7")
+                                                            .arg(r.type, r.user, r.password.value_or(""), r.host,
+                                                                 QString::number(r.port), r.database, r.sslMode));
+            outcome = QStringList { r.orm.value_or("-"), r.configPath.value_or("-"), r.source, r.environment, address }
+                          .join(' ');
+        } catch (const Error &error) {
+            outcome = error.message();
+        }
+        EXPECT_THAT(outcome.replace(folder, "~").toStdString(), HasSubstr(expected.toStdString()))
+            << files.values().join('\n');
+    }
+}
+
+Files django(const QString &settings, Files more = {})
+{
+    more["manage.py"] = "os.environ.setdefault('DJANGO_SETTINGS_MODULE', 'shop.settings')";
+    more["shop/settings.py"] = settings;
+    return more;
+}
+
+const QString prismaSchema
+    = "datasource db {\n  provider = \"postgresql\"\n  // url = \"old\"\n  url = env(\"DATABASE_URL\")\n"
+      "  directUrl = env(\"DIRECT\")\n  shadowDatabaseUrl = env(\"SHADOW\")\n}\n";
+
+}
+
+TEST(FindingTheDatabase, InJavaScriptProjects)
+{
+    check({
+        { { { "prisma/schema.prisma", prismaSchema },
+            { ".env",
+              "DATABASE_URL=postgres://a:b@pool/x\nexport DIRECT=\"postgresql://ann:p%40ss@db:6543/shop?schema=s\" # "
+              "own" } },
+          "Prisma prisma/schema.prisma prisma/schema.prisma development postgresql://ann:p@ss@db:6543/shop?prefer" },
+        { { { "prisma/schema.prisma", "datasource db {\n provider = \"sqlite\"\n url = \"file:./dev.db?x=1\"\n}" },
+            { "prisma/dev.db", "" } },
+          "local ~/prisma/dev.db" },
+        { { { "prisma.config.ts",
+              "import 'dotenv/config'\nimport { defineConfig, env } from 'prisma/config'\n"
+              "export default defineConfig({ schema: path.join('db', 'models'), datasource: { url: env('DB') } })" },
+            { "dev.db", "" } },
+          "Prisma db/models prisma.config.ts local ~/dev.db",
+          { "DB=file:./dev.db" } },
+        { { { "prisma/schema.prisma", prismaSchema } },
+          "Found Prisma, but cannot tell the database: DATABASE_URL is not set. Name it with --url or --url-env." },
+        { { { "drizzle.config.ts",
+              "const pattern = /['(]/\nconst { HOST, PORT: port = 5433 } = process.env\n"
+              "if (!process.env.USER_NAME) throw new Error('no')\n/* url: 'x' */\nexport default {\n dialect: "
+              "'postgresql',\n"
+              " dbCredentials: { url: `postgres://${process.env.USER_NAME!}:pw@${HOST ?? 'localhost'}:${port}/a` },\n} "
+              "satisfies Config;" } },
+          "Drizzle drizzle.config.ts drizzle.config.ts local postgresql://ann:pw@localhost:5433/a?prefer",
+          { "USER_NAME=ann" } },
+        { { { "drizzle.config.js", "module.exports = { dialect: 'turso', dbCredentials: { url: 'x' } }" } },
+          "turso is not supported" },
+        { { { "package.json", R"({"dependencies": {"typeorm": "0.3"}})" },
+            { "node_modules/a/data-source.js", "new DataSource({ type: 'mssql' })" },
+            { "src/db/data-source.ts",
+              "const base: Partial<Options> = { type: 'mariadb', port: Number(process.env.P) || 3307 }\n"
+              "export const source = new DataSource({ ...base, host: process.env.NODE_ENV === 'production' ? 'far' : "
+              "'127.0.0.1',\n"
+              " username: 'u' as string, database: 'a' + 'b', entities: [User], logger() { return 1 } })" } },
+          "TypeORM src/db/data-source.ts src/db/data-source.ts local mysql://u:@127.0.0.1:3307/ab?disable" },
+        { { { "package.json", "\"typeorm\"" },
+            { "ormconfig.json", R"([{"type": "sqlite", "database": "a.db"}])" },
+            { "a.db", "" } },
+          "local ~/a.db" },
+        { { { "knexfile.js",
+              "module.exports = { development: { client: 'sqlite3', connection: { filename: './dev.sqlite3' } },\n"
+              " production: { client: 'pg', connection: 'postgres://u@far/live?sslmode=require' } }" } },
+          "Knex knexfile.js knexfile.js production postgresql://u:@far:5432/live?require",
+          { "NODE_ENV=production" } },
+        { { { "knexfile.js",
+              "module.exports = { client: 'sqlite3', connection: { filename: __dirname + '/gone.db' } }" } },
+          "There is no database file at ~/gone.db." },
+        { { { "knexfile.js",
+              "const c = { client: 'pg', connection: { host: 'near', database: 'a' } }\n"
+              "if (isLive()) { c.connection.host = 'far' }\nmodule.exports = c" } },
+          "host in knexfile.js is computed" },
+        { { { "knexfile.js",
+              "module.exports = { client: 'pg', connection: { database: 'a', ...require('./secret') } }" } },
+          "is computed" },
+        { { { ".sequelizerc",
+              "const path = require('path');\nmodule.exports = { 'config': path.resolve('db', 'c.json') };" },
+            { "db/c.json", R"({"development": {"dialect": "mysql", "use_env_variable": "X"}})" },
+            { ".env", "H=far\nP='a$H'\nX=mysql2://u:${P}$nothing@${H}/${D:-d}" },
+            { ".env.local", "H=loses" },
+            { ".env.example", "D=sample" } },
+          "Sequelize db/c.json db/c.json development mysql://u:a$H$nothing@far:3306/d?prefer" },
+    });
+}
+
+TEST(FindingTheDatabase, InDjangoProjects)
+{
+    const QString postgreSQL
+        = "DATABASES = {'default': {'ENGINE': 'django.db.backends.postgresql', 'NAME': 'a', 'USER': 'u',\n"
+          "    'HOST': 'near'}}\n";
+    check({
+        { django(
+              "\"\"\"Don't (\n\"\"\"\nBASE_DIR = Path(__file__).resolve().parent.parent\nDATABASES = {\n    'default': "
+              "{\n"
+              "        'ENGINE': 'django.db.backends.sqlite3',\n        'NAME': BASE_DIR / 'db.sqlite3',\n    }\n}\n",
+              { { "db.sqlite3", "" } }),
+          "Django shop/settings.py shop/settings.py local ~/db.sqlite3" },
+        { django("from .base import *\ntry:\n    from .local import *\n    db['NAME'] = 'not reached'\nexcept "
+                 "ImportError:\n    db['PORT'] = 6000\n"
+                 "if 'CI' in os.environ:\n    db['HOST'] = 'ci'\nelif not os.getenv('LIVE'):\n    "
+                 "db.update(HOST=f'{P}-dev')\n"
+                 "else: db['HOST'] = 'live'\ndef f():\n    db['USER'] = 'never'\n",
+                 { { "shop/base.py", postgreSQL + "db = DATABASES['default']\nP = os.environ.get('P', 'x')\n" } }),
+          "development postgresql://u:@x-dev:6000/a?prefer" },
+        { django(postgreSQL + "if socket.gethostname() == 'a':\n    DATABASES['default']['HOST'] = 'far'\n"),
+          "Found Django, but cannot tell the database: HOST in shop/settings.py is computed. Name it with --url or "
+          "--url-env." },
+        { django(postgreSQL + "DATABASES['default'].update(dj_database_url.config(conn_max_age=1))\n"),
+          "u:@near:5432/a" },
+        { django("env = environ.Env()\nDATABASES = {'default': "
+                 "env.db(default='postgis://u:p@far/a')}\nDATABASES['default']['NAME'] = 'b'"),
+          "postgresql://u:p@far:5432/b" },
+        { django("DATABASES = {'default': dj_database_url.parse('sqlite:///a.db')}", { { "a.db", "" } }),
+          "local ~/a.db" },
+        { django("DATABASES = {'default': dj_database_url.config()}"), "DATABASE_URL is not set" },
+        { django("DATABASES = {'default': {'ENGINE': 'mssql'}}"), "mssql is not supported" },
+    });
+}
+
+TEST(FindingTheDatabase, InRailsAndLaravelProjects)
+{
+    const QString rails
+        = "default: &default\n  adapter: postgresql\n  pool: <%= ENV.fetch(\"T\") { 5 } %>\n"
+          "  host: <%= ENV['H'].presence || \"far\" %>\n  username: u\n# url: <% old %>\n"
+          "development:\n  <<: *default\n  database: <%= ENV.fetch('D') { \"shop\" } %>_development\n"
+          "test:\n<% if x %>\n  database: t\n<% end %>\n"
+          "staging:\n  main:\n    <<: *default\n    database: first\n  cache:\n    <<: *default\n    database: c\n";
+    check({
+        { { { "config/database.yml", rails } },
+          "Rails db/schema.rb config/database.yml development postgresql://u:@far:5432/shop_development" },
+        { { { "config/database.yml", rails }, { ".env", "D=loses\nH=" }, { ".env.development.local", "D=wins" } },
+          "@far:5432/wins_development" },
+        { { { "config/database.yml", rails } }, "staging postgresql://u:@far:5432/first", { "RAILS_ENV=staging" } },
+        { { { "config/database.yml", rails } }, "has no test section that can be read", { "RAILS_ENV=test" } },
+        { { { "config/database.yml", rails } },
+          "DATABASE_URL development postgresql://u:@far:5432/other",
+          { "DATABASE_URL=postgres:///other" } },
+        { { { "config/database.yml", "development: [" } }, "config/database.yml cannot be read as YAML" },
+        { { { "artisan", "" }, { ".env", "DB_CONNECTION=sqlite\n# DB_HOST=x" }, { "database/database.sqlite", "" } },
+          "Eloquent database/migrations .env local ~/database/database.sqlite" },
+        { { { "artisan", "" }, { ".env", "DB_HOST=db\nDB_PASSWORD=null\n" } }, "mysql://root:@db:3306/laravel?prefer" },
+    });
+}
+
+TEST(FindingTheDatabase, WhereTheCommandLineNamesIt)
+{
+    check({
+        { {},
+          "- - the command line local mysql://u:p/#?x@localhost:3306/a?disable",
+          {},
+          { "mariadb://u:p/#?x@localhost/a" } },
+        { {}, "mongodb://:@far:27018/a", {}, { "mongodb://far:27018/a" } },
+        { {},
+          "brin cannot pass on this URL's options. Add the connection in Brindle.",
+          {},
+          { "mongodb+srv://u:p@far/a" } },
+        { {}, "brin cannot pass on this URL's options.", {}, { "mongodb://u:p@far/a?authSource=admin" } },
+        { { { "data", "SQLite format 3" } }, "local ~/data", {}, { "data" } },
+        { { { "notes", "text" } }, "is no SQLite database", {}, { "notes" } },
+        { { { ".env", "DB_URL=pg://u@far/a" } }, "- - DB_URL development postgresql://u:@far:5432/a" },
+        { {},
+          "No project or database URL found in ~. Run brin in the project's top folder, or name a URL or an SQLite "
+          "file." },
+        { django("DATABASES = load()"),
+          "Django shop/settings.py --url-env X development mysql://u:@far",
+          { "X=mysql://u@far/a" },
+          { .urlVariable = "X" } },
+        { { { "artisan", "" }, { "etc/db.js", "export default { client: 'pg', connection: 'pg://u@far/a' }" } },
+          "Knex etc/db.js etc/db.js",
+          {},
+          { .configFile = "etc/db.js" } },
+    });
+}
+
+TEST(FindingTheDatabase, HostileFilesEndSoon)
+{
+    const QString aliases = "a: &a {x: 1}\n" + QString("a: &a {<<: [*a, *a, *a, *a, *a, *a, *a, *a]}\n").repeated(15);
+    check({
+        { { { "knexfile.js", QString("(").repeated(100'000) } }, "cannot tell" },
+        { { { "knexfile.js", "module.exports = " + QString("!").repeated(5'000) + QString("`${").repeated(5'000) } },
+          "cannot tell" },
+        { { { "knexfile.js",
+              "let a = 'x'\n" + QString("a = a + a\n").repeated(100) + "module.exports = { connection: a }" } },
+          "is computed" },
+        { django("from .settings import *\nif\n:\nelse\nfrom\n= 1\n.update()\nx = a if\n"), "has no DATABASES" },
+        { { { "config/database.yml", aliases + "development: *a" } }, "cannot tell" },
+        { { { ".env", "A=$B$B\nB=$A$A\nDATABASE_URL=${A}" } }, "No project" },
+    });
+}
+
+TEST(FindingTheDatabase, PrismaIsPointedAtTheDatabaseThatIsOpened)
+{
+    const QString url = "postgresql://u:secret@far/a?schema=s";
+    const QString folder = makeProject(
+        { { "prisma/schema.prisma", prismaSchema }, { ".env", "DATABASE_URL=pg://x/y\nSHADOW=pg://s/s" } });
+    const CLIConnectRequest request = requestIn(folder, {}, { .url = url });
+    EXPECT_EQ(request.prismaContext,
+              (PrismaProjectContext { folder + "/prisma/schema.prisma",
+                                      url,
+                                      { { "DATABASE_URL", url }, { "DIRECT", url }, { "SHADOW", "pg://s/s" } } }));
+    EXPECT_EQ(summaryOf(request),
+              (QStringList { "Project   " + folder + " (Prisma)", "Database  postgresql://u:***@far:5432/a",
+                             "From      --url" }));
+
+    const QString written = makeProject({ { "schema.prisma", "datasource db {\n url = \"mysql://u@far/b\"\n}" } });
+    EXPECT_TRUE(requestIn(written).prismaContext);
+    EXPECT_EQ(requestIn(written, {}, { .url = url }).prismaContextError,
+              "--url cannot replace a URL that is written in the schema.");
+}
