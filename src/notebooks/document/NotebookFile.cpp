@@ -1,0 +1,147 @@
+#include "notebooks/document/NotebookFile.h"
+
+#include "notebooks/document/NotebookFormat.h"
+#include "platform/Files.h"
+#include "platform/Log.h"
+#include "platform/SerialQueue.h"
+
+#include <QDir>
+
+namespace {
+
+SerialQueue &fileQueue()
+{
+    static SerialQueue queue("brindle.notebook");
+    return queue;
+}
+
+void writeCopy(const NotebookDocument &document, const QString &copyPath)
+{
+    QFileInfo(copyPath).dir().mkpath(".");
+    writeNotebook(document, copyPath);
+}
+
+void writeInPlaceOfCopy(const NotebookDocument &document, const QString &path, const QString &copyPath)
+{
+    writeNotebook(document, path);
+    if (!isSameFile(path, copyPath))
+        QFile::remove(copyPath);
+}
+
+void writeOrRescue(const NotebookDocument &document, const QString &path, const QString &copyPath)
+{
+    try {
+        writeInPlaceOfCopy(document, path, copyPath);
+    } catch (const FileError &) {
+        try {
+            writeCopy(document, copyPath);
+        } catch (const FileError &error) {
+            logError("Notebook", "No copy could be kept either: " + error.message());
+        }
+        throw;
+    }
+}
+
+}
+
+NotebookFile::NotebookFile(const NotebookStore &store, const QUuid &notebookId, std::optional<QString> path)
+    : m_store(store),
+      m_path(std::move(path)),
+      // Beside a file the copy gets a name of its own, so that it never replaces what an earlier run has rescued.
+      m_copyPath(store.copyPath(m_path ? QUuid::createUuid() : notebookId)),
+      m_hasCopy(QFile::exists(m_copyPath))
+{
+    m_timer.setSingleShot(true);
+    connect(&m_timer, &QTimer::timeout, this, [this] { launch(saveWhatWaits()); });
+}
+
+NotebookFile::~NotebookFile()
+{
+    if (m_unwritten)
+        launch(asTask(fileQueue().run(std::bind(usualWriter(), *m_unwritten))));
+}
+
+QCoro::Task<std::optional<NotebookDocument>> NotebookFile::read()
+{
+    return awaitFor(this, fileQueue().run([path = m_path, copyPath = m_copyPath] {
+        return path || QFile::exists(copyPath) ? std::optional(readNotebook(path.value_or(copyPath))) : std::nullopt;
+    }));
+}
+
+void NotebookFile::saveAutomatically(const NotebookDocument &document, std::chrono::milliseconds delay)
+{
+    if (m_isDiscarded)
+        return;
+    m_unwritten = document;
+    ++m_revision;
+    if (!m_timer.isActive() || delay < m_timer.remainingTimeAsDuration())
+        m_timer.start(delay);
+}
+
+QCoro::Task<> NotebookFile::save(NotebookDocument document)
+{
+    // A Save As that is under way decides where this goes.
+    while (m_writesUnderWay > 0)
+        co_await awaitFor(this, fileQueue().run([] { }));
+    co_await write(m_unwritten.value_or(document), usualWriter());
+}
+
+QCoro::Task<> NotebookFile::saveAs(NotebookDocument document, QString path)
+{
+    co_await write(document, [path, copyPath = m_copyPath](const NotebookDocument &written) {
+        writeInPlaceOfCopy(written, path, copyPath);
+    });
+    m_path = path;
+    m_copyPath = m_store.copyPath(QUuid::createUuid());
+}
+
+QCoro::Task<> NotebookFile::flush()
+{
+    if (m_unwritten)
+        co_await save(*m_unwritten);
+}
+
+QFuture<void> NotebookFile::discard()
+{
+    m_isDiscarded = true;
+    m_unwritten.reset();
+    return fileQueue().run([copyPath = m_copyPath] { QFile::remove(copyPath); });
+}
+
+QCoro::Task<> NotebookFile::write(NotebookDocument document, std::function<void(const NotebookDocument &)> writer)
+{
+    const int revision = m_revision;
+    ++m_writesUnderWay;
+    try {
+        co_await awaitFor(this, fileQueue().run(std::bind(writer, document)));
+    } catch (const std::exception &) {
+        --m_writesUnderWay;
+        throw;
+    }
+    --m_writesUnderWay;
+    if (m_revision == revision)
+        m_unwritten.reset();
+    m_hasCopy = true;
+    m_hasToldOfFailure = false;
+}
+
+std::function<void(const NotebookDocument &)> NotebookFile::usualWriter() const
+{
+    return [path = m_path, copyPath = m_copyPath](const NotebookDocument &document) {
+        path ? writeOrRescue(document, *path, copyPath) : writeCopy(document, copyPath);
+    };
+}
+
+QCoro::Task<> NotebookFile::saveWhatWaits()
+{
+    try {
+        if (m_writesUnderWay > 0)
+            m_timer.start(typingDelay);
+        else
+            co_await flush();
+    } catch (const std::exception &error) {
+        logError("Notebook", "Save failed: " + errorMessage(error));
+        if (!std::exchange(m_hasToldOfFailure, true))
+            emit automaticSaveFailed(errorMessage(error));
+    }
+}

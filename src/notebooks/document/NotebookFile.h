@@ -1,0 +1,59 @@
+#pragma once
+
+#include "notebooks/document/NotebookDocument.h"
+#include "notebooks/document/NotebookStore.h"
+#include "platform/Await.h"
+
+#include <QTimer>
+
+/// Keeps one open notebook on the disk: in its file, or in an automatic copy while it has none or that one cannot be
+/// written. All notebooks are read and written in order on one thread, so a read sees every write that began before.
+class NotebookFile final : public QObject {
+    Q_OBJECT
+public:
+    static constexpr std::chrono::milliseconds typingDelay { 500 };
+
+    NotebookFile(const NotebookStore &store, const QUuid &notebookId, std::optional<QString> path);
+    /// What is still unwritten goes on its way.
+    ~NotebookFile() override;
+
+    const std::optional<QString> &path() const { return m_path; }
+    /// There is something that no file of the user's holds.
+    bool hasUnsavedWork() const { return m_unwritten || (!m_path && m_hasCopy); }
+
+    /// Nothing for a new notebook. Throws FileError.
+    QCoro::Task<std::optional<NotebookDocument>> read();
+
+    /// Writes after the delay, which further changes do not put off, or after the write that is under way.
+    void saveAutomatically(const NotebookDocument &document, std::chrono::milliseconds delay = {});
+    // These three throw FileError.
+    QCoro::Task<> save(NotebookDocument document);
+    /// The notebook moves only when this succeeds.
+    QCoro::Task<> saveAs(NotebookDocument document, QString path);
+    /// Writes now what waits to be written.
+    QCoro::Task<> flush();
+
+    /// The user has given up the unsaved work: the copy goes, and nothing more is written.
+    QFuture<void> discard();
+
+signals:
+    /// Once, until a save has succeeded again.
+    void automaticSaveFailed(const QString &reason);
+
+private:
+    QCoro::Task<> write(NotebookDocument document, std::function<void(const NotebookDocument &)> writer);
+    std::function<void(const NotebookDocument &)> usualWriter() const;
+    QCoro::Task<> saveWhatWaits();
+
+    const NotebookStore m_store;
+    std::optional<QString> m_path;
+    QString m_copyPath;
+    bool m_hasCopy = false;
+    std::optional<NotebookDocument> m_unwritten;
+    /// Counts the changes, which tells whether one came during a write.
+    int m_revision = 0;
+    int m_writesUnderWay = 0;
+    bool m_hasToldOfFailure = false;
+    bool m_isDiscarded = false;
+    QTimer m_timer;
+};

@@ -1,0 +1,44 @@
+#pragma once
+
+#include <QDateTime>
+#include <QList>
+#include <QUuid>
+
+inline constexpr const char *notebookExtension = "bnnotebook";
+
+struct NotebookEntry {
+    QString path;
+    /// Without the extension.
+    QString name;
+    QDateTime modifiedAt;
+};
+
+/// The notebook files of one folder, which are those that the sidebar lists.
+class NotebookStore {
+public:
+    explicit NotebookStore(const QString &projectDirectory) : m_folder(projectDirectory + "/notebooks") { }
+
+    const QString &folder() const { return m_folder; }
+    /// Also inside a folder of its own there.
+    bool contains(const QString &path) const;
+    /// Where a notebook is kept while it has no file that takes it.
+    QString copyPath(const QUuid &notebookId) const;
+
+    /// As of the last refresh, the newest first.
+    const QList<NotebookEntry> &notebooks() const { return m_notebooks; }
+    /// Creates the folder if need be, lists it, and posts `brindleNotebooksChanged`. A failure leaves the list empty.
+    void refresh();
+
+private:
+    QString m_folder;
+    QList<NotebookEntry> m_notebooks;
+};
+
+/// Always the same for one path: the file's name if that is an identifier, else a digest of the path.
+QUuid notebookIdentifier(const QString &path);
+
+/// What the user calls a notebook: the file's name, but "Untitled" and a few digits for an automatic copy.
+QString notebookTitle(const QString &path);
+
+/// Also through links.
+bool isSameFile(const QString &path, const QString &otherPath);

@@ -1,0 +1,90 @@
+#include "notebooks/export/ExportedTable.h"
+#include "notebooks/export/NotebookExporter.h"
+#include "platform/Json.h"
+
+// Keys stand in sorted order.
+
+namespace {
+
+QStringList sourceLines(const QString &source)
+{
+    QStringList lines = source.split('\n');
+    for (qsizetype index = 0; index + 1 < lines.size(); ++index)
+        lines[index] += '\n';
+    if (lines.last().isEmpty())
+        lines.removeLast();
+    return lines;
+}
+
+QStringList plainLines(const ExportedTable &table)
+{
+    QStringList lines { table.result.columns.join('\t') + '\n' };
+    for (qsizetype row = 0; row < table.rowCount(); ++row) {
+        QStringList texts;
+        for (int column = 0; column < table.result.columns.size(); ++column)
+            texts.append(table.result.value(row, column).displayText());
+        lines.append(texts.join('\t') + '\n');
+    }
+    return lines;
+}
+
+Json representationsOf(const CellResult &result)
+{
+    if (result.columns.isEmpty() && result.changedRowCount)
+        return { { "text/plain", Json::array({ result.counts().text() }) } };
+    const ExportedTable table { result };
+    QString html = table.html({ "dataframe", "jp-num", R"(<td class="jp-null"><i>NULL</i></td>)" });
+    if (table.isTruncated()) {
+        html += QString(R"(<div class="jp-truncated">Showing %1 of %2 rows</div>)")
+                    .arg(table.rowCount())
+                    .arg(result.counts().returned);
+    }
+    return { { "text/html", Json::array({ html }) }, { "text/plain", plainLines(table) } };
+}
+
+Json outputOf(const CellResult &result)
+{
+    if (result.error) {
+        return { { "ename", "QueryError" },
+                 { "evalue", *result.error },
+                 { "output_type", "error" },
+                 { "traceback", result.error->split('\n') } };
+    }
+    return { { "data", representationsOf(result) },
+             { "execution_count", 1 },
+             { "metadata", Json::object() },
+             { "output_type", "execute_result" } };
+}
+
+Json jupyterCell(const NotebookCell &cell, size_t number)
+{
+    if (cell.type == CellType::markdown) {
+        return { { "cell_type", "markdown" },
+                 { "id", cell.id },
+                 { "metadata", Json::object() },
+                 { "source", sourceLines(cell.source) } };
+    }
+    const Json metadata = cell.type == CellType::sql
+        ? Json { { "language", "sql" } }
+        : Json { { "brindle_cell_type", "mongoShell" }, { "language", "javascript" } };
+    return { { "cell_type", "code" },
+             { "execution_count", cell.result ? Json(number) : Json() },
+             { "id", cell.id },
+             { "metadata", metadata },
+             { "outputs", cell.result ? Json::array({ outputOf(*cell.result) }) : Json::array() },
+             { "source", sourceLines(cell.source) } };
+}
+
+}
+
+QByteArray NotebookExporter::jupyterData(const NotebookDocument &document)
+{
+    Json cells = Json::array();
+    for (const NotebookCell &cell : document.cells)
+        cells.push_back(jupyterCell(cell, cells.size() + 1));
+    const Json kernel { { "display_name", "SQL" }, { "language", "sql" }, { "name", "sql" } };
+    const Json notebook {
+        { "cells", cells }, { "metadata", { { "kernelspec", kernel } } }, { "nbformat", 4 }, { "nbformat_minor", 5 }
+    };
+    return jsonBytes(notebook, 2).replace('/', "\\/");
+}

@@ -1,0 +1,28 @@
+#pragma once
+
+#include "notebooks/document/NotebookDocument.h"
+
+#include <QCoroTask>
+
+enum class NotebookExportFormat { pdf, html, jupyter };
+constexpr auto rawValues(NotebookExportFormat) { return std::array { "PDF", "HTML", "Jupyter Notebook" }; }
+
+QString fileExtension(NotebookExportFormat format);
+
+/// Exports hold the kept results, and of each the first thousand rows. Nothing is run.
+namespace NotebookExporter {
+
+/// One page that needs no other file.
+QString html(const NotebookDocument &document);
+
+/// In nbformat 4.5.
+QByteArray jupyterData(const NotebookDocument &document);
+
+/// The HTML page on Letter paper, printed by the program `brindle-render`. No script runs, and no file or address that
+/// the notebook names is opened. Throws.
+QCoro::Task<QByteArray> exportPDF(NotebookDocument document);
+
+/// Works off the main thread. Throws, and the file then is as it was.
+QCoro::Task<> exportToFile(NotebookDocument document, NotebookExportFormat format, QString path);
+
+}

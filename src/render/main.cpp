@@ -1,0 +1,108 @@
+// brindle-render PAGE.html OUT.pdf
+//
+// Prints a page on Letter paper. It is a program of its own so that Brindle need not load a web engine. The page may be
+// hostile: its scripts do not run, and it reaches neither files nor the network.
+
+#include <QFile>
+#include <QGuiApplication>
+#include <QPageLayout>
+#include <QWebEnginePage>
+#include <QWebEngineProfile>
+#include <QWebEngineScript>
+#include <QWebEngineSettings>
+#include <QWebEngineUrlRequestInterceptor>
+#include <cstdio>
+
+namespace {
+
+enum ExitCode { printed = 0, notPrinted = 1, notLoaded = 2, wrongUsage = 64 };
+
+/// Paper has no scroll bars, so a table that is too wide for it is shrunk. 720 pixels lie between the margins.
+constexpr const char *fitTablesToPaper = R"(
+    document.body.style.cssText = 'width: 720px; padding: 0; margin: 0';
+    const shares = Array.from(document.querySelectorAll('table'), table => {
+        const padding = 2 * parseFloat(getComputedStyle(table.parentElement).paddingLeft);
+        return [table, (table.parentElement.clientWidth - padding) / table.offsetWidth];
+    });
+    for (const [table, share] of shares) {
+        if (share < 1)
+            table.style.zoom = share * 0.97;
+    }
+)";
+
+class OnlyThePage final : public QWebEngineUrlRequestInterceptor {
+public:
+    explicit OnlyThePage(QUrl page) : m_page(std::move(page)) { }
+
+    void interceptRequest(QWebEngineUrlRequestInfo &request) override
+    {
+        const bool isPage = request.resourceType() == QWebEngineUrlRequestInfo::ResourceTypeMainFrame;
+        request.block(isPage ? request.requestUrl() != m_page : request.requestUrl().scheme() != "data");
+    }
+
+private:
+    QUrl m_page;
+};
+
+/// Stays with what it has loaded first, whatever that asks for.
+class FixedPage final : public QWebEnginePage {
+public:
+    using QWebEnginePage::QWebEnginePage;
+
+protected:
+    bool acceptNavigationRequest(const QUrl &, NavigationType, bool) override
+    {
+        return !std::exchange(m_hasNavigated, true);
+    }
+
+private:
+    bool m_hasNavigated = false;
+};
+
+void print(QWebEnginePage &page, const QString &path)
+{
+    const QPageLayout letter(QPageSize(QPageSize::Letter), QPageLayout::Portrait, { 36, 36, 36, 36 });
+    const auto write = [path](const QByteArray &pdf) {
+        QFile file(path);
+        const bool isWritten = file.open(QIODevice::WriteOnly | QIODevice::Unbuffered) && file.write(pdf) == pdf.size();
+        QCoreApplication::exit(isWritten && !pdf.isEmpty() ? printed : notPrinted);
+    };
+    // Scripts of this world run although the page's own do not.
+    page.runJavaScript(fitTablesToPaper, QWebEngineScript::ApplicationWorld,
+                       [&page, write, letter](const QVariant &) { page.printToPdf(write, letter); });
+}
+
+}
+
+int main(int argc, char **argv)
+{
+    if (argc != 3) {
+        std::fputs("Usage: brindle-render PAGE.html OUT.pdf\n", stderr);
+        return wrongUsage;
+    }
+    const QUrl url = QUrl::fromLocalFile(QFile::decodeName(argv[1]));
+    const QString pdfPath = QFile::decodeName(argv[2]);
+
+    qputenv("QT_QPA_PLATFORM", "offscreen");
+    qunsetenv("QT_QPA_PLATFORMTHEME");
+    // Connections that are opened ahead of a request pass no interceptor; with these rules they find no address.
+    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", R"(--disable-gpu --no-proxy-server "--host-resolver-rules=MAP * ~NOTFOUND")");
+    QGuiApplication application(argc, argv);
+
+    OnlyThePage interceptor(url);
+    QWebEngineProfile profile;
+    profile.setUrlRequestInterceptor(&interceptor);
+    for (const auto attribute : { QWebEngineSettings::JavascriptEnabled,
+                                  QWebEngineSettings::LocalContentCanAccessRemoteUrls,
+                                  QWebEngineSettings::LocalContentCanAccessFileUrls })
+        profile.settings()->setAttribute(attribute, false);
+
+    FixedPage page(&profile);
+    QObject::connect(&page, &QWebEnginePage::renderProcessTerminated, [] { QCoreApplication::exit(notPrinted); });
+    QObject::connect(
+        &page, &QWebEnginePage::loadFinished, &page,
+        [&](bool isLoaded) { isLoaded ? print(page, pdfPath) : QCoreApplication::exit(notLoaded); },
+        Qt::SingleShotConnection);
+    page.load(url);
+    return application.exec();
+}
