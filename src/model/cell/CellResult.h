@@ -16,6 +16,7 @@ struct CellResult {
     Timestamp executedAt;
     /// As the engine reported it; `rows->count()` says how many are kept.
     qint64 rowCount = 0;
+    std::optional<qint64> changedRowCount;
     /// In whole milliseconds.
     qint64 duration = 0;
     std::optional<QString> error;
@@ -25,6 +26,7 @@ struct CellResult {
     static CellResult failure(const QString &message);
 
     CellValue value(qsizetype row, int column) const { return CellValue(rows->value(row, column)); }
+    RowCounts counts() const { return { changedRowCount ? rows->count() : rowCount, changedRowCount }; }
     QueryResult toQueryResult() const;
 
     /// Rows are equal when they are the same ones.

@@ -57,8 +57,8 @@ NotebookFile::NotebookFile(const NotebookStore &store, const QUuid &notebookId, 
 
 NotebookFile::~NotebookFile()
 {
-    if (m_unwritten)
-        launch(asTask(fileQueue().run(std::bind(usualWriter(), *m_unwritten))));
+    if (hasUnwrittenChanges())
+        launch(asTask(fileQueue().run(usualJob())));
 }
 
 QCoro::Task<std::optional<NotebookDocument>> NotebookFile::read()
@@ -70,9 +70,7 @@ QCoro::Task<std::optional<NotebookDocument>> NotebookFile::read()
 
 void NotebookFile::saveAutomatically(const NotebookDocument &document, std::chrono::milliseconds delay)
 {
-    if (m_isDiscarded)
-        return;
-    m_unwritten = document;
+    m_document = document;
     ++m_revision;
     if (!m_timer.isActive() || delay < m_timer.remainingTimeAsDuration())
         m_timer.start(delay);
@@ -80,54 +78,51 @@ void NotebookFile::saveAutomatically(const NotebookDocument &document, std::chro
 
 QCoro::Task<> NotebookFile::save(NotebookDocument document)
 {
+    m_document = document;
     // A Save As that is under way decides where this goes.
     while (m_writesUnderWay > 0)
         co_await awaitFor(this, fileQueue().run([] { }));
-    co_await write(m_unwritten.value_or(document), usualWriter());
+    co_await write(usualJob());
 }
 
 QCoro::Task<> NotebookFile::saveAs(NotebookDocument document, QString path)
 {
-    co_await write(document, [path, copyPath = m_copyPath](const NotebookDocument &written) {
-        writeInPlaceOfCopy(written, path, copyPath);
-    });
+    co_await write(std::bind(writeInPlaceOfCopy, document, path, m_copyPath));
     m_path = path;
     m_copyPath = m_store.copyPath(QUuid::createUuid());
 }
 
 QCoro::Task<> NotebookFile::flush()
 {
-    if (m_unwritten)
-        co_await save(*m_unwritten);
+    if (hasUnwrittenChanges())
+        co_await save(m_document);
 }
 
 QFuture<void> NotebookFile::discard()
 {
     m_isDiscarded = true;
-    m_unwritten.reset();
     return fileQueue().run([copyPath = m_copyPath] { QFile::remove(copyPath); });
 }
 
-QCoro::Task<> NotebookFile::write(NotebookDocument document, std::function<void(const NotebookDocument &)> writer)
+QCoro::Task<> NotebookFile::write(std::function<void()> job)
 {
     const int revision = m_revision;
     ++m_writesUnderWay;
     try {
-        co_await awaitFor(this, fileQueue().run(std::bind(writer, document)));
+        co_await awaitFor(this, fileQueue().run(job));
     } catch (const std::exception &) {
         --m_writesUnderWay;
         throw;
     }
     --m_writesUnderWay;
-    if (m_revision == revision)
-        m_unwritten.reset();
+    m_writtenRevision = revision;
     m_hasCopy = true;
     m_hasToldOfFailure = false;
 }
 
-std::function<void(const NotebookDocument &)> NotebookFile::usualWriter() const
+std::function<void()> NotebookFile::usualJob() const
 {
-    return [path = m_path, copyPath = m_copyPath](const NotebookDocument &document) {
+    return [document = m_document, path = m_path, copyPath = m_copyPath] {
         path ? writeOrRescue(document, *path, copyPath) : writeCopy(document, copyPath);
     };
 }

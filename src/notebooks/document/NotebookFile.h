@@ -19,7 +19,7 @@ public:
 
     const std::optional<QString> &path() const { return m_path; }
     /// There is something that no file of the user's holds.
-    bool hasUnsavedWork() const { return m_unwritten || (!m_path && m_hasCopy); }
+    bool hasUnsavedWork() const { return hasUnwrittenChanges() || (!m_path && m_hasCopy); }
 
     /// Nothing for a new notebook. Throws FileError.
     QCoro::Task<std::optional<NotebookDocument>> read();
@@ -41,17 +41,20 @@ signals:
     void automaticSaveFailed(const QString &reason);
 
 private:
-    QCoro::Task<> write(NotebookDocument document, std::function<void(const NotebookDocument &)> writer);
-    std::function<void(const NotebookDocument &)> usualWriter() const;
+    bool hasUnwrittenChanges() const { return m_writtenRevision != m_revision && !m_isDiscarded; }
+    QCoro::Task<> write(std::function<void()> job);
+    std::function<void()> usualJob() const;
     QCoro::Task<> saveWhatWaits();
 
     const NotebookStore m_store;
     std::optional<QString> m_path;
     QString m_copyPath;
     bool m_hasCopy = false;
-    std::optional<NotebookDocument> m_unwritten;
-    /// Counts the changes, which tells whether one came during a write.
+    /// The latest that was handed in.
+    NotebookDocument m_document;
+    // They count changes, which tells whether one came during a write.
     int m_revision = 0;
+    int m_writtenRevision = 0;
     int m_writesUnderWay = 0;
     bool m_hasToldOfFailure = false;
     bool m_isDiscarded = false;

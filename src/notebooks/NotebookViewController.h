@@ -1,0 +1,67 @@
+#pragma once
+
+#include "notebooks/NotebookKeys.h"
+#include "notebooks/NotebookSession.h"
+#include "notebooks/document/NotebookDocument.h"
+
+#include <QPointer>
+#include <QWidget>
+
+class CellColumn;
+class CellCompletions;
+class CellRunner;
+class DatabaseBar;
+class NotebookCellView;
+
+/// The notebook editor. Its document is always current; keeping that on the disk is up to its host.
+class NotebookViewController final : public QWidget {
+    Q_OBJECT
+public:
+    /// Without a document it begins a new one, with one cell for the connection's language.
+    NotebookViewController(std::optional<NotebookDocument> document, NotebookSession session,
+                           QWidget *parent = nullptr);
+    ~NotebookViewController() override;
+
+    const NotebookDocument &document() const { return m_document; }
+
+signals:
+    void textEdited();
+    /// In any other way: cells, results, charts, the database.
+    void documentChanged();
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
+
+private:
+    NotebookCellView *makeCellView(const QString &cellId);
+    void showStateOf(const QString &cellId);
+    /// Does nothing when the cell is gone.
+    void changeCell(const QString &cellId, const std::function<void(NotebookCell &)> &change);
+    void updateSource(const QString &cellId, const QString &source);
+    void setDatabase(const QString &database);
+
+    CellType defaultCellType() const;
+    QString addCell(CellType type, qsizetype index);
+    void insertCell(CellType type, qsizetype index);
+    void showInsertMenu(const std::optional<QString> &afterCellId, QWidget *button);
+    void moveCell(qsizetype index, int distance);
+    QCoro::Task<> deleteCell(QString cellId);
+    void showNewOrder(const QString &cellToFocus);
+    void runCell(const QString &cellId);
+
+    void focusCell(const QString &cellId);
+    void followKeyboard(QWidget *focus);
+    void markFocused(const QString &cellId);
+    void pressKey(NotebookKey key);
+
+    NotebookSession m_session;
+    NotebookDocument m_document;
+    CellRunner *m_runner;
+    CellCompletions *m_completions;
+    DatabaseBar *m_databaseBar;
+    CellColumn *m_column;
+    QString m_focusedCellId;
+    /// The widget that has the keyboard, while that lies in a cell.
+    QPointer<QWidget> m_keyTarget;
+};

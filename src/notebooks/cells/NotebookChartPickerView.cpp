@@ -1,0 +1,49 @@
+#include "notebooks/cells/NotebookChartPickerView.h"
+
+#include "ui/Labels.h"
+#include "ui/SegmentedPicker.h"
+
+#include <QComboBox>
+#include <QPushButton>
+#include <QVBoxLayout>
+
+using namespace DesignTokens;
+
+/// A column that the result no longer has stays chosen until the user picks another.
+static QComboBox *makeColumnMenu(const QStringList &columns, const QString &chosen)
+{
+    auto *menu = new QComboBox;
+    menu->addItems(columns.contains(chosen) ? columns : columns + QStringList(chosen));
+    menu->setCurrentText(chosen);
+    return menu;
+}
+
+NotebookChartPickerView::NotebookChartPickerView(const QStringList &columns, const std::optional<ChartConfig> &current)
+{
+    const ChartConfig first
+        = current.value_or(ChartConfig { ChartType::bar, columns.value(0), columns.value(1, columns.value(0)) });
+    auto *type = new SegmentedPicker({ "Bar", "Line", "Pie" });
+    type->setCurrentIndex(int(first.type));
+    QComboBox *x = makeColumnMenu(columns, first.xColumn);
+    QComboBox *y = makeColumnMenu(columns, first.yColumn);
+
+    setFixedWidth(260);
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(16, 16, 16, 16);
+    column->setSpacing(Metric::gap);
+    const auto addGroup = [column](const QString &title, QWidget *control) {
+        control->setAccessibleName(title);
+        column->addWidget(new Label(title, Font::captionSemibold(), Color::secondaryLabel));
+        column->addWidget(control);
+        column->addSpacing(Metric::gap);
+    };
+    addGroup("Chart Type", type);
+    addGroup("X Axis", x);
+    addGroup("Y Axis", y);
+
+    auto *apply = new QPushButton("Apply");
+    apply->setDefault(true);
+    column->addWidget(apply);
+    connect(apply, &QPushButton::clicked, this,
+            [=, this] { emit applied({ ChartType(type->currentIndex()), x->currentText(), y->currentText() }); });
+}

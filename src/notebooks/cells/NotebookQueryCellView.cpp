@@ -1,0 +1,172 @@
+#include "notebooks/cells/NotebookQueryCellView.h"
+
+#include "editor/completion/TypingAssistant.h"
+#include "editor/text/QueryTextView.h"
+#include "grid/DataGridViewController.h"
+#include "notebooks/NotebookKeys.h"
+#include "notebooks/cells/NotebookChartPickerView.h"
+#include "platform/TimeText.h"
+#include "ui/Labels.h"
+#include "ui/Layouts.h"
+#include "ui/Popover.h"
+#include "ui/Symbols.h"
+#include "ui/chart/NotebookChartView.h"
+#include "ui/controls/Card.h"
+#include "ui/feedback/Spinner.h"
+
+#include <QToolButton>
+
+using namespace DesignTokens;
+
+static constexpr int gridHeight = 200;
+
+static EditorLanguage languageOf(CellType type)
+{
+    return type == CellType::sql ? EditorLanguage::sql : EditorLanguage::mongoShell;
+}
+
+NotebookQueryCellView::NotebookQueryCellView(const NotebookCell &cell)
+    : NotebookCellView(cell, new QueryTextView(languageOf(cell.type))),
+      m_type(cell.type),
+      m_assistant(new TypingAssistant(&textView(), languageOf(cell.type))),
+      m_spinner(new Spinner(Metric::icon, Color::accent)),
+      m_chartButton(addToolButton("chart.bar", "Configure chart")),
+      m_statusLabel(new ElidedLabel({}, Font::caption(), Color::tertiaryLabel)),
+      m_resultCard(makeCard()),
+      m_errorLabel(new Label({}, Font::monoSmall(), Color::systemRed))
+{
+    textView().setHint(QString(m_type == CellType::sql ? "-- Write SQL · %1 Run" : "// Write mongo shell · %1 Run")
+                           .arg(shortcutText(NotebookKey::run)));
+
+    m_spinner->setAttribute(Qt::WA_TransparentForMouseEvents);
+    flushRow(stateIcon())->addWidget(m_spinner, 0, Qt::AlignCenter);
+    connect(stateIcon(), &QToolButton::clicked, this,
+            [this] { emit m_run.isRunning ? stopRequested() : runRequested(); });
+    connect(m_chartButton, &QToolButton::clicked, this, &NotebookQueryCellView::showChartPicker);
+
+    m_statusLabel->setObjectName("cellStatus");
+    m_statusLabel->setContentsMargins(2, 0, 2, 0);
+    m_statusLabel->setFixedHeight(Metric::footer);
+    addBelowCard(m_statusLabel);
+
+    m_errorLabel->setObjectName("cellError");
+    m_errorLabel->setWordWrap(true);
+    m_errorLabel->setMinimumWidth(1);
+    m_errorLabel->setContentsMargins(12, 16, 12, 16);
+    m_errorLabel->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    QVBoxLayout *results = flushColumn(m_resultCard);
+    results->setContentsMargins(4, 4, 4, 4); // clear of the round corners
+    results->addWidget(m_errorLabel);
+    addBelowCard(m_resultCard);
+}
+
+QueryTextView &NotebookQueryCellView::textView() const { return *static_cast<QueryTextView *>(editorTextView()); }
+
+void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunState &run)
+{
+    const bool isNewResult = std::exchange(m_result, cell.result) != cell.result;
+    const bool isNewChart = std::exchange(m_chart, cell.chart) != cell.chart;
+    m_run = run;
+
+    const auto error = shownError();
+    const CellResult *table = m_result && !error && !m_result->columns.isEmpty() ? &*m_result : nullptr;
+    const bool isNewTable = isNewResult || bool(table) != bool(m_grid);
+    if (isNewTable)
+        showRows(table, cell.source);
+    if (isNewTable || isNewChart)
+        showChart(table);
+    m_errorLabel->setText(errorExcerpt(error.value_or("")));
+    m_errorLabel->setVisible(error.has_value());
+    m_resultCard->setVisible(table || error);
+    m_chartButton->setEnabled(table);
+    updateStatusLabel();
+    updateStateIcon();
+}
+
+void NotebookQueryCellView::updateStateIcon()
+{
+    const DynamicColor tint = isFocused() ? Color::accent : Color::tertiaryLabel;
+    const auto show = [this](const QIcon &icon, const QString &name) {
+        stateIcon()->setIcon(icon);
+        stateIcon()->setAccessibleName(name);
+    };
+    if (m_run.isRunning)
+        show({}, "Stop");
+    else if (shownError())
+        show(symbol("exclamationmark.circle.fill", Color::systemRed), "Error");
+    else if (m_result && m_run.executionOrder > 0)
+        show(symbol("checkmark", tint), "Done");
+    else
+        show(symbol("play.fill", tint), "Run");
+    stateIcon()->setToolTip(m_run.isRunning ? "Stop" : "Run cell (" + shortcutText(NotebookKey::runAndAdvance) + ')');
+    m_spinner->setVisible(m_run.isRunning);
+}
+
+// The status says how long ago the run was, so it is renewed whenever the user is likely to read it.
+void NotebookQueryCellView::showEvent(QShowEvent *) { updateStatusLabel(); }
+void NotebookQueryCellView::enterEvent(QEnterEvent *) { updateStatusLabel(); }
+
+std::optional<QString> NotebookQueryCellView::shownError() const
+{
+    return m_run.refusal || !m_result ? m_run.refusal : m_result->error;
+}
+
+void NotebookQueryCellView::updateStatusLabel()
+{
+    QStringList parts;
+    if (m_result && !m_run.refusal) {
+        if (m_run.executionOrder > 0)
+            parts << '#' + QString::number(m_run.executionOrder);
+        if (!m_result->error)
+            parts << m_result->counts().text() << QString::number(m_result->duration) + "ms";
+        parts << relativeTimeText(m_result->executedAt, RelativeStyle::abbreviated);
+    }
+    m_statusLabel->setText(parts.join(" · "));
+    m_statusLabel->setVisible(m_result || m_run.refusal);
+}
+
+void NotebookQueryCellView::showRows(const CellResult *result, const QString &source)
+{
+    if (!result) {
+        if (m_grid && m_grid->isAncestorOf(window()->focusWidget()))
+            takeKeyboard();
+        delete std::exchange(m_grid, nullptr);
+        return;
+    }
+    if (!m_grid) {
+        m_grid = new DataGridViewController;
+        m_grid->setShowsStickyHeader(false);
+        m_grid->setFixedHeight(gridHeight);
+        if (m_type == CellType::sql) {
+            m_grid->onCellInspect = [this](qsizetype row, int column) {
+                if (!m_inspector)
+                    m_inspector.emplace(JSONInspectorSurface::notebookSQLCell);
+                return m_inspector->inspect(*m_grid->queryResult(), { row, column }, m_grid,
+                                            m_grid->cellRect(row, column));
+            };
+        }
+        m_resultCard->layout()->addWidget(m_grid);
+    }
+    m_grid->showResult(result->toQueryResult(), source);
+}
+
+void NotebookQueryCellView::showChart(const CellResult *result)
+{
+    delete std::exchange(m_chartView, nullptr);
+    if (!result || !m_chart)
+        return;
+    m_chartView = new NotebookChartView(*m_chart, *result);
+    m_resultCard->layout()->addWidget(m_chartView);
+}
+
+void NotebookQueryCellView::showChartPicker()
+{
+    auto *picker = new NotebookChartPickerView(m_result->columns, m_chart);
+    auto *popover = new Popover(picker, Popover::Kind::Arrow, this);
+    connect(popover, &Popover::closed, popover, &QObject::deleteLater);
+    connect(picker, &NotebookChartPickerView::applied, this, [this, popover](const ChartConfig &chart) {
+        popover->hide();
+        emit chartChosen(chart);
+    });
+    popover->showAt(m_chartButton, m_chartButton->rect());
+}
