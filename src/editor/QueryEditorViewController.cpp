@@ -5,7 +5,6 @@
 #include "editor/text/KeywordCase.h"
 #include "editor/text/QueryTextView.h"
 #include "engines/mongo/shell/MongoFormatter.h"
-#include "model/store/SnippetStore.h"
 #include "ui/Commands.h"
 
 #include <QMenu>
@@ -71,7 +70,6 @@ QueryEditorViewController::QueryEditorViewController(EditorLanguage language, QW
     handleCommand(this, Command::executeSelection, [this] { executeSelection(); });
     notifications().observe(brindleConnected, this,
                             [this](const ConnectedInfo &info) { setSchema(info.connection, info.schema); });
-    m_textView->installEventFilter(this);
 }
 
 QString QueryEditorViewController::text() const { return wholeText(*m_textView->document()); }
@@ -152,13 +150,6 @@ void QueryEditorViewController::setSchema(const Connection &connection, const Sc
 
 MongoAutoCompleteController &QueryEditorViewController::mongoAutoComplete() { return m_assistant->mongo(); }
 
-bool QueryEditorViewController::eventFilter(QObject *, QEvent *event)
-{
-    if (event->type() == QEvent::FocusIn) // snippets are edited while the focus is elsewhere
-        launch(loadSnippets());
-    return false;
-}
-
 void QueryEditorViewController::showEvent(QShowEvent *event)
 {
     if (!event->spontaneous())
@@ -171,12 +162,4 @@ void QueryEditorViewController::showContextMenu(const QPoint &position)
     menu->setAttribute(Qt::WA_DeleteOnClose);
     emit contextMenuOpening(*menu);
     menu->popup(m_textView->viewport()->mapToGlobal(position));
-}
-
-QCoro::Task<> QueryEditorViewController::loadSnippets()
-{
-    const auto stop = m_snippetRequest.begin();
-    const QList<Snippet> snippets = co_await awaitFor(this, SnippetStore::shared().fetchAll());
-    if (!stop.stop_requested())
-        m_assistant->snippets().setSnippets(snippets);
 }

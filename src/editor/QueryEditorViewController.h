@@ -3,8 +3,6 @@
 #include "editor/EditorLanguage.h"
 #include "editor/completion/MongoAutoCompleteController.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
-#include "platform/LatestRequest.h"
 
 #include <QWidget>
 
@@ -57,16 +55,13 @@ signals:
     void contextMenuOpening(QMenu &menu);
 
 protected:
-    bool eventFilter(QObject *watched, QEvent *event) override;
     void showEvent(QShowEvent *event) override;
 
 private:
     void showContextMenu(const QPoint &position);
-    QCoro::Task<> loadSnippets();
 
     EditorLanguage m_language;
     std::optional<DatabaseType> m_dialect;
     QueryTextView *m_textView;
     TypingAssistant *m_assistant;
-    LatestRequest m_snippetRequest;
 };

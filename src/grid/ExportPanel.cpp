@@ -1,7 +1,5 @@
 #include "grid/ExportPanel.h"
 
-#include "platform/Await.h"
-#include "ui/Alerts.h"
 #include "ui/SegmentedPicker.h"
 
 #include <QGridLayout>
@@ -9,13 +7,8 @@
 #include <QLineEdit>
 #include <QListView>
 
-ExportPanel::ExportPanel(QWidget *window) : QFileDialog(window, "Export Results")
+ExportPanel::ExportPanel(QWidget *window) : SavePanel(window, "Export Results")
 {
-    // A native dialog has no place for the formats.
-    setOption(DontUseNativeDialog);
-    setOption(DontConfirmOverwrite); // its own question would run an event loop inside the program's
-    setAcceptMode(AcceptSave);
-    setAttribute(Qt::WA_DeleteOnClose);
     selectFile("export");
 
     QStringList names;
@@ -33,26 +26,10 @@ ExportPanel::ExportPanel(QWidget *window) : QFileDialog(window, "Export Results"
 
 ExportFormat ExportPanel::format() const { return ExportFormat(m_formats->currentIndex()); }
 
-void ExportPanel::accept()
-{
-    if (const QFileInfo file(selectedFiles().value(0)); file.exists() && !file.isDir())
-        launch(acceptIfReplacing(file.fileName()));
-    else
-        QFileDialog::accept();
-}
-
-QCoro::Task<> ExportPanel::acceptIfReplacing(QString name)
-{
-    const QString explanation = "A file of this name already exists. What it holds now will be lost.";
-    if (co_await awaitFor(this, confirmDestructive(this, "Replace “" + name + "”?", explanation, "Replace")))
-        QFileDialog::accept();
-}
-
 void ExportPanel::followFormat()
 {
     const QString extension = fileExtension(format());
-    setNameFilter(QString("%1 files (*.%2)").arg(rawValue(format()), extension));
-    setDefaultSuffix(extension);
+    setFileType(rawValue(format()), extension);
     // A file that is selected in the list would win over the name in the field.
     findChild<QListView *>("listView")->clearSelection();
     // selectFile leaves the field alone while it has the focus.

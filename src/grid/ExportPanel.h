@@ -1,25 +1,19 @@
 #pragma once
 
 #include "model/export/ResultExport.h"
-
-#include <QCoroTask>
-#include <QFileDialog>
+#include "ui/SavePanel.h"
 
 class SegmentedPicker;
 
 /// Asks for the file and the format of an export.
-class ExportPanel final : public QFileDialog {
+class ExportPanel final : public SavePanel {
     Q_OBJECT
 public:
     explicit ExportPanel(QWidget *window);
 
     ExportFormat format() const;
 
-protected:
-    void accept() override;
-
 private:
-    QCoro::Task<> acceptIfReplacing(QString name);
     void followFormat();
 
     SegmentedPicker *m_formats;

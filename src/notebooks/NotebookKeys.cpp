@@ -6,9 +6,12 @@ static constexpr Qt::KeyboardModifiers controlShift = Qt::ControlModifier | Qt::
 
 /// In the order of NotebookKey.
 static constexpr std::array combinations {
-    QKeyCombination(Qt::ControlModifier, Qt::Key_Return), QKeyCombination(Qt::ShiftModifier, Qt::Key_Return),
-    QKeyCombination(controlShift, Qt::Key_N),             QKeyCombination(controlShift, Qt::Key_M),
-    QKeyCombination(controlShift, Qt::Key_Up),            QKeyCombination(controlShift, Qt::Key_Down),
+    QKeyCombination(Qt::ControlModifier, Qt::Key_Return),
+    QKeyCombination(Qt::ShiftModifier, Qt::Key_Return),
+    QKeyCombination(controlShift, Qt::Key_N),
+    QKeyCombination(controlShift, Qt::Key_M),
+    QKeyCombination(controlShift, Qt::Key_Up),
+    QKeyCombination(controlShift, Qt::Key_Down),
     QKeyCombination(controlShift, Qt::Key_Backspace),
 };
 

@@ -128,8 +128,7 @@ QString NotebookViewController::addCell(CellType type, qsizetype index)
     return m_document.cells.insert(index, NotebookCell::make(type))->id;
 }
 
-void NotebookViewController::insertCell(CellType type, qsizetype index)
-{ showNewOrder(addCell(type, index)); }
+void NotebookViewController::insertCell(CellType type, qsizetype index) { showNewOrder(addCell(type, index)); }
 
 void NotebookViewController::showInsertMenu(const std::optional<QString> &afterCellId, QWidget *button)
 {

@@ -92,9 +92,9 @@ int main(int argc, char **argv)
     OnlyThePage interceptor(url);
     QWebEngineProfile profile;
     profile.setUrlRequestInterceptor(&interceptor);
-    for (const auto attribute : { QWebEngineSettings::JavascriptEnabled,
-                                  QWebEngineSettings::LocalContentCanAccessRemoteUrls,
-                                  QWebEngineSettings::LocalContentCanAccessFileUrls })
+    for (const auto attribute :
+         { QWebEngineSettings::JavascriptEnabled, QWebEngineSettings::LocalContentCanAccessRemoteUrls,
+           QWebEngineSettings::LocalContentCanAccessFileUrls })
         profile.settings()->setAttribute(attribute, false);
 
     FixedPage page(&profile);

@@ -1,16 +1,14 @@
 #include "tabcontent/SQLTabViewController.h"
 
+#include "editor/DestructiveQuestion.h"
 #include "editor/QueryEditorViewController.h"
-#include "model/sql/SQLEffects.h"
 #include "model/NotificationNames.h"
 #include "model/sql/SQLLexer.h"
-#include "model/UserSettings.h"
 #include "platform/Await.h"
 #include "tabcontent/RecordedRun.h"
 #include "tabcontent/results/ResultsContainerVC.h"
 #include "tabcontent/results/StatusBarView.h"
 #include "tablemode/browser/TableBrowserView.h"
-#include "ui/Alerts.h"
 #include "ui/feedback/ToastManager.h"
 #include "platform/TimeText.h"
 
@@ -101,16 +99,8 @@ void SQLTabViewController::takeSchema()
 
 QCoro::Task<bool> SQLTabViewController::confirmIfDestructive(QString sql)
 {
-    if (!engine<SQLDatabaseEngine>() || !settings().value(UserSettings::confirmDestructiveQueries))
-        co_return true;
-    const Connection connection = *connections().activeConnection();
-    const auto keyword = destructiveKeyword(sql, connection.type);
-    if (!keyword)
-        co_return true;
-    const QString explanation = QString("It contains %1 and runs on “%2”. What it removes may be gone for good.")
-                                    .arg(*keyword, connection.name);
     const auto askedAbout = engine<SQLDatabaseEngine>();
-    if (!co_await awaitFor(this, confirmDestructive(this, "Run a destructive query?", explanation, "Run")))
+    if (askedAbout && !co_await awaitFor(this, ::confirmIfDestructive(this, sql, *connections().activeConnection())))
         co_return false;
     // A connect that was under way may have ended meanwhile, and an edited connection may lead to another server.
     if (engine<SQLDatabaseEngine>() && engine<SQLDatabaseEngine>() != askedAbout) {

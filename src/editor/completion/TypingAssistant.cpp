@@ -8,6 +8,7 @@
 #include "editor/text/QueryTextView.h"
 #include "editor/text/Words.h"
 #include "model/UserSettings.h"
+#include "model/store/SnippetStore.h"
 
 static bool endsWord(const QKeyEvent &key)
 {
@@ -44,6 +45,8 @@ void TypingAssistant::setSchema(SchemaNames names, DatabaseType dialect)
 
 bool TypingAssistant::eventFilter(QObject *, QEvent *event)
 {
+    if (event->type() == QEvent::FocusIn) // snippets are edited while the focus is elsewhere
+        launch(loadSnippets());
     if (event->type() == QEvent::ShortcutOverride && m_list.takesKey(*static_cast<QKeyEvent *>(event))) {
         event->accept();
         return true;
@@ -109,4 +112,12 @@ void TypingAssistant::offerCompletions()
         m_sql.textDidChange(excerpt);
     if (m_snippets.isOffering() || !m_list.isShown())
         m_snippets.textDidChange(excerpt);
+}
+
+QCoro::Task<> TypingAssistant::loadSnippets()
+{
+    const auto stop = m_snippetRequest.begin();
+    const QList<Snippet> snippets = co_await awaitFor(this, SnippetStore::shared().fetchAll());
+    if (!stop.stop_requested())
+        m_snippets.setSnippets(snippets);
 }

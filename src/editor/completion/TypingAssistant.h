@@ -7,6 +7,8 @@
 #include "editor/completion/SchemaNames.h"
 #include "editor/completion/SnippetAutoCompleteController.h"
 #include "editor/text/ExcerptReader.h"
+#include "platform/Await.h"
+#include "platform/LatestRequest.h"
 
 class QueryTextView;
 
@@ -33,6 +35,7 @@ private:
     bool meansLineBreak(const QKeyEvent &key);
     void upperCaseEndedKeyword();
     void offerCompletions();
+    QCoro::Task<> loadSnippets();
 
     QueryTextView *m_view;
     EditorLanguage m_language;
@@ -42,4 +45,5 @@ private:
     SQLAutoCompleteController m_sql { m_list, m_names };
     MongoAutoCompleteController m_mongo { m_list };
     SnippetAutoCompleteController m_snippets;
+    LatestRequest m_snippetRequest;
 };

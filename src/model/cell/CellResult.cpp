@@ -5,7 +5,7 @@ CellResult CellResult::from(const QueryResult &result)
     CellResult kept { .rows = result.rows,
                       .executedAt = currentTimestamp(),
                       .rowCount = result.rowCount,
-.changedRowCount = result.changedRowCount,
+                      .changedRowCount = result.changedRowCount,
                       .duration = qint64(result.executionTime * 1000) };
     for (const ColumnInfo &column : result.columns) {
         kept.columns.append(column.name);
@@ -24,7 +24,8 @@ QueryResult CellResult::toQueryResult() const
     QueryResult result { .rows = rows,
                          .rowCount = rowCount,
                          .executionTime = double(duration) / 1000,
-                         .statementType = StatementType::select, .changedRowCount = changedRowCount };
+                         .statementType = StatementType::select,
+                         .changedRowCount = changedRowCount };
     for (int position = 0; position < columns.size(); ++position)
         result.columns.append({ columns[position], columnTypes.value(position, "unknown"), position });
     return result;

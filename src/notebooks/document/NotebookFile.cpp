@@ -55,12 +55,6 @@ NotebookFile::NotebookFile(const NotebookStore &store, const QUuid &notebookId, 
     connect(&m_timer, &QTimer::timeout, this, [this] { launch(saveWhatWaits()); });
 }
 
-NotebookFile::~NotebookFile()
-{
-    if (hasUnwrittenChanges())
-        launch(asTask(fileQueue().run(usualJob())));
-}
-
 QCoro::Task<std::optional<NotebookDocument>> NotebookFile::read()
 {
     return awaitFor(this, fileQueue().run([path = m_path, copyPath = m_copyPath] {
@@ -81,7 +75,7 @@ QCoro::Task<> NotebookFile::save(NotebookDocument document)
     m_document = document;
     // A Save As that is under way decides where this goes.
     while (m_writesUnderWay > 0)
-        co_await awaitFor(this, fileQueue().run([] { }));
+        co_await awaitFor(this, pendingWork());
     co_await write(usualJob());
 }
 
@@ -92,16 +86,22 @@ QCoro::Task<> NotebookFile::saveAs(NotebookDocument document, QString path)
     m_copyPath = m_store.copyPath(QUuid::createUuid());
 }
 
-QCoro::Task<> NotebookFile::flush()
+void NotebookFile::close()
 {
     if (hasUnwrittenChanges())
-        co_await save(m_document);
+        launch(asTask(fileQueue().run(usualJob())));
+    m_isClosed = true;
 }
 
-QFuture<void> NotebookFile::discard()
+void NotebookFile::discard()
 {
-    m_isDiscarded = true;
-    return fileQueue().run([copyPath = m_copyPath] { QFile::remove(copyPath); });
+    m_isClosed = true;
+    fileQueue().run([copyPath = m_copyPath] { QFile::remove(copyPath); });
+}
+
+QFuture<void> NotebookFile::pendingWork()
+{
+    return fileQueue().run([] { });
 }
 
 QCoro::Task<> NotebookFile::write(std::function<void()> job)
@@ -132,8 +132,8 @@ QCoro::Task<> NotebookFile::saveWhatWaits()
     try {
         if (m_writesUnderWay > 0)
             m_timer.start(typingDelay);
-        else
-            co_await flush();
+        else if (hasUnwrittenChanges())
+            co_await write(usualJob());
     } catch (const std::exception &error) {
         logError("Notebook", "Save failed: " + errorMessage(error));
         if (!std::exchange(m_hasToldOfFailure, true))

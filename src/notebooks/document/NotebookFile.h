@@ -14,8 +14,7 @@ public:
     static constexpr std::chrono::milliseconds typingDelay { 500 };
 
     NotebookFile(const NotebookStore &store, const QUuid &notebookId, std::optional<QString> path);
-    /// What is still unwritten goes on its way.
-    ~NotebookFile() override;
+    ~NotebookFile() override { close(); }
 
     const std::optional<QString> &path() const { return m_path; }
     /// There is something that no file of the user's holds.
@@ -26,27 +25,31 @@ public:
 
     /// Writes after the delay, which further changes do not put off, or after the write that is under way.
     void saveAutomatically(const NotebookDocument &document, std::chrono::milliseconds delay = {});
-    // These three throw FileError.
+    // These two throw FileError.
     QCoro::Task<> save(NotebookDocument document);
     /// The notebook moves only when this succeeds.
     QCoro::Task<> saveAs(NotebookDocument document, QString path);
-    /// Writes now what waits to be written.
-    QCoro::Task<> flush();
 
-    /// The user has given up the unsaved work: the copy goes, and nothing more is written.
-    QFuture<void> discard();
+    // After these two nothing more is written.
+    /// What is still unwritten goes on its way.
+    void close();
+    /// The user has given up the unsaved work, so the copy goes.
+    void discard();
+
+    /// Ends after all that has been begun so far, for any notebook.
+    static QFuture<void> pendingWork();
 
 signals:
     /// Once, until a save has succeeded again.
     void automaticSaveFailed(const QString &reason);
 
 private:
-    bool hasUnwrittenChanges() const { return m_writtenRevision != m_revision && !m_isDiscarded; }
+    bool hasUnwrittenChanges() const { return m_writtenRevision != m_revision && !m_isClosed; }
     QCoro::Task<> write(std::function<void()> job);
     std::function<void()> usualJob() const;
     QCoro::Task<> saveWhatWaits();
 
-    const NotebookStore m_store;
+    const NotebookStore &m_store;
     std::optional<QString> m_path;
     QString m_copyPath;
     bool m_hasCopy = false;
@@ -57,6 +60,6 @@ private:
     int m_writtenRevision = 0;
     int m_writesUnderWay = 0;
     bool m_hasToldOfFailure = false;
-    bool m_isDiscarded = false;
+    bool m_isClosed = false;
     QTimer m_timer;
 };

@@ -29,6 +29,12 @@ static std::optional<QUuid> identifierInName(const QString &path)
     return uuidText(id) == name.toUpper() ? std::optional(id) : std::nullopt;
 }
 
+NotebookStore::NotebookStore(const QString &projectDirectory, QObject *parent)
+    : QObject(parent),
+      m_folder(projectDirectory + "/notebooks")
+{
+}
+
 bool NotebookStore::contains(const QString &path) const
 {
     return QDir::cleanPath(path).startsWith(QDir::cleanPath(m_folder) + '/');

@@ -1,7 +1,7 @@
 #pragma once
 
 #include <QDateTime>
-#include <QList>
+#include <QObject>
 #include <QUuid>
 
 inline constexpr const char *notebookExtension = "bnnotebook";
@@ -14,9 +14,10 @@ struct NotebookEntry {
 };
 
 /// The notebook files of one folder, which are those that the sidebar lists.
-class NotebookStore {
+class NotebookStore final : public QObject {
+    Q_OBJECT
 public:
-    explicit NotebookStore(const QString &projectDirectory) : m_folder(projectDirectory + "/notebooks") { }
+    explicit NotebookStore(const QString &projectDirectory, QObject *parent = nullptr);
 
     const QString &folder() const { return m_folder; }
     /// Also inside a folder of its own there.

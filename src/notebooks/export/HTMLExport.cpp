@@ -17,7 +17,8 @@ QString element(const QString &name, const QString &classes, const QString &cont
 QString resultSection(const CellResult &result)
 {
     if (result.error)
-        return element("section", "bn-cell-error", "<strong>Error</strong><pre>" + escapedHTML(*result.error) + "</pre>");
+        return element("section", "bn-cell-error",
+                       "<strong>Error</strong><pre>" + escapedHTML(*result.error) + "</pre>");
     if (result.columns.isEmpty())
         return {};
     const ExportedTable table { result };
@@ -41,8 +42,9 @@ QString queryContent(const NotebookCell &cell)
     const CellResult &result = *cell.result;
     html += resultSection(result);
     if (cell.isStale()) {
-        html += element("footer", "bn-cell-stale",
-                        "⚠ Source modified after execution (last executed " + notebookDateText(result.executedAt) + ')');
+        html
+            += element("footer", "bn-cell-stale",
+                       "⚠ Source modified after execution (last executed " + notebookDateText(result.executedAt) + ')');
     }
     if (!result.error) {
         html += element("footer", "bn-cell-footer-meta",

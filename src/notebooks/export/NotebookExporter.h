@@ -2,7 +2,7 @@
 
 #include "notebooks/document/NotebookDocument.h"
 
-#include <QCoroTask>
+#include <stop_token>
 
 enum class NotebookExportFormat { pdf, html, jupyter };
 constexpr auto rawValues(NotebookExportFormat) { return std::array { "PDF", "HTML", "Jupyter Notebook" }; }
@@ -19,10 +19,11 @@ QString html(const NotebookDocument &document);
 QByteArray jupyterData(const NotebookDocument &document);
 
 /// The HTML page on Letter paper, printed by the program `brindle-render`. No script runs, and no file or address that
-/// the notebook names is opened. Throws.
-QCoro::Task<QByteArray> exportPDF(NotebookDocument document);
+/// the notebook names is opened. Takes seconds, and throws.
+QByteArray exportPDF(const NotebookDocument &document, std::stop_token stop);
 
-/// Works off the main thread. Throws, and the file then is as it was.
-QCoro::Task<> exportToFile(NotebookDocument document, NotebookExportFormat format, QString path);
+/// Not for the main thread. Throws, and the file then is as it was.
+void exportToFile(const NotebookDocument &document, NotebookExportFormat format, const QString &path,
+                  std::stop_token stop = {});
 
 }

@@ -1,0 +1,18 @@
+#include "editor/DestructiveQuestion.h"
+
+#include "model/UserSettings.h"
+#include "model/sql/SQLEffects.h"
+#include "platform/Await.h"
+#include "ui/Alerts.h"
+
+QCoro::Task<bool> confirmIfDestructive(QWidget *view, QString sql, Connection connection)
+{
+    if (!settings().value(UserSettings::confirmDestructiveQueries))
+        co_return true;
+    const auto keyword = destructiveKeyword(sql, connection.type);
+    if (!keyword)
+        co_return true;
+    const QString explanation = QString("It contains %1 and runs on “%2”. What it removes may be gone for good.")
+                                    .arg(*keyword, connection.name);
+    co_return co_await asTask(confirmDestructive(view, "Run a destructive query?", explanation, "Run"));
+}

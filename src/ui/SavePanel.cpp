@@ -1,0 +1,40 @@
+#include "ui/SavePanel.h"
+
+#include "platform/Await.h"
+#include "ui/Alerts.h"
+
+SavePanel::SavePanel(QWidget *view, const QString &title) : QFileDialog(view, title)
+{
+    // A native dialog has no place for further controls, and would not come through `accept`.
+    setOption(DontUseNativeDialog);
+    setOption(DontConfirmOverwrite); // its own question would run an event loop inside the program's
+    setAcceptMode(AcceptSave);
+    setAttribute(Qt::WA_DeleteOnClose);
+}
+
+void SavePanel::setFileType(const QString &name, const QString &extension)
+{
+    setNameFilter(QString("%1 files (*.%2)").arg(name, extension));
+    setDefaultSuffix(extension);
+}
+
+QFuture<QString> SavePanel::askForPath()
+{
+    return openAndAwait(this).then(
+        [this](int code) { return code == Accepted ? selectedFiles().value(0) : QString(); });
+}
+
+void SavePanel::accept()
+{
+    if (const QFileInfo file(selectedFiles().value(0)); file.exists() && !file.isDir())
+        launch(acceptIfReplacing(file.fileName()));
+    else
+        QFileDialog::accept();
+}
+
+QCoro::Task<> SavePanel::acceptIfReplacing(QString name)
+{
+    const QString explanation = "A file of this name already exists. What it holds now will be lost.";
+    if (co_await awaitFor(this, confirmDestructive(this, "Replace “" + name + "”?", explanation, "Replace")))
+        QFileDialog::accept();
+}

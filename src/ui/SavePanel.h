@@ -1,0 +1,22 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QFileDialog>
+
+/// Asks where to write a file, and before one is replaced. It is deleted when it closes.
+class SavePanel : public QFileDialog {
+    Q_OBJECT
+public:
+    SavePanel(QWidget *view, const QString &title);
+
+    /// Only such files are listed, and a name without an extension gets this one.
+    void setFileType(const QString &name, const QString &extension);
+    /// Opens it. The path is empty when the user cancels.
+    QFuture<QString> askForPath();
+
+protected:
+    void accept() override;
+
+private:
+    QCoro::Task<> acceptIfReplacing(QString name);
+};
