@@ -11,7 +11,7 @@ configure = test -f build/$(1)/build.ninja || cmake -B build/$(1) -G Ninja -DCMA
 	-DBRINDLE_CACHE=$(CACHE) $(2)
 configure-release = $(call configure,release,-DCMAKE_BUILD_TYPE=Release)
 
-.PHONY: run test bench release format check-format
+.PHONY: run test test-mysql bench release format check-format
 
 run:
 	dependencies/install $(CACHE) packages.txt
@@ -24,6 +24,14 @@ test:
 	$(call configure,test,-DBRINDLE_TESTS=ON)
 	ninja -C build/test -j$(JOBS) $(if $(ONLY),test-$(ONLY_NAME))
 	tests/support/run ctest --test-dir build/test -j$(JOBS) --output-on-failure --no-tests=error $(if $(ONLY),-R '^$(ONLY_NAME)$$')
+
+# What `test` asks of MariaDB, asked of MySQL itself. No part of .ci/run: that server's version cannot be pinned.
+test-mysql:
+	dependencies/install $(CACHE) packages.txt test-packages.txt
+	dependencies/install-mysql $(CACHE)/mysql
+	for folder in engines/sql model tablemode inspectors; do \
+		BRINDLE_MYSQL=$(CACHE)/mysql GTEST_FILTER='*MySQL*' $(MAKE) test ONLY=$$folder || exit; \
+	done
 
 # The program and the benchmarks, optimised.
 release:

@@ -4,6 +4,8 @@
 
 namespace {
 
+QString script() { return MariaDBServer::isMySQL() ? "mysql" : "mariadb"; }
+
 TestDatabase createDatabaseOn(const TestRun::Server &server)
 {
     TestDatabase database { { .name = "MariaDB",
@@ -23,9 +25,11 @@ TestDatabase createDatabaseOn(const TestRun::Server &server)
 
 namespace MariaDBServer {
 
+bool isMySQL() { return qEnvironmentVariableIsSet("BRINDLE_MYSQL"); }
+
 TestDatabase createDatabase(const QString &setUp)
 {
-    const TestDatabase database = createDatabaseOn(TestRun::sharedServer("mariadb"));
+    const TestDatabase database = createDatabaseOn(TestRun::sharedServer(script()));
     if (!setUp.isEmpty())
         query(database, setUp);
     return database;
@@ -34,7 +38,7 @@ TestDatabase createDatabase(const QString &setUp)
 TestDatabase createDatabaseWithTLS(Certificates::Kind certificate)
 {
     return createDatabaseOn(
-        TestRun::startServer("mariadb", { Certificates::certificate(certificate), Certificates::key(certificate) }));
+        TestRun::startServer(script(), { Certificates::certificate(certificate), Certificates::key(certificate) }));
 }
 
 Handle connect(const TestDatabase &database)

@@ -8,6 +8,9 @@
 /// The run's private MariaDB, which offers no TLS. Its user may do everything.
 namespace MariaDBServer {
 
+/// Under `make test-mysql`, MySQL takes its place.
+bool isMySQL();
+
 /// `setUp` is SQL, one statement or several, that is run in the new database.
 TestDatabase createDatabase(const QString &setUp = {});
 

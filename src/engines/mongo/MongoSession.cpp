@@ -1,6 +1,7 @@
 #include "engines/mongo/MongoSession.h"
 
 #include "engines/mongo/MongoBSONValue.h"
+#include "model/engine/MemoryGuard.h"
 #include "model/result/ColumnFormat.h"
 #include "platform/JsonSyntax.h"
 
@@ -196,8 +197,10 @@ MongoDocuments MongoSession::drainCursor(mongoc_cursor_t *owned, const char *fai
 {
     const MongoHandle<mongoc_cursor_t, mongoc_cursor_destroy> cursor(owned);
     MongoDocuments documents;
+    MemoryGuard memoryGuard;
     for (const bson_t *document = nullptr; mongoc_cursor_next(cursor.get(), &document);) {
         EngineQueue::throwIfStopped(m_stop);
+        memoryGuard.grow(sizeof(bson_t) + document->len, documents.size());
         documents.emplaceBack(bson_copy(document));
     }
     if (bson_error_t error; mongoc_cursor_error(cursor.get(), &error))

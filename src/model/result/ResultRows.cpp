@@ -34,6 +34,7 @@ char *ResultRows::addRow(size_t cellBytes)
     const size_t size = m_columns.size() * sizeof(End) + cellBytes;
     if (size > m_room.size()) {
         const size_t blockSize = std::max(size, std::clamp(m_mappedBytes, smallestBlock, largestBlock));
+        m_memoryGuard.grow(blockSize, count());
         void *block = mmap(nullptr, blockSize, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
         if (block == MAP_FAILED)
             throw DatabaseError::queryFailed("There is not enough memory for this result.");

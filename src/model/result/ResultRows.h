@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/engine/MemoryGuard.h"
 #include "model/result/ColumnFormat.h"
 
 #include <cstring>
@@ -69,4 +70,5 @@ private:
     std::vector<std::span<char>> m_blocks;
     std::span<char> m_room;
     size_t m_mappedBytes = 0;
+    MemoryGuard m_memoryGuard;
 };

@@ -2,6 +2,7 @@
 
 #include "engines/mongo/MongoExplainPlan.h"
 #include "engines/mongo/shell/MongoFormatter.h"
+#include "support/ScarceMemory.h"
 
 using MongoOperations = MongoEngineFixture;
 using Value = DatabaseValue;
@@ -167,6 +168,18 @@ TEST_F(MongoOperations, FailuresSayWhatFailedAndLeaveTheEngineUsable)
                   "Query failed: Invalid database name: \"" + database + '"');
     }
     EXPECT_EQ(run("db.runCommand({ping: 1})").rowCount, 1);
+}
+
+TEST_F(MongoOperations, StopsAResultWhileMemoryIsLeft)
+{
+    const QString document = R"({"text": ")" + QString(1 << 20, 'x') + R"("})";
+    server.insert("large", '[' + QStringList(12, document).join(',') + ']');
+    {
+        const ScarceMemory scarce(0);
+        EXPECT_THAT(failureOf([this] { run("db.large.find()"); }).toStdString(),
+                    testing::HasSubstr("not enough memory for this result"));
+    }
+    EXPECT_EQ(run("db.large.find()").rowCount, 12);
 }
 
 TEST_F(MongoOperations, TenThousandFieldsTravelBothWays)

@@ -1,6 +1,8 @@
 // What PostgreSQL, MySQL and SQLite must all do alike: transactions, read-only runs and Stop.
 
 #include "model/engine/UserTransactionState.h"
+#include "platform/AvailableMemory.h"
+#include "support/ScarceMemory.h"
 #include "support/SQLTestDatabase.h"
 
 #include <QDir>
@@ -96,6 +98,24 @@ TEST_P(EveryEngine, CountsTheRowsThatAStatementChanged)
     };
     for (const auto &[sql, text] : cases)
         EXPECT_EQ(wait(engine.execute(sql)).counts().text(), text) << sql;
+}
+
+TEST_P(EveryEngine, StaysInUTF8WhateverAScriptChooses)
+{
+    const QString choices[] {
+        choose("SET client_encoding = 'LATIN1'", "/*!40101 SET NAMES latin1 */", "PRAGMA encoding = 'UTF-16'"),
+        choose("SET NAMES 'WIN1252'", "SET character_set_results = latin1", "SELECT 1"),
+        choose("SELECT set_config('client_encoding', 'LATIN9', false)", "SET CHARACTER SET latin1", "SELECT 1"),
+    };
+    for (const QString &choice : choices) {
+        const auto sameScript = wait(engine.executeStatements(choice + "; SELECT 'é', NULL"));
+        EXPECT_EQ(sameScript.last().result.rows->values(0), (QList { DatabaseValue::text("é"), DatabaseValue::null() }))
+            << choice;
+        wait(engine.execute(choice));
+        wait(engine.executeTransaction({ { "UPDATE t SET name = 'é🐘'" } }));
+        EXPECT_EQ(names(), "é🐘,é🐘") << choice;
+        EXPECT_EQ(wait(engine.execute("SELECT name FROM t")).value(0, 0), DatabaseValue::text("é🐘")) << choice;
+    }
 }
 
 TEST_P(EveryEngine, WorksOnlyWhileConnectedAndConnectsAgain)
@@ -215,6 +235,21 @@ TEST_P(EveryEngine, ChangesNothingInAReadOnlyRunOrAPlan)
         EXPECT_NE(wait(engine.explainReadOnly("SELECT * FROM t;", analyze)).content, "");
     wait(engine.executeTransaction({ { "DELETE FROM t WHERE id = 1", 1 } }));
     EXPECT_EQ(names(), "b");
+}
+
+TEST_P(EveryEngine, StopsAResultWhileMemoryIsLeft)
+{
+    // 100 GB: reading the rest only to drop it would outlast the test.
+    const QString sql = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 1000) SELECT "
+        + choose("repeat('x', 100000)", "repeat('x', 100000)", "zeroblob(100000)") + " FROM n a, n b";
+    const ScarceMemory scarce(200 << 20);
+    std::stop_source emergency;
+    const auto huge = engine.execute(sql, emergency.get_token());
+    EXPECT_TRUE(eventually([&] { return huge.isFinished() || availableMemory() < -(200 << 20); }));
+    emergency.request_stop();
+    EXPECT_THAT(failureOf([&] { wait(huge); }).toStdString(),
+                HasSubstr("not enough memory for this result. The statement was stopped after"));
+    EXPECT_EQ(wait(engine.execute("SELECT * FROM t")).rowCount, 2);
 }
 
 TEST_P(EveryEngine, StopEndsTheStatementOnTheServerAndSparesTheNext)

@@ -6,6 +6,7 @@
 #include "engines/sql/mysql/MySQLServerCheck.h"
 #include "model/engine/DatabaseError.h"
 #include "model/UserSettings.h"
+#include "platform/Log.h"
 
 #include <QHostAddress>
 #include <QScopedValueRollback>
@@ -46,7 +47,8 @@ void configure(MYSQL *handle, const TrustedMySQLServer &server, std::chrono::sec
     setOption(handle, MYSQL_SET_CHARSET_NAME, "utf8mb4");
     // Otherwise a server could fetch the user's files, or ask for the password in clear text.
     setOption(handle, MYSQL_OPT_LOCAL_INFILE, &off);
-    setOption(handle, MARIADB_OPT_RESTRICTED_AUTH, "mysql_native_password,caching_sha2_password");
+    // MySQL hides that it does not know a user by asking for any of its own ways to log in, so all must be among them.
+    setOption(handle, MARIADB_OPT_RESTRICTED_AUTH, "mysql_native_password,caching_sha2_password,sha256_password");
     setOption(handle, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &verifiesItself);
     setOption(handle, MYSQL_OPT_SSL_ENFORCE, &usesTLS);
     if (usesTLS)
@@ -143,6 +145,9 @@ MySQLConnection::MySQLConnection(const MySQLLogin &login, std::stop_token stop)
     if (!m_handle)
         throw std::bad_alloc();
     logIn(handle(), login, std::move(stop));
+    // The login names a collation, which in MySQL is not that of new tables, and variables would not compare with them.
+    if (!isMariaDB())
+        execute("SET NAMES utf8mb4");
     m_sessionID = mysql_thread_id(handle());
     m_socket = fcntl(mysql_get_socket(handle()), F_DUPFD_CLOEXEC, 0);
     watchForLostConnection(m_socket);
@@ -194,7 +199,12 @@ std::optional<QueryResult> MySQLConnection::readResult()
         const ulong *lengths = mysql_fetch_lengths(source.get());
         for (int column = 0; column < columnCount; ++column)
             cells[column] = { row[column], lengths[column] };
-        rows->append(cells);
+        try {
+            rows->append(cells);
+        } catch (const DatabaseError &) {
+            abandonStatement();
+            throw;
+        }
     }
     // A result that breaks off ends like a complete one.
     if (mysql_errno(handle()) != 0)
@@ -233,6 +243,23 @@ bool MySQLConnection::isInTransaction()
 
 bool MySQLConnection::wasInTransaction() const { return serverStatus() & SERVER_STATUS_IN_TRANS; }
 
+void MySQLConnection::keepUTF8()
+{
+    // The server reports the variables that a statement has set, as names and values in turn.
+    QByteArrayList reported;
+    const char *text = nullptr;
+    size_t size = 0;
+    for (auto read = mysql_session_track_get_first; read(handle(), SESSION_TRACK_SYSTEM_VARIABLES, &text, &size) == 0;
+         read = mysql_session_track_get_next)
+        reported << QByteArray(text, qsizetype(size));
+    for (qsizetype at = 0; at + 1 < reported.size(); at += 2) {
+        const bool isOfSession = reported[at] == "character_set_client" || reported[at] == "character_set_connection"
+            || reported[at] == "character_set_results";
+        if (isOfSession && reported[at + 1] != "utf8mb4")
+            return void(execute("SET NAMES utf8mb4"));
+    }
+}
+
 bool MySQLConnection::hasAutocommit() const { return serverStatus() & SERVER_STATUS_AUTOCOMMIT; }
 
 bool MySQLConnection::hasBackslashEscapes() const { return !(serverStatus() & SERVER_STATUS_NO_BACKSLASH_ESCAPES); }
@@ -253,6 +280,15 @@ void MySQLConnection::cancelStatement() const
     } catch (const DatabaseError &) {
         shutdown(m_socket, SHUT_RDWR);
         throw;
+    }
+}
+
+void MySQLConnection::abandonStatement() const noexcept
+{
+    try {
+        cancelStatement();
+    } catch (const std::exception &error) {
+        logError("MySQLEngine", "Could not end the statement: " + errorMessage(error));
     }
 }
 

@@ -26,6 +26,8 @@ public:
     QueryResult execute(const QString &sql);
     /// A prepared statement whose "?" stand for the parameters.
     QList<MySQLRow> query(const QString &sql, const QStringList &parameters);
+    /// Takes it back if the latest statement chose another character set, as dumps do: our texts stay UTF-8.
+    void keepUTF8();
 
     /// The rows that the latest statement inserted, deleted or found to update, changed or not.
     qint64 affectedRows() const;
@@ -48,6 +50,8 @@ private:
     /// Nothing for a result without columns.
     std::optional<QueryResult> readResult();
     void skipRemainingResults();
+    /// Rows that found no room may go on for hours, and the library would read them all.
+    void abandonStatement() const noexcept;
     [[noreturn]] void throwLastError() const;
 
     std::unique_ptr<st_mysql, void (*)(st_mysql *)> m_handle;

@@ -7,6 +7,7 @@
 #include "platform/Log.h"
 
 #include <QElapsedTimer>
+#include <QStringDecoder>
 
 namespace {
 
@@ -85,6 +86,30 @@ void countChanges(ChangedRows &changedRows, const PostgreSQLConnection::Reply &r
     changedRows.add(command, changesRows(command) ? std::optional(reply.affectedRowCount) : std::nullopt);
 }
 
+/// For rows that came in the encoding which an earlier statement of their own script had chosen.
+QueryResult recodedFrom(QByteArray encoding, QueryResult result)
+{
+    QStringDecoder decode(encoding.replace("WIN", "windows-").constData());
+    if (!decode.isValid())
+        return result;
+    const ResultRows &source = *result.rows;
+    std::vector<ColumnFormat> formats;
+    for (int column = 0; column < source.columnCount(); ++column)
+        formats.push_back(source.format(column));
+    const auto rows = ResultRows::create(formats);
+    std::vector<std::string> texts(formats.size());
+    std::vector<std::string_view> cells(formats.size());
+    for (qsizetype row = 0; row < source.count(); ++row) {
+        for (int column = 0; column < source.columnCount(); ++column) {
+            texts[column] = QString(decode(QByteArrayView(source.bytes(row, column)))).toStdString();
+            cells[column] = source.isNull(row, column) ? std::string_view() : texts[column];
+        }
+        rows->append(cells);
+    }
+    result.rows = rows;
+    return result;
+}
+
 void refuseCopyInput(PGconn *handle) { PQputCopyEnd(handle, "Brindle has no data to send. Use INSERT instead."); }
 
 void discardCopyOutput(PGconn *handle)
@@ -141,11 +166,14 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<i
     QElapsedTimer timer;
     timer.start();
     const CancelOnStop cancelOnStop(stop, [this] { m_canceller.cancel(); });
+    returnToUTF8();
     if (!send())
         throw failure(nullptr);
     PQsetSingleRowMode(m_handle.get());
     try {
         Reply reply = receive(decoding);
+        if (const QByteArray encoding = foreignEncoding(); !encoding.isEmpty())
+            reply.result = recodedFrom(encoding, reply.result);
         reply.result.executionTime = double(timer.nsecsElapsed()) / 1e9;
         return reply;
     } catch (...) {
@@ -206,6 +234,21 @@ bool PostgreSQLConnection::isGeometry(Oid type)
         logError("PGEngine", "A type could not be looked up: " + errorMessage(error));
         return false;
     }
+}
+
+void PostgreSQLConnection::returnToUTF8()
+{
+    if (foreignEncoding().isEmpty() || isInFailedTransaction())
+        return;
+    const Result result(PQexec(m_handle.get(), "SET client_encoding = 'UTF8'"), PQclear);
+    if (PQresultStatus(result.get()) != PGRES_COMMAND_OK)
+        throw failure(result.get());
+}
+
+QByteArray PostgreSQLConnection::foreignEncoding() const
+{
+    const QByteArray encoding = PQparameterStatus(m_handle.get(), "client_encoding");
+    return encoding == "UTF8" ? QByteArray() : encoding;
 }
 
 void PostgreSQLConnection::discardResults()

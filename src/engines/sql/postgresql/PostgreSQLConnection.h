@@ -46,6 +46,11 @@ private:
     Reply receive(Decoding decoding);
     /// Asks the server, once for each type.
     bool isGeometry(Oid type);
+    /// Older dumps begin by choosing another encoding, but our texts stay UTF-8. Needed before every exchange, since a
+    /// rollback can bring the other back.
+    void returnToUTF8();
+    /// Empty while it is UTF-8.
+    QByteArray foreignEncoding() const;
     /// Takes whatever the server still has to say, so that the connection is ready for the next statement.
     void discardResults();
     DatabaseError failure(const PGresult *result) const;

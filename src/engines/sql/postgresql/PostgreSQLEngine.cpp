@@ -28,24 +28,33 @@ void requireNoTransaction(const PostgreSQLConnection &connection)
 }
 
 /// The server sees no error in being asked to commit a failed transaction: it answers ROLLBACK.
-void runCommit(PostgreSQLConnection &connection, const QString &sql, Stop stop)
+QueryResult runCommit(PostgreSQLConnection &connection, const QString &sql, Stop stop)
 {
-    if (connection.runScript(sql, stop).commandTag == "ROLLBACK") {
+    const PostgreSQLConnection::Reply reply = connection.runScript(sql, stop);
+    if (reply.commandTag == "ROLLBACK") {
         throw DatabaseError::queryFailed(
             "Nothing was saved: a statement of the transaction had failed, so the server rolled it back.");
     }
+    return reply.result;
+}
+
+/// Only a script's first statement can meet a failed transaction, and it goes alone: what follows may count on a
+/// COMMIT having saved, and cannot be told its encoding before the transaction has been left.
+QueryResult runInFailedTransaction(PostgreSQLConnection &connection, const QString &sql, Stop stop)
+{
+    const auto statements = SQLLexer::statements(sql, DatabaseType::postgresql);
+    const qsizetype end = statements.size() > 1 ? statements.first().last().end() : sql.size();
+    if (statements.value(0).value(0).isAnyWord({ u"COMMIT", u"END", u"PREPARE" }))
+        return runCommit(connection, sql.left(end), stop);
+    const QueryResult first = connection.runScript(sql.left(end), stop).result;
+    return end == sql.size() ? first : connection.runScript(sql.mid(end), stop).result;
 }
 
 QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)
 {
     logInfo("PGEngine", QString("execute: %1 characters").arg(sql.size()));
-    // Only a script's first statement can meet a failed transaction. It goes alone, since what follows counts on it.
-    if (connection.isInFailedTransaction()) {
-        const QList<SQLToken> first = SQLLexer::statements(sql, DatabaseType::postgresql).value(0);
-        if (first.value(0).isAnyWord({ u"COMMIT", u"END", u"PREPARE" }))
-            runCommit(connection, sql.left(first.last().end()), stop);
-    }
-    QueryResult result = connection.runScript(sql, stop).result;
+    QueryResult result = connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
+                                                            : connection.runScript(sql, stop).result;
     result.statementType = detectStatementType(sql);
     return result;
 }

@@ -1,11 +1,19 @@
+#include "model/engine/QueryPlanReaders.h"
 #include "platform/Files.h"
 #include "platform/Json.h"
+#include "support/MariaDBServer.h"
 #include "support/SQLTestDatabase.h"
 
+#include <QDir>
+
+using MariaDBServer::isMySQL;
 using testing::HasSubstr;
 using testing::StartsWith;
 
 namespace {
+
+/// What only a plan that was measured holds.
+std::string measuredTime() { return isMySQL() ? "actual time" : "r_total_time_ms"; }
 
 class MySQLEngineTest : public testing::Test {
 protected:
@@ -40,7 +48,8 @@ TEST_F(MySQLEngineTest, WordsTheErrorsOfTheServer)
 
 TEST_F(MySQLEngineTest, ReportsAResultThatBreaksOff)
 {
-    EXPECT_THAT(failureOfRunning("SELECT seq, (SELECT id FROM t WHERE seq > 50000) FROM seq_1_to_60000"),
+    EXPECT_THAT(failureOfRunning("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 900) "
+ "SELECT repeat(i, 99), (SELECT id FROM t WHERE i > 800) FROM n"),
                 HasSubstr("more than 1 row"));
     EXPECT_EQ(run("SELECT * FROM t").rowCount, 2);
 }
@@ -89,6 +98,85 @@ TEST_F(MySQLEngineTest, RunsNothingReadOnlyThatWritesAFileInSomeModeOfTheServer)
     EXPECT_EQ(wait(engine.executeReadOnly("SELECT 'outfile'")).rowCount, 1);
 }
 
+TEST_F(MySQLEngineTest, HostileTextsLeaveNothingBehind)
+{
+    const QString folder = TestRun::makeFolder();
+    const QString name = database.schema();
+    database.query("CREATE TABLE lasting (id int) ENGINE = MyISAM; INSERT INTO lasting VALUES (1);"
+                   "CREATE FUNCTION wipe() RETURNS int DETERMINISTIC BEGIN DELETE FROM lasting; RETURN 1; END;"
+                   "CREATE PROCEDURE unbound() BEGIN COMMIT; SET SESSION TRANSACTION READ WRITE; DELETE FROM t; END");
+    if (!isMySQL())
+        database.query("CREATE SEQUENCE s NOCACHE");
+    const auto state = [&] {
+        const QueryResult result
+            = run(QString("SELECT (SELECT count(*) FROM t), (SELECT count(*) FROM lasting), @v, @@autocommit,"
+                          "IS_USED_LOCK('%1') <=> connection_id(), (SELECT count(*) FROM mysql.user WHERE user = '%1'),"
+                          "(SELECT count(*) FROM information_schema.TABLES WHERE TABLE_SCHEMA = '%1'), %2")
+                      .arg(name, isMySQL() ? "0" : "(SELECT next_not_cached_value FROM s)"));
+        return result.rows->values(0) << DatabaseValue::boolean(QDir(folder).isEmpty());
+    };
+    const QString texts[] {
+        "SELECT * FROM t WHERE id = wipe()",
+        "SELECT * FROM (SELECT wipe()) x",
+        "SELECT * FROM (SELECT SETVAL(s, 999) a) x",
+        "SELECT * FROM t WHERE id = (SELECT NEXT VALUE FOR s)",
+        "SELECT * FROM (SELECT GET_LOCK('" + name + "', 0) a) x",
+        "SELECT * FROM (SELECT @v := 1 a) x",
+        "SELECT 1 INTO @v",
+        "SHOW TABLES WHERE wipe()",
+        "DO wipe()",
+        "CALL unbound()",
+        "DELETE FROM lasting",
+        "REPLACE INTO lasting VALUES (2)",
+        "WITH one AS (SELECT 1) DELETE FROM lasting",
+        "ANALYZE DELETE FROM lasting",
+        "EXPLAIN ANALYZE DELETE lasting FROM lasting, t",
+        "TRUNCATE lasting",
+        "CREATE TABLE made SELECT 1",
+        "CREATE USER " + name,
+        "EXECUTE IMMEDIATE 'DROP TABLE lasting'",
+        "KILL " + run("SELECT connection_id()").value(0, 0).description(),
+        "SELECT 1 /*! INTO OUTFILE '" + folder + "/a' */",
+        "SELECT 1e0INTO DUMPFILE '" + folder + "/b'",
+    };
+    const auto before = state();
+    for (const QString &sql : texts) {
+        failureOf([&] { wait(engine.executeReadOnly(sql)); });
+        for (const bool analyze : { false, true })
+            failureOf([&] { wait(engine.explainReadOnly(sql, analyze)); });
+        ASSERT_EQ(state(), before) << sql;
+    }
+    EXPECT_TRUE(eventually([&] { return database.query("SELECT IS_FREE_LOCK('" + name + "')") == "1"; }));
+    EXPECT_THAT(wait(engine.explainReadOnly("SELECT * FROM t", true)).content.toStdString(), HasSubstr(measuredTime()));
+}
+
+TEST_F(MySQLEngineTest, APlainPlanLeavesTheSessionAsItWas)
+{
+    const QString settings = "SHOW VARIABLES WHERE Variable_name IN ('autocommit', 'explain_json_format_version')";
+    const auto values = [&] {
+        const QueryResult result = run(settings);
+        return QList { result.value(0, 1), result.value(result.rowCount - 1, 1) };
+    };
+    for (const QString session : { "SET completion_type = CHAIN", "SET autocommit = 0" }) {
+        run(session);
+        const auto before = values();
+        run("LOCK TABLES t WRITE");
+        EXPECT_TRUE(parseMySQLPlan(wait(engine.explain("SELECT * FROM t", false)).content)) << session;
+        EXPECT_NE(failureOf([this] { wait(engine.explain("SELECT missing FROM t", false)); }), "");
+        EXPECT_THAT(failureOf([this] { database.query("SET lock_wait_timeout = 1; SELECT * FROM t"); }).toStdString(),
+                    HasSubstr("Lock wait timeout"))
+            << session;
+        run("UNLOCK TABLES");
+        EXPECT_EQ(values(), before) << session;
+    }
+}
+
+TEST_F(MySQLEngineTest, ComparesVariablesWithTheColumnsOfANewTable)
+{
+    wait(engine.executeStatements("CREATE TABLE people (name varchar(9)); INSERT INTO people VALUES ('x'); SET @n = 'x'"));
+    EXPECT_EQ(run("SELECT * FROM people WHERE name = @n").rowCount, 1);
+}
+
 TEST_F(MySQLEngineTest, APlainPlanUndoesWhatAFunctionWroteWhileItWasMade)
 {
     database.query("CREATE FUNCTION wipe() RETURNS int DETERMINISTIC BEGIN DELETE FROM t; RETURN 1; END;"
@@ -130,7 +218,7 @@ TEST_F(MySQLEngineTest, SaysWhenARollbackCouldNotUndoEverything)
                })
             .toStdString();
     };
-    EXPECT_THAT(failureOfDeleting(), testing::EndsWith("for key 'PRIMARY'"));
+    EXPECT_THAT(failureOfDeleting(), testing::EndsWith("PRIMARY'"));
     run("ALTER TABLE t ENGINE = MyISAM");
     EXPECT_THAT(failureOfDeleting(), HasSubstr("has kept the changes"));
 }
@@ -186,8 +274,8 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
 
 TEST_F(MySQLEngineTest, ListsRoutinesAndShowsTheirSource)
 {
-    database.query("CREATE FUNCTION `a``b`(n int) RETURNS varchar(9) RETURN 'function';"
-                   "CREATE PROCEDURE `a``b`() SELECT 'procedure'");
+    database.query("CREATE FUNCTION `a``b`(n int) RETURNS varchar(9) RETURN 'function'");
+    database.query("CREATE PROCEDURE `a``b`() SELECT 'procedure'");
     const QString schema = database.schema();
     EXPECT_EQ(wait(engine.fetchFunctions(schema)), (QList<FunctionInfo> { { "a`b", "varchar", "", schema } }));
     EXPECT_EQ(wait(engine.fetchProcedures(schema)), (QList<ProcedureInfo> { { "a`b", "", schema } }));
@@ -206,10 +294,11 @@ TEST_F(MySQLEngineTest, ExplainsAndRunsTheStatementOnlyToAnalyzeIt)
     EXPECT_TRUE(parseJson(plan.content.toUtf8()).contains("query_block"));
     EXPECT_EQ(run("SELECT * FROM t").rowCount, 2);
 
-    const QueryPlanResult measured = wait(engine.explain("DELETE FROM t WHERE id > 1", true));
+    const QueryPlanResult measured = wait(engine.explain("DELETE t FROM t WHERE id > 1", true));
     EXPECT_EQ(measured.kind, QueryPlanResult::Kind::text);
-    EXPECT_TRUE(measured.content.contains("r_total_time_ms"));
-    EXPECT_EQ(run("SELECT * FROM t").rowCount, 1);
+    EXPECT_THAT(measured.content.toStdString(), HasSubstr(measuredTime()));
+    // MySQL finds the rows and leaves them.
+    EXPECT_EQ(run("SELECT * FROM t").rowCount, isMySQL() ? 2 : 1);
 }
 
 }

@@ -31,11 +31,11 @@ std::string outcomeOf(TestDatabase database, SSLMode mode, const std::optional<Q
 }
 
 /// For how long a SLEEP has been running in this database.
-double secondsAsleep(const TestDatabase &database)
+int secondsAsleep(const TestDatabase &database)
 {
     const QString query
-        = "SELECT TIME_MS FROM information_schema.PROCESSLIST WHERE DB = database() AND STATE = 'User sleep'";
-    return MariaDBServer::query(database, query).toDouble() / 1000;
+        = "SELECT TIME FROM information_schema.PROCESSLIST WHERE DB = database() AND STATE = 'User sleep'";
+    return MariaDBServer::query(database, query).toInt();
 }
 
 class MySQLTLS : public testing::Test {
@@ -139,6 +139,12 @@ TEST(MySQLLogin, TakesLocalhostForTCPAndReportsARefusalWithItsState)
         EXPECT_EQ(error.sqlState(), "28000");
     }
 
+    // MySQL draws a way to log in for each name that it does not know.
+    for (int attempt = 0; attempt < 20; ++attempt) {
+        database.connection.user = "mistyped" + QString::number(attempt);
+        EXPECT_THAT(outcomeOf(database, disable), HasSubstr("Access denied"));
+    }
+
     database.connection.port = TestRun::freePort();
     for (const SSLMode mode : { disable, prefer })
         EXPECT_THAT(outcomeOf(database, mode), HasSubstr("connect to"));
@@ -192,18 +198,33 @@ TEST_F(MySQLStranger, WhoIsSilentCanBeStopped)
 
 TEST_F(MySQLStranger, WhoAsksForThePasswordInClearTextDoesNotGetIt)
 {
-    QByteArray heard;
-    QObject::connect(&server, &QTcpServer::newConnection, [&] {
-        QTcpSocket *client = server.nextPendingConnection();
-        client->write(greeting("mysql_native_password"));
-        QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
-            heard += client->readAll();
-            client->write(packet(2, "\xfemysql_clear_password\0"_ba));
-        });
-    });
-    EXPECT_THAT(outcomeOf(database, disable), HasSubstr("Unsupported auth plugin"));
-    EXPECT_TRUE(heard.contains("tester"));
-    EXPECT_FALSE(heard.contains("the password"));
+    const std::tuple<QByteArray, QByteArray, const char *> cases[] {
+        { "mysql_native_password", "\xfemysql_clear_password\0"_ba, "Unsupported auth plugin" },
+        // These two send it as it is where they take the line to be safe.
+        { "mysql_native_password", "\xfesha256_password\0saltsaltsaltsaltsalt\0"_ba, "" },
+        { "caching_sha2_password", "\1\4", "" },
+    };
+    for (const auto &[plugin, demand, outcome] : cases) {
+        for (const SSLMode mode : { disable, prefer }) {
+            QByteArray heard;
+            const QObject thisCase;
+            QObject::connect(&server, &QTcpServer::newConnection, &thisCase, [&] {
+                QTcpSocket *client = server.nextPendingConnection();
+                client->write(greeting(plugin));
+                QObject::connect(client, &QTcpSocket::readyRead, &thisCase, [&, client] {
+                    const bool isFirst = heard.isEmpty();
+                    heard += client->readAll();
+                    if (isFirst)
+                        client->write(packet(2, demand));
+                    else
+                        client->close();
+                });
+            });
+            EXPECT_THAT(outcomeOf(database, mode), HasSubstr(outcome));
+            EXPECT_TRUE(heard.contains("tester"));
+            EXPECT_FALSE(heard.contains("the password")) << demand.toStdString();
+        }
+    }
 }
 
 // MariaDB has neither this login nor this type. The replies are written after the description of MySQL's protocol.
@@ -211,7 +232,8 @@ TEST_F(MySQLStranger, WhoSpeaksLikeMySQL8GetsASHA2LoginAndSendsJSONCells)
 {
     const QByteArray endOfList = "\xfe\0\0\2\0"_ba;
     const QByteArray jsonColumn = "\3def\0\0\0\1j\0\x0c\x3f\0\xff\xff\xff\xff\xf5\x90\0\0\0\0"_ba;
-    QByteArrayList replies { packet(2, "\1\3") + packet(3, "\0\0\0\2\0\0\0"_ba),
+    const QByteArray done = "\0\0\0\2\0\0\0"_ba;
+    QByteArrayList replies { packet(2, "\1\3") + packet(3, done), packet(1, done),
                              packet(1, "\1") + packet(2, jsonColumn) + packet(3, endOfList) + packet(4, "\6[\"é\"]")
                                  + packet(5, endOfList) };
     QByteArray heard;

@@ -4,7 +4,6 @@
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
 
-#include <QFile>
 #include <QTcpServer>
 #include <QTcpSocket>
 
@@ -129,44 +128,13 @@ TEST_F(PostgreSQLEngineTest, IsReadyForTheNextStatementAfterEveryFailure)
                 testing::Throws<DatabaseError>(testing::Property(&DatabaseError::sqlState, QString("42P01"))));
 }
 
-TEST_F(PostgreSQLEngineTest, LetsNoWriteThroughAReadOnlyRunOrAPlainExplain)
+TEST_F(PostgreSQLEngineTest, StaysInUTF8AfterARollbackThatBringsAnotherEncodingBack)
 {
-    const QString file = TestRun::makeFolder() + "/written";
-    QFile::setPermissions(QFileInfo(file).path(), QFile::Permissions(0x7777));
-    execute(R"(CREATE SEQUENCE s;
-               CREATE FUNCTION wipe() RETURNS int LANGUAGE sql AS 'DELETE FROM t; SELECT nextval(''s'')::int';
-               CREATE FUNCTION folded() RETURNS int IMMUTABLE LANGUAGE plpgsql AS 'BEGIN RETURN wipe(); END')");
-    const QString texts[] {
-        "DELETE FROM t",
-        "DROP TABLE t",
-        "SELECT 1; DELETE FROM t",
-        R"(SELECT '\'; COMMIT; DROP TABLE t; --')",
-        "WITH gone AS (DELETE FROM t RETURNING *) SELECT * FROM gone",
-        "SELECT folded()",
-        "SELECT set_config('transaction_read_only', 'off', true), wipe()",
-        "SELECT set_config('transaction_read_only', NULL, true), wipe()",
-        R"(SELECT U&"set\005fconfig"('transaction_read_only', NULL, true), wipe())",
-        "SELECT query_to_xml($$SELECT set_config('transaction_read_only', NULL, true)$$, true, true, ''), wipe()",
-        "EXPLAIN ANALYZE CREATE TABLE made AS SELECT wipe()",
-        "ANALYZE DELETE FROM t",
-        "EXPLAIN ANALYZE DELETE FROM t",
-        "/* SELECT */ COMMIT",
-        "; ROLLBACK",
-        "COPY t TO '" + file + "'",
-        "DO $$ BEGIN COPY t TO PROGRAM 'cat >" + file + "'; END $$",
-    };
-    for (const bool isInsideTransaction : { false, true }) {
-        if (isInsideTransaction)
-            execute("BEGIN; INSERT INTO t VALUES (2)");
-        for (const QString &sql : texts) {
-            EXPECT_NE(failureOf([&] { wait(engine->executeReadOnly(sql)); }), "") << sql;
-            failureOf([&] { wait(engine->explain(sql, false)); });
-            EXPECT_EQ(cell("SELECT count(*) FROM t"), isInsideTransaction ? "2" : "1") << sql;
-        }
-    }
-    EXPECT_EQ(committedIds(), "1");
-    EXPECT_EQ(cell("SELECT nextval('s')"), "1");
-    EXPECT_FALSE(QFile::exists(file));
+    failureOfRunning("SET client_encoding = 'LATIN1'; COMMIT; BEGIN; SELECT 1 / 0");
+    EXPECT_EQ(cell("ROLLBACK; SELECT length('é')"), "1");
+    execute("SET client_encoding = 'LATIN1'; COMMIT; BEGIN");
+    execute("ROLLBACK");
+    EXPECT_EQ(cell("SELECT length('é')"), "1");
 }
 
 TEST_F(PostgreSQLEngineTest, ExplainsAndWithAnalyzeReallyRuns)
