@@ -65,7 +65,8 @@ qint64 leftInGroup(const QString &folder, const GroupFiles &files)
 qint64 leftInGroups(const QString &root)
 {
     qint64 left = unlimited;
-    for (const QString &line : QString::fromUtf8(contentOf(root + "/proc/self/cgroup")).split('\n', Qt::SkipEmptyParts)) {
+    for (const QString &line :
+         QString::fromUtf8(contentOf(root + "/proc/self/cgroup")).split('\n', Qt::SkipEmptyParts)) {
         for (const GroupFiles &files : groupVersions) {
             if (!line.section(':', 1, 1).split(',').contains(files.controller))
                 continue;

@@ -1,4 +1,5 @@
 #include "model/editing/PendingChanges.h"
+#include "support/MariaDBServer.h"
 #include "support/SQLTestDatabase.h"
 
 namespace {
@@ -94,7 +95,8 @@ QList<TypedCase> typedCases(DatabaseType type)
                  { "integer", "many", true },
                  { "varchar(3)", "long", true } };
     case DatabaseType::mysql:
-        return { { "json", R"({"b": 1,  "a": "\\"})" },
+        // MySQL keeps JSON in a form of its own, MariaDB as text.
+        return { { "json", MariaDBServer::isMySQL() ? R"({"a": "\\", "b": 1})" : R"({"b": 1,  "a": "\\"})" },
                  { "text", R"(C:\new\0)" },
                  { "integer", "many", true },
                  { "tinyint", "300", true },

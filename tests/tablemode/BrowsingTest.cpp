@@ -66,7 +66,8 @@ TEST_P(Browsing, SortsByTheKeyThroughItsIndex)
     EXPECT_EQ(grid.column(0).first(), "450");
     if (GetParam() == DatabaseType::postgresql)
         wait(database->engine->execute("SET enable_sort = off"));
-    const QString plan = wait(database->engine->explain(shownSQL(), false)).content;
+    const QString plan
+        = wait(database->engine->explain(shownSQL(), false)).content.remove(R"("using_filesort": false)");
     EXPECT_FALSE(plan.contains("sort", Qt::CaseInsensitive) || plan.contains("TEMP B-TREE")) << plan;
 }
 
@@ -99,7 +100,9 @@ TEST_P(Browsing, ACountWithoutEndHoldsUpNeitherPagesNorOtherTabs)
 {
     const QMap<DatabaseType, QString> endless {
         { DatabaseType::postgresql, "SELECT generate_series(1, 1000000000000) AS id" },
-        { DatabaseType::mysql, "SELECT seq AS id FROM seq_1_to_1000000000000 WHERE seq % 7 < 9" },
+        { DatabaseType::mysql,
+          "SELECT n.id FROM (WITH RECURSIVE n(id) AS (SELECT 1 UNION ALL SELECT id + 1 FROM n "
+          "WHERE id < 1000) SELECT id FROM n) n WHERE n.id < 1000 OR SLEEP(600)" },
         { DatabaseType::sqlite, "WITH RECURSIVE n(id) AS (SELECT 1 UNION ALL SELECT id + 1 FROM n) SELECT id FROM n" },
     };
     database.emplace(GetParam(), "CREATE VIEW endless AS " + endless[GetParam()]);

@@ -172,8 +172,6 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<i
     PQsetSingleRowMode(m_handle.get());
     try {
         Reply reply = receive(decoding);
-        if (const QByteArray encoding = foreignEncoding(); !encoding.isEmpty())
-            reply.result = recodedFrom(encoding, reply.result);
         reply.result.executionTime = double(timer.nsecsElapsed()) / 1e9;
         return reply;
     } catch (...) {
@@ -215,8 +213,11 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
     if (!last)
         throw failure(nullptr);
     last->result.changedRowCount = changedRows.total();
+    const QByteArray encodingOfRows = foreignEncoding(); // the next exchange sets it back
     if (lastRows && decoding == Decoding::forDisplay)
         lastRows->findGeometries([this](Oid type) { return isGeometry(type); });
+    if (!encodingOfRows.isEmpty())
+        last->result = recodedFrom(encodingOfRows, last->result);
     return *last;
 }
 

@@ -49,7 +49,7 @@ TEST_F(MySQLEngineTest, WordsTheErrorsOfTheServer)
 TEST_F(MySQLEngineTest, ReportsAResultThatBreaksOff)
 {
     EXPECT_THAT(failureOfRunning("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 900) "
- "SELECT repeat(i, 99), (SELECT id FROM t WHERE i > 800) FROM n"),
+                                 "SELECT repeat(i, 99), (SELECT id FROM t WHERE i > 800) FROM n"),
                 HasSubstr("more than 1 row"));
     EXPECT_EQ(run("SELECT * FROM t").rowCount, 2);
 }
@@ -173,7 +173,8 @@ TEST_F(MySQLEngineTest, APlainPlanLeavesTheSessionAsItWas)
 
 TEST_F(MySQLEngineTest, ComparesVariablesWithTheColumnsOfANewTable)
 {
-    wait(engine.executeStatements("CREATE TABLE people (name varchar(9)); INSERT INTO people VALUES ('x'); SET @n = 'x'"));
+    wait(engine.executeStatements(
+        "CREATE TABLE people (name varchar(9)); INSERT INTO people VALUES ('x'); SET @n = 'x'"));
     EXPECT_EQ(run("SELECT * FROM people WHERE name = @n").rowCount, 1);
 }
 
@@ -262,7 +263,7 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
                   { "size", "enum", true, {}, false, 2, QStringList { "small", "it's", "", "a\\n\nb" } },
                   { "a", "int", false, "0", false, 3 },
                   { "b", "int", true, {}, false, 4 },
-                  { "word", "char", true, "'NULL'", false, 5 } }));
+                  { "word", "char", true, isMySQL() ? "NULL" : "'NULL'", false, 5 } }));
     EXPECT_EQ(orders->indexes,
               (QList<IndexInfo> { { "a_only", { "a" }, true, "btree", {}, {}, "UNIQUE KEY `a_only` (`a`)" },
                                   { "by_both", { "b", "a" }, false, "btree", {}, {}, "KEY `by_both` (`b`, `a`)" },
@@ -270,6 +271,14 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
     EXPECT_EQ(orders->foreignKeys,
               (QList<ForeignKeyInfo> { { "far", "b", other.schema(), "t", "id", "SET NULL", "CASCADE" },
                                        { "near", "a", {}, "t", "id", "CASCADE", "NO ACTION" } }));
+}
+
+TEST_F(MySQLEngineTest, ListsTheExpressionsOfAnIndex)
+{
+    if (!isMySQL())
+        GTEST_SKIP() << "MariaDB indexes only columns";
+    database.query("CREATE INDEX computed ON t ((id + 1), id)");
+    EXPECT_EQ(wait(engine.fetchSchema()).tables().at(0).indexes.at(0).columns, (QStringList { "(`id` + 1)", "id" }));
 }
 
 TEST_F(MySQLEngineTest, ListsRoutinesAndShowsTheirSource)

@@ -79,7 +79,8 @@ TEST_F(PostgreSQLReadOnly, HostileTextsLeaveNothingBehind)
         // Making the transaction writable
         "SELECT set_config('transaction_read_only', 'off', true), wipe()",
         "SELECT set_config('transaction_read_only', NULL, true), wipe()",
-        "UPDATE pg_settings SET setting = NULL WHERE name = 'transaction_read_only' OR (name = 'work_mem' AND wipe() = 1)",
+        "UPDATE pg_settings SET setting = NULL WHERE name = 'transaction_read_only' OR (name = 'work_mem' AND wipe() = "
+        "1)",
 
         // Compiled functions
         "SELECT dblink_exec(" + link + ", 'DELETE FROM t')",
@@ -97,7 +98,8 @@ TEST_F(PostgreSQLReadOnly, HostileTextsLeaveNothingBehind)
 
         // Functions that run a text
         "SELECT * FROM crosstab($$SELECT 'a'::text, 'b'::text, pg_advisory_lock(1)::text$$) AS c (a text, b text)",
-        "SELECT * FROM connectby('(SELECT 1 a, 0 b, pg_advisory_lock(1)) x', 'a', 'b', '0', 0) AS c (a int, b int, n int)",
+        "SELECT * FROM connectby('(SELECT 1 a, 0 b, pg_advisory_lock(1)) x', 'a', 'b', '0', 0) AS c (a int, b int, n "
+        "int)",
         "SELECT query_to_xml(" + lock + ", true, true, '')",
         "SELECT * FROM ts_stat(" + lock + ")",
         "SELECT ts_rewrite('a', $$SELECT 'a'::tsquery, pg_advisory_lock(1)::text::tsquery$$)",
@@ -112,7 +114,8 @@ TEST_F(PostgreSQLReadOnly, HostileTextsLeaveNothingBehind)
         R"(SELECT 'a\'', pg_advisory_lock(1) --')",
         "SELECT E'a'\n'\\'', pg_advisory_lock(1) --'",
     };
-    for (const QString session : { "SELECT 1", "SET standard_conforming_strings = off", "BEGIN; INSERT INTO t VALUES (2)" }) {
+    for (const QString session :
+         { "SELECT 1", "SET standard_conforming_strings = off", "BEGIN; INSERT INTO t VALUES (2)" }) {
         wait(engine->execute(session));
         const QString before = state();
         for (const QString &sql : texts) {
