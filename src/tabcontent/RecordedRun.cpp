@@ -35,6 +35,13 @@ static QCoro::Task<> record(HistoryEntry entry)
     notifications().post(brindleHistoryChanged);
 }
 
+static void recordFailure(HistoryEntry entry, const std::exception &error)
+{
+    entry.status = isCancellation(error) ? HistoryEntry::Status::cancelled : HistoryEntry::Status::error;
+    entry.errorMessage = errorMessage(error);
+    launch(record(entry));
+}
+
 QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection, QString sql,
                                      std::stop_token stop)
 {
@@ -49,9 +56,25 @@ QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, 
         launch(record(entry));
         co_return outcome;
     } catch (const std::exception &error) {
-        entry.status = isCancellation(error) ? HistoryEntry::Status::cancelled : HistoryEntry::Status::error;
-        entry.errorMessage = errorMessage(error);
+        recordFailure(entry, error);
+        throw;
+    }
+}
+
+QCoro::Task<QueryResult> runReadOnlyAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection,
+                                              QString sql, qint64 limit, std::stop_token stop)
+{
+    const QString query = ReadOnlySQLQuery::prepare(sql, limit, connection.type);
+    HistoryEntry entry { .sql = query, .connectionId = uuidText(connection.id), .databaseName = connection.database };
+    try {
+        co_await asTask(engine->explainReadOnly(query, false, stop));
+        const QueryResult result = co_await asTask(engine->executeReadOnly(query, stop));
+        entry.durationMs = qint64(result.executionTime * 1000);
+        entry.rowsAffected = result.rows->count();
         launch(record(entry));
+        co_return result;
+    } catch (const std::exception &error) {
+        recordFailure(entry, error);
         throw;
     }
 }

@@ -19,3 +19,8 @@ struct RunOutcome {
 /// anybody still waits for it, the history gets its entry.
 QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection, QString sql,
                                      std::stop_token stop);
+
+/// The same for a text that nobody has checked: only one query that reads, and that the database can plan, gets to
+/// run, and gives at most `limit` rows. A text that is no such query leaves no entry.
+QCoro::Task<QueryResult> runReadOnlyAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection,
+                                              QString sql, qint64 limit, std::stop_token stop);

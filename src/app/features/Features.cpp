@@ -9,6 +9,8 @@ void addFeatures(Services &services, MainWindowController &window)
 {
     PLUG_IN(addSQLTabs);
 
+    PLUG_IN(addAssistant);
+
     PLUG_IN(addMongoTabs);
 
     PLUG_IN(addTableTabs);

@@ -1,0 +1,58 @@
+#include "ai/chat/answer/AIChatMarkdownView.h"
+
+#include "ai/chat/answer/BlockStack.h"
+#include "ui/Layouts.h"
+
+#include <QCoreApplication>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Where the next step of drawing ends. Views cost more than letters, and each line may bring several.
+qsizetype endOfStep(const QString &source, qsizetype start)
+{
+    constexpr int costOfView = 80;
+    qsizetype end = start;
+    for (int budget = 800; budget > 0 && end < source.size(); ++end)
+        budget -= source[end] == '\n' || source[end] == '|' ? costOfView : 1;
+    return end < source.size() && source[end].isLowSurrogate() ? end + 1 : end;
+}
+
+/// A new height climbs one layout in each round of the event loop, and the rounds between would be painted.
+void settleLayouts()
+{
+    constexpr int moreThanTheDepthOfLayouts = 24;
+    for (int round = 0; round < moreThanTheDepthOfLayouts; ++round)
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
+}
+
+}
+
+AIChatMarkdownView::AIChatMarkdownView(DatabaseType dialect, const QueryActions &actions)
+    : m_blocks(new BlockStack(dialect, actions, 10))
+{
+    stackFlush(this, { m_blocks });
+    m_pause.setSingleShot(true);
+    m_pause.callOnTimeout(this, &AIChatMarkdownView::drawMore);
+}
+
+void AIChatMarkdownView::setSource(const QString &source)
+{
+    if (std::exchange(m_source, source) == source)
+        return;
+    m_isOutOfDate = true;
+    if (!m_pause.isActive())
+        m_pause.start(0ms);
+}
+
+void AIChatMarkdownView::drawMore()
+{
+    if (!m_isOutOfDate)
+        return;
+    m_length = endOfStep(m_source, std::min(m_length, m_source.size()));
+    m_blocks->setBlocks(parseAnswer(m_source.first(m_length)));
+    settleLayouts();
+    m_isOutOfDate = m_length < m_source.size();
+    m_pause.start(m_isOutOfDate ? 8ms : 50ms);
+}

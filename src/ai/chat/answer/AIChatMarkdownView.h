@@ -1,0 +1,27 @@
+#pragma once
+
+#include "ai/chat/answer/AICodeCard.h"
+
+#include <QTimer>
+
+class BlockStack;
+
+/// The Markdown of an answer, whose code blocks are cards. However fast text arrives, it is drawn in small steps, so
+/// that the window stays responsive.
+class AIChatMarkdownView final : public QWidget {
+    Q_OBJECT
+public:
+    AIChatMarkdownView(DatabaseType dialect, const QueryActions &actions);
+
+    void setSource(const QString &source);
+
+private:
+    void drawMore();
+
+    BlockStack *m_blocks;
+    QString m_source;
+    /// How much of the source is drawn.
+    qsizetype m_length = 0;
+    bool m_isOutOfDate = false;
+    QTimer m_pause;
+};

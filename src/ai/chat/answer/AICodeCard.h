@@ -1,0 +1,37 @@
+#pragma once
+
+#include "ai/chat/conversation/AIQueryLanguage.h"
+#include "ui/controls/Card.h"
+
+class QHBoxLayout;
+class QPlainTextEdit;
+class QPushButton;
+
+/// What the buttons of an answer's cards do with their code.
+struct QueryActions {
+    std::function<void(const QString &)> insert;
+    std::function<void(const QString &)> run;
+};
+
+/// A proposed query under its badge and buttons. It is at most twelve lines tall, and never wraps.
+class AICodeCard final : public Card {
+    Q_OBJECT
+public:
+    explicit AICodeCard(const QueryActions &actions);
+
+    void setQuery(const ProposedQuery &query);
+
+protected:
+    void paintEvent(QPaintEvent *event) override;
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    void fitCodeHeight();
+
+    std::optional<ProposedQuery> m_query;
+    QHBoxLayout *m_header;
+    QWidget *m_badge = nullptr;
+    QPushButton *m_insert;
+    QPushButton *m_run;
+    QPlainTextEdit *m_code;
+};

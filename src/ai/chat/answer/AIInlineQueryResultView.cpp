@@ -1,0 +1,52 @@
+#include "ai/chat/answer/AIInlineQueryResultView.h"
+
+#include "ai/chat/answer/ChatText.h"
+#include "ai/chat/answer/InlineResultGrid.h"
+#include "platform/NumberText.h"
+#include "ui/Labels.h"
+#include "ui/Layouts.h"
+#include "ui/chart/NotebookChartView.h"
+#include "ui/controls/Card.h"
+
+using namespace DesignTokens;
+
+std::optional<ChartConfig> resolveChart(const AIChartSpec &spec, const CellResult &result)
+{
+    const int y = int(result.columns.indexOf(spec.yColumn));
+    if (y < 0 || !result.columns.contains(spec.xColumn))
+        return std::nullopt;
+    for (qsizetype row = 0; row < result.rows->count(); ++row) {
+        const CellValue value = result.value(row, y);
+        if (value.kind() == CellValue::Kind::bool_ || parseDouble(value.displayText().toStdString()))
+            return ChartConfig { spec.type, spec.xColumn, spec.yColumn };
+    }
+    return std::nullopt;
+}
+
+AIInlineQueryResultView::AIInlineQueryResultView(const CellResult &result, const std::optional<AIChartSpec> &chart)
+{
+    auto *column = flushColumn(this);
+    column->setSpacing(Metric::gap);
+    if (result.rows->count() == 0) {
+        column->addWidget(new Label("No rows returned", Font::body(), Color::secondaryLabel));
+    } else {
+        auto *card = new Card(Color::controlBackground);
+        stackFlush(card, { new InlineResultGrid(result) });
+        card->layout()->setContentsMargins(4, 4, 4, 4);
+        column->addWidget(card);
+    }
+    const QString summary
+        = QString("%1 %2 · %3 ms").arg(result.rowCount).arg(result.rowCount == 1 ? "row" : "rows").arg(result.duration);
+    column->addWidget(new Label(summary, Font::footnoteMedium(), Color::secondaryLabel));
+    if (!chart)
+        return;
+
+    const auto config = resolveChart(*chart, result);
+    if (!config || chart->title) {
+        auto *line = config ? new ChatText(Font::bodySemibold()) : new ChatText(Font::caption(), Color::error);
+        line->setPlain(config ? *chart->title : "The chart columns are missing or contain no numeric values.");
+        column->addWidget(line);
+    }
+    if (config)
+        column->addWidget(new NotebookChartView(*config, result));
+}

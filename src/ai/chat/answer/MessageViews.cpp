@@ -1,0 +1,123 @@
+#include "ai/chat/answer/MessageViews.h"
+
+#include "ai/chat/answer/AIChatMarkdownView.h"
+#include "ai/chat/answer/AIInlineQueryResultView.h"
+#include "ai/chat/answer/ChatText.h"
+#include "ui/Commands.h"
+#include "ui/Labels.h"
+#include "ui/Layouts.h"
+#include "ui/Symbols.h"
+#include "ui/feedback/Spinner.h"
+
+#include <QPushButton>
+
+using namespace DesignTokens;
+using Phase = AIInlineExecutionState::Phase;
+
+namespace {
+
+QWidget *makeMarkedLine(QWidget *mark, QWidget *text)
+{
+    auto *line = new QWidget;
+    auto *row = flushRow(line);
+    row->setSpacing(6);
+    row->addWidget(mark, 0, Qt::AlignTop);
+    row->addWidget(text, 1);
+    return line;
+}
+
+QWidget *makeErrorLine(const QString &message, const QFont &font)
+{
+    auto *text = new ChatText(font, Color::error);
+    text->setPlain(errorExcerpt(message));
+    auto *mark = new SymbolView("exclamationmark.circle", Color::error, font.pixelSize());
+    mark->setFixedHeight(QFontMetrics(font).height());
+    return makeMarkedLine(mark, text);
+}
+
+QWidget *withWayToSettings(QWidget *error)
+{
+    auto *advice = new ChatText(Font::small(), Color::secondaryLabel);
+    advice->setPlain("Set up a provider under AI in Settings, or choose another with the button at the top.");
+    QPushButton *button = makeSmallButton("Open Settings…");
+    QObject::connect(button, &QPushButton::clicked, button, [] { dispatchCommand(Command::settings); });
+    auto *view = new QWidget;
+    auto *column = flushColumn(view);
+    column->setSpacing(Metric::gap);
+    column->addWidget(error);
+    column->addWidget(advice);
+    column->addWidget(button, 0, Qt::AlignLeft);
+    return view;
+}
+
+/// Null while there is nothing to show.
+QWidget *makeRunArea(const ChatMessage &message)
+{
+    switch (message.execution.phase) {
+    case Phase::running:
+        return makeMarkedLine(new Spinner(14), new Label("Running query…", Font::caption(), Color::secondaryLabel));
+    case Phase::failure: return makeErrorLine(*message.execution.result.error, Font::caption());
+    case Phase::success: return new AIInlineQueryResultView(message.execution.result, message.chart);
+    case Phase::idle: break;
+    }
+    return nullptr;
+}
+
+}
+
+UserMessageView::UserMessageView(const QString &content)
+{
+    constexpr int widestText = 206;
+    auto *text = new ChatText;
+    text->setPlain(content);
+    text->fitWidth(widestText);
+    auto *bubble = new Card;
+    bubble->setRadius(12);
+    stackFlush(bubble, { text });
+    bubble->layout()->setContentsMargins(12, 10, 12, 10);
+    auto *row = flushRow(this);
+    row->addStretch();
+    row->addWidget(bubble);
+}
+
+AIMessageView::AIMessageView(DatabaseType dialect, QueryActions actions)
+    : m_actions(std::move(actions)),
+      m_status(new ChatText(Font::body(), Color::secondaryLabel)),
+      m_text(new AIChatMarkdownView(dialect, m_actions))
+{
+    stackFlush(this, { m_status, m_text });
+    layout()->setSpacing(10);
+}
+
+void AIMessageView::setMessage(const ChatMessage &message)
+{
+    auto *column = static_cast<QBoxLayout *>(layout());
+    const QString status = message.executionStatusText();
+    m_status->setPlain(status);
+    m_status->setVisible(!status.isEmpty());
+
+    const bool hasText = !message.isError && !QStringView(message.content).trimmed().isEmpty();
+    m_text->setSource(hasText ? message.content : QString());
+    m_text->setVisible(hasText);
+
+    // A query and an error are the end of an answer, and never change.
+    if (message.query && !m_card) {
+        column->insertWidget(1, m_card = new AICodeCard(m_actions));
+        m_card->setQuery(*message.query);
+    }
+    if (message.isError && !m_error) {
+        m_error = makeErrorLine(message.content, Font::body());
+        column->insertWidget(1, message.pointsToSettings ? withWayToSettings(m_error) : m_error);
+    }
+    showExecution(message);
+    setVisible(hasText || m_card || m_error);
+}
+
+void AIMessageView::showExecution(const ChatMessage &message)
+{
+    if (std::exchange(m_execution, message.execution) == message.execution)
+        return;
+    delete std::exchange(m_runArea, makeRunArea(message));
+    if (m_runArea)
+        layout()->addWidget(m_runArea);
+}

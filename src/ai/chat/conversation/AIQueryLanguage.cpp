@@ -1,0 +1,45 @@
+#include "ai/chat/conversation/AIQueryLanguage.h"
+
+#include "ai/service/AIResponse.h"
+#include "model/sql/SQLLexer.h"
+
+#include <QRegularExpression>
+
+/// A model may write SQL although the connection is MongoDB.
+static DatabaseType sqlDialect(DatabaseType dialect)
+{
+    return dialect == DatabaseType::mongodb ? DatabaseType::postgresql : dialect;
+}
+
+std::optional<AIQueryLanguage> detectQueryLanguage(const QString &text, DatabaseType dialect)
+{
+    static const QRegularExpression shellCall(R"(\.(find|aggregate|insertOne|updateMany|deleteMany|countDocuments)\()");
+    if (text.contains("db.") && text.contains(shellCall))
+        return AIQueryLanguage::mongoShell;
+    SQLLexer lexer(text, sqlDialect(dialect));
+    while (const auto token = lexer.next()) {
+        if (!token->isComment())
+            return looksLikeSQL(text.mid(token->position)) ? std::optional(AIQueryLanguage::sql) : std::nullopt;
+    }
+    return std::nullopt;
+}
+
+AIQueryLanguage codeBlockLanguage(const QString &info, DatabaseType dialect)
+{
+    static const QStringList sqlNames { "sql",   "postgresql", "postgres", "psql",   "pgsql",
+                                        "mysql", "mariadb",    "sqlite",   "sqlite3" };
+    static const QStringList shellNames { "mongo", "mongoshell", "mongodb" };
+    if (sqlNames.contains(info, Qt::CaseInsensitive))
+        return AIQueryLanguage::sql;
+    const bool isShell = shellNames.contains(info, Qt::CaseInsensitive) || dialect == DatabaseType::mongodb;
+    return isShell ? AIQueryLanguage::mongoShell : AIQueryLanguage::sql;
+}
+
+ProposedQuery::ProposedQuery(QString code, AIQueryLanguage language, DatabaseType dialect)
+    : code(std::move(code)),
+      language(language),
+      dialect(dialect),
+      safety(
+          classifyStatement(this->code, language == AIQueryLanguage::sql ? sqlDialect(dialect) : DatabaseType::mongodb))
+{
+}

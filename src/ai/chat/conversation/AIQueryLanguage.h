@@ -1,0 +1,26 @@
+#pragma once
+
+#include "ai/service/StatementSafety.h"
+
+enum class AIQueryLanguage { sql, mongoShell };
+
+/// Nothing when the text does not begin like a query. Comments in front are passed over.
+std::optional<AIQueryLanguage> detectQueryLanguage(const QString &text, DatabaseType dialect);
+
+/// By the word behind the fence, or else by the connection.
+AIQueryLanguage codeBlockLanguage(const QString &info, DatabaseType dialect);
+
+/// A query that the model proposes.
+struct ProposedQuery {
+    ProposedQuery(QString code, AIQueryLanguage language, DatabaseType dialect);
+
+    /// Whether it is offered for a run in the chat.
+    bool isRunnable() const { return language == AIQueryLanguage::sql && safety == StatementSafety::safe; }
+    bool operator==(const ProposedQuery &) const = default;
+
+    QString code;
+    AIQueryLanguage language;
+    /// Of the connection that it was written for.
+    DatabaseType dialect;
+    StatementSafety safety;
+};

@@ -1,0 +1,56 @@
+#pragma once
+
+#include "ai/chat/conversation/ChatMessage.h"
+#include "ai/service/context/AIAssistantContext.h"
+#include "platform/LatestRequest.h"
+
+#include <QCoroTask>
+#include <map>
+
+class AIService;
+
+/// Runs one query that a model has written. It alone keeps that query from changing anything.
+using ChatQueryRunner = std::function<QCoro::Task<QueryResult>(QString, std::stop_token)>;
+
+/// The messages of the chat, the one answer that is being written, and the runs of the answers' queries.
+class ChatConversation final : public QObject {
+    Q_OBJECT
+public:
+    ChatConversation(AIService &service, const AIAssistantContext &context, ChatQueryRunner executeQuery);
+
+    /// Oldest first. Messages come and go at the end only.
+    const QList<ChatMessage> &messages() const { return m_messages; }
+    bool isLoading() const { return m_isLoading; }
+
+    /// False, and nothing is sent, for a blank text and while an answer is being written.
+    bool sendMessage(const QString &text, bool isAboutQuery = false);
+    /// An answer keeps the text that it has; one without any is removed. Runs go on.
+    void stopGeneration();
+    /// Also ends the runs.
+    void cancelAllWork();
+    void startNewConversation();
+
+    /// Replaces an earlier run of that message.
+    void startInlineQuery(const QUuid &messageID, const QString &sql);
+
+signals:
+    void messageCountChanged();
+    void messageChanged(qsizetype index);
+    void loadingChanged();
+
+private:
+    AIRequest makeRequest(const QString &prompt, bool isAboutQuery) const;
+    QCoro::Task<> generateResponse(AIRequest request, std::stop_token stop);
+    QCoro::Task<> runInlineQuery(QUuid messageID, QString sql, std::stop_token stop);
+    void setExecution(const QUuid &messageID, const AIInlineExecutionState &execution);
+    void setLoading(bool isLoading);
+
+    AIService &m_service;
+    const AIAssistantContext &m_context;
+    ChatQueryRunner m_executeQuery;
+    QList<ChatMessage> m_messages;
+    /// While it is true, the last message is the answer.
+    bool m_isLoading = false;
+    LatestRequest m_generation;
+    std::map<QUuid, LatestRequest> m_runs;
+};

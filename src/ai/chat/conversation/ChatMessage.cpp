@@ -1,0 +1,81 @@
+#include "ai/chat/conversation/ChatMessage.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+using Phase = AIInlineExecutionState::Phase;
+
+constexpr QLatin1String fence("```");
+
+/// No fence, or one around it all that leaves only the query when it is taken away.
+bool isUndivided(const QString &text)
+{
+    static const QRegularExpression opening(R"(^```(sql)?\s)");
+    const QString answer = text.trimmed();
+    const qsizetype fences = answer.count(fence);
+    return fences == 0 || (fences == 2 && answer.contains(opening) && answer.endsWith(fence));
+}
+
+QString withIntervalsFixedInFences(const QString &text)
+{
+    QStringList pieces = text.split(fence);
+    for (qsizetype index = 1; index < pieces.size(); index += 2)
+        pieces[index] = fixPostgreSQLIntervalSyntax(pieces[index]);
+    return pieces.join(fence);
+}
+
+}
+
+void ChatMessage::setAnswer(const AIResponse &response)
+{
+    content = response.text;
+    chart = response.chart;
+    if (!response.generatedSQL)
+        return;
+    const QString &code = *response.generatedSQL;
+    auto language = chart || isUndivided(response.text) ? detectQueryLanguage(code, dialect) : std::nullopt;
+    if (chart && !language)
+        language = codeBlockLanguage({}, dialect);
+
+    if (language) {
+        content.clear();
+        query.emplace(code, *language, dialect);
+    } else if (code.isEmpty()) {
+        content = "No response generated.";
+    } else if (dialect == DatabaseType::postgresql) {
+        content = withIntervalsFixedInFences(content);
+    }
+}
+
+QString ChatMessage::executionStatusText() const
+{
+    if (!query)
+        return {};
+    const QString advice = " cannot run in chat. Review it, then click Insert to open it in the editor.";
+    if (query->language == AIQueryLanguage::mongoShell)
+        return "This command" + advice;
+    if (query->safety != StatementSafety::safe)
+        return "For safety, this data-changing statement" + advice;
+
+    const qint64 rows = execution.result.rowCount;
+    switch (execution.phase) {
+    case Phase::idle:
+        return "I prepared a read-only query for this request. Click Run to execute it and view the results here.";
+    case Phase::running: return {};
+    case Phase::failure:
+        return "The query could not be completed. Review the error below, then edit the query or try again.";
+    case Phase::success: break;
+    }
+    if (rows == 0)
+        return "The query completed successfully but returned no rows.";
+    return "The query completed successfully. " + QString::number(rows) + (rows == 1 ? " row is" : " rows are")
+        + " shown below.";
+}
+
+std::optional<AIConversationMessage> ChatMessage::conversationMessage() const
+{
+    const QString code = query && execution.phase == Phase::success ? query->code : QString();
+    const QString text = (content.trimmed() + '\n' + code).trimmed();
+    return text.isEmpty() ? std::nullopt : std::optional(AIConversationMessage { role, text });
+}

@@ -1,0 +1,124 @@
+#include "ai/chat/panel/AIChatModelPicker.h"
+
+#include "ai/service/providers/CLIProvider.h"
+#include "platform/CLIProcess.h"
+#include "ui/Labels.h"
+#include "ui/Layouts.h"
+
+#include <QComboBox>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QPushButton>
+
+using namespace DesignTokens;
+using enum AIProviderType;
+
+static bool hasFixedModel(AIProviderType provider) { return provider == openai || provider == anthropic; }
+
+static QHBoxLayout *titledRow(const QString &title, std::initializer_list<QWidget *> controls)
+{
+    auto *label = new Label(title, Font::body(), Color::secondaryLabel);
+    label->setFixedSize(64, Metric::controlHeight);
+    QHBoxLayout *row = flushRow();
+    row->addWidget(label);
+    for (QWidget *control : controls)
+        row->addWidget(control, 1);
+    return row;
+}
+
+AIChatModelPicker::AIChatModelPicker(AIConfiguration initialConfiguration)
+    : m_initialConfiguration(std::move(initialConfiguration)),
+      m_provider(new QComboBox),
+      m_model(new QLineEdit),
+      m_fixedModel(new Label),
+      m_claudeChoices(makeQuickChoices(claudeCLI)),
+      m_codexChoices(makeQuickChoices(codexCLI)),
+      m_apply(new QPushButton("Apply"))
+{
+    for (const AIProviderType each : allCases<AIProviderType>())
+        m_provider->addItem(rawValue(each));
+    m_provider->setCurrentIndex(int(m_initialConfiguration.selectedProvider));
+    m_provider->setAccessibleName("Provider");
+    m_model->setAccessibleName("Model identifier");
+    m_apply->setDefault(true);
+    auto *cancel = new QPushButton("Cancel");
+    QHBoxLayout *buttons = flushRow();
+    buttons->addWidget(cancel);
+    buttons->addStretch();
+    buttons->addWidget(m_apply);
+
+    setFixedWidth(320);
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(16, 16, 16, 16);
+    column->setSpacing(12);
+    column->addWidget(new Label("AI model", Font::headline()));
+    column->addLayout(titledRow("Provider", { m_provider }));
+    column->addLayout(titledRow("Model", { m_model, m_fixedModel }));
+    column->addWidget(m_claudeChoices);
+    column->addWidget(m_codexChoices);
+    column->addLayout(buttons);
+    setFocusProxy(m_provider);
+
+    connect(m_provider, &QComboBox::currentIndexChanged, this, &AIChatModelPicker::showProvider);
+    connect(m_model, &QLineEdit::textChanged, this, [this] { m_apply->setEnabled(isModelAcceptable()); });
+    connect(cancel, &QPushButton::clicked, this, &AIChatModelPicker::finished);
+    connect(m_apply, &QPushButton::clicked, this, [this] {
+        emit applied(provider(), m_model->text());
+        emit finished();
+    });
+    showProvider();
+}
+
+void AIChatModelPicker::keyPressEvent(QKeyEvent *event)
+{
+    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+        m_apply->click();
+    else
+        QWidget::keyPressEvent(event);
+}
+
+AIProviderType AIChatModelPicker::provider() const { return AIProviderType(m_provider->currentIndex()); }
+
+void AIChatModelPicker::showProvider()
+{
+    const AIProviderType chosen = provider();
+    m_model->setText(m_initialConfiguration.model(chosen));
+    m_model->setPlaceholderText(chosen == ollama       ? "Installed Ollama model"
+                                    : chosen == custom ? "Model identifier"
+                                                       : "CLI default");
+    m_model->setVisible(!hasFixedModel(chosen));
+    m_fixedModel->setText(m_model->text());
+    m_fixedModel->setVisible(hasFixedModel(chosen));
+    m_claudeChoices->setVisible(chosen == claudeCLI);
+    m_codexChoices->setVisible(chosen == codexCLI);
+    m_apply->setEnabled(isModelAcceptable());
+}
+
+QWidget *AIChatModelPicker::makeQuickChoices(AIProviderType provider)
+{
+    auto *choices = new QWidget;
+    auto *row = flushRow(choices);
+    row->setSpacing(4);
+    row->addStretch();
+    for (const QString &model :
+         provider == claudeCLI ? QStringList { "", "sonnet", "opus", "haiku" } : QStringList { "", "gpt-5.6-sol" }) {
+        QPushButton *button = makeSmallButton(model.isEmpty() ? "CLI default" : model);
+        button->setFont(Font::caption());
+        button->setFlat(true);
+        connect(button, &QPushButton::clicked, this, [this, model] { m_model->setText(model); });
+        row->addWidget(button);
+    }
+    return choices;
+}
+
+bool AIChatModelPicker::isModelAcceptable() const
+{
+    if (provider() != claudeCLI && provider() != codexCLI)
+        return !m_model->text().trimmed().isEmpty();
+    try {
+        CLIProvider::validatedModel(m_model->text());
+        return true;
+    } catch (const CLIProviderError &) {
+        return false;
+    }
+}

@@ -1,0 +1,92 @@
+#include "ai/chat/panel/ChatInputBar.h"
+
+#include "ai/chat/panel/GroundButton.h"
+#include "ui/Symbols.h"
+
+#include <QAbstractTextDocumentLayout>
+#include <QHBoxLayout>
+#include <QKeyEvent>
+#include <QTextEdit>
+#include <QtMath>
+
+using namespace DesignTokens;
+
+static QAbstractButton *makeRoundButton(const QString &name, DynamicColor fill, const QString &symbolName,
+                                        int symbolSize)
+{
+    constexpr int diameter = 24;
+    auto *button = new GroundButton(name, fill, Color::clear, diameter / 2);
+    button->setFixedSize(diameter, diameter);
+    button->setToolTip(name);
+    button->setIcon(symbol(symbolName, Color::accentFillText));
+    button->setIconSize({ symbolSize, symbolSize });
+    return button;
+}
+
+ChatInputBar::ChatInputBar()
+    : m_field(new QTextEdit),
+      m_send(makeRoundButton("Send", Color::accentFill, "arrow.up", 14)),
+      m_stop(makeRoundButton("Stop generating", Color::dangerFill, "stop.fill", 10))
+{
+    m_field->setAccessibleName("AI query input");
+    m_field->setPlaceholderText("Ask about your data…");
+    m_field->setFont(Font::body());
+    m_field->setAcceptRichText(false);
+    m_field->setTabChangesFocus(true);
+    m_field->setFrameShape(QFrame::NoFrame);
+    m_field->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_field->viewport()->setAutoFillBackground(false);
+    m_field->document()->setDocumentMargin(0);
+    m_field->installEventFilter(this);
+    setFocusProxy(m_field);
+    setFocusPolicy(Qt::ClickFocus);
+
+    setRadius(14);
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(12, Metric::gap, Metric::gap, Metric::gap);
+    row->setSpacing(Metric::gap);
+    row->addWidget(m_field, 1, Qt::AlignVCenter);
+    row->addWidget(m_send, 0, Qt::AlignBottom);
+    row->addWidget(m_stop, 0, Qt::AlignBottom);
+    m_send->setEnabled(false);
+    setLoading(false);
+    fitHeight();
+
+    connect(m_field->document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
+            &ChatInputBar::fitHeight);
+    connect(m_field, &QTextEdit::textChanged, this, [this] { m_send->setEnabled(!m_field->document()->isEmpty()); });
+    connect(m_send, &QAbstractButton::clicked, this, [this] { emit sendRequested(m_field->toPlainText()); });
+    connect(m_stop, &QAbstractButton::clicked, this, &ChatInputBar::stopRequested);
+}
+
+void ChatInputBar::clear() { m_field->clear(); }
+
+void ChatInputBar::setLoading(bool isLoading)
+{
+    if (m_send->hasFocus() || m_stop->hasFocus())
+        m_field->setFocus();
+    m_send->setVisible(!isLoading);
+    m_stop->setVisible(isLoading);
+}
+
+bool ChatInputBar::eventFilter(QObject *, QEvent *event)
+{
+    if (event->type() == QEvent::FocusIn || event->type() == QEvent::FocusOut)
+        setColors(Color::surface, event->type() == QEvent::FocusIn ? Color::accentBorder : Color::separator);
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride)
+        return false;
+    const auto *key = static_cast<QKeyEvent *>(event);
+    if ((key->key() != Qt::Key_Return && key->key() != Qt::Key_Enter) || key->modifiers() & Qt::ShiftModifier)
+        return false;
+    // Accepted as an override, Ctrl+Return comes here instead of running the editor's query.
+    event->accept();
+    if (event->type() == QEvent::KeyPress)
+        emit sendRequested(m_field->toPlainText());
+    return true;
+}
+
+void ChatInputBar::fitHeight()
+{
+    const int line = qCeil(QFontMetricsF(m_field->font()).height());
+    m_field->setFixedHeight(std::clamp(qCeil(m_field->document()->size().height()), line, 4 * line));
+}

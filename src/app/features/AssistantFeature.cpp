@@ -1,0 +1,66 @@
+#include "ai/chat/AIChatPanelView.h"
+#include "ai/service/AIService.h"
+#include "app/features/Features.h"
+#include "app/window/SidePane.h"
+#include "editor/QueryEditorViewController.h"
+#include "model/NotificationNames.h"
+#include "model/engine/DatabaseError.h"
+#include "tabcontent/RecordedRun.h"
+#include "tabcontent/SQLTabViewController.h"
+
+static void followSession(AIAssistantContext *context, Services &services)
+{
+    notifications().observe(brindleConnected, context, [context](const ConnectedInfo &info) {
+        context->setConnected(info.connection.type, info.connection.database, info.schema);
+    });
+    notifications().observe(brindleDisconnected, context, [context] { context->setDisconnected(); });
+    notifications().observe(brindleBrowseTable, context,
+                            [context](const BrowseTableRequest &request) { context->setActiveTable(request.table); });
+    QObject::connect(&services.connections, &ConnectionManager::schemaRefreshed, context, [context, &services] {
+        context->setSchema(services.connections.currentSchema().value_or(SchemaInfo()));
+    });
+    services.tabFactory.whenMade<SQLTabViewController>([context](SQLTabViewController &tab) {
+        QObject::connect(&tab, &SQLTabViewController::runStarted, context, &AIAssistantContext::setCurrentSQL);
+        QObject::connect(&tab, &SQLTabViewController::runFailed, context, &AIAssistantContext::setLastError);
+        QObject::connect(&tab, &SQLTabViewController::runSucceeded, context, [context] { context->setLastError({}); });
+    });
+}
+
+static bool insertIntoEditor(const MainWindowController &window, const QString &code)
+{
+    auto *tab = qobject_cast<QueryTabViewController *>(window.visibleTab());
+    if (tab) {
+        tab->editor().insertText(code);
+        tab->editor().setFocus();
+    }
+    return tab;
+}
+
+static QCoro::Task<QueryResult> runProposedQuery(const ConnectionManager &connections, const QString &sql,
+                                                 std::stop_token stop)
+{
+    constexpr int mostRows = 1000;
+    const auto engine = connections.activeEngineAs<SQLDatabaseEngine>();
+    if (!engine)
+        throw DatabaseError::notConnected();
+    return runReadOnlyAndRecord(engine, *connections.activeConnection(), sql, mostRows, stop);
+}
+
+void addAssistant(Services &services, MainWindowController &window)
+{
+    auto *context = new AIAssistantContext(&services.owner);
+    followSession(context, services);
+
+    SidePane &column = window.rightColumn();
+    column.setContentMaker([context, &services, &window] {
+        return new AIChatPanelView(AIService::shared(), *context, std::bind_front(insertIntoEditor, std::cref(window)),
+                                   std::bind_front(runProposedQuery, std::cref(services.connections)));
+    });
+    const auto toggleAIPanel = [&column] {
+        column.content() ? column.toggle() : column.setOpen(true);
+        if (column.isOpen())
+            column.content()->setFocus();
+    };
+    handleCommand(&window, Command::toggleAI, toggleAIPanel);
+    notifications().observe(brindleToggleAIPanel, &window, toggleAIPanel);
+}

@@ -1,0 +1,295 @@
+#include "ai/chat/AIChatPanelView.h"
+#include "ai/chat/answer/AICodeCard.h"
+#include "ai/chat/answer/ChatText.h"
+#include "ai/service/AIService.h"
+#include "model/UserSettings.h"
+#include "platform/Json.h"
+#include "support/HttpServer.h"
+#include "support/SQLTestDatabase.h"
+#include "support/Widgets.h"
+#include "ui/Badge.h"
+#include "ui/chart/NotebookChartView.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QLineEdit>
+#include <QPlainTextEdit>
+#include <QTableView>
+#include <QTextBlock>
+
+namespace {
+
+using End = HttpServer::End;
+using testing::ElementsAre;
+
+QByteArray line(const QString &piece) { return jsonBytes({ { "response", piece } }) + '\n'; }
+
+const QString endless = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n";
+
+struct ChatPanel : testing::Test {
+    ChatPanel()
+    {
+        AIConfiguration configuration = AIConfiguration().selectingModel(AIProviderType::ollama, "llama3");
+        configuration.ollamaEndpoint = server.url();
+        wait(service.saveConfiguration(configuration));
+        context.setConnected(DatabaseType::postgresql, "orchard", { { { "public", { { "fruit", "public" } } } } });
+        showAndActivate(&panel, 360, 720);
+    }
+
+    void send(const QString &text)
+    {
+        QTextEdit *input = panel.findChildren<QTextEdit *>().last();
+        ASSERT_EQ(input->accessibleName(), "AI query input");
+        input->setPlainText(text);
+        QTest::keyClick(input, Qt::Key_Return);
+    }
+    void waitForAnswer()
+    {
+        ASSERT_TRUE(eventually([this] { return findButton(&panel, "Send"); }));
+    }
+    void ask(const QString &question, const QString &answer)
+    {
+        server.replyWith({ line(answer) });
+        send(question);
+        waitForAnswer();
+    }
+    Json lastRequest() const { return parseJson(server.requests().last().body); }
+
+    /// From top to bottom; a code card reads "[badge|code|Run]".
+    QStringList shown() const
+    {
+        QMultiMap<std::pair<int, int>, QString> texts;
+        const auto add = [&](const QWidget *view, const QString &text) {
+            const QPoint place = view->mapTo(&panel, QPoint());
+            if (view->isVisible())
+                texts.insert({ place.y(), place.x() }, text);
+        };
+        for (const auto *text : panel.findChildren<ChatText *>())
+            add(text, text->toPlainText());
+        for (const auto *card : panel.findChildren<AICodeCard *>()) {
+            add(card,
+                '[' + card->findChild<Badge *>()->accessibleName() + '|'
+                    + card->findChild<QPlainTextEdit *>()->toPlainText() + (findButton(card, "Run") ? "|Run]" : "]"));
+        }
+        return texts.values();
+    }
+    void expectShown(const QStringList &texts) const
+    {
+        EXPECT_TRUE(eventually([&] { return shown() == texts; }, 20'000)) << shown().join("\n");
+    }
+    void waitFor(const QString &text) const
+    {
+        ASSERT_TRUE(eventually([&] { return (shown() + visibleTexts(&panel)).contains(text); })) << shown().join("\n");
+    }
+
+    HttpServer server;
+    AIService service;
+    AIAssistantContext context;
+    SQLTestDatabase database { DatabaseType::sqlite,
+                               "CREATE TABLE fruit (name TEXT, sold INTEGER);"
+                               "INSERT INTO fruit VALUES ('fig', 12), ('lime', 30), ('plum', NULL)" };
+    QStringList inserted;
+    AIChatPanelView panel { service, context, [this](const QString &code) { return !(inserted << code).isEmpty(); },
+                            [this](QString sql, std::stop_token stop) {
+                                return asTask(database.engine->executeReadOnly(sql, stop));
+                            } };
+};
+
+TEST_F(ChatPanel, ShowsEachKindOfAnswer)
+{
+    const QString offer
+        = "I prepared a read-only query for this request. Click Run to execute it and view the results here.";
+    const QString advice = " cannot run in chat. Review it, then click Insert to open it in the editor.";
+    const std::tuple<QString, QStringList, QString> cases[] {
+        { "SELECT 1\n", { offer, "[PGSQL|SELECT 1|Run]" }, "SELECT 1" },
+        { "```sql\n-- all\nSELECT 1\n```", { offer, "[PGSQL|-- all\nSELECT 1|Run]" }, "-- all\nSELECT 1" },
+        { "```PostgreSQL\n\n  SELECT 1\n```", { "[PGSQL|  SELECT 1|Run]" }, "  SELECT 1" },
+        { "Select it so, it's \"easy\":\n```sql\nSELECT interval 7 day\n```\nDone -- enjoy.",
+          { "Select it so, it’s “easy”:", "[PGSQL|SELECT INTERVAL '7 days'|Run]", "Done – enjoy." },
+          "SELECT INTERVAL '7 days'" },
+        { "/* tidy */ DELETE FROM fruit",
+          { "For safety, this data-changing statement" + advice, "[PGSQL|/* tidy */ DELETE FROM fruit]" },
+          "/* tidy */ DELETE FROM fruit" },
+        { "db.fruit.find({})", { "This command" + advice, "[MONGO SHELL|db.fruit.find({})]" }, "db.fruit.find({})" },
+        { "Which <b>year</b>? ![alt](file:///etc/passwd)\n\n<img src='/etc/x.png'>",
+          { "Which <b>year</b>? alt", "<img src='/etc/x.png'>" },
+          "" },
+        { QString("> ").repeated(5000) + "deep", { "deep" }, "" },
+        { "```sql\n```", { "No response generated." }, "" },
+    };
+    for (const auto &[answer, texts, code] : cases) {
+        SCOPED_TRACE(answer.left(80));
+        clickButton(&panel, "Start a new conversation");
+        ask(" Show me\n", answer);
+        expectShown(QStringList("Show me") + texts);
+        if (!code.isEmpty()) {
+            clickButton(&panel, "Insert");
+            EXPECT_EQ(inserted.last(), code);
+        }
+    }
+}
+
+TEST_F(ChatPanel, LaysOutMarkdownAndKeepsWhatIsSelectedWhileItGrows)
+{
+    server.replyWith({ .body = line("## Fruit\n\nThe **table** `fruit` has"), .end = End::heldOpen });
+    send("Describe the fruit table and its relationships");
+    waitFor("The table fruit has");
+    const QPointer<ChatText> growing = panel.findChildren<ChatText *>().last();
+    growing->moveCursor(QTextCursor::Start);
+    ASSERT_TRUE(growing->find("table"));
+    server.continueReply(line(
+        " *two* ~~three~~ columns:\n\n| Column | Holds |\n|-|-|\n| `name` | what the fruit is called at the market |\n"
+        "| `sold` | a count |\n\n3. first\n3. second\n   - [x] inner\n\n> Mind [NULL](https://example.org).\n\n---\n"
+        "```sql\nSELECT name, sold FROM fruit WHERE sold IS NOT NULL ORDER BY sold DESC\nLIMIT 10;\n```\n"
+        "```sql\nDROP TABLE fruit;\n```"));
+    expectShown({ "Describe the fruit table and its relationships", "Fruit",
+                  "The table fruit has two three columns:", "Column", "Holds", "name",
+                  "what the fruit is called at the market", "sold", "a count", "first", "second", "inner", "Mind NULL.",
+                  "[PGSQL|SELECT name, sold FROM fruit WHERE sold IS NOT NULL ORDER BY sold DESC\nLIMIT 10;|Run]",
+                  "[PGSQL|DROP TABLE fruit;]" });
+    EXPECT_THAT(visibleTexts(&panel), testing::IsSupersetOf<QString>({ "3.", "4.", "·" }));
+    EXPECT_EQ(growing->textCursor().selectedText(), "table");
+    savePictures(&panel, "chat-markdown");
+    panel.resize(280, 760);
+    savePicture(&panel, "chat-narrow");
+}
+
+TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
+{
+    server.replyWith({ .body = line(" {\"sql\":"), .end = End::heldOpen });
+    send("one");
+    ASSERT_TRUE(eventually([this] { return server.requests().size() == 1; }));
+    send("ignored");
+    EXPECT_FALSE(findButton(&panel, "Choose AI provider and model")->isEnabled());
+    clickButton(&panel, "Stop generating");
+    expectShown({ "one" });
+
+    server.replyWith({ .body = line("Half"), .end = End::heldOpen });
+    send("two");
+    waitFor("Half");
+    server.continueReply(line(" and late"));
+    findButton(&panel, "Stop generating")->click();
+    ask("three", "Whole");
+    expectShown({ "one", "two", "Half", "three", "Whole" });
+    EXPECT_TRUE(eventually([this] { return !server.hasClient(); }));
+}
+
+TEST_F(ChatPanel, ShowsAFailureAndSendsAgain)
+{
+    server.replyWith({ .body = line("DELETE FROM fruit"), .end = End::brokenOff });
+    send("one");
+    expectShown({ "one", "Error: The reply from 127.0.0.1 broke off: Connection closed" });
+
+    server.replyWith({ R"({"error":"**no** key"})", 401 });
+    send("two");
+    waitFor("Error: AI request failed: HTTP 401: **no** key");
+    EXPECT_TRUE(findButton(&panel, "Open Settings…"));
+    ask("three", "Fine");
+    waitFor("Fine");
+    savePictures(&panel, "chat-errors");
+}
+
+TEST_F(ChatPanel, RunsAQueryAndDrawsAChartOfItsRealRows)
+{
+    ask("Which fruit?", "SELECT * FROM fruit");
+    clickButton(&panel, "Run");
+    waitFor("The query completed successfully. 3 rows are shown below.");
+    const QAbstractItemModel *rows = panel.findChild<QTableView *>()->model();
+    EXPECT_EQ(rows->index(1, 0).data().toString() + rows->index(2, 1).data().toString(), "limeNULL");
+
+    const QString chart
+        = R"({"sql":"SELECT * FROM fruit","chart":{"type":"bar","title":"Sold","xColumn":"name","yColumn":"%1"}})";
+    ask("As a chart", chart.arg("sold"));
+    waitFor("Sold");
+    EXPECT_THAT(panel.findChild<NotebookChartView *>()->points(),
+                ElementsAre(ChartPoint { "fig", 12 }, ChartPoint { "lime", 30 }, ChartPoint { "plum", 0 }));
+    savePictures(&panel, "chat-chart");
+    ask("Another", chart.arg("name"));
+    waitFor("The chart columns are missing or contain no numeric values.");
+}
+
+TEST_F(ChatPanel, EndsARunThatIsReplacedOrHidden)
+{
+    ask("Two ways", "Slow:\n```sql\n" + endless + "\n```\nQuick:\n```sql\nSELECT 1 WHERE 0\n```");
+    waitFor("[PGSQL|SELECT 1 WHERE 0|Run]");
+    const auto cards = panel.findChildren<AICodeCard *>();
+    clickButton(cards[0], "Run");
+    waitFor("Running query…");
+    clickButton(cards[1], "Run");
+    waitFor("No rows returned");
+
+    clickButton(cards[0], "Run");
+    panel.hide();
+    panel.show();
+    EXPECT_FALSE(visibleTexts(&panel).contains("Running query…"));
+    EXPECT_EQ(wait(database.engine->executeReadOnly("SELECT 1")).rows->count(), 1);
+}
+
+TEST_F(ChatPanel, SendsTheSchemaTheLastSixMessagesAndTheQueryInQuestion)
+{
+    savePictures(&panel, "chat-empty");
+    context.setCurrentSQL("SELECT nam FROM fruit");
+    context.setLastError("no column nam");
+    server.replyWith({ line("a0") });
+    clickButton(&panel, "Show the correct column names");
+    waitForAnswer();
+    const QString query = "\n\nCurrent query:\nSELECT nam FROM fruit";
+    EXPECT_EQ(lastRequest()["prompt"].get<QString>(),
+              "Show the correct column names" + query + "\n\nIt failed with error:\nno column nam");
+    EXPECT_TRUE(lastRequest()["system"].get<QString>().endsWith(R"(TABLE "public"."fruit"())"));
+
+    ask("q1", "SELECT 'ran'");
+    clickButton(&panel, "Run");
+    waitFor("The query completed successfully. 1 row is shown below.");
+    ask("q2", "SELECT 'never ran'");
+    ask("q3", "a3");
+    ask("FIX it", "a4");
+    EXPECT_EQ(lastRequest()["prompt"].get<QString>(),
+              "Recent conversation:\nUser: q1\nAssistant: SELECT 'ran'\nUser: q2\nUser: q3\nAssistant: a3\n\nCurrent "
+              "request:\n"
+              "This SQL query failed with error:\nno column nam\n\nFix the query:\n\nFIX it"
+                  + query);
+}
+
+TEST_F(ChatPanel, UsesAndRemembersTheChosenModel)
+{
+    clickButton(&panel, "Choose AI provider and model");
+    QWidget *picker = QApplication::activePopupWidget();
+    auto *provider = picker->findChild<QComboBox *>();
+    auto *model = picker->findChild<QLineEdit *>();
+    provider->setCurrentText("Claude CLI");
+    clickButton(picker, "opus");
+    EXPECT_EQ(model->text(), "opus");
+    savePicture(&panel, "chat-picker");
+    model->setText("a\u200Bb");
+    EXPECT_FALSE(findButton(picker, "Apply")->isEnabled());
+    provider->setCurrentText("Ollama");
+    EXPECT_EQ(model->text(), "llama3");
+    model->setText(" ");
+    EXPECT_FALSE(findButton(picker, "Apply")->isEnabled());
+    model->setText(" tiny ");
+    QTest::keyClick(model, Qt::Key_Return);
+
+    waitFor("Ollama · tiny");
+    ask("Who?", "Me");
+    EXPECT_EQ(lastRequest()["model"].get<QString>(), "tiny");
+    EXPECT_TRUE(AIService().configuration() == service.configuration());
+    EXPECT_EQ(service.configuration().claudeCLIModel, "");
+    EXPECT_EQ(settings().value(UserSettings::aiOllamaModel), "tiny");
+}
+
+TEST_F(ChatPanel, MakesLinksOfWebAndMailAddressesOnly)
+{
+    ask("Where?",
+        "[a](https://example.org/x) [b](file:///etc/passwd) [c](/bin/sh) <mailto:me@example.org> [d](ssh://host) "
+        "www.example.org");
+    waitFor("a b c mailto:me@example.org d www.example.org");
+    QStringList links;
+    for (const auto &range : panel.findChildren<ChatText *>().last()->document()->begin().textFormats()) {
+        if (range.format.isAnchor())
+            links << range.format.anchorHref();
+    }
+    EXPECT_THAT(links, ElementsAre("https://example.org/x", "mailto:me@example.org"));
+}
+
+}
