@@ -7,9 +7,11 @@
 #include <QLineEdit>
 #include <QListView>
 
+static QString proposedName(ExportFormat format) { return "export." + fileExtension(format); }
+
 ExportPanel::ExportPanel(QWidget *window) : SavePanel(window, "Export Results")
 {
-    selectFile("export");
+    selectFile(proposedName(ExportFormat::csv));
 
     QStringList names;
     for (const ExportFormat format : allCases<ExportFormat>())
@@ -33,5 +35,5 @@ void ExportPanel::followFormat()
     // A file that is selected in the list would win over the name in the field.
     findChild<QListView *>("listView")->clearSelection();
     // selectFile leaves the field alone while it has the focus.
-    findChild<QLineEdit *>("fileNameEdit")->setText("export." + extension);
+    findChild<QLineEdit *>("fileNameEdit")->setText(proposedName(format()));
 }

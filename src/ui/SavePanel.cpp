@@ -1,7 +1,22 @@
 #include "ui/SavePanel.h"
 
 #include "platform/Await.h"
+#include "platform/Settings.h"
 #include "ui/Alerts.h"
+
+#include <QStandardPaths>
+
+static const SettingKey<QString> lastSaveFolder { "lastSaveFolder" };
+
+static QString proposedFolder()
+{
+    for (const QString &folder :
+         { settings().value(lastSaveFolder), QStandardPaths::writableLocation(QStandardPaths::DownloadLocation) }) {
+        if (QFileInfo(folder).isDir())
+            return folder;
+    }
+    return QDir::homePath();
+}
 
 SavePanel::SavePanel(QWidget *view, const QString &title) : QFileDialog(view, title)
 {
@@ -10,6 +25,9 @@ SavePanel::SavePanel(QWidget *view, const QString &title) : QFileDialog(view, ti
     setOption(DontConfirmOverwrite); // its own question would run an event loop inside the program's
     setAcceptMode(AcceptSave);
     setAttribute(Qt::WA_DeleteOnClose);
+    setDirectory(proposedFolder());
+    connect(this, &QFileDialog::fileSelected,
+            [](const QString &path) { settings().setValue(lastSaveFolder, QFileInfo(path).path()); });
 }
 
 void SavePanel::setFileType(const QString &name, const QString &extension)

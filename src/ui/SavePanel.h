@@ -3,7 +3,8 @@
 #include <QCoroTask>
 #include <QFileDialog>
 
-/// Asks where to write a file, and before one is replaced. It is deleted when it closes.
+/// Asks where to write a file, and before one is replaced. It begins in the folder of the last file, else among
+/// the downloads, and is deleted when it closes.
 class SavePanel : public QFileDialog {
     Q_OBJECT
 public:

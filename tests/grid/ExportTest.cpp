@@ -46,7 +46,7 @@ TEST_F(GridExportTest, CopiesAndWritesEveryFormat)
         if (format == ExportFormat::sql)
             savePictures(panel, "grid-export-panel");
         confirm(panel);
-        EXPECT_EQ(writtenFile(format == ExportFormat::csv ? "export" : "export." + fileExtension(format)),
+        EXPECT_EQ(writtenFile("export." + fileExtension(format)),
                   clipboard->text());
     }
 }
@@ -59,24 +59,39 @@ TEST_F(GridExportTest, WritesWhatWasShownWhenThePanelOpenedWithoutEdits)
     QFileDialog *panel = openPanel();
     grid.clear();
     confirm(panel);
-    EXPECT_EQ(writtenFile("export").trimmed(),
+    EXPECT_EQ(writtenFile("export.csv").trimmed(),
               "id,name,mood\r\n3,Aiko,sad\r\n2,emil,NULL\r\n4,Mina,glad\r\n1,Noor,glad");
+}
+
+TEST_F(GridExportTest, ProposesTheHomeFolderAndThenThatOfTheLastExport)
+{
+    const auto proposal = [this] {
+        grid.showExportPanel();
+        auto *panel = qobject_cast<QFileDialog *>(waitForSheet());
+        const QString path = panel->selectedFiles().value(0);
+        panel->close();
+        return path;
+    };
+    EXPECT_EQ(proposal(), QDir::homePath() + "/export.csv");
+    confirm(openPanel());
+    writtenFile("export.csv");
+    EXPECT_EQ(proposal(), folder + "/export.csv");
 }
 
 TEST_F(GridExportTest, ReplacesAFileOnlyAfterAYes)
 {
-    QFile file(folder + "/export");
+    QFile file(folder + "/export.csv");
     ASSERT_TRUE(file.open(QFile::WriteOnly) && file.write("precious") && file.flush());
     QFileDialog *panel = openPanel();
     confirm(panel);
     savePictures(panel, "grid-export-replace");
     clickButton(waitForSheet(), "Cancel");
     EXPECT_EQ(waitForSheet(), panel);
-    EXPECT_EQ(writtenFile("export"), "precious");
+    EXPECT_EQ(writtenFile("export.csv"), "precious");
 
     confirm(panel);
     clickButton(waitForSheet(), "Replace");
-    EXPECT_TRUE(eventually([this] { return writtenFile("export").startsWith("id,name"); }));
+    EXPECT_TRUE(eventually([this] { return writtenFile("export.csv").startsWith("id,name"); }));
 }
 
 TEST_F(GridExportTest, DoesNothingWithoutRows)
