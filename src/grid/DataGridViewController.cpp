@@ -187,6 +187,12 @@ QRect DataGridViewController::cellRect(qsizetype row, int column) const
                            : QRect();
 }
 
+QRect DataGridViewController::currentCellRect() const
+{
+    const QModelIndex index = m_table->currentIndex();
+    return index.isValid() ? cellRect(rowOf(index), index.column()) : QRect();
+}
+
 QList<qsizetype> DataGridViewController::selectedRows() const
 {
     QList<qsizetype> rows;

@@ -63,6 +63,8 @@ public:
     DatabaseValue cellValue(qsizetype row, int column) const;
     /// In this widget, for anchoring popovers. Empty out of range.
     QRect cellRect(qsizetype row, int column) const;
+    /// Of the cell that was last clicked or reached by keys.
+    QRect currentCellRect() const;
     /// Ascending.
     QList<qsizetype> selectedRows() const;
     /// Selects this row alone and scrolls to it.

@@ -9,11 +9,13 @@
 #include "tablemode/paging/TablePager.h"
 #include "tablemode/row/RowDetailPanel.h"
 #include "tablemode/row/RowEditor.h"
+#include "ui/Commands.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/ProgressBarView.h"
 #include "ui/Layouts.h"
 
 #include <QGridLayout>
+#include <QGuiApplication>
 #include <QStackedWidget>
 
 using namespace DesignTokens;
@@ -93,7 +95,11 @@ void TableModeViewController::connectPager()
 
 void TableModeViewController::connectGrid()
 {
-    m_grid->onRowSelected = [this](qsizetype row) { m_rowEditor->open(rowAt(row)); };
+    m_grid->onRowSelected = [this](qsizetype row) {
+        if (QGuiApplication::mouseButtons() && m_grid->currentCellRect().right() >= m_grid->width() - m_rowPanel->width())
+            m_rowPanel->waitForDoubleClick();
+        m_rowEditor->open(rowAt(row));
+    };
     m_grid->onCellCommandClick = [this](qsizetype row, int column) { browseReferencedRow(row, column); };
     m_grid->onCellInspect = [this](qsizetype row, int column) {
         return m_inspector.inspect(*m_grid->queryResult(), { row, column }, m_grid, m_grid->cellRect(row, column));
@@ -125,6 +131,7 @@ void TableModeViewController::connectBars()
 void TableModeViewController::connectRowPanel()
 {
     connect(m_rowPanel, &RowDetailPanel::saveRequested, this, [this] { launch(m_rowEditor->save(m_pager->engine())); });
+    handleCommand(this, Command::save, [this] { m_rowPanel->pressSave(); }, [this] { return holdsRowEdits(); });
     connect(m_rowPanel, &RowDetailPanel::followRequested, this, &TableModeViewController::queryReferencedRow);
     connect(m_rowPanel, &RowDetailPanel::bringToLocalRequested, this, [this] { bringToLocal(*m_rowEditor->draft()); });
     connect(m_rowPanel, &RowDetailPanel::focusReleased, m_grid, qOverload<>(&QWidget::setFocus));

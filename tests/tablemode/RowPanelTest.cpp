@@ -2,6 +2,7 @@
 #include "inspectors/map/PostGISPopoverContent.h"
 #include "model/NotificationNames.h"
 #include "model/editing/SQLMutationBuilder.h"
+#include "ui/Commands.h"
 
 #include <QApplication>
 #include <QScrollArea>
@@ -38,6 +39,38 @@ TEST_P(RowPanel, SavesTheRowThatItShowsWhateverTheGridShowsByThen)
     EXPECT_TRUE(shows("1-134 of 134"));
     EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 2 AND lot IS NULL"), hostile);
     EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name LIKE 'item %'"), "449");
+}
+
+TEST_P(RowPanel, SavesByReturnAndByTheSaveCommand)
+{
+    open(items(), "items");
+    sortBy(0);
+    const std::function<void()> ways[] { [this] { QTest::keyClick(control("name"), Qt::Key_Return); },
+                                         [] { EXPECT_TRUE(dispatchCommand(Command::save)); } };
+    for (int row = 0; const auto &save : ways) {
+        grid.click(row++, 0);
+        control("name")->setFocus();
+        EXPECT_FALSE(canDispatchCommand(Command::save));
+        type("name", "saved");
+        save();
+        settle();
+        EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name = 'saved'"), QString::number(row));
+    }
+}
+
+TEST_P(RowPanel, LeavesRoomForADoubleClickOnACellThatItWouldCover)
+{
+    const QString wide = '\'' + QString(60, 'w') + "', ";
+    open("CREATE TABLE notes (a TEXT, b TEXT, c TEXT, body JSON); INSERT INTO notes VALUES (" + wide.repeated(3) + "'[1]')",
+         "notes");
+    const auto *table = view.findChild<QTableView *>();
+    const QPoint place = table->viewport()->mapTo(&view, table->visualRect(table->model()->index(0, 3)).center());
+    ASSERT_GT(place.x(), view.width() - 320);
+    QTest::mouseDClick(view.windowHandle(), Qt::LeftButton, {}, place);
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    EXPECT_FALSE(shows("Row Detail"));
+    QApplication::activePopupWidget()->close();
+    EXPECT_TRUE(eventually([this] { return shows("Row Detail"); }));
 }
 
 TEST_P(RowPanel, SaysWhyNothingWasSavedAndKeepsWhatWasTyped)

@@ -3,10 +3,12 @@
 #include "tablemode/row/RowEditor.h"
 #include "tablemode/row/RowFieldView.h"
 #include "ui/feedback/InsetErrorBanner.h"
+#include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
 #include "ui/Layouts.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QPushButton>
 #include <QScrollArea>
@@ -40,6 +42,12 @@ RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
 
     connect(editor, &RowEditor::rowChanged, this, &RowDetailPanel::showRow);
     connect(editor, &RowEditor::stateChanged, this, &RowDetailPanel::showState);
+    connect(&m_doubleClickWait, &QTimer::timeout, this, [this] {
+        if (QApplication::activePopupWidget())
+            return;
+        m_doubleClickWait.stop();
+        setVisible(m_editor->draft().has_value());
+    });
     hide();
 }
 
@@ -47,6 +55,7 @@ QWidget *RowDetailPanel::makeHeader()
 {
     m_save = makeSmallButton("Save");
     m_save->setDefault(true);
+    m_save->setToolTip(withShortcut("Save", Command::save));
     m_save->setFocusPolicy(Qt::TabFocus); // after a refusal the caret is still where it was
     connect(m_save, &QPushButton::clicked, this, &RowDetailPanel::saveRequested);
     m_close = makeSymbolButton("xmark.circle.fill", "Close row");
@@ -68,6 +77,7 @@ QWidget *RowDetailPanel::makeFieldList()
     m_scrollArea = new QScrollArea;
     m_scrollArea->setFrameShape(QFrame::NoFrame);
     m_scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    m_scrollArea->setFocusPolicy(Qt::NoFocus);
     m_scrollArea->setWidgetResizable(true);
     m_scrollArea->setWidget(list);
     connect(m_scrollArea->verticalScrollBar(), &QScrollBar::valueChanged, this, &RowDetailPanel::addFieldsNearView);
@@ -99,6 +109,18 @@ QWidget *RowDetailPanel::makeNotice()
 
 void RowDetailPanel::setOffersBringToLocal(bool offers) { m_bringToLocalBar->setVisible(offers); }
 
+void RowDetailPanel::pressSave()
+{
+    if (m_save->isVisible())
+        m_save->click();
+}
+
+void RowDetailPanel::waitForDoubleClick()
+{
+    if (isHidden())
+        m_doubleClickWait.start(QApplication::doubleClickInterval());
+}
+
 void RowDetailPanel::showRow()
 {
     const std::optional<RowDraft> &draft = m_editor->draft();
@@ -119,7 +141,7 @@ void RowDetailPanel::showRow()
     const std::optional<QString> whyNotEditable = draft->whyNotEditable();
     m_noticeText->setText(whyNotEditable.value_or(""));
     m_notice->setVisible(whyNotEditable.has_value());
-    show();
+    setVisible(!m_doubleClickWait.isActive());
 }
 
 void RowDetailPanel::showState()
@@ -154,6 +176,7 @@ void RowDetailPanel::addFields()
         auto *field = new RowFieldView(*m_editor->draft(), column);
         connect(field, &RowFieldView::edited, this,
                 [=, this](const QString &text) { m_editor->setText(column, text); });
+        connect(field, &RowFieldView::returnPressed, this, &RowDetailPanel::pressSave);
         connect(field, &RowFieldView::followRequested, this, [=, this] { emit followRequested(column); });
         m_fieldList->insertWidget(column, field);
         m_fields.append(field);

@@ -4,6 +4,8 @@
 #include "model/SchemaInfo.h"
 #include "ui/BNThemedView.h"
 
+#include <QTimer>
+
 class InsetErrorBanner;
 class Label;
 class QPushButton;
@@ -20,6 +22,10 @@ public:
     explicit RowDetailPanel(RowEditor *editor, QWidget *parent = nullptr);
 
     void setOffersBringToLocal(bool offers);
+    /// Nothing happens while there is nothing to save, or saving is under way.
+    void pressSave();
+    /// After a click where the closed panel would appear: it stays away for the second click, and for what that opens.
+    void waitForDoubleClick();
 
 signals:
     void saveRequested();
@@ -47,6 +53,7 @@ private:
     QWidget *m_bringToLocalBar = nullptr;
     QWidget *m_notice = nullptr;
     Label *m_noticeText = nullptr;
+    QTimer m_doubleClickWait;
 
     /// Of the first columns, as far as the user has scrolled; they serve every row of this table and these columns.
     QList<RowFieldView *> m_fields;

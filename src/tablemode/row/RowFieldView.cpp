@@ -33,6 +33,7 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     m_field->setProperty("small", true);
     m_field->setMaxLength(std::numeric_limits<int>::max()); // by default it cuts off a text without a word
     connect(m_field, &QLineEdit::textEdited, this, &RowFieldView::edited);
+    connect(m_field, &QLineEdit::returnPressed, this, &RowFieldView::returnPressed);
     m_fixedValue->setWordWrap(true);
     m_fixedValue->setMinimumWidth(1); // a long word must not widen the panel
     m_fixedValue->setTextInteractionFlags(Qt::TextSelectableByMouse);

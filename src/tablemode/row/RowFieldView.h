@@ -19,6 +19,7 @@ public:
 
 signals:
     void edited(const QString &text);
+    void returnPressed();
     void followRequested();
 
 protected:
