@@ -20,7 +20,7 @@ static QString summaryOf(const RunOutcome &outcome)
 
 SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections)
     : QueryTabViewController(tab, tabs, connections, EditorLanguage::sql),
-      m_toasts(new ToastManager(this))
+      m_toasts(new ToastManager(&results()))
 {
     const auto saved = payload<SQLPayload>();
     restoreText(saved.sqlText, saved.cursorOffset);
@@ -149,6 +149,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         m_toasts->show(summaryOf(outcome), durationText(outcome.totalTime()));
         emit runSucceeded();
     } catch (const std::exception &error) {
+        m_toasts->dismissAll(); // they would cover the error, and speak of success
         if (!hasMovedOnFrom(stop))
             results().showFailedRun(errorMessage(error));
         emit runFailed(errorMessage(error));

@@ -94,6 +94,11 @@ TEST_F(ResultsContainer, OffersEachStatementOfAScript)
     EXPECT_EQ(status(), "2 rows · 1000 ms");
     EXPECT_EQ(results.dataGrid().cellValue(0, 1).asText(), "SELECT * FROM orders WHERE id > 100");
 
+    results.showRunning();
+    results.showError("Explain failed");
+    EXPECT_EQ(visibleParts(), "picker grid banner");
+    EXPECT_THAT(status().toStdString(), testing::StartsWith("2 rows"));
+
     results.showStatementResults(QList<SQLStatementResult>(5000, statement("INSERT INTO orders VALUES (1, 2, 3)", 1)));
     EXPECT_EQ(picker->currentIndex(), 0);
     savePicture(&results, "results-long-script");

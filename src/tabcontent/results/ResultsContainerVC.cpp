@@ -48,6 +48,7 @@ ResultsContainerVC::ResultsContainerVC(QWidget *parent)
 void ResultsContainerVC::showRunning()
 {
     settle();
+    m_picker->hide();
     m_statusBar->clear();
     m_progressBar->startAnimating();
 }
@@ -65,6 +66,7 @@ void ResultsContainerVC::showStatementResults(const QList<SQLStatementResult> &r
 void ResultsContainerVC::showGrid()
 {
     settle();
+    setStatementResults({});
     m_pages->setCurrentWidget(m_dataGrid);
     m_statusBar->show();
     if (QWidget *replaced = std::exchange(m_replacement, nullptr)) {
@@ -75,6 +77,7 @@ void ResultsContainerVC::showGrid()
 
 void ResultsContainerVC::clearRows()
 {
+    setStatementResults({});
     m_dataGrid->clear();
     m_statusBar->clear();
 }
@@ -84,6 +87,8 @@ void ResultsContainerVC::showError(const QString &message, const QString &detail
     settle();
     if (!m_replacement)
         m_pages->setCurrentWidget(m_dataGrid);
+    if (!m_statementResults.isEmpty())
+        showFigures();
     m_errorBanner->showError(message, detail);
     placeOverlays();
 }
@@ -123,7 +128,6 @@ void ResultsContainerVC::resizeEvent(QResizeEvent *) { placeOverlays(); }
 /// Takes away what belonged to the state before.
 void ResultsContainerVC::settle()
 {
-    setStatementResults({});
     m_progressBar->stopAnimating();
     m_errorBanner->hide();
 }
@@ -138,6 +142,14 @@ void ResultsContainerVC::showStatement(int index)
 {
     const auto &[sql, result] = m_statementResults.at(index);
     m_dataGrid->showResult(result, sql);
+    m_shownStatement = index;
+    showFigures();
+}
+
+void ResultsContainerVC::showFigures()
+{
+    const auto &[sql, result] = m_statementResults.at(m_shownStatement);
+    m_picker->setVisible(m_statementResults.size() > 1);
     m_statusBar->setFigures(result.counts(), result.executionTime, m_reachedRowLimit);
 }
 

@@ -31,7 +31,7 @@ public:
     /// Empties the grid and its figures, and leaves all else as it is.
     void clearRows();
 
-    /// Lays a banner over what is shown.
+    /// Lays a banner over what is shown, which gets back what `showRunning` took from it.
     void showError(const QString &message, const QString &detail = {});
     void dismissError();
     /// The banner alone: the rows or the plan of an earlier run must not pass for this one's.
@@ -51,6 +51,7 @@ private:
     void settle();
     void setStatementResults(const QList<SQLStatementResult> &results);
     void showStatement(int index);
+    void showFigures();
     void placeOverlays();
 
     ResultPickerBar *m_picker;
@@ -62,5 +63,6 @@ private:
     ErrorBannerView *m_errorBanner;
     ProgressBarView *m_progressBar;
     QList<SQLStatementResult> m_statementResults;
+    int m_shownStatement = 0;
     bool m_reachedRowLimit = false;
 };

@@ -17,6 +17,11 @@ ToastManager::ToastManager(QWidget *parentView) : QObject(parentView), m_parentV
 
 void ToastManager::show(const QString &title, const QString &subtitle, ToastStyle style)
 {
+    for (const QWidget *view = m_parentView; !view->isWindow();) {
+        view = view->parentWidget();
+        if (auto *outer = view->findChild<ToastManager *>({}, Qt::FindDirectChildrenOnly))
+            return outer->show(title, subtitle, style);
+    }
     auto *toast = new ToastView(title, subtitle, style, m_parentView);
     toast->move(placeOf(m_activeToasts.size()));
     connect(toast, &ToastView::dismissed, this, [this, toast] { restackWithout(toast); });
@@ -24,6 +29,12 @@ void ToastManager::show(const QString &title, const QString &subtitle, ToastStyl
     for (qsizetype slot = 0; slot < m_activeToasts.size() - maxVisible; ++slot)
         m_activeToasts[slot]->dismiss();
     toast->present(std::chrono::seconds(4));
+}
+
+void ToastManager::dismissAll()
+{
+    for (ToastView *toast : std::as_const(m_activeToasts))
+        toast->dismiss();
 }
 
 bool ToastManager::eventFilter(QObject *, QEvent *event)

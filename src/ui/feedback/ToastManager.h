@@ -9,12 +9,14 @@ class ToastView;
 enum class ToastStyle { success, info, arrowDown };
 
 /// Stacks short notices in the top right corner of a view, of which it is a child. They go by themselves.
+/// Within a view that has a manager of its own, they join that one's stack.
 class ToastManager final : public QObject {
     Q_OBJECT
 public:
     explicit ToastManager(QWidget *parentView);
 
     void show(const QString &title, const QString &subtitle = {}, ToastStyle style = ToastStyle::success);
+    void dismissAll();
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
