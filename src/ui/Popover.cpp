@@ -2,6 +2,7 @@
 
 #include "ui/Look.h"
 
+#include <QGuiApplication>
 #include <QPainter>
 #include <QPainterPath>
 #include <QScreen>
@@ -10,9 +11,21 @@
 using namespace DesignTokens;
 
 namespace {
+
 constexpr int shadow = Look::shadowExtent;
 constexpr int arrowHeight = 8;
 constexpr int margin = shadow + arrowHeight;
+
+bool isOnWayland() { return QGuiApplication::platformName().startsWith("wayland"); }
+
+/// Wayland does not tell where on the screen a window lies, so only the window itself is sure to be in sight.
+QRect roomAround(const QWidget *widget)
+{
+    while (widget->parentWidget() && widget->windowType() != Qt::Window)
+        widget = widget->parentWidget();
+    return isOnWayland() ? widget->geometry() : widget->screen()->availableGeometry();
+}
+
 }
 
 Popover::Popover(QWidget *content, Kind kind, QWidget *parent)
@@ -30,18 +43,23 @@ Popover::Popover(QWidget *content, Kind kind, QWidget *parent)
 void Popover::showAt(const QWidget *widget, const QRect &place)
 {
     const QPoint anchor = widget->mapToGlobal(QPoint(place.center().x(), place.bottom() + 1));
-    const QRect screen = widget->screen()->availableGeometry();
+    const QRect room = roomAround(widget);
     ensurePolished();
     layout()->activate();
-    resize(sizeHint().boundedTo(screen.size()));
-    m_above = anchor.y() + height() - shadow > screen.bottom();
+    resize(sizeHint().boundedTo(room.size()));
+    m_above = anchor.y() + height() - shadow > room.bottom();
     const int wanted = m_kind == Kind::Arrow ? anchor.x() - width() / 2 : anchor.x() - margin;
-    const int left = qBound(screen.left() - shadow, wanted, screen.right() + shadow - width());
+    const int left = qBound(room.left() - shadow, wanted, room.right() + shadow - width());
     const int distance = m_kind == Kind::Arrow ? shadow : margin - 4;
     const int top = m_above ? anchor.y() - place.height() - height() + distance : anchor.y() - distance;
     m_arrowX = qBound(margin + 16, anchor.x() - left, width() - margin - 16);
     // With room on neither side it covers the place rather than leave the screen.
-    move(left, qMax(top, screen.top() - shadow));
+    const QPoint corner(left, qMax(top, room.top() - shadow));
+    if (isVisible() && corner != pos() && isOnWayland()) { // there an open one cannot be moved
+        const QSignalBlocker notClosed(this);
+        hide();
+    }
+    move(corner);
     show();
 }
 
