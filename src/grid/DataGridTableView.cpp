@@ -185,7 +185,7 @@ void DataGridTableView::paintEvent(QPaintEvent *event)
         painter.fillRect(column.left + column.width - 1, area.top(), 1, bottom - area.top(), Color::gridLine);
 
     // The cell that Ctrl+C and Return mean.
-    if (hasFocus() && selectionModel()->isSelected(currentIndex())) {
+    if (hasFocus() && currentIndex().isValid()) {
         painter.setPen(Color::accentBorder);
         painter.drawRect(QRectF(visualRect(currentIndex())).adjusted(0.5, 0.5, -0.5, 0));
     }

@@ -1,6 +1,8 @@
 #include "ui/Commands.h"
 
 #include <QApplication>
+#include <QClipboard>
+#include <QLabel>
 #include <QMenuBar>
 #include <QPointer>
 #include <QWidget>
@@ -97,6 +99,8 @@ std::function<void()> ownHandler(const QObject *responder, Command command)
 
 std::function<void()> textHandler(QWidget *field, Command command)
 {
+    if (const auto *label = qobject_cast<QLabel *>(field); label && command == Command::copy && label->hasSelectedText())
+        return [label] { QApplication::clipboard()->setText(label->selectedText().replace(QChar::ParagraphSeparator, '\n')); };
     const char *slot = entryOf(command).textSlot;
     if (!slot || field->metaObject()->indexOfSlot(QByteArray(slot) + "()") < 0)
         return {};

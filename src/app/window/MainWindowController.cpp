@@ -11,6 +11,7 @@
 #include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "ui/Commands.h"
+#include "ui/FocusOrder.h"
 #include "ui/Symbols.h"
 
 #include <QBoxLayout>
@@ -69,13 +70,19 @@ SidePane &MainWindowController::rightColumn() const { return m_split->rightColum
 
 void MainWindowController::hideEvent(QHideEvent *) { settings().setValue(windowGeometry, saveGeometry()); }
 
+bool MainWindowController::focusNextPrevChild(bool next) { return moveFocusInLayoutOrder(this, next); }
+
 void MainWindowController::placeOnScreen()
 {
-    setMinimumSize(900, 600);
-    if (restoreGeometry(settings().value(windowGeometry)))
+    // For the title bar, whose height is not known yet, and the desktop's panel, of which Wayland says nothing.
+    constexpr QMargins aroundWindow(8, 64, 8, 12);
+    const QRect room = screen()->availableGeometry().marginsRemoved(aroundWindow);
+    setMinimumSize(QSize(900, 600).boundedTo(room.size()));
+    // The screen may have become smaller, or its scale larger.
+    if (restoreGeometry(settings().value(windowGeometry))
+        && (isMaximized() || isFullScreen() || screen()->availableGeometry().contains(geometry())))
         return;
-    const QRect room = screen()->availableGeometry();
-    QRect frame({}, (room.size() * 0.85).expandedTo({ 1200, 800 }).boundedTo(room.size()));
+    QRect frame({}, (room.size() * 0.9).expandedTo({ 1200, 800 }).boundedTo(room.size()));
     frame.moveCenter(room.center());
     setGeometry(frame);
 }

@@ -29,6 +29,7 @@ public:
     SidePane &rightColumn() const;
 
 protected:
+    bool focusNextPrevChild(bool next) override;
     void hideEvent(QHideEvent *event) override;
 
 private:

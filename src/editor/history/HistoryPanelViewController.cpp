@@ -145,7 +145,12 @@ bool HistoryPanelViewController::eventFilter(QObject *watched, QEvent *event)
     return true;
 }
 
-void HistoryPanelViewController::showEvent(QShowEvent *) { reload(); }
+void HistoryPanelViewController::showEvent(QShowEvent *event)
+{
+    if (!event->spontaneous())
+        setFocus();
+    reload();
+}
 
 bool HistoryPanelViewController::pressKeyInTable(int key)
 {

@@ -65,7 +65,6 @@ bool QueryTextView::event(QEvent *event)
 
 void QueryTextView::keyPressEvent(QKeyEvent *event)
 {
-    const bool isPlainTab = event->key() == Qt::Key_Tab && !event->modifiers();
     const bool isCharacter
         = !event->text().isEmpty() && event->text().front().isPrint() && !(event->modifiers() & Qt::ControlModifier);
     if (isCharacter || event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete)
@@ -74,10 +73,20 @@ void QueryTextView::keyPressEvent(QKeyEvent *event)
         type([this] { insert("\n"); }); // Qt would type U+2028, which no server takes for the end of a line
     else if (event->matches(QKeySequence::InsertParagraphSeparator))
         insert("\n");
-    else if (isPlainTab && settings().value(UserSettings::editorInsertSpaces))
+    else if (event->key() == Qt::Key_Tab || event->key() == Qt::Key_Backtab)
+        pressTab(event);
+    else
+        QPlainTextEdit::keyPressEvent(event);
+}
+
+/// Tab belongs to the text, so the keyboard leaves with Shift+Tab and Ctrl+Tab.
+void QueryTextView::pressTab(QKeyEvent *event)
+{
+    const bool goesBack = event->key() == Qt::Key_Backtab || event->modifiers() & Qt::ShiftModifier;
+    if (goesBack || event->modifiers() & Qt::ControlModifier)
+        QAbstractScrollArea::focusNextPrevChild(!goesBack); // that of a text view refuses
+    else if (settings().value(UserSettings::editorInsertSpaces))
         insertPlainText(blanksToNextTabStop());
-    else if (event->key() == Qt::Key_Backtab)
-        focusPreviousChild(); // Tab belongs to the text, so this is the keyboard's way out
     else
         QPlainTextEdit::keyPressEvent(event);
 }

@@ -35,6 +35,7 @@ protected:
 
 private:
     void type(const std::function<void()> &edit);
+    void pressTab(QKeyEvent *event);
     void insert(const QString &text);
     QString blanksToNextTabStop() const;
     void applySettings();

@@ -1,0 +1,75 @@
+#include "AppTest.h"
+#include "sidebar/SidebarContainerViewController.h"
+
+#include <QApplication>
+#include <QClipboard>
+#include <QLabel>
+#include <QLineEdit>
+
+namespace {
+
+class Keyboard : public AppTest {
+protected:
+    void SetUp() override
+    {
+        saveOrchard("North");
+        start();
+        connectTo("North");
+        run("SELECT * FROM fruit");
+    }
+
+    /// The controls that get the keyboard until it has gone round.
+    static QWidgetList round(const QString &keys)
+    {
+        QWidgetList stops;
+        for (; !stops.contains(QApplication::focusWidget()); press(keys))
+            stops << QApplication::focusWidget();
+        return stops;
+    }
+};
+
+}
+
+TEST_F(Keyboard, LeavesTheEditorForSidebarAndResults)
+{
+    press("Shift+Backtab");
+    EXPECT_TRUE(tree->hasFocus());
+    press("Tab");
+    EXPECT_TRUE(editor()->hasFocus());
+    press("Ctrl+Tab");
+    press("Tab"); // past the button above the rows
+    EXPECT_TRUE(grid()->hasFocus());
+    EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM fruit");
+
+    EXPECT_THAT(round("Shift+Backtab"), testing::IsSupersetOf(QWidgetList { editor(), tree }));
+    press("Ctrl+B");
+    const QWidget *sidebar = window->findChild<SidebarContainerViewController *>();
+    ASSERT_TRUE(eventually([sidebar] { return sidebar->visibleRegion().isEmpty(); }));
+    EXPECT_THAT(round("Shift+Backtab"), testing::Not(testing::Contains(tree)));
+}
+
+TEST_F(Keyboard, GoesIntoTheHistoryAndBackWithAQuery)
+{
+    write("");
+    press("Del");
+    press("Ctrl+H");
+    type("fruit");
+    EXPECT_EQ(window->findChild<QLineEdit *>("historySearch")->text(), "fruit");
+    ASSERT_TRUE(eventually([this] { return window->findChild<QTableView *>("historyTable")->model()->rowCount() > 0; }));
+    press("Down");
+    press("Return");
+    EXPECT_TRUE(editor()->hasFocus());
+    EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM fruit");
+}
+
+TEST_F(Keyboard, CopiesWhatIsSelectedOfAnError)
+{
+    run("SELECT colour FROM fruit");
+    auto labels = window->findChildren<QLabel *>();
+    labels.removeIf([](const QLabel *label) { return !label->isVisible() || !label->text().contains("no such"); });
+    ASSERT_EQ(labels.size(), 1);
+    QTest::mouseClick(labels[0], Qt::LeftButton);
+    labels[0]->setSelection(int(labels[0]->text().indexOf("colour")), 6);
+    press("Ctrl+C");
+    EXPECT_EQ(QApplication::clipboard()->text(), "colour");
+}
