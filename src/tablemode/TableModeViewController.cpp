@@ -96,7 +96,8 @@ void TableModeViewController::connectPager()
 void TableModeViewController::connectGrid()
 {
     m_grid->onRowSelected = [this](qsizetype row) {
-        if (QGuiApplication::mouseButtons() && m_grid->currentCellRect().right() >= m_grid->width() - m_rowPanel->width())
+        if (QGuiApplication::mouseButtons()
+            && m_grid->currentCellRect().right() >= m_grid->width() - m_rowPanel->width())
             m_rowPanel->waitForDoubleClick();
         m_rowEditor->open(rowAt(row));
     };

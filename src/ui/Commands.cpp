@@ -99,8 +99,11 @@ std::function<void()> ownHandler(const QObject *responder, Command command)
 
 std::function<void()> textHandler(QWidget *field, Command command)
 {
-    if (const auto *label = qobject_cast<QLabel *>(field); label && command == Command::copy && label->hasSelectedText())
-        return [label] { QApplication::clipboard()->setText(label->selectedText().replace(QChar::ParagraphSeparator, '\n')); };
+    if (const auto *label = qobject_cast<QLabel *>(field);
+        label && command == Command::copy && label->hasSelectedText())
+        return [label] {
+            QApplication::clipboard()->setText(label->selectedText().replace(QChar::ParagraphSeparator, '\n'));
+        };
     const char *slot = entryOf(command).textSlot;
     if (!slot || field->metaObject()->indexOfSlot(QByteArray(slot) + "()") < 0)
         return {};

@@ -36,7 +36,8 @@ void appendStops(const QWidget *parent, const QWidget *current, bool isInReach, 
 {
     for (QWidget *child : childrenInOrder(parent)) {
         // A collapsed pane lies outside its splitter, and still counts as visible.
-        const bool isUsable = isInReach && child->isVisible() && child->isEnabled() && parent->rect().intersects(child->geometry());
+        const bool isUsable
+            = isInReach && child->isVisible() && child->isEnabled() && parent->rect().intersects(child->geometry());
         if (child == current || (isUsable && child->focusPolicy() & Qt::TabFocus && !child->focusProxy()))
             stops << child;
         if (isUsable || child->isAncestorOf(current))

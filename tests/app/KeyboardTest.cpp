@@ -55,7 +55,8 @@ TEST_F(Keyboard, GoesIntoTheHistoryAndBackWithAQuery)
     press("Ctrl+H");
     type("fruit");
     EXPECT_EQ(window->findChild<QLineEdit *>("historySearch")->text(), "fruit");
-    ASSERT_TRUE(eventually([this] { return window->findChild<QTableView *>("historyTable")->model()->rowCount() > 0; }));
+    ASSERT_TRUE(
+        eventually([this] { return window->findChild<QTableView *>("historyTable")->model()->rowCount() > 0; }));
     press("Down");
     press("Return");
     EXPECT_TRUE(editor()->hasFocus());

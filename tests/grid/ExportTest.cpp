@@ -46,8 +46,7 @@ TEST_F(GridExportTest, CopiesAndWritesEveryFormat)
         if (format == ExportFormat::sql)
             savePictures(panel, "grid-export-panel");
         confirm(panel);
-        EXPECT_EQ(writtenFile("export." + fileExtension(format)),
-                  clipboard->text());
+        EXPECT_EQ(writtenFile("export." + fileExtension(format)), clipboard->text());
     }
 }
 

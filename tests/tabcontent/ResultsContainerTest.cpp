@@ -91,7 +91,7 @@ TEST_F(ResultsContainer, OffersEachStatementOfAScript)
     QTest::keyClick(picker, Qt::Key_Right);
     EXPECT_EQ(status(), "0 rows · 12.35 s");
     QTest::mouseClick(picker, Qt::LeftButton, {}, { picker->width() - 10, 10 });
-    EXPECT_EQ(status(), "2 rows · 1000 ms");
+    EXPECT_EQ(status(), "2 rows · 1.00 s");
     EXPECT_EQ(results.dataGrid().cellValue(0, 1).asText(), "SELECT * FROM orders WHERE id > 100");
 
     results.showRunning();

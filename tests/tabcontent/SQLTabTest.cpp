@@ -99,7 +99,8 @@ TEST_P(SQLTabOnEachEngine, ShowsAndRecordsWhatARunBrings)
     run(" SELECT * FROM t WHERE id = 2\n");
     EXPECT_EQ(result()->value(0, 0), DatabaseValue::integer(2));
     EXPECT_EQ(newestToast(), "Query executed — 1 row");
-    EXPECT_GT(tab().findChild<ToastView *>()->mapTo(&tab(), QPoint(0, ToastView::cardSize.height())).y(), tab().editor().height());
+    EXPECT_GT(tab().findChild<ToastView *>()->mapTo(&tab(), QPoint(0, ToastView::cardSize.height())).y(),
+              tab().editor().height());
     EXPECT_EQ(newestEntry().sql, " SELECT * FROM t WHERE id = 2\n");
     EXPECT_EQ(newestEntry().rowsAffected, 1);
 

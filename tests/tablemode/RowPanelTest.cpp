@@ -61,7 +61,8 @@ TEST_P(RowPanel, SavesByReturnAndByTheSaveCommand)
 TEST_P(RowPanel, LeavesRoomForADoubleClickOnACellThatItWouldCover)
 {
     const QString wide = '\'' + QString(60, 'w') + "', ";
-    open("CREATE TABLE notes (a TEXT, b TEXT, c TEXT, body JSON); INSERT INTO notes VALUES (" + wide.repeated(3) + "'[1]')",
+    open("CREATE TABLE notes (a TEXT, b TEXT, c TEXT, body JSON); INSERT INTO notes VALUES (" + wide.repeated(3)
+             + "'[1]')",
          "notes");
     const auto *table = view.findChild<QTableView *>();
     const QPoint place = table->viewport()->mapTo(&view, table->visualRect(table->model()->index(0, 3)).center());
