@@ -132,7 +132,8 @@ TEST_F(SchemaTree, FollowsATransactionToItsEndAndKeepsTheFilter)
     EXPECT_TRUE(manager.activeEngineAs<UserTransactionState>()->hasOpenTransaction());
 
     EXPECT_THROW(run("SELECT 1 / 0"), Error);
-    run("COMMIT"); // rolls back, because the transaction has failed
+    EXPECT_THROW(run("COMMIT"), Error); // rolls back, because the transaction has failed
+    wait(manager.refreshSchemaAfter("COMMIT"));
     row("Tables (2)");
     EXPECT_THAT(rows(), ElementsAre("SCHEMA", " Tables (2)", "  refunds", "SAVED QUERIES"));
 }
