@@ -83,6 +83,20 @@ protected:
         }
     }
 
+    void expectNoLineBehindABox() const
+    {
+        const auto boxes = items<TableBoxItem>();
+        for (const LinkItem *line : items<LinkItem>()) {
+            // To and fro, the outline is the line itself.
+            QPolygonF points = line->path().toSubpathPolygons().first();
+            points += line->path().toReversed().toSubpathPolygons().first();
+            QPainterPath outline;
+            outline.addPolygon(points);
+            for (const TableBoxItem *box : boxes)
+                ASSERT_FALSE(outline.intersects(box->sceneBoundingRect().adjusted(1, 1, -1, -1))) << box->toolTip();
+        }
+    }
+
     ERDViewController tab;
     DiagramView *view = tab.findChild<DiagramView *>();
 };
@@ -128,6 +142,7 @@ TEST_F(DiagramTab, PutsReferencedTablesLeftAndLoneOnesBelow)
     show({ table("lone"), table("items", { "orders", "products" }), table("orders", { "customers" }),
            table("customers", { "customers" }), table("products"), table("hen", { "egg" }), table("egg", { "hen" }) });
     expectAllBoxesInViewAndApart();
+    expectNoLineBehindABox();
     EXPECT_EQ(items<LinkItem>().size(), 6);
     EXPECT_EQ(zoom(), 1);
     EXPECT_LT(rectOf(box("customers")).right(), rectOf(box("orders")).left());
@@ -150,8 +165,26 @@ TEST_F(DiagramTab, FitsTwoHundredTablesWithoutOverlaps)
     savePictures(&tab, "diagram-200");
     EXPECT_EQ(items<TableBoxItem>().size(), 200);
     expectAllBoxesInViewAndApart();
+    expectNoLineBehindABox();
     view->zoomBy(0.7 / zoom());
     savePictures(&tab, "diagram-200-near");
+}
+
+TEST_F(DiagramTab, OpensTwoDozenTablesWithReadableNames)
+{
+    QList<TableInfo> tables;
+    const auto nameOf = [](int number) { return "payment_" + QString::number(number); };
+    for (int number = 0; number < 24; ++number) {
+        tables << table(nameOf(number), { nameOf(number - 3), nameOf(number / 4) });
+        tables.last().columns << ColumnDefinition { "last_update", "timestamp with time zone" };
+    }
+    show(tables);
+    expectAllBoxesInViewAndApart();
+    expectNoLineBehindABox();
+    EXPECT_LT(zoom(), 0.5);
+    const int titlePixels = QFontInfo(DesignTokens::Font::headerSemibold()).pixelSize();
+    for (const TableBoxItem *box : items<TableBoxItem>())
+        EXPECT_GE(titlePixels * box->titleScale(zoom()) * zoom(), 9) << box->toolTip();
 }
 
 TEST_F(DiagramTab, ZoomsAtThePointerAndMovesByDragging)

@@ -1,11 +1,14 @@
 #include "inspectors/diagram/DiagramLayout.h"
 
+#include "inspectors/diagram/DiagramColumns.h"
+
 #include <cmath>
+
+using DiagramColumns::boxGap;
+using DiagramColumns::columnGap;
 
 namespace {
 
-constexpr double boxGap = 28;
-constexpr double columnGap = 90;
 constexpr double groupGap = 72;
 /// The whole aims at the shape of a window.
 constexpr double windowProportion = 1.6;
@@ -16,38 +19,40 @@ using Tables = QList<qsizetype>;
 
 class Layout {
 public:
-    Layout(const QList<QSizeF> &boxSizes, const QList<Diagram::Link> &links) : m_nodes(boxSizes.size())
+    Layout(const QList<QSizeF> &boxSizes, const QList<DiagramLayout::Link> &links)
+        : m_links(links), m_nodes(boxSizes.size())
     {
-        for (qsizetype table = 0; table < boxSizes.size(); ++table)
-            m_nodes[table].box.setSize(boxSizes[table]);
-        for (const auto &[source, target] : links) {
-            if (source.table == target.table)
+        for (const QSizeF &size : boxSizes)
+            m_result.boxes << QRectF({}, size);
+        m_result.routes.resize(links.size());
+        for (qsizetype link = 0; link < links.size(); ++link) {
+            const qsizetype source = links[link].source.box, target = links[link].target.box;
+            m_nodes[source].links << link;
+            if (source == target)
                 continue;
-            m_nodes[source.table].targets << target.table;
-            m_nodes[source.table].neighbors << target.table;
-            m_nodes[target.table].neighbors << source.table;
+            m_nodes[source].targets << target;
+            m_nodes[source].neighbors << target;
+            m_nodes[target].neighbors << source;
         }
     }
 
-    QList<QRectF> boxes()
+    DiagramLayout result()
     {
-        QList<Tables> groups = connectedGroups();
+        const QList<Tables> groups = connectedGroups();
         for (const Tables &group : groups) {
             QList<Tables> columns = columnsOf(group);
             order(columns);
-            stack(splitHighColumns(columns, std::sqrt(areaOf(group) / windowProportion)));
+            columns = splitHighColumns(columns, std::sqrt(areaOf(group) / windowProportion));
+            DiagramColumns::place(columns, m_links, m_result);
         }
         pack(groups);
-
-        QList<QRectF> boxes;
-        for (const Node &node : m_nodes)
-            boxes << node.box;
-        return boxes;
+        return m_result;
     }
 
 private:
     struct Node {
-        QRectF box;
+        /// Those that begin here.
+        QList<qsizetype> links;
         Tables targets;
         Tables neighbors;
         /// The length of its longest chain of references.
@@ -136,18 +141,16 @@ private:
     {
         double area = 0;
         for (const qsizetype table : tables)
-            area += (m_nodes[table].box.width() + columnGap) * (m_nodes[table].box.height() + boxGap);
+            area += (m_result.boxes[table].width() + columnGap) * (m_result.boxes[table].height() + boxGap);
         return area;
     }
 
-    QSizeF stackedSize(const Tables &column) const
+    double stackedHeight(const Tables &column) const
     {
-        QSizeF size(0, -boxGap);
-        for (const qsizetype table : column) {
-            const QRectF &box = m_nodes[table].box;
-            size = { std::max(size.width(), box.width()), size.height() + boxGap + box.height() };
-        }
-        return size;
+        double height = -boxGap;
+        for (const qsizetype table : column)
+            height += boxGap + m_result.boxes[table].height();
+        return height;
     }
 
     /// The tables are dealt out in turn, so that each keeps its height among its neighbours.
@@ -156,7 +159,7 @@ private:
         QList<Tables> result;
         for (const Tables &column : columns) {
             QList<Tables> parts(
-                std::clamp<qsizetype>(qRound(stackedSize(column).height() / wantedHeight), 1, column.size()));
+                std::clamp<qsizetype>(qRound(stackedHeight(column) / wantedHeight), 1, column.size()));
             for (qsizetype index = 0; index < column.size(); ++index)
                 parts[index % parts.size()] << column[index];
             result << parts;
@@ -164,27 +167,28 @@ private:
         return result;
     }
 
-    void stack(const QList<Tables> &columns)
-    {
-        double left = 0;
-        for (const Tables &column : columns) {
-            const QSizeF size = stackedSize(column);
-            double top = std::round(-size.height() / 2);
-            for (const qsizetype table : column) {
-                QRectF &box = m_nodes[table].box;
-                box.moveTo(left + std::round((size.width() - box.width()) / 2), top);
-                top = box.bottom() + boxGap;
-            }
-            left += size.width() + columnGap;
-        }
-    }
-
     QRectF boundsOf(const Tables &group) const
     {
         QRectF bounds;
-        for (const qsizetype table : group)
-            bounds |= m_nodes[table].box;
+        for (const qsizetype table : group) {
+            bounds |= m_result.boxes[table];
+            for (const qsizetype link : m_nodes[table].links) {
+                for (const QLineF &stretch : m_result.routes[link])
+                    bounds |= QRectF(stretch.p1(), stretch.p2());
+            }
+        }
         return bounds;
+    }
+
+    void move(const Tables &group, const QPointF &offset)
+    {
+        for (const qsizetype table : group) {
+            m_result.boxes[table].translate(offset);
+            for (const qsizetype link : m_nodes[table].links) {
+                for (QLineF &stretch : m_result.routes[link])
+                    stretch.translate(offset);
+            }
+        }
     }
 
     void pack(QList<Tables> groups)
@@ -207,20 +211,21 @@ private:
             const QRectF bounds = boundsOf(group);
             if (corner.x() + bounds.width() > rowWidth || (isLone(group) && followsConnectedGroup))
                 corner = { 0, bottom + groupGap };
-            for (const qsizetype table : group)
-                m_nodes[table].box.translate(corner - bounds.topLeft());
+            move(group, corner - bounds.topLeft());
             bottom = std::max(bottom, corner.y() + bounds.height());
             corner.rx() += bounds.width() + groupGap;
             followsConnectedGroup = !isLone(group);
         }
     }
 
+    const QList<DiagramLayout::Link> &m_links;
     std::vector<Node> m_nodes;
+    DiagramLayout m_result;
 };
 
 }
 
-QList<QRectF> layOutDiagram(const QList<QSizeF> &boxSizes, const QList<Diagram::Link> &links)
+DiagramLayout DiagramLayout::of(const QList<QSizeF> &boxSizes, const QList<Link> &links)
 {
-    return Layout(boxSizes, links).boxes();
+    return Layout(boxSizes, links).result();
 }

@@ -28,13 +28,16 @@ void DiagramView::setSchema(const SchemaInfo &schema)
         m_boxes << new TableBoxItem(table);
         sizes << m_boxes.last()->size();
     }
-    const QList<QRectF> places = layOutDiagram(sizes, m_diagram.links);
+    QList<DiagramLayout::Link> links;
+    for (const auto &[source, target] : m_diagram.links)
+        links << DiagramLayout::Link { { source.table, TableBoxItem::middleOf(source.row) }, { target.table, TableBoxItem::middleOf(target.row) } };
+    const DiagramLayout layout = DiagramLayout::of(sizes, links);
     for (qsizetype index = 0; index < m_boxes.size(); ++index) {
-        m_boxes[index]->setPos(places[index].topLeft());
+        m_boxes[index]->setPos(layout.boxes[index].topLeft());
         scene()->addItem(m_boxes[index]);
     }
-    for (const auto &[source, target] : m_diagram.links) {
-        m_lines << new LinkItem(m_boxes[source.table]->rowRect(source.row), m_boxes[target.table]->rowRect(target.row));
+    for (const DiagramLayout::Route &route : layout.routes) {
+        m_lines << new LinkItem(route);
         scene()->addItem(m_lines.last());
     }
     fit();

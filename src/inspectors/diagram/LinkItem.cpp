@@ -9,30 +9,35 @@ using namespace DesignTokens;
 namespace {
 
 constexpr double dotRadius = 3.5;
-constexpr double loopReach = 48;
+constexpr double loopReach = 40;
 /// Room for the dot, and at the smallest zoom for the width of the line.
 constexpr double boundsMargin = 10;
 
-QPainterPath curveBetween(const QRectF &source, const QRectF &target)
+/// Leaves one stretch and meets the next without a bend; where they lie above one another, in a loop.
+void join(QPainterPath &path, const QPointF &end)
 {
-    const bool leavesToTheLeft = target.right() < source.left();
-    const bool arrivesFromTheLeft = source.right() < target.left();
-    const QPointF start(leavesToTheLeft ? source.left() : source.right(), source.center().y());
-    const QPointF end(arrivesFromTheLeft ? target.left() - dotRadius : target.right() + dotRadius, target.center().y());
-    // Rows above one another are joined by a loop at their right.
-    const double turn
-        = leavesToTheLeft || arrivesFromTheLeft ? (start.x() + end.x()) / 2 : std::max(start.x(), end.x()) + loopReach;
-    const double opening = source == target ? source.height() : 0;
+    const QPointF start = path.currentPosition();
+    const double turn = start.x() == end.x() ? start.x() + loopReach : (start.x() + end.x()) / 2;
+    const double opening = start == end ? loopReach / 2 : 0;
+    path.cubicTo({ turn, start.y() - opening }, { turn, end.y() + opening }, end);
+}
 
-    QPainterPath curve(start);
-    curve.cubicTo({ turn, start.y() - opening }, { turn, end.y() + opening }, end);
-    return curve;
+QPainterPath pathAlong(DiagramLayout::Route route)
+{
+    route.last().setLength(route.last().length() - dotRadius);
+    QPainterPath path(route.first().p1());
+    path.lineTo(route.first().p2());
+    for (const QLineF &stretch : route.sliced(1)) {
+        join(path, stretch.p1());
+        path.lineTo(stretch.p2());
+    }
+    return path;
 }
 
 }
 
-LinkItem::LinkItem(const QRectF &sourceRow, const QRectF &targetRow)
-    : m_path(curveBetween(sourceRow, targetRow)),
+LinkItem::LinkItem(const DiagramLayout::Route &route)
+    : m_path(pathAlong(route)),
       m_bounds(m_path.boundingRect().adjusted(-boundsMargin, -boundsMargin, boundsMargin, boundsMargin))
 {
     setZValue(-1);

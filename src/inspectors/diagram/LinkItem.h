@@ -1,12 +1,15 @@
 #pragma once
 
+#include "inspectors/diagram/DiagramLayout.h"
+
 #include <QGraphicsItem>
 
 /// The line of a foreign key, from the side of one row to the side of another, where it ends in a dot.
 class LinkItem final : public QGraphicsItem {
 public:
-    LinkItem(const QRectF &sourceRow, const QRectF &targetRow);
+    explicit LinkItem(const DiagramLayout::Route &route);
 
+    const QPainterPath &path() const { return m_path; }
     void setBroughtOut(bool isBroughtOut);
 
     QRectF boundingRect() const override { return m_bounds; }

@@ -10,7 +10,7 @@ using namespace DesignTokens;
 
 namespace {
 
-constexpr double titleHeight = 28;
+constexpr double titleHeight = 32;
 constexpr double rowHeight = 20;
 constexpr double rowPadding = 4;
 constexpr double padding = 10;
@@ -23,6 +23,8 @@ constexpr double widestName = 220;
 constexpr double widestType = 180;
 /// Below it the rows cannot be read, and so many boxes are in view that their letters would slow every frame.
 constexpr double smallestReadableZoom = 0.4;
+/// From afar, the title looks as it would at this zoom.
+constexpr double smallestTitleZoom = 0.85;
 
 double middleOfRow(size_t row) { return titleHeight + rowPadding + (double(row) + 0.5) * rowHeight; }
 
@@ -56,10 +58,16 @@ TableBoxItem::TableBoxItem(const Diagram::Table &table) : m_title(table.title, F
     setToolTip(plainToolTip(table.title));
 }
 
-QRectF TableBoxItem::rowRect(std::optional<qsizetype> row) const
+double TableBoxItem::middleOf(std::optional<qsizetype> row) { return row ? middleOfRow(*row) : titleHeight / 2; }
+
+double TableBoxItem::titleScale(double zoom) const
 {
-    const double middle = row ? middleOfRow(*row) : titleHeight / 2;
-    return { x(), y() + middle - rowHeight / 2, m_size.width(), rowHeight };
+    const double room = std::min((m_size.width() - 2 * padding) / m_title.size.width(),
+                                 (m_size.height() - 2 * rowPadding) / m_title.size.height());
+    // In a few steps, because Qt keeps the drawn letters of ten sizes only.
+    constexpr double steps = 12;
+    const double titleZoom = std::floor(std::min(smallestTitleZoom, room * zoom) * steps) / steps;
+    return std::max(1.0, titleZoom / zoom);
 }
 
 void TableBoxItem::setChosen(bool isChosen)
@@ -73,20 +81,25 @@ QRectF TableBoxItem::boundingRect() const { return { {}, m_size }; }
 void TableBoxItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidget *)
 {
     const double zoom = painter->worldTransform().m11();
-    paintFrame(*painter, zoom);
-    m_title.draw(*painter, { padding, titleHeight / 2 }, Color::label);
+    const double scale = titleScale(zoom);
+    const double bandHeight = std::max(titleHeight, m_title.size.height() * scale);
+    paintFrame(*painter, zoom, bandHeight);
+    const QTransform transform = painter->worldTransform();
+    painter->scale(scale, scale);
+    m_title.draw(*painter, QPointF(padding, bandHeight / 2) / scale, Color::label);
+    painter->setWorldTransform(transform);
     if (zoom >= smallestReadableZoom)
         paintRows(*painter, zoom);
     else
-        sketchRows(*painter);
+        sketchRows(*painter, bandHeight);
 }
 
-void TableBoxItem::paintFrame(QPainter &painter, double zoom) const
+void TableBoxItem::paintFrame(QPainter &painter, double zoom, double bandHeight) const
 {
     // On whole pixels, for a border that is sharp at every zoom.
     const QTransform transform = painter.worldTransform();
     const QRect frame = transform.mapRect(boundingRect()).toRect();
-    const int titleBottom = frame.top() + qRound(titleHeight * zoom);
+    const int titleBottom = frame.top() + qRound(bandHeight * zoom);
     const double radius = Metric::controlRadius * zoom;
     const QRectF outline = QRectF(frame).adjusted(0.5, 0.5, -0.5, -0.5);
     painter.setWorldTransform({});
@@ -119,11 +132,13 @@ void TableBoxItem::paintRows(QPainter &painter, double zoom) const
         m_moreNote->draw(painter, { nameIndent, middleOfRow(m_rows.size()) }, Color::tertiaryLabel);
 }
 
-void TableBoxItem::sketchRows(QPainter &painter) const
+void TableBoxItem::sketchRows(QPainter &painter, double bandHeight) const
 {
     constexpr double strokeHeight = 6;
     painter.setRenderHint(QPainter::Antialiasing, false);
     for (size_t index = 0; index < m_rows.size(); ++index) {
+        if (middleOfRow(index) < bandHeight + strokeHeight)
+            continue;
         painter.fillRect(
             QRectF(nameIndent, middleOfRow(index) - strokeHeight / 2, m_rows[index].name.size.width(), strokeHeight),
             QColor(Color::controlBorder));

@@ -12,8 +12,10 @@ public:
     explicit TableBoxItem(const Diagram::Table &table);
 
     QSizeF size() const { return m_size; }
-    /// In the scene: a row, or without one the title.
-    QRectF rowRect(std::optional<qsizetype> row) const;
+    /// How far below the top a row has its middle, or without one the title.
+    static double middleOf(std::optional<qsizetype> row);
+    /// From afar the title is enlarged to stay readable, as far as the box has room for it.
+    double titleScale(double zoom) const;
     void setChosen(bool isChosen);
 
     QRectF boundingRect() const override;
@@ -27,9 +29,9 @@ private:
         DesignTokens::DynamicColor symbolColor;
     };
 
-    void paintFrame(QPainter &painter, double zoom) const;
+    void paintFrame(QPainter &painter, double zoom, double bandHeight) const;
     void paintRows(QPainter &painter, double zoom) const;
-    void sketchRows(QPainter &painter) const;
+    void sketchRows(QPainter &painter, double bandHeight) const;
 
     ShapedText m_title;
     std::vector<Row> m_rows;
