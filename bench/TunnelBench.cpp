@@ -73,7 +73,7 @@ void compareThroughput(const QString &link, const SSHConfig &login, qsizetype me
     SSHTunnelManager tunnels;
     const quint16 ours = tunnelTo(tunnels, login, echoServerPort());
     const OpenSSHForward theirs(login, echoServerPort());
-    for (const auto &[direction, transfer] : { std::pair("from", download), std::pair("to", upload) }) {
+    for (const auto &[direction, transfer] : { std::pair("from", &download), std::pair("to", &upload) }) {
         const auto through = [=](quint16 port) {
             return [=] {
                 return double(megabytes) * 1000 / millisecondsOf([=] { transfer(LoopbackClient(port), megabytes); });

@@ -5,7 +5,7 @@
 
 namespace {
 
-constexpr size_t mostFurtherConnections = 11;
+constexpr size_t mostFurtherConnections = 15;
 /// Opening one takes about as long as this many jobs.
 constexpr size_t jobsForEachConnection = 4;
 
