@@ -1,23 +1,39 @@
-# make run · make test · make bench. Each installs what it needs first.
+# make run · make test · make bench · make install. Each installs what it needs first.
 #   ONLY=grid    just the tests of one folder of tests/, or the benchmarks whose name begins so
 #   JOBS=3       how many things are compiled or run at once
+#   PREFIX=~/.local  where `install` and `uninstall` work, below DESTDIR if that is given
 
 # Libraries, precompiled headers and the compiler's cache lie outside the work tree, so that all trees share them.
 CACHE ?= $(or $(XDG_CACHE_HOME),$(HOME)/.cache)/brindle
 JOBS ?= $(shell nproc)
+PREFIX ?= /usr/local
 ONLY_NAME = $(subst /,-,$(ONLY))
 
 configure = test -f build/$(1)/build.ninja || cmake -B build/$(1) -G Ninja -DCMAKE_CXX_COMPILER=clang++-19 \
 	-DBRINDLE_CACHE=$(CACHE) $(2)
 configure-release = $(call configure,release,-DCMAKE_BUILD_TYPE=Release)
 
-.PHONY: run test test-mysql bench release format check-format
+.PHONY: programs run install uninstall test test-mysql bench release format check-format
 
-run:
+run: programs
+	build/release/Brindle
+
+programs:
 	dependencies/install $(CACHE) packages.txt
 	$(configure-release)
 	ninja -C build/release -j$(JOBS) programs
-	build/release/Brindle
+
+# Only the copying is done through sudo, and only where the user may not write.
+prefix = $(patsubst ~/%,$(HOME)/%,$(PREFIX))
+root = $(DESTDIR)$(prefix)
+as-owner = $(shell mkdir -p "$(root)" 2>/dev/null && test -w "$(root)" || echo sudo)
+
+install: programs
+	umask 022 && $(as-owner) env DESTDIR="$(DESTDIR)" cmake --install build/release --prefix "$(prefix)"
+
+uninstall:
+	$(as-owner) rm -rf "$(root)/lib/brindle" "$(root)/bin/Brindle" "$(root)/share/applications/brindle.desktop" \
+		"$(root)/share/icons/hicolor/scalable/apps/brindle.svg"
 
 test:
 	dependencies/install $(CACHE) packages.txt test-packages.txt

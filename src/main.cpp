@@ -2,6 +2,7 @@
 #include "app/SingleInstance.h"
 #include "app/TerminationSignals.h"
 #include "platform/Folders.h"
+#include "ui/ApplicationIcon.h"
 
 #include <QApplication>
 
@@ -10,6 +11,8 @@ int main(int argc, char **argv)
     QApplication application(argc, argv);
     QApplication::setApplicationName("Brindle");
     QApplication::setApplicationVersion(BRINDLE_VERSION);
+    QApplication::setDesktopFileName("brindle");
+    QApplication::setWindowIcon(applicationIcon());
     QApplication::setQuitOnLastWindowClosed(false);
 
     SingleInstance instance(applicationSupportFolder());

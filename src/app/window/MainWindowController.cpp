@@ -12,7 +12,6 @@
 #include "tabcontent/frame/TabContentContainer.h"
 #include "ui/Commands.h"
 #include "ui/FocusOrder.h"
-#include "ui/Symbols.h"
 
 #include <QBoxLayout>
 #include <QScreen>
@@ -45,7 +44,6 @@ MainWindowController::MainWindowController(Services &services)
     handleCommand(this, Command::newConnection, [] { notifications().post(brindleAddConnectionRequested); });
 
     setWindowTitle("Brindle");
-    setWindowIcon(symbol("cylinder.split.1x2", DesignTokens::Color::accent));
     notifications().observe(brindleConnected, this,
                             [this](const ConnectedInfo &info) { setWindowTitle(titleFor(info.connection)); });
     notifications().observe(brindleDisconnected, this, [this] { setWindowTitle("Brindle"); });

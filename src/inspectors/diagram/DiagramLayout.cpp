@@ -20,7 +20,8 @@ using Tables = QList<qsizetype>;
 class Layout {
 public:
     Layout(const QList<QSizeF> &boxSizes, const QList<DiagramLayout::Link> &links)
-        : m_links(links), m_nodes(boxSizes.size())
+        : m_links(links),
+          m_nodes(boxSizes.size())
     {
         for (const QSizeF &size : boxSizes)
             m_result.boxes << QRectF({}, size);
@@ -158,8 +159,7 @@ private:
     {
         QList<Tables> result;
         for (const Tables &column : columns) {
-            QList<Tables> parts(
-                std::clamp<qsizetype>(qRound(stackedHeight(column) / wantedHeight), 1, column.size()));
+            QList<Tables> parts(std::clamp<qsizetype>(qRound(stackedHeight(column) / wantedHeight), 1, column.size()));
             for (qsizetype index = 0; index < column.size(); ++index)
                 parts[index % parts.size()] << column[index];
             result << parts;

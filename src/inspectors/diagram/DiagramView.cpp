@@ -30,7 +30,8 @@ void DiagramView::setSchema(const SchemaInfo &schema)
     }
     QList<DiagramLayout::Link> links;
     for (const auto &[source, target] : m_diagram.links)
-        links << DiagramLayout::Link { { source.table, TableBoxItem::middleOf(source.row) }, { target.table, TableBoxItem::middleOf(target.row) } };
+        links << DiagramLayout::Link { { source.table, TableBoxItem::middleOf(source.row) },
+                                       { target.table, TableBoxItem::middleOf(target.row) } };
     const DiagramLayout layout = DiagramLayout::of(sizes, links);
     for (qsizetype index = 0; index < m_boxes.size(); ++index) {
         m_boxes[index]->setPos(layout.boxes[index].topLeft());
