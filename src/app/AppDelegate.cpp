@@ -45,6 +45,10 @@ AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_s
         if (m_window->isHidden())
             showMainWindow();
     });
+    connect(&m_tabPersistence, &TabPersistenceController::saveFailed, this, [this](const QString &reason) {
+        if (m_phase == Phase::running)
+            showAlert(m_window.get(), "The tabs cannot be saved", reason + "\n\nBrindle tries again at each change.");
+    });
     // Logging out: it may still be called off after the first, and does not wait for us after the second.
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_tabPersistence.saveNow(); });
     connect(qApp, &QCoreApplication::aboutToQuit, this, &AppDelegate::shutDown);
@@ -83,11 +87,21 @@ QCoro::Task<> AppDelegate::quit()
     if (m_phase != Phase::running)
         co_return;
     m_phase = Phase::askingToQuit;
-    if (co_await awaitFor(this, m_window->tabContents().confirmQuit())
+    if (co_await awaitFor(this, m_window->tabContents().confirmQuit()) && co_await awaitFor(this, saveTabsOrAsk())
         && co_await awaitFor(this, m_services.connections.confirmLeaving()))
         shutDown();
     else if (m_phase == Phase::askingToQuit)
         m_phase = Phase::running;
+}
+
+QCoro::Task<bool> AppDelegate::saveTabsOrAsk()
+{
+    const std::optional<QString> failure = m_tabPersistence.saveNow();
+    if (!failure)
+        co_return true;
+    const QString explanation
+        = *failure + "\n\nWhat you have typed since they were last saved is lost if you quit now.";
+    co_return co_await asTask(confirmDestructive(m_window.get(), "Quit without saving the tabs?", explanation, "Quit"));
 }
 
 void AppDelegate::shutDown()

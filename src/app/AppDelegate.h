@@ -30,6 +30,7 @@ private:
     void setConnectionHooks();
     void restoreTabs();
     QCoro::Task<> quit();
+    QCoro::Task<bool> saveTabsOrAsk();
     QCoro::Task<> warnIfHistoryIsNotKept();
     void showAbout();
 

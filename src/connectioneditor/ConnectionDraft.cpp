@@ -5,6 +5,7 @@
 #include "platform/Folders.h"
 
 #include <QFileInfo>
+#include <QHostAddress>
 #include <QUrlQuery>
 
 namespace {
@@ -89,7 +90,7 @@ void ConnectionDraft::takeAddress(const Connection &connection)
     port = connection.port == 0 ? defaultPortText(dbType) : QString::number(connection.port);
     user = connection.user;
     database = connection.database;
-    sslMode = connection.sslMode;
+    chosenSSLMode = connection.sslMode;
     mongoHostsCSV = connection.mongoHosts.value_or(QStringList()).join(", ");
     mongoUseSrv = connection.mongoUseSrv.value_or(false);
     mongoTLS = connection.mongoTLS.value_or(false);
@@ -144,7 +145,10 @@ void ConnectionDraft::setType(DatabaseType type)
 
 void ConnectionDraft::setConnectionString(const QString &url)
 {
-    takeURL(PastedURL::read(url), PastedURL::read(connectionString));
+    const PastedURL pasted = PastedURL::read(url);
+    takeURL(pasted, PastedURL::read(connectionString));
+    if (pasted.connection && !url.contains("sslmode="))
+        chosenSSLMode.reset();
     connectionString = url;
 }
 
@@ -193,6 +197,15 @@ QStringList ConnectionDraft::mongoHosts() const
                      : QStringList();
 }
 
+SSLMode ConnectionDraft::sslMode() const
+{
+    const QString name = host.trimmed().toLower();
+    const bool isOnThisMachine = !usesTunnel() && (name == "localhost" || QHostAddress(name).isLoopback());
+    // For MySQL every other mode checks the certificate, and a server as it is installed has signed its own.
+    return chosenSSLMode.value_or(dbType == DatabaseType::mysql && isOnThisMachine ? SSLMode::disable
+                                                                                   : SSLMode::prefer);
+}
+
 QString ConnectionDraft::absoluteFilePath() const
 {
     const QString path = filePath.trimmed();
@@ -228,7 +241,7 @@ Connection ConnectionDraft::described() const
     if (isMongo())
         describeMongoOptions(connection);
     else
-        connection.sslMode = sslMode;
+        connection.sslMode = sslMode();
     return connection;
 }
 

@@ -41,6 +41,8 @@ struct ConnectionDraft {
     bool usesSrv() const { return isMongo() && mongoUseSrv; }
     /// Empty for the other engines.
     QStringList mongoHosts() const;
+    /// The chosen one, else what suits the server.
+    SSLMode sslMode() const;
     QString absoluteFilePath() const;
     /// What an empty name becomes.
     QString defaultName() const;
@@ -72,7 +74,8 @@ struct ConnectionDraft {
     QString user = "postgres";
     DraftSecret password;
     QString database;
-    SSLMode sslMode = SSLMode::prefer;
+    /// By the user, a URL or the saved record.
+    std::optional<SSLMode> chosenSSLMode;
     QString dockerContainer;
     bool requiresTouchID = false;
 

@@ -18,6 +18,9 @@ public:
     ConnectionEditor(ConnectionManager *connectionManager, const std::optional<Connection> &existingConnection,
                      QWidget *window);
 
+    /// On a desktop without a key ring: says so, and has Connect use what is typed for this one time.
+    void askForPassword();
+
     void done(int result) override;
 
 private:
@@ -50,5 +53,6 @@ private:
     Activity m_activity = Activity::none;
     /// What "Save Without Password" carries on with.
     AfterSaving m_afterSaving = AfterSaving::close;
+    Secrets m_secretsOnConnect = Secrets::store;
     LatestRequest m_operation;
 };

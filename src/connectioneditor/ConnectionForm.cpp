@@ -156,12 +156,14 @@ void ConnectionForm::addSecurity()
 {
     QWidget *section = addSection([this] { return !m_draft.useConnectionURL && !m_draft.isSQLite(); });
     using enum SSLMode;
-    auto *sslMode = m_bindings.comboBox("sslMode", m_draft.sslMode,
+    m_bindings.onRefresh([this] { m_shownSSLMode = m_draft.sslMode(); });
+    auto *sslMode = m_bindings.comboBox("sslMode", m_shownSSLMode,
                                         { { "Disable", disable },
                                           { "Prefer", prefer },
                                           { "Require", require },
                                           { "Verify CA", verifyCa },
-                                          { "Verify full", verifyFull } });
+                                          { "Verify full", verifyFull } },
+                                        [this](SSLMode mode) { m_draft.chosenSSLMode = mode; });
     addRow(section, "SSL mode", { checked(DraftField::sslMode, sslMode) }, [this] { return !m_draft.isMongo(); });
     auto *tls = m_bindings.checkBox("tls", "Encrypt with TLS", m_draft.mongoTLS);
     m_bindings.enableWhen({ tls }, [this] { return !m_draft.usesMongoURI(); });

@@ -66,6 +66,7 @@ private:
     QMap<DraftField, QWidget *> m_checkedControls;
     /// Only these show their problems: nobody is told off for a field that they have not come to yet.
     QSet<DraftField> m_visitedFields;
+    SSLMode m_shownSSLMode {};
     QString m_sshAlias;
     QString m_sshAliasProblem;
     LatestRequest m_sshAliasRequest;

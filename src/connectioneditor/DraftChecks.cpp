@@ -114,7 +114,7 @@ FieldMessages problemsOf(const ConnectionDraft &draft)
 
 FieldMessages notesOn(const ConnectionDraft &draft)
 {
-    FieldMessages notes { { DraftField::sslMode, explanation(draft.sslMode, draft.dbType) } };
+    FieldMessages notes { { DraftField::sslMode, explanation(draft.sslMode(), draft.dbType) } };
     if (PastedURL::read(draft.connectionString).connection)
         notes[DraftField::url] = summary(draft);
     if (const QFileInfo file(draft.absoluteFilePath());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "connections/ConnectionSession.h"
+#include "connections/SessionWatch.h"
 #include "platform/LatestRequest.h"
 #include "platform/JsonFile.h"
 
@@ -62,6 +63,8 @@ public:
     {
         return m_activeConnection && m_activeConnection->id == connectionId ? activeEngineAs<Engine>() : nullptr;
     }
+    /// The session stays the active one, until a connect replaces it.
+    bool isSessionLost() const { return m_watch.isLost(); }
     const std::optional<SchemaInfo> &currentSchema() const { return m_currentSchema; }
     void setCurrentSchema(std::optional<SchemaInfo> schema);
     /// Reads the active schema again if the run of `sql` may have changed it. After a failure the old one stays.
@@ -78,7 +81,7 @@ public:
     ///
     /// Throws UserCancelled while another connect runs and when `confirmLeaving` says no. Else it posts
     /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a stop that leaves no session
-    /// ends with `brindleDisconnected` instead.
+    /// ends with `brindleDisconnected` instead, and so does PasswordNeeded.
     QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {});
     /// The one that `connect` is opening.
     const std::optional<Connection> &pendingConnection() const { return m_pendingConnection; }
@@ -100,6 +103,8 @@ signals:
     void connectionsChanged();
     /// `activeConnection`, `activeEngine` and `currentSchema` all have their new values by then.
     void activeSessionChanged();
+    /// Of the same session.
+    void sessionLostChanged();
     void currentSchemaChanged();
     /// After `currentSchemaChanged`, when `refreshSchemaAfter` was the cause. The routines are still to be listed.
     void schemaRefreshed();
@@ -111,6 +116,7 @@ private:
     void saveTimeOfConnect(const Connection &connection);
     std::optional<UnfinishedWork> unfinishedWork() const;
     QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given, bool hasAsked);
+    QCoro::Task<ConnectionSession> logIn(Connection connection, ConnectionSecrets secrets, std::stop_token stop);
     QCoro::Task<> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
@@ -123,6 +129,7 @@ private:
     std::optional<Connection> m_activeConnection;
     std::shared_ptr<DatabaseEngine> m_activeEngine;
     std::optional<SchemaInfo> m_currentSchema;
+    SessionWatch m_watch;
     LatestRequest m_schemaRequest;
     /// The schema was last asked for inside the user's transaction.
     bool m_isSchemaUncommitted = false;

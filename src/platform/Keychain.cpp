@@ -149,6 +149,15 @@ KeychainError KeychainError::noAnswer()
     return KeychainError("The key ring does not answer. Unlock or restart it, and connect again.");
 }
 
+QFuture<bool> hasKeyRing()
+{
+    const auto answers = [](Visit &visit) {
+        visit.findsAny();
+        return true;
+    };
+    return visitKeyRing(std::nullopt, answers, [](const ServiceFailure &) { return false; });
+}
+
 QFuture<std::optional<QString>> keychainRead(QString account)
 {
     return visitKeyRing(account, std::mem_fn(&Visit::read),

@@ -19,6 +19,9 @@ private:
     using Error::Error;
 };
 
+/// Whether this desktop has a Secret Service at all, locked or not.
+QFuture<bool> hasKeyRing();
+
 /// Nothing when there is no such secret, no key ring, or the key ring stays locked.
 QFuture<std::optional<QString>> keychainRead(QString account);
 

@@ -18,14 +18,15 @@ ReconnectOffer::ReconnectOffer(const ConnectionManager &manager, QWidget *parent
     auto *button = new QPushButton("&Reconnect");
     button->setFocusPolicy(Qt::TabFocus); // a click leaves the keyboard in the editor
     auto *layout = new QVBoxLayout(this);
-    layout->setContentsMargins(24, 24, 24, 0);
+    layout->setContentsMargins(24, 24, 24, Metric::gap);
     layout->setSpacing(Metric::gap);
     layout->addWidget(m_note);
     layout->addWidget(button, 0, Qt::AlignHCenter);
 
-    connect(button, &QPushButton::clicked, this, [this] { emit accepted(*m_manager.connection(m_connectionId)); });
+    connect(button, &QPushButton::clicked, this, [this] { emit accepted(*offered()); });
     connect(&manager, &ConnectionManager::isConnectingChanged, this, [this] { setEnabled(!m_manager.isConnecting()); });
     connect(&manager, &ConnectionManager::connectionsChanged, this, &ReconnectOffer::refresh);
+    connect(&manager, &ConnectionManager::sessionLostChanged, this, &ReconnectOffer::refresh);
     connect(&manager, &ConnectionManager::activeSessionChanged, this, [this] { offer({}); });
     hide();
 }
@@ -36,10 +37,20 @@ void ReconnectOffer::offer(const QUuid &connectionId)
     refresh();
 }
 
+std::optional<Connection> ReconnectOffer::offered() const
+{
+    if (!m_manager.isSessionLost())
+        return m_manager.connection(m_connectionId);
+    const Connection &lost = *m_manager.activeConnection();
+    return m_manager.connection(lost.id).value_or(lost);
+}
+
 void ReconnectOffer::refresh()
 {
-    const std::optional<Connection> connection = m_manager.connection(m_connectionId);
+    const std::optional<Connection> connection = offered();
+    const QString note
+        = m_manager.isSessionLost() ? "The connection to “%1” is lost." : "The open tabs belong to “%1”.";
     if (connection)
-        m_note->setText(QString("The open tabs belong to “%1”.").arg(connection->name));
+        m_note->setText(note.arg(connection->name));
     setVisible(connection.has_value());
 }

@@ -7,8 +7,8 @@
 class ConnectionManager;
 class QLabel;
 
-/// Says whose tabs are shown before anything is connected, and offers to connect there. It is visible while that
-/// connection is still saved and none has been opened.
+/// Offers to connect again: where the tabs belong that are shown before anything is connected, for as long as that
+/// connection is still saved, and where the active session has been lost.
 class ReconnectOffer final : public QWidget {
     Q_OBJECT
 public:
@@ -20,6 +20,7 @@ signals:
     void accepted(const Connection &connection);
 
 private:
+    std::optional<Connection> offered() const;
     void refresh();
 
     const ConnectionManager &m_manager;

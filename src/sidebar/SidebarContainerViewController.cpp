@@ -58,10 +58,9 @@ void SidebarContainerViewController::connectSwitcher()
     connect(m_switcher, &ConnectionSwitcherView::deleteRequested, this,
             [this](const Connection &connection) { launch(m_actions->confirmAndDelete(connection)); });
     connect(m_switcher, &ConnectionSwitcherView::stopRequested, &m_manager, &ConnectionManager::stopConnecting);
-    connect(&m_manager, &ConnectionManager::isConnectingChanged, this, &SidebarContainerViewController::updateSwitcher);
-    connect(&m_manager, &ConnectionManager::connectionsChanged, this, &SidebarContainerViewController::updateSwitcher);
-    connect(&m_manager, &ConnectionManager::activeSessionChanged, this,
-            &SidebarContainerViewController::updateSwitcher);
+    for (const auto changed : { &ConnectionManager::isConnectingChanged, &ConnectionManager::connectionsChanged,
+                                &ConnectionManager::activeSessionChanged, &ConnectionManager::sessionLostChanged })
+        connect(&m_manager, changed, this, &SidebarContainerViewController::updateSwitcher);
     updateSwitcher();
 }
 
@@ -71,7 +70,7 @@ void SidebarContainerViewController::updateSwitcher()
     // The saved record, so that a new name shows at once.
     if (active)
         active = m_manager.connection(active->id).value_or(*active);
-    m_switcher->setState({ m_manager.connections(), active, m_manager.pendingConnection() });
+    m_switcher->setState({ m_manager.connections(), active, m_manager.pendingConnection(), m_manager.isSessionLost() });
 }
 
 void SidebarContainerViewController::connectTo(const Connection &connection)

@@ -64,6 +64,14 @@ void QueryTabViewController::stopExecution()
     setExecuting(false);
 }
 
+QList<TabViewController::CloseWarning> QueryTabViewController::closeWarnings() const
+{
+    if (const QString text = m_editor->text().trimmed(); text.isEmpty() || text == m_lastRun)
+        return {};
+    return { { "Discard the text of this tab?", "It is not what last ran here, and is lost when the tab closes.",
+               "Discard" } };
+}
+
 void QueryTabViewController::formatQuery() { m_editor->formatQuery(); }
 
 std::stop_token QueryTabViewController::beginExecution()

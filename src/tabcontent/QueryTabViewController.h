@@ -23,6 +23,7 @@ public:
     void didAppear() override;
     /// Stops all that is in flight; the tab counts as idle at once.
     void stopExecution() override;
+    QList<CloseWarning> closeWarnings() const override;
 
 protected:
     QueryTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections,
@@ -46,6 +47,8 @@ protected:
 
     /// Shows the progress. The tab executes until each request has been ended with its token, or until Stop.
     std::stop_token beginExecution();
+    /// The tab closes unasked for as long as it holds just this text.
+    void noteRun(const QString &text) { m_lastRun = text.trimmed(); }
     /// After the outcome is shown.
     void endExecution(const std::stop_token &stop);
 
@@ -65,6 +68,7 @@ private:
     QSplitter *m_split;
     CellInspector m_cellInspector { JSONInspectorSurface::sqlTab };
     bool m_hasUnsavedText = false;
+    QString m_lastRun;
     std::stop_source m_stop;
     int m_requestsInFlight = 0;
 };

@@ -86,6 +86,17 @@ QCoro::Task<bool> SQLTabViewController::confirmClose()
     co_return !tableBrowser() || co_await tableBrowser()->confirmDiscard();
 }
 
+QList<TabViewController::CloseWarning> SQLTabViewController::closeWarnings() const
+{
+    QList<CloseWarning> warnings = QueryTabViewController::closeWarnings();
+    if (isExecuting()) {
+        warnings.prepend({ "Stop the running query?",
+                           "Closing the tab stops it. What it has committed so far stays, and the rest is not done.",
+                           "Stop" });
+    }
+    return warnings;
+}
+
 TableBrowserView *SQLTabViewController::tableBrowser() const
 {
     return qobject_cast<TableBrowserView *>(results().replacement());
@@ -140,6 +151,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
 
     const auto stop = beginExecution();
     const auto running = connections().noteRunningScript(stop);
+    noteRun(sql);
     emit runStarted(sql);
     try {
         const RunOutcome outcome

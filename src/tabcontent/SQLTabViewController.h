@@ -18,6 +18,7 @@ public:
     void stopExecution() override;
     bool holdsUncommittedWork() const override;
     QCoro::Task<bool> confirmClose() override;
+    QList<CloseWarning> closeWarnings() const override;
 
 signals:
     void runStarted(const QString &sql);

@@ -1,6 +1,7 @@
 #include "tabs/TabPersistenceController.h"
 
 #include "model/NotificationNames.h"
+#include "platform/Await.h"
 #include "platform/Log.h"
 #include "tabs/TabsCoordinator.h"
 
@@ -15,7 +16,7 @@ TabPersistenceController::TabPersistenceController(TabsCoordinator &tabs, QStrin
       m_persistence(std::move(filePath))
 {
     for (QTimer *timer : { &m_quietTimer, &m_deadlineTimer })
-        connect(timer, &QTimer::timeout, this, [this] { save("debounced save"); });
+        connect(timer, &QTimer::timeout, this, [this] { launch(saveInBackground()); });
     notifications().observe(brindleTabsDidChange, this, [this] { scheduleSave(); });
     connect(&tabs, &TabsCoordinator::payloadDidChange, this, &TabPersistenceController::scheduleSave);
 }
@@ -26,7 +27,14 @@ void TabPersistenceController::restore()
     cancelScheduledSave();
 }
 
-void TabPersistenceController::saveNow() { save("saveNow").waitForFinished(); }
+std::optional<QString> TabPersistenceController::saveNow() { return save("saveNow").result(); }
+
+QCoro::Task<> TabPersistenceController::saveInBackground()
+{
+    const std::optional<QString> failure = co_await awaitFor(this, save("debounced save"));
+    if (failure && !std::exchange(m_hasReportedFailure, true))
+        emit saveFailed(*failure);
+}
 
 void TabPersistenceController::scheduleSave()
 {
@@ -41,19 +49,21 @@ void TabPersistenceController::cancelScheduledSave()
     m_deadlineTimer.stop();
 }
 
-QFuture<void> TabPersistenceController::save(const char *occasion)
+QFuture<std::optional<QString>> TabPersistenceController::save(const char *occasion)
 {
     m_tabs.collectPayloads();
     cancelScheduledSave();
     ++m_waitingSaves;
-    return m_queue.run([this, occasion, registry = m_tabs.registry()] {
+    return m_queue.run([this, occasion, registry = m_tabs.registry()]() -> std::optional<QString> {
         const bool isOvertaken = --m_waitingSaves > 0;
         if (isOvertaken)
-            return;
+            return {};
         try {
             m_persistence.save(registry);
         } catch (const std::exception &error) {
             logError("TabPersistenceController", QString("%1 failed: %2").arg(occasion, errorMessage(error)));
+            return errorMessage(error);
         }
+        return {};
     });
 }

@@ -171,7 +171,7 @@ TEST(ConnectionDraft, EachEnginesFormGivesItsRecord)
     const std::pair<std::function<void(Draft &)>, Connection> cases[] = {
         { [](Draft &d) {
              d.database = " shop ";
-             d.sslMode = SSLMode::require;
+             d.chosenSSLMode = SSLMode::require;
              addTunnel(d);
          },
           { .name = "shop",
@@ -188,6 +188,7 @@ TEST(ConnectionDraft, EachEnginesFormGivesItsRecord)
             .host = "localhost",
             .port = 3306,
             .user = "root",
+            .sslMode = SSLMode::disable,
             .dockerContainer = "db" } },
         { [](Draft &d) {
              d.filePath = "~/my.notes.db";
@@ -302,4 +303,30 @@ TEST(ConnectionDraft, AnAliasBringsOnlyAKeyFileThatExists)
         EXPECT_EQ(draft.sshPort, "2222");
     }
     qunsetenv("SSH_AUTH_SOCK");
+}
+
+TEST(ConnectionDraft, AMySQLOnThisMachineGoesWithoutSSLUntilAModeIsChosen)
+{
+    using enum SSLMode;
+    const struct {
+        const char *url;
+        SSLMode mode;
+        bool usesTunnel = false;
+    } cases[] = {
+        { "mysql://root@localhost/shop", disable },      { "mysql://root@127.0.0.1/shop", disable },
+        { "mysql://root@[::1]/shop", disable },          { "mysql://root@localhost/shop?sslmode=prefer", prefer },
+        { "mysql://root@localhost/shop", prefer, true }, { "mysql://root@localhost.example.com/shop", prefer },
+        { "postgresql://ada@localhost/shop", prefer },
+    };
+    for (const auto &[url, mode, usesTunnel] : cases) {
+        ConnectionDraft draft;
+        draft.setConnectionString(url);
+        draft.sshEnabled = usesTunnel;
+        const Connection saved = draft.appliedTo(draft.original);
+        EXPECT_EQ(saved.sslMode, mode) << url;
+
+        ConnectionDraft reopened(saved);
+        reopened.host = "127.0.0.2";
+        EXPECT_EQ(reopened.appliedTo(saved).sslMode, mode) << url;
+    }
 }

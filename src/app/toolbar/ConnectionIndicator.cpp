@@ -37,6 +37,10 @@ ConnectionIndicator::ConnectionIndicator(const ConnectionManager &connections, Q
     });
     notifications().observe(brindleConnected, this, [this] { showActiveConnection(); });
     notifications().observe(brindleDisconnected, this, [this] { showActiveConnection(); });
+    connect(&connections, &ConnectionManager::sessionLostChanged, this, [this] {
+        if (!m_connections.isConnecting())
+            showActiveConnection();
+    });
     settings().observe(UserSettings::showConnectionColorDot, this, [this] {
         if (m_connections.activeConnection() && !m_connections.isConnecting())
             showActiveConnection();
@@ -52,6 +56,9 @@ void ConnectionIndicator::showActiveConnection()
     const std::optional<Connection> &connection = m_connections.activeConnection();
     if (!connection)
         return m_status->setState(disconnected, "Not connected", Color::tertiaryLabel);
+    if (m_connections.isSessionLost())
+        return m_status->setState(disconnected, "Connection lost", Color::systemRed,
+                                  "Lost the connection to " + connection->name);
     const bool showsDot = settings().value(UserSettings::showConnectionColorDot);
     m_status->setState(connected, connection->name,
                        showsDot ? std::optional(displayColor(connection->color)) : std::nullopt,

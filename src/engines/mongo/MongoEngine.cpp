@@ -179,6 +179,14 @@ std::optional<MongoServerVersion> MongoEngine::serverVersion() const
     return m_serverVersion;
 }
 
+QFuture<void> MongoEngine::checkConnection()
+{
+    return QFuture<void>(onQueue({}, [](MongoSession &, Link &link) {
+        link.client.ping();
+        return true;
+    }));
+}
+
 QFuture<SchemaInfo> MongoEngine::fetchSchema(std::stop_token stop)
 {
     return onQueue(std::move(stop),

@@ -20,6 +20,7 @@ public:
     QFuture<void> connect(std::stop_token stop = {}) override;
     /// Ends within three seconds, also when the server no longer answers.
     QFuture<void> disconnect() override;
+    QFuture<void> checkConnection() override;
     /// Views stand among the tables. A collection's columns are sampled once for each connection.
     QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) override;
 

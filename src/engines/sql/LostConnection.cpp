@@ -1,7 +1,10 @@
 #include "engines/sql/LostConnection.h"
 
+#include "model/engine/DatabaseError.h"
+
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 void watchForLostConnection(int socket)
@@ -16,6 +19,13 @@ void watchForLostConnection(int socket)
     set(IPPROTO_TCP, TCP_KEEPIDLE, secondsUntilFirstProbe);
     set(IPPROTO_TCP, TCP_KEEPINTVL, secondsBetweenProbes);
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, millisecondsOfSilence);
+}
+
+void throwIfHungUp(int socket)
+{
+    pollfd watched { .fd = socket, .events = POLLRDHUP };
+    if (socket < 0 || poll(&watched, 1, 0) > 0)
+        throw DatabaseError::connectionFailed("The server has closed the connection.");
 }
 
 QString withAdviceToReconnect(const QString &failure)

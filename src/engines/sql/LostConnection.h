@@ -6,5 +6,9 @@
 /// waits a quarter of an hour for an answer, or hours. The probes also keep routers from forgetting an idle connection.
 void watchForLostConnection(int socket);
 
+/// Throws `connectionFailed` when there is no socket, or its peer has closed it or is out of reach. It neither reads nor
+/// waits.
+void throwIfHungUp(int socket);
+
 /// The failure's text, followed by what helps.
 QString withAdviceToReconnect(const QString &failure);

@@ -24,6 +24,9 @@ public:
     virtual QFuture<void> connect(std::stop_token stop = {}) = 0;
     /// Stops what runs, then closes. Does nothing without a connection.
     virtual QFuture<void> disconnect() = 0;
+    /// Fails with `connectionFailed` when the server or the file has gone. It runs no statement, so the session stays as
+    /// the user has left it.
+    virtual QFuture<void> checkConnection() = 0;
     virtual QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) = 0;
 };
 

@@ -3,6 +3,7 @@
 #include "sidebar/outline/SidebarModel.h"
 #include "sidebar/outline/SidebarRowDelegate.h"
 #include "sidebar/outline/SidebarTrees.h"
+#include "ui/Sheet.h"
 
 #include <QContextMenuEvent>
 #include <QScopedValueRollback>
@@ -244,10 +245,19 @@ void SidebarOutline::selectionChanged(const QItemSelection &selected, const QIte
 
 void SidebarOutline::choose(const SidebarNode &node)
 {
-    if (node.item())
-        callLater(node.item()->onSelect);
-    else
-        emit previewRequested(node);
+    if (!node.item())
+        keepKeyboardDuring([&] { emit previewRequested(node); });
+    else if (const auto onSelect = node.item()->onSelect)
+        callLater([this, onSelect] { keepKeyboardDuring(onSelect); });
+}
+
+/// A tab that comes to the front takes the keyboard, but whoever goes from row to row wants to go on.
+void SidebarOutline::keepKeyboardDuring(const std::function<void()> &work)
+{
+    const bool hadKeyboard = window()->focusWidget() == this;
+    work();
+    if (hadKeyboard && !Sheet::topmostIn(window()))
+        setFocus();
 }
 
 /// A handler may set its section anew, which must not happen under the event that is being handled.

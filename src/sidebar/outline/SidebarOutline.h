@@ -46,6 +46,7 @@ private:
     void expandMatches(const QModelIndex &parent, bool opensAll, int &rowsLeft);
     void rememberExpansion(const QModelIndex &index, bool isOpen);
     void choose(const SidebarNode &node);
+    void keepKeyboardDuring(const std::function<void()> &work);
     void callLater(const std::function<void()> &handler);
     void openOrToggle(const QModelIndex &index);
     QModelIndex schemaSection() const;

@@ -100,7 +100,7 @@ QLayout *ConnectionListView::makeBottomBar()
 }
 
 void ConnectionListView::setConnections(const QList<Connection> &connections,
-                                        const std::optional<Connection> &activeConnection)
+                                        const std::optional<Connection> &activeConnection, bool isActiveLost)
 {
     // Later, because it may be a row's own click that has changed the connections.
     for (ConnectionRow *row : std::exchange(m_rows, {})) {
@@ -108,7 +108,9 @@ void ConnectionListView::setConnections(const QList<Connection> &connections,
         row->deleteLater();
     }
     for (const Connection &connection : connections) {
-        auto *row = new ConnectionRow(connection, activeConnection && activeConnection->id == connection.id);
+        using enum ConnectionRow::Session;
+        const bool isActive = activeConnection && activeConnection->id == connection.id;
+        auto *row = new ConnectionRow(connection, !isActive ? none : isActiveLost ? lost : connected);
         connect(row, &ConnectionRow::clicked, this, [this, connection] { emit connectionSelected(connection); });
         connect(row, &ConnectionRow::menuRequested, this,
                 [this, connection](const QPoint &place) { showMenu(connection, place); });

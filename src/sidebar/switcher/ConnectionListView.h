@@ -17,7 +17,8 @@ public:
     explicit ConnectionListView(SwitcherActions addedActions, QWidget *parent = nullptr);
 
     /// The search text stays.
-    void setConnections(const QList<Connection> &connections, const std::optional<Connection> &activeConnection);
+    void setConnections(const QList<Connection> &connections, const std::optional<Connection> &activeConnection,
+                        bool isActiveLost);
 
 signals:
     void connectionSelected(const Connection &connection);

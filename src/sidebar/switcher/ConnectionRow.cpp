@@ -13,7 +13,7 @@
 
 using namespace DesignTokens;
 
-ConnectionRow::ConnectionRow(const Connection &connection, bool isConnected, QWidget *parent)
+ConnectionRow::ConnectionRow(const Connection &connection, Session session, QWidget *parent)
     : QAbstractButton(parent),
       m_connection(connection)
 {
@@ -21,7 +21,7 @@ ConnectionRow::ConnectionRow(const Connection &connection, bool isConnected, QWi
     setToolTip(plainToolTip(connection.name));
     setAttribute(Qt::WA_Hover);
     setFocusPolicy(Qt::StrongFocus);
-    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
 
     auto *address = new ElidedLabel(addressOf(connection), Font::caption(), Color::tertiaryLabel);
     address->setElideMode(Qt::ElideMiddle);
@@ -39,9 +39,11 @@ ConnectionRow::ConnectionRow(const Connection &connection, bool isConnected, QWi
     layout->setContentsMargins(Metric::gap, Metric::gap, 4, Metric::gap);
     layout->setSpacing(4);
     layout->addLayout(texts, 1);
-    if (isConnected) {
+    if (session == Session::connected) {
         layout->addWidget(new SymbolView("checkmark.circle", Color::accent, 12));
         layout->addWidget(new Label("Connected", Font::caption(), Color::secondaryLabel));
+    } else if (session == Session::lost) {
+        layout->addWidget(new Label("Connection lost", Font::caption(), Color::systemRed));
     }
     layout->addWidget(actions);
 }

@@ -8,7 +8,9 @@
 class ConnectionRow final : public QAbstractButton {
     Q_OBJECT
 public:
-    ConnectionRow(const Connection &connection, bool isConnected, QWidget *parent = nullptr);
+    enum class Session { none, connected, lost };
+
+    ConnectionRow(const Connection &connection, Session session, QWidget *parent = nullptr);
 
     const Connection &connection() const { return m_connection; }
 

@@ -1,5 +1,6 @@
 #include "sidebar/switcher/ConnectionSummaryView.h"
 
+#include "sidebar/switcher/TwoLineLabel.h"
 #include "ui/DatabaseEngineIcon.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
@@ -35,7 +36,7 @@ ConnectionSummaryView::ConnectionSummaryView(const Connection &connection, QWidg
 
     auto *texts = new QVBoxLayout;
     texts->setSpacing(3);
-    texts->addWidget(new ElidedLabel(connection.name, Font::bodyMedium()));
+    texts->addWidget(new TwoLineLabel(connection.name, Font::bodyMedium()));
     texts->addLayout(badges);
 
     auto *layout = new QHBoxLayout(this);
@@ -43,5 +44,5 @@ ConnectionSummaryView::ConnectionSummaryView(const Connection &connection, QWidg
     layout->setSpacing(textIndent - logoSize);
     layout->addWidget(new SymbolView(engineSymbolName(connection.type), engineTint(connection.type), logoSize));
     layout->addLayout(texts, 1);
-    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
 }

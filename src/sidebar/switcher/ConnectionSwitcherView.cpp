@@ -17,6 +17,7 @@ using namespace DesignTokens;
 namespace {
 
 constexpr int radius = 8;
+constexpr int leastHeight = 52;
 
 QWidget *makeNote(const QString &text)
 {
@@ -39,6 +40,7 @@ QString spokenSummary(const Connection &connection)
 ConnectionSwitcherView::ConnectionSwitcherView(QWidget *parent)
     : QAbstractButton(parent),
       m_layout(new QHBoxLayout(this)),
+      m_lostMark(new SymbolView("exclamationmark.triangle.fill", Color::systemRed, 14)),
       m_chevron(new SymbolView("chevron.up.chevron.down", Color::secondaryLabel, 14)),
       m_stopButton(makeSymbolButton("stop.fill", "Stop Connecting")),
       m_progressBar(new ProgressBarView(this))
@@ -46,9 +48,10 @@ ConnectionSwitcherView::ConnectionSwitcherView(QWidget *parent)
     setAccessibleName("Choose connection");
     setAttribute(Qt::WA_Hover);
     setFocusPolicy(Qt::TabFocus);
-    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
-    setFixedHeight(52);
-    m_layout->setContentsMargins(10, 0, 10, 0);
+    setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
+    m_layout->setContentsMargins(10, Metric::gap, 10, Metric::gap);
+    m_layout->addStrut(leastHeight - 2 * Metric::gap);
+    m_layout->addWidget(m_lostMark);
     m_layout->addWidget(m_chevron);
     m_layout->addWidget(m_stopButton);
     m_stopButton->setIcon(symbol("stop.fill", Color::systemRed));
@@ -66,15 +69,17 @@ void ConnectionSwitcherView::setState(State state)
         m_summary = makeNote("Connecting to " + m_state.pendingConnection->name + "…");
     else
         m_summary = active ? new ConnectionSummaryView(*active) : makeNote("Choose a connection");
-    m_layout->insertWidget(0, m_summary, 1);
+    m_layout->insertWidget(0, m_summary, 1, Qt::AlignVCenter);
     m_summary->show();
     const bool isConnecting = m_state.pendingConnection.has_value();
+    m_lostMark->setVisible(m_state.isActiveLost && !isConnecting);
     m_chevron->setVisible(!isConnecting);
     m_stopButton->setVisible(isConnecting);
     isConnecting ? m_progressBar->startAnimating() : m_progressBar->stopAnimating();
-    setAccessibleDescription(active ? spokenSummary(*active) : "Not connected");
+    setAccessibleDescription(active ? spokenSummary(*active) + (m_state.isActiveLost ? ", connection lost" : "")
+                                    : "Not connected");
     if (m_list)
-        m_list->setConnections(m_state.connections, active);
+        m_list->setConnections(m_state.connections, active, m_state.isActiveLost);
 }
 
 void ConnectionSwitcherView::showList()
@@ -82,7 +87,7 @@ void ConnectionSwitcherView::showList()
     if (m_list && m_list->isVisible())
         return;
     m_list = new ConnectionListView(m_addedActions);
-    m_list->setConnections(m_state.connections, m_state.activeConnection);
+    m_list->setConnections(m_state.connections, m_state.activeConnection, m_state.isActiveLost);
     auto *popover = new Popover(m_list, Popover::Kind::Arrow, this);
     popover->setAttribute(Qt::WA_DeleteOnClose);
 

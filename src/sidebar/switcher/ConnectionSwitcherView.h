@@ -20,6 +20,7 @@ public:
         std::optional<Connection> activeConnection;
         /// The one that is being opened, which can be stopped.
         std::optional<Connection> pendingConnection;
+        bool isActiveLost = false;
     };
 
     explicit ConnectionSwitcherView(QWidget *parent = nullptr);
@@ -44,6 +45,7 @@ private:
     State m_state;
     SwitcherActions m_addedActions;
     QHBoxLayout *m_layout;
+    QWidget *m_lostMark;
     QWidget *m_chevron;
     QAbstractButton *m_stopButton;
     ProgressBarView *m_progressBar;

@@ -3,6 +3,7 @@
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
 #include "tabs/TabsCoordinator.h"
+#include "ui/Alerts.h"
 #include "ui/feedback/EmptyStateView.h"
 
 #include <QApplication>
@@ -46,7 +47,7 @@ TabContentContainer::~TabContentContainer()
 QCoro::Task<bool> TabContentContainer::confirmQuit()
 {
     for (const QUuid &tabId : m_cache.keys()) {
-        if (!co_await awaitFor(this, confirmClose(tabId)))
+        if (!co_await awaitFor(this, askAbout(tabId, {})))
             co_return false;
     }
     co_return true;
@@ -60,8 +61,14 @@ void TabContentContainer::prepareToQuit()
 
 QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
 {
+    // Only its content knows what a tab has to lose, so one that has not been shown yet gets it now.
+    return askAbout(tabId, controllerFor(*m_tabs.registry().tab(tabId))->closeWarnings());
+}
+
+QCoro::Task<bool> TabContentContainer::askAbout(QUuid tabId, QList<TabViewController::CloseWarning> warnings)
+{
     TabViewController *controller = m_cache.value(tabId);
-    if (!controller || !controller->holdsUncommittedWork())
+    if (!controller || (warnings.isEmpty() && !controller->holdsUncommittedWork()))
         co_return true;
     if (m_tabsInQuestion.contains(tabId))
         co_return false;
@@ -72,7 +79,11 @@ QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
             container->m_tabsInQuestion.remove(tabId);
     });
     m_tabs.activateTab(tabId); // so that the user sees what is at stake
-    co_return co_await controller->confirmClose();
+    for (const auto &[title, explanation, action] : warnings) {
+        if (!co_await awaitFor(controller, confirmDestructive(controller, title, explanation, action)))
+            co_return false;
+    }
+    co_return !controller->holdsUncommittedWork() || co_await controller->confirmClose();
 }
 
 void TabContentContainer::refresh()
@@ -92,9 +103,9 @@ void TabContentContainer::refresh()
         m_currentChild->didAppear();
 }
 
-TabViewController *TabContentContainer::controllerFor(const TabModel &activeTab)
+TabViewController *TabContentContainer::controllerFor(const TabModel &original)
 {
-    const TabModel tab = activeTab; // saving a payload may move the original
+    const TabModel tab = original; // which saving a payload may move
     if (TabViewController *cached = m_cache.value(tab.id)) {
         if (cached->kind() == tab.kind)
             return cached;
@@ -102,6 +113,7 @@ TabViewController *TabContentContainer::controllerFor(const TabModel &activeTab)
     }
     TabViewController *controller = m_factory(tab);
     controller->setParent(this);
+    controller->hide();
     connect(controller, &TabViewController::executingChanged, this, &TabContentContainer::reportExecuting);
     m_cache.insert(tab.id, controller);
     return controller;

@@ -10,7 +10,7 @@
 class EmptyStateView;
 
 /// Shows the content of the active tab and keeps that of the others alive behind it. While it lives, the coordinator
-/// lets no tab with uncommitted work go without that tab's question.
+/// lets no tab go without that tab's questions.
 class TabContentContainer final : public BNThemedView {
     Q_OBJECT
 public:
@@ -42,6 +42,7 @@ private:
     void drop(TabViewController *controller);
     void reportExecuting();
     QCoro::Task<bool> confirmClose(QUuid tabId);
+    QCoro::Task<bool> askAbout(QUuid tabId, QList<TabViewController::CloseWarning> warnings);
 
     TabsCoordinator &m_tabs;
     Factory m_factory;

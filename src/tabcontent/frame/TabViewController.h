@@ -41,6 +41,14 @@ public:
     /// A yes must not discard anything yet: the next tab that is asked may still call the whole thing off.
     virtual QCoro::Task<bool> confirmClose();
 
+    struct CloseWarning {
+        QString title;
+        QString explanation;
+        QString action;
+    };
+    /// What else is asked before the tab is closed. Not at quit, which keeps the payload and asks for the session.
+    virtual QList<CloseWarning> closeWarnings() const { return {}; }
+
 signals:
     void executingChanged(bool isExecuting);
 

@@ -156,6 +156,7 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
 {
     const auto dropped = m_shownRequest.begin();
     const auto stop = beginExecution();
+    noteRun(text);
     setStatus("Running…");
     warnOfMissingStages(request);
     try {

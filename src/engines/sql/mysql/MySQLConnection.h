@@ -39,6 +39,7 @@ public:
     /// False under the SQL mode NO_BACKSLASH_ESCAPES.
     bool hasBackslashEscapes() const;
     bool isMariaDB() const;
+    int socket() const { return m_socket; }
 
     /// From any thread: ends the running statement through a second connection. When the server cannot be asked, it
     /// cuts this one, so that nobody waits for an answer that may never come.

@@ -1,5 +1,6 @@
 #include "engines/sql/mysql/MySQLEngine.h"
 
+#include "engines/sql/LostConnection.h"
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/mysql/MySQLCatalog.h"
 #include "engines/sql/mysql/SplitSQLStatements.h"
@@ -297,6 +298,11 @@ auto MySQLEngine::readCatalog(std::stop_token stop, Read read, Arguments... argu
         const CancelOnStop cancel = cancelling(connection(), stop);
         return read(connection(), arguments...);
     });
+}
+
+QFuture<void> MySQLEngine::checkConnection()
+{
+    return m_queue.run({}, [this](std::stop_token) { throwIfHungUp(connection().socket()); });
 }
 
 QFuture<SchemaInfo> MySQLEngine::fetchSchema(std::stop_token stop)

@@ -40,6 +40,8 @@ public:
     /// A failed one counts too.
     bool isInTransaction() const;
     bool isInFailedTransaction() const;
+    /// Negative once the library has given the connection up.
+    int socket() const { return PQsocket(m_handle.get()); }
 
 private:
     Reply exchange(const std::function<int()> &send, const std::stop_token &stop, Decoding decoding);

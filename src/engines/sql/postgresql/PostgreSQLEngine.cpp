@@ -1,6 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 
 #include "engines/sql/ConnectDeadline.h"
+#include "engines/sql/LostConnection.h"
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
@@ -134,6 +135,11 @@ QFuture<void> PostgreSQLEngine::disconnect()
 {
     m_queue.stopAll();
     return m_queue.run({}, [this](Stop) { m_connection.reset(); });
+}
+
+QFuture<void> PostgreSQLEngine::checkConnection()
+{
+    return dispatchOnQueue({}, [](PostgreSQLConnection &connection, Stop) { throwIfHungUp(connection.socket()); });
 }
 
 QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)

@@ -85,6 +85,16 @@ template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseEr
     });
 }
 
+QFuture<void> SQLiteEngine::checkConnection()
+{
+    return run({}, queryFailed, [](SQLiteConnection &connection, std::stop_token) {
+        int hasMoved = 0;
+        sqlite3_file_control(connection.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+        if (hasMoved)
+            throw DatabaseError::connectionFailed("The file has been moved, replaced or deleted.");
+    });
+}
+
 QFuture<SchemaInfo> SQLiteEngine::fetchSchema(std::stop_token stop)
 {
     return run(stop, schemaFetchFailed,

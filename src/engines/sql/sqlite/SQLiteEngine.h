@@ -17,6 +17,7 @@ public:
 
     QFuture<void> connect(std::stop_token stop = {}) override;
     QFuture<void> disconnect() override;
+    QFuture<void> checkConnection() override;
     QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) override;
 
     QFuture<QueryResult> execute(QString sql, std::stop_token stop = {}) override;
