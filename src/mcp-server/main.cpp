@@ -1,0 +1,3 @@
+#include "mcp-server/MCPStdioServer.h"
+
+int main() { MCPStdioServer(BRINDLE_VERSION).run(); }
