@@ -3,6 +3,7 @@
 #include "platform/Files.h"
 #include "platform/Json.h"
 #include "platform/JsonSyntax.h"
+#include "platform/Shell.h"
 
 #include <QDir>
 
@@ -62,9 +63,11 @@ public:
 
     void save() const
     {
-        writeFileAtomically(m_path, m_root.indentedText().toUtf8() + '\n');
-        if (m_isNew) // clients put their logins beside our entry
-            QFile::setPermissions(m_path, QFile::ReadOwner | QFile::WriteOwner);
+        writeFileAtomically(m_path, [this](QFileDevice &file) {
+            if (m_isNew) // clients put their logins beside our entry
+                file.setPermissions(QFile::ReadOwner | QFile::WriteOwner);
+            file.write(m_root.indentedText().toUtf8() + '\n');
+        });
     }
 
 private:
@@ -136,7 +139,7 @@ std::optional<ClientInfo> MCPInstaller::client(const QString &word) const
 
 QList<ClientResult> MCPInstaller::install(const QList<ClientInfo> &clients) const
 {
-    if (const QFileInfo server(m_serverPath); !server.isFile() || !server.isExecutable())
+    if (!isExecutableFile(m_serverPath))
         return { { "brindle-mcp", ClientStatus::failed, "brindle-mcp was not found beside Brindle." } };
     return forEachClient(clients, [this](ClientFile &file) {
         if (file.starts(m_serverPath))

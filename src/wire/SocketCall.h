@@ -1,7 +1,7 @@
 #pragma once
 
 #include "platform/FileDescriptor.h"
-#include "platform/Json.h"
+#include "wire/ReadRecord.h"
 
 #include <chrono>
 
@@ -26,11 +26,7 @@ public:
     /// Nothing when no whole line came, or it is no such record.
     template <typename Record> std::optional<Record> reply() const
     {
-        try {
-            return m_received.endsWith('\n') ? std::optional(parseJson(m_received).get<Record>()) : std::nullopt;
-        } catch (const std::exception &) {
-            return std::nullopt;
-        }
+        return m_received.endsWith('\n') ? readRecord<Record>(m_received) : std::nullopt;
     }
 
 private:

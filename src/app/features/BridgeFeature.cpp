@@ -1,0 +1,18 @@
+#include "app/features/Features.h"
+#include "bridge/CLISocketServer.h"
+
+using namespace std::chrono_literals;
+
+void addBridge(Services &services, MainWindowController &window)
+{
+    auto *handler = new CLIConnectionHandler(services.connections, &services.owner);
+    const auto raising
+        = QObject::connect(handler, &CLIConnectionHandler::opened, &window, &MainWindowController::bringForward);
+
+    auto *server = new CLISocketServer(services.connections, *handler, {}, &services.owner);
+    server->start();
+    services.quitSteps.add(QuitSteps::Stage::stopServing, "Closing the agents' sessions", 3s, [raising, server] {
+        QObject::disconnect(raising);
+        return server->stop();
+    });
+}

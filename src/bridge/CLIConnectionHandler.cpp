@@ -1,0 +1,97 @@
+#include "bridge/CLIConnectionHandler.h"
+
+#include "platform/Await.h"
+#include "platform/Folders.h"
+#include "platform/Keychain.h"
+#include "platform/Log.h"
+
+#include <QFileInfo>
+
+static ConnectionColor colorOf(ConnectionEnvironment environment)
+{
+    switch (environment) {
+    case ConnectionEnvironment::production: return ConnectionColor::red;
+    case ConnectionEnvironment::staging: return ConnectionColor::orange;
+    case ConnectionEnvironment::development: return ConnectionColor::green;
+    case ConnectionEnvironment::local:
+    case ConnectionEnvironment::custom: return ConnectionColor::blue;
+    }
+}
+
+static Connection describedConnection(const CLIConnectRequest &request)
+{
+    const auto type = fromRawValue<DatabaseType>(request.type);
+    if (!type)
+        throw Error("Unknown database type: " + request.type);
+    const auto environment
+        = fromRawValue<ConnectionEnvironment>(request.environment).value_or(ConnectionEnvironment::development);
+    return {
+        .name = request.database,
+        .type = *type,
+        .host = request.host,
+        .port = request.port,
+        .user = request.user,
+        .database = request.database,
+        .filePath = request.filePath,
+        .sslMode = fromRawValue<SSLMode>(request.sslMode).value_or(SSLMode::prefer),
+        .environment = environment,
+        .color = colorOf(environment),
+        .requiresTouchID = environment == ConnectionEnvironment::production,
+    };
+}
+
+static QString resolvedFile(const Connection &connection)
+{
+    const QFileInfo file(expandTilde(connection.filePath.value_or(connection.database)));
+    return file.exists() ? file.canonicalFilePath() : file.absoluteFilePath();
+}
+
+static bool isSameDatabase(const Connection &a, const Connection &b)
+{
+    if (a.type != b.type)
+        return false;
+    if (a.type == DatabaseType::sqlite) // every project has its "db.sqlite3"
+        return resolvedFile(a) == resolvedFile(b);
+    return a.host == b.host && a.port == b.port && a.database == b.database && a.user == b.user;
+}
+
+QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest request)
+{
+    try {
+        const Connection described = describedConnection(request);
+        const ConnectionSecrets secrets { .password = request.password };
+        const QList<Connection> saved = m_connectionManager.connections();
+        const auto match = std::ranges::find_if(saved, std::bind_front(isSameDatabase, described));
+        auto opening = match == saved.end() ? openNew(described, secrets) : openSaved(*match, secrets);
+        const Connection connection = co_await awaitFor(this, std::move(opening));
+        emit opened(connection, request);
+        co_return { true };
+    } catch (const std::exception &error) {
+        co_return { false, errorMessage(error) };
+    }
+}
+
+/// A project's password may be stale, and the saved one the only key to a file: it is replaced only by one that works.
+QCoro::Task<Connection> CLIConnectionHandler::openSaved(Connection connection, ConnectionSecrets secrets)
+{
+    co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets));
+    try {
+        co_await ConnectionSecrets::store(connection, secrets);
+    } catch (const KeychainError &error) {
+        logError("CLIConnectionHandler", "Failed to store password: " + error.message());
+    }
+    co_return connection;
+}
+
+/// It stays saved also when it cannot be opened.
+QCoro::Task<Connection> CLIConnectionHandler::openNew(Connection connection, ConnectionSecrets secrets)
+{
+    try {
+        co_await awaitFor(this, ConnectionSecrets::store(connection, secrets));
+    } catch (const KeychainError &error) {
+        throw Error("Failed to store password: " + error.message());
+    }
+    m_connectionManager.saveConnection(connection);
+    co_await awaitFor(this, m_connectionManager.connect(connection));
+    co_return connection;
+}

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "connections/ConnectionManager.h"
+#include "wire/ConnectRecords.h"
+
+/// Makes what `brin` has found the window's connection: a saved one that fits, else a new one.
+class CLIConnectionHandler final : public QObject {
+    Q_OBJECT
+public:
+    explicit CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent = nullptr)
+        : QObject(parent), m_connectionManager(connectionManager) { }
+
+    /// Never fails: the response says what went wrong.
+    QCoro::Task<CLIConnectResponse> handle(CLIConnectRequest request);
+
+signals:
+    /// `connection` is the active one now; `request` names the project that it belongs to, if any.
+    void opened(const Connection &connection, const CLIConnectRequest &request);
+
+private:
+    QCoro::Task<Connection> openSaved(Connection connection, ConnectionSecrets secrets);
+    QCoro::Task<Connection> openNew(Connection connection, ConnectionSecrets secrets);
+
+    ConnectionManager &m_connectionManager;
+};

@@ -1,0 +1,105 @@
+#include "bridge/CLISocketServer.h"
+
+#include "platform/Await.h"
+#include "platform/Log.h"
+#include "wire/MCPServerConfig.h"
+#include "wire/SocketPath.h"
+
+#include <QDir>
+#include <QTimer>
+#include <sys/socket.h>
+#include <sys/stat.h>
+
+static constexpr auto component = "CLISocketServer";
+
+static FileDescriptor listenAt(const QString &path)
+{
+    const auto require = [](bool succeeded, const char *failure) {
+        if (!succeeded)
+            throw Error(failure + qt_error_string(errno));
+    };
+    const auto address = socketAddress(path);
+    if (!address) {
+        throw Error(QString("Socket path too long (%1 > %2): ")
+                        .arg(QFile::encodeName(path).size() + 1)
+                        .arg(sizeof(sockaddr_un::sun_path))
+                    + path);
+    }
+    QDir().mkpath(QFileInfo(path).path());
+    unlink(address->sun_path); // only one Brindle runs, so this was left by one that crashed
+
+    FileDescriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    // The file takes its mode from the socket: there is no moment in which others could open it.
+    require(listener && fchmod(listener.get(), S_IRUSR | S_IWUSR) == 0, "Failed to create socket: ");
+    require(bind(listener.get(), reinterpret_cast<const sockaddr *>(&*address), sizeof *address) == 0, "Bind failed: ");
+    require(listen(listener.get(), SOMAXCONN) == 0, "Listen failed: ");
+    return listener;
+}
+
+CLISocketServer::CLISocketServer(ConnectionManager &connectionManager, CLIConnectionHandler &handler,
+                                 SocketServerLimits limits, QObject *parent)
+    : QObject(parent),
+      m_socketPath(socketPath()),
+      m_limits(limits),
+      m_handler(handler),
+      m_sessions(connectionManager),
+      m_mcpHandler(connectionManager, m_sessions),
+      m_thread(std::bind_front(&CLISocketServer::dispatch, this), limits.transfer)
+{
+    settings().observe(mcpEnabled, this, [this] {
+        if (!settings().value(mcpEnabled))
+            launch(m_sessions.closeAll());
+    });
+}
+
+void CLISocketServer::start()
+{
+    if (m_isRunning)
+        return;
+    try {
+        m_thread.acceptOn(listenAt(m_socketPath));
+        m_isRunning = true;
+        logInfo(component, "Listening on " + m_socketPath);
+    } catch (const Error &error) {
+        logError(component, error.message());
+    }
+}
+
+QCoro::Task<> CLISocketServer::stop()
+{
+    if (!std::exchange(m_isRunning, false))
+        co_return;
+    QFile::remove(m_socketPath);
+    m_thread.acceptOn(FileDescriptor());
+    logInfo(component, "Stopped");
+    co_await m_sessions.closeAll();
+}
+
+/// On the socket's thread.
+void CLISocketServer::dispatch(SocketThread::ClientID client, SocketThread::Request request)
+{
+    const auto serveIt = [this, client](const auto &record) { launch(serve(client, record)); };
+    QMetaObject::invokeMethod(this, [serveIt, request] { std::visit(serveIt, request); }, Qt::QueuedConnection);
+}
+
+QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, MCPToolRequest request)
+{
+    std::stop_source statement;
+    QTimer limit;
+    limit.callOnTimeout(this, [this, client, statement]() mutable {
+        m_thread.reply(client, MCPToolResponse::failure({ MCPError::timedOut, "Timed out" }));
+        statement.request_stop();
+    });
+    limit.start(std::chrono::seconds(MCPServerConfig::load().queryTimeoutSeconds));
+    const MCPToolResponse response = co_await awaitFor(this, m_mcpHandler.handle(request, statement.get_token()));
+    m_thread.reply(client, response);
+}
+
+QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, CLIConnectRequest request)
+{
+    QTimer limit;
+    limit.callOnTimeout(this, [this, client] { m_thread.reply(client, CLIConnectResponse { false, "Timed out" }); });
+    limit.start(m_limits.connect);
+    const CLIConnectResponse response = co_await awaitFor(this, m_handler.handle(request));
+    m_thread.reply(client, response);
+}

@@ -1,0 +1,15 @@
+#pragma once
+
+#include "model/DatabaseType.h"
+
+// What is made of an agent's SQL before it runs. The two tests give the agent a clear refusal; it is the engines'
+// read-only road that keeps data safe.
+
+/// By its first letters, so before the server is known.
+bool isWriteStatement(const QString &sql);
+
+/// Whether every statement is of a kind that can be a plain read on this server.
+bool looksLikeReading(const QString &sql, DatabaseType dialect);
+
+/// Trimmed; a single SELECT gets this LIMIT unless the word stands anywhere in it.
+QString limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect);

@@ -1,0 +1,83 @@
+#include "bridge/tools/MCPConnectionSessionStore.h"
+
+#include "platform/Await.h"
+
+MCPConnectionSessionStore::~MCPConnectionSessionStore()
+{
+    for (auto &[id, opening] : m_openings)
+        opening.stop.request_stop();
+}
+
+MCPConnectionSessionStore::Engine MCPConnectionSessionStore::openEngine(const QUuid &id) const
+{
+    return isOpen(id) ? m_sessions.at(id).engine() : nullptr;
+}
+
+QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine(Connection connection)
+{
+    if (isOpen(connection.id))
+        co_return openEngine(connection.id);
+
+    QPromise<void> promise;
+    const auto [entry, isFirst] = m_openings.try_emplace(connection.id, Opening { promise.future() });
+    const Opening opening = entry->second;
+    if (isFirst)
+        launch(open(connection, std::move(promise), opening.stop.get_token()));
+    co_await awaitFor(this, opening.end);
+    co_return openEngine(connection.id);
+}
+
+QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<void> end, std::stop_token stop)
+{
+    end.start();
+    try {
+        const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection));
+        ConnectionSession session = co_await awaitFor(this, m_connectionManager.openSession(connection, secrets, stop));
+        if (stop.stop_requested())
+            co_await awaitFor(this, session.close());
+        else
+            m_sessions.emplace(connection.id, std::move(session));
+    } catch (const std::exception &) {
+        if (!stop.stop_requested())
+            end.setException(std::current_exception());
+    }
+    // After a stop, the entry of this connection is a later opening's.
+    if (!stop.stop_requested())
+        m_openings.erase(connection.id);
+    end.finish();
+}
+
+QCoro::Task<> MCPConnectionSessionStore::closeIfLost(QUuid id, std::stop_token stop)
+{
+    const auto engine = std::dynamic_pointer_cast<SQLDatabaseEngine>(openEngine(id));
+    if (!engine)
+        co_return;
+    bool isLost = false;
+    try {
+        co_await awaitFor(this, engine->execute("SELECT 1", stop));
+    } catch (const DatabaseError &error) {
+        // In a new session the rest of a failed transaction would be committed statement by statement.
+        constexpr auto inFailedTransaction = "25P02";
+        isLost = !error.isCancellation() && error.sqlState() != inFailedTransaction;
+    }
+    if (isLost && openEngine(id) == engine)
+        co_await close(id);
+}
+
+QCoro::Task<> MCPConnectionSessionStore::close(QUuid id)
+{
+    if (auto opening = m_openings.extract(id))
+        opening.mapped().stop.request_stop();
+    if (auto session = m_sessions.extract(id))
+        co_await session.mapped().close();
+}
+
+QCoro::Task<> MCPConnectionSessionStore::closeAll()
+{
+    // Side by side, so that a server that hangs keeps no other session open.
+    std::vector<QCoro::Task<>> closings;
+    while (!m_openings.empty() || !m_sessions.empty())
+        closings.push_back(close(m_openings.empty() ? m_sessions.begin()->first : m_openings.begin()->first));
+    for (QCoro::Task<> &closing : closings)
+        co_await closing;
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "connections/ConnectionManager.h"
+
+#include <map>
+
+/// The agents' own sessions, apart from the window's: at most one for each saved connection, shared by all clients.
+/// A session keeps the values that it was opened with, whatever becomes of the saved connection.
+class MCPConnectionSessionStore final : public QObject {
+public:
+    using Engine = std::shared_ptr<DatabaseEngine>;
+
+    explicit MCPConnectionSessionStore(ConnectionManager &connectionManager) : m_connectionManager(connectionManager) { }
+    ~MCPConnectionSessionStore() override;
+
+    bool isOpen(const QUuid &id) const { return m_sessions.contains(id); }
+
+    /// Opens the session unless there is one; calls that overlap share one opening. Null when it was closed meanwhile.
+    QCoro::Task<Engine> engine(Connection connection);
+
+    /// Closes an SQL session whose server no longer answers, as after its restart, so that the next call gets a new one.
+    QCoro::Task<> closeIfLost(QUuid id, std::stop_token stop);
+
+    // Both also give up what is still being opened.
+    QCoro::Task<> close(QUuid id);
+    QCoro::Task<> closeAll();
+
+private:
+    struct Opening {
+        QFuture<void> end;
+        std::stop_source stop;
+    };
+
+    Engine openEngine(const QUuid &id) const;
+    QCoro::Task<> open(Connection connection, QPromise<void> end, std::stop_token stop);
+
+    ConnectionManager &m_connectionManager;
+    std::map<QUuid, ConnectionSession> m_sessions;
+    std::map<QUuid, Opening> m_openings;
+};

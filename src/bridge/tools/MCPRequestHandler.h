@@ -1,0 +1,50 @@
+#pragma once
+
+#include "bridge/tools/MCPConnectionSessionStore.h"
+#include "bridge/tools/ToolCall.h"
+
+class MongoEngine;
+
+/// Runs the agents' tools. A tool gives the text for the agent, or throws.
+class MCPRequestHandler final : public QObject {
+public:
+    MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions)
+        : m_connectionManager(connectionManager), m_sessions(sessions) { }
+
+    /// Never fails: the response says what went wrong. A stop cancels the tool's statement on the server.
+    QCoro::Task<MCPToolResponse> handle(MCPToolRequest request, std::stop_token stop);
+
+private:
+    QCoro::Task<QString> runTool(const ToolCall &call);
+
+    Connection savedConnection(const QUuid &id) const;
+    /// The window's engine, or that of the agents' session on the connection that the call names. Never null.
+    QCoro::Task<std::shared_ptr<DatabaseEngine>> resolveEngine(ToolCall call);
+
+    // ConnectionTools.cpp
+    QCoro::Task<QString> listConnections(ToolCall call);
+    QCoro::Task<QString> getActiveConnection(ToolCall call);
+    QCoro::Task<QString> connectConnection(ToolCall call);
+    QCoro::Task<QString> disconnectConnection(ToolCall call);
+    QString describe(const QList<Connection> &connections) const;
+
+    // SQLTools.cpp
+    QCoro::Task<QString> executeQuery(ToolCall call);
+    QCoro::Task<QString> explainQuery(ToolCall call);
+    QCoro::Task<QueryResult> executeFreely(std::shared_ptr<SQLDatabaseEngine> engine, QString sql, std::stop_token stop);
+
+    // SchemaTools.cpp
+    QCoro::Task<QString> getSchema(ToolCall call);
+    QCoro::Task<QString> searchSchema(ToolCall call);
+    QCoro::Task<QString> checkDrift(ToolCall call);
+
+    // MongoTools.cpp
+    QCoro::Task<QString> mongoListDatabases(ToolCall call);
+    QCoro::Task<QString> mongoListCollections(ToolCall call);
+    QCoro::Task<QString> mongoFind(ToolCall call);
+    QCoro::Task<QString> mongoAggregate(ToolCall call);
+    std::shared_ptr<MongoEngine> mongoEngine() const;
+
+    ConnectionManager &m_connectionManager;
+    MCPConnectionSessionStore &m_sessions;
+};

@@ -1,0 +1,181 @@
+#include "bridge/tools/MCPTextFormatter.h"
+
+#include "model/engine/QueryPlanReaders.h"
+#include "platform/Characters.h"
+
+#include <cmath>
+
+namespace MCPTextFormatter {
+
+namespace {
+
+QString formatMetric(double number)
+{
+    return QString::number(number, 'f', std::trunc(number) == number && number < 1'000'000 ? 0 : 2);
+}
+
+QString planHeadline(const QueryPlanNode &node)
+{
+    QString line = node.nodeType;
+    if (node.relation)
+        line += " on " + *node.relation;
+    if (node.alias && node.alias != node.relation)
+        line += " (" + *node.alias + ')';
+
+    QStringList metrics;
+    if (node.totalCost)
+        metrics << "cost=" + formatMetric(*node.totalCost);
+    if (node.planRows)
+        metrics << "rows=" + QString::number(*node.planRows);
+    if (node.totalCost)
+        metrics << (*node.totalCost > 10'000 ? "SLOW" : *node.totalCost > 1000 ? "OK" : "FAST");
+    return metrics.isEmpty() ? line : line + "  [" + metrics.join(", ") + ']';
+}
+
+QStringList formatPlanNode(const QueryPlanNode &node, int depth)
+{
+    const QString indent(2 * depth, ' ');
+    QStringList lines { indent + (depth ? "-> " : "") + planHeadline(node) };
+    const auto addDetail = [&](const char *label, const std::optional<QString> &value) {
+        if (value)
+            lines << indent + "  " + label + ": " + *value;
+    };
+    addDetail("Filter", node.filter);
+    addDetail("Index", node.indexName);
+    addDetail("Index Cond", node.indexCond);
+    addDetail("Join", node.joinType);
+    addDetail("Hash Cond", node.hashCond);
+    if (node.sortKey && !node.sortKey->isEmpty())
+        addDetail("Sort Key", node.sortKey->join(", "));
+    if (node.actualTotalTime && node.actualRows) {
+        addDetail("Actual",
+                  QString("time=%1ms rows=%2 loops=%3")
+                      .arg(formatMetric(*node.actualTotalTime))
+                      .arg(*node.actualRows)
+                      .arg(node.actualLoops.value_or(1)));
+    }
+    for (const QueryPlanNode &child : node.children)
+        lines << formatPlanNode(child, depth + 1);
+    return lines;
+}
+
+QString columnLine(const ColumnDefinition &column, const TableInfo &table)
+{
+    const auto makesUnique = [&](const IndexInfo &index) { return index.isUnique && index.columns == QStringList(column.name); };
+    QString line = "  " + column.name + ": " + column.dataType;
+    if (column.isPrimaryKey)
+        line += " [PK]";
+    if (!column.isNullable)
+        line += " [NOT NULL]";
+    if (std::ranges::any_of(table.indexes, makesUnique))
+        line += " [UNIQUE]";
+    if (column.defaultValue)
+        line += " [DEFAULT " + *column.defaultValue + ']';
+    const auto lastKey = std::ranges::find(table.foreignKeys.rbegin(), table.foreignKeys.rend(), column.name,
+                                           &ForeignKeyInfo::sourceColumn);
+    if (lastKey != table.foreignKeys.rend())
+        line += " [FK → " + lastKey->referencedTable + '.' + lastKey->referencedColumn + ']';
+    return line;
+}
+
+QString tableBlock(TableInfo table)
+{
+    QStringList lines { table.name + QString(" — %1 columns, %2 indexes").arg(table.columns.size()).arg(table.indexes.size()) };
+    std::ranges::stable_sort(table.columns, {}, &ColumnDefinition::position);
+    for (const ColumnDefinition &column : std::as_const(table.columns))
+        lines << columnLine(column, table);
+    const QStringList primaryKey = table.primaryKeyColumns();
+    for (const IndexInfo &index : std::as_const(table.indexes)) {
+        if (!std::ranges::is_permutation(index.columns, primaryKey)) {
+            lines << QString("  [%1%2] %3 (%4)")
+                         .arg(index.isUnique ? "UNIQUE " : "", index.indexType, index.name, index.columns.join(", "));
+        }
+    }
+    return lines.join('\n');
+}
+
+}
+
+QString formatQueryResult(const QueryResult &result, bool isTruncated)
+{
+    QStringList names;
+    for (const ColumnInfo &column : result.columns)
+        names << column.name;
+    QString text = names.join(" | ");
+    text += '\n' + QString(characterCount(text), '-') + '\n';
+
+    for (qsizetype row = 0; row < result.rows->count(); ++row) {
+        QStringList cells;
+        for (const DatabaseValue &value : result.rows->values(row))
+            cells << (value.kind() == DatabaseValue::Kind::data ? "<binary>" : value.description());
+        text += cells.join(" | ") + '\n';
+    }
+
+    text += QString("%1 rows — %2ms").arg(result.counts().affected()).arg(qint64(result.executionTime * 1000));
+    if (isTruncated)
+        text += " (truncated — request higher limit with 'limit' parameter)";
+    return text;
+}
+
+QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType)
+{
+    if (plan.kind == QueryPlanResult::Kind::json) {
+        const auto parse = databaseType == DatabaseType::mysql ? parseMySQLPlan : parsePostgreSQLPlan;
+        if (const auto root = parse(plan.content))
+            return formatPlanNode(*root, 0).join('\n');
+    }
+    return plan.content.isEmpty() ? "No query plan available." : plan.content;
+}
+
+QString formatSchema(QList<TableInfo> tables)
+{
+    std::ranges::stable_sort(tables, {}, &TableInfo::name);
+    QStringList blocks;
+    for (const TableInfo &table : std::as_const(tables))
+        blocks << tableBlock(table);
+    return blocks.join("\n\n");
+}
+
+QString formatSearchResults(const QList<MCPSearchItem> &items)
+{
+    static constexpr std::array headers
+        = { "## Tables", "## Columns", "## Indexes", "## Foreign Keys", "## Functions", "## Procedures" };
+    QMap<MCPSearchItemType, QString> sections;
+    for (const MCPSearchItem &item : items) {
+        QString &section = sections[item.type];
+        if (section.isEmpty())
+            section = headers.at(size_t(item.type));
+        section += "\n  " + item.name + " — " + item.context;
+    }
+    return items.isEmpty() ? "No matches found." : sections.values().join("\n\n");
+}
+
+QString formatMongoDatabases(QStringList names)
+{
+    names.sort();
+    return names.isEmpty() ? "No databases." : names.join('\n');
+}
+
+QString formatMongoCollections(const QList<MongoCollectionEntry> &entries)
+{
+    QStringList lines;
+    for (const MongoCollectionEntry &entry : entries)
+        lines << entry.name + '\t' + rawValue(entry.kind);
+    lines.sort();
+    return lines.isEmpty() ? "No collections." : lines.join('\n');
+}
+
+QString formatMongoDocuments(const MongoDocuments &documents)
+{
+    QStringList texts;
+    for (const MongoBSONDocument &document : documents)
+        texts << document.canonicalJSON();
+    return texts.isEmpty() ? "[]" : "[\n  " + texts.join(",\n  ") + "\n]";
+}
+
+QString encodeConnections(const QList<MCPConnectionDescriptor> &connections)
+{
+    return QString::fromUtf8(jsonBytes(connections)).replace('/', "\\/");
+}
+
+}

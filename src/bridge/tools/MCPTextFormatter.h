@@ -1,0 +1,27 @@
+#pragma once
+
+#include "bridge/tools/SchemaSearch.h"
+#include "engines/mongo/MongoBSONDocument.h"
+#include "engines/mongo/MongoCollectionEntry.h"
+#include "model/engine/QueryPlan.h"
+#include "model/result/QueryResult.h"
+#include "wire/MCPRecords.h"
+
+/// The texts that agents read. They are their only view of the database, so the layouts are fixed. Any thread may
+/// call these.
+namespace MCPTextFormatter {
+
+/// Its last line counts the rows that were changed, else those that were read.
+QString formatQueryResult(const QueryResult &result, bool isTruncated);
+/// A plan that cannot be read as a tree is given as it came.
+QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType);
+QString formatSchema(QList<TableInfo> tables);
+QString formatSearchResults(const QList<MCPSearchItem> &items);
+
+QString formatMongoDatabases(QStringList names);
+QString formatMongoCollections(const QList<MongoCollectionEntry> &entries);
+QString formatMongoDocuments(const MongoDocuments &documents);
+
+QString encodeConnections(const QList<MCPConnectionDescriptor> &connections);
+
+}

@@ -1,0 +1,93 @@
+#include "bridge/tools/MCPRequestHandler.h"
+#include "bridge/tools/MCPTextFormatter.h"
+#include "engines/mongo/MongoEngine.h"
+#include "platform/Await.h"
+#include "platform/JsonSyntax.h"
+#include "wire/MCPServerConfig.h"
+
+namespace {
+
+struct Pipeline {
+    /// As the agent wrote them: the order of a $sort's keys counts, and so does every digit.
+    QStringList stages;
+    bool writes = false;
+};
+
+bool hasWritingStage(const JsonSyntax &value)
+{
+    const QString key = value.key().section(QChar::Null, 0, 0); // there BSON's names end
+    return key == "$out" || key == "$merge" || std::ranges::any_of(value.children, hasWritingStage);
+}
+
+Pipeline readPipeline(const QString &text)
+{
+    JsonSyntax root;
+    try {
+        root = JsonSyntax::parse(text);
+    } catch (const JsonError &error) {
+        throw ToolError::failed("Invalid pipeline JSON: " + error.message());
+    }
+    if (root.kind != JsonSyntax::Kind::array || !std::ranges::all_of(root.children, &JsonSyntax::isObject))
+        throw ToolError::failed("Pipeline must be a JSON array of stage documents.");
+
+    Pipeline pipeline { .writes = hasWritingStage(root) };
+    for (const JsonSyntax &stage : root.children)
+        pipeline.stages.append(stage.compactText());
+    return pipeline;
+}
+
+QCoro::Task<QString> documentsText(QFuture<MongoDocuments> answer)
+{
+    const MongoDocuments documents = co_await asTask(answer);
+    co_return co_await asTask(runInBackground([documents] { return MCPTextFormatter::formatMongoDocuments(documents); }));
+}
+
+}
+
+std::shared_ptr<MongoEngine> MCPRequestHandler::mongoEngine() const
+{
+    auto engine = m_connectionManager.activeEngineAs<MongoEngine>();
+    if (!engine)
+        throw ToolError::noConnection();
+    return engine;
+}
+
+QCoro::Task<QString> MCPRequestHandler::mongoListDatabases(ToolCall call)
+{
+    co_return MCPTextFormatter::formatMongoDatabases(co_await asTask(mongoEngine()->listDatabases(call.stop)));
+}
+
+QCoro::Task<QString> MCPRequestHandler::mongoListCollections(ToolCall call)
+{
+    const QString database = call.requiredName("database");
+    co_return MCPTextFormatter::formatMongoCollections(co_await asTask(mongoEngine()->listCollections(database, call.stop)));
+}
+
+QCoro::Task<QString> MCPRequestHandler::mongoFind(ToolCall call)
+{
+    const QString database = call.requiredName("database");
+    const MongoRequest::Find request {
+        .collection = call.requiredName("collection"),
+        .filter = call.argument<QString>("filter").value_or("{}"),
+        .options = {
+            .sort = call.argument<QString>("sort"),
+            .projection = call.argument<QString>("projection"),
+            .limit = call.rowLimit(),
+            .skip = call.argument<qint64>("skip"),
+        },
+    };
+    co_return co_await documentsText(mongoEngine()->find(database, request, call.stop));
+}
+
+QCoro::Task<QString> MCPRequestHandler::mongoAggregate(ToolCall call)
+{
+    const QString database = call.requiredName("database");
+    const QString collection = call.requiredName("collection");
+    const auto text = call.argument<QString>("pipeline");
+    if (!text)
+        throw ToolError::missing("pipeline (JSON array of stages)");
+    const Pipeline pipeline = readPipeline(*text);
+    if (pipeline.writes && !MCPServerConfig::load().allowWrites)
+        throw ToolError::writesDisabled();
+    co_return co_await documentsText(mongoEngine()->aggregate(database, { collection, pipeline.stages }, call.stop));
+}

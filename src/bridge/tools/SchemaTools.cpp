@@ -1,0 +1,45 @@
+#include "bridge/tools/MCPRequestHandler.h"
+#include "bridge/tools/MCPTextFormatter.h"
+#include "platform/Await.h"
+#include "platform/SerialQueue.h"
+
+QCoro::Task<QString> MCPRequestHandler::getSchema(ToolCall call)
+{
+    const auto engine = co_await awaitFor(this, resolveEngine(call));
+    QList<TableInfo> tables = (co_await awaitFor(this, engine->fetchSchema(call.stop))).tables();
+    const auto wanted = call.argument<QString>("table");
+    tables.removeIf([&wanted](const TableInfo &table) {
+        return table.isView() || (wanted && table.name.compare(*wanted, Qt::CaseInsensitive) != 0);
+    });
+    if (wanted && tables.isEmpty())
+        throw ToolError::failed("Table not found: " + *wanted);
+    co_return co_await asTask(runInBackground([tables] { return MCPTextFormatter::formatSchema(tables); }));
+}
+
+QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
+{
+    const QString query = call.requiredText("query");
+    const QString type = call.argument<QString>("type").value_or("all");
+    const auto engine = co_await awaitFor(this, resolveEngine(call));
+    SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(call.stop));
+    if (const auto sqlEngine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine)) {
+        for (SchemaEntry &entry : schema.schemas) {
+            if (isSearched(MCPSearchItemType::function, type))
+                entry.functions = co_await awaitFor(this, sqlEngine->fetchFunctions(entry.name, call.stop));
+            if (isSearched(MCPSearchItemType::procedure, type))
+                entry.procedures = co_await awaitFor(this, sqlEngine->fetchProcedures(entry.name, call.stop));
+        }
+    }
+    co_return co_await asTask(
+        runInBackground([=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, query, type)); }));
+}
+
+QCoro::Task<QString> MCPRequestHandler::checkDrift(ToolCall call)
+{
+    const auto &active = m_connectionManager.activeConnection();
+    if (const auto id = call.connectionSelection(); id && (!active || active->id != *id))
+        throw ToolError::failed("check_drift requires the active Brindle connection and ORM context.");
+    if (!active)
+        throw ToolError::noConnection();
+    throw ToolError(MCPError::noProject, "No ORM detected. Connect via `brin .` from your project directory.");
+}

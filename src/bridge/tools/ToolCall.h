@@ -1,0 +1,22 @@
+#pragma once
+
+#include "bridge/tools/ToolError.h"
+
+#include <stop_token>
+
+/// One call of a tool, with the arguments that several tools share.
+struct ToolCall : MCPToolRequest {
+    /// Requested when the call's time is up.
+    std::stop_token stop;
+
+    /// Throws ToolError when it is no text.
+    QString requiredText(const QString &name) const;
+    /// The same, and it must not be empty.
+    QString requiredName(const QString &name) const;
+
+    /// Nothing when the window's connection is meant. Throws ToolError for what is no identifier.
+    std::optional<QUuid> connectionSelection() const;
+
+    /// What the agent asks for, as far as the user allows it.
+    qint64 rowLimit() const;
+};

@@ -1,0 +1,128 @@
+#include "BridgeTest.h"
+
+#include <QSignalSpy>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+struct ConnectRequests : BridgeTest {
+    ConnectRequests() { KeyRing::use(); }
+
+    static CLIConnectRequest requestFor(const TestDatabase &database)
+    {
+        const Connection &connection = database.connection;
+        return { .type = rawValue(connection.type),
+                 .host = connection.host,
+                 .port = connection.port,
+                 .user = connection.user,
+                 .password = database.password,
+                 .database = connection.database,
+                 .filePath = connection.filePath,
+                 .sslMode = "disable",
+                 .environment = "local" };
+    }
+
+    static CLIConnectResponse ask(const CLIConnectRequest &request)
+    {
+        return replyTo<CLIConnectResponse>(begin(request));
+    }
+
+    static std::optional<QString> storedPassword(const Connection &connection)
+    {
+        return wait(ConnectionSecrets::read(connection)).password;
+    }
+
+    const CLIConnectResponse opened { true };
+};
+
+}
+
+TEST_F(ConnectRequests, ANewDatabaseIsSavedOpenedAndFoundAgain)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    CLIConnectRequest request = requestFor(database);
+    request.sslMode = "verify_full";
+    request.environment = "prod";
+    const QSignalSpy announcements(&handler, &CLIConnectionHandler::opened);
+    ASSERT_EQ(ask(request), opened);
+
+    const Connection saved = ConnectionManager().connections().value(0);
+    EXPECT_EQ(connections.activeConnection()->id, saved.id);
+    EXPECT_EQ(saved.name, request.database);
+    EXPECT_EQ(saved.sslMode, SSLMode::prefer);
+    EXPECT_EQ(saved.environment, ConnectionEnvironment::development);
+    EXPECT_EQ(saved.color, ConnectionColor::green);
+    EXPECT_EQ(storedPassword(saved), database.password);
+
+    request.password.reset();
+    request.environment = "staging";
+    EXPECT_EQ(ask(request), opened);
+    ASSERT_EQ(connections.connections().size(), 1);
+    EXPECT_EQ(connections.connections()[0].environment, ConnectionEnvironment::development);
+    EXPECT_EQ(announcements.size(), 2);
+}
+
+TEST_F(ConnectRequests, OnlyAPasswordThatWorksReplacesTheSavedOne)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    save({ database.connection, "saved" });
+    const auto refusal = ask(requestFor({ database.connection, "stale" }));
+    EXPECT_FALSE(refusal.success);
+    EXPECT_TRUE(refusal.error.value().contains("password authentication failed")) << *refusal.error;
+    EXPECT_EQ(storedPassword(database.connection), "saved");
+
+    EXPECT_EQ(ask(requestFor(database)), opened);
+    EXPECT_EQ(storedPassword(database.connection), database.password);
+}
+
+TEST_F(ConnectRequests, ForSQLiteTheFileDecides)
+{
+    const SQLTestDatabase first(DatabaseType::sqlite, "CREATE TABLE first (id int)");
+    const SQLTestDatabase second(DatabaseType::sqlite, "CREATE TABLE second (id int)");
+    CLIConnectRequest throughLink = requestFor(first);
+    throughLink.filePath = TestRun::makeFolder() + "/link";
+    throughLink.database = "link";
+    QFile::link(*first.connection.filePath, *throughLink.filePath);
+
+    const std::pair<CLIConnectRequest, const char *> steps[]
+        = { { requestFor(first), "first" }, { requestFor(second), "second" }, { throughLink, "first" } };
+    for (const auto &[request, table] : steps) {
+        ASSERT_EQ(ask(request), opened);
+        EXPECT_EQ(connections.currentSchema()->tables().value(0).name, table);
+    }
+    EXPECT_EQ(connections.connections().size(), 2);
+}
+
+TEST_F(ConnectRequests, ProductionIsMarkedAndStaysSavedWhenItCannotBeOpened)
+{
+    EXPECT_FALSE(ask({ .type = "sqlite", .filePath = "/no/such/file", .environment = "production" }).success);
+    const Connection saved = connections.connections().value(0);
+    EXPECT_EQ(saved.color, ConnectionColor::red);
+    EXPECT_TRUE(saved.requiresTouchID);
+}
+
+TEST_F(ConnectRequests, WhatIsRefusedIsNotSaved)
+{
+    EXPECT_EQ(ask({ .type = "postgres" }).error, "Unknown database type: postgres");
+    KeyRing::stop();
+    EXPECT_TRUE(ask({ .type = "mysql", .password = "p" }).error.value().startsWith("Failed to store password: "));
+    EXPECT_TRUE(connections.connections().isEmpty());
+}
+
+TEST_F(ConnectRequests, ALateOneIsToldSoAndStillOpens)
+{
+    const SQLTestDatabase old(DatabaseType::sqlite, "CREATE TABLE a (id int)");
+    const SQLTestDatabase wanted(DatabaseType::sqlite, "CREATE TABLE b (id int)");
+    openInWindow(old);
+    const auto script = connections.noteRunningScript({});
+    QPromise<bool> answer;
+    connections.hooks().confirmLeaving = [&answer](const UnfinishedWork &) { return asTask(answer.future()); };
+
+    restart({ .connect = 50ms });
+    EXPECT_EQ(ask(requestFor(wanted)).error, "Timed out");
+    answer.start();
+    answer.addResult(true);
+    answer.finish();
+    EXPECT_TRUE(eventually([&] { return connections.activeConnection()->filePath == wanted.connection.filePath; }));
+}

@@ -1,0 +1,59 @@
+#include "BridgeTest.h"
+
+#include "support/MongoServer.h"
+
+namespace {
+
+struct MongoTools : BridgeTest {
+    MongoTools()
+    {
+        mongo.insertOrders("orders", 3);
+        openInWindow(mongo.database());
+    }
+
+    static QString onOrders(const QString &name, Json arguments)
+    {
+        arguments.update({ { "database", "shop" }, { "collection", "orders" } });
+        return tool(name, arguments);
+    }
+
+    static QString aggregate(const char *pipeline) { return onOrders("mongo_aggregate", { { "pipeline", pipeline } }); }
+
+    MongoServer mongo;
+};
+
+}
+
+TEST_F(MongoTools, ListAndFindInTheWindowsConnection)
+{
+    mongo.createView("big", "orders");
+    EXPECT_EQ(tool("mongo_list_databases"), "shop");
+    EXPECT_EQ(tool("mongo_list_collections", { { "database", "shop" } }), "big\tview\norders\tcollection");
+    EXPECT_EQ(query("SELECT 1"), noConnection);
+
+    EXPECT_EQ(onOrders("mongo_find", { { "projection", R"({"_id": 1})" }, { "sort", R"({"total": -1})" }, { "skip", 1 } }),
+              "[\n  { \"_id\" : { \"$numberInt\" : \"2\" } },\n  { \"_id\" : { \"$numberInt\" : \"1\" } }\n]");
+    EXPECT_EQ(mongo.commands("find").last().at("limit"), 100);
+    EXPECT_EQ(onOrders("mongo_find", { { "filter", R"({"_id": 9})" }, { "limit", 5000 } }), "[]");
+    EXPECT_EQ(mongo.commands("find").last().at("limit"), 1000);
+
+    mongo.setFailureReply("find", "cannot reach mongodb+srv://ann:pw@host");
+    EXPECT_EQ(onOrders("mongo_find", Json::object()), "-32003: Database operation failed.");
+}
+
+TEST_F(MongoTools, APipelineKeepsItsOrderAndWritesOnlyWhenAllowed)
+{
+    const qsizetype before = mongo.commands("aggregate").size();
+    for (const char *pipeline : { R"([{"$out": "copy"}])", R"([{"$match": {}}, {"\u0024merge": {"into": "copy"}}])",
+                                  R"([{"$out\u0000": "copy"}])", R"([{"$facet": {"a": [{"$out": "copy"}]}}])" })
+        EXPECT_EQ(aggregate(pipeline), writesDisabled) << pipeline;
+    EXPECT_EQ(mongo.commands("aggregate").size(), before);
+
+    EXPECT_EQ(aggregate(R"([{"$sort": {"total": -1, "_id": 1}}, {"$limit": 1}, {"$project": {"_id": 1}}])"),
+              "[\n  { \"_id\" : { \"$numberInt\" : \"3\" } }\n]");
+    EXPECT_EQ(jsonBytes(mongo.commands("aggregate").last().at("pipeline")[0]), R"({"$sort":{"total":-1,"_id":1}})");
+
+    settings().setValue(mcpAllowWrites, true);
+    aggregate(R"([{"$out": "copy"}])");
+    EXPECT_EQ(jsonBytes(mongo.commands("aggregate").last().at("pipeline")), R"([{"$out":"copy"}])");
+}

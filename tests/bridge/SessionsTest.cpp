@@ -1,0 +1,124 @@
+#include "BridgeTest.h"
+
+#include "platform/OwnerCheck.h"
+#include "platform/UUID.h"
+
+namespace {
+
+struct AgentSessions : BridgeTest {
+    static bool isOpen(const QString &entries) { return parseJson(entries.toUtf8())[0].get<MCPConnectionDescriptor>().sessionOpen; }
+    bool hasEnded(const QString &process) const
+    {
+        return eventually([&] { return database.query("SELECT count(*) FROM pg_stat_activity WHERE pid = " + process) == "0"; });
+    }
+    QString process() const { return firstRow(query("SELECT pg_backend_pid()", id)); }
+
+    SQLTestDatabase database { DatabaseType::postgresql, "CREATE TABLE t (id int)" };
+    const QUuid id = save(database);
+    const Json named = { { "connection_id", id } };
+};
+
+}
+
+TEST_F(AgentSessions, EachFaultOfACallHasItsCodeAndText)
+{
+    const QString invalidID = "-32006: Invalid connection_id. Expected a saved Brindle connection UUID.";
+    const QString missing = "-32003: Missing required parameter: ";
+    const std::tuple<const char *, QString, QString> cases[] = {
+        { "Execute_Query", "{}", "-32601: Unknown tool: Execute_Query" },
+        { "get_active_connection", "{}", noConnection },
+        { "connect_connection", "{}", invalidID },
+        { "connect_connection", R"({"connection_id":"ID","password":"p"})",
+          "-32602: Only connection_id is accepted; credentials stay in Brindle Keychain." },
+        { "disconnect_connection", R"({"connection_id":"00000000-0000-0000-0000-000000000001"})", "-32007: Saved connection not found." },
+        { "get_schema", R"({"connection_id":"{ID}"})", invalidID },
+        { "get_schema", R"({"connection_id":"ID and more"})", invalidID },
+        { "get_schema", R"({"connection_id":null})", invalidID },
+        { "get_schema", R"({"connection_id":"ID","table":"Nope"})", "-32003: Table not found: Nope" },
+        { "execute_query", R"({"sql":1})", missing + "sql" },
+        { "execute_query", R"({"sql":"SELECT 1"})", noConnection },
+        { "execute_query", R"({"sql":"  delete from t","connection_id":42})", writesDisabled },
+        { "execute_query", R"({"sql":"SELECT 'POSTGRES://ann:pw@h'::int","connection_id":"ID"})", "-32003: Database operation failed." },
+        { "explain_query", R"({"sql":"DELETE FROM t","analyze":true})", writesDisabled },
+        { "search_schema", "{}", missing + "query" },
+        { "check_drift", "{}", noConnection },
+        { "check_drift", R"({"connection_id":"ID"})", "-32003: check_drift requires the active Brindle connection and ORM context." },
+        { "mongo_list_databases", R"({"connection_id":"ID"})", noConnection },
+        { "mongo_list_collections", R"({"database":""})", missing + "database" },
+        { "mongo_find", R"({"database":"d"})", missing + "collection" },
+        { "mongo_aggregate", R"({"database":"d","collection":"c"})", missing + "pipeline (JSON array of stages)" },
+        { "mongo_aggregate", R"({"database":"d","collection":"c","pipeline":"[{"})", "-32003: Invalid pipeline JSON: Unexpected end of input" },
+        { "mongo_aggregate", R"({"database":"d","collection":"c","pipeline":"[1]"})", "-32003: Pipeline must be a JSON array of stage documents." },
+    };
+    for (auto [name, arguments, expected] : cases)
+        EXPECT_EQ(tool(name, parseJson(arguments.replace("ID", uuidText(id).toLower()).toUtf8())), expected) << arguments;
+}
+
+TEST_F(AgentSessions, ANamedConnectionHasASessionApartFromTheWindows)
+{
+    database.connection.name = "Shop/EU";
+    openInWindow(database);
+    const QString entry = R"([{"database":"%1","environment":"development","id":"%2","isActive":true,"isReadOnly":false,)"
+                          R"("name":"Shop\/EU","sessionOpen":false,"type":"postgresql"}])";
+    EXPECT_EQ(tool("list_connections"), entry.arg(database.connection.database, uuidText(id)));
+    EXPECT_EQ(tool("get_active_connection"), tool("list_connections"));
+
+    const auto window = connections.activeEngineAs<SQLDatabaseEngine>();
+    wait(window->execute("BEGIN; INSERT INTO t VALUES (1)"));
+    EXPECT_TRUE(isOpen(tool("connect_connection", named)));
+    EXPECT_EQ(firstRow(query("SELECT count(*) FROM t", id)), "0");
+    EXPECT_EQ(firstRow(query("SELECT count(*) FROM t")), "1");
+    EXPECT_TRUE(query("SELECT nonsense").startsWith("-32003: "));
+
+    const QString agents = process();
+    EXPECT_FALSE(isOpen(tool("disconnect_connection", named)));
+    EXPECT_TRUE(hasEnded(agents));
+    wait(window->execute("COMMIT"));
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "1");
+}
+
+TEST_F(AgentSessions, SwitchingOffAndStoppingEndThem)
+{
+    QString agents = process();
+    settings().setValue(mcpEnabled, false);
+    EXPECT_EQ(tool("list_connections"), "-32000: MCP is off. Enable it in Brindle > Settings > MCP.");
+    EXPECT_TRUE(hasEnded(agents));
+
+    settings().setValue(mcpEnabled, true);
+    agents = process();
+    wait(server->stop());
+    EXPECT_TRUE(hasEnded(agents));
+}
+
+TEST_F(AgentSessions, OneThatTheServerHasEndedIsReplaced)
+{
+    const auto cutOff = [this] {
+        const QString agents = process();
+        database.query("SELECT pg_terminate_backend(" + agents + ')');
+        ASSERT_TRUE(hasEnded(agents));
+    };
+    cutOff();
+    query("SELECT 1", id);
+    EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
+
+    cutOff();
+    tool("connect_connection", named);
+    EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
+}
+
+TEST_F(AgentSessions, TheRestOfAFailedTransactionIsNotCommitted)
+{
+    settings().setValue(mcpAllowWrites, true);
+    for (const char *sql : { "BEGIN", "SELECT nonsense", "INSERT INTO t VALUES (1)", "ROLLBACK" })
+        query(sql, id);
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
+}
+
+TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)
+{
+    database.connection.requiresTouchID = true;
+    save(database);
+    setOwnerPrompt({});
+    EXPECT_TRUE(tool("connect_connection", named).startsWith("-32003: "));
+    EXPECT_FALSE(isOpen(tool("list_connections")));
+}

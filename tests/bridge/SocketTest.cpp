@@ -1,0 +1,121 @@
+#include "BridgeTest.h"
+
+#include "platform/Files.h"
+#include "wire/SocketPath.h"
+
+#include <sys/socket.h>
+#include <sys/stat.h>
+
+using namespace std::chrono_literals;
+using Socket = BridgeTest;
+
+static QByteArray envelope(const QByteArray &payload, const QByteArray &kind = "mcp_request")
+{
+    return R"({"kind":")" + kind + R"(","payload":")" + payload.toBase64() + R"("})";
+}
+
+static QString sleeperCount(const SQLTestDatabase &database)
+{
+    return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = current_database()");
+}
+
+TEST_F(Socket, EveryLineGetsItsStatedReply)
+{
+    const QByteArray unreadable = R"({"success":false,"error":"Failed to read request"})";
+    const QByteArray invalid = R"({"success":false,"error":"Invalid request JSON"})";
+    const QByteArray badCall = R"({"success":false,"error":{"code":-32700,"message":"Invalid MCP request JSON"}})";
+    const QByteArray served = R"({"success":true,"content":"[]"})";
+    const QByteArray list = R"({"tool":"list_connections","arguments":{}})";
+    const std::pair<QByteArray, QByteArray> cases[] = {
+        { "", unreadable },
+        { "\n", unreadable },
+        { QByteArray(SocketThread::longestLine + 1, ' ') + envelope(list) + '\n', unreadable },
+        { QByteArray("\xff\0GET / HTTP/1.1\r\n", 18), invalid },
+        { "{}\n", invalid },
+        { "7\n", invalid },
+        { QByteArray(100'000, '[') + '\n', invalid },
+        { envelope(list, "MCP_REQUEST") + '\n', invalid },
+        { envelope(list).insert(40, '*') + '\n', invalid },
+        { envelope("no JSON") + '\n', badCall },
+        { envelope(R"({"tool":"list_connections"})") + '\n', badCall },
+        { envelope(R"({"tool":"list_connections","arguments":[]})") + '\n', badCall },
+        { envelope(R"({"tool":"list_connections","arguments":{"a":[1]}})") + '\n', badCall },
+        { envelope(list), served },
+        { ' ' + envelope(list) + "\r\nand more", served },
+    };
+    for (const auto &[line, reply] : cases) {
+        SocketCall call = SocketCall::connect().value();
+        call.sendBytes(line);
+        shutdown(call.descriptor(), SHUT_WR);
+        EXPECT_EQ(jsonBytes(replyTo<Json>(std::move(call))), reply) << line.left(100).data();
+    }
+}
+
+TEST_F(Socket, OnlyItsOwnerCanOpenItAndOnlyWhileTheServerRuns)
+{
+    struct stat file {};
+    ASSERT_EQ(stat(qPrintable(socketPath()), &file), 0);
+    EXPECT_EQ(file.st_mode, S_IFSOCK | 0600);
+
+    wait(server->stop());
+    EXPECT_FALSE(QFile::exists(socketPath()));
+    writeFileAtomically(socketPath(), "left by a crash");
+    server->start();
+    EXPECT_EQ(tool("list_connections"), "[]");
+}
+
+TEST_F(Socket, ASilentClientHoldsUpNobodyAndIsSentAway)
+{
+    SocketCall silent = SocketCall::connect().value();
+    silent.sendBytes("{");
+    EXPECT_EQ(tool("list_connections"), "[]");
+    EXPECT_FALSE(silent.receive());
+
+    restart({ .transfer = 500ms });
+    EXPECT_EQ(replyTo<CLIConnectResponse>(SocketCall::connect().value()).error, "Failed to read request");
+}
+
+TEST_F(Socket, FiftyClientsGetTheirOwnAnswersFromOneSession)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    const QUuid id = save(database);
+    std::vector<SocketCall> calls;
+    for (int number = 0; number < 50; ++number)
+        calls.push_back(beginQuery(QString("SELECT %1, pg_backend_pid()").arg(number), id));
+
+    QSet<QString> sessions;
+    for (int number = 0; number < 50; ++number) {
+        const QString row = firstRow(textOf(std::move(calls[number])));
+        EXPECT_EQ(row.section(" | ", 0, 0), QString::number(number));
+        sessions << row.section(" | ", 1);
+    }
+    EXPECT_EQ(sessions.size(), 1);
+}
+
+TEST_F(Socket, ClientsThatLeaveOrDoNotReadDisturbNobody)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite);
+    openInWindow(database);
+    const QString large = "SELECT hex(zeroblob(1000000))";
+    beginQuery(large);
+    SocketCall::connect()->sendBytes(R"({"kind":)");
+    SocketCall slow = beginQuery(large);
+
+    EXPECT_EQ(firstRow(query("SELECT 1")), "1");
+    EXPECT_EQ(firstRow(textOf(std::move(slow))).size(), 2'000'000);
+}
+
+TEST_F(Socket, ALateToolIsToldSoAndItsStatementEndsOnTheServer)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    const QUuid id = save(database);
+    EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
+
+    settings().setValue(mcpQueryTimeoutSeconds, 5);
+    SocketCall late = beginQuery("SELECT pg_sleep(600)", id);
+    ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "1"; }));
+    settings().remove(mcpQueryTimeoutSeconds);
+    EXPECT_EQ(textOf(std::move(late)), "-32005: Timed out");
+    EXPECT_TRUE(eventually([&] { return sleeperCount(database) == "0"; }));
+    EXPECT_EQ(firstRow(query("SELECT 2", id)), "2");
+}
