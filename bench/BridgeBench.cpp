@@ -54,14 +54,14 @@ void measureQuery(const SQLTestDatabase &database)
     };
     MCPProgram program;
     const Json call = { { "name", "execute_query" }, { "arguments", { { "sql", "SELECT 1" } } } };
-    const QList<double> times = mediansInTurn(
-        {
-            timeOf([&] { return database.engine->execute("SELECT 1"); }),
-            timeOf([&] { return database.engine->executeReadOnly("SELECT 1"); }),
-            [&] { return millisecondsOf([&] { program.ask("tools/call", call); }); },
-            [&] { return millisecondsOf([&] { PostgreSQLServer::psql(database, "SELECT 1"); }); },
-        },
-        51);
+    const QList<double> times
+        = mediansInTurn({
+                            timeOf([&] { return database.engine->execute("SELECT 1"); }),
+                            timeOf([&] { return database.engine->executeReadOnly("SELECT 1"); }),
+                            [&] { return millisecondsOf([&] { program.ask("tools/call", call); }); },
+                            [&] { return millisecondsOf([&] { PostgreSQLServer::psql(database, "SELECT 1"); }); },
+                        },
+                        51);
 
     printHeading("SELECT 1 on PostgreSQL, with writes off");
     printFigure("through the engine", times[0], "ms");
@@ -76,7 +76,8 @@ double longestStallUnderLoad()
     std::atomic_bool isDone = false;
     const std::jthread clients([&isDone] {
         std::vector<SocketCall> calls;
-        const MCPToolRequest large { "execute_query", { { "sql", { QString("SELECT generate_series(1, 20000) LIMIT ALL") } } } };
+        const MCPToolRequest large { "execute_query",
+                                     { { "sql", { QString("SELECT generate_series(1, 20000) LIMIT ALL") } } } };
         for (int count = 0; count < 50; ++count)
             calls.emplace_back(SocketCall::connect().value()).send(IPCMessage::carrying(large));
         calls.emplace_back(SocketCall::connect().value()).send(std::string(SocketThread::longestLine - 2, 'x'));
@@ -88,7 +89,8 @@ double longestStallUnderLoad()
     beat.start(1);
     double longest = 0;
     while (!isDone)
-        longest = std::max(longest, millisecondsOf([] { QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents); }));
+        longest
+            = std::max(longest, millisecondsOf([] { QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents); }));
     return longest;
 }
 

@@ -8,7 +8,10 @@ class CLIConnectionHandler final : public QObject {
     Q_OBJECT
 public:
     explicit CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent = nullptr)
-        : QObject(parent), m_connectionManager(connectionManager) { }
+        : QObject(parent),
+          m_connectionManager(connectionManager)
+    {
+    }
 
     /// Never fails: the response says what went wrong.
     QCoro::Task<CLIConnectResponse> handle(CLIConnectRequest request);

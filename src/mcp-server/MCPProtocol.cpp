@@ -70,7 +70,8 @@ Meaning readCall(const Json &id, const Json &params)
     for (const auto &argument : arguments.items()) {
         const Json &value = argument.value();
         if (!value.is_null())
-            (value.is_structured() ? Json(value.dump()) : value).get_to(request.arguments[QString::fromStdString(argument.key())]);
+            (value.is_structured() ? Json(value.dump()) : value)
+                .get_to(request.arguments[QString::fromStdString(argument.key())]);
     }
     return Call { id, request };
 }

@@ -30,7 +30,9 @@ public:
 
     void call(int id, const QString &tool, const Json &arguments = Json::object())
     {
-        send({ { "id", id }, { "method", "tools/call" }, { "params", { { "name", tool }, { "arguments", arguments } } } });
+        send({ { "id", id },
+               { "method", "tools/call" },
+               { "params", { { "name", tool }, { "arguments", arguments } } } });
     }
 
     /// "ID: TEXT"
@@ -41,7 +43,10 @@ public:
         return message.at("id").dump() + ": " + message.at("result").at("content").at(0).at("text").get<std::string>();
     }
 
-    bool endsWell() { return eventually([this] { return state() == NotRunning; }) && exitStatus() == NormalExit && exitCode() == 0; }
+    bool endsWell()
+    {
+        return eventually([this] { return state() == NotRunning; }) && exitStatus() == NormalExit && exitCode() == 0;
+    }
 };
 
 struct ExpectedCall {
@@ -72,7 +77,8 @@ protected:
                 names.insert(argument.key());
         }
         QProcess client;
-        client.start("node", { TestRun::sourceFolder() + "/tests/app/mcp-client.cjs", mcpProgram(), mode, jsonBytes(calls) });
+        client.start("node",
+                     { TestRun::sourceFolder() + "/tests/app/mcp-client.cjs", mcpProgram(), mode, jsonBytes(calls) });
         ASSERT_TRUE(eventually([&client] { return client.state() == QProcess::NotRunning; }, 180'000));
         ASSERT_EQ(client.exitCode(), 0) << client.readAllStandardError().data();
 
@@ -85,7 +91,9 @@ protected:
         EXPECT_EQ(listed, used);
         for (qsizetype index = 0; index < expected.size(); ++index) {
             const Json &result = report.at("results").at(index);
-            EXPECT_THAT(result.at("content").at(0).at("text").get<std::string>(), testing::HasSubstr(expected[index].partOfAnswer)) << calls[index];
+            EXPECT_THAT(result.at("content").at(0).at("text").get<std::string>(),
+                        testing::HasSubstr(expected[index].partOfAnswer))
+                << calls[index];
             EXPECT_EQ(result.at("isError"), expected[index].isError) << calls[index];
         }
     }
@@ -123,7 +131,8 @@ TEST_F(Companions, TheOfficialClientUsesEveryToolOnEveryEngine)
     };
 
     for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite }) {
-        TestDatabase database = SQLTestDatabase(type, "CREATE TABLE fruit (name text); INSERT INTO fruit VALUES ('fig'), ('lime')");
+        TestDatabase database
+            = SQLTestDatabase(type, "CREATE TABLE fruit (name text); INSERT INTO fruit VALUES ('fig'), ('lime')");
         if (type == DatabaseType::postgresql) {
             database.connection.host = "database.test"; // a name that only the SSH server knows
             database.connection.sshConfig = SSHServer::shared().trusted().keyLogin();
@@ -189,7 +198,8 @@ TEST_F(Companions, TheSameServerWorksAfterBrindleWasStartedAgain)
     waitForEnd();
     EXPECT_FALSE(QFile::exists(socketPath()));
     mcp.call(3, "list_connections");
-    EXPECT_EQ(mcp.nextAnswer(), "3: Brindle is not running (no answer at " + socketPath().toStdString() + "). Start it and try again.");
+    EXPECT_EQ(mcp.nextAnswer(),
+              "3: Brindle is not running (no answer at " + socketPath().toStdString() + "). Start it and try again.");
 
     start();
     mcp.call(4, "list_connections");
@@ -206,7 +216,8 @@ TEST_F(Companions, AConnectRequestAsksBeforeItLeavesATransactionAndBringsTheWind
     const SQLTestDatabase project(DatabaseType::sqlite, "CREATE TABLE t (id int)");
     const auto request = [&project] {
         SocketCall call = SocketCall::connect().value();
-        call.send(CLIConnectRequest { .type = "sqlite", .database = "dev.db", .filePath = project.connection.filePath });
+        call.send(
+            CLIConnectRequest { .type = "sqlite", .database = "dev.db", .filePath = project.connection.filePath });
         return call;
     };
     const auto succeeds = [](SocketCall &call) {

@@ -31,8 +31,15 @@ TEST_F(MongoTools, ListAndFindInTheWindowsConnection)
     EXPECT_EQ(tool("mongo_list_collections", { { "database", "shop" } }), "big\tview\norders\tcollection");
     EXPECT_EQ(query("SELECT 1"), noConnection);
 
-    EXPECT_EQ(onOrders("mongo_find", { { "projection", R"({"_id": 1})" }, { "sort", R"({"total": -1})" }, { "skip", 1 } }),
+    mongo.insert("plain", R"([{"_id": 1}, {"_id": 2}, {"_id": 3}])");
+    EXPECT_EQ(tool("mongo_find",
+                   { { "database", "shop" },
+                     { "collection", "plain" },
+                     { "projection", R"({"_id": 1})" },
+                     { "sort", R"({"_id": -1})" },
+                     { "skip", 1 } }),
               "[\n  { \"_id\" : { \"$numberInt\" : \"2\" } },\n  { \"_id\" : { \"$numberInt\" : \"1\" } }\n]");
+    EXPECT_EQ(jsonBytes(mongo.commands("find").last().at("projection")), R"({"_id":1})");
     EXPECT_EQ(mongo.commands("find").last().at("limit"), 100);
     EXPECT_EQ(onOrders("mongo_find", { { "filter", R"({"_id": 9})" }, { "limit", 5000 } }), "[]");
     EXPECT_EQ(mongo.commands("find").last().at("limit"), 1000);

@@ -121,11 +121,14 @@ TEST_P(SQLTools, ASelectGetsTheLimitThatTheUserAllows)
         EXPECT_EQ(footer(tool("execute_query", { { "sql", sql }, { "limit", limit } })), expected) << sql;
 }
 
-TEST_P(SQLTools, APlanNamesTheTable)
+TEST_P(SQLTools, APlanNamesTheTableAndIsMeasuredOnRequest)
 {
     for (const bool analyze : { false, true }) {
-        const QString plan = tool("explain_query", { { "sql", "SELECT * FROM t WHERE note = 'a'" }, { "analyze", analyze } });
-        EXPECT_TRUE(plan.contains(QRegularExpression(R"((on|SCAN) t\b)"))) << plan;
+        const QString plan
+            = tool("explain_query", { { "sql", "SELECT * FROM t WHERE note = 'a'" }, { "analyze", analyze } });
+        EXPECT_TRUE(plan.contains(QRegularExpression(R"((on |SCAN |"table_name": ")t\b)"))) << plan;
+        if (GetParam() != DatabaseType::sqlite)
+            EXPECT_EQ(plan.contains("time"), analyze) << plan;
     }
 }
 
@@ -134,11 +137,12 @@ using ToolTexts = BridgeTest;
 TEST_F(ToolTexts, ValuesKeepTheirDigits)
 {
     openInWindow(SQLTestDatabase(DatabaseType::postgresql));
-    EXPECT_EQ(query("SELECT 12345678901234567890.10 AS n, 1::float8 AS é, true AS b, NULL AS z, 'x'::bytea AS d, 'a|b' AS s"),
-              "n | é | b | z | d | s\n"
-              "---------------------\n"
-              "12345678901234567890.10 | 1.0 | true | NULL | <binary> | a|b\n"
-              "1 rows — Nms");
+    EXPECT_EQ(
+        query("SELECT 12345678901234567890.10 AS n, 1::float8 AS é, true AS b, NULL AS z, 'x'::bytea AS d, 'a|b' AS s"),
+        "n | é | b | z | d | s\n"
+        "---------------------\n"
+        "12345678901234567890.10 | 1.0 | true | NULL | <binary> | a|b\n"
+        "1 rows — Nms");
     EXPECT_TRUE(query("SELECT timestamptz '2024-03-05 14:07:00.123456Z'").contains(":00.123456"));
 }
 
@@ -151,8 +155,8 @@ TEST_F(ToolTexts, TheSchemaAndItsSearch)
         CREATE VIEW user_ids AS SELECT id AS user_id FROM users;
         CREATE FUNCTION user_count(least_id integer) RETURNS bigint LANGUAGE sql AS 'SELECT 1';
         CREATE PROCEDURE drop_user(id integer) LANGUAGE sql AS '')"));
-    const QString users = "users — 2 columns, 2 indexes\n"
-                          "  id: integer [PK] [NOT NULL] [UNIQUE]\n"
+    const QString users = "users — 2 columns, 1 indexes\n"
+                          "  id: integer [PK] [NOT NULL]\n"
                           "  mail: text [UNIQUE]\n"
                           "  [UNIQUE btree] users_mail_key (mail)";
     EXPECT_EQ(tool("get_schema"),
@@ -166,14 +170,21 @@ TEST_F(ToolTexts, TheSchemaAndItsSearch)
     EXPECT_EQ(tool("search_schema", { { "query", "USER" } }),
               "## Tables\n  users — table in public — 2 columns\n  user_ids — view in public — 1 columns\n\n"
               "## Columns\n  user_id — user_ids.user_id: integer\n\n"
-              "## Indexes\n  by_user — btree on orders(owner, day)\n  users_mail_key — unique btree on users(mail)\n"
-              "  users_pkey — unique btree on users(id)\n\n"
+              "## Indexes\n  by_user — btree on orders(owner, day)\n  users_mail_key — unique btree on users(mail)\n\n"
               "## Foreign Keys\n  owned — orders.owner -> users.id\n\n"
               "## Functions\n  user_count — least_id integer -> bigint\n\n"
               "## Procedures\n  drop_user — IN id integer");
     EXPECT_EQ(tool("search_schema", { { "query", "user" }, { "type", "column" } }),
               "## Columns\n  user_id — user_ids.user_id: integer");
     EXPECT_EQ(tool("search_schema", { { "query", "user" }, { "type", "Table" } }), "No matches found.");
+}
+
+TEST(SchemaText, CountsThePrimaryKeysIndexWithoutListingIt)
+{
+    const TableInfo table { .name = "t",
+                            .columns = { { .name = "id", .dataType = "int", .isPrimaryKey = true } },
+                            .indexes = { { "PRIMARY", { "id" }, true, "BTREE" } } };
+    EXPECT_EQ(MCPTextFormatter::formatSchema({ table }), "t — 1 columns, 1 indexes\n  id: int [PK] [UNIQUE]");
 }
 
 TEST(PlanText, IsAnIndentedTreeOrWhatTheServerSaid)

@@ -6,10 +6,14 @@
 namespace {
 
 struct AgentSessions : BridgeTest {
-    static bool isOpen(const QString &entries) { return parseJson(entries.toUtf8())[0].get<MCPConnectionDescriptor>().sessionOpen; }
+    static bool isOpen(const QString &entries)
+    {
+        return parseJson(entries.toUtf8())[0].get<MCPConnectionDescriptor>().sessionOpen;
+    }
     bool hasEnded(const QString &process) const
     {
-        return eventually([&] { return database.query("SELECT count(*) FROM pg_stat_activity WHERE pid = " + process) == "0"; });
+        return eventually(
+            [&] { return database.query("SELECT count(*) FROM pg_stat_activity WHERE pid = " + process) == "0"; });
     }
     QString process() const { return firstRow(query("SELECT pg_backend_pid()", id)); }
 
@@ -30,7 +34,8 @@ TEST_F(AgentSessions, EachFaultOfACallHasItsCodeAndText)
         { "connect_connection", "{}", invalidID },
         { "connect_connection", R"({"connection_id":"ID","password":"p"})",
           "-32602: Only connection_id is accepted; credentials stay in Brindle Keychain." },
-        { "disconnect_connection", R"({"connection_id":"00000000-0000-0000-0000-000000000001"})", "-32007: Saved connection not found." },
+        { "disconnect_connection", R"({"connection_id":"00000000-0000-0000-0000-000000000001"})",
+          "-32007: Saved connection not found." },
         { "get_schema", R"({"connection_id":"{ID}"})", invalidID },
         { "get_schema", R"({"connection_id":"ID and more"})", invalidID },
         { "get_schema", R"({"connection_id":null})", invalidID },
@@ -38,28 +43,34 @@ TEST_F(AgentSessions, EachFaultOfACallHasItsCodeAndText)
         { "execute_query", R"({"sql":1})", missing + "sql" },
         { "execute_query", R"({"sql":"SELECT 1"})", noConnection },
         { "execute_query", R"({"sql":"  delete from t","connection_id":42})", writesDisabled },
-        { "execute_query", R"({"sql":"SELECT 'POSTGRES://ann:pw@h'::int","connection_id":"ID"})", "-32003: Database operation failed." },
+        { "execute_query", R"({"sql":"SELECT 'POSTGRES://ann:pw@h'::int","connection_id":"ID"})",
+          "-32003: Database operation failed." },
         { "explain_query", R"({"sql":"DELETE FROM t","analyze":true})", writesDisabled },
         { "search_schema", "{}", missing + "query" },
         { "check_drift", "{}", noConnection },
-        { "check_drift", R"({"connection_id":"ID"})", "-32003: check_drift requires the active Brindle connection and ORM context." },
+        { "check_drift", R"({"connection_id":"ID"})",
+          "-32003: check_drift requires the active Brindle connection and ORM context." },
         { "mongo_list_databases", R"({"connection_id":"ID"})", noConnection },
         { "mongo_list_collections", R"({"database":""})", missing + "database" },
         { "mongo_find", R"({"database":"d"})", missing + "collection" },
         { "mongo_aggregate", R"({"database":"d","collection":"c"})", missing + "pipeline (JSON array of stages)" },
-        { "mongo_aggregate", R"({"database":"d","collection":"c","pipeline":"[{"})", "-32003: Invalid pipeline JSON: Unexpected end of input" },
-        { "mongo_aggregate", R"({"database":"d","collection":"c","pipeline":"[1]"})", "-32003: Pipeline must be a JSON array of stage documents." },
+        { "mongo_aggregate", R"({"database":"d","collection":"c","pipeline":"[{"})",
+          "-32003: Invalid pipeline JSON: Unexpected end of input" },
+        { "mongo_aggregate", R"({"database":"d","collection":"c","pipeline":"[1]"})",
+          "-32003: Pipeline must be a JSON array of stage documents." },
     };
     for (auto [name, arguments, expected] : cases)
-        EXPECT_EQ(tool(name, parseJson(arguments.replace("ID", uuidText(id).toLower()).toUtf8())), expected) << arguments;
+        EXPECT_EQ(tool(name, parseJson(arguments.replace("ID", uuidText(id).toLower()).toUtf8())), expected)
+            << arguments;
 }
 
 TEST_F(AgentSessions, ANamedConnectionHasASessionApartFromTheWindows)
 {
     database.connection.name = "Shop/EU";
     openInWindow(database);
-    const QString entry = R"([{"database":"%1","environment":"development","id":"%2","isActive":true,"isReadOnly":false,)"
-                          R"("name":"Shop\/EU","sessionOpen":false,"type":"postgresql"}])";
+    const QString entry
+        = R"([{"database":"%1","environment":"development","id":"%2","isActive":true,"isReadOnly":false,)"
+          R"("name":"Shop\/EU","sessionOpen":false,"type":"postgresql"}])";
     EXPECT_EQ(tool("list_connections"), entry.arg(database.connection.database, uuidText(id)));
     EXPECT_EQ(tool("get_active_connection"), tool("list_connections"));
 

@@ -16,7 +16,8 @@ static QByteArray envelope(const QByteArray &payload, const QByteArray &kind = "
 
 static QString sleeperCount(const SQLTestDatabase &database)
 {
-    return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = current_database()");
+    return database.query(
+        "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = current_database()");
 }
 
 TEST_F(Socket, EveryLineGetsItsStatedReply)

@@ -34,7 +34,8 @@ TEST(MCPProtocol, OddLinesGetTheirErrors)
 
 TEST(MCPProtocol, AgreesOnARevisionThatItKnows)
 {
-    const auto result = [](const QByteArray &line) { return std::get<MCPProtocol::Answer>(meaningOf(line)).message.at("result"); };
+    const auto result
+        = [](const QByteArray &line) { return std::get<MCPProtocol::Answer>(meaningOf(line)).message.at("result"); };
     EXPECT_EQ(result(request("initialize", R"({"protocolVersion":"2024-11-05"})")).at("protocolVersion"), "2024-11-05");
     EXPECT_EQ(result(request("initialize", R"({"protocolVersion":"2099-01-01"})")).at("protocolVersion"), "2025-11-25");
     EXPECT_EQ(result(request("ping")), Json::object());
@@ -42,7 +43,7 @@ TEST(MCPProtocol, AgreesOnARevisionThatItKnows)
 
 TEST(MCPProtocol, StructuredArgumentsTravelAsTextAndNullsNotAtAll)
 {
-    const auto call = std::get<MCPProtocol::Call>(meaningOf(
-        request("tools/call", R"({"name":"mongo_find","arguments":{"sort":{"b":1,"a":-1},"limit":5.0,"filter":null}})")));
+    const auto call = std::get<MCPProtocol::Call>(meaningOf(request(
+        "tools/call", R"({"name":"mongo_find","arguments":{"sort":{"b":1,"a":-1},"limit":5.0,"filter":null}})")));
     EXPECT_EQ(jsonBytes(call.request), R"({"tool":"mongo_find","arguments":{"limit":5,"sort":"{\"b\":1,\"a\":-1}"}})");
 }

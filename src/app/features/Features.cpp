@@ -7,6 +7,8 @@
 
 void addFeatures(Services &services, MainWindowController &window)
 {
+    PLUG_IN(addBridge);
+
     PLUG_IN(addSQLTabs);
 
     PLUG_IN(addAssistant);

@@ -8,7 +8,8 @@ bool isWriteStatement(const QString &sql)
     static constexpr std::array writeKeywords
         = { u"INSERT", u"UPDATE", u"DELETE", u"DROP", u"ALTER", u"TRUNCATE", u"CREATE", u"GRANT", u"REVOKE" };
     const QStringView text = QStringView(sql).trimmed();
-    return std::ranges::any_of(writeKeywords, [text](QStringView word) { return text.startsWith(word, Qt::CaseInsensitive); });
+    return std::ranges::any_of(writeKeywords,
+                               [text](QStringView word) { return text.startsWith(word, Qt::CaseInsensitive); });
 }
 
 static bool isReadingStatement(const QList<SQLToken> &tokens, DatabaseType dialect)
@@ -30,8 +31,9 @@ static bool isReadingStatement(const QList<SQLToken> &tokens, DatabaseType diale
 
 bool looksLikeReading(const QString &sql, DatabaseType dialect)
 {
-    return std::ranges::all_of(SQLLexer::statements(sql, dialect),
-                               [dialect](const QList<SQLToken> &tokens) { return isReadingStatement(tokens, dialect); });
+    return std::ranges::all_of(SQLLexer::statements(sql, dialect), [dialect](const QList<SQLToken> &tokens) {
+        return isReadingStatement(tokens, dialect);
+    });
 }
 
 QString limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect)

@@ -10,7 +10,8 @@ class MCPConnectionSessionStore final : public QObject {
 public:
     using Engine = std::shared_ptr<DatabaseEngine>;
 
-    explicit MCPConnectionSessionStore(ConnectionManager &connectionManager) : m_connectionManager(connectionManager) { }
+    explicit MCPConnectionSessionStore(ConnectionManager &connectionManager)
+        : m_connectionManager(connectionManager) { }
     ~MCPConnectionSessionStore() override;
 
     bool isOpen(const QUuid &id) const { return m_sessions.contains(id); }

@@ -7,8 +7,8 @@
 static QString sanitizedErrorMessage(const std::exception &error)
 {
     const QString message = errorMessage(error);
-    for (const char *marker : { "postgresql://", "postgres://", "mysql://", "mariadb://", "mongodb://", "mongodb+srv://",
-                                "password=", "passphrase=", "token=", "secret=", "private_key=" }) {
+    for (const char *marker : { "postgresql://", "postgres://", "mysql://", "mariadb://", "mongodb://",
+                                "mongodb+srv://", "password=", "passphrase=", "token=", "secret=", "private_key=" }) {
         if (message.contains(QLatin1String(marker), Qt::CaseInsensitive))
             return "Database operation failed.";
     }

@@ -9,7 +9,10 @@ class MongoEngine;
 class MCPRequestHandler final : public QObject {
 public:
     MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions)
-        : m_connectionManager(connectionManager), m_sessions(sessions) { }
+        : m_connectionManager(connectionManager),
+          m_sessions(sessions)
+    {
+    }
 
     /// Never fails: the response says what went wrong. A stop cancels the tool's statement on the server.
     QCoro::Task<MCPToolResponse> handle(MCPToolRequest request, std::stop_token stop);
@@ -31,7 +34,8 @@ private:
     // SQLTools.cpp
     QCoro::Task<QString> executeQuery(ToolCall call);
     QCoro::Task<QString> explainQuery(ToolCall call);
-    QCoro::Task<QueryResult> executeFreely(std::shared_ptr<SQLDatabaseEngine> engine, QString sql, std::stop_token stop);
+    QCoro::Task<QueryResult> executeFreely(std::shared_ptr<SQLDatabaseEngine> engine, QString sql,
+                                           std::stop_token stop);
 
     // SchemaTools.cpp
     QCoro::Task<QString> getSchema(ToolCall call);

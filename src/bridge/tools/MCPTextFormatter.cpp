@@ -61,7 +61,8 @@ QStringList formatPlanNode(const QueryPlanNode &node, int depth)
 
 QString columnLine(const ColumnDefinition &column, const TableInfo &table)
 {
-    const auto makesUnique = [&](const IndexInfo &index) { return index.isUnique && index.columns == QStringList(column.name); };
+    const auto makesUnique
+        = [&](const IndexInfo &index) { return index.isUnique && index.columns == QStringList(column.name); };
     QString line = "  " + column.name + ": " + column.dataType;
     if (column.isPrimaryKey)
         line += " [PK]";
@@ -80,7 +81,8 @@ QString columnLine(const ColumnDefinition &column, const TableInfo &table)
 
 QString tableBlock(TableInfo table)
 {
-    QStringList lines { table.name + QString(" — %1 columns, %2 indexes").arg(table.columns.size()).arg(table.indexes.size()) };
+    QStringList lines { table.name
+                        + QString(" — %1 columns, %2 indexes").arg(table.columns.size()).arg(table.indexes.size()) };
     std::ranges::stable_sort(table.columns, {}, &ColumnDefinition::position);
     for (const ColumnDefinition &column : std::as_const(table.columns))
         lines << columnLine(column, table);

@@ -39,7 +39,8 @@ Pipeline readPipeline(const QString &text)
 QCoro::Task<QString> documentsText(QFuture<MongoDocuments> answer)
 {
     const MongoDocuments documents = co_await asTask(answer);
-    co_return co_await asTask(runInBackground([documents] { return MCPTextFormatter::formatMongoDocuments(documents); }));
+    co_return co_await asTask(
+        runInBackground([documents] { return MCPTextFormatter::formatMongoDocuments(documents); }));
 }
 
 }
@@ -60,7 +61,8 @@ QCoro::Task<QString> MCPRequestHandler::mongoListDatabases(ToolCall call)
 QCoro::Task<QString> MCPRequestHandler::mongoListCollections(ToolCall call)
 {
     const QString database = call.requiredName("database");
-    co_return MCPTextFormatter::formatMongoCollections(co_await asTask(mongoEngine()->listCollections(database, call.stop)));
+    co_return MCPTextFormatter::formatMongoCollections(
+        co_await asTask(mongoEngine()->listCollections(database, call.stop)));
 }
 
 QCoro::Task<QString> MCPRequestHandler::mongoFind(ToolCall call)

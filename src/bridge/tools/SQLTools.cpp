@@ -26,13 +26,15 @@ QCoro::Task<QString> MCPRequestHandler::executeQuery(ToolCall call)
     const auto engine = asSQLEngine(co_await awaitFor(this, resolveEngine(call)));
 
     const qint64 limit = call.rowLimit();
-    const auto [isReading, statement] = co_await awaitFor(this, runInBackground([=, dialect = engine->databaseType()] {
-        return std::pair(looksLikeReading(sql, dialect), limitedSQL(sql, limit, dialect));
-    }));
+    const auto [isReading, statement]
+        = co_await awaitFor(this, runInBackground([=, dialect = engine->databaseType()] {
+                                return std::pair(looksLikeReading(sql, dialect), limitedSQL(sql, limit, dialect));
+                            }));
     const bool isReadOnly = areWritesOff();
     if (isReadOnly && !isReading)
         throw ToolError::writesDisabled();
-    auto running = isReadOnly ? asTask(engine->executeReadOnly(statement, call.stop)) : executeFreely(engine, statement, call.stop);
+    auto running = isReadOnly ? asTask(engine->executeReadOnly(statement, call.stop))
+                              : executeFreely(engine, statement, call.stop);
     const QueryResult result = co_await awaitFor(this, std::move(running));
 
     // The advice to ask again with a higher limit would have a change made twice.
@@ -65,6 +67,6 @@ QCoro::Task<QString> MCPRequestHandler::explainQuery(ToolCall call)
     const QueryPlanResult plan = co_await awaitFor(this,
                                                    areWritesOff() ? engine->explainReadOnly(sql, analyze, call.stop)
                                                                   : engine->explain(sql, analyze, call.stop));
-    co_return co_await asTask(
-        runInBackground([plan, dialect = engine->databaseType()] { return MCPTextFormatter::formatPlan(plan, dialect); }));
+    co_return co_await asTask(runInBackground(
+        [plan, dialect = engine->databaseType()] { return MCPTextFormatter::formatPlan(plan, dialect); }));
 }

@@ -11,27 +11,29 @@ QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QStrin
     for (const SchemaEntry &entry : schemas) {
         for (const TableInfo &table : entry.tables + entry.views) {
             if (matches(table.name)) {
-                const QString context = QString("%1 in %2 — %3 columns")
-                                            .arg(table.isView() ? "view" : "table", entry.name,
-                                                 QString::number(table.columns.size()));
+                const QString context
+                    = QString("%1 in %2 — %3 columns")
+                          .arg(table.isView() ? "view" : "table", entry.name, QString::number(table.columns.size()));
                 items.append({ table.name, Kind::table, context });
             }
             for (const ColumnDefinition &column : table.columns) {
                 if (matches(column.name))
-                    items.append({ column.name, Kind::column, table.name + '.' + column.name + ": " + column.dataType });
+                    items.append(
+                        { column.name, Kind::column, table.name + '.' + column.name + ": " + column.dataType });
             }
             for (const IndexInfo &index : table.indexes) {
                 if (matches(index.name)) {
-                    const QString context
-                        = QString("%1%2 on %3(%4)")
-                              .arg(index.isUnique ? "unique " : "", index.indexType, table.name, index.columns.join(", "));
+                    const QString context = QString("%1%2 on %3(%4)")
+                                                .arg(index.isUnique ? "unique " : "", index.indexType, table.name,
+                                                     index.columns.join(", "));
                     items.append({ index.name, Kind::index, context });
                 }
             }
             for (const ForeignKeyInfo &key : table.foreignKeys) {
                 if (matches(key.name) || matches(key.sourceColumn) || matches(key.referencedTable)) {
-                    const QString context = QString("%1.%2 -> %3.%4")
-                                                .arg(table.name, key.sourceColumn, key.referencedTable, key.referencedColumn);
+                    const QString context
+                        = QString("%1.%2 -> %3.%4")
+                              .arg(table.name, key.sourceColumn, key.referencedTable, key.referencedColumn);
                     items.append({ key.name, Kind::fk, context });
                 }
             }

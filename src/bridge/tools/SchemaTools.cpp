@@ -30,8 +30,8 @@ QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
                 entry.procedures = co_await awaitFor(this, sqlEngine->fetchProcedures(entry.name, call.stop));
         }
     }
-    co_return co_await asTask(
-        runInBackground([=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, query, type)); }));
+    co_return co_await asTask(runInBackground(
+        [=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, query, type)); }));
 }
 
 QCoro::Task<QString> MCPRequestHandler::checkDrift(ToolCall call)
