@@ -63,6 +63,13 @@ void Popover::showAt(const QWidget *widget, const QRect &place)
     show();
 }
 
+int Popover::tallestContentAt(const QWidget *widget, const QRect &place)
+{
+    const QRect room = roomAround(widget);
+    const int top = widget->mapToGlobal(place.topLeft()).y();
+    return qMax(top - room.top(), room.bottom() - top - place.height()) - 2 * margin + shadow;
+}
+
 void Popover::resizeEvent(QResizeEvent *)
 {
     if (!Look::canBlendWindows())

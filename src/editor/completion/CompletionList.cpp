@@ -69,13 +69,14 @@ void CompletionList::show(Offer offer)
     m_texts.setStringList(texts);
 
     const CompletionListStyle &style = m_offer.style;
-    QWidget *content = m_list->parentWidget();
-    content->setFixedSize(style.width,
-                          std::min(int(texts.size()), style.mostVisibleRows) * style.rowHeight + 2 * padding);
-    m_popover->layout()->activate();
     QTextCursor anchor(m_view->document());
     anchor.setPosition(std::min(m_position, m_view->textCursor().position()));
-    m_popover->showAt(m_view->viewport(), m_view->cursorRect(anchor));
+    const QRect place = m_view->cursorRect(anchor);
+    const int fittingRows = (Popover::tallestContentAt(m_view->viewport(), place) - 2 * padding) / style.rowHeight;
+    const int visibleRows = std::min({ int(texts.size()), style.mostVisibleRows, std::max(1, fittingRows) });
+    m_list->parentWidget()->setFixedSize(style.width, visibleRows * style.rowHeight + 2 * padding);
+    m_popover->layout()->activate();
+    m_popover->showAt(m_view->viewport(), place);
     m_list->selectRow(selectedRow < texts.size() ? selectedRow : 0);
     qApp->installEventFilter(this);
 }
