@@ -1,5 +1,6 @@
 #include "wire/ConnectRecords.h"
 
+#include "platform/JsonFields.h"
 #include "wire/MCPRecords.h"
 
 #include <QUrl>
@@ -39,56 +40,41 @@ void from_json(const Json &json, PrismaProjectContext &context)
     json.at("nodePath").get_to(context.nodePath);
 }
 
-void to_json(Json &json, const CLIConnectRequest &request)
+static void requestFields(auto &request, const auto &field)
 {
-    json = {
-        { "type", request.type },
-        { "host", request.host },
-        { "port", request.port },
-        { "user", request.user },
-        { "database", request.database },
-        { "sslMode", request.sslMode },
-        { "environment", request.environment },
-        { "source", request.source },
-        { "newWindow", request.newWindow },
-    };
-    setOptionalField(json, "password", request.password);
-    setOptionalField(json, "filePath", request.filePath);
-    setOptionalField(json, "orm", request.orm);
-    setOptionalField(json, "configPath", request.configPath);
-    setOptionalField(json, "projectRoot", request.projectRoot);
-    setOptionalField(json, "prismaContext", request.prismaContext);
-    setOptionalField(json, "prismaContextError", request.prismaContextError);
+    field("type", request.type);
+    field("host", request.host);
+    field("port", request.port);
+    field("user", request.user);
+    field("database", request.database);
+    field("sslMode", request.sslMode);
+    field("environment", request.environment);
+    field("source", request.source);
+    field("newWindow", request.newWindow);
+    field("password", request.password);
+    field("filePath", request.filePath);
+    field("orm", request.orm);
+    field("configPath", request.configPath);
+    field("projectRoot", request.projectRoot);
+    field("prismaContext", request.prismaContext);
+    field("prismaContextError", request.prismaContextError);
 }
+
+void to_json(Json &json, const CLIConnectRequest &request) { requestFields(request, FieldWriter { json }); }
 
 void from_json(const Json &json, CLIConnectRequest &request)
 {
-    json.at("type").get_to(request.type);
-    json.at("host").get_to(request.host);
-    request.port = std::get<qint64>(json.at("port").get<AnyCodableValue>().value); // 5432.5 is no port
-    json.at("user").get_to(request.user);
-    json.at("database").get_to(request.database);
-    json.at("sslMode").get_to(request.sslMode);
-    json.at("environment").get_to(request.environment);
-    json.at("source").get_to(request.source);
-    json.at("newWindow").get_to(request.newWindow);
-    request.password = optionalField<QString>(json, "password");
-    request.filePath = optionalField<QString>(json, "filePath");
-    request.orm = optionalField<QString>(json, "orm");
-    request.configPath = optionalField<QString>(json, "configPath");
-    request.projectRoot = optionalField<QString>(json, "projectRoot");
-    request.prismaContext = optionalField<PrismaProjectContext>(json, "prismaContext");
-    request.prismaContextError = optionalField<QString>(json, "prismaContextError");
+    if (!std::holds_alternative<qint64>(json.at("port").get<AnyCodableValue>().value))
+        throw JsonError("The port is no whole number");
+    requestFields(request, FieldReader { json });
 }
 
-void to_json(Json &json, const CLIConnectResponse &response)
+static void responseFields(auto &response, const auto &field)
 {
-    json = { { "success", response.success } };
-    setOptionalField(json, "error", response.error);
+    field("success", response.success);
+    field("error", response.error);
 }
 
-void from_json(const Json &json, CLIConnectResponse &response)
-{
-    json.at("success").get_to(response.success);
-    response.error = optionalField<QString>(json, "error");
-}
+void to_json(Json &json, const CLIConnectResponse &response) { responseFields(response, FieldWriter { json }); }
+
+void from_json(const Json &json, CLIConnectResponse &response) { responseFields(response, FieldReader { json }); }

@@ -1,5 +1,7 @@
 #include "wire/MCPRecords.h"
 
+#include "platform/JsonFields.h"
+
 #include <cmath>
 
 static std::optional<qint64> wholeNumber(const Json &number)
@@ -51,61 +53,55 @@ void from_json(const Json &json, MCPToolRequest &request)
 
 IPCMessage IPCMessage::carrying(const MCPToolRequest &request) { return { toolRequestKind, jsonBytes(request) }; }
 
-void to_json(Json &json, const IPCMessage &message)
+static void messageFields(auto &message, const auto &field)
 {
-    json = { { "kind", message.kind }, { "payload", message.payload } };
+    field("kind", message.kind);
+    field("payload", message.payload);
 }
 
-void from_json(const Json &json, IPCMessage &message)
+void to_json(Json &json, const IPCMessage &message) { messageFields(message, FieldWriter { json }); }
+
+void from_json(const Json &json, IPCMessage &message) { messageFields(message, FieldReader { json }); }
+
+static void errorFields(auto &error, const auto &field)
 {
-    json.at("kind").get_to(message.kind);
-    json.at("payload").get_to(message.payload);
+    field("code", error.code);
+    field("message", error.message);
 }
 
-void to_json(Json &json, const MCPError &error) { json = { { "code", error.code }, { "message", error.message } }; }
+void to_json(Json &json, const MCPError &error) { errorFields(error, FieldWriter { json }); }
 
-void from_json(const Json &json, MCPError &error)
+void from_json(const Json &json, MCPError &error) { errorFields(error, FieldReader { json }); }
+
+static void responseFields(auto &response, const auto &field)
 {
-    json.at("code").get_to(error.code);
-    json.at("message").get_to(error.message);
+    field("success", response.success);
+    field("content", response.content);
+    field("error", response.error);
 }
 
-void to_json(Json &json, const MCPToolResponse &response)
-{
-    json = { { "success", response.success } };
-    setOptionalField(json, "content", response.content);
-    setOptionalField(json, "error", response.error);
-}
+void to_json(Json &json, const MCPToolResponse &response) { responseFields(response, FieldWriter { json }); }
 
-void from_json(const Json &json, MCPToolResponse &response)
+void from_json(const Json &json, MCPToolResponse &response) { responseFields(response, FieldReader { json }); }
+
+static void descriptorFields(auto &descriptor, const auto &field)
 {
-    json.at("success").get_to(response.success);
-    response.content = optionalField<QString>(json, "content");
-    response.error = optionalField<MCPError>(json, "error");
+    field("database", descriptor.database);
+    field("environment", descriptor.environment);
+    field("id", descriptor.id);
+    field("isActive", descriptor.isActive);
+    field("isReadOnly", descriptor.isReadOnly);
+    field("name", descriptor.name);
+    field("sessionOpen", descriptor.sessionOpen);
+    field("type", descriptor.type);
 }
 
 void to_json(Json &json, const MCPConnectionDescriptor &descriptor)
 {
-    json = {
-        { "database", descriptor.database },
-        { "environment", descriptor.environment },
-        { "id", descriptor.id },
-        { "isActive", descriptor.isActive },
-        { "isReadOnly", descriptor.isReadOnly },
-        { "name", descriptor.name },
-        { "sessionOpen", descriptor.sessionOpen },
-        { "type", descriptor.type },
-    };
+    descriptorFields(descriptor, FieldWriter { json });
 }
 
 void from_json(const Json &json, MCPConnectionDescriptor &descriptor)
 {
-    json.at("database").get_to(descriptor.database);
-    json.at("environment").get_to(descriptor.environment);
-    json.at("id").get_to(descriptor.id);
-    json.at("isActive").get_to(descriptor.isActive);
-    json.at("isReadOnly").get_to(descriptor.isReadOnly);
-    json.at("name").get_to(descriptor.name);
-    json.at("sessionOpen").get_to(descriptor.sessionOpen);
-    json.at("type").get_to(descriptor.type);
+    descriptorFields(descriptor, FieldReader { json });
 }

@@ -31,7 +31,7 @@ QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<vo
 {
     end.start();
     try {
-        const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection));
+        const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop));
         ConnectionSession session = co_await awaitFor(this, m_connectionManager.openSession(connection, secrets, stop));
         if (stop.stop_requested())
             co_await awaitFor(this, session.close());
