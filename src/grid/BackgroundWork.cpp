@@ -58,6 +58,7 @@ bool BackgroundWork::end(const WorkProgress &progress)
 
 void BackgroundWork::showProgress()
 {
+    m_bar->setVisible(m_progress->fraction > 0); // some jobs cannot tell
     m_bar->setValue(int(m_progress->fraction * m_bar->maximum()));
     m_ticks.setInterval(tick);
     show();

@@ -33,7 +33,9 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
     if (engine != m_session.engine<SQLDatabaseEngine>())
         co_return refuse(cell.id, "Nothing was run: the connection changed while you were asked.");
 
-    co_await follow(cell.id, engine->execute(cell.source, m_runs[cell.id].stop.get_token()));
+    const std::stop_token stop = m_runs[cell.id].stop.get_token();
+    const auto running = m_session.manager.noteRunningScript(stop);
+    co_await follow(cell.id, engine->execute(cell.source, stop));
     // Also after a failure: the statements before it may have taken effect.
     launch(m_session.manager.refreshSchemaAfter(cell.source));
 }

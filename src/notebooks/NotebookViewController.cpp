@@ -206,11 +206,8 @@ void NotebookViewController::focusInEvent(QFocusEvent *)
 /// Editors and menus both claim some of the notebook's keys, so they are taken before the widget sees them.
 void NotebookViewController::followKeyboard(QWidget *focus)
 {
-    if (m_keyTarget)
-        std::exchange(m_keyTarget, nullptr)->removeEventFilter(this);
     if (!m_column->isAncestorOf(focus))
         return;
-    m_keyTarget = focus;
     focus->installEventFilter(this);
     for (QWidget *around = focus; around != m_column; around = around->parentWidget()) {
         if (const auto *view = qobject_cast<NotebookCellView *>(around))

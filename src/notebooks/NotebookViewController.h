@@ -4,7 +4,6 @@
 #include "notebooks/NotebookSession.h"
 #include "notebooks/document/NotebookDocument.h"
 
-#include <QPointer>
 #include <QWidget>
 
 class CellColumn;
@@ -62,6 +61,4 @@ private:
     DatabaseBar *m_databaseBar;
     CellColumn *m_column;
     QString m_focusedCellId;
-    /// The widget that has the keyboard, while that lies in a cell.
-    QPointer<QWidget> m_keyTarget;
 };

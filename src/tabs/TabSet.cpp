@@ -109,6 +109,12 @@ void TabSet::move(QUuid id, qsizetype destination)
         tabs.move(*index, std::clamp<qsizetype>(destination, 0, tabs.size() - 1));
 }
 
+void TabSet::rename(QUuid id, const QString &title)
+{
+    if (const auto index = indexOf(id))
+        tabs[*index].title = title;
+}
+
 void TabSet::updatePayload(QUuid id, const TabPayload &payload)
 {
     if (const auto index = indexOf(id))

@@ -39,6 +39,7 @@ struct TabSet {
     /// The copy stands right behind the tab and becomes active.
     void duplicate(QUuid id);
     void move(QUuid id, qsizetype destination);
+    void rename(QUuid id, const QString &title);
     void updatePayload(QUuid id, const TabPayload &payload);
 
     bool operator==(const TabSet &) const = default;

@@ -38,6 +38,14 @@ void TabsCoordinator::openTab(const TabKind &kind, bool preview, const std::opti
         changeActiveSet(open);
 }
 
+void TabsCoordinator::addTab(TabModel tab)
+{
+    changeActiveSet([&tab](TabSet &set) {
+        tab.connectionId = set.connectionId;
+        set.open(tab);
+    });
+}
+
 void TabsCoordinator::activateTab(QUuid id)
 {
     changeActiveSet([id](TabSet &set) { set.activate(id); });
@@ -72,6 +80,18 @@ void TabsCoordinator::closeTerminalTab(const TabKind &kind)
     const TabSet *set = activeTabSet();
     if (const TabModel *tab = set ? set->firstTabOfKind(kind) : nullptr)
         closeTab(tab->id);
+}
+
+void TabsCoordinator::renameTab(QUuid id, const QString &title)
+{
+    if (const TabModel *tab = m_registry.tab(id))
+        changeSet(tab->connectionId, [&](TabSet &set) { set.rename(id, title); });
+}
+
+void TabsCoordinator::removeTab(QUuid id)
+{
+    if (const TabModel *tab = m_registry.tab(id))
+        changeSet(tab->connectionId, [id](TabSet &set) { set.close(id); });
 }
 
 void TabsCoordinator::updatePayload(QUuid tabId, const TabPayload &payload)

@@ -31,6 +31,9 @@ public:
     /// and one that is open also gets `brindleApplyInitialFilter`.
     void openTab(const TabKind &kind, bool preview = false, const std::optional<QString> &initialFilter = {});
 
+    /// For a tab that needs its title or payload from the start. It gets the active connection.
+    void addTab(TabModel tab);
+
     void activateTab(QUuid id);
     void activateTabAtIndex(qsizetype index);
     void promoteActivePreviewTab();
@@ -38,6 +41,11 @@ public:
     void closeTab(QUuid id);
     void closeActiveTab();
     void closeTerminalTab(const TabKind &kind);
+
+    // For a tab of any connection.
+    void renameTab(QUuid id, const QString &title);
+    /// Nobody is asked.
+    void removeTab(QUuid id);
 
     /// For a tab of any connection: its content may outlive a switch.
     void updatePayload(QUuid tabId, const TabPayload &payload);

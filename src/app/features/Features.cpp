@@ -16,4 +16,6 @@ void addFeatures(Services &services, MainWindowController &window)
     PLUG_IN(addMongoTabs);
 
     PLUG_IN(addTableTabs);
+
+    PLUG_IN(addNotebooks);
 }

@@ -168,6 +168,9 @@ void NotebookCellView::fitEditor()
 {
     if (m_editor->isHidden())
         return;
+    // While lines wrap, that bar would still show until the next events, and count below.
+    const bool wraps = m_editor->lineWrapMode() != QPlainTextEdit::NoWrap;
+    m_editor->setHorizontalScrollBarPolicy(wraps ? Qt::ScrollBarAlwaysOff : Qt::ScrollBarAsNeeded);
     const QTextDocument *text = m_editor->document();
     double height = 2 * cardInset + m_editor->height() - m_editor->viewport()->height() + Metric::gap + 2;
     for (QTextBlock block = text->begin(); block.isValid() && height <= highestCard; block = block.next())

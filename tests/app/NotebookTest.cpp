@@ -1,0 +1,231 @@
+// A notebook as a file: it is never lost, never harmed, and never open twice.
+
+#include "AppTest.h"
+
+#include "model/NotificationNames.h"
+#include "notebooks/document/NotebookFormat.h"
+#include "notebooks/document/NotebookStore.h"
+#include "platform/Files.h"
+#include "platform/Folders.h"
+#include "support/FullDisk.h"
+#include "tabcontent/frame/TabViewController.h"
+#include "ui/SegmentedPicker.h"
+#include "ui/feedback/ToastView.h"
+
+#include <QApplication>
+#include <QDir>
+#include <QFileDialog>
+#include <QLineEdit>
+
+using testing::ElementsAre;
+
+namespace {
+
+class Notebook : public AppTest {
+protected:
+    Notebook()
+    {
+        saveOrchard("North");
+        saveOrchard("South");
+        folder.mkpath(".");
+    }
+
+    QString pathOf(const QString &name) const { return folder.filePath(name + ".bnnotebook"); }
+    QStringList files() const { return folder.entryList(QDir::Files); }
+    static QString sourceIn(const QString &path) { return readNotebook(path).cells.first().source; }
+    static void saveNotebook(const QString &path, const QString &source)
+    {
+        writeNotebook({ .cells = { { .id = "only", .source = source } } }, path);
+    }
+
+    /// Waits until a cell has the keyboard, and gives its text.
+    QString cellText()
+    {
+        const QPlainTextEdit *cell = nullptr;
+        activate();
+        EXPECT_TRUE(eventually([&] {
+            cell = qobject_cast<QPlainTextEdit *>(QApplication::focusWidget());
+            return cell && cell->accessibleName().startsWith("Cell");
+        }));
+        return cell ? cell->toPlainText() : QString();
+    }
+
+    void beginNotebook(const QString &table)
+    {
+        for (SegmentedPicker *picker : window->findChildren<SegmentedPicker *>()) {
+            if (picker->accessibleName() == "Open Tab")
+                QTest::mouseClick(picker, Qt::LeftButton, {}, { picker->width() - 10, picker->height() / 2 });
+        }
+        ASSERT_EQ(cellText(), "SELECT * FROM ");
+        type(table + ' ');
+    }
+
+    void chooseFile(const QString &path)
+    {
+        QPointer<QFileDialog> panel;
+        ASSERT_TRUE(eventually([&] { return panel = window->findChild<QFileDialog *>(); }));
+        panel->findChild<QLineEdit *>("fileNameEdit")->setText(path);
+        QTest::keyClick(panel->findChild<QLineEdit *>("fileNameEdit"), Qt::Key_Return);
+        ASSERT_TRUE(eventually([&] { return !panel; }));
+        activate();
+    }
+
+    [[nodiscard]] bool toasts(const QString &title) const
+    {
+        return eventually([&] {
+            return std::ranges::count(window->findChildren<ToastView *>(), title, &QWidget::accessibleName) == 1;
+        });
+    }
+
+    const QDir folder { applicationSupportFolder() + "/notebooks" };
+};
+
+}
+
+TEST_F(Notebook, IsSavedOnQuittingAndComesBackWithItsResult)
+{
+    start();
+    connectTo("North");
+    beginNotebook("fruit");
+    press("Ctrl+Return");
+    EXPECT_EQ(cell(1, 1), "lime");
+
+    press("Ctrl+Q");
+    answer("Cancel");
+    press("Ctrl+Q");
+    clickButton(waitForSheet(), "Save…");
+    QFileDialog *panel = nullptr;
+    ASSERT_TRUE(eventually([&] { return panel = window->findChild<QFileDialog *>(); }));
+    clickButton(panel, "&Save");
+    waitForEnd();
+    EXPECT_THAT(files(), ElementsAre("Untitled.bnnotebook"));
+
+    start();
+    EXPECT_EQ(cell(1, 1), "lime");
+    cellText();
+    type("LIMIT 1");
+    press("Ctrl+Q");
+    waitForEnd();
+    EXPECT_EQ(sourceIn(pathOf("Untitled")), "SELECT * FROM fruit LIMIT 1");
+}
+
+TEST_F(Notebook, WithoutAFileIsKeptInACopyUntilTheUserGivesItUp)
+{
+    start();
+    connectTo("North");
+    beginNotebook("fruit");
+    ASSERT_TRUE(eventually([this] { return !folder.entryList({ "*.bnnotebook" }).isEmpty(); }));
+    const TabViewController *tab = visibleTab();
+    connectTo("South");
+    connectTo("North");
+    EXPECT_EQ(visibleTab(), tab);
+
+    cellText();
+    type("AS f");
+    app->shutDown(); // as on a signal
+    waitForEnd();
+    start();
+    EXPECT_EQ(cellText(), "SELECT * FROM fruit AS f");
+
+    press("Ctrl+W");
+    answer("Don’t Save");
+    EXPECT_TRUE(eventually([this] { return files().isEmpty(); }));
+}
+
+TEST_F(Notebook, OneFileHasOneTab)
+{
+    saveNotebook(pathOf("first"), "SELECT 1");
+    start();
+    connectTo("North");
+    click("first");
+    EXPECT_EQ(cellText(), "SELECT 1");
+    press("Ctrl+Shift+S");
+    chooseFile("second");
+    click("second");
+    EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "second"));
+
+    click("first");
+    cellText();
+    EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "second", "first"));
+    type("0");
+    connectTo("South");
+    notifications().post(brindleOpenNotebook, { pathOf("first") });
+    EXPECT_EQ(cellText(), "SELECT 10");
+    connectTo("North");
+    EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "second"));
+}
+
+TEST_F(Notebook, ADamagedFileIsNamedAndStaysUntouched)
+{
+    writeFileAtomically(pathOf("broken"), "{\"cells\": [");
+    start();
+    connectTo("North");
+    click("broken");
+    ASSERT_TRUE(shows("This notebook could not be opened"));
+    savePictures(window, "notebook-damaged");
+    press("Ctrl+S");
+    press("Ctrl+Q");
+    waitForEnd();
+    EXPECT_EQ(readFile(pathOf("broken")), "{\"cells\": [");
+    EXPECT_EQ(files().size(), 1);
+}
+
+TEST_F(Notebook, AFullDiskLosesNeitherTheOldFileNorTheTypedText)
+{
+    saveNotebook(pathOf("report"), "SELECT 1");
+    start();
+    connectTo("North");
+    click("report");
+    cellText();
+    {
+        const FullDisk fullDisk(50);
+        type("0");
+        EXPECT_TRUE(toasts("Save Failed"));
+        press("Ctrl+S");
+        answer("OK");
+        press("Ctrl+W");
+        answer("Cancel");
+    }
+    EXPECT_EQ(sourceIn(pathOf("report")), "SELECT 1");
+
+    press("Ctrl+W");
+    ASSERT_TRUE(eventually([this] { return tabTitles().size() == 1; }));
+    EXPECT_EQ(sourceIn(pathOf("report")), "SELECT 10");
+}
+
+TEST_F(Notebook, WhatItsFolderRefusesIsRescuedInTheNotebooksFolder)
+{
+    start();
+    connectTo("North");
+    beginNotebook("fruit");
+    const QString elsewhere = TestRun::makeFolder();
+    press("Ctrl+S");
+    chooseFile(elsewhere + "/away");
+    EXPECT_TRUE(shows("Notebook saved outside the Brindle folder"));
+    answer("OK");
+    EXPECT_TRUE(files().isEmpty());
+
+    ASSERT_TRUE(QDir(elsewhere).removeRecursively()); // permissions would not stop root
+    cellText();
+    type("AS f");
+    ASSERT_TRUE(toasts("Save Failed"));
+    app->shutDown();
+    waitForEnd();
+    ASSERT_EQ(files().size(), 1);
+    EXPECT_EQ(sourceIn(folder.filePath(files().first())), "SELECT * FROM fruit AS f");
+}
+
+TEST_F(Notebook, IsExportedAsItStandsInTheEditor)
+{
+    start();
+    connectTo("North");
+    beginNotebook("fruit");
+    press("Ctrl+Shift+X");
+    auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+    EXPECT_THAT(titles(menu), ElementsAre("Export as PDF…", "Export as HTML…", "Export as Jupyter Notebook…"));
+    choose(menu, "Export as HTML…");
+    const QString target = TestRun::makeFolder() + "/page";
+    chooseFile(target);
+    ASSERT_TRUE(toasts("Exported"));
+    EXPECT_TRUE(readFile(target + ".html")->contains("<code>SELECT * FROM fruit </code>"));
+}

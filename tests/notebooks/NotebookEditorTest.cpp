@@ -1,0 +1,300 @@
+#include "SampleNotebook.h"
+#include "inspectors/json/JSONInspectorBody.h"
+#include "notebooks/NotebookViewController.h"
+#include "notebooks/cells/CellColumn.h"
+#include "notebooks/cells/NotebookCellView.h"
+#include "support/KeyRing.h"
+#include "support/MongoServer.h"
+#include "support/SQLTestDatabase.h"
+#include "support/ShownGrid.h"
+#include "support/Widgets.h"
+#include "ui/SegmentedPicker.h"
+#include "ui/chart/NotebookChartView.h"
+
+#include <QApplication>
+#include <QComboBox>
+#include <QDialog>
+#include <QLabel>
+#include <QMenu>
+#include <QPlainTextEdit>
+#include <QScrollBar>
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::StartsWith;
+
+namespace {
+
+constexpr auto prices = "CREATE TABLE price (name text, amount numeric(5, 2));"
+                        "INSERT INTO price VALUES ('fig', 19.90), ('lime', 5)";
+
+class NotebookEditor : public testing::Test {
+protected:
+    void connectTo(const TestDatabase &database)
+    {
+        KeyRing::use();
+        wait(ConnectionSecrets::store(database.connection, { database.password }));
+        wait(connections.connect(database.connection));
+    }
+
+    void open(std::optional<NotebookDocument> document = {})
+    {
+        const QUuid id = connections.activeConnection() ? connections.activeConnection()->id : QUuid();
+        notebook = std::make_unique<NotebookViewController>(document, NotebookSession { connections, id });
+        showAndActivate(notebook.get(), 1000, 800);
+        notebook->setFocus();
+    }
+
+    void openWith(const QStringList &queries)
+    {
+        NotebookDocument document;
+        for (const QString &query : queries)
+            document.cells.append(cellOf(CellType::sql, query));
+        open(document);
+    }
+
+    const NotebookCell &cell(int index) const { return notebook->document().cells.at(index); }
+    CellColumn &column() const { return *notebook->findChild<CellColumn *>(); }
+    NotebookCellView *view(int index) const { return column().viewOf(cell(index).id); }
+    std::string shown(int index, const char *name) const
+    {
+        const auto *label = view(index)->findChild<QLabel *>(name);
+        return label->isVisible() ? label->text().toStdString() : "";
+    }
+    QStringList sources() const
+    {
+        QStringList texts;
+        for (const NotebookCell &each : notebook->document().cells)
+            texts.append(each.source);
+        return texts;
+    }
+
+    void press(const QString &keys) const { QTest::keySequence(notebook->focusWidget(), QKeySequence(keys)); }
+    void type(const QString &text) const { QTest::keyClicks(notebook->focusWidget(), text); }
+    void waitUntilIdle() const
+    {
+        ASSERT_TRUE(eventually([this] { return !findButton(notebook.get(), "Stop"); }));
+    }
+    /// In the first cell.
+    void run(const QString &text) const
+    {
+        view(0)->takeKeyboard();
+        view(0)->editorTextView()->setPlainText(text);
+        press("Ctrl+Return");
+        waitUntilIdle();
+    }
+    void answer(const QString &button) const
+    {
+        const QPointer<QDialog> sheet = waitForSheet();
+        clickButton(sheet, button);
+        ASSERT_TRUE(eventually([&sheet] { return !sheet; }));
+    }
+
+    ConnectionManager connections;
+    std::unique_ptr<NotebookViewController> notebook;
+};
+
+}
+
+TEST_F(NotebookEditor, InsertsMovesAndDeletesCellsByKeysAndMenus)
+{
+    open();
+    type("a");
+    press("Ctrl+Shift+M");
+    type("*b*");
+    press("Ctrl+Shift+N");
+    type("c");
+    press("Ctrl+Shift+Down");
+    press("Ctrl+Shift+Up");
+    EXPECT_THAT(sources(), ElementsAre("SELECT * FROM a", "SELECT * FROM c", "## Notes\n\n*b*"));
+    EXPECT_THAT(shown(2, "markdownPreview"), HasSubstr("## Notes<br><br><i>b</i>"));
+
+    press("Ctrl+Shift+Backspace");
+    answer("Cancel");
+    EXPECT_EQ(sources().size(), 3);
+    press("Ctrl+Shift+Backspace");
+    answer("Delete");
+    ASSERT_TRUE(eventually([this] { return sources().size() == 2; }));
+    EXPECT_EQ(notebook->focusWidget(), view(1)->editorTextView());
+
+    // A blank cell goes unasked, and the last one stays.
+    for (int round = 0; round < 2; ++round) {
+        qobject_cast<QPlainTextEdit *>(notebook->focusWidget())->setPlainText(" \n");
+        press("Ctrl+Shift+Backspace");
+        EXPECT_EQ(sources().size(), 1);
+    }
+    clickButton(notebook.get(), "+  Add cell");
+    chooseMenuItem(qobject_cast<QMenu *>(QApplication::activePopupWidget()), "Markdown Cell");
+    EXPECT_THAT(sources(), ElementsAre(" \n", "## Notes\n\n"));
+}
+
+TEST_F(NotebookEditor, RunsTheCellThatHasTheKeyboardAndKeepsItsResultWhereverItGoes)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    wait(database.engine->execute("BEGIN; LOCK price"));
+    openWith({ "SELECT 'not this one'", "SELECT amount FROM price" });
+
+    QTest::mouseClick(view(1)->editorTextView()->viewport(), Qt::LeftButton);
+    press("Shift+Return");
+    press("Ctrl+Shift+Up");
+    press("Ctrl+Shift+M");
+    ASSERT_TRUE(findButton(view(3), "Stop"));
+    wait(database.engine->execute("COMMIT"));
+    waitUntilIdle();
+
+    EXPECT_FALSE(cell(0).result);
+    EXPECT_THAT(ShownGrid(view(3)).column(0), ElementsAre("19.90", "5.00"));
+    EXPECT_THAT(shown(3, "cellStatus"), StartsWith("#1 · 2 rows · "));
+    EXPECT_TRUE(findButton(view(3), "Done"));
+}
+
+TEST_F(NotebookEditor, KeepsAFailureAsAnErrorAndDrawsTheChartAgainAtTheNextSuccess)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    open();
+    run("SELECT * FROM price");
+    clickButton(view(0), "Configure chart");
+    QTest::keyClick(QApplication::activePopupWidget()->findChild<SegmentedPicker *>(), Qt::Key_Right);
+    clickButton(QApplication::activePopupWidget(), "Apply");
+    EXPECT_EQ(cell(0).chart, (ChartConfig { ChartType::line, "name", "amount" }));
+    savePictures(notebook.get(), "notebook-chart");
+
+    run("SELECT * FROM nothing");
+    open(notebook->document());
+    EXPECT_THAT(shown(0, "cellError"), HasSubstr("\"nothing\" does not exist"));
+    EXPECT_FALSE(view(0)->findChild<NotebookChartView *>());
+    EXPECT_FALSE(findButton(view(0), "Configure chart")->isEnabled());
+
+    run("SELECT * FROM price WHERE amount > 10");
+    EXPECT_EQ(shown(0, "cellError"), "");
+    EXPECT_EQ(view(0)->findChild<NotebookChartView *>()->points(), (QList<ChartPoint> { { "fig", 19.9 } }));
+}
+
+TEST_F(NotebookEditor, SaysWhatTheServerDidAndAsksBeforeItDestroys)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    open();
+    run("UPDATE price SET amount = 1");
+    EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · 2 rows changed · "));
+
+    run("BEGIN; UPDATE price SET amount = 2; SELECT 1 / 0");
+    run("COMMIT");
+    EXPECT_THAT(shown(0, "cellError"), HasSubstr("rolled"));
+
+    run("DELETE FROM price");
+    answer("Cancel");
+    EXPECT_EQ(database.query("SELECT sum(amount) FROM price"), "2.00");
+    press("Ctrl+Return");
+    answer("Run");
+    EXPECT_TRUE(eventually([&] { return database.query("SELECT count(*) FROM price") == "0"; }));
+}
+
+TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    connectTo(database);
+    open();
+    run("SELECT 7");
+    const auto first = cell(0).result;
+
+    view(0)->editorTextView()->setPlainText("SELECT pg_sleep(600)");
+    clickButton(view(0), "Done");
+    clickButton(view(0), "Stop");
+    waitUntilIdle();
+    EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · 1 row · "));
+
+    // What was written for one server must not reach the next.
+    connectTo(SQLTestDatabase(DatabaseType::sqlite));
+    run("SELECT 8");
+    EXPECT_EQ(shown(0, "cellError"), "No active database connection.");
+    EXPECT_EQ(cell(0).result, first);
+}
+
+TEST_F(NotebookEditor, CompletesNamesAndInspectsValuesAsTheQueryEditorDoes)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    open();
+    type("pric");
+    press("Tab");
+    EXPECT_EQ(cell(0).source.trimmed(), "SELECT * FROM price");
+
+    run(R"(SELECT '{"a": 1}'::jsonb)");
+    ShownGrid(view(0)).click(0, 0);
+    QTest::keyClick(ShownGrid(view(0)).table(), Qt::Key_Return);
+    ASSERT_TRUE(eventually([] { return QApplication::activePopupWidget(); }));
+    EXPECT_TRUE(QApplication::activePopupWidget()->findChild<JSONInspectorBody *>());
+}
+
+TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
+{
+    MongoServer server;
+    server.insertOrders("orders", 3);
+    server.insert("orders", R"([{"_id": 9}])", "archive");
+    connectTo(server.database());
+    open();
+    type("orders.find()");
+    press("Ctrl+Return");
+    waitUntilIdle();
+    EXPECT_THAT(ShownGrid(view(0)).column(0), ElementsAre("1", "2", "3"));
+
+    auto *databases = notebook->findChild<QComboBox *>();
+    ASSERT_TRUE(eventually([databases] { return databases->findText("archive") >= 0; }));
+    QTest::keyClick(databases, Qt::Key_A);
+    run("db.orders.find()");
+    EXPECT_THAT(ShownGrid(view(0)).column(0), ElementsAre("9"));
+    EXPECT_EQ(notebook->document().database(), "archive");
+
+    run("db.orders.find(");
+    EXPECT_THAT(shown(0, "cellError"), HasSubstr("Syntax error"));
+    EXPECT_FALSE(cell(0).result->error);
+
+    open(NotebookDocument { .cells = { cellOf(CellType::mongoShell, "") } });
+    run("db.orders.find()");
+    EXPECT_EQ(shown(0, "cellError"), "No database selected. Pick one from the notebook toolbar.");
+}
+
+TEST_F(NotebookEditor, GrowsWithItsTextAndKeepsTheCaretInSight)
+{
+    openWith({ "1", "2", "3", "4", "5" });
+    view(4)->takeKeyboard();
+    const QPlainTextEdit *editor = view(4)->editorTextView();
+    const auto isCaretInSight = [&] {
+        return column().rect().contains(editor->viewport()->mapTo(&column(), editor->cursorRect().bottomLeft()));
+    };
+    for (int line = 1; line <= 40; ++line) {
+        press("Return");
+        QCoreApplication::processEvents();
+        ASSERT_TRUE(eventually(isCaretInSight)) << line;
+        if (line <= 15)
+            ASSERT_EQ(editor->verticalScrollBar()->value(), 0) << line;
+    }
+    EXPECT_EQ(editor->parentWidget()->height(), 500);
+}
+
+TEST_F(NotebookEditor, MakesViewsOnlyForCellsThatComeIntoSight)
+{
+    NotebookDocument document;
+    for (int index = 0; index < 60; ++index)
+        document.cells.append(cellOf(index % 2 ? CellType::markdown : CellType::sql, QString("word ").repeated(100)));
+    open(document);
+    EXPECT_LT(column().views().size(), 8);
+
+    QScrollBar *bar = column().verticalScrollBar();
+    bar->setValue(bar->maximum() / 2);
+    // Each guess is too low, since the text wraps; yet what is in sight moves just as far as the user scrolls.
+    for (int step = 0; step < 10; ++step) {
+        const auto views = column().views();
+        const auto inSight
+            = std::ranges::find_if(views, [](const QWidget *each) { return !each->visibleRegion().isEmpty(); });
+        ASSERT_NE(inSight, views.end());
+        const int before = (*inSight)->mapTo(&column(), QPoint()).y();
+        bar->setValue(bar->value() - 150);
+        QCoreApplication::processEvents();
+        EXPECT_EQ((*inSight)->mapTo(&column(), QPoint()).y(), before + 150);
+    }
+    EXPECT_LT(column().views().size(), 30);
+}

@@ -1,0 +1,132 @@
+#include "SampleNotebook.h"
+#include "notebooks/export/NotebookExporter.h"
+#include "platform/ChildProcess.h"
+#include "platform/Files.h"
+#include "platform/Json.h"
+#include "platform/SerialQueue.h"
+#include "support/Testing.h"
+
+#include <QDir>
+#include <QTcpServer>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+
+NotebookDocument sampleNotebook()
+{
+    NotebookCell failed = cellOf(CellType::sql, "SELECT '<b>' & \"x\"", CellResult::failure("no <such>\ntable"));
+    failed.sourceModifiedAt = failed.result->executedAt + std::chrono::seconds(1);
+    const CellResult changed { .rowCount = 194, .changedRowCount = 194 };
+    const auto hostile = CellResult::from(
+        QueryResult::fromValues({ { "<th>" }, { "n" } }, { { DatabaseValue::text("<script>%1"), {} } }));
+    return { .connection = NotebookConnection { "<id>", "file" },
+             .cells = { cellOf(CellType::markdown, "# Title\n"), cellOf(CellType::sql, "a\nb", tableOf(1500, 2)),
+                        failed, cellOf(CellType::mongoShell, "db.a.find()", hostile), cellOf(CellType::sql, ""),
+                        cellOf(CellType::sql, "UPDATE t", changed) } };
+}
+
+std::string outputOf(const QString &program, const QStringList &arguments, const QByteArray &input)
+{
+    const auto result = wait(ChildProcess { program, arguments, input, {}, std::chrono::minutes(2) }.run());
+    EXPECT_EQ(result.exitCode, 0) << result.standardError.toStdString();
+    return result.standardOutput.toStdString();
+}
+
+class PDFExport : public testing::Test {
+protected:
+    PDFExport()
+    {
+        qputenv("QTWEBENGINE_DISABLE_SANDBOX", "1"); // it works neither for root nor in most containers
+        qputenv("TMPDIR", scratchFolder.toUtf8());
+    }
+    ~PDFExport() override
+    {
+        EXPECT_TRUE(QDir(scratchFolder).isEmpty());
+        qputenv("TMPDIR", formerScratchFolder.toUtf8());
+    }
+
+    static std::string textOfPDF(const QList<NotebookCell> &cells)
+    {
+        const auto pdf = wait(runInBackground([cells] { return NotebookExporter::exportPDF({ .cells = cells }, {}); }));
+        return outputOf("/usr/bin/pdftotext", { "-", "-" }, pdf);
+    }
+
+    const QString formerScratchFolder = QDir::tempPath();
+    const QString scratchFolder = TestRun::makeFolder();
+};
+
+}
+
+TEST(HTMLExport, EscapesWhatItShowsAndSaysWhatItLeavesOut)
+{
+    const QString html = NotebookExporter::html(sampleNotebook());
+    for (const char *expected :
+         { "<dd>&lt;id&gt; · file</dd>", "6 (4 SQL · 1 Markdown · 1 Mongo)", "<h1>Title</h1>", ">[6]<",
+           "<td>r1000c2</td>", "Showing 1,000 of 1,500 rows · Result truncated for export", "ms · 1,500 rows<",
+           "SELECT &#39;&lt;b&gt;&#39; &amp; &quot;x&quot;", "<strong>Error</strong><pre>no &lt;such&gt;",
+           "<th>&lt;th&gt;</th>", "<td>&lt;script&gt;%1</td><td class=\"bn-cell-null\">NULL</td>", "ms · 1 row<",
+           "bn-cell--mongoshell", "ms · 194 rows changed<" })
+        EXPECT_TRUE(html.contains(expected)) << expected;
+    EXPECT_FALSE(html.contains("r1001c1"));
+    EXPECT_EQ(html.count("Result truncated"), 1);
+    EXPECT_EQ(html.count("⚠ Source modified after execution"), 1);
+    EXPECT_EQ(html.count("Executed in"), 3);
+}
+
+TEST(JupyterExport, IsAValidNotebookWithTheKeptResults)
+{
+    const QByteArray data = NotebookExporter::jupyterData(sampleNotebook());
+    outputOf("/usr/bin/python3",
+             { "-W", "error::UserWarning", "-c",
+               "import json, nbformat, sys; nbformat.validate(json.load(sys.stdin.buffer))" },
+             data);
+
+    const Json cells = parseJson(data)["cells"];
+    EXPECT_EQ(cells[0]["source"], Json::array({ "# Title\n" }));
+    EXPECT_EQ(cells[1]["source"], Json::array({ "a\n", "b" }));
+    EXPECT_EQ(cells[1]["execution_count"], 2);
+    const Json table = cells[1]["outputs"][0]["data"];
+    EXPECT_EQ(table["text/plain"].size(), 1001u);
+    EXPECT_EQ(table["text/plain"][1], "r1c1\tr1c2\n");
+    EXPECT_TRUE(table["text/html"][0].get<QString>().endsWith("Showing 1000 of 1500 rows</div>"));
+    EXPECT_EQ(cells[2]["outputs"][0]["traceback"], Json::array({ "no <such>", "table" }));
+    EXPECT_EQ(cells[3]["metadata"]["brindle_cell_type"], "mongoShell");
+    EXPECT_TRUE(cells[4]["execution_count"].is_null());
+}
+
+TEST_F(PDFExport, RepeatsTheHeadOnEachPageAndKeepsAllColumns)
+{
+    const QString text = QString::fromStdString(
+        textOfPDF({ cellOf(CellType::sql, "wide", tableOf(2, 20)), cellOf(CellType::sql, "long", tableOf(90, 1)) }));
+    EXPECT_TRUE(text.contains("r2c20"));
+    EXPECT_TRUE(text.contains("r90c1"));
+    const QStringList pagesWithRows = text.split('\f').filter(QRegularExpression(R"(r\d\dc1)"));
+    EXPECT_GE(pagesWithRows.size(), 3);
+    EXPECT_EQ(pagesWithRows.filter("col1"), pagesWithRows);
+}
+
+TEST_F(PDFExport, GivesAHostileCellNoFileNoPortAndNoScript)
+{
+    const QString secret = TestRun::makeFolder() + "/secret.txt";
+    writeFileAtomically(secret, "TOPSECRET");
+    QTcpServer port;
+    ASSERT_TRUE(port.listen(QHostAddress::LocalHost));
+    const QString address = QString("http://127.0.0.1:%1/").arg(port.serverPort());
+
+    const QString embedding = R"(<link rel="preconnect" href="%1"><link rel="prefetch" href="%1">
+<link rel="stylesheet" href="%1"><style>@import "%1";</style><img src="%1"><iframe src="%1"></iframe>
+<object data="%1"></object><embed src="%1"><video src="%1"></video>)";
+    const QString leaving = R"(<meta http-equiv="refresh" content="0; url=%1">)";
+    for (const QString &target : { "file://" + secret, address }) {
+        const std::string text = textOfPDF({ cellOf(CellType::markdown, embedding.arg(target)),
+                                             cellOf(CellType::markdown, "<script>document.write('RAN')</script>"),
+                                             cellOf(CellType::markdown, leaving.arg(target)),
+                                             cellOf(CellType::markdown, "Honest prose") });
+        EXPECT_THAT(text,
+                    testing::AllOf(HasSubstr("Honest prose"), Not(HasSubstr("TOPSECRET")), Not(HasSubstr("RAN"))));
+    }
+    port.waitForNewConnection();
+    EXPECT_FALSE(port.hasPendingConnections());
+}
