@@ -1,0 +1,29 @@
+#include "drift/check/DriftResult.h"
+
+DriftDirection driftDirection(const QList<DriftItem> &items)
+{
+    const auto allAre = [&items](DriftStatus status) {
+        return std::ranges::all_of(items, [status](const DriftItem &item) { return item.status == status; });
+    };
+    if (allAre(DriftStatus::missingInDB))
+        return DriftDirection::codeAhead;
+    return allAre(DriftStatus::missingInCode) ? DriftDirection::dbAhead : DriftDirection::diverged;
+}
+
+QStringList DriftResult::driftedTables() const
+{
+    QStringList names;
+    for (const DriftItem &item : items)
+        names.append(item.tableName);
+    names.removeDuplicates();
+    names.sort();
+    return names;
+}
+
+QList<DriftItem> DriftResult::itemsForTable(const QString &tableName) const
+{
+    QList<DriftItem> found;
+    std::ranges::copy_if(items, std::back_inserter(found),
+                         [&tableName](const DriftItem &item) { return item.tableName == tableName; });
+    return found;
+}

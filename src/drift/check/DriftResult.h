@@ -1,0 +1,72 @@
+#pragma once
+
+#include "platform/Error.h"
+#include "platform/Timestamp.h"
+
+#include <QStringList>
+#include <QUuid>
+
+enum class DriftStatus { missingInDB, missingInCode, different };
+enum class DriftObjectType { table, column, index, foreignKey };
+enum class DriftDirection { codeAhead, dbAhead, diverged };
+
+/// One difference between what a project declares and what its database holds.
+struct DriftItem {
+    QUuid id = QUuid::createUuid();
+    QString tableName;
+    DriftObjectType objectType = DriftObjectType::table;
+    /// Of an index or a foreign key: its columns, joined by ", ".
+    QString objectName;
+    DriftStatus status = DriftStatus::different;
+    std::optional<QString> ormValue;
+    std::optional<QString> dbValue;
+    /// Names the kind of difference: "type", "nullable", "Index in code, not in database".
+    std::optional<QString> detail;
+};
+
+/// Which side is ahead, given all items of one table.
+DriftDirection driftDirection(const QList<DriftItem> &items);
+
+struct PrismaDriftReport {
+    enum class Status { inSync, drift };
+
+    Status status = Status::inSync;
+    /// Present exactly when there is drift.
+    std::optional<QString> sql;
+    QString cliVersion;
+    QString defaultSchema;
+
+    bool operator==(const PrismaDriftReport &) const = default;
+};
+
+/// The outcome of a check that ran.
+struct DriftResult {
+    QString ormName;
+    QString schemaFilePath;
+    // Both may hold the placeholder "{runner}", and are empty where there is no such command.
+    QString resolveCommand;
+    QString pullCommand;
+    QList<DriftItem> items;
+    Timestamp checkedAt;
+    /// The tables that took part, on one side or on both.
+    int totalDBTables = 0;
+    std::optional<QString> sourceVersion;
+    /// Prisma compares by itself: then there are no items, and this tells whether the schemas agree.
+    std::optional<PrismaDriftReport> prismaReport;
+
+    /// Sorted, each once.
+    QStringList driftedTables() const;
+    QList<DriftItem> itemsForTable(const QString &tableName) const;
+};
+
+/// The outcome of a check that could not run.
+class DriftCheckFailure final : public Error {
+public:
+    explicit DriftCheckFailure(QString message, Timestamp checkedAt = currentTimestamp())
+        : Error(std::move(message)),
+          checkedAt(checkedAt)
+    {
+    }
+
+    Timestamp checkedAt;
+};

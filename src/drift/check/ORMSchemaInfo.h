@@ -1,0 +1,41 @@
+#pragma once
+
+#include "model/SchemaInfo.h"
+#include "platform/Error.h"
+
+#include <QSet>
+#include <functional>
+
+/// The schema that a project declares. Where a parser cannot know it says so, and the comparison accepts anything:
+/// `unknownType`, `unknownDefault`, a foreign key with an empty referenced table.
+struct ORMSchemaInfo {
+    QString ormName;
+    QList<TableInfo> tables;
+    /// The file or folder that was read, to be shown.
+    QString schemaFilePath;
+    QString resolveCommand;
+    QString pullCommand;
+    /// Empty when the parser does not say.
+    QSet<QString> managedSchemas;
+    std::optional<QString> sourceVersion;
+    /// A live table that the project does not answer for is never missing in its code.
+    std::function<bool(const QString &tableName)> owns = [](const QString &) { return true; };
+};
+
+class ORMSchemaParserError final : public Error {
+public:
+    using Error::Error;
+
+    static ORMSchemaParserError fileNotFound(const QString &path)
+    {
+        return ORMSchemaParserError("Schema file not found at " + path);
+    }
+    static ORMSchemaParserError parseError(const QString &reason)
+    {
+        return ORMSchemaParserError("Failed to parse schema: " + reason);
+    }
+    static ORMSchemaParserError noModelsFound(const QString &path)
+    {
+        return ORMSchemaParserError("No models found in " + path);
+    }
+};

@@ -1,0 +1,75 @@
+#include "drift/check/source/SourceFiles.h"
+
+#include "drift/check/ORMSchemaInfo.h"
+
+#include <QFile>
+#include <QFileInfo>
+#include <filesystem>
+
+namespace {
+
+constexpr qint64 largestFileMegabytes = 16;
+
+struct Walk {
+    void visit(const std::filesystem::path &folder)
+    {
+        if (stop.stop_requested())
+            throw UserCancelled();
+        std::error_code error;
+        std::vector<std::filesystem::directory_entry> entries;
+        for (std::filesystem::directory_iterator each(folder, error), end; !error && each != end; each.increment(error))
+            entries.push_back(*each);
+        std::sort(entries.begin(), entries.end());
+
+        for (const auto &entry : entries) {
+            const QString name = QFile::decodeName(entry.path().filename().c_str());
+            if (name.startsWith('.') || entry.is_symlink(error))
+                continue;
+            if (entry.is_directory(error)) {
+                if (!skippedFolders.contains(name) && !std::filesystem::exists(entry.path() / "pyvenv.cfg", error))
+                    visit(entry.path());
+            } else if (const QString path = QFile::decodeName(entry.path().c_str());
+                       entry.is_regular_file(error) && isWanted(path)) {
+                found.append(path);
+            }
+        }
+    }
+
+    const QSet<QString> &skippedFolders;
+    const std::function<bool(const QString &)> &isWanted;
+    const std::stop_token &stop;
+    QStringList found = {};
+};
+
+}
+
+QString readSourceText(const QString &path)
+{
+    const auto unreadable = [&path](const QString &reason) {
+        return ORMSchemaParserError::parseError("Cannot read " + path + ": " + reason);
+    };
+    const QFileInfo info(path);
+    if (!info.exists())
+        throw ORMSchemaParserError::fileNotFound(path);
+    // Opening a named pipe would wait for ever.
+    if (!info.isFile())
+        throw unreadable("it is not a file");
+    if (info.size() > largestFileMegabytes << 20)
+        throw unreadable(QString("it is larger than %1 MB").arg(largestFileMegabytes));
+
+    QFile file(path);
+    const QByteArray bytes = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
+    if (file.error() != QFile::NoError)
+        throw unreadable(file.errorString());
+    if (bytes.contains('\0') || !bytes.isValidUtf8())
+        throw unreadable("it is not UTF-8 text");
+    return QString::fromUtf8(bytes).replace("\r\n", "\n");
+}
+
+QStringList findSourceFiles(const QString &root, const QSet<QString> &skippedFolders,
+                            const std::function<bool(const QString &)> &isWanted, const std::stop_token &stop)
+{
+    Walk walk { skippedFolders, isWanted, stop };
+    walk.visit(QFile::encodeName(root).toStdString());
+    return walk.found;
+}
