@@ -1,4 +1,4 @@
-// What an agent waits for: the start of brindle-mcp, and a query through it beside the engine alone and beside psql.
+// What an agent waits for: the start of the companions, and a query through brindle-mcp beside the engine alone and beside psql.
 
 #include "Measuring.h"
 #include "bridge/CLISocketServer.h"
@@ -40,6 +40,18 @@ double firstAnswer()
 {
     std::optional<MCPProgram> program;
     return millisecondsOf([&] { program.emplace().ask("initialize", Json::object()); });
+}
+
+double dryRun(const QString &project)
+{
+    QProcess brin;
+    const double time = millisecondsOf([&] {
+        brin.start(TestRun::buildFolder() + "/brin", { project, "--dry-run" });
+        brin.waitForFinished();
+    });
+    if (brin.exitCode() != 0)
+        throw Error(brin.readAllStandardError());
+    return time;
 }
 
 void measureQuery(const SQLTestDatabase &database)
@@ -103,6 +115,10 @@ int main(int argc, char **argv)
 
     printHeading("From the start of the program");
     printFigure("the first answer of brindle-mcp", mediansInTurn({ firstAnswer }, 21)[0], "ms", Aim::atMost, 25);
+    const QString project = TestRun::makeFolder();
+    writeFileAtomically(project + "/knexfile.js", "module.exports = { client: 'pg', connection: process.env.URL }");
+    writeFileAtomically(project + "/.env", "URL=postgres://ann:secret@localhost/shop");
+    printFigure("brin --dry-run", mediansInTurn({ [&] { return dryRun(project); } }, 21)[0], "ms", Aim::atMost, 25);
 
     const SQLTestDatabase database(DatabaseType::postgresql);
     ConnectionManager connections;

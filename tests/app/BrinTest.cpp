@@ -71,16 +71,17 @@ TEST_F(Brin, StartsBrindleAndOpensTheProjectsDatabaseWithoutRunningItsCode)
 {
     const SQLTestDatabase database(DatabaseType::postgresql);
     const Connection &server = database.connection;
-    writeFileAtomically(project + "/knexfile.js",
-                        QString("require('fs').writeFileSync('ran', '')\nmodule.exports = { client: 'pg', connection: {\n"
-                                "host: '%1', port: %2, user: '%3', database: '%4', password: process.env.DB_PASSWORD } }")
-                            .arg(server.host, QString::number(server.port), server.user, server.database)
-                            .toUtf8());
+    writeFileAtomically(
+        project + "/knexfile.js",
+        QString("require('fs').writeFileSync('ran', '')\nmodule.exports = { client: 'pg', connection: {\n"
+                "host: '%1', port: %2, user: '%3', database: '%4', password: process.env.DB_PASSWORD } }")
+            .arg(server.host, QString::number(server.port), server.user, server.database)
+            .toUtf8());
     const auto summary = QString("Project   %1 (Knex)\nDatabase  postgresql://%2:***@%3:%4/%5\nFrom      knexfile.js\n")
                              .arg(project, server.user, server.host, QString::number(server.port), server.database)
                              .toStdString();
 
-    environment.insert("DB_PASSWORD", database.password.value());
+    environment.insert("DB_PASSWORD", database.password);
     EXPECT_EQ(brin({ "." }, "\n"),
               "0: " + summary + "Open in Brindle? [Y/n] Opened " + server.database.toStdString() + " in Brindle.\n");
     EXPECT_FALSE(QFile::exists(project + "/ran"));
@@ -109,7 +110,8 @@ TEST_F(Brin, SendsNothingWithoutAYesAndPrintsNoPassword)
 
     environment.insert("QT_QPA_PLATFORM", "none-such");
     EXPECT_EQ(brin({ url, "-y" }),
-              "1: " + summary + "Brindle did not start. Run " + TestRun::buildFolder().toStdString() + "/Brindle to see why.\n");
+              "1: " + summary + "Brindle did not start. Run " + TestRun::buildFolder().toStdString()
+                  + "/Brindle to see why.\n");
 }
 
 TEST_F(Brin, EntersTheMCPServerInAClientAndTakesItOutAgain)
