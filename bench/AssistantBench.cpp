@@ -15,7 +15,7 @@
 
 namespace {
 
-constexpr qsizetype answerSize = 20'000;
+constexpr int answerSize = 20'000;
 const QString lastWords = "That is all.";
 
 QString filledWith(const QString &piece) { return piece.repeated(answerSize / piece.size() + 1); }
@@ -30,6 +30,7 @@ QList<std::pair<QString, QString>> answers()
         { "Prose, lists and cards",
           filledWith("## Rentals\n\n" + sentence.repeated(3) + "\n\n- " + sentence + "\n- " + sentence + "\n\n```sql\n"
                      + query + "```\n\n") },
+        { "One paragraph", filledWith(sentence) },
         { "One block of code", "```sql\n" + filledWith(query) + "```" },
         { "One table",
           "| Column | Type | Meaning |\n|-|-|-|\n"
@@ -37,8 +38,28 @@ QList<std::pair<QString, QString>> answers()
     };
 }
 
-/// The stretches for which the event loop was busy, from sending until the last words are drawn.
-QList<double> pausesWhileStreaming(const QString &answer, qsizetype pieceSize)
+/// In milliseconds. On a busy machine only the processor's figure says something about the program.
+struct LongestPause {
+    void note(const std::function<void()> &action)
+    {
+        const double before = processorTime();
+        byClock = std::max(byClock, millisecondsOf(action));
+        ofProcessor = std::max(ofProcessor, processorTime() - before);
+    }
+
+    static double processorTime()
+    {
+        timespec time {};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+    }
+
+    double byClock = 0;
+    double ofProcessor = 0;
+};
+
+/// From sending until the last words are drawn.
+LongestPause pauseWhileStreaming(const QString &answer, qsizetype pieceSize)
 {
     const QString text = answer + "\n\n" + lastWords;
     QByteArray lines;
@@ -56,16 +77,17 @@ QList<double> pausesWhileStreaming(const QString &answer, qsizetype pieceSize)
     auto *input = panel.findChild<QTextEdit *>();
     input->setPlainText("Tell me all");
 
-    QList<double> pauses { millisecondsOf([input] { QTest::keyClick(input, Qt::Key_Return); }) };
+    LongestPause longest;
+    longest.note([input] { QTest::keyClick(input, Qt::Key_Return); });
     const auto isDrawn = [&panel] {
         const auto texts = panel.findChildren<QTextEdit *>();
         return texts.size() > 1 && texts[texts.size() - 2]->toPlainText() == lastWords;
     };
     for (int round = 1; round % 100 != 0 || !isDrawn(); ++round) {
-        pauses << millisecondsOf([] { QCoreApplication::processEvents(); });
+        longest.note([] { QCoreApplication::processEvents(); });
         QThread::usleep(500);
     }
-    return pauses;
+    return longest;
 }
 
 }
@@ -88,10 +110,15 @@ int main(int argc, char **argv)
 
     printHeading("The window's longest pause while an answer of 20 kB arrives, median of three");
     for (const auto &[name, answer] : answers()) {
-        const auto longestPause
-            = [&answer](qsizetype pieceSize) { return percentile(pausesWhileStreaming(answer, pieceSize), 1); };
-        const auto figures = mediansInTurn({ std::bind(longestPause, 12), std::bind(longestPause, 2 * answerSize) }, 3);
-        printFigure(name + ", word by word", figures[0], "ms", Aim::atMost, 16);
-        printFigure(name + ", all at once", figures[1], "ms", Aim::atMost, 16);
+        for (const auto &[pace, pieceSize] : { std::pair { ", word by word", 12 }, { ", all at once", 2 * answerSize } }) {
+            QList<double> byClock, ofProcessor;
+            for (int round = 0; round < 3; ++round) {
+                const LongestPause longest = pauseWhileStreaming(answer, pieceSize);
+                byClock << longest.byClock;
+                ofProcessor << longest.ofProcessor;
+            }
+            printFigure(name + pace, percentile(byClock, 0.5), "ms", Aim::atMost, 16);
+            printFigure("  in processor time", percentile(ofProcessor, 0.5), "ms");
+        }
     }
 }

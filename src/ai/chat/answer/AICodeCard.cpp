@@ -17,7 +17,7 @@ using namespace DesignTokens;
 namespace {
 
 constexpr int headerHeight = 34;
-constexpr int codePadding = 10;
+constexpr int codePadding = 8;
 constexpr int mostLines = 12;
 constexpr int narrowestWithIcons = 280;
 
@@ -34,7 +34,8 @@ Badge *makeBadge(const ProposedQuery &query)
 }
 
 AICodeCard::AICodeCard(const QueryActions &actions)
-    : m_header(new QHBoxLayout),
+    : Card(Color::textBackground),
+      m_header(new QHBoxLayout),
       m_insert(makeSmallButton("Insert")),
       m_run(makeSmallButton("Run")),
       m_code(new QPlainTextEdit)
@@ -43,7 +44,7 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     copy->setFlat(true);
     m_insert->setFlat(true);
     m_run->setDefault(true);
-    m_header->setContentsMargins(Metric::gap, 0, 5, 0);
+    m_header->setContentsMargins(Metric::gap, 0, 2, 0);
     m_header->addStrut(headerHeight);
     m_header->addStretch();
     for (QPushButton *button : std::initializer_list<QPushButton *> { copy, m_insert, m_run }) {
@@ -61,14 +62,13 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     m_code->setLineWrapMode(QPlainTextEdit::NoWrap);
     m_code->setFrameShape(QFrame::NoFrame);
     m_code->setFocusPolicy(Qt::ClickFocus);
-    QPalette seeThrough;
-    seeThrough.setColor(QPalette::Base, Qt::transparent);
-    m_code->setPalette(seeThrough);
     m_code->document()->setDocumentMargin(codePadding);
     connect(m_code->horizontalScrollBar(), &QScrollBar::rangeChanged, this, &AICodeCard::fitCodeHeight);
 
     auto *column = flushColumn(this);
-    column->setContentsMargins(1, 0, 1, 2);
+    // The code's square ground stays clear of the round corners.
+    column->setContentsMargins(3, 0, 3, 3);
+    column->setSpacing(2);
     column->addLayout(m_header);
     column->addWidget(m_code);
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);

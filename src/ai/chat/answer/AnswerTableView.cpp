@@ -23,6 +23,8 @@ void AnswerTableView::setRows(const std::vector<AnswerBlock> &rows)
 {
     if (m_rows.empty() || rows.size() < m_rows.size() || rows.front() != m_rows.front())
         clear();
+    // Else showing each cell would lay out all the others.
+    m_grid->setEnabled(false);
     const int columns = int(rows.front().children.size());
     for (size_t row = 0; row < rows.size(); ++row) {
         if (row < m_rows.size() && rows[row] == m_rows[row])
@@ -41,6 +43,7 @@ void AnswerTableView::setRows(const std::vector<AnswerBlock> &rows)
         }
     }
     m_rows = rows;
+    m_grid->setEnabled(true);
     m_grid->activate();
     fitHeight();
 }
