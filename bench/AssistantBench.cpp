@@ -110,7 +110,8 @@ int main(int argc, char **argv)
 
     printHeading("The window's longest pause while an answer of 20 kB arrives, median of three");
     for (const auto &[name, answer] : answers()) {
-        for (const auto &[pace, pieceSize] : { std::pair { ", word by word", 12 }, { ", all at once", 2 * answerSize } }) {
+        for (const auto &[pace, pieceSize] :
+             { std::pair { ", word by word", 12 }, { ", all at once", 2 * answerSize } }) {
             QList<double> byClock, ofProcessor;
             for (int round = 0; round < 3; ++round) {
                 const LongestPause longest = pauseWhileStreaming(answer, pieceSize);

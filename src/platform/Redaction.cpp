@@ -10,7 +10,8 @@ QString maskURLCredentials(QString text)
 
 QString redactSecrets(QString text)
 {
-    static const QRegularExpression bearerToken(R"((?i)Bearer\s+\S+)");
+    // "Missing bearer or basic authentication" is a reason, and holds no token.
+    static const QRegularExpression bearerToken(R"((?i)Bearer\s+(?!or )\S+)");
     static const QRegularExpression secretKey("sk-[A-Za-z0-9_-]{8,}");
     static const QRegularExpression keyAssignment(R"((?i)(api[_-]?key\s*[:=]\s*)\S+)");
     constexpr qsizetype longest = 4096;

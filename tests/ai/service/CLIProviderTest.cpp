@@ -50,7 +50,7 @@ TEST_F(CLIProviders, GiveTheAnswerOrTheProgramsOwnReason)
         { codex, replay("codex-failure-after-text"),
           "! AI request failed: Codex CLI: Quota exceeded. Check your plan and billing details." },
         { codex, replay("codex-not-logged-in", 1),
-          "! AI request failed: Codex CLI: unexpected status 401 Unauthorized: Missing Bearer [REDACTED] basic "
+          "! AI request failed: Codex CLI: unexpected status 401 Unauthorized: Missing bearer or basic "
           "authentication in header, url: http://localhost/v1/responses" },
         { codex, "echo noise;" + complaint + message, "SELECT 1" },
         { codex, complaint, "! AI request failed: Codex CLI: No: Bearer [REDACTED]" },
