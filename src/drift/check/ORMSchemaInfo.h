@@ -7,7 +7,8 @@
 #include <functional>
 
 /// The schema that a project declares. Where a parser cannot know it says so, and the comparison accepts anything:
-/// `unknownType`, `unknownDefault`, a foreign key with an empty referenced table.
+/// `unknownType`, `unknownDefault`, a foreign key with an empty referenced table. An index on expressions that it
+/// cannot put into SQL has no columns, and is found by its name.
 struct ORMSchemaInfo {
     QString ormName;
     QList<TableInfo> tables;

@@ -1,0 +1,83 @@
+#include "drift/check/compare/ColumnDefaults.h"
+
+#include "drift/check/compare/ExpressionIdentity.h"
+#include "model/sql/CanonicalSQL.h"
+#include "model/sql/SQLExpression.h"
+#include "model/sql/SQLLexer.h"
+
+#include <QHash>
+#include <QRegularExpression>
+
+namespace {
+
+std::optional<QStringList> strictIdentity(const ColumnDefinition &column)
+{
+    if (!column.defaultValue)
+        return std::nullopt;
+    QStringList words = expressionIdentity(*column.defaultValue);
+    if (words == QStringList { "null" })
+        return std::nullopt;
+    // The server rewrites dates and times in more ways than could be followed here.
+    static const QRegularExpression temporalType(R"(^(date|time|timetz|timestamp|timestamptz|interval)\b)");
+    if (column.dataType.contains(temporalType))
+        std::ranges::replace_if(words, [](const QString &word) { return word.startsWith('\''); }, QString("''"));
+    return words;
+}
+
+std::optional<QString> looseIdentity(const ColumnDefinition &column)
+{
+    static const QRegularExpression currentTime(
+        R"(^(current_timestamp|localtimestamp|now)(\(\d*\))?( on update .*)?$|^datetime\(now\)$)");
+    static const QHash<QString, QString> synonyms {
+        { "true", "1" }, { "false", "0" }, { "curdate()", "current_date" }, { "curtime()", "current_time" }
+    };
+    auto text = canonicalDefaultExpression(column.defaultValue);
+    while (text && text->startsWith('(') && text->endsWith(')'))
+        text = canonicalDefaultExpression(text->sliced(1, text->size() - 2));
+    if (!text || text == u"null" || text == u"autoincrement" || column.generation)
+        return std::nullopt;
+    if (text->contains(currentTime))
+        return "current_timestamp";
+    // MariaDB reports a text with its escapes.
+    return literalIdentity(synonyms.value(*text, *text).replace("\\\\", "\\").replace('\n', "\\n"));
+}
+
+}
+
+std::optional<QString> normalizedDefault(const std::optional<QString> &expression, bool isStrict)
+{
+    if (!isStrict || !expression)
+        return canonicalDefaultExpression(expression);
+
+    static const QHash<QString, QString> synonyms {
+        { "now()", "current_timestamp" },
+        { "current_timestamp", "current_timestamp" },
+        { "transaction_timestamp()", "current_timestamp" },
+        { "pg_catalog.gen_random_uuid()", "gen_random_uuid()" },
+        { "true", "true" },
+        { "'t'::boolean", "true" },
+        { "false", "false" },
+        { "'f'::boolean", "false" },
+    };
+    const QString text = normalizeSQLExpression(*expression);
+    if (text.startsWith(u"nextval(", Qt::CaseInsensitive))
+        return "autoincrement";
+    if (const auto synonym = synonyms.find(text.toLower()); synonym != synonyms.end())
+        return *synonym;
+    const auto first = SQLLexer(text, DatabaseType::postgresql).next();
+    const bool isCastLiteral = text.startsWith('\'') && QStringView(text).sliced(first->end()).startsWith(u"::");
+    return isCastLiteral ? first->text.toString() : text;
+}
+
+bool defaultsAgree(const ColumnDefinition &declared, const ColumnDefinition &live, bool isStrict)
+{
+    if (declared.defaultValue == live.defaultValue)
+        return true;
+    if (isStrict) {
+        return normalizedDefault(declared.defaultValue, true) == normalizedDefault(live.defaultValue, true)
+            || strictIdentity(declared) == strictIdentity(live);
+    }
+    const auto wanted = looseIdentity(declared), found = looseIdentity(live);
+    return wanted == found || wanted == unknownDefault
+        || (wanted && !found && clientGeneratedDefaultFunctions().contains(*wanted));
+}

@@ -1,0 +1,106 @@
+#include "drift/check/compare/DriftComparator.h"
+
+#include "drift/check/ORMSchemaParserRegistry.h"
+#include "drift/check/compare/TablePair.h"
+
+#include <QMap>
+
+namespace {
+
+using TablesByKey = QMap<QString, const TableInfo *>;
+
+/// Decides which tables take part, and which two are the same.
+class TableMatching {
+public:
+    TableMatching(const ORMSchemaInfo &orm, const SchemaInfo &schema, bool isSchemaScoped)
+        : m_isSchemaScoped(isSchemaScoped)
+    {
+        QSet<QString> scope = orm.managedSchemas;
+        for (const TableInfo &table : orm.tables) {
+            if (!declared.contains(key(table)))
+                declared.insert(key(table), &table);
+            if (orm.managedSchemas.isEmpty())
+                scope.insert(table.schema);
+        }
+
+        const QSet<QString> bookkeeping = ORMSchemaParserRegistry::internalTables(orm.ormName) << "spatial_ref_sys";
+        for (const SchemaEntry &entry : schema.schemas) {
+            for (const TableInfo &table : entry.tables) {
+                if (table.isView() || (isSchemaScoped && !scope.contains(table.schema)))
+                    continue;
+                const TableInfo *partner = declared.value(key(table));
+                if (!partner && (bookkeeping.contains(table.name) || !orm.owns(table.name)))
+                    continue;
+                const QString preferredSchema = partner ? partner->schema : "public";
+                const TableInfo *&chosen = live[key(table)];
+                if (!chosen || (chosen->schema != preferredSchema && table.schema == preferredSchema))
+                    chosen = &table;
+            }
+        }
+        if (!isSchemaScoped)
+            leaveOutForeignSchemas();
+    }
+
+    QString label(const TableInfo &table) const { return m_isSchemaScoped ? table.id() : table.name; }
+
+    TablesByKey declared;
+    TablesByKey live;
+
+private:
+    QString key(const TableInfo &table) const { return m_isSchemaScoped ? table.id() : table.name.toLower(); }
+
+    /// Hosted databases come with schemas full of their own tables.
+    void leaveOutForeignSchemas()
+    {
+        QSet<QString> usedSchemas;
+        for (const auto &[key, table] : live.asKeyValueRange()) {
+            if (declared.contains(key))
+                usedSchemas.insert(table->schema);
+        }
+        if (!usedSchemas.isEmpty())
+            live.removeIf([&](TablesByKey::iterator each) { return !usedSchemas.contains(each.value()->schema); });
+    }
+
+    bool m_isSchemaScoped;
+};
+
+}
+
+DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo &live, DatabaseType databaseType)
+{
+    const bool isStrict = orm.ormName == u"Drizzle";
+    const bool isSchemaScoped = isStrict || (orm.ormName == u"TypeORM" && databaseType == DatabaseType::postgresql);
+    const bool hasUnsizedKeys = orm.ormName == u"Django";
+    const TableMatching tables(orm, live, isSchemaScoped);
+
+    QList<DriftItem> onlyDeclared, onlyLive, withinTables;
+    for (const auto &[key, table] : tables.declared.asKeyValueRange()) {
+        if (const TableInfo *partner = tables.live.value(key)) {
+            const TablePair pair { *table, *partner, tables.label(*table), databaseType, isStrict, hasUnsizedKeys };
+            withinTables << compareColumns(pair) << compareIndexes(pair) << compareForeignKeys(pair);
+        } else {
+            onlyDeclared.append({ .tableName = tables.label(*table),
+                                  .objectName = table->name,
+                                  .status = DriftStatus::missingInDB,
+                                  .ormValue = table->id(),
+                                  .detail = "Table defined in code but not in database" });
+        }
+    }
+    for (const auto &[key, table] : tables.live.asKeyValueRange()) {
+        if (!tables.declared.contains(key)) {
+            onlyLive.append({ .tableName = tables.label(*table),
+                              .objectName = table->name,
+                              .status = DriftStatus::missingInCode,
+                              .dbValue = table->id(),
+                              .detail = "Table exists in database but not in code" });
+        }
+    }
+    return { .ormName = orm.ormName,
+             .schemaFilePath = orm.schemaFilePath,
+             .resolveCommand = orm.resolveCommand,
+             .pullCommand = orm.pullCommand,
+             .items = onlyDeclared + onlyLive + withinTables,
+             .checkedAt = currentTimestamp(),
+             .totalDBTables = int(tables.declared.size() + onlyLive.size()),
+             .sourceVersion = orm.sourceVersion };
+}
