@@ -16,6 +16,12 @@ void handleResultCommands(QWidget *view)
 {
     const auto showsResult = [view] { return shownGrid(view) != nullptr; };
     handleCommand(view, Command::exportResults, [view] { shownGrid(view)->showExportPanel(); }, showsResult);
+    handleCopyCommands(view);
+}
+
+void handleCopyCommands(QWidget *view)
+{
+    const auto showsResult = [view] { return shownGrid(view) != nullptr; };
     for (const auto &[command, format] : { std::pair { Command::copyCSV, ExportFormat::csv },
                                            { Command::copyJSON, ExportFormat::json },
                                            { Command::copySQL, ExportFormat::sql },

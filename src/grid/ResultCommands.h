@@ -4,3 +4,5 @@ class QWidget;
 
 /// From now on `view` answers "Export Results..." and "Copy as …" while a grid inside it shows a result.
 void handleResultCommands(QWidget *view);
+/// "Copy as …" alone.
+void handleCopyCommands(QWidget *view);

@@ -96,6 +96,9 @@ void NotebookViewController::changeCell(const QString &cellId, const std::functi
         return;
     change(m_document.cells[index]);
     showStateOf(cellId);
+    // Who still looks at the cell wants to see what has come of it.
+    if (const QWidget *view = m_column->viewOf(cellId); cellId == m_focusedCellId && !view->visibleRegion().isEmpty())
+        m_column->reveal(cellId);
     emit documentChanged();
 }
 

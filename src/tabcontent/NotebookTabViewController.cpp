@@ -103,6 +103,10 @@ void NotebookTabViewController::open(const QString &path, TabsCoordinator &tabs,
 QCoro::Task<bool> NotebookTabViewController::confirmClose()
 {
     m_mayDiscard = false;
+    if (!m_inner) // a tab that was never shown is loaded only now
+        co_await awaitFor(this, NotebookFile::pendingWork());
+    if (!m_inner)
+        co_return true;
     if (!m_file.path())
         co_return co_await askAboutUnsavedWork(
             "Save this notebook?", "It has no file yet. If you don’t save it, its cells and results will be lost.");

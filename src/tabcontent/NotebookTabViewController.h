@@ -22,7 +22,7 @@ public:
     /// Null until the notebook is loaded.
     NotebookViewController *inner() const { return m_inner; }
 
-    bool holdsUncommittedWork() const override { return m_inner && m_file.hasUnsavedWork(); }
+    bool holdsUncommittedWork() const override { return m_file.hasUnsavedWork(); }
     bool outlivesConnectionSwitch() const override { return true; }
     QCoro::Task<bool> confirmClose() override;
     void didAppear() override { m_mayDiscard = false; }

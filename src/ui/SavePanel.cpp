@@ -1,6 +1,7 @@
 #include "ui/SavePanel.h"
 
 #include "platform/Await.h"
+#include "platform/Folders.h"
 #include "platform/Settings.h"
 #include "ui/Alerts.h"
 
@@ -26,8 +27,10 @@ SavePanel::SavePanel(QWidget *view, const QString &title) : QFileDialog(view, ti
     setAcceptMode(AcceptSave);
     setAttribute(Qt::WA_DeleteOnClose);
     setDirectory(proposedFolder());
-    connect(this, &QFileDialog::fileSelected,
-            [](const QString &path) { settings().setValue(lastSaveFolder, QFileInfo(path).path()); });
+    connect(this, &QFileDialog::fileSelected, [](const QString &path) {
+        if (!path.startsWith(applicationSupportFolder() + '/')) // no place for the next export
+            settings().setValue(lastSaveFolder, QFileInfo(path).path());
+    });
 }
 
 void SavePanel::setFileType(const QString &name, const QString &extension)

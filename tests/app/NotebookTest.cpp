@@ -8,6 +8,7 @@
 #include "platform/Files.h"
 #include "platform/Folders.h"
 #include "support/FullDisk.h"
+#include "tabcontent/frame/TabCellView.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "ui/SegmentedPicker.h"
 #include "ui/feedback/ToastView.h"
@@ -16,6 +17,7 @@
 #include <QDir>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QToolButton>
 
 using testing::ElementsAre;
 
@@ -127,7 +129,12 @@ TEST_F(Notebook, WithoutAFileIsKeptInACopyUntilTheUserGivesItUp)
     start();
     EXPECT_EQ(cellText(), "SELECT * FROM fruit AS f");
 
-    press("Ctrl+W");
+    // It asks also when it is closed without having been shown.
+    press("Ctrl+1");
+    app->shutDown();
+    waitForEnd();
+    start();
+    window->findChildren<TabCellView *>().last()->findChild<QToolButton *>()->click();
     answer("Don’t Save");
     EXPECT_TRUE(eventually([this] { return files().isEmpty(); }));
 }
@@ -137,14 +144,14 @@ TEST_F(Notebook, OneFileHasOneTab)
     saveNotebook(pathOf("first"), "SELECT 1");
     start();
     connectTo("North");
-    click("first");
+    doubleClick("first");
     EXPECT_EQ(cellText(), "SELECT 1");
     press("Ctrl+Shift+S");
     chooseFile("second");
     click("second");
     EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "second"));
 
-    click("first");
+    doubleClick("first");
     cellText();
     EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "second", "first"));
     type("0");
@@ -175,7 +182,7 @@ TEST_F(Notebook, AFullDiskLosesNeitherTheOldFileNorTheTypedText)
     saveNotebook(pathOf("report"), "SELECT 1");
     start();
     connectTo("North");
-    click("report");
+    doubleClick("report");
     cellText();
     {
         const FullDisk fullDisk(50);
@@ -220,6 +227,8 @@ TEST_F(Notebook, IsExportedAsItStandsInTheEditor)
     start();
     connectTo("North");
     beginNotebook("fruit");
+    press("Ctrl+Return");
+    grid();
     press("Ctrl+Shift+X");
     auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
     EXPECT_THAT(titles(menu), ElementsAre("Export as PDF…", "Export as HTML…", "Export as Jupyter Notebook…"));
@@ -228,4 +237,5 @@ TEST_F(Notebook, IsExportedAsItStandsInTheEditor)
     chooseFile(target);
     ASSERT_TRUE(toasts("Exported"));
     EXPECT_TRUE(readFile(target + ".html")->contains("<code>SELECT * FROM fruit </code>"));
+    EXPECT_FALSE(readFile("/proc/self/maps")->contains("WebEngine"));
 }

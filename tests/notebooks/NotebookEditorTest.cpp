@@ -8,10 +8,12 @@
 #include "support/SQLTestDatabase.h"
 #include "support/ShownGrid.h"
 #include "support/Widgets.h"
+#include "ui/Commands.h"
 #include "ui/SegmentedPicker.h"
 #include "ui/chart/NotebookChartView.h"
 
 #include <QApplication>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDialog>
 #include <QLabel>
@@ -147,6 +149,10 @@ TEST_F(NotebookEditor, RunsTheCellThatHasTheKeyboardAndKeepsItsResultWhereverItG
     EXPECT_THAT(ShownGrid(view(3)).column(0), ElementsAre("19.90", "5.00"));
     EXPECT_THAT(shown(3, "cellStatus"), StartsWith("#1 · 2 rows · "));
     EXPECT_TRUE(findButton(view(3), "Done"));
+
+    view(3)->takeKeyboard();
+    ASSERT_TRUE(dispatchCommand(Command::copyCSV));
+    EXPECT_TRUE(eventually([] { return QApplication::clipboard()->text().contains("19.90"); }));
 }
 
 TEST_F(NotebookEditor, KeepsAFailureAsAnErrorAndDrawsTheChartAgainAtTheNextSuccess)

@@ -8,16 +8,21 @@
 #include "tabcontent/frame/TabContentContainer.h"
 #include "ui/feedback/ToastManager.h"
 
-static SidebarSection sectionOf(const NotebookStore &store)
+static SidebarSection sectionOf(const NotebookStore &store, MainWindowController &window)
 {
     SidebarSection section { .title = "NOTEBOOKS" };
     for (const NotebookEntry &entry : store.notebooks()) {
         const auto open = [path = entry.path] { notifications().post(brindleOpenNotebook, { path }); };
+        const auto enter = [open, &window] {
+            open();
+            if (TabViewController *tab = window.visibleTab())
+                (tab->focusWidget() ? tab->focusWidget() : tab)->setFocus();
+        };
         section.items.push_back({ .id = entry.name,
                                   .title = notebookTitle(entry.path),
                                   .symbolName = "book",
                                   .onSelect = open,
-                                  .onOpen = open });
+                                  .onOpen = enter });
     }
     return section;
 }
@@ -40,7 +45,7 @@ void addNotebooks(Services &services, MainWindowController &window)
                 toasts->show("Choose a connection first", "A notebook opens among its tabs.", ToastStyle::info);
         });
     notifications().observe(brindleNotebooksChanged, &window,
-                            [&window, store] { window.sidebar().setSection(sectionOf(*store)); });
+                            [&window, store] { window.sidebar().setSection(sectionOf(*store, window)); });
     store->refresh();
     logInfo("Notebook", QString("store initialized, count=%1").arg(store->notebooks().size()));
 }

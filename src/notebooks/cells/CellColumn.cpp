@@ -85,7 +85,7 @@ NotebookCellView &CellColumn::reveal(const QString &cellId)
     measure(index);
     place();
     NotebookCellView *view = m_slots[index].view;
-    revealPlace(view, { 0, 0, 1, std::min(view->height(), viewport()->height() / 2) });
+    revealPlace(view, { 0, 0, 1, std::min(view->height(), viewport()->height() - 2 * topMargin - 2) });
     return *view;
 }
 

@@ -3,6 +3,7 @@
 #include "editor/completion/TypingAssistant.h"
 #include "editor/text/QueryTextView.h"
 #include "grid/DataGridViewController.h"
+#include "grid/ResultCommands.h"
 #include "notebooks/NotebookKeys.h"
 #include "notebooks/cells/NotebookChartPickerView.h"
 #include "platform/TimeText.h"
@@ -58,6 +59,8 @@ NotebookQueryCellView::NotebookQueryCellView(const NotebookCell &cell)
     results->setContentsMargins(4, 4, 4, 4); // clear of the round corners
     results->addWidget(m_errorLabel);
     addBelowCard(m_resultCard);
+    handleCopyCommands(this);
+    startTimer(std::chrono::seconds(10), Qt::VeryCoarseTimer);
 }
 
 QueryTextView &NotebookQueryCellView::textView() const { return *static_cast<QueryTextView *>(editorTextView()); }
@@ -78,6 +81,7 @@ void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunStat
     m_errorLabel->setText(errorExcerpt(error.value_or("")));
     m_errorLabel->setVisible(error.has_value());
     m_resultCard->setVisible(table || error);
+    m_resultCard->layout()->activate(); // the cell's height is asked for before the next events
     m_chartButton->setEnabled(table);
     updateStatusLabel();
     updateStateIcon();
@@ -102,9 +106,14 @@ void NotebookQueryCellView::updateStateIcon()
     m_spinner->setVisible(m_run.isRunning);
 }
 
-// The status says how long ago the run was, so it is renewed whenever the user is likely to read it.
+// The status says how long ago the run was.
 void NotebookQueryCellView::showEvent(QShowEvent *) { updateStatusLabel(); }
-void NotebookQueryCellView::enterEvent(QEnterEvent *) { updateStatusLabel(); }
+
+void NotebookQueryCellView::timerEvent(QTimerEvent *)
+{
+    if (isVisible())
+        updateStatusLabel();
+}
 
 std::optional<QString> NotebookQueryCellView::shownError() const
 {
@@ -146,6 +155,7 @@ void NotebookQueryCellView::showRows(const CellResult *result, const QString &so
             };
         }
         m_resultCard->layout()->addWidget(m_grid);
+        m_grid->show();
     }
     m_grid->showResult(result->toQueryResult(), source);
 }
@@ -157,10 +167,12 @@ void NotebookQueryCellView::showChart(const CellResult *result)
         return;
     m_chartView = new NotebookChartView(*m_chart, *result);
     m_resultCard->layout()->addWidget(m_chartView);
+    m_chartView->show();
 }
 
 void NotebookQueryCellView::showChartPicker()
 {
+    takeKeyboard(); // so that the button stays when the pointer leaves
     auto *picker = new NotebookChartPickerView(m_result->columns, m_chart);
     auto *popover = new Popover(picker, Popover::Kind::Arrow, this);
     connect(popover, &Popover::closed, popover, &QObject::deleteLater);

@@ -32,7 +32,7 @@ signals:
 protected:
     void updateStateIcon() override;
     void showEvent(QShowEvent *event) override;
-    void enterEvent(QEnterEvent *event) override;
+    void timerEvent(QTimerEvent *event) override;
 
 private:
     std::optional<QString> shownError() const;

@@ -11,7 +11,8 @@ TabViewController::TabViewController(const TabModel &tab, TabsCoordinator &tabs)
       m_connectionId(tab.connectionId),
       m_kind(tab.kind)
 {
-    handleResultCommands(this);
+    if (m_kind.type() != TabKind::Type::notebook) // which has many results, and an export of its own
+        handleResultCommands(this);
 }
 
 QCoro::Task<bool> TabViewController::confirmClose()

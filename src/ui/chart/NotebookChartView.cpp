@@ -47,9 +47,15 @@ struct Plot {
 
 void drawCategories(QPainter &painter, const Plot &plot, const QRectF &bounds)
 {
-    const int wanted = widthOfLabels(painter, plot.points) + Metric::gap;
+    // Room for a typical label, so that one long one is cut and does not cost the others their place.
+    constexpr int gap = 4;
+    QList<int> widths;
+    for (qsizetype index = 0; index < plot.points.size(); index += plot.points.size() / 20 + 1)
+        widths.append(widthOfLabels(painter, { plot.points[index] }));
+    std::ranges::sort(widths);
+    const int wanted = widths[widths.size() / 2] + (plot.slot() < 20 ? 3 * gap : gap);
     const auto stride = plot.slot() >= narrowestLabel ? 1 : qsizetype(std::ceil(wanted / plot.slot()));
-    const double width = double(stride) * plot.slot() - Metric::gap;
+    const double width = double(stride) * plot.slot() - gap;
     for (qsizetype index = stride / 2; index < plot.points.size(); index += stride) {
         const QRectF place(plot.x(index) - width / 2, plot.area.bottom() + 2, width, textLine);
         if (place.right() <= bounds.right() + Metric::gap)
@@ -182,7 +188,8 @@ void NotebookChartView::paintEvent(QPaintEvent *)
     painter.setRenderHint(QPainter::Antialiasing);
     const QRectF bounds = rect().adjusted(Metric::gap, Metric::gap, -Metric::gap, -Metric::gap);
     painter.setFont(Font::system(11, QFont::Medium));
-    drawLabel(painter, { bounds.left(), bounds.top(), bounds.width(), textLine }, Qt::AlignLeft, m_config.yColumn,
+    drawLabel(painter, { bounds.left(), bounds.top(), bounds.width(), textLine },
+              m_config.type == ChartType::pie ? Qt::AlignHCenter : Qt::AlignLeft, m_config.yColumn,
               Color::secondaryLabel);
     drawLabel(painter, { bounds.left(), bounds.bottom() - textLine, bounds.width(), textLine }, Qt::AlignHCenter,
               m_config.xColumn, Color::secondaryLabel);
