@@ -1,0 +1,132 @@
+#include "drift/check/fix/ResolvedCommand.h"
+
+#include "drift/check/fix/FixAuditLog.h"
+#include "platform/Await.h"
+#include "platform/Characters.h"
+#include "platform/ChildProcess.h"
+#include "platform/Files.h"
+#include "platform/Json.h"
+#include "platform/Redaction.h"
+#include "platform/Shell.h"
+
+#include <QDir>
+#include <QRegularExpression>
+#include <csignal>
+
+static constexpr auto rawValues(PackageManager) { return std::array { "npm", "pnpm", "yarn", "bun" }; }
+
+static QString runnerOf(PackageManager manager)
+{
+    switch (manager) {
+    case PackageManager::npm: return "npx";
+    case PackageManager::pnpm: return "pnpm exec";
+    case PackageManager::yarn: return "yarn exec";
+    case PackageManager::bun: return "bunx";
+    }
+}
+
+PackageManager detectPackageManager(const QString &folder)
+{
+    using enum PackageManager;
+    static constexpr std::pair<const char *, PackageManager> lockFiles[] {
+        { "bun.lockb", bun },  { "bun.lock", bun },          { "pnpm-lock.yaml", pnpm },
+        { "yarn.lock", yarn }, { "package-lock.json", npm },
+    };
+    QDir current(QDir::cleanPath(folder));
+    do {
+        for (const auto &[name, manager] : lockFiles) {
+            if (current.exists(name))
+                return manager;
+        }
+    } while (current.cdUp());
+
+    try {
+        const Json manifest = parseJson(readFile(folder + "/package.json").value_or("{}"));
+        const QString named = manifest.value("packageManager", QString());
+        return fromRawValue<PackageManager>(named.section('@', 0, 0).toLower()).value_or(npm);
+    } catch (const std::exception &) {
+        return npm;
+    }
+}
+
+ResolvedCommand::ResolvedCommand(QString commandTemplate, QString workingDirectory)
+    : displayString(commandTemplate.replace("{runner}", runnerOf(detectPackageManager(workingDirectory)))),
+      workingDirectory(std::move(workingDirectory))
+{
+}
+
+std::optional<ResolvedCommand::Backup> ResolvedCommand::backup() const
+{
+    // The shell empties the file before the command starts, also one that then fails.
+    static const QRegularExpression redirection(R"( > ([\w.]+)$)");
+    const QString fileName = redirection.match(displayString).captured(1);
+    const QDir project(workingDirectory);
+    if (fileName.isEmpty() || !project.exists(fileName))
+        return std::nullopt;
+    QString copyName = fileName + ".bak";
+    for (int number = 2; project.exists(copyName); ++number)
+        copyName = fileName + ".bak-" + QString::number(number);
+    return Backup { fileName, copyName };
+}
+
+QString CommandResult::failureMessage() const
+{
+    if (wasStopped)
+        return standardError;
+    const QString said = (standardOutput.trimmed() + '\n' + standardError.trimmed()).trimmed();
+    return said.isEmpty() ? "Command failed with exit code " + QString::number(exitCode) : firstCharacters(said, 500);
+}
+
+static void makeBackup(const ResolvedCommand &command)
+{
+    const auto backup = command.backup();
+    if (!backup)
+        return;
+    const QDir project(command.workingDirectory);
+    const QString original = project.filePath(backup->fileName);
+    writeFileAtomically(project.filePath(backup->copyName), [&original](QFileDevice &copy) {
+        copy.setPermissions(QFile::permissions(original));
+        copy.write(readFile(original).value_or(""));
+    });
+}
+
+static QString shownOutput(const QByteArray &bytes)
+{
+    // What an interactive shell says of having no terminal is not the command's doing.
+    static const QRegularExpression noTerminal(
+        R"((?m)^\S+: .*(cannot set terminal process group|no job control|job control turned off).*\n)");
+    return redactSecrets(stripANSIEscapes(QString::fromUtf8(bytes)).remove(noTerminal));
+}
+
+QCoro::Task<CommandResult> execute(ResolvedCommand command, std::chrono::seconds timeLimit)
+{
+    // Half a migration is worse than a long log.
+    constexpr qsizetype outputLimit = 256 << 20;
+
+    makeBackup(command);
+    const auto output = std::make_shared<QByteArray>();
+    const ChildProcess shell {
+        .executable = userShell(),
+        // The start-up files bring the user's version managers, and may change the folder.
+        .arguments = { "-i", "-l", "-c", "cd " + shellQuoted(command.workingDirectory) + " && " + command.displayString },
+        .timeout = timeLimit,
+        .workingDirectory = command.workingDirectory,
+        .stdoutLimit = outputLimit,
+        .stderrLimit = outputLimit,
+        .onStdoutChunk = [output](QByteArrayView chunk) { output->append(chunk); },
+    };
+    CommandResult result;
+    try {
+        const ChildProcess::Result ended = co_await asTask(shell.run());
+        result = { ended.exitCode, shownOutput(*output), shownOutput(ended.standardError) };
+    } catch (const ChildProcessError &error) {
+        if (error.kind() == ChildProcessError::Kind::launchFailed)
+            throw;
+        const QString reason = error.kind() == ChildProcessError::Kind::timedOut
+            ? QString("The command did not end within %1 seconds and was stopped.").arg(timeLimit.count())
+            : error.message();
+        result = { 128 + SIGTERM, shownOutput(*output), reason, true };
+    }
+    appendFixAuditEntry(command, result);
+    co_return result;
+}

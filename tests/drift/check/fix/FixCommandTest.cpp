@@ -1,0 +1,86 @@
+#include "drift/check/fix/ResolvedCommand.h"
+#include "platform/Files.h"
+#include "support/Processes.h"
+#include "support/Testing.h"
+
+#include <QDir>
+
+namespace {
+
+class FixCommand : public testing::Test {
+protected:
+    FixCommand()
+    {
+        qputenv("SHELL", "/bin/bash");
+        QDir().mkdir(project);
+    }
+
+    CommandResult run(const QString &command) const { return wait(execute({ command, project })); }
+    QString read(const QString &name) const { return readFile(project + '/' + name).value_or("").trimmed(); }
+
+    const QString project = TestRun::makeFolder() + "/O'Brien $HOME";
+    const QString log = QDir::homePath() + "/.brindle/fix-audit.log";
+};
+
+}
+
+TEST_F(FixCommand, UsesTheProjectsPackageManager)
+{
+    struct Case {
+        QStringList lockFiles;
+        QByteArray manifest;
+        QString runner;
+    };
+    const Case cases[] {
+        { {}, "{", "npx" },
+        { {}, R"({"packageManager":"deno@2"})", "npx" },
+        { {}, R"({"packageManager":"Yarn@4.1.0"})", "yarn exec" },
+        { { "app/package-lock.json", "app/yarn.lock" }, "{}", "yarn exec" },
+        { { "app/pnpm-lock.yaml", "app/bun.lockb" }, "{}", "bunx" },
+        { { "pnpm-lock.yaml" }, R"({"packageManager":"yarn@4"})", "pnpm exec" },
+        { { "pnpm-lock.yaml", "app/package-lock.json" }, "{}", "npx" },
+    };
+    for (const auto &[lockFiles, manifest, runner] : cases) {
+        const QDir workspace(TestRun::makeFolder());
+        workspace.mkdir("app");
+        writeFileAtomically(workspace.filePath("app/package.json"), manifest);
+        for (const QString &name : lockFiles)
+            writeFileAtomically(workspace.filePath(name), "");
+        EXPECT_EQ(ResolvedCommand("{runner} x", workspace.filePath("app")).displayString, runner + " x");
+    }
+}
+
+TEST_F(FixCommand, RunsInTheProjectWithTheUsersSetUpAndIsLoggedWithoutCredentials)
+{
+    writeFileAtomically(QDir::homePath() + "/.bash_profile",
+                        "cd /\nmigrate() { pwd > where; echo ' half '; echo 'no postgres://ann:s3@cret@db/x' >&2; return 3; }");
+    const CommandResult result = run("migrate");
+    EXPECT_EQ(read("where"), project);
+    EXPECT_EQ(result.failureMessage(), "half\nno postgres://***@db/x");
+    EXPECT_EQ(run("false").failureMessage(), "Command failed with exit code 1");
+
+    const QString entries = QString(readFile(log).value()).replace(QRegularExpression(R"((?m)^[-\d]{10}T[:\d]{8}Z)"), "TIME");
+    EXPECT_EQ(entries, "TIME cmd=\"migrate\" cwd=\"" + project + "\" exit=3 stdout=\" half \n\" stderr=\"no postgres://***@db/x\n\"\n"
+              "TIME cmd=\"false\" cwd=\"" + project + "\" exit=1 stdout=\"\" stderr=\"\"\n");
+    EXPECT_FALSE(QFile::permissions(log) & (QFile::ReadGroup | QFile::ReadOther));
+}
+
+TEST_F(FixCommand, EndsAtItsTimeLimitWithAllItsChildren)
+{
+    const ResolvedCommand stubborn("(trap '' TERM; sleep 600 & echo $! > child; echo begun; wait); true", project);
+    const CommandResult result = wait(execute(stubborn, std::chrono::seconds(5)));
+    EXPECT_EQ(result.failureMessage(), "The command did not end within 5 seconds and was stopped.");
+    ASSERT_NE(read("child"), "");
+    EXPECT_TRUE(eventually([this] { return isProcessGone(read("child")); }));
+    EXPECT_TRUE(readFile(log).value().contains("exit=143 stdout=\"begun"));
+}
+
+TEST_F(FixCommand, KeepsEachFileThatAPullWritesOver)
+{
+    run("echo first > models.py");
+    run("echo second > models.py");
+    run("false > models.py");
+    EXPECT_EQ(QDir(project).entryList(QDir::Files), (QStringList { "models.py", "models.py.bak", "models.py.bak-2" }));
+    EXPECT_EQ(read("models.py.bak"), "first");
+    EXPECT_EQ(read("models.py.bak-2"), "second");
+}
