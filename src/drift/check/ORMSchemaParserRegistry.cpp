@@ -7,7 +7,7 @@
 // typeorm
 
 // drizzle
-// prisma
+#include "drift/check/prisma/PrismaSchemaParser.h"
 
 #include <QHash>
 
@@ -31,7 +31,7 @@ const ORMSchemaParser *ORMSchemaParserRegistry::parser(const QString &ormName)
         // typeorm
 
         // drizzle
-        // prisma
+        shared<PrismaSchemaParser>(),
     };
     const auto found = std::ranges::find(parsers, ormName, &ORMSchemaParser::ormName);
     return found == parsers.end() ? nullptr : *found;
