@@ -2,6 +2,7 @@
 
 #include "app/QuitSteps.h"
 #include "app/window/TabFactory.h"
+#include "bridge/CLIConnectionHandler.h"
 #include "connections/ConnectionManager.h"
 #include "tabs/TabsCoordinator.h"
 
@@ -10,6 +11,7 @@ struct Services {
     ConnectionManager connections;
     TabsCoordinator tabs;
     TabFactory tabFactory { tabs, connections };
+    CLIConnectionHandler cliHandler { connections };
     QuitSteps quitSteps;
     /// The parent of a feature's own long-lived objects: they go after the window, and before all of the above.
     QObject owner;

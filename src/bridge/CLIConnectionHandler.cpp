@@ -55,6 +55,13 @@ static bool isSameDatabase(const Connection &a, const Connection &b)
     return a.host == b.host && a.port == b.port && a.database == b.database && a.user == b.user;
 }
 
+CLIConnectionHandler::CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent)
+    : QObject(parent),
+      m_connectionManager(connectionManager),
+      m_drift([&connectionManager](const QUuid &id) { return connectionManager.engineOf<DatabaseEngine>(id); })
+{
+}
+
 QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest request)
 {
     try {
@@ -64,6 +71,11 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
         const auto match = std::ranges::find_if(saved, std::bind_front(isSameDatabase, described));
         auto opening = match == saved.end() ? openNew(described, secrets) : openSaved(*match, secrets);
         const Connection connection = co_await awaitFor(this, std::move(opening));
+        m_drift.setProject(DriftProject::from(request, connection));
+        if (m_drift.projectOf(connection.id)) {
+            const bool isStillOpen = m_connectionManager.engineOf<DatabaseEngine>(connection.id) != nullptr;
+            m_drift.startDriftCheck(isStillOpen ? m_connectionManager.currentSchema() : std::nullopt);
+        }
         emit opened(connection, request);
         co_return { true };
     } catch (const std::exception &error) {

@@ -1,20 +1,20 @@
 #pragma once
 
 #include "connections/ConnectionManager.h"
+#include "drift/check/DriftChecker.h"
 #include "wire/ConnectRecords.h"
 
-/// Makes what `brin` has found the window's connection: a saved one that fits, else a new one.
+/// Makes what `brin` has found the window's connection: a saved one that fits, else a new one. The
+/// project that comes with it is checked for drift.
 class CLIConnectionHandler final : public QObject {
     Q_OBJECT
 public:
-    explicit CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent = nullptr)
-        : QObject(parent),
-          m_connectionManager(connectionManager)
-    {
-    }
+    explicit CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent = nullptr);
 
     /// Never fails: the response says what went wrong.
     QCoro::Task<CLIConnectResponse> handle(CLIConnectRequest request);
+
+    DriftChecker &drift() { return m_drift; }
 
 signals:
     /// `connection` is the active one now; `request` names the project that it belongs to, if any.
@@ -25,4 +25,5 @@ private:
     QCoro::Task<Connection> openNew(Connection connection, ConnectionSecrets secrets);
 
     ConnectionManager &m_connectionManager;
+    DriftChecker m_drift;
 };

@@ -43,7 +43,7 @@ CLISocketServer::CLISocketServer(ConnectionManager &connectionManager, CLIConnec
       m_limits(limits),
       m_handler(handler),
       m_sessions(connectionManager),
-      m_mcpHandler(connectionManager, m_sessions),
+      m_mcpHandler(connectionManager, m_sessions, handler.drift()),
       m_thread(std::bind_front(&CLISocketServer::dispatch, this), limits.transfer)
 {
     settings().observe(mcpEnabled, this, [this] {

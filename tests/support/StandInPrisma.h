@@ -17,13 +17,17 @@ struct StandInPrisma {
         writeProgram(diff, version);
     }
 
-    void writeManifest(const Json &manifest) const { writeFileAtomically(package + "/package.json", jsonBytes(manifest)); }
+    void writeManifest(const Json &manifest) const
+    {
+        writeFileAtomically(package + "/package.json", jsonBytes(manifest));
+    }
 
     void writeProgram(const QString &diff, const QString &version = "7.10.0",
                       const QString &help = "--from-config-datasource --to-schema --from-schema-datasource "
                                             "--to-schema-datamodel") const
     {
-        writeFileAtomically(package + "/index.js", QString(R"(
+        writeFileAtomically(package + "/index.js",
+                            QString(R"(
             const fs = require('fs'), args = process.argv.slice(2)
             const say = text => fs.writeSync(1, text), exit = process.exit
             const files = fs.readdirSync('.').map(name => fs.readFileSync(name, 'utf8'))
@@ -31,7 +35,9 @@ struct StandInPrisma {
                 JSON.stringify({ args, files, env: process.env, folder: process.cwd(), pid: process.pid }) + '\n')
             if (args.includes('--version')) say('prisma : %1\nNode.js : v18.19.0\n')
             else if (args.includes('--help')) say('%2')
-            else { %3 })").arg(version, help, diff).toUtf8());
+            else { %3 })")
+                                .arg(version, help, diff)
+                                .toUtf8());
     }
 
     /// For each run so far: its `args`, `env`, `folder`, the `files` there, and its `pid`.

@@ -5,11 +5,10 @@ using namespace std::chrono_literals;
 
 void addBridge(Services &services, MainWindowController &window)
 {
-    auto *handler = new CLIConnectionHandler(services.connections, &services.owner);
-    const auto raising
-        = QObject::connect(handler, &CLIConnectionHandler::opened, &window, &MainWindowController::bringForward);
+    const auto raising = QObject::connect(&services.cliHandler, &CLIConnectionHandler::opened, &window,
+                                          &MainWindowController::bringForward);
 
-    auto *server = new CLISocketServer(services.connections, *handler, {}, &services.owner);
+    auto *server = new CLISocketServer(services.connections, services.cliHandler, {}, &services.owner);
     server->start();
     services.quitSteps.add(QuitSteps::Stage::stopServing, "Closing the agents' sessions", 3s, [raising, server] {
         QObject::disconnect(raising);

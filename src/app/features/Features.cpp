@@ -13,6 +13,8 @@ void addFeatures(Services &services, MainWindowController &window)
 
     PLUG_IN(addAssistant);
 
+    PLUG_IN(addDrift);
+
     PLUG_IN(addMongoTabs);
 
     PLUG_IN(addTableTabs);

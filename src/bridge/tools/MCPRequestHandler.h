@@ -3,14 +3,16 @@
 #include "bridge/tools/MCPConnectionSessionStore.h"
 #include "bridge/tools/ToolCall.h"
 
+class DriftChecker;
 class MongoEngine;
 
 /// Runs the agents' tools. A tool gives the text for the agent, or throws.
 class MCPRequestHandler final : public QObject {
 public:
-    MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions)
+    MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions, DriftChecker &drift)
         : m_connectionManager(connectionManager),
-          m_sessions(sessions)
+          m_sessions(sessions),
+          m_drift(drift)
     {
     }
 
@@ -51,4 +53,5 @@ private:
 
     ConnectionManager &m_connectionManager;
     MCPConnectionSessionStore &m_sessions;
+    DriftChecker &m_drift;
 };

@@ -79,9 +79,9 @@ QString columnLine(const ColumnDefinition &column, const TableInfo &table)
     return line;
 }
 
-QString tableBlock(TableInfo table)
+QString tableBlock(TableInfo table, const QString &ormNote)
 {
-    QStringList lines { table.name
+    QStringList lines { table.name + (ormNote.isEmpty() ? "" : " (ORM: " + ormNote + ')')
                         + QString(" — %1 columns, %2 indexes").arg(table.columns.size()).arg(table.indexes.size()) };
     std::ranges::stable_sort(table.columns, {}, &ColumnDefinition::position);
     for (const ColumnDefinition &column : std::as_const(table.columns))
@@ -93,6 +93,41 @@ QString tableBlock(TableInfo table)
                          .arg(index.isUnique ? "UNIQUE " : "", index.indexType, index.name, index.columns.join(", "));
         }
     }
+    return lines.join('\n');
+}
+
+QString driftMarker(const DriftItem &item)
+{
+    if (item.status != DriftStatus::different)
+        return item.status == DriftStatus::missingInDB ? "[CODE_ONLY]" : "[DB_ONLY]";
+    switch (item.objectType) {
+    case DriftObjectType::table: return "[TABLE_MISMATCH]";
+    case DriftObjectType::index: return "[INDEX_MISMATCH]";
+    case DriftObjectType::foreignKey: return "[FK_MISMATCH]";
+    case DriftObjectType::column: break;
+    }
+    if (item.detail == "nullable")
+        return "[NULLABLE_MISMATCH]";
+    return item.detail == "default" ? "[DEFAULT_MISMATCH]" : "[TYPE_MISMATCH]";
+}
+
+QString driftValueSuffix(const DriftItem &item)
+{
+    switch (item.status) {
+    case DriftStatus::missingInDB: return item.ormValue ? " (code=" + *item.ormValue + ')' : QString();
+    case DriftStatus::missingInCode: return item.dbValue ? " (database=" + *item.dbValue + ')' : QString();
+    case DriftStatus::different:
+        return " (code=" + item.ormValue.value_or("?") + ", database=" + item.dbValue.value_or("?") + ')';
+    }
+}
+
+QString prismaReportText(const PrismaDriftReport &report, const QString &schemaFilePath)
+{
+    QStringList lines { report.headline(), "Prisma CLI " + report.cliVersion, "Schema: " + schemaFilePath,
+                        "Default PostgreSQL schema: " + report.defaultSchema,
+                        QString("Scope: ") + PrismaDriftReport::scope };
+    if (report.sql)
+        lines << "Review only — Brindle did not execute this SQL." << "```sql\n" + *report.sql + "\n```";
     return lines.join('\n');
 }
 
@@ -129,13 +164,31 @@ QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType)
     return plan.content.isEmpty() ? "No query plan available." : plan.content;
 }
 
-QString formatSchema(QList<TableInfo> tables)
+QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes)
 {
     std::ranges::stable_sort(tables, {}, &TableInfo::name);
     QStringList blocks;
     for (const TableInfo &table : std::as_const(tables))
-        blocks << tableBlock(table);
+        blocks << tableBlock(table, ormNotes.value(table.name));
     return blocks.join("\n\n");
+}
+
+QString formatDriftResult(const DriftResult &result)
+{
+    if (result.prismaReport)
+        return prismaReportText(*result.prismaReport, result.schemaFilePath);
+    if (result.items.isEmpty()) {
+        return "Schema in sync — " + result.ormName
+            + QString(" matches database (%1 tables checked)").arg(result.totalDBTables);
+    }
+    QStringList lines { QString("Drift detected: %1 differences").arg(result.items.size()) };
+    for (const DriftItem &item : result.items) {
+        lines << QString::number(lines.size()) + ". " + driftMarker(item) + ' ' + item.tableName + '.' + item.objectName
+                + (item.detail ? " — " + *item.detail : "") + driftValueSuffix(item);
+    }
+    lines << (result.allowsCommandExecution() ? "Suggested fix: " : "Migration command (copy only): ")
+            + result.resolveCommand;
+    return lines.join('\n');
 }
 
 QString formatSearchResults(const QList<MCPSearchItem> &items)

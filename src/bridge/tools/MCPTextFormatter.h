@@ -1,6 +1,7 @@
 #pragma once
 
 #include "bridge/tools/SchemaSearch.h"
+#include "drift/check/DriftResult.h"
 #include "engines/mongo/MongoBSONDocument.h"
 #include "engines/mongo/MongoCollectionEntry.h"
 #include "model/engine/QueryPlan.h"
@@ -15,7 +16,9 @@ namespace MCPTextFormatter {
 QString formatQueryResult(const QueryResult &result, bool isTruncated);
 /// A plan that cannot be read as a tree is given as it came.
 QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType);
-QString formatSchema(QList<TableInfo> tables);
+/// `ormNotes` holds, by a table's name, how the project spells it.
+QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes = {});
+QString formatDriftResult(const DriftResult &result);
 QString formatSearchResults(const QList<MCPSearchItem> &items);
 
 QString formatMongoDatabases(QStringList names);

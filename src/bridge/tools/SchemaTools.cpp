@@ -1,5 +1,6 @@
 #include "bridge/tools/MCPRequestHandler.h"
 #include "bridge/tools/MCPTextFormatter.h"
+#include "drift/check/DriftChecker.h"
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
 
@@ -13,7 +14,8 @@ QCoro::Task<QString> MCPRequestHandler::getSchema(ToolCall call)
     });
     if (wanted && tables.isEmpty())
         throw ToolError::failed("Table not found: " + *wanted);
-    co_return co_await asTask(runInBackground([tables] { return MCPTextFormatter::formatSchema(tables); }));
+    const auto notes = co_await awaitFor(this, m_drift.ormTableNotes(tables, call.stop));
+    co_return co_await asTask(runInBackground([=] { return MCPTextFormatter::formatSchema(tables, notes); }));
 }
 
 QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
@@ -41,5 +43,12 @@ QCoro::Task<QString> MCPRequestHandler::checkDrift(ToolCall call)
         throw ToolError::failed("check_drift requires the active Brindle connection and ORM context.");
     if (!active)
         throw ToolError::noConnection();
-    throw ToolError(MCPError::noProject, "No ORM detected. Connect via `brin .` from your project directory.");
+    if (!m_drift.projectOf(active->id))
+        throw ToolError(MCPError::noProject, "No ORM detected. Connect via `brin .` from your project directory.");
+    try {
+        co_return MCPTextFormatter::formatDriftResult(
+            co_await awaitFor(this, m_drift.performDriftCheck({}, call.stop)));
+    } catch (const Error &error) {
+        throw ToolError::failed(error.message()); // the check has masked it
+    }
 }

@@ -36,6 +36,14 @@ struct PrismaDriftReport {
     QString cliVersion;
     QString defaultSchema;
 
+    static constexpr auto scope
+        = "Prisma-managed schema only. PostgreSQL CHECK constraints, triggers, views, policies, "
+          "and other features not represented by Prisma are outside this result.";
+    QString headline() const
+    {
+        return status == Status::drift ? "Prisma detected schema drift" : "Prisma-managed schema matches";
+    }
+
     bool operator==(const PrismaDriftReport &) const = default;
 };
 
@@ -57,6 +65,13 @@ struct DriftResult {
     /// Sorted, each once.
     QStringList driftedTables() const;
     QList<DriftItem> itemsForTable(const QString &tableName) const;
+    /// The one that settles the differences of a table, given all its items.
+    const QString &commandFor(const QList<DriftItem> &tableItems) const
+    {
+        return driftDirection(tableItems) == DriftDirection::dbAhead ? pullCommand : resolveCommand;
+    }
+    /// Else the commands are only offered for copying: they ask questions in a terminal.
+    bool allowsCommandExecution() const { return ormName != "Drizzle" && ormName != "Prisma"; }
 };
 
 /// The outcome of a check that could not run.

@@ -108,7 +108,8 @@ QCoro::Task<CommandResult> execute(ResolvedCommand command, std::chrono::seconds
     const ChildProcess shell {
         .executable = userShell(),
         // The start-up files bring the user's version managers, and may change the folder.
-        .arguments = { "-i", "-l", "-c", "cd " + shellQuoted(command.workingDirectory) + " && " + command.displayString },
+        .arguments
+        = { "-i", "-l", "-c", "cd " + shellQuoted(command.workingDirectory) + " && " + command.displayString },
         .timeout = timeLimit,
         .workingDirectory = command.workingDirectory,
         .stdoutLimit = outputLimit,

@@ -115,13 +115,18 @@ QCoro::Task<PrismaDriftReport> PrismaDriftRunner::run(PrismaProjectContext conte
     prisma.arguments << "migrate" << "diff";
     if (cli.version.startsWith("7.")) {
         co_await verifyOptions(prisma, stop, { "--from-config-datasource", "--to-schema" });
-        prisma.arguments += { "--from-config-datasource", "--to-schema", context.schemaPath, "--script", "--exit-code",
-                              "--config", writeConfiguration(folder, context.schemaPath) };
+        prisma.arguments += { "--from-config-datasource",
+                              "--to-schema",
+                              context.schemaPath,
+                              "--script",
+                              "--exit-code",
+                              "--config",
+                              writeConfiguration(folder, context.schemaPath) };
         prisma.environment.insert("BRINDLE_PRISMA_DATABASE_URL", context.datasourceURL);
     } else {
         co_await verifyOptions(prisma, stop, { "--from-schema-datasource", "--to-schema-datamodel" });
         prisma.arguments += { "--from-schema-datasource", context.schemaPath, "--to-schema-datamodel",
-                              context.schemaPath, "--script", "--exit-code" };
+                              context.schemaPath,         "--script",         "--exit-code" };
         for (const auto &[name, value] : context.datasourceEnvironment.asKeyValueRange()) {
             if (mayComeFromProject(name))
                 prisma.environment.insert(name, value);

@@ -52,16 +52,21 @@ TEST_F(FixCommand, UsesTheProjectsPackageManager)
 
 TEST_F(FixCommand, RunsInTheProjectWithTheUsersSetUpAndIsLoggedWithoutCredentials)
 {
-    writeFileAtomically(QDir::homePath() + "/.bash_profile",
-                        "cd /\nmigrate() { pwd > where; echo ' half '; echo 'no postgres://ann:s3@cret@db/x' >&2; return 3; }");
+    writeFileAtomically(
+        QDir::homePath() + "/.bash_profile",
+        "cd /\nmigrate() { pwd > where; echo ' half '; echo 'no postgres://ann:s3@cret@db/x' >&2; return 3; }");
     const CommandResult result = run("migrate");
     EXPECT_EQ(read("where"), project);
     EXPECT_EQ(result.failureMessage(), "half\nno postgres://***@db/x");
     EXPECT_EQ(run("false").failureMessage(), "Command failed with exit code 1");
 
-    const QString entries = QString(readFile(log).value()).replace(QRegularExpression(R"((?m)^[-\d]{10}T[:\d]{8}Z)"), "TIME");
-    EXPECT_EQ(entries, "TIME cmd=\"migrate\" cwd=\"" + project + "\" exit=3 stdout=\" half \n\" stderr=\"no postgres://***@db/x\n\"\n"
-              "TIME cmd=\"false\" cwd=\"" + project + "\" exit=1 stdout=\"\" stderr=\"\"\n");
+    const QString entries
+        = QString(readFile(log).value()).replace(QRegularExpression(R"((?m)^[-\d]{10}T[:\d]{8}Z)"), "TIME");
+    EXPECT_EQ(entries,
+              "TIME cmd=\"migrate\" cwd=\"" + project
+                  + "\" exit=3 stdout=\" half \n\" stderr=\"no postgres://***@db/x\n\"\n"
+                    "TIME cmd=\"false\" cwd=\""
+                  + project + "\" exit=1 stdout=\"\" stderr=\"\"\n");
     EXPECT_FALSE(QFile::permissions(log) & (QFile::ReadGroup | QFile::ReadOther));
 }
 

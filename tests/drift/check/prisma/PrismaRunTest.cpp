@@ -16,7 +16,10 @@ PrismaDriftReport run(const StandInPrisma &prisma)
     return wait(PrismaDriftRunner::run(prisma.context, resolve(prisma)));
 }
 
-bool hasLeftItsFolder(const StandInPrisma &prisma) { return QFile::exists(prisma.calls().last()["folder"].get<QString>()); }
+bool hasLeftItsFolder(const StandInPrisma &prisma)
+{
+    return QFile::exists(prisma.calls().last()["folder"].get<QString>());
+}
 
 }
 
@@ -83,8 +86,9 @@ TEST(PrismaRun, HandsOverTheURLInTheEnvironmentAlone)
                                   "LD_PRELOAD", "PATH", "A-B" })
             prisma.context.datasourceEnvironment.insert(name, url);
 
-        EXPECT_EQ(run(prisma), (PrismaDriftReport { PrismaDriftReport::Status::drift,
-                                                    "-- AlterTable\nALTER TABLE \"User\" ADD \"age\" INT;", version, "sales" }));
+        EXPECT_EQ(run(prisma),
+                  (PrismaDriftReport { PrismaDriftReport::Status::drift,
+                                       "-- AlterTable\nALTER TABLE \"User\" ADD \"age\" INT;", version, "sales" }));
         EXPECT_FALSE(hasLeftItsFolder(prisma));
 
         QList<Json> calls = prisma.calls();
@@ -98,12 +102,14 @@ TEST(PrismaRun, HandsOverTheURLInTheEnvironmentAlone)
         const QString arguments = diff["args"].get<QStringList>().join(' ');
         if (version.startsWith('7')) {
             EXPECT_EQ(carriers, QStringList { "BRINDLE_PRISMA_DATABASE_URL" });
-            EXPECT_EQ(arguments, "migrate diff --from-config-datasource --to-schema " + schema
-                          + " --script --exit-code --config " + diff["folder"].get<QString>() + "/prisma.config.mjs");
+            EXPECT_EQ(arguments,
+                      "migrate diff --from-config-datasource --to-schema " + schema + " --script --exit-code --config "
+                          + diff["folder"].get<QString>() + "/prisma.config.mjs");
             EXPECT_TRUE(diff["files"].at(0).get<QString>().contains("schema: \"" + schema + '"'));
         } else {
             EXPECT_EQ(carriers, (QStringList { "DATABASE_URL", "PRISMA_DATABASE_URL" }));
-            EXPECT_EQ(arguments, "migrate diff --from-schema-datasource " + schema + " --to-schema-datamodel " + schema
+            EXPECT_EQ(arguments,
+                      "migrate diff --from-schema-datasource " + schema + " --to-schema-datamodel " + schema
                           + " --script --exit-code");
         }
         EXPECT_FALSE(diff["env"].contains("OUR_OWN_TOKEN"));

@@ -48,8 +48,9 @@ TEST(PrismaSchemaParser, ReadsModelsWhereverTheSchemaLies)
         for (const ForeignKeyInfo &key : table.foreignKeys)
             read << key.sourceColumn + " > " + key.referencedTable + '.' + key.referencedColumn;
     }
-    EXPECT_EQ(read, (QStringList { "users", "id integer key autoincrement", "email_address text?", "settings jsonb",
-                                   "name varchar(255)", "tags text[]", "role USER-DEFINED",
-                                   "users_idx_0 email_address,name", "email_address_unique! email_address", "Post",
-                                   "author_id integer", "author_id > users.id" }));
+    EXPECT_EQ(
+        read,
+        (QStringList { "users", "id integer key autoincrement", "email_address text?", "settings jsonb",
+                       "name varchar(255)", "tags text[]", "role USER-DEFINED", "users_idx_0 email_address,name",
+                       "email_address_unique! email_address", "Post", "author_id integer", "author_id > users.id" }));
 }

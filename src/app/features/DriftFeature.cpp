@@ -1,0 +1,31 @@
+#include "app/features/Features.h"
+#include "drift/views/DriftViewController.h"
+#include "drift/views/PrismaConsentSheet.h"
+#include "ui/Layouts.h"
+
+#include <QCoroSignal>
+
+using namespace std::chrono_literals;
+
+/// A check that is stopped still has its temporary files to remove.
+static QCoro::Task<> endChecks(DriftChecker *checker)
+{
+    checker->setProject({});
+    if (checker->isChecking())
+        co_await qCoro(checker, &DriftChecker::isCheckingChanged);
+}
+
+void addDrift(Services &services, MainWindowController &window)
+{
+    DriftChecker &checker = services.cliHandler.drift();
+    checker.observeDriftNotifications();
+    checker.setConsentPrompt(std::bind_front(askForPrismaConsent, &window));
+    services.quitSteps.add(QuitSteps::Stage::endWork, "Stopping drift checks", 2s,
+                           std::bind_front(endChecks, &checker));
+
+    services.tabFactory.add(TabKind::Type::drift, [&](const TabModel &tab) {
+        auto *content = new TabViewController(tab, services.tabs);
+        stackFlush(content, { new DriftViewController(checker, content->connectionId()) });
+        return content;
+    });
+}

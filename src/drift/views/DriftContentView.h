@@ -1,0 +1,42 @@
+#pragma once
+
+#include "drift/views/DriftViewState.h"
+#include "ui/BNThemedView.h"
+
+class DriftCardView;
+class DriftHeroBanner;
+class ElidedLabel;
+class Label;
+class PrismaDriftReportView;
+class QBoxLayout;
+
+/// The banner, a card for each table that differs, and a footer; or, in place of them all, Prisma's report.
+class DriftContentView final : public BNThemedView {
+    Q_OBJECT
+public:
+    DriftContentView();
+    void setState(const DriftViewState &state);
+
+signals:
+    void fixAllRequested();
+    void fixTableRequested(const QString &tableName);
+    void refreshRequested();
+
+private:
+    QWidget *makeFooter();
+    void showCards(const DriftViewState &state);
+
+    QWidget *m_standardPage;
+    QBoxLayout *m_column;
+    PrismaDriftReportView *m_prismaPage = nullptr;
+    DriftHeroBanner *m_banner;
+    QBoxLayout *m_bannerRow;
+    QWidget *m_list;
+    QWidget *m_cardColumn;
+    QBoxLayout *m_cardLayout;
+    /// Kept from one result to the next, and with them which are open.
+    QHash<QString, DriftCardView *> m_cards;
+    QWidget *m_footer;
+    ElidedLabel *m_source;
+    Label *m_checkTime;
+};

@@ -1,0 +1,116 @@
+#include "drift/views/DriftControls.h"
+
+#include "ui/Layouts.h"
+#include "ui/Symbols.h"
+#include "ui/controls/CodeLabel.h"
+#include "ui/feedback/Spinner.h"
+
+#include <QClipboard>
+#include <QGuiApplication>
+#include <QPushButton>
+#include <QToolButton>
+
+using namespace DesignTokens;
+
+static QToolButton *makeCopyButton(const QString &toolTip, std::function<QString()> text)
+{
+    QToolButton *button = makeSymbolButton("doc.on.doc", toolTip, Metric::smallControlHeight, 12);
+    QObject::connect(button, &QToolButton::clicked, [text] { QGuiApplication::clipboard()->setText(text()); });
+    return button;
+}
+
+FixControl::FixControl(Scope scope) : m_scope(scope), m_content(makeContent()) { flushRow(this)->addWidget(m_content); }
+
+void FixControl::setPhase(FixExecutionState::Phase phase)
+{
+    if (std::exchange(m_phase, phase) == phase)
+        return;
+    m_content->hide();
+    m_content->deleteLater();
+    m_content = makeContent();
+    layout()->addWidget(m_content);
+    m_content->show();
+}
+
+QWidget *FixControl::makeContent()
+{
+    const bool isForProject = m_scope == Scope::project;
+    if (m_phase == FixExecutionState::idle || m_phase == FixExecutionState::failed) {
+        const bool hasFailed = m_phase == FixExecutionState::failed;
+        auto *button = new QPushButton(hasFailed ? "Retry" : isForProject ? "Fix All" : "Fix");
+        button->setProperty("small", !isForProject);
+        button->setProperty("danger", hasFailed);
+        button->setDefault(isForProject && !hasFailed);
+        connect(button, &QPushButton::clicked, this, &FixControl::clicked);
+        return button;
+    }
+
+    const bool isRunning = m_phase == FixExecutionState::running;
+    auto *status = new QWidget;
+    status->setAccessibleName(isRunning ? "Running..." : "Done");
+    QHBoxLayout *row = flushRow(status);
+    row->setSpacing(6);
+    if (isRunning)
+        row->addWidget(new Spinner);
+    else
+        row->addWidget(new SymbolView("checkmark.circle.fill", Color::systemGreen));
+    if (isForProject)
+        row->addWidget(new Label(status->accessibleName(), Font::body(), Color::secondaryLabel));
+    return status;
+}
+
+DriftMessageBox::DriftMessageBox(QWidget *parent)
+    : Card(Color::systemRed.withAlpha(0.06), Color::systemRed.withAlpha(0.2), parent),
+      m_label(new Label({}, Font::monoSmall()))
+{
+    setRadius(Metric::controlRadius);
+    m_label->setAlignment(Qt::AlignTop);
+    m_label->setWordWrap(true);
+    m_label->setMinimumWidth(1); // a long path must not widen the window
+    m_label->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    auto *icon = new SymbolView("xmark.circle.fill", Color::systemRed, 14);
+    icon->setFixedHeight(Metric::smallControlHeight);
+    m_label->setContentsMargins(0, 4, 0, 4);
+
+    auto *row = new QHBoxLayout(this);
+    row->setContentsMargins(12, Metric::gap, Metric::gap, Metric::gap);
+    row->setSpacing(Metric::gap);
+    row->addWidget(icon, 0, Qt::AlignTop);
+    row->addWidget(m_label, 1);
+    row->addWidget(makeCopyButton("Copy error", [this] { return m_message; }), 0, Qt::AlignTop);
+    hide();
+}
+
+void DriftMessageBox::setMessage(const QString &message)
+{
+    m_message = message;
+    m_label->setText(errorExcerpt(message));
+    setVisible(!message.isEmpty());
+}
+
+CommandDisclosure::CommandDisclosure() : m_command(new CodeLabel)
+{
+    QPushButton *reveal = makeSmallButton("Show command");
+    reveal->setFlat(true);
+    reveal->setIcon(symbol("chevron.right"));
+    reveal->setIconSize({ 12, 12 });
+    QToolButton *copy = makeCopyButton("Copy command", [this] { return m_command->text(); });
+    m_command->setWordWrap(false);
+    m_command->setMinimumWidth(1);
+
+    QHBoxLayout *row = flushRow(this);
+    row->setSpacing(4);
+    row->addWidget(reveal);
+    row->addWidget(m_command);
+    row->addWidget(copy);
+    row->addStretch();
+    m_command->hide();
+    copy->hide();
+    connect(reveal, &QPushButton::clicked, this, [=, this] {
+        m_command->show();
+        copy->show();
+        reveal->hide();
+    });
+}
+
+void CommandDisclosure::setCommand(const QString &command) { m_command->setText(command); }

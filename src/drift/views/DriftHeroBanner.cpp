@@ -1,0 +1,105 @@
+#include "drift/views/DriftHeroBanner.h"
+
+#include "drift/views/DriftControls.h"
+#include "drift/views/DriftTexts.h"
+#include "ui/Labels.h"
+#include "ui/Symbols.h"
+#include "ui/controls/CopyButton.h"
+#include "ui/feedback/Spinner.h"
+
+#include <QBoxLayout>
+
+using namespace DesignTokens;
+
+static constexpr int iconSize = 32;
+
+DriftHeroBanner::DriftHeroBanner()
+    : m_headline(new QHBoxLayout),
+      m_icon(new QWidget),
+      m_title(new Label({}, Font::title())),
+      m_subtitle(new Label({}, Font::body(), Color::secondaryLabel)),
+      m_fix(new FixControl(FixControl::Scope::project)),
+      m_copyCommand(new CopyButton("Copy migration command", [this] { return m_command; })),
+      m_message(new DriftMessageBox(this)),
+      m_disclosure(new CommandDisclosure)
+{
+    auto *retry = new QPushButton("Retry");
+    m_retry = retry;
+    connect(retry, &QPushButton::clicked, this, &DriftHeroBanner::refreshRequested);
+    connect(m_fix, &FixControl::clicked, this, &DriftHeroBanner::fixAllRequested);
+    m_title->setMinimumWidth(1);
+    m_subtitle->setTextFormat(Qt::RichText);
+
+    auto *texts = new QVBoxLayout;
+    texts->setSpacing(4);
+    texts->addWidget(m_title);
+    texts->addWidget(m_subtitle);
+    m_headline->setSpacing(16);
+    m_headline->addWidget(m_icon);
+    m_headline->addLayout(texts, 1);
+    for (QWidget *control : QWidgetList { m_fix, m_copyCommand, m_retry })
+        m_headline->addWidget(control);
+
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(20, 20, 20, 20);
+    column->setSpacing(12);
+    column->addLayout(m_headline);
+    column->addWidget(m_message);
+    column->addWidget(m_disclosure);
+    setRadius(Metric::panelRadius);
+}
+
+void DriftHeroBanner::setState(const DriftViewState &state)
+{
+    showHeadline(state);
+    const bool hasDrift = state.result && !state.result->items.isEmpty();
+    const bool hasError = state.error && !state.isChecking;
+    m_command = hasDrift ? state.result->resolveCommand : QString();
+    m_fix->setPhase(state.fixAllState.phase);
+    m_fix->setVisible(hasDrift && state.result->allowsCommandExecution());
+    m_copyCommand->setVisible(hasDrift && !state.result->allowsCommandExecution());
+    m_retry->setVisible(hasError);
+    m_message->setMessage(hasError ? *state.error : hasDrift ? state.fixAllState.message : QString());
+    m_disclosure->setCommand(m_command);
+    m_disclosure->setVisible(hasDrift);
+}
+
+void DriftHeroBanner::showHeadline(const DriftViewState &state)
+{
+    const auto tinted = [this](const QString &symbolName, DynamicColor color) {
+        setColors(color.withAlpha(0.06), color.withAlpha(0.2));
+        return new SymbolView(symbolName, color, iconSize);
+    };
+    setColors(Color::clear, Color::clear);
+    if (!state.result && state.isChecking)
+        return setHeadline(new Spinner(24), "Checking for drift…", "Comparing your project with your database");
+    if (state.error)
+        return setHeadline(tinted("xmark.octagon.fill", Color::systemRed), "Drift check unavailable", {});
+    if (!state.result) {
+        return setHeadline(new SymbolView("link.badge.plus", Color::tertiaryLabel, iconSize), "Connect your project",
+                           "Run " + monospacedHTML("brin .") + " in your project to start",
+                           "Connect your project. Run brin dot in your project to start drift detection.");
+    }
+
+    const qsizetype drifted = state.result->driftedTables().size();
+    const qsizetype inSync = std::max<qsizetype>(0, state.result->totalDBTables - drifted);
+    if (drifted == 0) {
+        return setHeadline(tinted("checkmark.seal.fill", Color::systemGreen), "Everything matches",
+                           QString("%1 tables checked · ").arg(inSync) + state.result->ormName.toHtmlEscaped(),
+                           QString("Drift status: all %1 tables are in sync").arg(inSync));
+    }
+    setHeadline(tinted("exclamationmark.triangle.fill", Color::systemOrange),
+                QString("%1 %2 match your database").arg(drifted).arg(drifted == 1 ? "table doesn't" : "tables don't"),
+                QString("%1 %2 in sync").arg(inSync).arg(inSync == 1 ? "table is" : "tables are"),
+                QString("Drift status: %1 tables out of sync, %2 in sync").arg(drifted).arg(inSync));
+}
+
+void DriftHeroBanner::setHeadline(QWidget *icon, const QString &title, const QString &subtitle, const QString &spoken)
+{
+    delete std::exchange(m_icon, icon);
+    m_headline->insertWidget(0, icon);
+    m_title->setText(title);
+    m_subtitle->setText(subtitle);
+    m_subtitle->setVisible(!subtitle.isEmpty());
+    setAccessibleName(spoken);
+}

@@ -1,0 +1,262 @@
+#include "drift/check/DriftChecker.h"
+#include "drift/views/DriftCardView.h"
+#include "drift/views/DriftViewController.h"
+#include "drift/views/PrismaConsentSheet.h"
+#include "model/NotificationNames.h"
+#include "support/StandInPrisma.h"
+#include "support/Testing.h"
+#include "support/Widgets.h"
+
+#include <QAbstractButton>
+#include <QClipboard>
+#include <QDialog>
+#include <QGuiApplication>
+#include <QTextDocumentFragment>
+
+using testing::Contains;
+using testing::IsSupersetOf;
+
+namespace {
+
+using enum DriftStatus;
+using Type = DriftObjectType;
+
+const DriftItem newTable { .tableName = "invoices", .objectName = "invoices", .status = missingInDB };
+const DriftItem strayTable { .tableName = "Legacy", .objectName = "Legacy", .status = missingInCode };
+const QList<DriftItem> changedUsers {
+    { .tableName = "users", .objectType = Type::column, .objectName = "<b>age", .status = missingInDB },
+    { .tableName = "users", .objectType = Type::index, .objectName = "name, email", .status = missingInCode },
+    { .tableName = "users",
+      .objectType = Type::column,
+      .objectName = "email",
+      .ormValue = "not null",
+      .dbValue = "nullable" },
+};
+
+class DriftViews : public testing::Test {
+protected:
+    DriftViews()
+    {
+        qputenv("SHELL", "/bin/bash");
+        checker.setConsentPrompt(std::bind_front(askForPrismaConsent, &view));
+        showAndActivate(&view);
+    }
+
+    void announce(const QList<DriftItem> &items, const QString &orm = "Django",
+                  const QString &fix = "python manage.py makemigrations && python manage.py migrate")
+    {
+        const DriftResult result {
+            orm, project + "/shop", fix, "echo pulled > models.py", items, currentTimestamp(), 4
+        };
+        notifications().post(brindleDriftChecked, { result, project, connectionID });
+    }
+
+    void open(const StandInPrisma &prisma)
+    {
+        checker.setProject(DriftProject { { prisma.root }, connectionID, "Prisma", prisma.context });
+        checker.startDriftCheck();
+    }
+
+    static QStringList textsOf(const QWidget *widget)
+    {
+        QStringList texts = visibleTexts(widget);
+        for (QString &text : texts)
+            text = text.contains("<span") ? QTextDocumentFragment::fromHtml(text).toPlainText() : text;
+        return texts;
+    }
+
+    [[nodiscard]] bool shows(const QString &text) const
+    {
+        return eventually([&] { return textsOf(&view).contains(text); });
+    }
+
+    /// From top to bottom.
+    QList<DriftCardView *> cards() const
+    {
+        QCoreApplication::processEvents();
+        auto found = view.findChildren<DriftCardView *>();
+        std::ranges::sort(found, {}, &QWidget::y);
+        return found;
+    }
+
+    static void answer(const QString &button)
+    {
+        const QPointer<QDialog> sheet = waitForSheet();
+        clickButton(sheet, button);
+        EXPECT_TRUE(eventually([&sheet] { return !sheet; }));
+    }
+
+    static QString copied() { return QGuiApplication::clipboard()->text(); }
+
+    const QString project = TestRun::makeFolder();
+    const QUuid connectionID = QUuid::createUuid();
+    DriftChecker checker { [](const QUuid &) { return nullptr; } };
+    DriftViewController view { checker, connectionID };
+};
+
+}
+
+TEST_F(DriftViews, FollowTheOutcomesOfTheirOwnConnection)
+{
+    notifications().post(brindleDriftChecked, { { .ormName = "Rails" }, "/elsewhere", QUuid::createUuid() });
+    notifications().post(brindleDriftCheckFailed, { DriftCheckFailure("Not ours"), "/elsewhere", QUuid::createUuid() });
+    EXPECT_EQ(textsOf(&view), (QStringList { "Connect your project", "Run brin . in your project to start" }));
+    savePictures(&view, "drift-no-project");
+
+    announce({});
+    EXPECT_THAT(textsOf(&view), IsSupersetOf<QString>({ "Everything matches", "4 tables checked · Django" }));
+    savePictures(&view, "drift-in-sync");
+
+    checker.observeDriftNotifications();
+    checker.setProject(DriftProject { { project }, connectionID, "Knex" });
+    EXPECT_TRUE(shows("Connect your project"));
+    checker.startDriftCheck();
+    const QString failure = "Failed to parse schema: No parser is registered for Knex";
+    EXPECT_TRUE(shows(failure));
+    savePictures(&view, "drift-failure");
+    clickButton(&view, "Copy error");
+    EXPECT_EQ(copied(), failure);
+
+    int failures = 0;
+    notifications().observe(brindleDriftCheckFailed, &view, [&failures] { ++failures; });
+    clickButton(&view, "Retry");
+    EXPECT_TRUE(eventually([&failures] { return failures == 1; }));
+
+    DriftViewController late(checker, connectionID), foreign(checker, QUuid::createUuid());
+    late.show();
+    foreign.show();
+    EXPECT_THAT(textsOf(&late), Contains(failure));
+    EXPECT_THAT(textsOf(&foreign), Contains(QString("Connect your project")));
+}
+
+TEST_F(DriftViews, SayInPlainWordsWhatDiffersAndKeepCardsOpen)
+{
+    announce(changedUsers + QList { newTable, strayTable });
+    EXPECT_THAT(textsOf(&view), IsSupersetOf<QString>({ "3 tables don't match your database", "1 table is in sync" }));
+    ASSERT_EQ(cards().size(), 3);
+    clickButton(cards()[0], "Table Legacy, 1 difference, Database ahead");
+    EXPECT_EQ(textsOf(cards()[0]), QStringList { "This table exists in your database but not in your code" });
+    chooseMenuItem(openContextMenu(cards()[0]), "Copy fix command");
+    EXPECT_EQ(copied(), "echo pulled > models.py");
+    EXPECT_TRUE(findButton(cards()[1], "Table invoices, 1 difference, Code ahead"));
+
+    clickButton(cards()[2], "Table users, 3 differences, Both changed");
+    QCoreApplication::processEvents();
+    EXPECT_EQ(textsOf(cards()[2]),
+              (QStringList { "Column <b>age exists in your code but not in your database",
+                             "Index name, email exists in your database but not in your code",
+                             "Column email is not null in your code but nullable in your database" }));
+    clickButton(cards()[2], "Show command");
+    savePictures(&view, "drift-cards");
+
+    announce({ changedUsers.first() });
+    EXPECT_THAT(textsOf(&view),
+                IsSupersetOf<QString>({ "1 table doesn't match your database", "3 tables are in sync" }));
+    ASSERT_EQ(cards().size(), 1);
+    EXPECT_THAT(textsOf(cards()[0]),
+                testing::UnorderedElementsAre(QString("Column <b>age exists in your code but not in your database"),
+                                              QString("python manage.py makemigrations && python manage.py migrate")));
+}
+
+TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
+{
+    int refreshes = 0;
+    notifications().observe(brindleDriftRefreshRequested, &view, [&refreshes] { ++refreshes; });
+    writeFileAtomically(project + "/migrate",
+                        "echo run >> runs; until test -e go; do sleep 0.05; done\n"
+                        "test -e mended || { echo 'relation \"users\" is locked' >&2; exit 1; }");
+    announce(changedUsers, "Rails", "sh migrate");
+    clickButton(&view, "Fix All");
+    EXPECT_EQ(textsOf(waitForSheet()).filter(QRegularExpression(".")),
+              (QStringList { "Run migration?",
+                             "This will execute:\nsh migrate\n\nin: " + project
+                                 + "\n\nThis may modify your database schema." }));
+    answer("Cancel");
+
+    clickButton(&view, "Fix All");
+    answer("Run");
+    EXPECT_TRUE(shows("Running..."));
+    EXPECT_FALSE(findButton(&view, "Fix All"));
+    savePictures(&view, "drift-fix-running");
+    writeFileAtomically(project + "/go", "");
+    EXPECT_TRUE(shows("relation \"users\" is locked"));
+    savePictures(&view, "drift-fix-failed");
+
+    writeFileAtomically(project + "/mended", "");
+    clickButton(&view, "Retry");
+    answer("Run");
+    EXPECT_TRUE(shows("Done"));
+    EXPECT_TRUE(eventually([&refreshes] { return refreshes > 0; }));
+    EXPECT_EQ(refreshes, 1);
+    EXPECT_EQ(readFile(project + "/runs"), "run\nrun\n");
+    announce(changedUsers);
+    EXPECT_TRUE(eventually([this] { return findButton(&view, "Fix All"); }));
+}
+
+TEST_F(DriftViews, FixATableInTheDirectionOfItsDifferences)
+{
+    writeFileAtomically(project + "/models.py", "mine");
+    announce({ strayTable, newTable }, "Django", "sh -c 'echo No module named django; exit 1'");
+    clickButton(cards()[0], "Fix");
+    EXPECT_THAT(textsOf(waitForSheet()), Contains(QString("Fix table \"Legacy\"?")));
+    EXPECT_TRUE(
+        textsOf(waitForSheet()).last().endsWith("It replaces models.py, which is first copied to models.py.bak."));
+    savePictures(&view, "drift-question");
+    answer("Run");
+    EXPECT_TRUE(eventually([this] { return readFile(project + "/models.py") == "pulled\n"; }));
+    EXPECT_EQ(textsOf(cards()[0]), QStringList());
+
+    clickButton(cards()[1], "Fix");
+    answer("Run");
+    chooseMenuItem(openContextMenu(cards()[1]), "Expand");
+    EXPECT_TRUE(shows("No module named django"));
+    EXPECT_TRUE(eventually([this] { return findButton(cards()[1], "Retry"); }));
+    savePictures(&view, "drift-table-fixes");
+}
+
+TEST_F(DriftViews, OnlyCopyTheCommandsOfDrizzle)
+{
+    writeFileAtomically(project + "/pnpm-lock.yaml", "");
+    announce({ newTable }, "Drizzle", "{runner} drizzle-kit generate");
+    EXPECT_FALSE(findButton(&view, "Fix All") || findButton(cards()[0], "Fix"));
+    savePictures(&view, "drift-copy-only");
+    clickButton(&view, "Copy migration command");
+    EXPECT_EQ(copied(), "pnpm exec drizzle-kit generate");
+}
+
+TEST_F(DriftViews, RunPrismaOnlyWithConsentToThatVeryProgram)
+{
+    const StandInPrisma prisma;
+    open(prisma);
+    EXPECT_TRUE(shows("Checking for drift…"));
+    savePictures(&view, "drift-checking");
+    const QPointer<QDialog> overtaken = waitForSheet();
+    EXPECT_TRUE(textsOf(overtaken).last().contains("Prisma 7.10.0: " + prisma.package + "/index.js"));
+    savePictures(&view, "drift-prisma-consent");
+    open(prisma);
+    EXPECT_TRUE(eventually([&overtaken] { return !overtaken; }));
+    answer("Cancel");
+    EXPECT_TRUE(shows("Prisma Drift permission was not granted."));
+    EXPECT_TRUE(prisma.calls().isEmpty());
+
+    // One yes answers the window's check and an agent's.
+    checker.startDriftCheck();
+    auto agentsCheck = checker.performDriftCheck();
+    EXPECT_TRUE(eventually([this] { return view.findChildren<QDialog *>().size() == 2; }));
+    answer("Enable Prisma Drift");
+    EXPECT_EQ(wait(std::move(agentsCheck)).prismaReport->status, PrismaDriftReport::Status::inSync);
+    EXPECT_TRUE(eventually([this] { return !checker.isChecking(); }));
+    open(prisma);
+    EXPECT_TRUE(shows("Prisma-managed schema matches"));
+    EXPECT_FALSE(frontSheet());
+    savePictures(&view, "drift-prisma-in-sync");
+
+    prisma.writeProgram(R"(say('-- AlterTable\nALTER TABLE "User" ADD COLUMN "age" INTEGER;'); exit(2))");
+    checker.startDriftCheck();
+    answer("Enable Prisma Drift");
+    EXPECT_TRUE(shows("Prisma detected schema drift"));
+    EXPECT_TRUE(eventually([this] { return !checker.isChecking(); }));
+    savePictures(&view, "drift-prisma-drift");
+    clickButton(&view, "Copy SQL for review");
+    EXPECT_EQ(copied(), "-- AlterTable\nALTER TABLE \"User\" ADD COLUMN \"age\" INTEGER;");
+}
