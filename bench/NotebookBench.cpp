@@ -76,6 +76,14 @@ struct Window : QWidget {
     NotebookStore store { TestRun::makeFolder() };
 };
 
+/// Unlike the clock, it does not count what a busy machine gives to others.
+double processorMilliseconds()
+{
+    timespec time {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
 void measureOpening(Window &window)
 {
     printHeading("A notebook of 200 cells, each with 100 rows of 10 columns");
@@ -105,18 +113,22 @@ void measureTyping(Window &window)
 
     const QString text = "AND (total < 200 OR total = 300) ";
     QList<double> times;
+    QList<double> processorTimes;
     QSet<QDateTime> versions;
     for (int key = 0; key < 600; ++key) {
+        const double before = processorMilliseconds();
         times << untilPainted([&] { QTest::keyClicks(window.focusWidget(), text[key % text.size()]); });
         // What the main thread does between two keys would hold up the second.
         for (int pause = 0; pause < 10; ++pause) {
             QThread::msleep(2);
             times.last() = std::max(times.last(), untilPainted([] { }));
         }
+        processorTimes << processorMilliseconds() - before;
         versions << QFileInfo(path).lastModified();
     }
     printFigure("keystroke, median", percentile(times, 0.5), "ms");
     printFigure("keystroke, 99th percentile", percentile(times, 0.99), "ms", Aim::atMost, 8);
+    printFigure("processor time from key to key, 99th percentile", percentile(processorTimes, 0.99), "ms");
     printFigure("saves meanwhile", double(versions.size() - 1), "", Aim::atLeast, 1);
 }
 

@@ -85,8 +85,11 @@ int main(int argc, char **argv)
 
     qputenv("QT_QPA_PLATFORM", "offscreen");
     qunsetenv("QT_QPA_PLATFORMTHEME");
-    // Connections that are opened ahead of a request pass no interceptor; with these rules they find no address.
-    qputenv("QTWEBENGINE_CHROMIUM_FLAGS", R"(--disable-gpu --no-proxy-server "--host-resolver-rules=MAP * ~NOTFOUND")");
+    // Connections that are opened ahead of a request pass no interceptor; with these rules they find no address. And a
+    // page without a window would get less than its share of a busy processor.
+    qputenv(
+        "QTWEBENGINE_CHROMIUM_FLAGS",
+        R"(--disable-gpu --disable-renderer-backgrounding --no-proxy-server "--host-resolver-rules=MAP * ~NOTFOUND")");
     QGuiApplication application(argc, argv);
 
     OnlyThePage interceptor(url);

@@ -65,9 +65,13 @@ void drawCategories(QPainter &painter, const Plot &plot, const QRectF &bounds)
 
 void drawBars(QPainter &painter, const Plot &plot)
 {
-    const double width = plot.slot() < 3 ? plot.slot() : std::min(plot.slot() * 0.7, 96.0);
-    QLinearGradient fill(plot.area.topLeft(), plot.area.bottomLeft());
-    fill.setStops({ { 0, Color::systemBlue.withAlpha(0.7) }, { 1, Color::systemBlue } });
+    // Hundreds of bars that touch show neither a gradient nor smooth edges, and paint far faster without them.
+    const bool areThin = plot.slot() < 3;
+    const double width = areThin ? std::max(plot.slot(), 1.0) : std::min(plot.slot() * 0.7, 96.0);
+    painter.setRenderHint(QPainter::Antialiasing, !areThin);
+    QLinearGradient gradient(plot.area.topLeft(), plot.area.bottomLeft());
+    gradient.setStops({ { 0, Color::systemBlue.withAlpha(0.7) }, { 1, Color::systemBlue } });
+    const QBrush fill = areThin ? QBrush(QColor(Color::systemBlue)) : QBrush(gradient);
     for (qsizetype index = 0; index < plot.points.size(); ++index) {
         const QRectF bar(QPointF(plot.x(index) - width / 2, plot.y(plot.points[index].value)),
                          QPointF(plot.x(index) + width / 2, plot.y(0)));
