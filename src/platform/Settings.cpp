@@ -6,8 +6,9 @@
 
 #include <QDataStream>
 #include <QDir>
+#include <QSettings>
 
-// One "name=value" for each line. QSettings is not used, because on a full disk it leaves its file empty.
+// One "name=value" for each line. QSettings does not write it, because on a full disk it leaves its file empty.
 namespace {
 
 /// Before a value that is no text, number or truth value.
@@ -43,10 +44,23 @@ QVariant decodedValue(const QByteArray &text)
     return value;
 }
 
+/// Earlier versions had QSettings write the file. It begins with a section's name, and spells values in its own way.
+QVariantHash loadEarlierValues()
+{
+    const QSettings file(filePath(), QSettings::IniFormat);
+    QVariantHash values;
+    for (const QString &name : file.allKeys())
+        values.insert(name, file.value(name));
+    return values;
+}
+
 QVariantHash loadValues()
 try {
+    const QByteArray content = readFile(filePath()).value_or("");
+    if (content.startsWith('['))
+        return loadEarlierValues();
     QVariantHash values;
-    for (const QByteArray &line : readFile(filePath()).value_or("").split('\n')) {
+    for (const QByteArray &line : content.split('\n')) {
         if (const qsizetype equals = line.indexOf('='); equals > 0)
             values.insert(decodedText(line.first(equals)), decodedValue(line.sliced(equals + 1)));
     }

@@ -45,6 +45,24 @@ TEST(Settings, OfEveryKindOutlastARestartAndAFullDisk)
     check(0.1);
 }
 
+TEST(Settings, OfAnEarlierVersionAreKept)
+{
+    QDir().mkpath(configurationFolder());
+    writeFileAtomically(configurationFolder() + "/settings.ini", R"([General]
+appTheme=light
+geometry=@ByteArray(\x1\xd9\0)
+size=@Size(800 600)
+url="http://localhost/a%20b?c=d"
+)");
+    settings().reload();
+    settings().setValue(UserSettings::editorTabSize, 2);
+    settings().reload();
+    EXPECT_EQ(settings().value(UserSettings::appTheme), AppTheme::light);
+    EXPECT_EQ(settings().value(SettingKey<QByteArray> { "geometry" }), QByteArray("\x01\xD9\0", 3));
+    EXPECT_EQ(settings().value(SettingKey<QSize> { "size" }), QSize(800, 600));
+    EXPECT_EQ(settings().value(SettingKey<QString> { "url" }), "http://localhost/a%20b?c=d");
+}
+
 TEST(Settings, FallBackToTheDefaultForWhatMakesNoSense)
 {
     QDir().mkpath(configurationFolder());
