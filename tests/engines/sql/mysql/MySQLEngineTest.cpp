@@ -150,7 +150,7 @@ TEST_F(MySQLEngineTest, HostileTextsLeaveNothingBehind)
     EXPECT_THAT(wait(engine.explainReadOnly("SELECT * FROM t", true)).content.toStdString(), HasSubstr(measuredTime()));
 }
 
-TEST_F(MySQLEngineTest, APlainPlanLeavesTheSessionAsItWas)
+TEST_F(MySQLEngineTest, APlainPlanAndSavedEditsLeaveTheSessionAsItWas)
 {
     const QString settings = "SHOW VARIABLES WHERE Variable_name IN ('autocommit', 'explain_json_format_version')";
     const auto values = [&] {
@@ -163,12 +163,16 @@ TEST_F(MySQLEngineTest, APlainPlanLeavesTheSessionAsItWas)
         run("LOCK TABLES t WRITE");
         EXPECT_TRUE(parseMySQLPlan(wait(engine.explain("SELECT * FROM t", false)).content)) << session;
         EXPECT_NE(failureOf([this] { wait(engine.explain("SELECT missing FROM t", false)); }), "");
+        run("COMMIT AND NO CHAIN");
+        wait(engine.executeTransaction({ { "UPDATE t SET id = id + 10", 2 } }));
+        EXPECT_NE(failureOf([this] { wait(engine.executeTransaction({ { "DELETE FROM t", 1 } })); }), "");
         EXPECT_THAT(failureOf([this] { database.query("SET lock_wait_timeout = 1; SELECT * FROM t"); }).toStdString(),
                     HasSubstr("Lock wait timeout"))
             << session;
         run("UNLOCK TABLES");
         EXPECT_EQ(values(), before) << session;
     }
+    EXPECT_EQ(database.query("SELECT MIN(id) FROM t"), "21");
 }
 
 TEST_F(MySQLEngineTest, ComparesVariablesWithTheColumnsOfANewTable)
