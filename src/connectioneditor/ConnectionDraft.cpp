@@ -294,5 +294,8 @@ Connection ConnectionDraft::appliedTo(Connection record) const
     std::apply([&](auto... fields) { (takeIfChanged(fields), ...); }, editableFields);
     if (edited.filePath != untouched.filePath)
         record.fileBookmark.reset();
+    // The form promises a new database here, and only a first connect makes one.
+    if (isSQLite() && !QFileInfo::exists(absoluteFilePath()))
+        record.lastConnectedAt.reset();
     return record;
 }

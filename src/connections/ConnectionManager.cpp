@@ -161,7 +161,13 @@ QCoro::Task<ConnectionSession> ConnectionManager::openSession(Connection connect
 QCoro::Task<> ConnectionManager::openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given,
                                                  bool hasAsked)
 {
-    ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop));
+    ConnectionSecrets secrets;
+    bool isKeyRingSilent = false;
+    try {
+        secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop));
+    } catch (const KeychainError &) {
+        isKeyRingSilent = true; // the server may want no password
+    }
     if (given.password)
         secrets.password = given.password;
     if (given.ssh)
@@ -171,7 +177,7 @@ QCoro::Task<> ConnectionManager::openAndActivate(Connection connection, std::sto
         && m_hooks.startManagedSnapshotContainer)
         co_await awaitFor(this, m_hooks.startManagedSnapshotContainer(connection, secrets.password, stop));
 
-    ConnectionSession session = co_await awaitFor(this, logIn(connection, secrets, stop));
+    ConnectionSession session = co_await awaitFor(this, logIn(connection, secrets, isKeyRingSilent, stop));
     SchemaInfo schema;
     std::exception_ptr failure;
     try {
@@ -190,7 +196,7 @@ QCoro::Task<> ConnectionManager::openAndActivate(Connection connection, std::sto
 }
 
 QCoro::Task<ConnectionSession> ConnectionManager::logIn(Connection connection, ConnectionSecrets secrets,
-                                                        std::stop_token stop)
+                                                        bool isKeyRingSilent, std::stop_token stop)
 {
     const bool lacksSecrets = !secrets.password && !secrets.ssh
         && (ConnectionSecrets::passwordAccount(connection) || ConnectionSecrets::sshAccount(connection));
@@ -198,6 +204,8 @@ QCoro::Task<ConnectionSession> ConnectionManager::logIn(Connection connection, C
     try {
         co_return co_await openSession(connection, secrets, stop);
     } catch (const Error &error) {
+        if (isKeyRingSilent && PasswordNeeded::mayExplain(error))
+            throw KeychainError::noAnswer();
         if (!lacksSecrets || !PasswordNeeded::mayExplain(error))
             throw;
         refusal = std::current_exception();

@@ -9,6 +9,8 @@
 #include "platform/Await.h"
 #include "platform/Log.h"
 
+#include <QFileInfo>
+
 namespace {
 
 /// The connection with the host and port at which its tunnel must end.
@@ -39,11 +41,14 @@ auto makeServerEngine(Connection connection, const std::optional<QString> &passw
 
 auto makeSQLiteEngine(const Connection &connection, const std::optional<QString> &key)
 {
+    const QString path = connection.filePath.value_or(connection.database);
+    // A new, empty file in its place would look as if the data had been deleted.
+    if (connection.lastConnectedAt && path.startsWith('/') && !QFileInfo::exists(path))
+        throw DatabaseError::connectionFailed(QString("The file %1 is no longer there.").arg(path));
     SQLiteEngine::PassphraseProvider provider;
     if (connection.sqliteEncryptionEnabled)
         provider = [key] { return key; };
-    return std::make_shared<SQLiteEngine>(connection.filePath.value_or(connection.database), provider,
-                                          connection.isReadOnly);
+    return std::make_shared<SQLiteEngine>(path, provider, connection.isReadOnly);
 }
 
 std::shared_ptr<DatabaseEngine> makeEngine(const Connection &connection, const std::optional<QString> &password,

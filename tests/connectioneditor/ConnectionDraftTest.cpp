@@ -286,6 +286,17 @@ TEST(ConnectionDraft, AnOldURIGivesUpItsPasswordAndAnEmptiedOneItsOptions)
     EXPECT_EQ(draft.typedSecrets().password, "old!");
 }
 
+TEST(ConnectionDraft, AFileThatIsYetToBeMadeCountsAsNeverConnected)
+{
+    const Connection saved { .type = DatabaseType::sqlite,
+                             .filePath = QCoreApplication::applicationFilePath(),
+                             .lastConnectedAt = currentTimestamp() };
+    ConnectionDraft draft(saved);
+    EXPECT_TRUE(draft.appliedTo(saved).lastConnectedAt);
+    draft.filePath += ".new";
+    EXPECT_FALSE(draft.appliedTo(saved).lastConnectedAt);
+}
+
 TEST(ConnectionDraft, AnAliasBringsOnlyAKeyFileThatExists)
 {
     const QString existing = QCoreApplication::applicationFilePath();

@@ -62,6 +62,16 @@ qsizetype tunnelThreadCount()
 
 }
 
+TEST_F(ActiveSession, AFileThatHasGoneIsNotReplacedByAnEmptyOne)
+{
+    const Connection connection = save(sqliteFile());
+    wait(m_manager.connect(connection));
+    ASSERT_TRUE(QFile::remove(*connection.filePath));
+    for (const auto &known : { m_manager.activeConnection(), m_manager.connection(connection.id) })
+        EXPECT_THAT(failureToConnect(*known).toStdString(), testing::HasSubstr("file.sqlite is no longer there"));
+    EXPECT_FALSE(QFile::exists(*connection.filePath));
+}
+
 TEST_F(ActiveSession, EveryServerIsReachedThroughItsTunnelAndOnlyThroughIt)
 {
     MongoServer mongo({ .password = "mongo secret" });

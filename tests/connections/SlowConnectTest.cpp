@@ -3,6 +3,7 @@
 #include "connections/ConnectionManager.h"
 #include "model/UserSettings.h"
 #include "support/KeyRing.h"
+#include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
 
 #include <dlfcn.h>
@@ -85,5 +86,9 @@ TEST_F(SlowConnect, StopAndTheTimeLimitCoverAFrozenKeyRing)
 {
     KeyRing::use();
     KeyRing::freeze();
-    expectEndByStopAndByTime({ .host = "127.0.0.1", .port = 1 }, [] { return true; }, "key ring does not answer");
+    const TestDatabase database = PostgreSQLServer::createDatabase();
+    expectEndByStopAndByTime(database.connection, [] { return true; }, "key ring does not answer");
+
+    wait(m_manager.connect(database.connection, {}, { .password = database.password }));
+    EXPECT_TRUE(m_manager.activeConnection());
 }
