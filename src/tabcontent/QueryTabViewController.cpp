@@ -29,9 +29,8 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
 
     // Reading a long text is too slow for every key, so it stays in the editor until the tabs are saved.
     connect(&tabs, &TabsCoordinator::payloadsWanted, this, &QueryTabViewController::saveTextIfChanged);
-    connect(m_editor, &QueryEditorViewController::textChanged, this, [this, &tabs] {
-        m_hasUnsavedText = true;
-        tabs.announcePayloadChange();
+    connect(m_editor, &QueryEditorViewController::textChanged, this, [this] {
+        noteUnsavedChange();
         promoteFromPreview();
     });
     connect(m_editor, &QueryEditorViewController::executeRequested, this, &QueryTabViewController::run);
@@ -82,6 +81,12 @@ std::stop_token QueryTabViewController::beginExecution()
     return m_stop.get_token();
 }
 
+void QueryTabViewController::noteRun(const QString &text)
+{
+    m_lastRun = text.trimmed();
+    noteUnsavedChange();
+}
+
 void QueryTabViewController::endExecution(const std::stop_token &stop)
 {
     if (!stop.stop_requested())
@@ -89,15 +94,25 @@ void QueryTabViewController::endExecution(const std::stop_token &stop)
     notifications().post(brindleAvailableCommandsChanged);
 }
 
-void QueryTabViewController::restoreText(const QString &text, qint64 caret)
+void QueryTabViewController::restoreText(const QString &text, qint64 caret, bool hasRun)
 {
+    if (hasRun)
+        m_lastRun = text.trimmed();
     m_editor->replaceText(text, int(std::clamp<qint64>(caret, 0, text.size())));
 }
 
 void QueryTabViewController::saveText()
 {
     m_hasUnsavedText = false;
-    savePayload(makePayload(m_editor->text(), m_editor->caret()));
+    const QString text = m_editor->text();
+    const bool hasRun = !m_lastRun.isEmpty() && QStringView(text).trimmed() == m_lastRun;
+    savePayload(makePayload(text, m_editor->caret(), hasRun));
+}
+
+void QueryTabViewController::noteUnsavedChange()
+{
+    m_hasUnsavedText = true;
+    tabs().announcePayloadChange();
 }
 
 void QueryTabViewController::saveTextIfChanged()

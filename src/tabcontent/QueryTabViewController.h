@@ -35,7 +35,7 @@ protected:
     virtual void formatQuery();
     /// Whether one of the commands that lead to the three above is available now.
     virtual bool accepts(Command) const { return true; }
-    virtual TabPayload makePayload(const QString &text, int caret) const = 0;
+    virtual TabPayload makePayload(const QString &text, int caret, bool hasRun) const = 0;
 
     ResultsContainerVC &results() const { return *m_results; }
     ConnectionManager &connections() const { return m_connections; }
@@ -48,18 +48,19 @@ protected:
     /// Shows the progress. The tab executes until each request has been ended with its token, or until Stop.
     std::stop_token beginExecution();
     /// The tab closes unasked for as long as it holds just this text.
-    void noteRun(const QString &text) { m_lastRun = text.trimmed(); }
+    void noteRun(const QString &text);
     /// After the outcome is shown.
     void endExecution(const std::stop_token &stop);
 
     /// Counts as no edit. A caret outside the text goes to its nearer end.
-    void restoreText(const QString &text, qint64 caret);
+    void restoreText(const QString &text, qint64 caret, bool hasRun);
     /// Typing leads here by itself.
     void saveText();
 
     void hideEvent(QHideEvent *event) override;
 
 private:
+    void noteUnsavedChange();
     void saveTextIfChanged();
 
     ConnectionManager &m_connections;

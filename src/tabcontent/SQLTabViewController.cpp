@@ -23,7 +23,7 @@ SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator 
       m_toasts(new ToastManager(&results()))
 {
     const auto saved = payload<SQLPayload>();
-    restoreText(saved.sqlText, saved.cursorOffset);
+    restoreText(saved.sqlText, saved.cursorOffset, saved.hasRun);
     takeSchema();
     connect(&connections, &ConnectionManager::currentSchemaChanged, this, &SQLTabViewController::takeSchema);
     notifications().observe(brindleConnectionFailed, this, [this](const ConnectionFailedInfo &info) {
@@ -41,9 +41,9 @@ void SQLTabViewController::explain(bool analyze)
         launch(runExplain(sql, analyze));
 }
 
-TabPayload SQLTabViewController::makePayload(const QString &text, int caret) const
+TabPayload SQLTabViewController::makePayload(const QString &text, int caret, bool hasRun) const
 {
-    return SQLPayload { text, caret };
+    return SQLPayload { .sqlText = text, .cursorOffset = caret, .hasRun = hasRun };
 }
 
 QCoro::Task<> SQLTabViewController::editTableData(TableInfo table)

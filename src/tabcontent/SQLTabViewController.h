@@ -27,7 +27,7 @@ signals:
 
 private:
     void explain(bool analyze) override;
-    TabPayload makePayload(const QString &text, int caret) const override;
+    TabPayload makePayload(const QString &text, int caret, bool hasRun) const override;
 
     /// Null when none is shown.
     TableBrowserView *tableBrowser() const;

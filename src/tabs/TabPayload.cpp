@@ -21,7 +21,10 @@ qint64 wholeNumber(const Json &json)
 
 Json recordJson(const SQLPayload &sql)
 {
-    return { { "sqlText", sql.sqlText }, { "cursorOffset", sql.cursorOffset }, { "scrollY", sql.scrollY } };
+    Json json { { "sqlText", sql.sqlText }, { "cursorOffset", sql.cursorOffset }, { "scrollY", sql.scrollY } };
+    if (sql.hasRun)
+        json["hasRun"] = true;
+    return json;
 }
 
 void readRecord(const Json &json, SQLPayload &sql)
@@ -29,6 +32,7 @@ void readRecord(const Json &json, SQLPayload &sql)
     json.at("sqlText").get_to(sql.sqlText);
     sql.cursorOffset = wholeNumber(json.at("cursorOffset"));
     json.at("scrollY").get_to(sql.scrollY);
+    sql.hasRun = optionalField<bool>(json, "hasRun").value_or(false);
 }
 
 Json recordJson(const TablePayload &table)
@@ -54,10 +58,13 @@ void readRecord(const Json &json, TablePayload &table)
 
 Json recordJson(const MongoQueryPayload &query)
 {
-    return { { "text", query.text },
+    Json json { { "text", query.text },
              { "cursorOffset", query.cursorOffset },
              { "scrollY", query.scrollY },
              { "currentDatabase", query.currentDatabase } };
+    if (query.hasRun)
+        json["hasRun"] = true;
+    return json;
 }
 
 void readRecord(const Json &json, MongoQueryPayload &query)
@@ -66,6 +73,7 @@ void readRecord(const Json &json, MongoQueryPayload &query)
     query.cursorOffset = wholeNumber(json.at("cursorOffset"));
     json.at("scrollY").get_to(query.scrollY);
     json.at("currentDatabase").get_to(query.currentDatabase);
+    query.hasRun = optionalField<bool>(json, "hasRun").value_or(false);
 }
 
 Json recordJson(const NotebookPayload &notebook)

@@ -13,6 +13,8 @@ struct SQLPayload {
     QString sqlText;
     qint64 cursorOffset = 0;
     double scrollY = 0;
+    /// The text is what last ran in the tab.
+    bool hasRun = false;
 
     bool operator==(const SQLPayload &) const = default;
 };
@@ -40,6 +42,7 @@ struct MongoQueryPayload {
     double scrollY = 0;
     /// Empty while none is chosen.
     QString currentDatabase;
+    bool hasRun = false;
 
     bool operator==(const MongoQueryPayload &) const = default;
 };

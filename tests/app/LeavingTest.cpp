@@ -182,10 +182,14 @@ TEST_F(Leaving, ClosingATabAsksOnlyForTextThatHasNotRun)
     press("Ctrl+W");
     EXPECT_EQ(tabTitles().size(), 1);
     press("Ctrl+T");
+    press("Ctrl+T");
+    run("SELECT 2");
     press("Ctrl+Q");
     waitForEnd();
 
     start();
+    press("Ctrl+W");
+    EXPECT_EQ(tabTitles().size(), 2);
     window->findChild<TabCellView *>()->findChild<QAbstractButton *>()->click(); // not shown since the start
     EXPECT_TRUE(shows("Discard the text of this tab?"));
     answer("Cancel");

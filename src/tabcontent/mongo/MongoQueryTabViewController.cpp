@@ -21,7 +21,7 @@ MongoQueryTabViewController::MongoQueryTabViewController(const TabModel &tab, Ta
       m_footer(new MongoQueryFooterView)
 {
     const auto saved = payload<MongoQueryPayload>();
-    restoreText(saved.text, saved.cursorOffset);
+    restoreText(saved.text, saved.cursorOffset, saved.hasRun);
     m_state.selectedDatabase = saved.currentDatabase;
     m_footer->setState(m_state);
     layout()->addWidget(m_footer);
@@ -34,7 +34,7 @@ MongoQueryTabViewController::MongoQueryTabViewController(const TabModel &tab, Ta
 
 void MongoQueryTabViewController::loadQuery(const QString &text, const QString &database)
 {
-    restoreText(text, text.size());
+    restoreText(text, text.size(), /* hasRun */ false);
     selectDatabase(database);
 }
 
@@ -87,9 +87,9 @@ bool MongoQueryTabViewController::accepts(Command command) const
     }
 }
 
-TabPayload MongoQueryTabViewController::makePayload(const QString &text, int caret) const
+TabPayload MongoQueryTabViewController::makePayload(const QString &text, int caret, bool hasRun) const
 {
-    return MongoQueryPayload { .text = text, .cursorOffset = caret, .currentDatabase = m_state.selectedDatabase };
+    return MongoQueryPayload { .text = text, .cursorOffset = caret, .currentDatabase = m_state.selectedDatabase, .hasRun = hasRun };
 }
 
 MongoCapabilities MongoQueryTabViewController::capabilities() const

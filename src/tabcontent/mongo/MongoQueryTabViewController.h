@@ -27,7 +27,7 @@ private:
     void explain(bool analyze) override;
     void formatQuery() override;
     bool accepts(Command command) const override;
-    TabPayload makePayload(const QString &text, int caret) const override;
+    TabPayload makePayload(const QString &text, int caret, bool hasRun) const override;
 
     MongoCapabilities capabilities() const;
     bool canExplain(ExplainVerbosity verbosity) const;
