@@ -134,7 +134,8 @@ Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QStri
     texts->addWidget(explanationLabel);
     row->addLayout(texts, 1);
     sheet->content()->addLayout(row);
-    sheet->setFixedWidth(420);
+    // A fingerprint or a long name cannot be wrapped.
+    sheet->setFixedWidth(std::clamp(row->minimumSize().width() + 2 * padding, 420, 720));
     return sheet;
 }
 

@@ -9,6 +9,7 @@
 
 #include <QBoxLayout>
 #include <QDialog>
+#include <QLabel>
 #include <QSignalSpy>
 
 namespace {
@@ -54,6 +55,28 @@ TEST(Toasts, KeepTheNewestThreeStackedAndGoByThemselves)
     EXPECT_TRUE(eventually([&] { return cards() == QStringList { "3@8", "4@54", "5@100" }; }));
     savePictures(&window, "toasts");
     EXPECT_TRUE(eventually([&] { return cards().isEmpty(); }));
+}
+
+TEST(Toasts, GrowToTheLeftForALongTitle)
+{
+    QWidget window;
+    showAndActivate(&window, 600, 300);
+    auto *toasts = new ToastManager(&window);
+    toasts->show("Saved", "42 ms");
+    toasts->show("12 statements executed — 1,194,000 rows changed", "42 ms");
+    const auto cards = window.findChildren<ToastView *>();
+    EXPECT_LT(cards[1]->x(), cards[0]->x());
+    EXPECT_EQ(cards[1]->geometry().right(), cards[0]->geometry().right());
+}
+
+TEST(Alerts, AWordThatCannotBeWrappedIsShownWhole)
+{
+    QWidget window;
+    showAndActivate(&window, 900, 500);
+    showAlert(&window, "Refused", "The key SHA256:" + QString(43, 'N') + " is revoked.");
+    const QDialog *sheet = waitForSheet();
+    for (const auto *label : sheet->findChildren<QLabel *>())
+        EXPECT_GE(label->visibleRegion().boundingRect().width(), label->minimumSizeHint().width()) << label->text();
 }
 
 TEST(Alerts, ALongErrorLeavesTheButtonOnTheScreen)

@@ -23,9 +23,9 @@ void ToastManager::show(const QString &title, const QString &subtitle, ToastStyl
             return outer->show(title, subtitle, style);
     }
     auto *toast = new ToastView(title, subtitle, style, m_parentView);
-    toast->move(placeOf(m_activeToasts.size()));
     connect(toast, &ToastView::dismissed, this, [this, toast] { restackWithout(toast); });
     m_activeToasts.append(toast);
+    toast->move(placeOf(m_activeToasts.size() - 1));
     for (qsizetype slot = 0; slot < m_activeToasts.size() - maxVisible; ++slot)
         m_activeToasts[slot]->dismiss();
     toast->present(std::chrono::seconds(4));
@@ -48,7 +48,8 @@ bool ToastManager::eventFilter(QObject *, QEvent *event)
 
 QPoint ToastManager::placeOf(qsizetype slot) const
 {
-    const QPoint card(m_parentView->width() - rightMargin - ToastView::cardSize.width(),
+    const int cardWidth = m_activeToasts[slot]->width() - 2 * Look::shadowExtent;
+    const QPoint card(m_parentView->width() - rightMargin - cardWidth,
                       topMargin + int(slot) * (ToastView::cardSize.height() + spacing));
     return card - QPoint(Look::shadowExtent, Look::shadowExtent);
 }

@@ -9,6 +9,8 @@
 using namespace DesignTokens;
 
 static constexpr QMargins shadow(Look::shadowExtent, Look::shadowExtent, Look::shadowExtent, Look::shadowExtent);
+static constexpr QMargins aroundTexts(12 + Metric::icon + Metric::gap, 4, 12, 4);
+static constexpr int widestCard = 480;
 
 static void animate(QVariantAnimation &animation, const QVariant &from, const QVariant &to, int milliseconds)
 {
@@ -29,7 +31,10 @@ ToastView::ToastView(const QString &title, const QString &subtitle, ToastStyle s
     setAccessibleName(title);
     setAccessibleDescription(subtitle);
     setAttribute(Qt::WA_TransparentForMouseEvents);
-    setFixedSize(cardSize.grownBy(shadow));
+    // The title holds the figures, which must not be cut off.
+    const int wanted = QFontMetrics(Font::smallMedium()).horizontalAdvance(title) + 1 + aroundTexts.left() + aroundTexts.right();
+    const int width = std::min({ wanted, widestCard, parent->width() - 2 * Look::shadowExtent });
+    setFixedSize(cardSize.expandedTo({ width, 0 }).grownBy(shadow));
     connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant &top) { move(x(), top.toInt()); });
     connect(&m_fade, &QVariantAnimation::valueChanged, this, [this](const QVariant &opacity) {
         m_opacity = opacity.toDouble();
@@ -78,7 +83,7 @@ void ToastView::paintEvent(QPaintEvent *)
         painter.drawText(line, Qt::AlignVCenter | Qt::TextSingleLine,
                          painter.fontMetrics().elidedText(text, Qt::ElideRight, line.width()));
     };
-    const QRect texts = card.adjusted(12 + Metric::icon + Metric::gap, 4, -12, -4);
+    const QRect texts = card.marginsRemoved(aroundTexts);
     const int half = accessibleDescription().isEmpty() ? 0 : texts.height() / 2;
     drawLine(accessibleName(), Font::smallMedium(), Color::label, texts.adjusted(0, 0, 0, -half));
     drawLine(accessibleDescription(), Font::caption(), Color::secondaryLabel, texts.adjusted(0, half, 0, 0));
