@@ -116,7 +116,8 @@ private:
     void saveTimeOfConnect(const Connection &connection);
     std::optional<UnfinishedWork> unfinishedWork() const;
     QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given, bool hasAsked);
-    QCoro::Task<ConnectionSession> logIn(Connection connection, ConnectionSecrets secrets, bool isKeyRingSilent, std::stop_token stop);
+    QCoro::Task<ConnectionSession> logIn(Connection connection, ConnectionSecrets secrets, bool isKeyRingSilent,
+                                         std::stop_token stop);
     QCoro::Task<> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);

@@ -59,9 +59,9 @@ void readRecord(const Json &json, TablePayload &table)
 Json recordJson(const MongoQueryPayload &query)
 {
     Json json { { "text", query.text },
-             { "cursorOffset", query.cursorOffset },
-             { "scrollY", query.scrollY },
-             { "currentDatabase", query.currentDatabase } };
+                { "cursorOffset", query.cursorOffset },
+                { "scrollY", query.scrollY },
+                { "currentDatabase", query.currentDatabase } };
     if (query.hasRun)
         json["hasRun"] = true;
     return json;

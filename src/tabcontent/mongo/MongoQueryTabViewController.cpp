@@ -89,7 +89,9 @@ bool MongoQueryTabViewController::accepts(Command command) const
 
 TabPayload MongoQueryTabViewController::makePayload(const QString &text, int caret, bool hasRun) const
 {
-    return MongoQueryPayload { .text = text, .cursorOffset = caret, .currentDatabase = m_state.selectedDatabase, .hasRun = hasRun };
+    return MongoQueryPayload {
+        .text = text, .cursorOffset = caret, .currentDatabase = m_state.selectedDatabase, .hasRun = hasRun
+    };
 }
 
 MongoCapabilities MongoQueryTabViewController::capabilities() const

@@ -32,7 +32,8 @@ ToastView::ToastView(const QString &title, const QString &subtitle, ToastStyle s
     setAccessibleDescription(subtitle);
     setAttribute(Qt::WA_TransparentForMouseEvents);
     // The title holds the figures, which must not be cut off.
-    const int wanted = QFontMetrics(Font::smallMedium()).horizontalAdvance(title) + 1 + aroundTexts.left() + aroundTexts.right();
+    const int wanted
+        = QFontMetrics(Font::smallMedium()).horizontalAdvance(title) + 1 + aroundTexts.left() + aroundTexts.right();
     const int width = std::min({ wanted, widestCard, parent->width() - 2 * Look::shadowExtent });
     setFixedSize(cardSize.expandedTo({ width, 0 }).grownBy(shadow));
     connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant &top) { move(x(), top.toInt()); });

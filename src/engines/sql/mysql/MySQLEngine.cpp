@@ -206,7 +206,8 @@ QueryPlanResult readPlanAndUndo(MySQLConnection &connection, const QString &sql,
     const auto suspension = suspendAutocommit(connection);
     if (isNested)
         connection.execute("SAVEPOINT brindle");
-    const auto undo = qScopeGuard([&] { isNested ? rollBack(connection, "ROLLBACK TO brindle") : rollBack(connection); });
+    const auto undo
+        = qScopeGuard([&] { isNested ? rollBack(connection, "ROLLBACK TO brindle") : rollBack(connection); });
     return readPlan(connection, sql, false, stop);
 }
 
