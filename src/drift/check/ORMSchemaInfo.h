@@ -21,6 +21,8 @@ struct ORMSchemaInfo {
     std::optional<QString> sourceVersion;
     /// A live table that the project does not answer for is never missing in its code.
     std::function<bool(const QString &tableName)> owns = [](const QString &) { return true; };
+    /// The names of tables to which code outside the project adds: what only the database has there is no drift.
+    QSet<QString> partlyKnownTables;
 };
 
 class ORMSchemaParserError final : public Error {

@@ -1,7 +1,7 @@
 #include "drift/check/ORMSchemaParserRegistry.h"
 
-// django
-// rails
+#include "drift/check/django/DjangoSchemaParser.h"
+#include "drift/check/rails/RailsSchemaParser.h"
 
 // eloquent
 // typeorm
@@ -24,8 +24,8 @@ template <typename Parser> [[maybe_unused]] const ORMSchemaParser *shared()
 const ORMSchemaParser *ORMSchemaParserRegistry::parser(const QString &ormName)
 {
     static const QList<const ORMSchemaParser *> parsers {
-        // django
-        // rails
+        shared<DjangoSchemaParser>(),
+        shared<RailsSchemaParser>(),
 
         // eloquent
         // typeorm

@@ -77,7 +77,10 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
     for (const auto &[key, table] : tables.declared.asKeyValueRange()) {
         if (const TableInfo *partner = tables.live.value(key)) {
             const TablePair pair { *table, *partner, tables.label(*table), databaseType, isStrict, hasUnsizedKeys };
-            withinTables << compareColumns(pair) << compareIndexes(pair) << compareForeignKeys(pair);
+            QList<DriftItem> items = compareColumns(pair) + compareIndexes(pair) + compareForeignKeys(pair);
+            if (orm.partlyKnownTables.contains(table->name))
+                items.removeIf([](const DriftItem &item) { return item.status == DriftStatus::missingInCode; });
+            withinTables << items;
         } else {
             onlyDeclared.append({ .tableName = tables.label(*table),
                                   .objectName = table->name,

@@ -1,0 +1,314 @@
+#include "drift/check/django/DjangoModels.h"
+
+#include "drift/check/ORMSchemaInfo.h"
+#include "model/sql/CanonicalSQL.h"
+
+#include <QCryptographicHash>
+#include <QFileInfo>
+
+namespace {
+
+using Kind = DjangoModel::Kind;
+
+constexpr int deepestInheritance = 100;
+
+/// The columns that Django's bases for a project's own user class bring along.
+constexpr auto builtInBases = R"(
+class AbstractBaseUser(Model):
+    password = CharField(max_length=128)
+    last_login = DateTimeField(null=True)
+    class Meta: abstract = True
+class PermissionsMixin(Model):
+    is_superuser = BooleanField()
+    groups = ManyToManyField("auth.Group")
+    user_permissions = ManyToManyField("auth.Permission")
+    class Meta: abstract = True
+class AbstractUser(AbstractBaseUser, PermissionsMixin):
+    username = CharField(max_length=150, unique=True)
+    first_name = CharField(max_length=150)
+    last_name = CharField(max_length=150)
+    email = EmailField()
+    is_staff = BooleanField()
+    is_active = BooleanField()
+    date_joined = DateTimeField()
+    class Meta: abstract = True
+)";
+
+ORMSchemaParserError refusal(const PythonClass &source, const QString &reason)
+{
+    return ORMSchemaParserError::parseError(source.module->code.path() + ", class " + source.name + ": " + reason);
+}
+
+DjangoTarget targetOf(const DjangoModel &model)
+{
+    const DjangoModel &concrete = model.concrete();
+    return concrete.kind == Kind::proxy ? DjangoTarget { model.name }
+                                        : DjangoTarget { model.name, concrete.tableName, &concrete };
+}
+
+/// Adds the key that Django makes where none is declared: a link to the parent's row, else "id".
+void addImplicitKey(DjangoModel &model)
+{
+    const bool hasKey = model.field("pk") || std::ranges::any_of(model.fields, &DjangoField::isPrimaryKey);
+    const auto link = std::ranges::find_if(
+        model.fields, [](const DjangoField &field) { return field.arguments.is(u"parent_link", u"True"); });
+    if (link != model.fields.end()) {
+        link->isImplicitKey = !hasKey;
+    } else if (model.parent) {
+        const DjangoModel &parent = model.parent->concrete();
+        model.fields.prepend({ .name = parent.name + "_ptr",
+                               .className = "OneToOneField",
+                               .parent = &parent,
+                               .isImplicitKey = !hasKey });
+    } else if (!hasKey && !model.hasUnknownBase) {
+        model.fields.prepend({ .name = "id", .className = "BigAutoField", .isImplicitKey = true });
+    }
+}
+
+}
+
+DjangoModels::DjangoModels(const QString &root, DatabaseType dialect, std::stop_token stop)
+    : m_python(root, std::move(stop)),
+      m_dialect(dialect),
+      m_builtInBases(SourceCode(builtInBases, SourceLanguage::python, {}))
+{
+    findApps();
+    for (const QString &path : std::as_const(m_modelFiles)) {
+        for (const PythonClass *source : m_python.classesIn(*m_python.module(path)))
+            model(source);
+    }
+}
+
+void DjangoModels::findApps()
+{
+    for (const QString &path : m_python.paths()) {
+        const qsizetype end = path.endsWith(u"/models.py") ? path.lastIndexOf('/') : path.lastIndexOf(u"/models/");
+        if (end < m_python.root().size())
+            continue;
+        m_modelFiles << path;
+        const QString folder = path.first(end);
+        QString &label = m_appLabels[folder] = QFileInfo(folder).fileName();
+        const PythonModule *configuration = m_python.module(folder + "/apps.py");
+        if (!configuration)
+            continue;
+        for (const PythonClass &each : configuration->classes) {
+            for (const auto &[name, value] : each.assignments) {
+                if (name == u"label")
+                    label = stringValue(m_python.valueOf(*configuration, value)).value_or(label);
+            }
+        }
+    }
+}
+
+QString DjangoModels::appLabel(const PythonClass &source) const
+{
+    QString folder = source.module->code.path();
+    while (folder.contains('/') && !m_appLabels.contains(folder))
+        folder.truncate(folder.lastIndexOf('/'));
+    return m_appLabels.value(folder);
+}
+
+const DjangoModel *DjangoModels::model(const PythonClass *source)
+{
+    if (!source)
+        return nullptr;
+    const auto [place, isNew] = m_models.try_emplace(source);
+    std::optional<DjangoModel> &read = place->second;
+    if (isNew) {
+        if (++m_openClasses > deepestInheritance
+            || ((read = readModel(*source)) && read->inheritanceDepth > deepestInheritance))
+            throw refusal(*source, "its bases are nested too deeply");
+        --m_openClasses;
+        if (read && read->kind != Kind::abstract && !read->appLabel.isEmpty()) {
+            m_all << &*read;
+            m_byName.insert(read->name, &*read);
+        }
+    }
+    return read ? &*read : nullptr;
+}
+
+std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
+{
+    DjangoModel read { .name = source.name.toLower() };
+    bool isModel = false;
+    for (const SourceTokens base : source.bases)
+        isModel |= inherit(read, source, base);
+    if (!isModel && !read.hasUnknownBase)
+        return std::nullopt;
+    read.isUser |= source.module == &m_builtInBases && source.name == u"AbstractBaseUser";
+
+    for (const auto &[name, value] : source.assignments) {
+        read.fields.removeIf([&](const DjangoField &inherited) { return inherited.name == name; });
+        if (const auto field = readField(source, name, value)) {
+            read.fields << *field;
+            isModel |= field->isRelation() || knownSQLType(field->className, "Django", m_dialect);
+        }
+    }
+
+    read.options.remove("abstract");
+    if (const PythonClass *meta = source.innerClass("Meta"))
+        read.options = readOptions(*meta);
+    const auto says
+        = [&read](const char *option, QStringView word) { return sourceText(read.options.value(option)) == word; };
+    read.kind = says("abstract", u"True") ? Kind::abstract
+        : says("proxy", u"True")          ? Kind::proxy
+        : says("managed", u"False")       ? Kind::unmanaged
+                                          : Kind::table;
+    read.appLabel = stringValue(read.options.value("app_label")).value_or(appLabel(source));
+    read.tableName = shortened(read.appLabel + '_' + read.name);
+    if (read.options.contains("db_table") && read.kind != Kind::abstract) {
+        const auto name = stringValue(read.options.value("db_table"));
+        if (!name)
+            throw refusal(source, "db_table must be a literal text");
+        read.tableName = name->section(R"(".")", -1).remove('"');
+    }
+    if (!isModel && read.kind != Kind::abstract) {
+        m_doubtfulTables << read.tableName;
+        return std::nullopt;
+    }
+    if (read.kind == Kind::table || read.kind == Kind::unmanaged)
+        addImplicitKey(read);
+    return read;
+}
+
+bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName)
+{
+    static const QStringList plainBases { "object", "ABC", "Generic", "Protocol" };
+    if (baseName.size() > 1 && baseName.back().isGroup('['))
+        baseName = baseName.first(baseName.size() - 1);
+    const PythonMeaning meaning = m_python.lookUp(*source.module, dottedName(baseName));
+    const bool isOwn = meaning.definedClass && meaning.definedClass != &source;
+    const PythonClass *baseClass = isOwn ? meaning.definedClass : m_builtInBases.classesByName.value(meaning.name);
+    if (!baseClass) {
+        child.hasUnknownBase |= meaning.name != u"Model" && !plainBases.contains(meaning.name);
+        return meaning.name == u"Model";
+    }
+
+    const DjangoModel *base = model(baseClass);
+    if (!base) {
+        child.hasUnknownBase |= !baseClass->bases.isEmpty();
+        return false;
+    }
+    child.inheritanceDepth = std::max(child.inheritanceDepth, base->inheritanceDepth + 1);
+    if (base->kind != Kind::abstract) {
+        if (child.parent && &child.parent->concrete() != &base->concrete())
+            child.fields.append({ .name = base->name + "_ptr", .className = "OneToOneField", .parent = base });
+        else
+            child.parent = base;
+        return true;
+    }
+    for (const DjangoField &field : base->fields) {
+        if (!child.field(field.name))
+            child.fields << field;
+    }
+    if (child.options.isEmpty())
+        child.options = base->options;
+    if (!child.parent)
+        child.parent = base->parent;
+    child.hasUnknownBase |= base->hasUnknownBase;
+    child.isUser |= base->isUser;
+    return true;
+}
+
+std::optional<DjangoField> DjangoModels::readField(const PythonClass &source, const QString &name, SourceTokens value)
+{
+    const auto call = PythonCall::read(value);
+    if (!call)
+        return std::nullopt;
+    const PythonModule &module = *source.module;
+    DjangoField field { name, m_python.lookUp(module, call->callee).name, call->arguments, &module };
+    const bool isField
+        = field.className.endsWith(u"Field") || field.isRelation() || field.className == u"CompositePrimaryKey";
+    if (!isField || field.className == u"GenericForeignKey")
+        return std::nullopt;
+
+    for (const SourceTokens argument : call->arguments.positional) {
+        if (!startsWith(argument, { u"*", u"*" }))
+            continue;
+        const SourceTokens shared = m_python.valueOf(module, argument.subspan(2));
+        if (const auto dictionary = PythonCall::read(shared); dictionary && dictionary->callee[0] == u"dict")
+            field.arguments.named << dictionary->arguments.named;
+        else if (startsWith(shared, { u"{" }))
+            field.arguments.named << SourceArguments(shared[0].children, u":").named;
+        else
+            throw refusal(source, "the arguments of " + name + " must be written out");
+    }
+    for (auto &[option, tokens] : field.arguments.named) {
+        if (option == u"null" || option == u"unique" || option == u"db_index" || option == u"db_column"
+            || option == u"db_table")
+            tokens = m_python.valueOf(module, tokens);
+    }
+    return field;
+}
+
+QHash<QString, SourceTokens> DjangoModels::readOptions(const PythonClass &meta, int depth)
+{
+    QHash<QString, SourceTokens> options;
+    for (const SourceTokens baseName : meta.bases) {
+        const PythonClass *base = m_python.lookUp(*meta.module, dottedName(baseName)).definedClass;
+        if (base && options.isEmpty() && depth < deepestInheritance)
+            options = readOptions(*base, depth + 1);
+    }
+    options.remove("abstract");
+    for (const auto &[name, value] : meta.assignments)
+        options.insert(name, m_python.valueOf(*meta.module, value));
+    return options;
+}
+
+DjangoTarget DjangoModels::target(const DjangoModel &owner, const DjangoField &field)
+{
+    if (field.parent)
+        return targetOf(*field.parent);
+    const SourceTokens written = field.arguments.at(0, u"to");
+    const PythonMeaning meaning = m_python.lookUp(*field.module, dottedName(written));
+    const SourceTokens value = meaning.value.empty() ? written : meaning.value;
+    if (const auto text = stringValue(value)) {
+        if (text == u"self")
+            return targetOf(owner);
+        if (text->contains('.'))
+            return targetNamed(text->section('.', 0, 0), text->section('.', 1).toLower());
+        const DjangoTarget inOwnApp = targetNamed(owner.appLabel, text->toLower());
+        const DjangoModel *elsewhere = m_byName.value(inOwnApp.modelName);
+        return inOwnApp.model ? inOwnApp : elsewhere ? targetOf(*elsewhere) : DjangoTarget { inOwnApp.modelName };
+    }
+    if (meaning.name == u"AUTH_USER_MODEL" || sourceText(value).contains(u"AUTH_USER_MODEL")
+        || sourceText(value).contains(u"get_user_model"))
+        return userTarget();
+    const DjangoModel *own = model(meaning.definedClass);
+    return own ? targetOf(*own) : DjangoTarget { meaning.name.toLower() };
+}
+
+DjangoTarget DjangoModels::targetNamed(const QString &label, const QString &name) const
+{
+    for (const DjangoModel *each : m_byName.values(name)) {
+        if (each->appLabel == label)
+            return targetOf(*each);
+    }
+    return { name, label + '_' + name };
+}
+
+DjangoTarget DjangoModels::userTarget()
+{
+    if (m_user)
+        return *m_user;
+    const auto own = std::ranges::find_if(m_all, &DjangoModel::isUser);
+    m_user = own != m_all.end() ? targetOf(**own) : targetNamed("auth", "user");
+    // Only the settings tell of a user class whose base comes from an installed package.
+    for (const QString &path : m_python.paths()) {
+        if (!path.endsWith(u"/settings.py") && !QFileInfo(path).path().endsWith(u"/settings"))
+            continue;
+        if (const auto name = stringValue(m_python.module(path)->constants.value("AUTH_USER_MODEL")))
+            m_user = targetNamed(name->section('.', 0, 0), name->section('.', 1).toLower());
+    }
+    return *m_user;
+}
+
+QString DjangoModels::shortened(const QString &name) const
+{
+    constexpr qsizetype digestLength = 4;
+    const qsizetype longest = m_dialect == DatabaseType::postgresql ? 63 : 64;
+    if (m_dialect == DatabaseType::sqlite || name.size() <= longest)
+        return name;
+    const QByteArray digest = QCryptographicHash::hash(name.toUtf8(), QCryptographicHash::Md5).toHex();
+    return name.first(longest - digestLength) + digest.first(digestLength);
+}

@@ -1,0 +1,61 @@
+#pragma once
+
+#include "drift/check/django/DjangoModel.h"
+#include "drift/check/django/PythonProject.h"
+#include "model/DatabaseType.h"
+
+/// Where a relation points to.
+struct DjangoTarget {
+    /// In lower case.
+    QString modelName;
+    /// Empty where nobody can tell.
+    QString tableName;
+    /// Null outside the project.
+    const DjangoModel *model = nullptr;
+};
+
+/// The models of a project's apps.
+class DjangoModels {
+public:
+    /// Throws ORMSchemaParserError.
+    DjangoModels(const QString &root, DatabaseType dialect, std::stop_token stop);
+
+    const QStringList &modelFiles() const { return m_modelFiles; }
+    QStringList appLabels() const { return m_appLabels.values(); }
+    /// Without the abstract ones.
+    const QList<const DjangoModel *> &all() const { return m_all; }
+    /// The tables of classes that may be models or not: all their bases come from installed packages.
+    const QSet<QString> &doubtfulTables() const { return m_doubtfulTables; }
+
+    DjangoTarget target(const DjangoModel &owner, const DjangoField &field);
+    /// A name that Django makes up, cut to what the server takes.
+    QString shortened(const QString &name) const;
+
+private:
+    void findApps();
+    QString appLabel(const PythonClass &source) const;
+
+    /// Null for a class that is no model.
+    const DjangoModel *model(const PythonClass *source);
+    std::optional<DjangoModel> readModel(const PythonClass &source);
+    /// Tells whether the base makes a class a model.
+    bool inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName);
+    std::optional<DjangoField> readField(const PythonClass &source, const QString &name, SourceTokens value);
+    QHash<QString, SourceTokens> readOptions(const PythonClass &meta, int depth = 0);
+
+    DjangoTarget targetNamed(const QString &label, const QString &name) const;
+    DjangoTarget userTarget();
+
+    PythonProject m_python;
+    DatabaseType m_dialect;
+    PythonModule m_builtInBases;
+    QStringList m_modelFiles;
+    /// By the app's folder.
+    QHash<QString, QString> m_appLabels;
+    std::map<const PythonClass *, std::optional<DjangoModel>> m_models;
+    QList<const DjangoModel *> m_all;
+    QMultiHash<QString, const DjangoModel *> m_byName;
+    QSet<QString> m_doubtfulTables;
+    std::optional<DjangoTarget> m_user;
+    int m_openClasses = 0;
+};

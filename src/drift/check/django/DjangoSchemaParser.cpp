@@ -1,0 +1,41 @@
+#include "drift/check/django/DjangoSchemaParser.h"
+
+#include "drift/check/django/DjangoTable.h"
+
+#include <QDir>
+
+ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
+{
+    DjangoModels models(QDir(project.root).absolutePath(), project.databaseType, stop);
+    ORMSchemaInfo schema = schemaInfo({}, models.modelFiles().value(0));
+    QSet<QString> foreignTables = models.doubtfulTables();
+
+    // A copy: following a relation may come upon a further class.
+    for (const DjangoModel *model : QList(models.all())) {
+        if (model->kind == DjangoModel::Kind::proxy)
+            continue;
+        const auto add = [&](const DjangoTable &table) {
+            if (model->kind == DjangoModel::Kind::unmanaged) {
+                foreignTables << table.info.name;
+                return;
+            }
+            schema.tables << table.info;
+            if (table.isPartlyKnown)
+                schema.partlyKnownTables << table.info.name;
+        };
+        add(DjangoTable::ofModel(models, *model, project.databaseType));
+        for (const DjangoField &field : model->fields) {
+            if (field.isManyToMany() && !field.arguments.has(u"through"))
+                add(DjangoTable::joining(models, *model, field, project.databaseType));
+        }
+    }
+    if (schema.tables.isEmpty())
+        throw ORMSchemaParserError::noModelsFound(project.root);
+
+    schema.owns = [labels = models.appLabels(), foreignTables](const QString &name) {
+        const auto isOfApp
+            = [&name](const QString &label) { return name.startsWith(label + '_', Qt::CaseInsensitive); };
+        return !foreignTables.contains(name) && std::ranges::any_of(labels, isOfApp);
+    };
+    return schema;
+}

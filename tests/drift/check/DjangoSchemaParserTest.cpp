@@ -1,0 +1,146 @@
+#include "drift/check/django/DjangoSchemaParser.h"
+
+#include "ProjectFolder.h"
+#include "StoredProject.h"
+#include "drift/check/compare/DriftComparator.h"
+
+namespace {
+
+using enum DatabaseType;
+
+ORMSchemaInfo parsed(const QString &root, std::stop_token stop = {})
+{
+    const DjangoSchemaParser parser;
+    return wait(parser.parse({ .root = root }, std::move(stop)));
+}
+
+/// "app_a(id*, b?, c_id>app_c)": "*" marks the key, "?" what may be null, ">" where a foreign key leads.
+QString outline(const ORMSchemaInfo &schema)
+{
+    QStringList tables;
+    for (const TableInfo &table : schema.tables) {
+        QStringList columns;
+        for (const ColumnDefinition &column : table.columns) {
+            const ForeignKeyInfo *key = table.foreignKey(column.name);
+            columns << column.name + (column.isPrimaryKey ? "*" : "") + (column.isNullable ? "?" : "")
+                    + (key ? '>' + key->referencedTable : "");
+        }
+        tables << table.name + '(' + columns.join(", ") + ')';
+    }
+    return tables.join(' ');
+}
+
+}
+
+using DjangoDrift = testing::TestWithParam<DatabaseType>;
+INSTANTIATE_FOR_SQL_ENGINES(DjangoDrift);
+
+TEST_P(DjangoDrift, IsNoneWhenMigratedAndThenExactlyEachChange)
+{
+    const StoredProject project("Django", "django", GetParam());
+    project.expectNoDrift();
+    project.expectEach({
+        { "CREATE TABLE theirs (a integer); CREATE TABLE library_statistic (a integer)", {} },
+        { "CREATE TABLE pay_refund (a integer)", { "pay_refund table pay_refund missingInCode" } },
+        { "DROP TABLE markets", { "markets table markets missingInDB" } },
+        { "ALTER TABLE library_author DROP COLUMN changed", { "library_author column changed missingInDB" } },
+        { "ALTER TABLE library_audiobook ADD title text", { "library_audiobook column title missingInCode" } },
+        { "ALTER TABLE pay_invoice RENAME COLUMN note TO memo",
+          { "pay_invoice column note missingInDB", "pay_invoice column memo missingInCode" } },
+        { "ALTER TABLE library_shelf DROP COLUMN plan; ALTER TABLE library_shelf ADD plan varchar(200)",
+          { "library_shelf column plan nullable" } },
+        { "ALTER TABLE library_author DROP COLUMN born; ALTER TABLE library_author ADD born integer",
+          { "library_author column born type" } },
+        { "CREATE INDEX extra ON library_loan (due)", { "library_loan index due missingInCode" } },
+        { "DROP INDEX book_price", { "library_book index price, title missingInDB" }, { postgresql, sqlite } },
+        { "DROP INDEX book_price ON library_book", { "library_book index price, title missingInDB" }, { mysql } },
+        { "DROP INDEX book_lower_title", { "library_book index book_lower_title missingInDB" }, { postgresql } },
+        { "ALTER TABLE accounts_member DROP CONSTRAINT accounts_member_email_key",
+          { "accounts_member index email missingInDB" },
+          { postgresql } },
+        { "ALTER TABLE pay_reminder ALTER level SET DEFAULT 3",
+          { "pay_reminder column level default" },
+          { postgresql, mysql } },
+        { "ALTER TABLE library_loan ALTER renewals TYPE bigint",
+          { "library_loan column renewals type" },
+          { postgresql } },
+        { "ALTER TABLE library_overdue ADD FOREIGN KEY (loan_id) REFERENCES library_loan (id)",
+          { "library_overdue foreignKey loan_id missingInCode" },
+          { postgresql, mysql } },
+    });
+}
+
+TEST(DjangoSchemaParser, KnowsTheFieldsAndIndexesThatOnlyPostgreSQLHas)
+{
+    const StoredProject project("Django", "django-postgresql", postgresql);
+    project.expectNoDrift();
+    project.expectEach({
+        { "ALTER TABLE venue_room DROP CONSTRAINT room_once", { "venue_room index room_once missingInDB" } },
+        { "DROP INDEX room_words", { "venue_room index words missingInDB" } },
+        { "ALTER TABLE venue_room ALTER seats TYPE integer USING 1", { "venue_room column seats type" } },
+    });
+}
+
+TEST(DjangoSchemaParser, ReadsFormsThatTheStoredProjectsLack)
+{
+    const std::pair<QByteArray, QString> cases[] {
+        { "class A(models.Model):\r\n  b = models.TextField(\r\nnull=True)\r\n", "app_a(id*, b?)" },
+        { "class A(Model):\n pk = CompositePrimaryKey('b_id', 'c')\n b = ForeignKey('x.B')\n c = "
+          "IntegerField(db_default=1)\n"
+          " d = GeneratedField(expression=F('c'), output_field=IntegerField())",
+          "app_a(b_id*>x_b, c*, d?)" },
+        { "class U(AbstractBaseUser): pass\nclass A(Model):\n u = TreeForeignKey(get_user_model())",
+          "app_u(id*, password, last_login?) app_a(id*, u_id>app_u)" },
+        { "T = 't'\nN = dict(null=True)\nclass A(Model):\n b = TextField(**N)\n class Meta:\n  db_table = T",
+          "t(id*, b?)" },
+        { "class Form(BaseModel):\n a = Field()\nclass A(A, Model): pass\nB = C\nC = B\nclass D(B): pass", "app_a()" },
+    };
+    for (const auto &[source, expected] : cases)
+        EXPECT_EQ(outline(parsed(projectFolder({ { "app/models.py", source } }))), expected);
+}
+
+TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
+{
+    const ORMSchemaInfo schema = parsed(projectFolder({
+        { "site/settings.py", "AUTH_USER_MODEL = 'app.Person'" },
+        { "app/models.py",
+          "from package import Dated, Page\n"
+          "class Home(Page): pass\n"
+          "class Person(Dated):\n boss = models.ForeignKey(settings.AUTH_USER_MODEL)\n age = models.IntegerField()" },
+        { "venv/lib/other/models.py", "class Other(models.Model): pass" },
+    }));
+    const SQLTestDatabase database(
+        sqlite,
+        "CREATE TABLE app_home (page_ptr_id integer);"
+        "CREATE TABLE app_person (id integer, dated text, boss_id integer NOT NULL REFERENCES app_person);"
+        "CREATE INDEX boss ON app_person (boss_id)");
+    EXPECT_EQ(outline(schema), "app_person(boss_id>app_person, age)");
+    EXPECT_EQ(driftLines(DriftComparator::compare(schema, wait(database.engine->fetchSchema()), sqlite)),
+              QStringList { "app_person column age missingInDB" });
+}
+
+TEST(DjangoSchemaParser, RefusesWhatItCannotRead)
+{
+    QByteArray endlessChain = "class C0(Model): pass\n";
+    for (int index = 1; index < 200; ++index)
+        endlessChain += QString("class C%1(C%2): pass\n").arg(index).arg(index - 1).toUtf8();
+    const std::pair<QByteArray, QString> cases[] {
+        { "from django.db import models\n\n# none yet\n", "No models found in ROOT" },
+        { "class A(Model):\n b = CharField(",
+          "Failed to parse schema: ROOT/app/models.py, line 2: a bracket is never closed" },
+        { "\xFF\xFE", "Failed to parse schema: Cannot read ROOT/app/models.py: it is not UTF-8 text" },
+        { "class A(Model):\n class Meta:\n  db_table = f'{PREFIX}_a'",
+          "Failed to parse schema: ROOT/app/models.py, class A: db_table must be a literal text" },
+        { "class A(Model):\n b = TextField(**options())",
+          "Failed to parse schema: ROOT/app/models.py, class A: the arguments of b must be written out" },
+        { endlessChain, "Failed to parse schema: ROOT/app/models.py, class C101: its bases are nested too deeply" },
+    };
+    for (const auto &[source, message] : cases) {
+        const QString root = projectFolder({ { "app/models.py", source } });
+        EXPECT_EQ(failureOf([&] { parsed(root); }).replace(root, "ROOT"), message);
+    }
+
+    std::stop_source stop;
+    stop.request_stop();
+    EXPECT_THROW(parsed(projectFolder({}), stop.get_token()), UserCancelled);
+}

@@ -1,0 +1,3 @@
+from .books import *
+from .loans import Loan, Overdue, Statistic
+from ..shelves import Shelf

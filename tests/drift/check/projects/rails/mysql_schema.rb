@@ -1,0 +1,74 @@
+ActiveRecord::Schema.define(version: 2024_01_01_000000) do
+
+  create_table "categories", id: :integer, charset: "utf8mb4", collation: "utf8mb4_general_ci", force: :cascade do |t|
+    t.string "name"
+    t.text "about", size: :medium
+    t.integer "parent_id"
+    t.index ["parent_id"], name: "index_categories_on_parent_id"
+  end
+
+  create_table "people", charset: "utf8mb4", collation: "utf8mb4_general_ci", comment: "Those who do # things", force: :cascade do |t|
+    t.string "email", limit: 120, null: false
+    t.string "gender", default: "pending"
+    t.string "colour", default: "#fff, \"it's\" \\ end"
+    t.string "nick", default: ""
+    t.integer "age", limit: 2, default: -1
+    t.integer "flags", limit: 1, default: 0
+    t.bigint "visits", default: 1
+    t.boolean "admin", default: false, null: false
+    t.date "born", default: "2000-02-03"
+    t.time "wakes", default: "2000-01-01 07:30:00"
+    t.datetime "since", precision: 6, default: "2020-01-01 00:00:00"
+    t.datetime "seen", default: -> { "current_timestamp()" }
+    t.binary "avatar"
+    t.string "name"
+    t.datetime "created_at", precision: 6, null: false
+    t.datetime "updated_at", precision: 6, null: false
+    t.index ["email"], name: "index_people_on_email", unique: true
+  end
+
+  create_table "people_products", id: false, charset: "utf8mb4", collation: "utf8mb4_general_ci", force: :cascade do |t|
+    t.bigint "person_id", null: false
+    t.bigint "product_id", null: false
+    t.index ["person_id", "product_id"], name: "index_people_products_on_person_id_and_product_id", unique: true
+  end
+
+  create_table "products", charset: "utf8mb4", collation: "utf8mb4_general_ci", force: :cascade do |t|
+    t.string "type"
+    t.string "title", null: false
+    t.decimal "price", precision: 10, scale: 2, default: "0.0"
+    t.text "details", size: :long, collation: "utf8mb4_bin"
+    t.integer "category_id"
+    t.bigint "person_id"
+    t.string "owner_type"
+    t.bigint "owner_id"
+    t.string "status_id", limit: 8
+    t.virtual "shout", type: :string, as: "ucase(`title`)"
+    t.column "state", "enum('new','old')", default: "new"
+    t.integer "stock", unsigned: true
+    t.timestamp "touched", default: -> { "current_timestamp()" }
+    t.index ["category_id"], name: "index_products_on_category_id"
+    t.index ["owner_type", "owner_id"], name: "index_products_on_owner"
+    t.index ["person_id"], name: "index_products_on_person_id"
+    t.index ["status_id"], name: "fk_rails_fed6d7ff96"
+    t.index ["title", "price"], name: "index_products_on_title_and_price"
+    t.index ["title"], name: "words", type: :fulltext
+    t.index ["type", "title"], name: "index_products_on_type_and_title", unique: true
+    t.check_constraint "`price` >= 0", name: "price_positive"
+    t.check_constraint "json_valid(`details`)", name: "details"
+  end
+
+  create_table "statuses", primary_key: "code", id: { type: :string, limit: 8 }, charset: "utf8mb4", collation: "utf8mb4_general_ci", force: :cascade do |t|
+    t.float "weight", default: 0.5
+  end
+
+  create_table "stocks", primary_key: ["shelf", "slot"], charset: "utf8mb4", collation: "utf8mb4_general_ci", force: :cascade do |t|
+    t.integer "shelf", null: false
+    t.integer "slot", null: false
+  end
+
+  add_foreign_key "categories", "categories", column: "parent_id"
+  add_foreign_key "products", "categories"
+  add_foreign_key "products", "people", on_delete: :cascade
+  add_foreign_key "products", "statuses", primary_key: "code"
+end
