@@ -3,11 +3,11 @@
 #include "drift/check/django/DjangoSchemaParser.h"
 #include "drift/check/rails/RailsSchemaParser.h"
 
-// eloquent
-// typeorm
+#include "drift/check/eloquent/EloquentSchemaParser.h"
+#include "drift/check/typeorm/TypeORMSchemaParser.h"
 
-// drizzle
 #include "drift/check/prisma/PrismaSchemaParser.h"
+#include "drift/check/drizzle/DrizzleSchemaParser.h"
 
 #include <QHash>
 
@@ -24,14 +24,11 @@ template <typename Parser> [[maybe_unused]] const ORMSchemaParser *shared()
 const ORMSchemaParser *ORMSchemaParserRegistry::parser(const QString &ormName)
 {
     static const QList<const ORMSchemaParser *> parsers {
-        shared<DjangoSchemaParser>(),
-        shared<RailsSchemaParser>(),
+        shared<DjangoSchemaParser>(),   shared<RailsSchemaParser>(),
 
-        // eloquent
-        // typeorm
+        shared<EloquentSchemaParser>(), shared<TypeORMSchemaParser>(),
 
-        // drizzle
-        shared<PrismaSchemaParser>(),
+        shared<PrismaSchemaParser>(),   shared<DrizzleSchemaParser>(),
     };
     const auto found = std::ranges::find(parsers, ormName, &ORMSchemaParser::ormName);
     return found == parsers.end() ? nullptr : *found;

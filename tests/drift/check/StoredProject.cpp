@@ -6,6 +6,8 @@
 
 namespace {
 
+QString storedFolder(const QString &name) { return TestRun::sourceFolder() + "/tests/drift/check/projects/" + name; }
+
 QString driftLine(const DriftItem &item)
 {
     constexpr std::array objects { "table", "column", "index", "foreignKey" };
@@ -35,9 +37,15 @@ QStringList driftLines(const DriftResult &result)
 
 StoredProject::StoredProject(const QString &ormName, const QString &folderName, DatabaseType type,
                              const QString &configPath)
-    : root(TestRun::sourceFolder() + "/tests/drift/check/projects/" + folderName),
-      database(type, readFile(root + '/' + rawValue(type) + ".sql").value()),
-      declared(wait(ORMSchemaParserRegistry::parser(ormName)->parse({ root, configPath, type })))
+    : StoredProject(ormName, { storedFolder(folderName), configPath, type },
+                    readFile(storedFolder(folderName) + '/' + rawValue(type) + ".sql").value())
+{
+}
+
+StoredProject::StoredProject(const QString &ormName, const ORMProject &project, const QString &sql)
+    : root(project.root),
+      database(project.databaseType, sql),
+      declared(wait(ORMSchemaParserRegistry::parser(ormName)->parse(project)))
 {
 }
 

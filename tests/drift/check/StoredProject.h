@@ -1,7 +1,7 @@
 #pragma once
 
 #include "drift/check/DriftResult.h"
-#include "drift/check/ORMSchemaInfo.h"
+#include "drift/check/ORMSchemaParser.h"
 #include "support/SQLTestDatabase.h"
 
 /// A line for each item: "posts column title missingInDB", and for one that differs "posts column title nullable".
@@ -20,6 +20,8 @@ public:
     };
 
     StoredProject(const QString &ormName, const QString &folderName, DatabaseType type, const QString &configPath = {});
+    /// For a project that lies elsewhere.
+    StoredProject(const QString &ormName, const ORMProject &project, const QString &sql);
 
     DriftResult compare() const;
     void expectNoDrift() const;

@@ -102,6 +102,14 @@ QList<QStringList> foreignKeyIdentities(const TablePair &tables)
     return identities;
 }
 
+/// Laravel, where it alters an SQLite table by making it anew, adds an index with a hashed name for each foreign key.
+bool cameWithRebuild(const IndexInfo &index, const TableInfo &table, DatabaseType databaseType)
+{
+    static const QRegularExpression hashedName("^IDX_[0-9A-F]{12,}$");
+    return databaseType == DatabaseType::sqlite && !index.isUnique && table.foreignKey(index.columns.value(0))
+        && index.name.contains(hashedName);
+}
+
 QList<IndexKey> looseKeys(const TableInfo &table, const TablePair &tables)
 {
     const bool isMySQL = tables.databaseType == DatabaseType::mysql;
@@ -114,7 +122,8 @@ QList<IndexKey> looseKeys(const TableInfo &table, const TablePair &tables)
             && (isKnownByName || hasExpression(index, table, tables.databaseType)))
             continue;
         keys << looseKey(isKnownByName ? QStringList { index.name } : index.columns, index.isUnique, table.name);
-        keys.last().isIncidental = isMySQL && index.name == u"PRIMARY";
+        keys.last().isIncidental
+            = (isMySQL && index.name == u"PRIMARY") || cameWithRebuild(index, table, tables.databaseType);
     }
     for (const QStringList &columns : table.unnamedUniqueKeys) {
         keys << looseKey(columns, true, table.name);

@@ -1,0 +1,100 @@
+#include "drift/check/drizzle/DrizzleKitExporter.h"
+
+#include "platform/CLIProcess.h"
+#include "platform/Characters.h"
+#include "platform/Files.h"
+#include "platform/Json.h"
+#include "platform/Redaction.h"
+#include "platform/Shell.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+namespace {
+
+/// Empty for a folder that holds no such package.
+QString entryFile(const QString &package)
+{
+    try {
+        const Json programs = parseJson(readFile(package + "/package.json").value()).at("bin");
+        const QString entry = (programs.is_object() ? programs.at("drizzle-kit") : programs).get<QString>();
+        const QString path = QDir::cleanPath(package + '/' + entry);
+        return path.startsWith(package + '/') && QFileInfo(path).isFile() ? path : QString();
+    } catch (const std::exception &) {
+        return {};
+    }
+}
+
+/// A workspace keeps its packages in a folder above the project.
+QString locateBinary(const QString &projectRoot)
+{
+    for (QString folder = QDir::cleanPath(projectRoot); folder.size() > 1; folder = QFileInfo(folder).path()) {
+        if (const QString entry = entryFile(folder + "/node_modules/drizzle-kit"); !entry.isEmpty())
+            return entry;
+    }
+    throw DrizzleKitExportError("Project-local drizzle-kit was not found. Install it in this project and try again.");
+}
+
+QProcessEnvironment sanitizedEnvironment()
+{
+    static const QRegularExpression withheld(
+        "^(DYLD_|XCTest|XCInject|LLVM_PROFILE)|(?i)PASSWORD|SECRET|TOKEN|API_KEY|DATABASE_URL|DB_URL|DATABASE.*_URL$");
+    auto environment = QProcessEnvironment::systemEnvironment();
+    for (const QString &name : environment.keys().filter(withheld))
+        environment.remove(name);
+    return environment;
+}
+
+DrizzleKitExportError commandFailed(const ChildProcess::Result &run)
+{
+    const QByteArray said = run.standardError + run.standardOutput;
+    const QString text = said.isValidUtf8() ? firstCharacters(redactSecrets(stripANSIEscapes(said)), 1000).trimmed()
+                                            : "exit code " + QString::number(run.exitCode);
+    return DrizzleKitExportError("drizzle-kit export failed: " + text);
+}
+
+QString validatedOutput(const ChildProcess::Result &run)
+{
+    if (run.exitCode != 0)
+        throw commandFailed(run);
+    if (!run.standardOutput.isValidUtf8())
+        throw DrizzleKitExportError("drizzle-kit returned invalid UTF-8 output.");
+    return QString::fromUtf8(run.standardOutput);
+}
+
+QString extractVersion(const QString &output)
+{
+    static const QRegularExpression version(R"(\d+\.\d+\.\d+(?:[-+][0-9A-Za-z.-]+)?)");
+    const auto match = version.match(output);
+    return match.hasMatch() ? match.captured() : "unknown";
+}
+
+}
+
+QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, QString projectRoot,
+                                                            std::stop_token stop)
+{
+    const QString entry = locateBinary(projectRoot);
+    const QProcessEnvironment environment = sanitizedEnvironment();
+    const auto node = co_await findInLoginShell("node", stop, projectRoot, environment);
+    if (!node)
+        throw DrizzleKitExportError("Node.js was not found in your login shell. Install Node.js and try again.");
+
+    ChildProcess kit { .executable = *node,
+                       .arguments = { entry, "--version" },
+                       .environment = environment,
+                       .workingDirectory = projectRoot,
+                       .stdoutLimit = 64 << 10 };
+    const QString version = extractVersion(validatedOutput(co_await runCLIProcess(kit, stop)));
+
+    kit.arguments = { entry, "export", "--dialect=postgresql", "--schema=" + schemaPath };
+    kit.stdoutLimit = 16 << 20;
+    const auto run = co_await runCLIProcess(kit, stop);
+    const QString sql = validatedOutput(run);
+    if (!sql.trimmed().isEmpty())
+        co_return { sql, version, schemaPath };
+    // It exits with 0 even when it cannot load the schema.
+    if (!run.standardError.trimmed().isEmpty())
+        throw commandFailed(run);
+    throw DrizzleKitExportError("drizzle-kit returned an empty schema export.");
+}

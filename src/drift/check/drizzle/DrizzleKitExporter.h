@@ -1,0 +1,26 @@
+#pragma once
+
+#include "platform/Error.h"
+
+#include <QCoroTask>
+#include <stop_token>
+
+struct DrizzleKitExport {
+    QString sql;
+    /// drizzle-kit's; "unknown" when it does not tell.
+    QString version;
+    QString schemaPath;
+};
+
+class DrizzleKitExportError final : public Error {
+public:
+    using Error::Error;
+};
+
+namespace DrizzleKitExporter {
+
+/// Has the project's own drizzle-kit, never a global one, print the schema as PostgreSQL DDL. That runs the project's
+/// code, so it gets no variable that looks like a credential. Also throws CLIProviderError.
+QCoro::Task<DrizzleKitExport> exportSQL(QString schemaPath, QString projectRoot, std::stop_token stop = {});
+
+}

@@ -1,0 +1,87 @@
+#include "drift/check/drizzle/DrizzleSchemaParser.h"
+
+#include "drift/check/drizzle/DrizzleKitExporter.h"
+#include "drift/check/drizzle/PostgreSQLDDLParser.h"
+#include "drift/check/source/ConfigOption.h"
+#include "drift/check/source/Identifiers.h"
+#include "drift/check/source/SourceCode.h"
+#include "platform/Await.h"
+#include "platform/SerialQueue.h"
+
+#include <QDir>
+
+namespace {
+
+struct Configuration {
+    QString schemaPath;
+    /// How columns without a name of their own are named after their keys; empty for just so.
+    QString casing = {};
+};
+
+Configuration readConfigurationFile(const QString &path)
+{
+    const SourceCode code = SourceCode::read(path, SourceLanguage::typeScript);
+    const SourceTokens schema = configOption(code.tokens(), u"schema");
+    if (startsWith(schema, { u"[" }))
+        throw ORMSchemaParserError::parseError(
+            "Drizzle schema arrays are not supported; export through one schema entry point");
+    const QString schemaPath = stringValue(schema).value_or("");
+    if (schemaPath.isEmpty())
+        throw ORMSchemaParserError::parseError("drizzle.config must contain a literal schema path");
+    return { schemaPath, stringValue(configOption(code.tokens(), u"casing")).value_or("") };
+}
+
+Configuration readConfiguration(const ORMProject &project)
+{
+    const QDir root(project.root);
+    const QString configPath = project.configPath.isEmpty() ? "drizzle.config.ts" : project.configPath;
+    const QFileInfo file(QDir::cleanPath(root.filePath(configPath)));
+    if (file.exists())
+        return file.fileName().startsWith(u"drizzle.config.") ? readConfigurationFile(file.filePath())
+                                                              : Configuration { configPath };
+    for (const char *candidate : { "src/schema/index.ts", "src/db/schema.ts", "src/schema.ts", "db/schema.ts",
+                                   "drizzle/schema.ts", "schema.ts" }) {
+        if (root.exists(candidate))
+            return { candidate };
+    }
+    throw ORMSchemaParserError::fileNotFound(file.filePath());
+}
+
+/// The export pays no heed to the casing, and does not tell a column's own name from one that the casing would change.
+void checkCasing(const QList<TableInfo> &tables, const QString &casing)
+{
+    for (const TableInfo &table : tables) {
+        for (const ColumnDefinition &column : table.columns) {
+            if ((casing == u"snake_case" && column.name != snakeCased(column.name))
+                || (casing == u"camelCase" && column.name != camelCased(column.name)))
+                throw ORMSchemaParserError::parseError(
+                    "drizzle-kit exports without the casing of drizzle.config, so the name of " + table.name + '.'
+                    + column.name
+                    + " is not known. Connection remains available, but Drift is disabled to avoid false positives.");
+        }
+    }
+}
+
+}
+
+QCoro::Task<ORMSchemaInfo> DrizzleSchemaParser::parse(ORMProject project, std::stop_token stop) const
+{
+    if (project.databaseType != DatabaseType::postgresql)
+        throw ORMSchemaParserError::parseError("Drizzle drift currently supports PostgreSQL only");
+    const Configuration configuration
+        = co_await asTask(runInBackground([project] { return readConfiguration(project); }));
+    const DrizzleKitExport exported
+        = co_await DrizzleKitExporter::exportSQL(configuration.schemaPath, project.root, stop);
+
+    ORMSchemaInfo info { .ormName = ormName,
+                         .schemaFilePath = exported.schemaPath,
+                         .resolveCommand = resolveCommand,
+                         .pullCommand = pullCommand,
+                         .sourceVersion = exported.version };
+    info.tables
+        = co_await asTask(runInBackground([sql = exported.sql] { return PostgreSQLDDLParser::parseSchema(sql); }));
+    checkCasing(info.tables, configuration.casing);
+    for (const TableInfo &table : std::as_const(info.tables))
+        info.managedSchemas.insert(table.schema);
+    co_return info;
+}

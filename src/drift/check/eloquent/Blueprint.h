@@ -1,0 +1,45 @@
+#pragma once
+
+#include "drift/check/eloquent/MethodCall.h"
+#include "drift/check/eloquent/SchemaDraft.h"
+
+namespace eloquent {
+
+/// Does to one table what the `$table` of a migration would.
+class Blueprint {
+public:
+    Blueprint(SchemaDraft &schema, const QString &tableName, bool isNewTable, const Constants &constants);
+
+    /// Throws Unknowable.
+    void apply(const CallChain &chain);
+
+private:
+    // Each tells whether the chain was of its kind.
+    bool applyToIndexes(const CallChain &chain);
+    bool applyToColumns(const MethodCall &call);
+    bool applyShorthand(const MethodCall &call);
+
+    void declareColumnAndKey(const CallChain &chain);
+    void declareColumn(const CallChain &chain);
+    QString columnName(const MethodCall &call) const;
+    QString optionalName(SourceTokens argument, const QString &otherwise) const;
+    void upsertColumn(ColumnDefinition column);
+    void renameColumn(const QString &from, const QString &to);
+
+    /// `kind` is the method that makes it, and the end of its usual name.
+    QString usualName(const QString &kind, const QStringList &columns) const;
+    void addIndex(const QString &kind, const QStringList &columns, SourceTokens name);
+    void dropIndex(const QString &kind, SourceTokens nameOrColumns);
+    void addForeignKey(const QStringList &columns, SourceTokens name, const CallChain &chain);
+    QString referencedTable(const QString &column, const CallChain &chain) const;
+    void dropForeignKey(const QString &name, const QStringList &columns);
+
+    SchemaDraft &m_schema;
+    QString m_tableName;
+    bool m_isNewTable;
+    const Constants &m_constants;
+    /// Looked up for each chain: a migration may drop or rename the table from inside its own closure.
+    TableInfo *m_table = nullptr;
+};
+
+}

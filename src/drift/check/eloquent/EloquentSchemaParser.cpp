@@ -1,0 +1,70 @@
+#include "drift/check/eloquent/EloquentSchemaParser.h"
+
+#include "drift/check/eloquent/MethodCall.h"
+#include "drift/check/eloquent/MigrationReplay.h"
+#include "drift/check/source/SourceCode.h"
+#include "drift/check/source/SourceFiles.h"
+#include "platform/Characters.h"
+
+#include <QDir>
+#include <QRegularExpression>
+
+namespace {
+
+QStringList migrationFiles(const QString &folder)
+{
+    const QFileInfo info(folder);
+    if (!info.exists())
+        throw ORMSchemaParserError::fileNotFound(folder);
+    if (!info.isDir() || !info.isReadable())
+        throw ORMSchemaParserError::parseError("Cannot list " + folder);
+    QStringList names = QDir(folder).entryList({ "*.php" }, QDir::Files | QDir::CaseSensitive, QDir::NoSort);
+    names.sort();
+    return names;
+}
+
+bool isBeforeLaravel11(const QString &root)
+{
+    static const QRegularExpression requirement(R"("laravel\\?/framework"\s*:\s*"[^"\d]*(\d+))");
+    const QString manifest = root + "/composer.json";
+    if (!QFileInfo::exists(manifest))
+        return false;
+    const auto version = requirement.match(readSourceText(manifest));
+    return version.hasMatch() && version.captured(1).toInt() < 11;
+}
+
+}
+
+ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
+{
+    const QString folder = QDir(project.root).filePath("database/migrations");
+    eloquent::SchemaDraft schema { project.databaseType, isBeforeLaravel11(project.root) };
+    for (const QString &name : migrationFiles(folder)) {
+        if (stop.stop_requested())
+            throw UserCancelled();
+        try {
+            applyMigration(SourceCode::read(folder + '/' + name, SourceLanguage::php).tokens(), schema);
+        } catch (const eloquent::Unknowable &reason) {
+            throw ORMSchemaParserError::parseError(
+                "Eloquent Drift cannot safely resolve " + firstCharacters(errorMessage(reason).simplified(), 120)
+                + " in " + name + ". Connection remains available, but Drift is disabled to avoid false positives.");
+        }
+    }
+
+    QList<TableInfo> tables;
+    for (auto &[name, table] : schema.tables) {
+        if (name.contains('.')) {
+            table.schema = name.section('.', 0, -2);
+            table.name = name.section('.', -1);
+        }
+        tables.append(std::move(table));
+    }
+    if (tables.isEmpty())
+        throw ORMSchemaParserError::noModelsFound(folder);
+    ORMSchemaInfo info = schemaInfo(std::move(tables), folder);
+    // Where a table's name is unknown, any table may be that one.
+    info.owns
+        = [foreign = schema.foreignTables, dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty()](
+              const QString &name) { return !foreign.contains(name) && (knowsAll || dropped.contains(name)); };
+    return info;
+}

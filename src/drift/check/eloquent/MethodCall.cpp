@@ -1,0 +1,74 @@
+#include "drift/check/eloquent/MethodCall.h"
+
+namespace eloquent {
+
+void Constants::collect(SourceTokens tokens)
+{
+    for (size_t index = 0; index < tokens.size(); ++index) {
+        const SourceTokens rest = tokens.subspan(index);
+        collect(rest[0].children);
+        if (startsWith(rest, { u"as", u"" }) || (rest.size() == 2 && startsWith(rest, { u"=>", u"" }))) {
+            m_texts.insert(rest[1].text.toString(), std::nullopt); // a loop's variable
+        } else if (rest.size() > 3 && startsWith(rest, { u"", u"=" })) {
+            const bool isProperty = index > 0 && tokens[index - 1].is(u"->");
+            const QString name = (isProperty ? "$" : "") + rest[0].text.toString();
+            const auto value = rest[3].is(u";") ? stringValue(rest.subspan(2, 1)) : std::nullopt;
+            m_texts.insert(name, m_texts.value(name, value) == value ? value : std::nullopt);
+        }
+    }
+}
+
+std::optional<QString> Constants::text(SourceTokens tokens) const
+{
+    if (tokens.size() == 1 && tokens[0].isWord())
+        return m_texts.value(tokens[0].text.toString());
+    if (tokens.size() == 3 && startsWith(tokens, { u"$this", u"->", u"" }))
+        return m_texts.value('$' + tokens[2].text.toString());
+    if (tokens.size() == 3 && (tokens[0].is(u"self") || tokens[0].is(u"static")))
+        return m_texts.value(tokens[2].text.toString());
+    return stringValue(tokens);
+}
+
+QString Constants::name(SourceTokens tokens) const
+{
+    if (const auto value = text(tokens))
+        return *value;
+    throw Unknowable(tokens.empty() ? "a call without a name" : "the name " + sourceText(tokens).toString());
+}
+
+QStringList Constants::names(SourceTokens tokens) const
+{
+    QStringList values;
+    for (const SourceTokens item : listItems(startsWith(tokens, { u"array", u"(" }) ? tokens.subspan(1) : tokens))
+        values << name(item);
+    return values;
+}
+
+CallChain::CallChain(SourceTokens tokens)
+{
+    while (startsWith(tokens, { u"->", u"", u"(" }) || startsWith(tokens, { u"::", u"", u"(" })) {
+        calls.append({ tokens[1].text.toString().toLower(), SourceArguments(tokens[2].children, u":"),
+                       sourceText(tokens.subspan(1, 2)) });
+        tokens = tokens.subspan(3);
+        tokenCount += 3;
+    }
+}
+
+const MethodCall *CallChain::modifier(QStringView name) const
+{
+    for (qsizetype index = calls.size() - 1; index > 0; --index) {
+        if (calls[index].name == name)
+            return &calls[index];
+    }
+    return nullptr;
+}
+
+std::optional<bool> CallChain::flag(QStringView name) const
+{
+    const MethodCall *call = modifier(name);
+    if (!call)
+        return std::nullopt;
+    return sourceText(call->arguments.at(0, u"value")).compare(u"false", Qt::CaseInsensitive) != 0;
+}
+
+}

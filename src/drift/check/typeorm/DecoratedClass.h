@@ -1,0 +1,52 @@
+#pragma once
+
+#include "drift/check/source/SourceToken.h"
+
+namespace typeorm {
+
+/// `@Column('text', { nullable: true })`
+struct Decorator {
+    QStringView name;
+    /// Those before the options.
+    QList<SourceTokens> arguments;
+    SourceArguments options;
+
+    std::optional<QString> leadingString() const { return stringValue(arguments.value(0)); }
+};
+
+struct Decorated {
+    /// Null when it has none of this name.
+    const Decorator *decorator(QStringView decoratorName) const;
+
+    QString name;
+    QList<Decorator> decorators;
+    /// Without its folder, for messages.
+    QString fileName;
+};
+
+struct Member : Decorated {
+    /// Without `| null` and `| undefined`; empty unless that leaves one word.
+    QStringView declaredType;
+};
+
+/// It points into its file's SourceCode.
+struct DecoratedClass : Decorated {
+    /// What follows `extends`, up to the body.
+    SourceTokens base;
+    /// Only those with decorators.
+    QList<Member> members;
+};
+
+/// The classes at the top of a file.
+QList<DecoratedClass> readClasses(SourceTokens file, const QString &fileName);
+
+struct Import {
+    QString name;
+    /// Empty for a name that the file does not import.
+    QString module;
+};
+
+/// What a name of the file is called where it comes from.
+Import resolveImport(SourceTokens file, QStringView localName);
+
+}

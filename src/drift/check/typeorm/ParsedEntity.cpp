@@ -1,0 +1,91 @@
+#include "drift/check/typeorm/ParsedEntity.h"
+
+#include "drift/check/source/Identifiers.h"
+#include "drift/check/typeorm/ColumnMapping.h"
+#include "drift/check/typeorm/Refusal.h"
+
+namespace typeorm {
+
+namespace {
+
+/// Of `['a', 'b']`, `(post) => [post.a, post.b]` or `(post) => ({ a: 1 })`. An empty name stands for one that is
+/// computed.
+QStringList listedProperties(SourceTokens list)
+{
+    const SourceToken *group = &list.back();
+    if (group->isGroup('(') && group->children.size() == 1)
+        group = &group->children.front();
+    QStringList properties;
+    for (const SourceTokens item : splitAt(group->children, u",")) {
+        const bool isAccess = list.size() > 1 && item.size() == 3 && item[1].is(u".");
+        properties << (group->isGroup('{') ? item[0].text.toString()
+                           : isAccess      ? item[2].text.toString()
+                                           : stringValue(item).value_or(""));
+    }
+    return properties;
+}
+
+}
+
+ParsedEntity::ParsedEntity(DecoratedClass entityClass, DatabaseType dialect, const QString &defaultSchema)
+    : declaration(std::move(entityClass))
+{
+    const Decorator &entity = *declaration.decorator(u"Entity");
+    isSynchronized = !entity.options.is(u"synchronize", u"false");
+    table.name
+        = entity.leadingString().value_or(stringValue(entity.options[u"name"]).value_or(snakeCased(declaration.name)));
+    table.schema = dialect == DatabaseType::postgresql ? stringValue(entity.options[u"schema"]).value_or(defaultSchema)
+                                                       : "public";
+
+    for (const Member &member : std::as_const(declaration.members)) {
+        auto parsed = parseColumn(member, dialect);
+        if (!parsed || columnsByProperty.contains(member.name))
+            continue;
+        const QString name = parsed->column.name;
+        parsed->column.position = int(table.columns.size());
+        table.columns.append(parsed->column);
+        columnsByProperty.insert(member.name, name);
+        if (parsed->column.isPrimaryKey)
+            primaryKeyProperties.append(member.name);
+        if (parsed->isUnique)
+            table.indexes.append({ table.name + '_' + name + "_unique", { name }, true, "btree" });
+    }
+}
+
+const ColumnDefinition *ParsedEntity::columnOf(const QString &property) const
+{
+    const auto name = columnsByProperty.find(property);
+    return name == columnsByProperty.end() ? nullptr : table.column(*name);
+}
+
+void ParsedEntity::addDeclaredIndexes()
+{
+    const auto addIndexes = [this](const Decorated &owner, const QStringList &ownProperty) {
+        for (const Decorator &decorator : owner.decorators) {
+            if (decorator.name != u"Index" && decorator.name != u"Unique")
+                continue;
+            const auto name = decorator.leadingString();
+            IndexInfo index { .name = name.value_or(table.name + "_idx_" + QString::number(table.indexes.size())),
+                              .isUnique = decorator.name == u"Unique" || decorator.options.is(u"unique", u"true"),
+                              .indexType = "btree" };
+            // Such an index is made by hand, over columns or expressions that are not told: it is known by its name.
+            if (decorator.options.is(u"synchronize", u"false")) {
+                if (name)
+                    table.indexes.append(index);
+                continue;
+            }
+            const SourceTokens last = decorator.arguments.value(decorator.arguments.size() - 1);
+            const bool hasList = !last.empty() && last.back().kind == SourceToken::Kind::group;
+            for (const QString &property : hasList ? listedProperties(last) : ownProperty)
+                index.columns << columnsByProperty.value(property);
+            if (index.columns.isEmpty() || index.columns.contains(QString()))
+                throw notModelled("an @" + decorator.name.toString() + " whose columns it cannot find", owner.fileName);
+            table.indexes.append(index);
+        }
+    };
+    addIndexes(declaration, {});
+    for (const Member &member : std::as_const(declaration.members))
+        addIndexes(member, { member.name });
+}
+
+}

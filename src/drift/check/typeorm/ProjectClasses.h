@@ -1,0 +1,38 @@
+#pragma once
+
+#include "drift/check/source/SourceCode.h"
+#include "drift/check/typeorm/DecoratedClass.h"
+
+#include <QHash>
+#include <map>
+#include <stop_token>
+
+namespace typeorm {
+
+/// The classes of a project. Only the files with entities, and those with their base classes, are read as code.
+class ProjectClasses {
+public:
+    ProjectClasses(const QString &root, const std::stop_token &stop);
+
+    /// In path order.
+    const QStringList &entityFiles() const { return m_entityFiles; }
+    const QList<DecoratedClass> &classesIn(const QString &path);
+    /// With the decorators of its base classes, and those of their members that it does not map anew.
+    DecoratedClass withInheritance(DecoratedClass entity, QString path);
+
+private:
+    struct File {
+        SourceCode code;
+        QList<DecoratedClass> classes;
+    };
+
+    const File &file(const QString &path);
+    /// Moves `path` to the file of the base class. Null where there is none.
+    const DecoratedClass *baseOf(const DecoratedClass &child, QString &path);
+
+    QStringList m_entityFiles;
+    QHash<QString, QStringList> m_filesByClassName;
+    std::map<QString, File> m_files;
+};
+
+}

@@ -1,0 +1,25 @@
+import { Column, CreateDateColumn, Entity, Index, JoinTable, ManyToMany, ManyToOne, PrimaryGeneratedColumn } from 'typeorm';
+
+@Entity()
+@Index(['sku'], { unique: true, where: '"soldAt" IS NULL' })
+export class Item {
+    @PrimaryGeneratedColumn({ type: 'bigint' }) id!: string;
+    @Column('character varying', { length: 20 }) sku!: string;
+    @Column({ type: 'enum', enum: ['new', 'used'], default: 'new' }) condition!: string;
+    @Column({ type: 'enum', enum: ['red', 'blue'], array: true, default: [] }) colours!: string[];
+    @Column('int', { array: true, default: '{1,2}' }) sizes!: number[];
+    @Column('varchar', { array: true, length: 10, nullable: true }) labels!: string[];
+    @Column('jsonb', { default: () => "'{}'::jsonb" }) details!: object;
+    @Column('jsonb', { default: { shown: true } }) display!: object;
+    @Column({ type: 'uuid', generated: 'uuid' }) token!: string;
+    @Column({ type: 'timestamptz', precision: 3, nullable: true }) soldAt!: Date;
+    @Column('timetz') opens!: string;
+    @CreateDateColumn({ type: 'timestamp with time zone' }) madeAt!: Date;
+}
+
+@Entity({ schema: 'billing', name: 'item' })
+export class InvoiceItem {
+    @PrimaryGeneratedColumn('identity') number!: number;
+    @ManyToOne(() => Item) item!: Item;
+    @ManyToMany(() => Item) @JoinTable() gifts!: Item[];
+}
