@@ -4,6 +4,7 @@
 #include "app/window/TabFactory.h"
 #include "bridge/CLIConnectionHandler.h"
 #include "connections/ConnectionManager.h"
+#include "settings/SettingsPane.h"
 #include "tabs/TabsCoordinator.h"
 
 /// What lives as long as the program. It is there before the window is, and outlives it.
@@ -13,6 +14,8 @@ struct Services {
     TabFactory tabFactory { tabs, connections };
     CLIConnectionHandler cliHandler { connections };
     QuitSteps quitSteps;
+    /// The settings window shows them in this order.
+    QList<SettingsPane> settingsPanes;
     /// The parent of a feature's own long-lived objects: they go after the window, and before all of the above.
     QObject owner;
 };

@@ -16,7 +16,7 @@ constexpr auto rawValues(NullDisplayStyle) { return std::array { "italic", "empt
 enum class BooleanDisplayStyle { text, yesNo, numeric };
 constexpr auto rawValues(BooleanDisplayStyle) { return std::array { "text", "yesNo", "numeric" }; }
 
-/// Everything that the user can set: `settings().value(UserSettings::editorFontSize)`.
+/// What the user can set: `settings().value(UserSettings::editorFontSize)`. The limits of agents are in MCPServerConfig.h.
 namespace UserSettings {
 
 inline constexpr SettingKey<StartupBehavior> startupBehavior { "startupBehavior", StartupBehavior::restore };
@@ -52,11 +52,6 @@ inline const SettingKey<QString> aiCodexCLIPath { "aiCodexCLIPath" };
 inline const SettingKey<QString> aiOllamaEndpoint { "aiOllamaEndpoint", "http://localhost:11434" };
 inline const SettingKey<QString> aiOllamaModel { "aiOllamaModel", "llama3" };
 inline const SettingKey<QString> aiCustomEndpoint { "aiCustomEndpoint" };
-
-inline constexpr SettingKey<bool> mcpEnabled { "mcp.enabled", true };
-inline constexpr SettingKey<bool> mcpAllowWrites { "mcp.allowWrites", false };
-inline constexpr SettingKey<int> mcpMaxRowLimit { "mcp.maxRowLimit", 1000 };
-inline constexpr SettingKey<int> mcpQueryTimeoutSeconds { "mcp.queryTimeoutSeconds", 30 };
 
 }
 

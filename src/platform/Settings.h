@@ -25,6 +25,12 @@ public:
         QVariant stored = read(key.name);
         if constexpr (HasRawValues<T>) {
             return fromRawValue<T>(stored.toString());
+        } else if constexpr (std::is_same_v<T, bool>) {
+            // A QVariant would take "no" and "off" for true.
+            const QString word = stored.toString().toLower();
+            if (word == "true" || word == "1")
+                return true;
+            return word == "false" || word == "0" ? std::optional(false) : std::nullopt;
         } else {
             if (!stored.convert(QMetaType::fromType<T>()) || (std::is_same_v<T, int> && stored.toInt() < 1))
                 return std::nullopt;

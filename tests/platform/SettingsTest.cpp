@@ -67,8 +67,12 @@ TEST(Settings, FallBackToTheDefaultForWhatMakesNoSense)
 {
     QDir().mkpath(configurationFolder());
     writeFileAtomically(configurationFolder() + "/settings.ini",
-                        "appTheme=pink\neditorTabSize=wide\nconnectionTimeoutSeconds=-1\n");
+                        "appTheme=pink\neditorTabSize=wide\nconnectionTimeoutSeconds=-1\n"
+                        "editorLineNumbers=no\neditorWordWrap=\neditorInsertSpaces=True\n");
     settings().reload();
+    EXPECT_FALSE(settings().value(UserSettings::editorLineNumbers));
+    EXPECT_TRUE(settings().value(UserSettings::editorWordWrap));
+    EXPECT_TRUE(settings().value(UserSettings::editorInsertSpaces));
     EXPECT_EQ(settings().value(UserSettings::appTheme), AppTheme::dark);
     EXPECT_EQ(settings().value(UserSettings::editorTabSize), 4);
     EXPECT_EQ(userConnectionTimeout(), std::nullopt);

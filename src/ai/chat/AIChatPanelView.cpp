@@ -5,7 +5,6 @@
 #include "ai/chat/panel/ChatMessageList.h"
 #include "ai/service/AIService.h"
 #include "model/NotificationNames.h"
-#include "model/UserSettings.h"
 #include "platform/Await.h"
 #include "ui/Layouts.h"
 #include "ui/feedback/ToastManager.h"
@@ -72,12 +71,6 @@ void AIChatPanelView::hideEvent(QHideEvent *event)
 QCoro::Task<> AIChatPanelView::applyModelSelection(AIProviderType provider, QString model)
 {
     const AIConfiguration chosen = m_service.configuration().selectingModel(provider, model);
-    // The settings window shows these.
-    settings().setValue(UserSettings::aiSelectedProvider, rawValue(provider));
-    settings().setValue(UserSettings::aiClaudeCLIModel, chosen.claudeCLIModel);
-    settings().setValue(UserSettings::aiCodexCLIModel, chosen.codexCLIModel);
-    settings().setValue(UserSettings::aiOllamaModel, chosen.ollamaModel);
-    settings().setValue(UserSettings::aiCustomModel, chosen.customModel);
     try {
         co_await awaitFor(this, m_service.saveConfiguration(chosen));
     } catch (const std::exception &error) {

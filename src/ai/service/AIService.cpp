@@ -2,6 +2,7 @@
 
 #include "ai/service/AIConfigurationStore.h"
 #include "ai/service/AIError.h"
+#include "ai/service/AISettings.h"
 #include "ai/service/context/AIContextBuilder.h"
 #include "ai/service/providers/CLIProvider.h"
 #include "ai/service/providers/HttpProviders.h"
@@ -43,6 +44,7 @@ QCoro::Task<> AIService::loadKeys()
 
 QCoro::Task<> AIService::saveConfiguration(AIConfiguration configuration)
 {
+    storeInSettings(configuration);
     QCoro::Task<> saving = m_store->save(std::move(configuration));
     m_statuses.clear();
     emit configurationChanged();

@@ -7,6 +7,8 @@
 
 void addFeatures(Services &services, MainWindowController &window)
 {
+    PLUG_IN(addSettings); // before those that add a pane
+
     PLUG_IN(addBridge);
 
     PLUG_IN(addSQLTabs);

@@ -4,6 +4,7 @@
 #include "platform/Folders.h"
 #include "platform/Log.h"
 
+#include <QFile>
 #include <QMessageAuthenticationCode>
 #include <QSet>
 
@@ -25,8 +26,6 @@ struct Entry {
             == QByteArray::fromBase64(hashed[3]);
     }
 };
-
-QString userKnownHostsPath() { return expandTilde("~/.ssh/known_hosts"); }
 
 QByteArrayList linesOf(const QString &path) { return readFile(path).value_or("").split('\n'); }
 
@@ -53,13 +52,18 @@ try {
     return {};
 }
 
-QList<Entry> allEntries() { return readEntries(HostKeyStore::appKnownHostsPath()) + readEntries(userKnownHostsPath()); }
+QList<Entry> allEntries()
+{
+    return readEntries(HostKeyStore::appKnownHostsPath()) + readEntries(HostKeyStore::userKnownHostsPath());
+}
 
 }
 
 namespace HostKeyStore {
 
 QString appKnownHostsPath() { return applicationSupportFolder() + "/known_hosts"; }
+
+QString userKnownHostsPath() { return expandTilde("~/.ssh/known_hosts"); }
 
 QString hostText(const QString &host, quint16 port)
 {
@@ -100,6 +104,19 @@ void saveHostKey(const QString &hostText, const HostKey &key)
     } catch (const FileError &error) {
         logError("HostKeyStore", "Failed to write known_hosts: " + error.message());
     }
+}
+
+void removeLines(const QByteArrayList &trimmedLines)
+{
+    QByteArrayList lines = linesOf(appKnownHostsPath());
+    if (lines.removeIf([&trimmedLines](const QByteArray &line) { return trimmedLines.contains(line.trimmed()); }))
+        writeFileAtomically(appKnownHostsPath(), lines.join('\n'));
+}
+
+void removeAllHosts()
+{
+    if (QFile file(appKnownHostsPath()); file.exists() && !file.remove())
+        throw FileError("Could not remove " + file.fileName() + ": " + file.errorString());
 }
 
 }

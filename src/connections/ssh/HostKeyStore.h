@@ -11,6 +11,7 @@ namespace HostKeyStore {
 inline constexpr quint16 defaultPort = 22;
 
 QString appKnownHostsPath();
+QString userKnownHostsPath();
 
 /// How the files name a server: "host" on port 22, else "[host]:port".
 QString hostText(const QString &host, quint16 port);
@@ -23,5 +24,10 @@ bool isRevoked(const HostKey &key);
 
 /// Adds the key to the program's file, and with it the user's own entries. A failure is only logged.
 void saveHostKey(const QString &hostText, const HostKey &key);
+
+// These two change the program's file only, and throw FileError.
+/// Takes out every line that, trimmed, is one of these. All others stay as they are.
+void removeLines(const QByteArrayList &trimmedLines);
+void removeAllHosts();
 
 }

@@ -1,5 +1,6 @@
 #include "ai/chat/panel/AIChatModelPicker.h"
 
+#include "ai/service/AISettings.h"
 #include "ai/service/providers/CLIProvider.h"
 #include "platform/CLIProcess.h"
 #include "ui/Labels.h"
@@ -100,8 +101,7 @@ QWidget *AIChatModelPicker::makeQuickChoices(AIProviderType provider)
     auto *row = flushRow(choices);
     row->setSpacing(4);
     row->addStretch();
-    for (const QString &model :
-         provider == claudeCLI ? QStringList { "", "sonnet", "opus", "haiku" } : QStringList { "", "gpt-5.6-sol" }) {
+    for (const QString &model : suggestedModels(provider)) {
         QPushButton *button = makeSmallButton(model.isEmpty() ? "CLI default" : model);
         button->setFont(Font::caption());
         button->setFlat(true);

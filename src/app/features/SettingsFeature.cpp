@@ -1,0 +1,87 @@
+#include "app/features/Features.h"
+#include "app/window/SidePane.h"
+#include "platform/Await.h"
+#include "platform/Keychain.h"
+#include "settings/EditorSettingsView.h"
+#include "settings/GeneralSettingsView.h"
+#include "settings/SettingsWindow.h"
+#include "settings/Updater.h"
+#include "settings/ai/AISettingsView.h"
+#include "settings/integrations/IntegrationsSettingsView.h"
+#include "ui/Commands.h"
+#include "wire/CLIToolLink.h"
+#include "wire/MCPInstaller.h"
+
+#include <QApplication>
+#include <QDir>
+
+namespace {
+
+/// The one settings window. It opens on the pane on which it was left.
+class SettingsPresenter final : public QObject {
+public:
+    SettingsPresenter(const QList<SettingsPane> &panes, QWidget *owner) : QObject(owner), m_panes(panes), m_owner(owner)
+    {
+    }
+
+    void show(std::optional<int> pane)
+    {
+        if (!m_window || m_window->isHidden()) {
+            m_window = new SettingsWindow(m_panes, m_owner);
+            connect(m_window, &SettingsWindow::paneChosen, this, [this](int index) { m_lastPane = index; });
+        }
+        m_window->showPane(pane.value_or(m_lastPane.value_or(0)));
+        m_window->setWindowState(m_window->windowState() & ~Qt::WindowMinimized);
+        m_window->show();
+        m_window->raise();
+        m_window->activateWindow();
+    }
+
+    /// Finishes the edit that is under way, which may be that of an API key.
+    QCoro::Task<> closeAndFinishSaving()
+    {
+        if (m_window)
+            m_window->close();
+        if (m_lastPane)
+            co_await asTask(hasKeyRing()); // the key ring answers in order
+    }
+
+private:
+    const QList<SettingsPane> &m_panes;
+    QWidget *m_owner;
+    QPointer<SettingsWindow> m_window;
+    /// Absent until the window has been open.
+    std::optional<int> m_lastPane;
+};
+
+QWidget *makeIntegrationsPane()
+{
+    const QString programFolder = QCoreApplication::applicationDirPath();
+    return new IntegrationsSettingsView({ QDir::homePath(), programFolder }, { QDir::homePath(), programFolder });
+}
+
+}
+
+void addSettings(Services &services, MainWindowController &window)
+{
+    services.settingsPanes = {
+        { "General", "gearshape", [] { return new GeneralSettingsView; } },
+        { "Editor", "square.and.pencil", [] { return new EditorSettingsView; } },
+        { "AI", "sparkles", [] { return new AISettingsView(AIService::shared()); } },
+        { "Integrations", "puzzlepiece.extension", makeIntegrationsPane },
+    };
+    auto *presenter = new SettingsPresenter(services.settingsPanes, &window);
+    handleCommand(&window, Command::settings, [presenter, &window] {
+        constexpr int aiPane = 2;
+        const QWidget *assistant = window.rightColumn().content();
+        const bool isFromAssistant = assistant && assistant->isAncestorOf(QApplication::focusWidget());
+        presenter->show(isFromAssistant ? std::optional(aiPane) : std::nullopt);
+    });
+    services.quitSteps.add(QuitSteps::Stage::endWork, "Saving the settings", std::chrono::seconds(5),
+                           [presenter] { return presenter->closeAndFinishSaving(); });
+
+    const Updater updater;
+    handleCommand(
+        &window, Command::checkForUpdates, [updater] { updater.checkForUpdates(); },
+        [updater] { return updater.canCheckForUpdates(); });
+}

@@ -1,0 +1,78 @@
+#include "settings/SettingsWindow.h"
+
+#include "settings/form/SettingsForm.h"
+#include "ui/BNThemedView.h"
+#include "ui/Commands.h"
+#include "ui/FocusOrder.h"
+#include "ui/Layouts.h"
+#include "ui/Symbols.h"
+
+#include <QButtonGroup>
+#include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <QToolButton>
+
+using namespace DesignTokens;
+
+static QToolButton *makeTab(const SettingsPane &pane)
+{
+    auto *tab = new QToolButton;
+    tab->setText(pane.title);
+    tab->setIcon(symbol(pane.symbolName));
+    tab->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+    tab->setAutoRaise(true);
+    tab->setCheckable(true);
+    return tab;
+}
+
+SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
+    : QWidget(owner, Qt::Window), m_tabs(new QButtonGroup(this))
+{
+    setAttribute(Qt::WA_DeleteOnClose);
+    setWindowTitle("Settings");
+    setMinimumSize(560, 400);
+    QRect frame({}, QSize(600, 736).boundedTo(screen()->availableSize() * 0.9));
+    frame.moveCenter(screen()->availableGeometry().center());
+    setGeometry(frame);
+
+    auto *content = new ChangingView;
+    content->setContentsMargins(24, 20, 24, 24);
+    auto *scrollArea = new QScrollArea;
+    scrollArea->setFrameShape(QFrame::NoFrame);
+    scrollArea->setFocusPolicy(Qt::ClickFocus); // so that a click beside a field finishes its edit
+    scrollArea->setWidgetResizable(true);
+    scrollArea->setWidget(content);
+
+    auto *bar = new BNThemedView(Color::windowBackground, Qt::BottomEdge);
+    bar->setFixedHeight(48);
+    QHBoxLayout *row = flushRow(bar);
+    row->setSpacing(4);
+    row->addStretch();
+    for (int index = 0; index < panes.size(); ++index) {
+        m_tabs->addButton(makeTab(panes[index]), index);
+        row->addWidget(m_tabs->button(index));
+    }
+    row->addStretch();
+    stackFlush(this, { bar, scrollArea });
+
+    connect(m_tabs, &QButtonGroup::idToggled, this, [=, this](int index, bool isChosen) {
+        if (!isChosen)
+            return;
+        m_tabs->button(index)->setFocus();
+        content->setContent(panes[index].make());
+        scrollArea->verticalScrollBar()->setValue(0);
+        emit paneChosen(index);
+    });
+
+    const auto step = [this, count = int(panes.size())](int by) { showPane((m_tabs->checkedId() + by + count) % count); };
+    handleCommand(this, Command::previousTab, [step] { step(-1); });
+    handleCommand(this, Command::nextTab, [step] { step(1); });
+    handleCommand(this, Command::closeTab, [this] { close(); });
+    for (const Command command : { Command::previousTab, Command::nextTab, Command::closeTab, Command::quit })
+        addAction(commandAction(command));
+}
+
+void SettingsWindow::showPane(int index) { m_tabs->button(index)->setChecked(true); }
+
+bool SettingsWindow::focusNextPrevChild(bool next) { return moveFocusInLayoutOrder(this, next); }

@@ -1,0 +1,26 @@
+#pragma once
+
+#include "settings/SettingsPane.h"
+
+#include <QWidget>
+
+class QButtonGroup;
+
+/// A window beside the main one, with a row of tabs above the chosen pane. It is deleted when it closes.
+class SettingsWindow final : public QWidget {
+    Q_OBJECT
+public:
+    /// No pane is made before `showPane`.
+    explicit SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner = nullptr);
+
+    void showPane(int index);
+
+signals:
+    void paneChosen(int index);
+
+protected:
+    bool focusNextPrevChild(bool next) override;
+
+private:
+    QButtonGroup *m_tabs;
+};

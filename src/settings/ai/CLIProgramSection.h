@@ -1,0 +1,23 @@
+#pragma once
+
+#include "platform/LatestRequest.h"
+#include "settings/ai/AIChoices.h"
+#include "settings/form/SettingsForm.h"
+
+/// One of the two AI programs: its model, whether it is installed, and where.
+class CLIProgramSection final : public SettingsCard {
+public:
+    CLIProgramSection(AIProviderType program, AIChoices choices);
+
+private:
+    void addModelRow(AIChoices::Text model);
+    void addPathRows(AIChoices::Text path);
+    void chooseCLIExecutable(AIChoices::Text path);
+    QCoro::Task<> refreshCLIStatus(bool forceRefresh);
+
+    AIProviderType m_program;
+    AIChoices m_choices;
+    ChangingView *m_status;
+    Label *m_foundPath;
+    LatestRequest m_probe;
+};
