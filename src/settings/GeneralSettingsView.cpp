@@ -20,7 +20,8 @@ static QWidget *makeThemePicker()
     const QList themes { AppTheme::dark, AppTheme::light, AppTheme::system };
     auto *picker = new SegmentedPicker({ "Dark", "Light", "System" });
     followSetting(appTheme, picker, [=](AppTheme theme) { picker->setCurrentIndex(int(themes.indexOf(theme))); });
-    QObject::connect(picker, &SegmentedPicker::picked, [=](int index) { settings().setValue(appTheme, themes[index]); });
+    QObject::connect(picker, &SegmentedPicker::picked,
+                     [=](int index) { settings().setValue(appTheme, themes[index]); });
     return picker;
 }
 

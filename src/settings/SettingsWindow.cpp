@@ -27,7 +27,8 @@ static QToolButton *makeTab(const SettingsPane &pane)
 }
 
 SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
-    : QWidget(owner, Qt::Window), m_tabs(new QButtonGroup(this))
+    : QWidget(owner, Qt::Window),
+      m_tabs(new QButtonGroup(this))
 {
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowTitle("Settings");
@@ -65,7 +66,8 @@ SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
         emit paneChosen(index);
     });
 
-    const auto step = [this, count = int(panes.size())](int by) { showPane((m_tabs->checkedId() + by + count) % count); };
+    const auto step
+        = [this, count = int(panes.size())](int by) { showPane((m_tabs->checkedId() + by + count) % count); };
     handleCommand(this, Command::previousTab, [step] { step(-1); });
     handleCommand(this, Command::nextTab, [step] { step(1); });
     handleCommand(this, Command::closeTab, [this] { close(); });

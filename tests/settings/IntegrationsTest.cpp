@@ -119,7 +119,7 @@ TEST_F(Integrations, ListHostsWithTheFingerprintsThatOpenSSHPrints)
     const QString fingerprint = keygen({ "-lf", path }).split(' ').value(1);
 
     const std::pair<QByteArray, QString> hosts[] {
-        { "db", "db" },           { "[db]:2222", "db:2222" }, { "[db]:22", "db" }, { "[db]:abc", "db" },
+        { "db", "db" },           { "[db]:2222", "db:2222" }, { "[db]:22", "db" },  { "[db]:abc", "db" },
         { "db:2222", "db:2222" }, { "[db", "[db" },           { "\t a,b ", "a,b" },
     };
     for (const auto &[field, shown] : hosts) {

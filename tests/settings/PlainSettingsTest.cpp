@@ -93,7 +93,8 @@ TEST_F(PlainSettings, ANumberFieldShowsWhatItMadeOfTheText)
 {
     openAll();
     const std::pair<QString, std::optional<int>> cases[] {
-        { " 250 ", 250 }, { "", {} }, { "0", {} }, { "-3", {} }, { "many", 500 }, { "1.5", 500 }, { "99999999999", 500 },
+        { " 250 ", 250 },       { "", {} }, { "0", {} }, { "-3", {} }, { "many", 500 }, { "1.5", 500 },
+        { "99999999999", 500 },
     };
     for (const auto &[typed, limit] : cases) {
         settings().setValue(queryRowLimit, 500);

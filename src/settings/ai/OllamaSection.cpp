@@ -80,7 +80,8 @@ void OllamaSection::applyOllamaModels(const QStringList &names)
     m_choices.set(&AIConfiguration::ollamaModel, listed.value_or(names.first()));
     const QString notice = QString("‘%1’ isn’t installed — switched to ‘%2’.").arg(saved, names.first());
     showOutcome(makeModelPicker(names),
-                listed || saved.isEmpty() ? nullptr : makeNote("exclamationmark.triangle.fill", notice, Color::warning));
+                listed || saved.isEmpty() ? nullptr
+                                          : makeNote("exclamationmark.triangle.fill", notice, Color::warning));
 }
 
 QWidget *OllamaSection::makeModelPicker(const QStringList &names)

@@ -49,8 +49,7 @@ public:
         drawRun(*painter, line, entry.displayHost, Font::monospaced(13, QFont::Medium),
                 m_isSystem ? Color::secondaryLabel : Color::label);
         const QPoint corner(line.left() + Metric::gap, line.top() + (line.height() - badge.height()) / 2);
-        Badge::draw(*painter, { corner, badge },
-                    entry.keyTypeBadge, m_isSystem ? Color::systemGray : Color::accent);
+        Badge::draw(*painter, { corner, badge }, entry.keyTypeBadge, m_isSystem ? Color::systemGray : Color::accent);
         line = { room.left(), line.bottom() + 1, room.width(), 16 };
         drawRun(*painter, line, entry.fingerprint, Font::monoCaption(), Color::tertiaryLabel);
     }

@@ -19,8 +19,8 @@ static QWidget *makeEmptyCard()
     QWidget *column = makeColumn({
         centred(new SymbolView("lock.shield", Color::secondaryLabel, 28)),
         centred(new Label("No trusted hosts yet", Font::headline())),
-        centred(new Label("Hosts are added automatically when you connect via SSH.", Font::small(),
-                          Color::secondaryLabel)),
+        centred(
+            new Label("Hosts are added automatically when you connect via SSH.", Font::small(), Color::secondaryLabel)),
     });
     column->setContentsMargins(0, 12, 0, 12);
     auto *card = new SettingsCard;
@@ -70,9 +70,9 @@ QWidget *SSHSettingsView::makeAppHostsCard(const QList<KnownHostEntry> &entries)
     connect(list, &QListWidget::itemSelectionChanged, removeSelected,
             [=] { removeSelected->setEnabled(list->selectionModel()->hasSelection()); });
     connect(removeSelected, &QPushButton::clicked, this, [this, list] {
-        const auto answer = confirmDestructive(this, "Remove Selected Hosts?",
-                                               "You will be prompted to verify these hosts again on next connection.",
-                                               "Remove");
+        const auto answer
+            = confirmDestructive(this, "Remove Selected Hosts?",
+                                 "You will be prompted to verify these hosts again on next connection.", "Remove");
         launch(removeIfConfirmed(answer, std::bind_front(HostKeyStore::removeLines, list->selectedLines())));
     });
     auto *removeAll = new QPushButton("Remove All");
