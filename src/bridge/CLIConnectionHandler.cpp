@@ -48,7 +48,8 @@ static QString resolvedFile(const Connection &connection)
 
 static bool isSameDatabase(const Connection &a, const Connection &b)
 {
-    if (a.type != b.type)
+    // Behind a tunnel "localhost" is another machine.
+    if (a.type != b.type || a.sshConfig != b.sshConfig)
         return false;
     if (a.type == DatabaseType::sqlite) // every project has its "db.sqlite3"
         return resolvedFile(a) == resolvedFile(b);
@@ -60,6 +61,16 @@ CLIConnectionHandler::CLIConnectionHandler(ConnectionManager &connectionManager,
       m_connectionManager(connectionManager),
       m_drift([&connectionManager](const QUuid &id) { return connectionManager.engineOf<DatabaseEngine>(id); })
 {
+}
+
+/// Without a key ring the password still serves this session.
+static QCoro::Task<> storeIfPossible(Connection connection, ConnectionSecrets secrets)
+{
+    try {
+        co_await ConnectionSecrets::store(connection, secrets);
+    } catch (const KeychainError &error) {
+        logError("CLIConnectionHandler", "Failed to store password: " + error.message());
+    }
 }
 
 QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest request)
@@ -87,23 +98,15 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
 QCoro::Task<Connection> CLIConnectionHandler::openSaved(Connection connection, ConnectionSecrets secrets)
 {
     co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets));
-    try {
-        co_await ConnectionSecrets::store(connection, secrets);
-    } catch (const KeychainError &error) {
-        logError("CLIConnectionHandler", "Failed to store password: " + error.message());
-    }
+    co_await storeIfPossible(connection, secrets);
     co_return connection;
 }
 
 /// It stays saved also when it cannot be opened.
 QCoro::Task<Connection> CLIConnectionHandler::openNew(Connection connection, ConnectionSecrets secrets)
 {
-    try {
-        co_await awaitFor(this, ConnectionSecrets::store(connection, secrets));
-    } catch (const KeychainError &error) {
-        throw Error("Failed to store password: " + error.message());
-    }
+    co_await awaitFor(this, storeIfPossible(connection, secrets));
     m_connectionManager.saveConnection(connection);
-    co_await awaitFor(this, m_connectionManager.connect(connection));
+    co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets));
     co_return connection;
 }

@@ -105,9 +105,28 @@ TEST_F(ConnectRequests, ProductionIsMarkedAndStaysSavedWhenItCannotBeOpened)
 TEST_F(ConnectRequests, WhatIsRefusedIsNotSaved)
 {
     EXPECT_EQ(ask({ .type = "postgres" }).error, "Unknown database type: postgres");
-    KeyRing::stop();
-    EXPECT_TRUE(ask({ .type = "mysql", .password = "p" }).error.value().startsWith("Failed to store password: "));
     EXPECT_TRUE(connections.connections().isEmpty());
+}
+
+TEST_F(ConnectRequests, WithoutAKeyRingThePasswordServesThisSession)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    KeyRing::stop();
+    EXPECT_EQ(ask(requestFor(database)), opened) << "new";
+    EXPECT_EQ(ask(requestFor(database)), opened) << "saved";
+    EXPECT_EQ(connections.connections().size(), 1);
+}
+
+TEST_F(ConnectRequests, TheSameAddressBehindATunnelIsAnotherDatabase)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    Connection tunnelled = database.connection;
+    tunnelled.sshConfig = SSHConfig { .host = "127.0.0.1", .port = 1 };
+    save({ tunnelled, "of the far one" });
+
+    ASSERT_EQ(ask(requestFor(database)), opened);
+    EXPECT_NE(connections.activeConnection()->id, tunnelled.id);
+    EXPECT_EQ(storedPassword(tunnelled), "of the far one");
 }
 
 TEST_F(ConnectRequests, ALateOneIsToldSoAndStillOpens)
