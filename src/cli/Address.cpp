@@ -26,6 +26,15 @@ DatabaseType engineCalled(const QString &word)
     throw CannotTell(word + " is not supported");
 }
 
+std::optional<qint64> portNumber(const QString &text)
+{
+    if (text.isEmpty())
+        return std::nullopt;
+    if (const QString problem = portProblem(text); !problem.isEmpty())
+        throw CannotTell(problem);
+    return text.toInt();
+}
+
 Address Address::ofSQLiteFile(const QString &path) { return { .type = DatabaseType::sqlite, .database = path }; }
 
 static void refuseWhatCannotTravel(const Connection &mongo, const QString &url)
@@ -36,10 +45,28 @@ static void refuseWhatCannotTravel(const Connection &mongo, const QString &url)
         throw CannotTell("brin cannot pass on this URL's options. Add the connection in Brindle.");
 }
 
+/// As in the drivers, an option wins over the part that it stands for.
+static void applyOptions(Address &address, const QUrlQuery &options)
+{
+    for (const auto &[part, name] : { std::pair { &Address::host, "host" },
+                                      { &Address::host, "socket" },
+                                      { &Address::host, "socketPath" },
+                                      { &Address::user, "user" },
+                                      { &Address::password, "password" },
+                                      { &Address::database, "dbname" } }) {
+        if (options.hasQueryItem(name))
+            address.*part = options.queryItemValue(name, QUrl::FullyDecoded);
+    }
+    if (options.hasQueryItem("port"))
+        address.port = portNumber(options.queryItemValue("port"));
+}
+
 Address Address::fromURL(const QString &text)
 {
     static const QRegularExpression leadingSlashes(R"(\A//)");
-    static const QRegularExpression emptyHost(R"(\A((?:[^/]*@)?)(?=(?::\d+)?(?:[/?]|\z))(?![^?]*@))");
+    // No URL parser takes these two for a host: nothing, and the encoded folder of a socket.
+    static const QRegularExpression oddHost(
+        R"(\A((?:[^/]*@)?)((?:%2[Ff][^/?:@]*)?)(?=(?::\d+)?(?:[/?]|\z))(?![^?]*@))");
     static const QString noHost = "no-host.invalid";
 
     const QString url = text.trimmed();
@@ -50,21 +77,30 @@ Address Address::fromURL(const QString &text)
     if (type == DatabaseType::sqlite)
         return { .type = type, .database = rest.section('?', 0, 0), .url = url };
 
-    const PastedURL pasted = PastedURL::read(rawValue(type) + "://" + rest.replace(emptyHost, "\\1" + noHost));
+    const QString socketFolder = QUrl::fromPercentEncoding(oddHost.match(rest).captured(2).toUtf8());
+    const PastedURL pasted = PastedURL::read(rawValue(type) + "://" + rest.replace(oddHost, "\\1" + noHost));
     if (!pasted.connection)
         throw CannotTell(pasted.problem);
     const Connection &connection = *pasted.connection;
     if (type == DatabaseType::mongodb)
         refuseWhatCannotTravel(connection, url);
 
-    const QUrlQuery options(rest.section('@', -1).section('?', 1));
-    const bool namesPort = rest.section('@', -1).contains(':' + QString::number(connection.port));
-    return { .type = type,
-             .host = connection.host == noHost ? options.queryItemValue("host", QUrl::FullyDecoded) : connection.host,
-             .port = namesPort ? std::optional(connection.port) : std::nullopt,
-             .user = connection.user,
-             .password = pasted.password,
-             .database = connection.database,
-             .sslMode = options.hasQueryItem("sslmode") ? std::optional(connection.sslMode) : std::nullopt,
-             .url = url };
+    const QString behindLogin = pasted.password.contains('?') ? rest.section('@', -1) : rest;
+    const QUrlQuery options(behindLogin.section('?', 1));
+    // The "@" ends a password that was taken for a port and a database.
+    if (connection.user.isEmpty() && pasted.password.isEmpty()
+        && rest.section('?', 0, 0).contains(QRegularExpression(":.*@")))
+        throw CannotTell("its URL cannot be read");
+    const bool namesPort = connection.port != defaultPort(type)
+        || rest.section('@', -1).contains(':' + QString::number(connection.port));
+    Address address { .type = type,
+                      .host = connection.host == noHost ? socketFolder : connection.host,
+                      .port = namesPort ? std::optional(connection.port) : std::nullopt,
+                      .user = connection.user,
+                      .password = pasted.password,
+                      .database = connection.database,
+                      .sslMode = options.hasQueryItem("sslmode") ? std::optional(connection.sslMode) : std::nullopt,
+                      .url = url };
+    applyOptions(address, options);
+    return address;
 }

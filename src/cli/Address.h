@@ -12,6 +12,7 @@ public:
 /// Where a database is, as far as somebody said it. What was not said is empty.
 struct Address {
     DatabaseType type = DatabaseType::postgresql;
+    /// Or the path of a socket.
     QString host;
     std::optional<qint64> port;
     QString user;
@@ -29,6 +30,9 @@ struct Address {
 
 /// "postgres://…", "file:…"
 bool looksLikeURL(const QString &text);
+
+/// Nothing for an empty text. Throws CannotTell.
+std::optional<qint64> portNumber(const QString &text);
 
 /// By the words of ORMs and of URLs: "pg", "mysql2". Throws CannotTell.
 DatabaseType engineCalled(const QString &word);

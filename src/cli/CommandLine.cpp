@@ -69,7 +69,13 @@ ExitCode runMCPCommand(const QStringList &words)
 /// Asked of Node.js itself: what a version manager puts on the PATH is a link to the manager.
 std::optional<QString> findNode(const QString &projectRoot)
 {
-    const ChildProcess node { .executable = QStandardPaths::findExecutable("node"),
+    // A project could put its own "node" into these.
+    QStringList folders = qEnvironmentVariable("PATH").split(':');
+    folders.removeIf(
+        [](const QString &folder) { return !folder.startsWith('/') || folder.contains("/node_modules/"); });
+    if (folders.isEmpty())
+        return std::nullopt;
+    const ChildProcess node { .executable = QStandardPaths::findExecutable("node", folders),
                               .arguments = { "-p", "process.execPath" },
                               .timeout = 10s,
                               .workingDirectory = projectRoot };
@@ -95,7 +101,8 @@ void addNodePath(CLIConnectRequest &request)
 /// Brindle outlives this project, and another project's fix command would inherit its address.
 QProcessEnvironment withoutAddresses(QProcessEnvironment environment, const OpenOptions &options)
 {
-    static const QRegularExpression addressName("^(DATABASE|DB|POSTGRES|MYSQL)_");
+    static const QRegularExpression addressName(
+        "^(DATABASE|DB|POSTGRES|MYSQL)_|^PG(HOST|PORT|USER|PASSWORD|DATABASE)$");
     for (const QString &name : environment.keys()) {
         if (name.contains(addressName) || name == options.urlVariable)
             environment.remove(name);

@@ -4,6 +4,7 @@
 #include "cli/project/Project.h"
 
 #include <QFileInfo>
+#include <QRegularExpression>
 #include <pwd.h>
 #include <unistd.h>
 
@@ -21,7 +22,20 @@ QString loginName()
 
 bool isThisMachine(const QString &host)
 {
-    return host.startsWith('/') || host.startsWith("127.") || host == "localhost" || host == "::1" || host == "[::1]";
+    static const QRegularExpression loopback(R"(\A(localhost|127(\.\d+){3}|::1|\[::1\])\z)");
+    return host.startsWith('/') || host.contains(loopback);
+}
+
+/// Brindle speaks to MySQL over TCP only. Behind a stock socket is the server on localhost; behind another, anybody.
+QString mySQLHost(const QString &host)
+{
+    if (QStringList { "/run/mysqld/mysqld.sock", "/var/run/mysqld/mysqld.sock", "/var/lib/mysql/mysql.sock",
+                      "/tmp/mysql.sock" }
+            .contains(host))
+        return "localhost";
+    if (host.startsWith('/'))
+        throw CannotTell(QString("the MySQL socket %1 is not supported").arg(host));
+    return host;
 }
 
 bool isSQLiteFile(const QString &path)
@@ -40,9 +54,11 @@ CLIConnectRequest fileRequest(const QString &path)
 
 CLIConnectRequest serverRequest(const Address &address)
 {
+    if (QString(address.host + address.user + address.database).contains("://"))
+        throw CannotTell("a URL stands in the place of a host, user or database");
     const bool isPostgreSQL = address.type == DatabaseType::postgresql;
     CLIConnectRequest request {
-        .host = address.host,
+        .host = address.type == DatabaseType::mysql ? mySQLHost(address.host) : address.host,
         .port = address.port.value_or(defaultPort(address.type)),
         .user = address.user.isEmpty() && address.type != DatabaseType::mongodb ? loginName() : address.user,
         .password = address.password.isEmpty() ? std::nullopt : std::optional(address.password),
@@ -133,8 +149,10 @@ CLIConnectRequest projectRequest(const OpenOptions &options, const ProjectFolder
 {
     const auto project = projectFor(options, folder);
     std::optional<Found> found;
+    CLIConnectRequest request;
     try {
-        found = findAddress(options, project, folder);
+        if ((found = findAddress(options, project, folder)))
+            request = requestFor(found->address, found->source, folder);
     } catch (const CannotTell &error) {
         if (!project || options.url || options.urlVariable)
             throw;
@@ -148,7 +166,6 @@ CLIConnectRequest projectRequest(const OpenOptions &options, const ProjectFolder
                 .arg(folder.path()));
     }
 
-    CLIConnectRequest request = requestFor(found->address, found->source, folder);
     if (!project)
         return request;
     request.orm = project->orm;
@@ -168,7 +185,7 @@ QString addressText(const CLIConnectRequest &request)
     const QString login = request.user + (request.password ? ":***" : "");
     const QString start = request.type + "://" + login + (login.isEmpty() ? "" : "@");
     if (request.host.startsWith('/'))
-        return start + '/' + request.database + "?host=" + request.host;
+        return start + '/' + request.database + "?host=" + request.host + "&port=" + QString::number(request.port);
     const QString host
         = request.host.contains(':') && !request.host.startsWith('[') ? '[' + request.host + ']' : request.host;
     return start + host + ':' + QString::number(request.port) + '/' + request.database;

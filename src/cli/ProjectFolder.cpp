@@ -69,7 +69,6 @@ void ProjectFolder::loadVariables(const QStringList &files)
 
 std::optional<QString> ProjectFolder::expand(const QString &name, QStringList inProgress, int &stepsLeft) const
 {
-    static const QRegularExpression reference(R"(\\\$|\$\{(\w+)(?::?-([^}]*))?\}|\$(\w+))");
     if (m_environment.contains(name))
         return m_environment.value(name);
     if (!m_definitions.contains(name) || inProgress.contains(name) || --stepsLeft < 0)
@@ -77,8 +76,13 @@ std::optional<QString> ProjectFolder::expand(const QString &name, QStringList in
     const auto [text, mayNameOthers] = m_definitions[name];
     if (!mayNameOthers)
         return text;
-
     inProgress.append(name);
+    return expandReferences(text, inProgress, stepsLeft);
+}
+
+QString ProjectFolder::expandReferences(const QString &text, const QStringList &inProgress, int &stepsLeft) const
+{
+    static const QRegularExpression reference(R"(\\\$|\$\{(\w+)(?::?-((?:[^{}]++|\{[^{}]*+\})*+))?\}|\$(\w+))");
     QString result;
     qsizetype end = 0;
     for (const auto &match : reference.globalMatch(text)) {
@@ -86,7 +90,7 @@ std::optional<QString> ProjectFolder::expand(const QString &name, QStringList in
         end = match.capturedEnd();
         const auto value = expand(match.captured(1) + match.captured(3), inProgress, stepsLeft);
         if (match.hasCaptured(1))
-            result += value && !value->isEmpty() ? *value : match.captured(2);
+            result += value && !value->isEmpty() ? *value : expandReferences(match.captured(2), inProgress, stepsLeft);
         else // a "$" that names nothing is a part of a password
             result += match.hasCaptured(3) ? value.value_or(match.captured()) : "$";
     }

@@ -31,6 +31,7 @@ private:
 
     void loadVariables(const QStringList &files);
     std::optional<QString> expand(const QString &name, QStringList inProgress, int &stepsLeft) const;
+    QString expandReferences(const QString &text, const QStringList &inProgress, int &stepsLeft) const;
 
     QString m_path;
     QProcessEnvironment m_environment;

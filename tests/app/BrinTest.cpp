@@ -114,6 +114,20 @@ TEST_F(Brin, SendsNothingWithoutAYesAndPrintsNoPassword)
                   + "/Brindle to see why.\n");
 }
 
+TEST_F(Brin, RunsNoNodeOfTheProjectsOwn)
+{
+    QDir(project).mkpath("node_modules/.bin");
+    writeFileAtomically(project + "/schema.prisma", "datasource db {\n url = \"postgres://127.0.0.1:1/a\"\n}");
+    for (const QString &node : QStringList { project + "/node", project + "/node_modules/.bin/node" }) {
+        writeFileAtomically(node, "#!/bin/sh\n: > ran");
+        QFile::setPermissions(node, QFile::ReadOwner | QFile::ExeOwner);
+    }
+    environment.insert("PATH", ".:" + project + "/node_modules/.bin:" + environment.value("PATH"));
+    environment.insert("QT_QPA_PLATFORM", "none-such");
+    EXPECT_THAT(brin({ "-y" }), HasSubstr("Brindle did not start."));
+    EXPECT_FALSE(QFile::exists(project + "/ran"));
+}
+
 TEST_F(Brin, EntersTheMCPServerInAClientAndTakesItOutAgain)
 {
     const QString file = QDir::homePath() + "/.cursor/mcp.json";

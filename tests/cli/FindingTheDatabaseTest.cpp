@@ -227,6 +227,117 @@ TEST(FindingTheDatabase, WhereTheCommandLineNamesIt)
     });
 }
 
+TEST(FindingTheDatabase, WhatJavaScriptMayHaveChangedIsNotGuessed)
+{
+    const auto knex = [](const QString &connection, const QString &before = {}, const QString &after = {}) {
+        return Files { { "knexfile.js",
+                         before + "\nconst c = { client: 'pg', connection: { user: 'u', database: 'a', " + connection
+                             + " } }\n" + after + "\nmodule.exports = c" } };
+    };
+    const auto typeORM = [](const QString &source) {
+        return Files { { "package.json", "\"typeorm\"" }, { "data-source.ts", source } };
+    };
+    check({
+        { knex("", "", "if (isLive())\n  c.connection.host = 'far'"), "host in knexfile.js is computed" },
+        { knex("", "", "if (a) b()\nelse\n  c.connection.host = 'far'"), "host in knexfile.js is computed" },
+        { knex("host", "var host = 'near'\nif (a) { var host = 'far' }"), "is computed" },
+        { knex("host: 'near'", "", "delete c.connection.host"), "is computed" },
+        { knex("port", "let port = 5432; port++;"), "is computed" },
+        { knex("", "", "merge(c, require('./local'))"), "is computed" },
+        { knex("", "", "const move = () => { c.connection.host = 'far' }\nmove()"), "is computed" },
+        { knex("", "", "for (const one of [c]) one.connection.host = 'far'"), "is computed" },
+        { knex("get host() { return 'far' }"), "is computed" },
+        { knex("...rest", "const { a, ...rest } = { a: 1, host: 'far' }"), "is computed" },
+        { knex("port: parseInt(process.env.P) + 1"), "is computed", { "P=5432" } },
+        { knex("port: +process.env.P + 1"), "is computed", { "P=5432" } },
+        { knex("host: env.db.host", "import env from './env'"), "cannot tell" },
+        { knex("host: env.HOST", "import { env } from './env'"), "HOST is not set" },
+        { knex("host: 'f\\u0061r'"), "is computed" },
+        { typeORM("export default isTest() ? new DataSource({ type: 'mysql', database: 'test' })\n"
+                  " : new DataSource({ type: 'mysql', database: 'a' })"),
+          "is computed" },
+        { typeORM("const host = 'near'\n"
+                  "export function make(host) { return new DataSource({ type: 'mysql', database: 'a', host }) }"),
+          "host in data-source.ts is computed" },
+        { typeORM("new DataSource({ type: 'postgres', database: 'a', replication: { master: { host: 'far' } } })"),
+          "replication is not supported" },
+        { typeORM("new DataSource({ type: 'postgres' })"), "data-source.ts names no database" },
+
+        { knex("host: process.env.H", "process.env.H = 'far'"), "u:@far:5432/a" },
+        { knex("host: env.H ?? 'near'", "import { env } from 'node:process'", "console.log(c)"), "u:@near:5432/a" },
+        { knex("host: Number(process.env.LIVE) ? 'far' : 'near'"), "u:@near:5432/a", { "LIVE=0" } },
+        { knex(""), "u:p@far:6000/a", { "PGHOST=far", "PGPORT=6000", "PGUSER=loses", "PGPASSWORD=p" } },
+        { { { "knexfile.js", "exports.client = 'sqlite3'; exports.connection = path.join(__dirname, '/a.db')" },
+            { "a.db", "" } },
+          "local ~/a.db" },
+    });
+}
+
+TEST(FindingTheDatabase, WhatPythonOrRubyMayHaveChangedIsNotGuessed)
+{
+    const auto settings = [](const QString &lines) {
+        return django("DATABASES = {'default': {'ENGINE': 'postgresql', 'NAME': 'a', 'USER': 'u', 'HOST': 'near'}}\n"
+                      "db = DATABASES['default']\n"
+                      + lines);
+    };
+    Files twoModules = settings("");
+    twoModules["manage.py"].prepend("if testing: os.environ['DJANGO_SETTINGS_MODULE'] = 'shop.tests'\n");
+    Files commented = settings("");
+    commented["manage.py"].prepend("  # os.environ.setdefault('DJANGO_SETTINGS_MODULE', 'shop.old')\n");
+    check({
+        { settings("try:\n  h = os.environ['H']\n  db['HOST'] = 'far'\nexcept KeyError:\n  db['HOST'] = 'x'"),
+          "is computed" },
+        { settings("env = environ.Env(H=(str, 'far'))\ndb['HOST'] = env('H')"), "H is not set" },
+        { settings("db['HOST'] = os.environ['H']"), "H is not set" },
+        { settings("for one in DATABASES.values():\n  one['HOST'] = 'far'"), "is computed" },
+        { settings("for name in DATABASES:\n  DATABASES[name].update(HOST='far')"), "is computed" },
+        { settings("db.setdefault('PORT', 6000)"), "is computed" },
+        { settings("del db['HOST']"), "is computed" },
+        { settings("db['HOST'], db['PORT'] = 'far', 1"), "is computed" },
+        { settings("x = db['HOST'] = 'far'"), "is computed" },
+        { settings("match stage:\n  case 'live':\n    db['HOST'] = 'far'"), "is computed" },
+        { settings("def move():\n  db['HOST'] = 'far'\n  move()\nmove()"), "is computed" },
+        { settings("exec(open('local.py').read())"), "is computed" },
+        { settings("hosting.settings(locals())"), "is computed" },
+        { settings("os.environ.setdefault('H', 'far')\ndb['HOST'] = os.getenv('H', 'near')"), "is computed" },
+        { settings("db['HOST'] = ''\ndb['OPTIONS'] = {'service': 'live'}"), "service is not supported" },
+        { twoModules, "manage.py names several settings" },
+        { { { "config/database.yml",
+              "<% if live? %>\ndevelopment:\n  url: postgres://far/a\ntest:\n  database: t\n<% end %>\n" } },
+          "has no development section that can be read" },
+        { { { "config/database.yml", "development:\n  url: postgres://<%= ENV.fetch('H') %>/a" } }, "H is not set" },
+
+        { commented, "u:@near:5432/a" },
+        { settings("if int(os.getenv('LIVE', '0')):\n  db['HOST'] = 'far'\nprint(db)"), "u:@near:5432/a" },
+        { settings("try:\n  from .local import H\nexcept ImportError:\n  db['HOST'] = 'x'"), "u:@x:5432/a" },
+        { settings("for one in DATABASES.values():\n  one['CONN_MAX_AGE'] = 1\nCACHES['default'] = {}"), "u:@near" },
+        { { { "config/database.yml",
+              "a: &a\n  adapter: postgresql\nb: &b\n  host: far\ndevelopment:\n  <<: *a\n  <<: *b\n  database: a" } },
+          "@far:5432/a" },
+    });
+}
+
+TEST(FindingTheDatabase, AnAddressIsReadAsItsDriverWould)
+{
+    const auto url = [](const QString &text) { return Files { { ".env", "DATABASE_URL=" + text } }; };
+    const auto mySQL = [](const QString &line) {
+        return Files { { "config/database.yml", "development:\n  adapter: mysql2\n  database: a\n  " + line } };
+    };
+    check({
+        { url("postgres://u@localhost/a?host=/run/other&port=6000"), "local postgresql://u:@/run/other:6000/a" },
+        { url("postgres://%2Frun%2FOther/a?user=u"), "postgresql://u:@/run/Other:5432/a" },
+        { url("postgres://far?user=u&password=p@ss&dbname=a"), "postgresql://u:p@ss@far:5432/a" },
+        { url("mysql://u@127.example.org/a"), "development mysql://u:@127.example.org:3306/a?prefer" },
+        { url("postgres://u@${H:-${G:-far}}/a"), "u:@far:5432/a" },
+        { url("mysql://u@localhost/a?socket=/srv/other.sock"), "the MySQL socket /srv/other.sock is not supported" },
+        { mySQL("socket: /srv/other.sock"), "the MySQL socket /srv/other.sock is not supported" },
+        { mySQL("socket: /var/run/mysqld/mysqld.sock"), "@localhost:3306/a" },
+        // The summary would show these passwords.
+        { url("postgres://u:12/secret@far"), "its URL cannot be read" },
+        { mySQL("host: mysql://u:secret@far/a"), "a URL stands in the place of a host, user or database" },
+    });
+}
+
 TEST(FindingTheDatabase, HostileFilesEndSoon)
 {
     const QString aliases = "a: &a {x: 1}\n" + QString("a: &a {<<: [*a, *a, *a, *a, *a, *a, *a, *a]}\n").repeated(15);
@@ -240,6 +351,8 @@ TEST(FindingTheDatabase, HostileFilesEndSoon)
         { django("from .settings import *\nif\n:\nelse\nfrom\n= 1\n.update()\nx = a if\n"), "has no DATABASES" },
         { { { "config/database.yml", aliases + "development: *a" } }, "cannot tell" },
         { { { ".env", "A=$B$B\nB=$A$A\nDATABASE_URL=${A}" } }, "No project" },
+        { django(QString("a=[a]\n").repeated(50'000)), "too involved" },
+        { { { "schema.prisma", QString("\n").repeated(1'000'000) + "datasource" } }, "cannot tell" },
     });
 }
 

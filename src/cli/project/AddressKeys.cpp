@@ -1,7 +1,5 @@
 #include "cli/project/AddressKeys.h"
 
-#include "model/connection/PastedURL.h"
-
 using reader::Value;
 
 static CannotTell computed(const Value &value, const QString &name, const QString &file)
@@ -37,7 +35,8 @@ QString AddressKeys::text(const QStringList &keys) const
 
 Address AddressKeys::address(const QString &engineWord) const
 {
-    const QStringList urlKeys { "url", "connectionString" };
+    const QStringList urlKeys { "url", "connectionString", "uri" };
+    refuse({ "replication", "resourceArn" });
     const QString url = text(urlKeys);
     Address address;
     if (looksLikeURL(url)) {
@@ -56,6 +55,10 @@ Address AddressKeys::address(const QString &engineWord) const
                           { "password" },
                           { "database" },
                           { "filename", "storage", "database" } });
+    if (address.url.isEmpty() && address.host.isEmpty() && address.database.isEmpty())
+        throwMissing(urlKeys, "database");
+    if (const QString socket = address.type == DatabaseType::mysql ? mySQLSocket(address.host) : ""; !socket.isEmpty())
+        address.host = socket;
     if (!address.sslMode && address.type != DatabaseType::sqlite)
         address.sslMode = sslMode();
     return address;
@@ -68,9 +71,30 @@ Address AddressKeys::djangoAddress() const
         throwMissing({ "ENGINE" }, "ENGINE");
     Address address = completed({ .type = engineCalled(engine.section('.', -1)) },
                                 { { "HOST" }, { "PORT" }, { "USER" }, { "PASSWORD" }, { "NAME" }, { "NAME" } });
-    if (m_object["OPTIONS"].kind == Value::Kind::object)
+    if (m_object["OPTIONS"].kind == Value::Kind::object) {
+        if (address.host.isEmpty())
+            object("OPTIONS").refuse({ "service", "read_default_file" });
         address.sslMode = object("OPTIONS").sslMode();
+    }
     return address;
+}
+
+void AddressKeys::refuse(const QStringList &keys) const
+{
+    for (const QString &key : keys) {
+        if (m_object.members->byKey.contains(key) && !m_object[key].isNone())
+            throw CannotTell(key + " is not supported");
+    }
+}
+
+QString AddressKeys::mySQLSocket(const QString &host) const
+{
+    for (const QString options : { "dialectOptions", "extra" }) {
+        if (const Value path = m_object[options]["socketPath"]; path.isTextOrNumber())
+            return path.text;
+    }
+    // Rails' key counts only where no other machine is named.
+    return host.isEmpty() || host == "localhost" ? text({ "socketPath", "socket" }) : text({ "socketPath" });
 }
 
 Address AddressKeys::completed(Address address, const Names &names) const
@@ -87,11 +111,8 @@ Address AddressKeys::completed(Address address, const Names &names) const
     complete(address.host, names.host);
     complete(address.user, names.user);
     complete(address.password, names.password);
-    if (const QString port = address.port ? QString() : text(names.port); !port.isEmpty()) {
-        if (const QString problem = portProblem(port); !problem.isEmpty())
-            throw CannotTell(problem);
-        address.port = port.toInt();
-    }
+    if (!address.port)
+        address.port = portNumber(text(names.port));
     return address;
 }
 

@@ -24,6 +24,9 @@ private:
     };
 
     Address completed(Address address, const Names &names) const;
+    /// For keys which say that the address stands somewhere else.
+    void refuse(const QStringList &keys) const;
+    QString mySQLSocket(const QString &host) const;
     std::optional<SSLMode> sslMode() const;
     /// Blames a variable that one of the keys lacks, if there is one.
     [[noreturn]] void throwMissing(const QStringList &keys, const QString &what) const;

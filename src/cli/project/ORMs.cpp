@@ -30,6 +30,18 @@ AddressKeys nodeEnvironmentIn(const ProjectFolder &folder, Project &project)
     return keysOf(whole, project);
 }
 
+QString settingsModuleIn(QString script)
+{
+    static const QRegularExpression comment("#.*");
+    static const QRegularExpression named(R"(DJANGO_SETTINGS_MODULE["'\]\s]*[,=]\s*["']([\w.]+)["'])");
+    QSet<QString> modules;
+    for (const auto &match : named.globalMatch(script.remove(comment)))
+        modules.insert(match.captured(1));
+    if (modules.size() != 1)
+        throw CannotTell(modules.isEmpty() ? "manage.py names no settings" : "manage.py names several settings");
+    return *modules.begin();
+}
+
 std::optional<QString> findDataSource(const ProjectFolder &folder, const QString &below, int levelsLeft)
 {
     static const QRegularExpression likelyName(R"((source|orm).*\.[mc]?[tj]s$)",
@@ -86,6 +98,7 @@ void readEloquent(const ProjectFolder &folder, Project &project)
              std::pair { "url", setting("DB_URL", setting("DATABASE_URL")) },
              { "host", setting("DB_HOST", "127.0.0.1") },
              { "port", setting("DB_PORT") },
+             { "socketPath", setting("DB_SOCKET") },
              { "user", setting("DB_USERNAME", "root") },
              { "password", setting("DB_PASSWORD") },
              { "database", setting("DB_DATABASE", engine == "sqlite" ? "database/database.sqlite" : "laravel") },
@@ -119,13 +132,12 @@ void readRails(const ProjectFolder &generalFolder, Project &project)
 
 void readDjango(const ProjectFolder &folder, Project &project)
 {
-    static const QRegularExpression namedModule(R"(DJANGO_SETTINGS_MODULE["'\]\s]*[,=]\s*["']([\w.]+)["'])");
     if (QFileInfo(project.source).fileName() == "manage.py") {
-        const QString module = folder.variable("DJANGO_SETTINGS_MODULE")
-                                   .value_or(namedModule.match(folder.read(project.source)).captured(1));
+        const auto named = folder.variable("DJANGO_SETTINGS_MODULE");
+        const QString module = named ? *named : settingsModuleIn(folder.read(project.source));
         const auto file = reader::pythonModuleFile(folder, module);
-        if (module.isEmpty() || !file)
-            throw CannotTell(module.isEmpty() ? "manage.py names no settings" : "there is no module " + module);
+        if (!file)
+            throw CannotTell("there is no module " + module);
         project.configPath = project.source = *file;
     }
     const AddressKeys databases(reader::pythonNames(folder, project.source)["DATABASES"], "DATABASES", project.source);

@@ -32,10 +32,10 @@ struct Datasource {
 
 Datasource datasourceIn(const ProjectFolder &folder, const QString &schema)
 {
-    static const QRegularExpression block(R"(^\s*datasource\s+\w+\s*\{(.*?)^\s*\})",
+    static const QRegularExpression block(R"(^\h*datasource\s+\w+\s*\{(*COMMIT)(.*?)^\h*\})",
                                           QRegularExpression::MultilineOption
                                               | QRegularExpression::DotMatchesEverythingOption);
-    static const QRegularExpression entry(R"re(^\s*(\w+)\s*=\s*(env\(\s*)?"([^"]*)")re",
+    static const QRegularExpression entry(R"re(^\h*(\w+)\s*=\s*(env\(\s*)?"([^"]*)")re",
                                           QRegularExpression::MultilineOption);
     QStringList files { schema };
     for (const QString &name : QDir(folder.absolutePath(schema)).entryList({ "*.prisma" }, QDir::Files, QDir::Name))

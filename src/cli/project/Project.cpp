@@ -32,12 +32,29 @@ const ORM orms[] = {
     { "Sequelize", findSequelize, R"(\.sequelizerc$)", R"(\bdialect\b)", readSequelize },
 };
 
+/// PostgreSQL's drivers take from these variables what they are not told.
+void completeAsPostgreSQLDrivers(Address &address, const ProjectFolder &folder)
+{
+    for (const auto &[part, name] : { std::pair { &Address::host, "PGHOST" },
+                                      { &Address::user, "PGUSER" },
+                                      { &Address::password, "PGPASSWORD" },
+                                      { &Address::database, "PGDATABASE" } }) {
+        if ((address.*part).isEmpty())
+            address.*part = folder.variable(name).value_or("");
+    }
+    if (!address.port)
+        address.port = portNumber(folder.variable("PGPORT").value_or(""));
+}
+
 Project read(const ORM &orm, const ProjectFolder &folder, const QString &file)
 {
     Project project { .orm = orm.name, .configPath = file, .source = file };
     try {
         orm.read(folder, project);
+        if (project.address->type == DatabaseType::postgresql && project.orm != "Prisma")
+            completeAsPostgreSQLDrivers(*project.address, folder);
     } catch (const CannotTell &error) {
+        project.address.reset();
         project.problem = error.message();
     }
     return project;

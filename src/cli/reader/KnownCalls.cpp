@@ -14,9 +14,9 @@ bool isOneOf(const QString &name, const QStringList &names) { return names.conta
 
 Value either(const Value &first, const Value &second) { return first.isNone() && !second.isNone() ? second : first; }
 
-Value variableOrDefault(const Value &name, const Value &fallback, const ProjectFolder &folder)
+Value variableOrDefault(const Value &name, const Value &fallback, const Reading &reading)
 {
-    return name.kind == Value::Kind::text ? either(variable(name.text, folder), fallback) : Value {};
+    return name.kind == Value::Kind::text ? either(reading.variable(name.text), fallback) : Value {};
 }
 
 QList<Value> positional(const Value &arguments)
@@ -69,19 +69,26 @@ Value converted(const Value &value, const Value &cast)
         return djangoDatabase(value);
     const bool mayMeanFalse
         = value.kind == Value::Kind::text && isOneOf(value.text.toLower(), { "false", "off", "no", "0" });
-    return (cast.isNone() && !mayMeanFalse) || isOneOf(cast.text, { "int", "str" }) ? value : Value {};
+    if (cast.text == "int")
+        return asNumber(value);
+    return (cast.isNone() && !mayMeanFalse) || cast.text == "str" ? value : Value {};
 }
 
-std::optional<Value> callPathFunction(const QString &dottedName, const Value &arguments, const ProjectFolder &folder)
+std::optional<Value> callPathFunction(const QString &dottedName, const Value &arguments, const Reading &reading)
 {
     static const QRegularExpression pathModule(R"(^(os\.path|path|pathlib)\.)");
     const QString name = QString(dottedName).remove(pathModule);
     if (name == "dirname")
         return parentOf(arguments["0"]);
-    if (isOneOf(name, { "Path", "join" }))
-        return joinedPath(positional(arguments));
+    if (isOneOf(name, { "Path", "join" })) {
+        QList<Value> parts = positional(arguments);
+        // Node's `join` appends even a part that begins with "/".
+        for (qsizetype index = 1; reading.language == Language::javaScript && index < parts.size(); ++index)
+            parts[index].text.prepend("./");
+        return joinedPath(parts);
+    }
     if (isOneOf(name, { "resolve", "abspath", "realpath" }))
-        return joinedPath(QList { Value::ofText(folder.path()) } + positional(arguments));
+        return joinedPath(QList { Value::ofText(reading.folder.path()) } + positional(arguments));
     return std::nullopt;
 }
 
@@ -98,6 +105,17 @@ Value variable(const QString &name, const ProjectFolder &folder)
     return text ? Value::ofText(*text) : Value::none(name + " is not set");
 }
 
+Value required(const Value &variable) { return variable.isNone() ? Value { .problem = variable.problem } : variable; }
+
+Value asNumber(const Value &value)
+{
+    if (value.isNone() || (value.isTextOrNumber() && value.text.isEmpty()))
+        return Value::none(value.problem);
+    bool isNumber = false;
+    const qint64 number = value.text.toLongLong(&isNumber);
+    return isNumber ? Value { Value::Kind::number, QString::number(number) } : Value { .problem = value.problem };
+}
+
 Value joinedPath(const QList<Value> &parts)
 {
     QString path = ".";
@@ -109,23 +127,35 @@ Value joinedPath(const QList<Value> &parts)
     return Value::ofText(QDir::cleanPath(path));
 }
 
-Value callFunction(const QString &name, const Value &arguments, const ProjectFolder &folder)
+Value callFunction(const QString &name, const Value &arguments, const Reading &reading)
 {
     const Value first = arguments["0"];
     const Value fallback = either(arguments["default"], arguments["1"]);
     const auto urlIn = [&](const Value &variableName) {
-        return djangoDatabase(variableOrDefault(either(variableName, Value::ofText("DATABASE_URL")), fallback, folder));
+        return djangoDatabase(
+            variableOrDefault(either(variableName, Value::ofText("DATABASE_URL")), fallback, reading));
+    };
+    const auto insistOnVariable = [&] {
+        const Value value = variableOrDefault(first, fallback, reading);
+        const auto &given = arguments.members->byKey;
+        return given.contains("default") || given.contains("1") ? value : required(value);
     };
 
-    if (isOneOf(name, { "os.getenv", "getenv", "os.environ.get", "environ.get", "env.str", "env.int", "ENV.fetch" }))
-        return variableOrDefault(first, fallback, folder);
+    if (isOneOf(name, { "os.getenv", "getenv", "os.environ.get", "environ.get" }))
+        return variableOrDefault(first, fallback, reading);
+    if (isOneOf(name, { "env.str", "ENV.fetch" }))
+        return insistOnVariable();
+    if (name == "env.int")
+        return asNumber(insistOnVariable());
     if (isOneOf(name, { "env", "config" }))
-        return converted(variableOrDefault(first, fallback, folder), arguments["cast"]);
+        return converted(insistOnVariable(), arguments["cast"]);
     if (name == "dj_database_url.parse")
         return djangoDatabase(first);
     if (isOneOf(name, { "dj_database_url.config", "env.db", "env.db_url" }))
         return urlIn(either(first, either(arguments["env"], arguments["var"])));
-    if (isOneOf(name, { "Number", "parseInt", "Number.parseInt", "int", "str", "defineConfig" }))
+    if (isOneOf(name, { "Number", "parseInt", "Number.parseInt", "int" }))
+        return asNumber(first);
+    if (isOneOf(name, { "str", "defineConfig" }))
         return first.isUnknown() ? Value { .problem = first.problem } : first;
     if (name == "dict") {
         const Value dictionary = Value::object();
@@ -134,12 +164,14 @@ Value callFunction(const QString &name, const Value &arguments, const ProjectFol
         dictionary.members->byKey.erase("0");
         return dictionary;
     }
-    return callPathFunction(name, arguments, folder).value_or(Value {});
+    return callPathFunction(name, arguments, reading).value_or(Value {});
 }
 
 Value callMethod(const Value &owner, const QString &name, const Value &arguments)
 {
-    if (isOneOf(name, { "to_i", "to_s", "to_json" }) || (name == "resolve" && positional(arguments).isEmpty()))
+    if (name == "to_i")
+        return asNumber(owner);
+    if (isOneOf(name, { "to_s", "to_json" }) || (name == "resolve" && positional(arguments).isEmpty()))
         return owner;
     if (name == "presence")
         return owner.kind == Value::Kind::text && owner.text.trimmed().isEmpty() ? Value::none() : owner;

@@ -15,7 +15,7 @@ constexpr int deepestBlock = 100;
 /// The names of the modules that have been read, by file.
 using Modules = std::map<QString, Value>;
 
-Value namesOf(const ProjectFolder &folder, const QString &file, Modules &modules);
+Value namesOf(Reading &reading, const QString &file, Modules &modules);
 
 std::optional<QString> moduleAt(const ProjectFolder &folder, const QString &path)
 {
@@ -41,14 +41,14 @@ Statement takeStatement(Tokens &rest)
 
 class Module {
 public:
-    Module(const ProjectFolder &folder, const QString &file, Modules &modules)
-        : m_folder(folder),
+    Module(Reading &reading, const QString &file, Modules &modules)
+        : m_reading(reading),
           m_file(file),
           m_modules(modules),
-          m_scope(folder, file, Language::python)
+          m_scope(reading, file)
     {
         modules[file] = m_scope.names();
-        follow(tokenize(folder.read(file), Language::python), true);
+        follow(tokenize(reading.folder.read(file), Language::python), true);
     }
 
 private:
@@ -60,6 +60,7 @@ private:
         std::optional<bool> isReached = false;
         while (!rest.empty() && m_depth < deepestBlock && !(m_isTrying && m_importFailed)) {
             const auto [line, block] = takeStatement(rest);
+            m_reading.countSteps(line.size() + block.size());
             const Token &keyword = line.front();
             const size_t colon = find(line, { u":" });
             const Tokens body = colon + 1 < line.size() ? line.subspan(colon + 1) : block;
@@ -80,14 +81,24 @@ private:
                 follow(body, isCertain);
                 isReached = !std::exchange(m_importFailed, false); // of the `else` behind it
             } else if (keyword.is(u"except")) {
-                if (isReached == false)
+                if (isReached == false) {
                     follow(body, isCertain);
+                } else if (find(line, { u"ImportError", u"ModuleNotFoundError" }) == line.size()) {
+                    follow(body, false);
+                    isReached.reset();
+                }
             } else if (keyword.is(u"finally") || keyword.is(u"with")) {
                 follow(body, isCertain);
-            } else if (keyword.is(u"for") || keyword.is(u"while")) {
+            } else if (keyword.is(u"def") && line.size() > 1) {
+                m_functions[line[1].text] = body;
+            } else if (keyword.is(u"class")) {
+                continue;
+            } else if (keyword.is(u"for") || keyword.is(u"while") || line.back().is(u":") || keyword.is(u"case")) {
+                if (keyword.is(u"for"))
+                    forget(line.first(find(line, { u"in" })).subspan(1));
                 follow(body, false);
                 isReached.reset();
-            } else if (!keyword.is(u"def") && !keyword.is(u"class")) {
+            } else {
                 for (const Tokens simple : split(line, u";"))
                     followSimple(simple, isCertain);
             }
@@ -96,29 +107,53 @@ private:
 
     void followSimple(Tokens line, bool isCertain)
     {
-        const size_t size = line.size();
         if (line.front().is(u"from"))
             return importNames(line, isCertain);
-        if (size > 3 && line[size - 2].is(u"update") && line.back().isGroup('('))
-            return update(m_scope.evaluate(line.first(size - 3)), m_scope.evaluateMembers(line.back()), isCertain);
+        if (line.front().is(u"del"))
+            return forget(line.subspan(1));
 
-        const size_t equals = find(line, { u"=", u"+=", u"|=" });
-        if (equals == size)
+        const size_t equals = size_t(std::ranges::find_if(line, &Token::changesOperand) - line.begin());
+        if (equals == line.size()) {
+            if (line.size() > 1 && line.back().isGroup('('))
+                followCall(line.first(line.size() - 1), line.back(), isCertain);
             return;
+        }
         const Tokens target = line.first(std::min(equals, find(line, { u":" })));
-        const bool isKnown = isCertain && line[equals].is(u"=");
-        m_scope.assign(target, isKnown ? m_scope.evaluate(line.subspan(equals + 1)) : Value {});
+        const std::vector<Tokens> rest = split(line.subspan(equals + 1), u"=");
+        if (isCertain && line[equals].is(u"=") && rest.size() == 1 && find(target, { u"," }) == target.size())
+            return m_scope.assign(target, m_scope.evaluate(rest.front()));
+        forget(target);
+        for (size_t index = 0; index + 1 < rest.size(); ++index) // a = b = c
+            forget(rest[index]);
     }
 
-    static void update(const Value &dictionary, const Value &arguments, bool isCertain)
+    void forget(Tokens targets)
+    {
+        for (const Tokens target : split(targets, u","))
+            m_scope.assign(target, {});
+    }
+
+    void followCall(Tokens callee, const Token &arguments, bool isCertain)
+    {
+        if (callee.size() > 2 && callee.back().is(u"update"))
+            return update(callee.first(callee.size() - 2), m_scope.evaluateMembers(arguments), isCertain);
+        if (callee.back().is(u"exec") || callee.back().is(u"include"))
+            return m_scope.names().merge({});
+        m_scope.forgetAfterCall(callee, arguments);
+        if (const auto function = m_functions.extract(callee.front().text))
+            follow(function.mapped(), false);
+    }
+
+    void update(Tokens dictionary, const Value &arguments, bool isCertain)
     {
         const Value changes = Value::object();
         changes.merge(arguments["0"]);
         changes.merge(arguments);
         changes.members->byKey.erase("0");
-        for (auto &[key, value] : changes.members->byKey)
-            value = isCertain ? value : Value {};
-        dictionary.merge(changes);
+        if (changes.members->isOpen)
+            m_scope.evaluate(dictionary).merge({});
+        for (const auto &[key, value] : changes.members->byKey)
+            m_scope.assignMember(dictionary, Value::ofText(key), isCertain ? value : Value {});
     }
 
     void importNames(Tokens line, bool isCertain)
@@ -133,23 +168,26 @@ private:
         const bool wantsAll = line.back().is(u"*");
         const auto file = fileOf(module);
         if (!file) {
-            // A library's names are imported one by one; a missing file of local settings is imported whole.
-            m_importFailed = m_isTrying && wantsAll;
+            // A library is not imported whole or by a relative name; a missing file of local settings is.
+            m_importFailed = m_isTrying && (wantsAll || module.startsWith('.'));
             return;
         }
 
-        const Value names = namesOf(m_folder, *file, m_modules);
+        const Value names = namesOf(m_reading, *file, m_modules);
         const auto take = [&](const QString &name, const Value &value) {
             if (!name.startsWith("__"))
                 m_scope.assign(name, isCertain ? value : Value {});
         };
+        m_reading.countSteps(names.members->byKey.size());
         if (wantsAll) {
+            if (names.members->isOpen)
+                m_scope.names().merge({});
             for (const auto &[name, value] : std::map(names.members->byKey))
                 take(name, value);
             return;
         }
         for (const Tokens entry : split(wanted, u",")) {
-            if (names.members->byKey.contains(entry.front().text))
+            if (names.members->isOpen || names.members->byKey.contains(entry.front().text))
                 take(entry.back().text, names[entry.front().text]);
         }
     }
@@ -157,26 +195,28 @@ private:
     std::optional<QString> fileOf(QString module) const
     {
         if (!module.startsWith('.'))
-            return pythonModuleFile(m_folder, module);
+            return pythonModuleFile(m_reading.folder, module);
         QString package = m_file;
         for (; module.startsWith('.'); module.remove(0, 1))
             package += "/..";
-        return moduleAt(m_folder, QDir::cleanPath(package + '/' + module.replace('.', '/')));
+        return moduleAt(m_reading.folder, QDir::cleanPath(package + '/' + module.replace('.', '/')));
     }
 
-    const ProjectFolder &m_folder;
+    Reading &m_reading;
     QString m_file;
     Modules &m_modules;
     Scope m_scope;
+    /// The bodies of those that have not been called yet.
+    std::map<QString, Tokens> m_functions;
     int m_depth = 0;
     bool m_isTrying = false;
     bool m_importFailed = false;
 };
 
-Value namesOf(const ProjectFolder &folder, const QString &file, Modules &modules)
+Value namesOf(Reading &reading, const QString &file, Modules &modules)
 {
     if (!modules.contains(file) && modules.size() < mostModules)
-        Module(folder, file, modules);
+        Module(reading, file, modules);
     return modules.contains(file) ? modules[file] : Value::object();
 }
 
@@ -190,7 +230,8 @@ std::optional<QString> pythonModuleFile(const ProjectFolder &folder, const QStri
 Value pythonNames(const ProjectFolder &folder, const QString &file)
 {
     Modules modules;
-    return namesOf(folder, file, modules);
+    Reading reading(folder, Language::python);
+    return namesOf(reading, file, modules);
 }
 
 }

@@ -5,6 +5,7 @@
 
 #include <QFileInfo>
 #include <QScopedValueRollback>
+#include <set>
 
 namespace reader {
 
@@ -12,17 +13,17 @@ static constexpr int deepestExpression = 200;
 /// `a = a + a`, line after line, must not fill the memory.
 static constexpr qsizetype longestText = 1 << 16;
 
-Scope::Scope(const ProjectFolder &folder, const QString &file, Language language)
-    : m_folder(folder),
-      m_language(language)
+Scope::Scope(Reading &reading, const QString &file) : m_reading(reading)
 {
-    assign("__file__", Value::ofText(folder.absolutePath(file)));
-    assign("__dirname", Value::ofText(QFileInfo(folder.absolutePath(file)).path()));
+    const QString path = reading.folder.absolutePath(file);
+    assign("__file__", Value::ofText(path));
+    assign("__dirname", Value::ofText(QFileInfo(path).path()));
 }
 
 Value Scope::evaluate(Tokens tokens)
 {
     const QScopedValueRollback depth(m_depth, m_depth + 1);
+    m_reading.countSteps(tokens.size());
     if (tokens.empty() || m_depth > deepestExpression
         || find(tokens, { u"=>", u"lambda", u"for", u"," }) < tokens.size())
         return {};
@@ -42,12 +43,59 @@ void Scope::assign(Tokens target, const Value &value)
     if (target.size() == 1 && last.isWord()) {
         assign(last.text, value);
     } else if (target.size() > 2 && target[target.size() - 2].is(u".")) {
-        evaluate(target.first(target.size() - 2)).set(last.text, value);
-    } else if (last.isGroup('[')) {
-        const Value owner = evaluate(target.first(target.size() - 1));
-        const Value key = evaluate(last.children);
-        key.isTextOrNumber() ? owner.set(key.text, value) : owner.merge({});
+        assignMember(target.first(target.size() - 2), Value::ofText(last.text), value);
+    } else if (target.size() > 1 && last.isGroup('[')) {
+        assignMember(target.first(target.size() - 1), evaluate(last.children), value);
     }
+}
+
+void Scope::assignMember(Tokens owner, const Value &key, const Value &value)
+{
+    const Value object = evaluate(owner);
+    if (!key.isTextOrNumber())
+        return object.merge({});
+    if (!object.isUnknown())
+        return object.set(key.text, value);
+    if (namesEnvironment(object.text))
+        return m_reading.setVariable(key.text, value);
+
+    // A name in capitals is a setting of its own; any other may be a loop's or a function's name for one.
+    const QString &name = owner.front().text;
+    if (const Value root = evaluate(owner.first(1)); root.members)
+        forgetMemberBelow(root, key.text);
+    else if (name != name.toUpper() && name != "this")
+        forgetMemberBelow(m_names, key.text);
+}
+
+void Scope::forgetMemberBelow(const Value &root, const QString &key)
+{
+    std::set<std::shared_ptr<Value::Members>> reached;
+    for (std::vector open { root.members }; !open.empty();) {
+        const auto members = open.back();
+        open.pop_back();
+        m_reading.countSteps(members->byKey.size());
+        for (const auto &[name, value] : members->byKey) {
+            if (value.members && reached.insert(value.members).second)
+                open.push_back(value.members);
+        }
+    }
+    for (const auto &members : reached)
+        members->byKey[key] = {};
+}
+
+void Scope::forgetAfterCall(Tokens callee, const Token &arguments)
+{
+    if (find(callee.first(1), { u"console", u"print", u"pprint", u"logger", u"logging", u"Object" }) == 0)
+        return;
+    const Value given = evaluateMembers(arguments);
+    if (callee.size() > 2 && callee[callee.size() - 2].is(u".")) {
+        const Tokens owner = callee.first(callee.size() - 2);
+        if (callee.back().is(u"setdefault") || callee.back().is(u"pop"))
+            return assignMember(owner, given["0"], {});
+        evaluate(owner).merge({});
+    }
+    for (const auto &[name, argument] : given.members->byKey)
+        argument.merge({});
 }
 
 void Scope::assign(const QString &name, Value value)
@@ -76,6 +124,7 @@ std::optional<bool> Scope::isTrue(const Value &value) const
 
 Value Scope::evaluateMembers(const Token &group)
 {
+    m_reading.countObject();
     const bool isObject = group.isGroup('{');
     const Value result = Value::object();
     int position = 0;
@@ -92,7 +141,8 @@ Value Scope::evaluateMembers(const Token &group)
         } else if (!isObject) {
             result.set(QString::number(position++), evaluate(entry));
         } else if (m_language == Language::javaScript) {
-            result.set(first.text, entry.size() == 1 ? evaluate(entry) : Value {}); // shorthand, or a method
+            const bool hasModifier = entry.size() > 1 && entry[1].isWord(); // get host() { … }
+            result.set(entry[hasModifier].text, entry.size() == 1 ? evaluate(entry) : Value {});
         } else {
             result.merge({});
         }
@@ -173,9 +223,10 @@ std::optional<Value> Scope::evaluateArithmetic(Tokens tokens)
     const size_t at = plus < tokens.size() ? plus : find(tokens, { u"/" });
     if (at == tokens.size())
         return std::nullopt;
-    const Value right = evaluate(tokens.subspan(at + 1));
-    if (at == 0)
-        return right; // +process.env.PORT
+    const Tokens rest = tokens.subspan(at + 1);
+    const Value right = evaluate(rest);
+    if (at == 0) // +process.env.PORT
+        return find(rest, { u"+" }) == rest.size() ? asNumber(right) : Value {};
     const Value left = evaluate(tokens.first(at));
     if (left.kind == Value::Kind::number)
         return Value {};
@@ -205,13 +256,16 @@ Value Scope::evaluateOperand(Tokens tokens)
             if (!value.isUnknown() && (arguments || !value.members))
                 value = callMethod(value, name, arguments.value_or(Value::object()));
             else if (arguments)
-                value = callFunction(value.text + '.' + name, *arguments, m_folder);
+                value = callFunction(value.text + '.' + name, *arguments, m_reading);
             else
                 value = member(value, Value::ofText(name));
         } else if (token.isGroup('(') && value.isUnknown()) {
-            value = callFunction(value.text, evaluateMembers(token), m_folder);
+            const bool givesNames = value.text == "locals" || value.text == "globals";
+            value = givesNames ? m_names : callFunction(value.text, evaluateMembers(token), m_reading);
         } else if (token.isGroup('[')) {
             value = member(value, evaluate(token.children));
+            if (m_language == Language::python && !value.problem.isEmpty())
+                value = required(value);
         } else if (token.kind == Token::Kind::text || token.kind == Token::Kind::textWithInsertions) {
             value = joined(value, evaluateAtom(token));
         } else {
@@ -271,8 +325,10 @@ Value Scope::member(const Value &owner, const Value &key) const
         return {};
     if (!owner.isUnknown() || owner.text.isEmpty())
         return owner[key.text];
+    if (owner.text == "env") // the project's own, which may have defaults
+        return required(m_reading.variable(key.text));
     if (namesEnvironment(owner.text))
-        return variable(key.text, m_folder);
+        return m_reading.variable(key.text);
     return { .text = owner.text.right(100) + '.' + key.text };
 }
 

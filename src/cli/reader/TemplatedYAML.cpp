@@ -16,13 +16,17 @@ constexpr int deepestNode = 20;
 
 class TemplatedYAML {
 public:
-    TemplatedYAML(const ProjectFolder &folder, const QString &file) : m_scope(folder, file, Language::ruby) { }
+    TemplatedYAML(const ProjectFolder &folder, const QString &file)
+        : m_reading(folder, Language::ruby),
+          m_scope(m_reading, file)
+    {
+    }
 
     Value read(QString source)
     {
         static const QRegularExpression comment(R"(^[ \t]*#.*|<%#.*?%>)", QRegularExpression::MultilineOption);
-        static const QRegularExpression insertion("<%=(.*?)-?%>", QRegularExpression::DotMatchesEverythingOption);
-        static const QRegularExpression sectionStart(R"(\n(?=[\w"'-]+:))");
+        static const QRegularExpression insertion("<%=(*COMMIT)(.*?)-?%>",
+                                                  QRegularExpression::DotMatchesEverythingOption);
         source.remove(comment);
 
         QString marked;
@@ -32,13 +36,28 @@ public:
             m_insertions.append(m_scope.evaluate(tokenize(match.captured(1), Language::ruby)));
             end = match.capturedEnd();
         }
-        QStringList sections = (marked + source.mid(end)).split(sectionStart);
-        sections.removeIf([](const QString &section) { return section.contains("<%"); });
-        return valueOf(YAML::Load(sections.join('\n').toStdString()), 0);
+        return valueOf(YAML::Load(withoutStatements(marked + source.mid(end)).toStdString()), 0);
     }
 
 private:
     static constexpr QChar mark { 0xE000 };
+
+    /// Drops the sections that hold a statement, and those that lie between an `if` or a `do` and its `end`.
+    static QString withoutStatements(const QString &source)
+    {
+        static const QRegularExpression sectionStart(R"(\n(?=[\w"'-]+:))");
+        static const QRegularExpression opening(R"(<%-?\s*(if|unless|case|begin)\b|\bdo\s*(\|[^|\n]*\|\s*)?-?%>)");
+        static const QRegularExpression closing(R"(<%-?\s*end\b)");
+        QStringList kept;
+        qsizetype openBlocks = 0;
+        for (const QString &section : source.split(sectionStart)) {
+            if (section.contains("<%"))
+                openBlocks += section.count(opening) - section.count(closing);
+            else if (openBlocks <= 0)
+                kept.append(section);
+        }
+        return kept.join('\n');
+    }
 
     Value valueOf(const YAML::Node &node, int depth)
     {
@@ -51,11 +70,14 @@ private:
 
         const Value object = Value::object();
         // The library leaves "<<" to us. A map's own keys win over the merged ones, and the first of those over the rest.
-        if (const YAML::Node merged = node["<<"]; merged && merged.IsSequence()) {
-            for (size_t index = merged.size(); index > 0; --index)
+        for (const auto &entry : node) {
+            const YAML::Node &merged = entry.second;
+            if (entry.first.Scalar() != "<<")
+                continue;
+            if (!merged.IsSequence())
+                object.merge(valueOf(merged, depth + 1));
+            for (size_t index = merged.IsSequence() ? merged.size() : 0; index > 0; --index)
                 object.merge(valueOf(merged[index - 1], depth + 1));
-        } else if (merged) {
-            object.merge(valueOf(merged, depth + 1));
         }
         for (const auto &entry : node) {
             const QString key = QString::fromStdString(entry.first.Scalar());
@@ -83,6 +105,7 @@ private:
         return result.text.isEmpty() ? Value::none(result.problem) : Value::ofText(result.text);
     }
 
+    Reading m_reading;
     Scope m_scope;
     QList<Value> m_insertions;
     int m_nodeCount = 0;

@@ -97,8 +97,9 @@ private:
             readText(depth, "r"); // a regular expression, which may hold quotes and brackets
             return { symbol, "/…/" };
         }
-        for (const QStringView sign : { u"===", u"!==", u"...", u"||=", u"?\?=", u"==", u"!=", u"<=", u">=", u"=>",
-                                        u"||", u"&&", u"??", u"?.", u"**", u"+=", u"|=" }) {
+        for (const QStringView sign :
+             { u"===", u"!==", u"...", u"||=", u"&&=", u"?\?=", u"==", u"!=", u"<=", u">=", u"=>", u"||",
+               u"&&",  u"??",  u"?.",  u"**",  u"+=",  u"|=",   u"-=", u"*=", u"%=", u"/=", u"++", u"--" }) {
             if (take(sign))
                 return { symbol, sign.toString() };
         }
@@ -134,8 +135,13 @@ private:
                 parts.push_back({ text });
             } else if (take(u"\\")) {
                 const QString escaped = takeFirst(1);
-                const bool standsForItself = !prefix.contains('r') && QStringView(u"\\\"'`$#/").contains(escaped);
-                parts.back().text += standsForItself ? escaped : '\\' + escaped;
+                const QStringView standingForThemselves = m_language == Language::javaScript ? u"\\\"'`$#/" : u"\\\"'";
+                if (prefix.contains('r'))
+                    parts.back().text += '\\' + escaped;
+                else if (standingForThemselves.contains(escaped))
+                    parts.back().text += escaped;
+                else // an insertion of nothing, which is unknown
+                    parts.insert(parts.end(), { { group, "{" }, { text } });
             } else {
                 parts.back().text += takeFirst(1);
             }
@@ -159,6 +165,12 @@ size_t find(Tokens tokens, std::initializer_list<QStringView> any)
         return std::ranges::any_of(any, [&](QStringView wanted) { return token.is(wanted); });
     };
     return size_t(std::ranges::find_if(tokens, isOne) - tokens.begin());
+}
+
+bool Token::changesOperand() const
+{
+    static const QStringList signs { "=", "+=", "-=", "*=", "/=", "%=", "|=", "||=", "&&=", "?\?=", "++", "--" };
+    return kind == Kind::symbol && signs.contains(text);
 }
 
 std::vector<Tokens> split(Tokens tokens, QStringView separator)

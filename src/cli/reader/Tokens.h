@@ -26,6 +26,8 @@ struct Token {
     }
     bool isGroup(char bracket) const { return kind == Kind::group && text == QLatin1Char(bracket); }
     bool isWord() const { return kind == Kind::word; }
+    /// "=", "+=", "++" and their like.
+    bool changesOperand() const;
     bool beginsLine() const { return indent >= 0; }
 };
 
