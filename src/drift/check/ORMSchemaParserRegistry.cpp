@@ -13,7 +13,7 @@
 
 namespace {
 
-template <typename Parser> [[maybe_unused]] const ORMSchemaParser *shared()
+template <typename Parser> const ORMSchemaParser *shared()
 {
     static const Parser parser;
     return &parser;

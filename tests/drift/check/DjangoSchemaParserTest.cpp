@@ -91,6 +91,9 @@ TEST(DjangoSchemaParser, ReadsFormsThatTheStoredProjectsLack)
           "app_a(b_id*>x_b, c*, d?)" },
         { "class U(AbstractBaseUser): pass\nclass A(Model):\n u = TreeForeignKey(get_user_model())",
           "app_u(id*, password, last_login?) app_a(id*, u_id>app_u)" },
+        { "class Round(Func):\n output_field = models.FloatField()\nclass Search(forms.Form):\n a = "
+          "forms.CharField()\nclass A(Model): pass",
+          "app_a(id*)" },
         { "T = 't'\nN = dict(null=True)\nclass A(Model):\n b = TextField(**N)\n class Meta:\n  db_table = T",
           "t(id*, b?)" },
         { "class Form(BaseModel):\n a = Field()\nclass A(A, Model): pass\nB = C\nC = B\nclass D(B): pass", "app_a()" },

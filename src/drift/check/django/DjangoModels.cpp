@@ -46,6 +46,14 @@ DjangoTarget targetOf(const DjangoModel &model)
                                         : DjangoTarget { model.name, concrete.tableName, &concrete };
 }
 
+/// Forms, serializers and database functions have fields too.
+bool betraysModel(const DjangoField &field, SourceTokens written, DatabaseType dialect)
+{
+    const bool isFromModels = written[0].is(u"models") || written.size() == 2;
+    return field.isRelation()
+        || (isFromModels && field.name != u"output_field" && knownSQLType(field.className, "Django", dialect));
+}
+
 /// Adds the key that Django makes where none is declared: a link to the parent's row, else "id".
 void addImplicitKey(DjangoModel &model)
 {
@@ -141,7 +149,7 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
         read.fields.removeIf([&](const DjangoField &inherited) { return inherited.name == name; });
         if (const auto field = readField(source, name, value)) {
             read.fields << *field;
-            isModel |= field->isRelation() || knownSQLType(field->className, "Django", m_dialect);
+            isModel |= betraysModel(*field, value, m_dialect);
         }
     }
 

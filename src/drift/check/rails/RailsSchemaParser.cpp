@@ -3,6 +3,7 @@
 #include "drift/check/rails/RailsColumn.h"
 #include "drift/check/source/SourceCode.h"
 #include "drift/check/source/SourceFiles.h"
+#include "model/sql/CanonicalSQL.h"
 #include "model/sql/SQLLexer.h"
 
 #include <QDir>
@@ -185,6 +186,17 @@ private:
     int m_keyCount = 0;
 };
 
+/// Before version 7 Rails left a default like CURRENT_TIMESTAMP out of the dump of an SQLite database.
+void leaveDefaultsOfMomentsOpen(QList<TableInfo> &tables)
+{
+    for (TableInfo &table : tables) {
+        for (ColumnDefinition &column : table.columns) {
+            if (!column.defaultValue && (column.dataType == u"timestamp" || column.dataType == u"date"))
+                column.defaultValue = unknownDefault;
+        }
+    }
+}
+
 }
 
 ORMSchemaInfo RailsSchemaParser::read(const ORMProject &project, const std::stop_token &) const
@@ -195,6 +207,8 @@ ORMSchemaInfo RailsSchemaParser::read(const ORMProject &project, const std::stop
     SchemaDump dump(SourceCode(text, SourceLanguage::ruby, path), project.databaseType);
     if (dump.tables.isEmpty())
         throw ORMSchemaParserError::noModelsFound(path);
+    if (project.databaseType == DatabaseType::sqlite && !text.contains(u"ActiveRecord::Schema["))
+        leaveDefaultsOfMomentsOpen(dump.tables);
 
     // For a table with a type that it does not know, Rails writes only a comment.
     static const QRegularExpression omission(R"re(^# Could not dump table "(?:[^"\n]*\.)?([^"\n]+)")re",

@@ -81,5 +81,6 @@ CREATE TABLE `statuses` (
 CREATE TABLE `stocks` (
   `shelf` int(11) NOT NULL,
   `slot` int(11) NOT NULL,
+  `counted` datetime DEFAULT current_timestamp(),
   PRIMARY KEY (`shelf`,`slot`)
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_general_ci;

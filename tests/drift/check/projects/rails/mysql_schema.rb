@@ -65,6 +65,7 @@ ActiveRecord::Schema.define(version: 2024_01_01_000000) do
   create_table "stocks", primary_key: ["shelf", "slot"], charset: "utf8mb4", collation: "utf8mb4_general_ci", force: :cascade do |t|
     t.integer "shelf", null: false
     t.integer "slot", null: false
+    t.datetime "counted", default: -> { "current_timestamp()" }
   end
 
   add_foreign_key "categories", "categories", column: "parent_id"

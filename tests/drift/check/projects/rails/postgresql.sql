@@ -114,7 +114,8 @@ CREATE TABLE public.statuses (
 );
 CREATE TABLE public.stocks (
     shelf integer NOT NULL,
-    slot integer NOT NULL
+    slot integer NOT NULL,
+    counted timestamp without time zone DEFAULT CURRENT_TIMESTAMP
 );
 ALTER TABLE ONLY public.categories ALTER COLUMN id SET DEFAULT nextval('public.categories_id_seq'::regclass);
 ALTER TABLE ONLY public.events ALTER COLUMN number SET DEFAULT nextval('public.events_number_seq'::regclass);

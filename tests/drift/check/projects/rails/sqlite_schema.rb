@@ -59,6 +59,7 @@ ActiveRecord::Schema.define(version: 2024_01_01_000000) do
   create_table "stocks", primary_key: ["shelf", "slot"], force: :cascade do |t|
     t.integer "shelf", null: false
     t.integer "slot", null: false
+    t.datetime "counted"
   end
 
   add_foreign_key "categories", "categories", column: "parent_id"
