@@ -191,6 +191,10 @@ TEST_F(QueryEditor, QueriesTypedKeyByKeyStayAsTheyWereTyped)
         "update customer c\nset active = not active\nwhere last_name is null\nor first_name in\n('one')\n"
         "returning customer_id as i\n",
         "create table note (\n  id int,\n  day date\n);\ninsert into category\n(name) values\n('x') -- one\n",
+        "create table cust\n(\n  pay\n  int,\n  tit\n  text\n);\ncreate index inv\non cust (pay);\n",
+        "create view public.cat\nas select f\nfrom film\n  f\n;\nwith pay\nas (select 1 fro\n) table pay\n",
+        "alter table film\nadd column len\nint;\nalter table film rename to fil\n;\nsavepoint act\n",
+        "select * into temp cat\nfrom film;\ndrop table if exists pay\n;\ntruncate cust\n;\ngrant all on film to inv\n",
     };
     for (const QString &query : queries) {
         settings().setValue(UserSettings::editorAutoUppercase, false);
@@ -205,6 +209,11 @@ TEST_F(QueryEditor, ReturnCompletesAPartOfAWordOrWhatWasChosen)
     EXPECT_EQ(typedAnew("sel\n * fr\n use\n u whe\n"), "SELECT * FROM users u WHERE");
     EXPECT_EQ(typedAnew("from users\nwhe\n"), "from users\nWHERE");
     EXPECT_EQ(typedAnew("from users u where users.u\n"), "from users u where users.updated_at");
+    EXPECT_EQ(typedAnew("create tab\n t (a int references use\n"), "create TABLE t (a int references users");
+    EXPECT_EQ(typedAnew("create view v as select 1 from use\n"), "create view v as select 1 from users");
+    typedAnew("from users whe");
+    press(Qt::Key_Tab);
+    EXPECT_EQ(editor.text(), "from users WHERE");
     typedAnew("select 1 from t order by id as");
     press(Qt::Key_Down);
     press(Qt::Key_Return);
@@ -223,6 +232,12 @@ TEST_F(QueryEditor, NoListOpensWhereAnAliasIsNamed)
         { "from (select 1 where true) o", false },
         { "select count(*) o", false },
         { "select id as one", false },
+        { "select id as ord", false },
+        { "from orders ord", false },
+        { "from users cus", false },
+        { "from users qal", false },
+        { "from users ord", true },
+        { "select count(*) fro", true },
         { "select o", true },
         { "select id, o", true },
         { "select id + o", true },
@@ -417,6 +432,7 @@ TEST_F(MongoEditor, CommandsTypedKeyByKeyStayAsTheyWereTyped)
     const QString commands[] = {
         "db.film\n.find({\n  active: true,\n  rating: null\n})\n.sort({ year: -1 })\n.limit(5)\n",
         "db\n.film.aggregate\n([\n{ $match\n: { year: { $gt\n: 2024\n}, seen: false\n} },\n{ $count: \"n\" }\n])",
+        "db.film.find({ id\n: 1, n\n: 2, fun\n: 3 })",
     };
     for (const QString &command : commands)
         EXPECT_EQ(typedAnew(command), command);

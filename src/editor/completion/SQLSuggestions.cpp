@@ -1,5 +1,6 @@
 #include "editor/completion/SQLSuggestions.h"
 
+#include "editor/completion/NewNames.h"
 #include "editor/text/Words.h"
 
 #include <unordered_set>
@@ -25,6 +26,8 @@ const QStringList sqlKeywords { "SELECT",      "FROM",   "WHERE",  "AND",       
                                 "EXTRACT",     "TRUE",   "FALSE",  "DEFAULT",    "PRIMARY",   "KEY",       "FOREIGN",
                                 "REFERENCES",  "UNIQUE", "CHECK",  "CONSTRAINT", "BEGIN",     "COMMIT",    "ROLLBACK",
                                 "TRANSACTION", "GRANT",  "REVOKE", "TRIGGER",    "FUNCTION",  "PROCEDURE" };
+const QStringList keywordsAfterTableOrValue { "FROM",  "WHERE", "JOIN",   "LEFT",  "RIGHT",     "INNER",  "CROSS",    "FULL",
+    "GROUP", "ORDER", "HAVING", "LIMIT", "OFFSET", "UNION", "INTERSECT", "EXCEPT", "RETURNING" };
 
 enum class CompletionContext { tables, columns, general };
 
@@ -144,6 +147,17 @@ QList<Suggestion> membersOf(QStringView qualifier, QStringView word, const Schem
     return found.suggestions;
 }
 
+/// Where an alias may stand, a word is taken for one if it is short, follows AS or shortens the name before it.
+QList<Suggestion> keywordsInPlaceOfAlias(QStringView before, QStringView word)
+{
+    const QStringView last = trailingWord(before.trimmed());
+    if (word.size() < 3 || last.compare(u"AS", Qt::CaseInsensitive) == 0 || last.startsWith(word, Qt::CaseInsensitive))
+        return {};
+    Collector found(word, mostSuggestions);
+    found.addAll(keywordsAfterTableOrValue, SuggestionKind::keyword, "keyword");
+    return found.suggestions;
+}
+
 }
 
 QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const SchemaNames &names)
@@ -156,6 +170,8 @@ QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const Schema
     }
     if (word.isEmpty())
         return {};
+    if (isNamingAlias(text.first(caret)))
+        return keywordsInPlaceOfAlias(before, word);
 
     Collector found(word, mostSuggestions);
     const CompletionContext context = contextAfter(before);

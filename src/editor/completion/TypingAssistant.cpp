@@ -1,7 +1,7 @@
 #include "editor/completion/TypingAssistant.h"
 
-#include "editor/completion/AliasPlace.h"
 #include "editor/completion/MongoCompletion.h"
+#include "editor/completion/NewNames.h"
 #include "editor/completion/WholeWord.h"
 #include "editor/text/DocumentText.h"
 #include "editor/text/KeywordCase.h"
@@ -106,7 +106,7 @@ void TypingAssistant::offerCompletions()
     if (m_language == EditorLanguage::mongoShell)
         return m_mongo.textDidChange(excerpt);
     if (isNamingAlias(excerpt.beforeCaret()))
-        return m_list.dismiss();
+        return m_sql.textDidChange(excerpt); // and no snippets
     // Names and keywords go first, but snippets that are already offered keep the list.
     if (!m_snippets.isOffering())
         m_sql.textDidChange(excerpt);

@@ -1,5 +1,6 @@
 #include "editor/completion/WholeWord.h"
 
+#include "editor/completion/NewNames.h"
 #include "editor/completion/SchemaNames.h"
 #include "editor/highlighting/SyntaxRules.h"
 #include "editor/text/ExcerptReader.h"
@@ -37,13 +38,18 @@ bool endsInWholeWord(const Excerpt &excerpt, EditorLanguage language, const Sche
 {
     const QStringView word = trailingWord(excerpt.beforeCaret());
     const QStringView before = excerpt.beforeCaret().chopped(word.size());
+    const bool standsAlone = !before.endsWith('.') && !before.endsWith('$');
     if (word.isEmpty())
-        return !before.endsWith('.') && !before.endsWith('$');
+        return standsAlone;
     if (word.front().isDigit() || wordRole(word.toString(), assumedDialect(language)) != SyntaxRole::plain)
         return true;
     if (language == EditorLanguage::sql && (isOneOfIgnoringCase(word, plainKeywords) || isName(word, names)))
         return true;
+    if (language == EditorLanguage::sql && mayBeNewName(excerpt.beforeCaret()))
+        return true;
+    if (language == EditorLanguage::mongoShell && (before.trimmed().endsWith('{') || before.trimmed().endsWith(',')))
+        return true; // the name of a field
     // An alias stands alone: behind "c." a "c" is the beginning of a column.
-    return !before.endsWith('.')
-        && (holdsWord(before, word) || holdsWord(QStringView(excerpt.text).sliced(excerpt.caret), word));
+    return standsAlone
+        && (word.size() == 1 || holdsWord(before, word) || holdsWord(QStringView(excerpt.text).sliced(excerpt.caret), word));
 }

@@ -1,4 +1,4 @@
-#include "editor/completion/AliasPlace.h"
+#include "editor/completion/NewNames.h"
 
 #include "editor/highlighting/SyntaxRules.h"
 #include "editor/text/Words.h"
@@ -11,6 +11,9 @@ constexpr QStringView otherClauses[]
 constexpr QStringView valueKeywords[] = { u"END", u"NULL", u"TRUE", u"FALSE" };
 constexpr QStringView openers[] = { u"(", u"CASE" };
 constexpr QStringView closers[] = { u")", u"END" };
+constexpr QStringView definingKeywords[] = { u"CREATE", u"ADD", u"RENAME", u"CHANGE", u"DROP", u"TRUNCATE" };
+constexpr QStringView keywordsBeforeNewName[] = { u"WITH", u"RECURSIVE", u"WINDOW", u"SAVEPOINT", u"TEMP", u"TO" };
+constexpr QStringView keywordsBeforeKnownWord[] = { u"CREATE", u"DROP", u"REFERENCES", u"ON" };
 
 /// Takes the last word, or else the last sign, off the text; it is empty at the beginning.
 QStringView takeLastToken(QStringView &text)
@@ -44,6 +47,17 @@ bool endsInClauseWithAliases(QStringView text)
     return false;
 }
 
+bool endsInDefinition(QStringView text)
+{
+    for (;;) {
+        const QStringView token = takeLastToken(text);
+        if (token.isEmpty() || token == u";" || isOneOfIgnoringCase(token, clausesWithAliases))
+            return false;
+        if (isOneOfIgnoringCase(token, definingKeywords))
+            return true;
+    }
+}
+
 }
 
 bool isNamingAlias(QStringView textBeforeCaret)
@@ -59,4 +73,12 @@ bool isNamingAlias(QStringView textBeforeCaret)
     const bool hasAliasAlready = isWordCharacter(last.back()) && !isOneOfIgnoringCase(last, valueKeywords)
         && (isAs(lastButOne) || endsTableOrValue(lastButOne));
     return !hasAliasAlready && endsInClauseWithAliases(before);
+}
+
+bool mayBeNewName(QStringView textBeforeCaret)
+{
+    const QStringView before = textBeforeCaret.chopped(trailingWord(textBeforeCaret).size());
+    const QStringView last = trailingWord(before.trimmed());
+    return isNamingAlias(textBeforeCaret) || isOneOfIgnoringCase(last, keywordsBeforeNewName)
+        || (!isOneOfIgnoringCase(last, keywordsBeforeKnownWord) && endsInDefinition(before));
 }

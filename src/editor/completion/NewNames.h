@@ -1,0 +1,11 @@
+#pragma once
+
+#include <QStringView>
+
+/// Whether the word with which the SQL ends may be a new name for the table or the column before it on its line.
+bool isNamingAlias(QStringView textBeforeCaret);
+
+/// Whether the word with which the SQL ends may be one that the statement brings into being, alias or not: the name of
+/// a new table or column, say. No list can know it. That goes for what is dropped too, which a script may have made
+/// itself, and where a wrong guess costs a table.
+bool mayBeNewName(QStringView textBeforeCaret);
