@@ -68,7 +68,7 @@ NotebookTabViewController::NotebookTabViewController(const TabModel &tab, TabsCo
       m_session { connections, tab.connectionId },
       m_store(store),
       m_file(store, tab.kind.notebookId(), filePathOf(tab)),
-      m_toasts(new ToastManager(this))
+      m_toasts(new ToastManager(this, ToastManager::Reach::alsoViewsWithin))
 {
     flushColumn(this);
     connect(&m_file, &NotebookFile::automaticSaveFailed, this,

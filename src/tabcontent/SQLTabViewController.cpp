@@ -20,7 +20,7 @@ static QString summaryOf(const RunOutcome &outcome)
 
 SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections)
     : QueryTabViewController(tab, tabs, connections, EditorLanguage::sql),
-      m_toasts(new ToastManager(&results()))
+      m_toasts(new ToastManager(&results(), ToastManager::Reach::alsoViewsWithin))
 {
     const auto saved = payload<SQLPayload>();
     restoreText(saved.sqlText, saved.cursorOffset, saved.hasRun);

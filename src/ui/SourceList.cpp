@@ -22,10 +22,14 @@ SourceList::SourceList(QWidget *parent) : QTreeView(parent)
 
 void SourceList::drawRow(QPainter *painter, const QStyleOptionViewItem &option, const QModelIndex &index) const
 {
+    const QRectF row(0, option.rect.top(), viewport()->width() - 8, option.rect.height());
+    // The keyboard can come without selecting a row, and to a list that has nothing but titles.
+    const QModelIndex focused = currentIndex().isValid() ? currentIndex() : model()->index(0, 0);
     if (selectionModel()->isSelected(index)) {
-        const QRectF row(0, option.rect.top(), viewport()->width() - 8, option.rect.height());
         Look::drawPanel(*painter, row, hasFocus() ? Color::accentTint : Color::pressed, Qt::transparent,
                         Metric::itemRadius);
+    } else if (hasFocus() && index == focused && window()->testAttribute(Qt::WA_KeyboardFocusChange)) {
+        Look::drawPanel(*painter, row, Qt::transparent, Color::accent, Metric::itemRadius);
     }
     QTreeView::drawRow(painter, option, index);
 }

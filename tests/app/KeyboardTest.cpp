@@ -1,5 +1,6 @@
 #include "AppTest.h"
 #include "sidebar/SidebarContainerViewController.h"
+#include "ui/feedback/ToastView.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -32,8 +33,10 @@ protected:
 
 TEST_F(Keyboard, LeavesTheEditorForSidebarAndResults)
 {
+    const QImage unfocused = tree->grab().toImage();
     press("Shift+Backtab");
     EXPECT_TRUE(tree->hasFocus());
+    EXPECT_TRUE(tree->grab().toImage() != unfocused) << "it shows where the keyboard is";
     press("Tab");
     EXPECT_TRUE(editor()->hasFocus());
     press("Ctrl+Tab");
@@ -61,6 +64,21 @@ TEST_F(Keyboard, GoesIntoTheHistoryAndBackWithAQuery)
     press("Return");
     EXPECT_TRUE(editor()->hasFocus());
     EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM fruit");
+}
+
+TEST_F(Keyboard, NoticesOfRunningAndCopyingStackBelowTheQuery)
+{
+    run("SELECT 1");
+    press("Ctrl+Shift+C");
+    QList<ToastView *> toasts;
+    ASSERT_TRUE(eventually([&] {
+        toasts = window->findChildren<ToastView *>();
+        return !toasts.isEmpty() && toasts.last()->accessibleName().startsWith("Copied");
+    }));
+    for (const ToastView *toast : std::as_const(toasts)) {
+        EXPECT_EQ(toast->parent(), toasts.first()->parent());
+        EXPECT_GT(toast->mapToGlobal(toast->rect().center()).y(), editor()->mapToGlobal(editor()->rect().bottomLeft()).y());
+    }
 }
 
 TEST_F(Keyboard, CopiesWhatIsSelectedOfAnError)

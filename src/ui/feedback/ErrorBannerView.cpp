@@ -47,6 +47,8 @@ void ErrorBannerView::showError(const QString &message, const QString &detail)
 {
     m_message->setText(errorExcerpt(message));
     m_detail->setText(errorExcerpt(detail));
+    // A server points at the place of a mistake with a "^" in the line below.
+    m_detail->setFont(detail.contains('^') ? Font::monoCaption() : Font::caption());
     m_detail->setHidden(detail.isEmpty());
     show();
 }

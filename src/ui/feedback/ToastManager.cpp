@@ -10,7 +10,7 @@ static constexpr int topMargin = 8;
 static constexpr int rightMargin = 12;
 static constexpr int spacing = 6;
 
-ToastManager::ToastManager(QWidget *parentView) : QObject(parentView), m_parentView(parentView)
+ToastManager::ToastManager(QWidget *parentView, Reach reach) : QObject(parentView), m_parentView(parentView), m_reach(reach)
 {
     parentView->installEventFilter(this);
 }
@@ -19,7 +19,8 @@ void ToastManager::show(const QString &title, const QString &subtitle, ToastStyl
 {
     for (const QWidget *view = m_parentView; !view->isWindow();) {
         view = view->parentWidget();
-        if (auto *outer = view->findChild<ToastManager *>({}, Qt::FindDirectChildrenOnly))
+        auto *outer = view->findChild<ToastManager *>({}, Qt::FindDirectChildrenOnly);
+        if (outer && outer->m_reach == Reach::alsoViewsWithin)
             return outer->show(title, subtitle, style);
     }
     auto *toast = new ToastView(title, subtitle, style, m_parentView);

@@ -9,11 +9,13 @@ class ToastView;
 enum class ToastStyle { success, info, arrowDown };
 
 /// Stacks short notices in the top right corner of a view, of which it is a child. They go by themselves.
-/// Within a view that has a manager of its own, they join that one's stack.
 class ToastManager final : public QObject {
     Q_OBJECT
 public:
-    explicit ToastManager(QWidget *parentView);
+    /// The notices of views within may join this stack, so that two stacks in one corner do not cover each other.
+    enum class Reach { ownNotices, alsoViewsWithin };
+
+    explicit ToastManager(QWidget *parentView, Reach reach = Reach::ownNotices);
 
     void show(const QString &title, const QString &subtitle = {}, ToastStyle style = ToastStyle::success);
     void dismissAll();
@@ -26,6 +28,7 @@ private:
     void restackWithout(ToastView *gone);
 
     QWidget *m_parentView;
+    Reach m_reach;
     /// The oldest first, those that are fading out included.
     QList<ToastView *> m_activeToasts;
 };
