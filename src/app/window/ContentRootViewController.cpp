@@ -13,6 +13,7 @@
 #include "tabs/TabRouter.h"
 #include "ui/Commands.h"
 #include "ui/KeyablePanel.h"
+#include "ui/Layouts.h"
 
 #include <QBoxLayout>
 
@@ -26,9 +27,7 @@ ContentRootViewController::ContentRootViewController(Services &services)
       m_requests(new TabRequests(m_tabs, *m_tabContents, this))
 {
     auto *tabArea = new QWidget;
-    auto *column = new QVBoxLayout(tabArea);
-    column->setContentsMargins({});
-    column->setSpacing(0);
+    auto *column = flushColumn(tabArea);
     column->addWidget(new TabBarView(m_tabs));
     column->addWidget(m_tabContents, 1);
     tabArea->setFocusProxy(this);

@@ -84,7 +84,7 @@ void DataEditorBar::setState(const State &state)
     m_insertButton->setVisible(state.canInsert);
     m_deleteButton->setVisible(state.canDeleteRows);
     m_rowLimit->setVisible(state.rowLimit.has_value());
-    m_rowLimit->setText(QString("Showing only the first %1 rows").arg(state.rowLimit.value_or(0)));
+    m_rowLimit->setText("Showing only the first " + counted(state.rowLimit.value_or(0), "row"));
     m_pendingGroup->setVisible(hasChanges);
     m_count->setText(counted(state.changeCount, "pending change"));
     m_notice->setVisible(!hasChanges && !state.canModifyRows);
