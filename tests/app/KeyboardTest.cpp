@@ -77,7 +77,8 @@ TEST_F(Keyboard, NoticesOfRunningAndCopyingStackBelowTheQuery)
     }));
     for (const ToastView *toast : std::as_const(toasts)) {
         EXPECT_EQ(toast->parent(), toasts.first()->parent());
-        EXPECT_GT(toast->mapToGlobal(toast->rect().center()).y(), editor()->mapToGlobal(editor()->rect().bottomLeft()).y());
+        EXPECT_GT(toast->mapToGlobal(toast->rect().center()).y(),
+                  editor()->mapToGlobal(editor()->rect().bottomLeft()).y());
     }
 }
 

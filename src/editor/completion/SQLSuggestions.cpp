@@ -26,8 +26,9 @@ const QStringList sqlKeywords { "SELECT",      "FROM",   "WHERE",  "AND",       
                                 "EXTRACT",     "TRUE",   "FALSE",  "DEFAULT",    "PRIMARY",   "KEY",       "FOREIGN",
                                 "REFERENCES",  "UNIQUE", "CHECK",  "CONSTRAINT", "BEGIN",     "COMMIT",    "ROLLBACK",
                                 "TRANSACTION", "GRANT",  "REVOKE", "TRIGGER",    "FUNCTION",  "PROCEDURE" };
-const QStringList keywordsAfterTableOrValue { "FROM",  "WHERE", "JOIN",   "LEFT",  "RIGHT",     "INNER",  "CROSS",    "FULL",
-    "GROUP", "ORDER", "HAVING", "LIMIT", "OFFSET", "UNION", "INTERSECT", "EXCEPT", "RETURNING" };
+const QStringList keywordsAfterTableOrValue { "FROM",   "WHERE", "JOIN",      "LEFT",   "RIGHT",    "INNER",
+                                              "CROSS",  "FULL",  "GROUP",     "ORDER",  "HAVING",   "LIMIT",
+                                              "OFFSET", "UNION", "INTERSECT", "EXCEPT", "RETURNING" };
 
 enum class CompletionContext { tables, columns, general };
 

@@ -51,5 +51,6 @@ bool endsInWholeWord(const Excerpt &excerpt, EditorLanguage language, const Sche
         return true; // the name of a field
     // An alias stands alone: behind "c." a "c" is the beginning of a column.
     return standsAlone
-        && (word.size() == 1 || holdsWord(before, word) || holdsWord(QStringView(excerpt.text).sliced(excerpt.caret), word));
+        && (word.size() == 1 || holdsWord(before, word)
+            || holdsWord(QStringView(excerpt.text).sliced(excerpt.caret), word));
 }

@@ -10,7 +10,10 @@ static constexpr int topMargin = 8;
 static constexpr int rightMargin = 12;
 static constexpr int spacing = 6;
 
-ToastManager::ToastManager(QWidget *parentView, Reach reach) : QObject(parentView), m_parentView(parentView), m_reach(reach)
+ToastManager::ToastManager(QWidget *parentView, Reach reach)
+    : QObject(parentView),
+      m_parentView(parentView),
+      m_reach(reach)
 {
     parentView->installEventFilter(this);
 }
