@@ -184,6 +184,9 @@ TEST_F(Notebook, AFullDiskLosesNeitherTheOldFileNorTheTypedText)
     connectTo("North");
     doubleClick("report");
     cellText();
+    // Else the tabs meet the full disk too, and their alert comes between.
+    ASSERT_TRUE(
+        eventually([] { return readFile(applicationSupportFolder() + "/tabs.json").value_or("").contains("report"); }));
     {
         const FullDisk fullDisk(50);
         type("0");
