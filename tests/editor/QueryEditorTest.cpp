@@ -195,6 +195,7 @@ TEST_F(QueryEditor, QueriesTypedKeyByKeyStayAsTheyWereTyped)
         "create view public.cat\nas select f\nfrom film\n  f\n;\nwith pay\nas (select 1 fro\n) table pay\n",
         "alter table film\nadd column len\nint;\nalter table film rename to fil\n;\nsavepoint act\n",
         "select * into temp cat\nfrom film;\ndrop table if exists pay\n;\ntruncate cust\n;\ngrant all on film to inv\n",
+        "set enable_seqscan = off\n;\nexplain (costs off\n) select 1\n",
     };
     for (const QString &query : queries) {
         settings().setValue(UserSettings::editorAutoUppercase, false);

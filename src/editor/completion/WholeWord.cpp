@@ -10,10 +10,12 @@ namespace {
 
 /// Neither coloured nor offered, but lines end in them.
 constexpr QStringView plainKeywords[]
-    = { u"ACTION",    u"CURRENT", u"DATA",    u"DAY",    u"FILTER", u"FIRST",  u"FOLLOWING", u"FOR",     u"HOUR",
-        u"INTERVAL",  u"LAST",    u"LATERAL", u"LOCKED", u"MINUTE", u"MONTH",  u"NATURAL",   u"NO",      u"NULLS",
-        u"OF",        u"ONLY",    u"OVER",    u"ROW",    u"ROWS",   u"SECOND", u"SHARE",     u"STORED",  u"TO",
-        u"PRECEDING", u"USING",   u"WEEK",    u"WINDOW", u"YEAR",   u"ZONE",   u"UNSIGNED",  u"LANGUAGE" };
+    = { u"ACTION", u"CURRENT",  u"DATA",     u"DAY",       u"FILTER", u"FIRST",  u"FOLLOWING", u"FOR",
+        u"HOUR",   u"INTERVAL", u"LAST",     u"LATERAL",   u"LOCKED", u"MINUTE", u"MONTH",     u"NATURAL",
+        u"NO",     u"NULLS",    u"OF",       u"ONLY",      u"OVER",   u"ROW",    u"ROWS",      u"SECOND",
+        u"SHARE",  u"STORED",   u"TO",       u"PRECEDING", u"USING",  u"WEEK",   u"WINDOW",    u"YEAR",
+        u"ZONE",   u"UNSIGNED", u"LANGUAGE", u"OFF",       u"ANY",    u"AT",     u"LOCAL",     u"RANGE",
+        u"ROLE",   u"SESSION",  u"START",    u"TEMP",      u"TYPE",   u"USER",   u"WORK" };
 
 bool holdsWord(QStringView text, QStringView word)
 {
