@@ -96,6 +96,37 @@ TEST_F(Brin, StartsBrindleAndOpensTheProjectsDatabaseWithoutRunningItsCode)
     EXPECT_THAT(refusal, Not(HasSubstr("mistyped")));
 }
 
+TEST_F(Brin, LetsAnAgentSeeTheOneChangedColumnOfARailsProject)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE users (id bigserial PRIMARY KEY, age text)");
+    const Connection &server = database.connection;
+    QDir(project).mkdir("config");
+    QDir(project).mkdir("db");
+    writeFileAtomically(
+        project + "/config/database.yml",
+        QString("development:\n  adapter: postgresql\n  host: %1\n  port: %2\n  username: %3\n"
+                "  password: \"%4\"\n  database: %5\n")
+            .arg(server.host, QString::number(server.port), server.user, database.password, server.database)
+            .toUtf8());
+    writeFileAtomically(project + "/db/schema.rb", R"(ActiveRecord::Schema[7.1].define(version: 1) do
+  create_table "users", force: :cascade do |t|
+    t.integer "age"
+  end
+end)");
+    ASSERT_THAT(brin({ "--yes" }), testing::StartsWith("0: "));
+
+    QProcess agent;
+    agent.start(TestRun::buildFolder() + "/brindle-mcp", QStringList());
+    agent.write(R"({"jsonrpc":"2.0","id":1,"method":"tools/call","params":{"name":"check_drift","arguments":{}}})"
+                "\n");
+    ASSERT_TRUE(eventually([&agent] { return agent.canReadLine(); }));
+    EXPECT_EQ(parseJson(agent.readLine()).at("result").at("content").at(0).at("text").get<QString>(),
+              "Drift detected: 1 differences\n1. [TYPE_MISMATCH] users.age — type (code=integer, database=text)\n"
+              "Suggested fix: rails db:migrate");
+    agent.closeWriteChannel();
+    EXPECT_TRUE(agent.waitForFinished());
+}
+
 TEST_F(Brin, SendsNothingWithoutAYesAndPrintsNoPassword)
 {
     const QString url = "postgres://ann:secret@127.0.0.1:1/sh%1Bop";
