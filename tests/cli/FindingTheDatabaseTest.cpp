@@ -308,6 +308,7 @@ TEST(FindingTheDatabase, WhatPythonOrRubyMayHaveChangedIsNotGuessed)
         { { { "config/database.yml", "development:\n  url: postgres://<%= ENV.fetch('H') %>/a" } }, "H is not set" },
 
         { commented, "u:@near:5432/a" },
+        { settings("env = os.environ.copy()\nif 'H' in env:\n  db['HOST'] = env['H']"), "u:@near:5432/a" },
         { settings("if int(os.getenv('LIVE', '0')):\n  db['HOST'] = 'far'\nprint(db)"), "u:@near:5432/a" },
         { settings("try:\n  from .local import H\nexcept ImportError:\n  db['HOST'] = 'x'"), "u:@x:5432/a" },
         { settings("for one in DATABASES.values():\n  one['CONN_MAX_AGE'] = 1\nCACHES['default'] = {}"), "u:@near" },

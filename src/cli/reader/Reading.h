@@ -16,8 +16,8 @@ public:
     Value variable(const QString &name) const;
     void setVariable(const QString &name, const Value &value) { m_setVariables.set(name, value); }
 
-    // Both throw CannotTell past what any real configuration needs, so that no file takes long or nests its objects
-    // more deeply than they can be freed.
+    // Both throw CannotTell past what any real configuration needs: no file may take long, or nest its objects so
+    // deeply that freeing them overflows the stack.
     void countSteps(size_t steps);
     void countObject();
 

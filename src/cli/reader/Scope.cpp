@@ -325,7 +325,7 @@ Value Scope::member(const Value &owner, const Value &key) const
         return {};
     if (!owner.isUnknown() || owner.text.isEmpty())
         return owner[key.text];
-    if (owner.text == "env") // the project's own, which may have defaults
+    if (owner.text == "env" && m_language == Language::javaScript) // the project's own, which may have defaults
         return required(m_reading.variable(key.text));
     if (namesEnvironment(owner.text))
         return m_reading.variable(key.text);
