@@ -123,9 +123,10 @@ TEST_P(SQLTools, ASelectGetsTheLimitThatTheUserAllows)
 
 TEST_P(SQLTools, APlanNamesTheTableAndIsMeasuredOnRequest)
 {
-    for (const bool analyze : { false, true }) {
-        const QString plan
-            = tool("explain_query", { { "sql", "SELECT * FROM t WHERE note = 'a'" }, { "analyze", analyze } });
+    for (const auto &[sql, analyze] : { std::pair { "SELECT * FROM t WHERE note = 'a'", false },
+                                        { "SELECT * FROM t WHERE note = 'a'", true },
+                                        { "SELECT * FROM t ORDER BY note", false } }) {
+        const QString plan = tool("explain_query", { { "sql", sql }, { "analyze", analyze } });
         EXPECT_TRUE(plan.contains(QRegularExpression(R"((on |SCAN |"table_name": ")t\b)"))) << plan;
         if (GetParam() != DatabaseType::sqlite)
             EXPECT_EQ(plan.contains("time"), analyze) << plan;

@@ -157,8 +157,9 @@ QString formatQueryResult(const QueryResult &result, bool isTruncated)
 QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType)
 {
     if (plan.kind == QueryPlanResult::Kind::json) {
-        const auto parse = databaseType == DatabaseType::mysql ? parseMySQLPlan : parsePostgreSQLPlan;
-        if (const auto root = parse(plan.content))
+        const bool isMySQL = databaseType == DatabaseType::mysql;
+        const auto root = isMySQL ? parseMySQLPlan(plan.content) : parsePostgreSQLPlan(plan.content);
+        if (root && (!isMySQL || isWholeMySQLPlan(*root, plan)))
             return formatPlanNode(*root, 0).join('\n');
     }
     return plan.content.isEmpty() ? "No query plan available." : plan.content;

@@ -19,14 +19,6 @@ QString costText(std::optional<double> cost) { return decimalText(cost, 2); }
 
 QString timeText(std::optional<double> milliseconds) { return decimalText(milliseconds, 3); }
 
-qsizetype relationCount(const QueryPlanNode &node)
-{
-    qsizetype count = node.relation.has_value();
-    for (const QueryPlanNode &child : node.children)
-        count += relationCount(child);
-    return count;
-}
-
 }
 
 std::optional<QueryPlanNode> parsePlan(const QueryPlanResult &plan, DatabaseType databaseType)
@@ -40,11 +32,6 @@ std::optional<QueryPlanNode> parsePlan(const QueryPlanResult &plan, DatabaseType
     case DatabaseType::sqlite: return std::nullopt;
     }
     Q_UNREACHABLE();
-}
-
-bool isWholeMySQLPlan(const QueryPlanNode &root, const QueryPlanResult &plan)
-{
-    return !root.children.empty() && relationCount(root) == plan.content.count(R"("table_name")");
 }
 
 QString planNodeTitle(const QueryPlanNode &node)

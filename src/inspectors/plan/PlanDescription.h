@@ -9,9 +9,6 @@
 /// Nothing for a text plan, and for JSON that the engine's reader does not know.
 std::optional<QueryPlanNode> parsePlan(const QueryPlanResult &plan, DatabaseType databaseType);
 
-/// The reader of MySQL's plans does not find the tables below a sort, a grouping or a subquery.
-bool isWholeMySQLPlan(const QueryPlanNode &root, const QueryPlanResult &plan);
-
 /// "Index Scan on orders o using orders_pkey"
 QString planNodeTitle(const QueryPlanNode &node);
 

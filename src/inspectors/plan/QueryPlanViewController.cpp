@@ -3,6 +3,7 @@
 #include "inspectors/InspectorFooter.h"
 #include "inspectors/InspectorTextView.h"
 #include "inspectors/plan/PlanDescription.h"
+#include "model/engine/QueryPlanReaders.h"
 #include "inspectors/plan/PlanTreeView.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/SegmentedPicker.h"

@@ -137,6 +137,14 @@ QueryPlanNode readMySQLBlock(Json block)
     return node;
 }
 
+qsizetype relationCount(const QueryPlanNode &node)
+{
+    qsizetype count = node.relation.has_value();
+    for (const QueryPlanNode &child : node.children)
+        count += relationCount(child);
+    return count;
+}
+
 }
 
 std::optional<QueryPlanNode> parsePostgreSQLPlan(const QString &json)
@@ -153,4 +161,9 @@ std::optional<QueryPlanNode> parseMySQLPlan(const QString &json)
     Json document = parseOrNull(json);
     Json block = take(document, "query_block");
     return block.is_object() ? std::optional(readMySQLBlock(std::move(block))) : std::nullopt;
+}
+
+bool isWholeMySQLPlan(const QueryPlanNode &root, const QueryPlanResult &plan)
+{
+    return !root.children.empty() && relationCount(root) == plan.content.count(R"("table_name")");
 }
