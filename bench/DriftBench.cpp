@@ -37,7 +37,7 @@ class Thing@N(models.Model):
     """One of many."""
     name = models.CharField(max_length=80, unique=True)
     slug = models.SlugField()
-    about = models.TextField(blank=True, help_text="What it is (in short)")
+    about = models.TextField(blank=True, help_text="What it is, in short")
     price = models.DecimalField(max_digits=10, decimal_places=2, default=0)
     stock = models.PositiveIntegerField(default=0)
     is_active = models.BooleanField(default=True)

@@ -1,13 +1,11 @@
 #include "drift/check/ORMSchemaParserRegistry.h"
 
 #include "drift/check/django/DjangoSchemaParser.h"
-#include "drift/check/rails/RailsSchemaParser.h"
-
-#include "drift/check/eloquent/EloquentSchemaParser.h"
-#include "drift/check/typeorm/TypeORMSchemaParser.h"
-
-#include "drift/check/prisma/PrismaSchemaParser.h"
 #include "drift/check/drizzle/DrizzleSchemaParser.h"
+#include "drift/check/eloquent/EloquentSchemaParser.h"
+#include "drift/check/prisma/PrismaSchemaParser.h"
+#include "drift/check/rails/RailsSchemaParser.h"
+#include "drift/check/typeorm/TypeORMSchemaParser.h"
 
 #include <QHash>
 
@@ -24,11 +22,8 @@ template <typename Parser> const ORMSchemaParser *shared()
 const ORMSchemaParser *ORMSchemaParserRegistry::parser(const QString &ormName)
 {
     static const QList<const ORMSchemaParser *> parsers {
-        shared<DjangoSchemaParser>(),   shared<RailsSchemaParser>(),
-
-        shared<EloquentSchemaParser>(), shared<TypeORMSchemaParser>(),
-
-        shared<PrismaSchemaParser>(),   shared<DrizzleSchemaParser>(),
+        shared<DjangoSchemaParser>(),  shared<RailsSchemaParser>(),  shared<EloquentSchemaParser>(),
+        shared<TypeORMSchemaParser>(), shared<PrismaSchemaParser>(), shared<DrizzleSchemaParser>(),
     };
     const auto found = std::ranges::find(parsers, ormName, &ORMSchemaParser::ormName);
     return found == parsers.end() ? nullptr : *found;
