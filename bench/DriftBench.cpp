@@ -32,7 +32,7 @@ void write(const QString &path, const QString &text)
 void writeDjango(const QString &root)
 {
     constexpr int tablesPerFile = 10;
-    const QString model = R"(
+    const QString model = R"py(
 class Thing@N(models.Model):
     """One of many."""
     name = models.CharField(max_length=80, unique=True)
@@ -50,10 +50,10 @@ class Thing@N(models.Model):
 
     def __str__(self):
         return f"{self.name} ({self.price})"
-)";
-    for (int first = 0;
-    first < tableCount; first += tablesPerFile)
-        write(root + QString("/app%1/models.py").arg(first), "from django.db import models\n" + repeated(model, first, tablesPerFile));
+)py";
+    for (int first = 0; first < tableCount; first += tablesPerFile)
+        write(root + QString("/app%1/models.py").arg(first),
+              "from django.db import models\n" + repeated(model, first, tablesPerFile));
 }
 
 void writeRails(const QString &root)
