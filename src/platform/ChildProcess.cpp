@@ -1,6 +1,7 @@
 #include "platform/ChildProcess.h"
 
 #include "platform/FileDescriptor.h"
+#include "platform/PseudoTerminal.h"
 #include "platform/SerialQueue.h"
 
 #include <QCoreApplication>
@@ -12,6 +13,7 @@
 #include <poll.h>
 #include <spawn.h>
 #include <sys/eventfd.h>
+#include <sys/syscall.h>
 #include <sys/wait.h>
 
 using namespace std::chrono_literals;
@@ -76,6 +78,8 @@ pid_t spawn(const ChildProcess &request, const std::array<int, 3> &streams)
         posix_spawnattr_destroy(&attributes);
     });
 
+    if (request.terminal) // the first that the leader of a session opens becomes its controlling one
+        throwIfLaunchFailed(posix_spawn_file_actions_addopen(&actions, 0, request.terminal->childPath(), O_RDWR, 0));
     for (int number = 0; number < 3; ++number)
         throwIfLaunchFailed(posix_spawn_file_actions_adddup2(&actions, streams[number], number));
     throwIfLaunchFailed(posix_spawn_file_actions_addclosefrom_np(&actions, 3));
@@ -106,6 +110,10 @@ class RunningChild {
 public:
     explicit RunningChild(const ChildProcess &request) : m_request(request), m_unwritten(request.standardInput)
     {
+        if (request.terminal) {
+            m_pid = spawn(request, { 0, 0, 0 });
+            return;
+        }
         Pipe input, output, error;
         m_pid = spawn(request, { input.readEnd.get(), output.writeEnd.get(), error.writeEnd.get() });
         m_input = std::move(input.writeEnd);
@@ -118,6 +126,8 @@ public:
     {
         if (m_hasEnded)
             return;
+        if (m_request.terminal)
+            kill(-m_pid, SIGHUP); // an interactive shell ignores SIGTERM, but passes this on to its jobs and ends
         kill(-m_pid, SIGTERM);
         for (const QDeadlineTimer grace(m_request.gracePeriod); !grace.hasExpired();
              std::this_thread::sleep_for(10ms)) {
@@ -132,6 +142,35 @@ public:
     {
         const FileDescriptor wakeUp(eventfd(0, EFD_CLOEXEC));
         const std::stop_callback onStop(stop, [&wakeUp] { eventfd_write(wakeUp.get(), 1); });
+        m_request.terminal ? relayTerminal(stop, wakeUp) : collectOutput(stop, wakeUp);
+        m_hasEnded = true;
+        return m_result;
+    }
+
+private:
+    /// Until the child has ended and all is read. A job that it leaves behind may keep the terminal open for ever.
+    void relayTerminal(const std::stop_token &stop, const FileDescriptor &wakeUp)
+    {
+        const FileDescriptor ended(int(syscall(SYS_pidfd_open, m_pid, 0)));
+        for (int terminal = m_request.terminal->descriptor();;) {
+            pollfd watched[] { { terminal, POLLIN }, { ended.get(), POLLIN }, { wakeUp.get(), POLLIN } };
+            poll(watched, std::size(watched), ended ? -1 : 100);
+            if (stop.stop_requested())
+                throw ChildProcessError(Kind::cancelled);
+            const bool hadEnded = reap(WNOHANG);
+            char chunk[65536];
+            const ssize_t size = ::read(terminal, chunk, sizeof chunk);
+            if (size > 0 && m_request.onStdoutChunk)
+                m_request.onStdoutChunk({ chunk, size });
+            else if (size <= 0 && hadEnded)
+                return;
+            else if (size < 0 && errno == EIO)
+                terminal = -1;
+        }
+    }
+
+    void collectOutput(const std::stop_token &stop, const FileDescriptor &wakeUp)
+    {
         const QDeadlineTimer deadline(m_request.timeout);
         while (m_output || m_error || !reap(WNOHANG)) {
             pollfd watched[] { { m_input.get(), POLLOUT },
@@ -155,11 +194,8 @@ public:
             if (watched[2].revents)
                 read(m_error, m_result.standardError, m_request.stderrLimit, "stderr");
         }
-        m_hasEnded = true;
-        return m_result;
     }
 
-private:
     void writeInput()
     {
         const ssize_t written = write(m_input.get(), m_unwritten.data(), m_unwritten.size());

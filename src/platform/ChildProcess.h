@@ -8,6 +8,8 @@
 #include <functional>
 #include <stop_token>
 
+class PseudoTerminal;
+
 class ChildProcessError final : public Error {
 public:
     enum class Kind { launchFailed, outputTooLarge, timedOut, cancelled };
@@ -48,6 +50,9 @@ struct ChildProcess {
     std::function<void(QByteArrayView)> onStdoutChunk;
     /// Between SIGTERM and SIGKILL.
     std::chrono::milliseconds gracePeriod = std::chrono::milliseconds(500);
+    /// With one, it is the child's controlling terminal and all three of its streams. What the child writes then goes
+    /// to `onStdoutChunk` alone, and there is no limit of time or output.
+    std::shared_ptr<const PseudoTerminal> terminal;
 
     /// An exit code other than 0 is a result. A stop, the time limit or too much output end the whole group, with
     /// SIGTERM and after the grace period SIGKILL, and then fail with ChildProcessError.

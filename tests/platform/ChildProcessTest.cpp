@@ -1,5 +1,6 @@
 #include "platform/ChildProcess.h"
 #include "platform/FileDescriptor.h"
+#include "platform/PseudoTerminal.h"
 #include "support/Processes.h"
 #include "support/Testing.h"
 
@@ -24,6 +25,44 @@ std::optional<Kind> failureKind(const QFuture<ChildProcess::Result> &run)
         return error.kind();
     }
     return std::nullopt;
+}
+
+TEST(ChildProcess, RunsAnInteractiveShellOnATerminal)
+{
+    const auto terminal = std::make_shared<PseudoTerminal>(24, 80);
+    std::mutex mutex;
+    QByteArray screen;
+    const ChildProcess bash { .executable = "/bin/bash",
+                              .arguments = { "--norc" },
+                              .onStdoutChunk =
+                                  [&](QByteArrayView chunk) {
+                                      const std::lock_guard lock(mutex);
+                                      screen.append(chunk);
+                                  },
+                              .gracePeriod = 120s,
+                              .terminal = terminal };
+    const auto answers = [&](QByteArrayView typed, QByteArrayView answer) {
+        terminal->type(typed);
+        return eventually([&] {
+            const std::lock_guard lock(mutex);
+            return screen.contains(answer);
+        });
+    };
+
+    const auto first = bash.run();
+    terminal->resize(30, 100);
+    EXPECT_TRUE(answers("stty size\n", "30 100"));
+    EXPECT_TRUE(answers("sh -c 'echo $((6 * 7)); exec sleep 600'\n", "42"));
+    EXPECT_TRUE(answers("\x03", "^C"));
+    EXPECT_TRUE(answers("sleep 20 & echo $((7 * 8)); exit 3\n", "56"));
+    EXPECT_EQ(wait(first).exitCode, 3);
+
+    std::stop_source stop;
+    const auto second = bash.run(stop.get_token());
+    EXPECT_TRUE(answers("echo $((8 * 9))\n", "72"));
+    stop.request_stop();
+    EXPECT_TRUE(eventually([&second] { return second.isFinished(); })) << "long before its grace period ends";
+    EXPECT_EQ(failureKind(second), Kind::cancelled);
 }
 
 TEST(ChildProcess, PassesInputAndOutputAndGivesTheExitCode)

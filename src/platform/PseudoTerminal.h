@@ -1,0 +1,24 @@
+#pragma once
+
+#include "platform/FileDescriptor.h"
+
+#include <QByteArray>
+
+/// Our end of the terminal that a ChildProcess runs on.
+class PseudoTerminal {
+public:
+    /// Throws ChildProcessError.
+    PseudoTerminal(int rows, int columns);
+
+    /// The program in the foreground is told.
+    void resize(int rows, int columns) const;
+    /// Never waits: gives how many of the bytes the terminal has taken.
+    qsizetype type(QByteArrayView bytes) const;
+
+    int descriptor() const { return m_descriptor.get(); }
+    /// The device at the child's end.
+    QByteArray childPath() const;
+
+private:
+    FileDescriptor m_descriptor;
+};
