@@ -83,6 +83,8 @@ SwitcherActions &SidebarContainerViewController::switcherActions() { return m_sw
 
 void SidebarContainerViewController::showConnectionSwitcher() { m_switcher->showList(); }
 
+void SidebarContainerViewController::focusSchemaTree() { m_schemaPanel->focusSchemaTree(); }
+
 void SidebarContainerViewController::offerToReconnect(const QUuid &connectionId)
 {
     m_reconnectOffer->offer(connectionId);

@@ -25,6 +25,7 @@ public:
     void connectTo(const Connection &connection);
     /// Opens the list of saved connections. The sidebar must be on screen.
     void showConnectionSwitcher();
+    void focusSchemaTree();
     /// For the connection whose tabs have been restored.
     void offerToReconnect(const QUuid &connectionId);
 

@@ -76,6 +76,8 @@ SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget
     notifications().observe(brindleSavedQueriesChanged, this, [this] { launch(loadSavedQueries()); });
 }
 
+void SidebarViewController::focusSchemaTree() { m_outline->setFocus(); }
+
 void SidebarViewController::setSection(const SidebarSection &section) { m_outline->setSection(section); }
 
 void SidebarViewController::connectItemActions()

@@ -19,6 +19,7 @@ public:
     explicit SidebarViewController(ConnectionManager &manager, QWidget *parent = nullptr);
 
     void setSection(const SidebarSection &section);
+    void focusSchemaTree();
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;

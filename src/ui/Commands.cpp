@@ -69,6 +69,13 @@ constexpr CommandEntry table[] {
     { Command::copyJSON, "Copy as JSON" },
     { Command::copySQL, "Copy as SQL" },
     { Command::copyTSV, "Copy as TSV" },
+
+    { Command::switchToSQL, "Switch to SQL Mode" },
+    { Command::switchToTable, "Switch to Table Mode" },
+    { Command::switchToERD, "Switch to ERD Mode" },
+    { Command::switchToNotebook, "Switch to Notebook Mode" },
+    { Command::openSchemaMap, "Open Schema Map" },
+    { Command::newMongoShell, "New Mongo Shell" },
 };
 
 const CommandEntry &entryOf(Command command) { return *std::ranges::find(table, command, &CommandEntry::command); }

@@ -57,6 +57,14 @@ enum class Command {
     copyJSON,
     copySQL,
     copyTSV,
+
+    // In the palette only
+    switchToSQL,
+    switchToTable,
+    switchToERD,
+    switchToNotebook,
+    openSchemaMap,
+    newMongoShell,
 };
 
 QList<Command> allCommands();

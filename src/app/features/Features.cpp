@@ -9,6 +9,8 @@ void addFeatures(Services &services, MainWindowController &window)
 {
     PLUG_IN(addSettings); // before those that add a pane
 
+    PLUG_IN(addPalette);
+
     PLUG_IN(addBridge);
 
     PLUG_IN(addSQLTabs);

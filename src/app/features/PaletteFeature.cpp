@@ -1,0 +1,62 @@
+#include "app/features/Features.h"
+#include "palette/CommandPaletteView.h"
+#include "palette/PaletteItems.h"
+#include "sidebar/SidebarContainerViewController.h"
+#include "ui/Commands.h"
+#include "ui/KeyablePanel.h"
+
+static KeyablePanel *openPalette(const ConnectionManager &connections, MainWindowController &window)
+{
+    constexpr int lift = 50;
+    auto *view = new CommandPaletteView(loadPaletteItems({
+        .tables = connections.currentSchema().value_or(SchemaInfo()).tables(),
+        .connections = connections.connections(),
+        .activeConnection = connections.activeConnection(),
+        .connectTo = [&window](const Connection &connection) { window.sidebar().connectTo(connection); },
+    }));
+    auto *panel = new KeyablePanel(view, &window, lift);
+    QObject::connect(view, &CommandPaletteView::dismissed, panel, &KeyablePanel::dismiss);
+    return panel;
+}
+
+static void switchToTable(TabsCoordinator &tabs, MainWindowController &window)
+{
+    for (const TabModel &tab : tabs.activeTabSet()->tabs) {
+        if (tab.kind.type() == TabKind::Type::table || tab.kind.type() == TabKind::Type::collection)
+            return tabs.activateTab(tab.id);
+    }
+    if (!window.sidebar().isVisible())
+        dispatchCommand(Command::toggleSidebar);
+    window.sidebar().focusSchemaTree();
+}
+
+/// The commands that stand in no menu.
+static void offerModeCommands(Services &services, MainWindowController &window)
+{
+    const auto isSQL = [&services] { return services.connections.activeEngineAs<SQLDatabaseEngine>() != nullptr; };
+    const auto isMongo
+        = [&services] { return services.connections.activeEngineAs<DocumentDatabaseEngine>() != nullptr; };
+    const auto hasTabs = [&services] { return services.tabs.activeTabSet() != nullptr; };
+    const auto opener = [&services](const TabKind &kind) { return [&services, kind] { services.tabs.openTab(kind); }; };
+
+    handleCommand(&window, Command::switchToSQL, opener(TabKind::sql()), hasTabs);
+    handleCommand(&window, Command::switchToTable, [&] { switchToTable(services.tabs, window); }, hasTabs);
+    handleCommand(&window, Command::switchToERD, opener(TabKind::erd()), isSQL);
+    handleCommand(
+        &window, Command::switchToNotebook,
+        [&services] { services.tabs.openTab(TabKind::notebook(QUuid::createUuid())); }, hasTabs);
+    handleCommand(&window, Command::openSchemaMap, opener(TabKind::schemaMap()), isMongo);
+    handleCommand(&window, Command::newMongoShell, opener(TabKind::mongoQuery()), isMongo);
+}
+
+void addPalette(Services &services, MainWindowController &window)
+{
+    offerModeCommands(services, window);
+    const auto panel = std::make_shared<QPointer<KeyablePanel>>();
+    handleCommand(&window, Command::commandPalette, [panel, &services, &window] {
+        if (*panel && (*panel)->isVisible())
+            (*panel)->dismiss();
+        else
+            *panel = openPalette(services.connections, window);
+    });
+}

@@ -1,0 +1,131 @@
+#include "palette/CommandPaletteController.h"
+
+#include <numeric>
+
+namespace {
+
+using Category = CommandPaletteCategory;
+
+constexpr int mostRecentItems = 7;
+constexpr int mostPerCategory = 3;
+
+std::optional<Category> categoryNamedBy(const QString &query)
+{
+    for (const Category category : allCases<Category>()) {
+        if (!query.isEmpty() && query.first(1) == prefixOf(category))
+            return category;
+    }
+    return std::nullopt;
+}
+
+bool beginsWord(const QString &title, const QString &query)
+{
+    if (!std::ranges::all_of(query, [](QChar character) { return character.isLetterOrNumber(); }))
+        return false;
+    for (qsizetype at = title.indexOf(query); at >= 0; at = title.indexOf(query, at + 1)) {
+        if (at == 0 || !title[at - 1].isLetterOrNumber())
+            return true;
+    }
+    return false;
+}
+
+}
+
+std::optional<double> CommandPaletteController::matchScore(const QString &title, const QString &query)
+{
+    if (!title.contains(query))
+        return std::nullopt;
+    return (title == query ? 2 : 1) + (title.startsWith(query) ? 0.3 : 0) + (beginsWord(title, query) ? 0.5 : 0);
+}
+
+void CommandPaletteController::setItems(QList<CommandPaletteItem> items)
+{
+    m_items = std::move(items);
+    m_keys.clear();
+    for (const CommandPaletteItem &item : std::as_const(m_items))
+        m_keys.append({ item.title.toLower(), m_frecency.score(item.id) });
+    refilter();
+}
+
+void CommandPaletteController::setSearchText(const QString &text)
+{
+    m_searchText = text;
+    const QString query = text.trimmed();
+    m_selectedCategory = categoryNamedBy(query).value_or(query.isEmpty() ? Category::all : m_selectedCategory);
+    refilter();
+}
+
+void CommandPaletteController::setSelectedCategory(Category category)
+{
+    m_selectedCategory = category;
+    refilter();
+}
+
+void CommandPaletteController::refilter()
+{
+    const QString text = m_searchText.trimmed().toLower();
+    const std::optional<Category> named = categoryNamedBy(text);
+    const Category category = named.value_or(m_selectedCategory);
+    const QString query = named ? text.sliced(1).trimmed() : text;
+
+    m_ranking.clear();
+    for (int item = 0; item < m_items.size(); ++item) {
+        if (category != Category::all && m_items.at(item).category != category)
+            continue;
+        const SearchKey &key = m_keys.at(item);
+        if (const std::optional<double> match = query.isEmpty() ? 1 : matchScore(key.title, query))
+            m_ranking.append({ item, *match * key.frecency });
+    }
+    std::ranges::stable_sort(m_ranking, std::greater(), &Ranked::score);
+    if (text.isEmpty())
+        m_ranking.resize(std::min(count(), mostRecentItems));
+    else if (category == Category::all)
+        capPerCategory(mostPerCategory);
+    m_selectedIndex = 0;
+}
+
+void CommandPaletteController::capPerCategory(int limit)
+{
+    std::array<int, rawValues(Category()).size()> seen {};
+    QList<Ranked> kept;
+    for (const Ranked &ranked : std::as_const(m_ranking)) {
+        if (++seen[size_t(m_items.at(ranked.item).category)] <= limit)
+            kept << ranked;
+    }
+    m_ranking = kept;
+}
+
+QList<CommandPaletteController::Section> CommandPaletteController::sections() const
+{
+    const bool isBlank = m_searchText.trimmed().isEmpty();
+    if (isBlank || m_selectedCategory != Category::all) {
+        QList<int> positions(count());
+        std::iota(positions.begin(), positions.end(), 0);
+        return { { isBlank ? Category::all : m_selectedCategory, positions } };
+    }
+    QList<Section> sections;
+    for (const Category category : allCases<Category>()) {
+        Section section { category };
+        for (int position = 0; position < count(); ++position) {
+            if (itemAt(position).category == category)
+                section.positions << position;
+        }
+        if (!section.positions.isEmpty())
+            sections << section;
+    }
+    return sections;
+}
+
+void CommandPaletteController::moveSelection(int delta)
+{
+    if (count() > 0)
+        m_selectedIndex = ((m_selectedIndex + delta) % count() + count()) % count();
+}
+
+void CommandPaletteController::runItem(int position)
+{
+    if (position < 0 || position >= count())
+        return;
+    m_frecency.recordUse(itemAt(position).id);
+    itemAt(position).action();
+}

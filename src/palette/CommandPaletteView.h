@@ -1,0 +1,43 @@
+#pragma once
+
+#include "palette/CommandPaletteController.h"
+
+#include <QCoroTask>
+#include <QWidget>
+
+class CommandPaletteList;
+class QButtonGroup;
+class QLineEdit;
+
+/// The content of the palette's panel: a search field, the categories, and what matches.
+class CommandPaletteView final : public QWidget {
+    Q_OBJECT
+public:
+    /// It takes keys before the items have come, so that what is typed ahead does not land in an editor.
+    explicit CommandPaletteView(QCoro::Task<QList<CommandPaletteItem>> items);
+
+    const CommandPaletteController &controller() const { return m_controller; }
+
+signals:
+    /// Also just before an item runs, so that its command finds the focus where it was.
+    void dismissed();
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
+private:
+    QWidget *makeChips();
+    QCoro::Task<> receive(QCoro::Task<QList<CommandPaletteItem>> items);
+    bool pressKey(const QKeyEvent &key);
+    void stepCategory(int by);
+    void showRanking();
+    void run(int position);
+
+    CommandPaletteController m_controller;
+    QLineEdit *m_search;
+    QButtonGroup *m_chips;
+    CommandPaletteList *m_list;
+    QWidget *m_footer;
+    bool m_isLoading = true;
+    bool m_runsBestWhenLoaded = false;
+};

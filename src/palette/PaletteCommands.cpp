@@ -1,0 +1,63 @@
+#include "palette/PaletteCommands.h"
+
+#include "ui/Commands.h"
+
+namespace {
+
+struct CommandRow {
+    Command command;
+    /// Uses are stored under it.
+    const char *name;
+    const char *iconName;
+    /// Where it is not that of the menus.
+    const char *title = nullptr;
+};
+
+constexpr CommandRow commandTable[] {
+    { Command::executeQuery, "menuExecuteQuery", "play.fill" },
+    { Command::formatQuery, "menuFormatSQL", "wand.and.stars", "Format SQL" },
+    { Command::toggleAI, "menuToggleAI", "sparkles" },
+    { Command::toggleHistory, "menuToggleHistory", "clock.arrow.circlepath" },
+    { Command::toggleSidebar, "toggleSidebarAction", "sidebar.left" },
+    { Command::exportResults, "menuExportResults", "square.and.arrow.up", "Export Results" },
+    { Command::copyCSV, "menuCopyCSV", "doc.on.clipboard" },
+    { Command::copyJSON, "menuCopyJSON", "curlybraces" },
+    { Command::copySQL, "menuCopySQL", "text.page" },
+    { Command::switchToSQL, "menuSwitchToSQL", "terminal.fill" },
+    { Command::switchToTable, "menuSwitchToTable", "tablecells.fill" },
+    { Command::switchToERD, "menuSwitchToERD", "point.3.connected.trianglepath.dotted" },
+    { Command::snippetPicker, "menuShowSnippetPicker", "chevron.left.forwardslash.chevron.right" },
+    { Command::newConnection, "addConnectionTapped", "plus.circle", "New Connection" },
+    { Command::openSchemaMap, "openSchemaMap", "point.3.filled.connected.trianglepath.dotted" },
+    { Command::newMongoShell, "newMongoShell", "terminal" },
+    { Command::switchToNotebook, "menuSwitchToNotebook", "book" },
+    { Command::settings, "settings", "gearshape" },
+};
+
+CommandPaletteItem itemFor(const CommandRow &row)
+{
+    const QString title = row.title ? row.title : commandAction(row.command)->text();
+    return { .id = "action:" + (row.name ? row.name : title),
+             .title = title,
+             .subtitle = "action",
+             .iconName = row.iconName,
+             .shortcut = shortcutText(row.command),
+             .action = [command = row.command] { dispatchCommand(command); } };
+}
+
+}
+
+QList<CommandPaletteItem> answeredCommandItems()
+{
+    QList<CommandRow> rows(std::begin(commandTable), std::end(commandTable));
+    for (const Command command : allCommands()) {
+        if (command != Command::commandPalette && !std::ranges::count(commandTable, command, &CommandRow::command))
+            rows.append({ command, nullptr, "arrow.right.circle" });
+    }
+    QList<CommandPaletteItem> items;
+    for (const CommandRow &row : std::as_const(rows)) {
+        if (canDispatchCommand(row.command))
+            items << itemFor(row);
+    }
+    return items;
+}
