@@ -57,7 +57,7 @@ int main(int argc, char **argv)
     }
 
     printHeading("The command palette over 10,000 tables, until it is painted");
-    printFigure("Opening, the first time", openings.first(), "ms");
+    printFigure("Opening, with the first use of the fonts and the local store", openings.first(), "ms");
     printFigure("Opening, median", percentile(openings, 0.5), "ms", Aim::atMost, 50);
     printFigure("A key, median", percentile(keys, 0.5), "ms");
     printFigure("A key, 99th percentile", percentile(keys, 0.99), "ms", Aim::atMost, 8);

@@ -18,13 +18,16 @@ std::optional<Category> categoryNamedBy(const QString &query)
     return std::nullopt;
 }
 
-bool beginsWord(const QString &title, const QString &query)
+bool isInWord(char16_t character) { return QChar::isLetterOrNumber(character); }
+
+/// Searching these is several times faster than searching a QString as short as a title.
+std::u16string_view unitsOf(const QString &text) { return { QStringView(text).utf16(), size_t(text.size()) }; }
+
+bool beginsWord(std::u16string_view title, std::u16string_view query)
 {
-    if (!std::ranges::all_of(query, [](QChar character) { return character.isLetterOrNumber(); }))
-        return false;
-    for (qsizetype at = title.indexOf(query); at >= 0; at = title.indexOf(query, at + 1)) {
-        if (at == 0 || !title[at - 1].isLetterOrNumber())
-            return true;
+    for (size_t at = title.find(query); at != title.npos; at = title.find(query, at + 1)) {
+        if (at == 0 || !isInWord(title[at - 1]))
+            return std::ranges::all_of(query, isInWord);
     }
     return false;
 }
@@ -33,9 +36,10 @@ bool beginsWord(const QString &title, const QString &query)
 
 std::optional<double> CommandPaletteController::matchScore(const QString &title, const QString &query)
 {
-    if (!title.contains(query))
+    const size_t first = unitsOf(title).find(unitsOf(query));
+    if (first == std::u16string_view::npos)
         return std::nullopt;
-    return (title == query ? 2 : 1) + (title.startsWith(query) ? 0.3 : 0) + (beginsWord(title, query) ? 0.5 : 0);
+    return (title == query ? 2 : 1) + (first == 0 ? 0.3 : 0) + (beginsWord(unitsOf(title), unitsOf(query)) ? 0.5 : 0);
 }
 
 void CommandPaletteController::setItems(QList<CommandPaletteItem> items)

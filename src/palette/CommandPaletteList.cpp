@@ -24,6 +24,8 @@ CommandPaletteList::CommandPaletteList(const CommandPaletteController &controlle
     setFrameShape(NoFrame);
     setFocusPolicy(Qt::NoFocus);
     viewport()->setAutoFillBackground(false);
+    // Else each key would repaint what the panel covers.
+    viewport()->setAttribute(Qt::WA_OpaquePaintEvent);
     verticalScrollBar()->setSingleStep(rowHeight / 2);
 }
 
@@ -78,6 +80,7 @@ void CommandPaletteList::mouseReleaseEvent(QMouseEvent *event)
 void CommandPaletteList::paintEvent(QPaintEvent *)
 {
     QPainter painter(viewport());
+    painter.fillRect(viewport()->rect(), Color::popoverBackground);
     const QString &search = m_controller.searchText();
     for (const Line &line : linesInSight()) {
         if (line.position) {

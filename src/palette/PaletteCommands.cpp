@@ -37,11 +37,13 @@ constexpr CommandRow commandTable[] {
 CommandPaletteItem itemFor(const CommandRow &row)
 {
     const QString title = row.title ? row.title : commandAction(row.command)->text();
+    // In the palette, the keys of the numbered tabs run its own rows.
+    const bool isNumberedTab = row.command >= Command::tab1 && row.command <= Command::tab9;
     return { .id = "action:" + (row.name ? row.name : title),
              .title = title,
              .subtitle = "action",
              .iconName = row.iconName,
-             .shortcut = shortcutText(row.command),
+             .shortcut = isNumberedTab ? QString() : shortcutText(row.command),
              .action = [command = row.command] { dispatchCommand(command); } };
 }
 

@@ -125,7 +125,9 @@ QCoro::Task<QList<Item>> loadPaletteItems(PaletteSources sources)
     auto snippets = SnippetStore::shared().fetchAll();
     auto history = HistoryStore::shared().recent(historyEntries);
 
+    constexpr int roomForTheRest = 500;
     QList<Item> items;
+    items.reserve(sources.tables.size() + roomForTheRest);
     for (const TableInfo &table : std::as_const(sources.tables))
         items << itemFor(table, isMongo);
     for (const SavedQuery &query : co_await orNone(savedQueries))

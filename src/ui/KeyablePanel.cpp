@@ -8,6 +8,7 @@
 #include <QBoxLayout>
 #include <QDialog>
 #include <QLineEdit>
+#include <QPaintEvent>
 #include <QPainter>
 
 using namespace DesignTokens;
@@ -71,9 +72,12 @@ bool KeyablePanel::eventFilter(QObject *, QEvent *event)
     return false;
 }
 
-void KeyablePanel::paintEvent(QPaintEvent *)
+void KeyablePanel::paintEvent(QPaintEvent *event)
 {
     QPainter painter(this);
+    // Typing changes only the inside, where blending the shadow and the round corners anew would be the main cost.
+    if (m_content->geometry().adjusted(0, Metric::gap, 0, -Metric::gap).contains(event->rect()))
+        return painter.fillRect(event->rect(), Color::popoverBackground);
     painter.setRenderHint(QPainter::Antialiasing);
     const QRect panel = m_content->geometry().adjusted(-1, -1, 1, 1);
     Look::drawShadow(painter, panel, Metric::panelRadius);

@@ -1,5 +1,6 @@
 #include "ui/Look.h"
 
+#include "ui/KeyablePanel.h"
 #include "ui/Popover.h"
 #include "ui/Symbols.h"
 
@@ -79,6 +80,13 @@ bool isFilled(const QStyleOption *option, const QWidget *widget)
     return button->features & QStyleOptionButton::DefaultButton || isDanger(widget);
 }
 
+bool isOnFloatingPanel(const QWidget *widget)
+{
+    if (qobject_cast<const Popover *>(widget) || qobject_cast<const KeyablePanel *>(widget))
+        return true;
+    return !widget->isWindow() && isOnFloatingPanel(widget->parentWidget());
+}
+
 /// The colour behind the content of a scroll area, so that its scroll bars belong to it.
 QColor backgroundAround(const QWidget *scrollBar)
 {
@@ -86,7 +94,7 @@ QColor backgroundAround(const QWidget *scrollBar)
         const auto *area = qobject_cast<const QAbstractScrollArea *>(widget);
         if (!area)
             continue;
-        if (!area->viewport()->autoFillBackground() && qobject_cast<const Popover *>(area->window()))
+        if (!area->viewport()->autoFillBackground() && isOnFloatingPanel(area))
             return Color::popoverBackground;
         return area->viewport()->palette().color(area->viewport()->backgroundRole());
     }
