@@ -66,7 +66,8 @@ std::span<const CommandPaletteList::Line> CommandPaletteList::linesInSight() con
 
 QRect CommandPaletteList::rectOf(const Line &line) const
 {
-    return { 0, line.top - verticalScrollBar()->value(), viewport()->width(), line.position ? rowHeight : headerHeight };
+    return { 0, line.top - verticalScrollBar()->value(), viewport()->width(),
+             line.position ? rowHeight : headerHeight };
 }
 
 void CommandPaletteList::mouseReleaseEvent(QMouseEvent *event)
@@ -95,9 +96,9 @@ void CommandPaletteList::paintEvent(QPaintEvent *)
         const QRect room = viewport()->rect().adjusted(sideMargin, 0, -sideMargin, 0);
         painter.setFont(Font::body());
         painter.setPen(Color::secondaryLabel);
-        painter.drawText(room, Qt::AlignCenter,
-                         painter.fontMetrics().elidedText("No results for \"" + search + '"', Qt::ElideMiddle,
-                                                          room.width()));
+        painter.drawText(
+            room, Qt::AlignCenter,
+            painter.fontMetrics().elidedText("No results for \"" + search + '"', Qt::ElideMiddle, room.width()));
     }
 }
 

@@ -143,7 +143,9 @@ bool CommandPaletteView::pressKey(const QKeyEvent &key)
         break;
     case Qt::Key_Escape: emit dismissed(); break;
     case Qt::Key_Tab:
-    case Qt::Key_Backtab: stepCategory(key.key() == Qt::Key_Backtab || key.modifiers() & Qt::ShiftModifier ? -1 : 1); break;
+    case Qt::Key_Backtab:
+        stepCategory(key.key() == Qt::Key_Backtab || key.modifiers() & Qt::ShiftModifier ? -1 : 1);
+        break;
     default: return false;
     }
     return true;
