@@ -3,6 +3,7 @@
 #include "Measuring.h"
 #include "drift/check/ORMSchemaParserRegistry.h"
 #include "drift/check/compare/DriftComparator.h"
+#include "drift/check/drizzle/PostgreSQLDDLParser.h"
 #include "support/Testing.h"
 
 #include <QCoreApplication>
@@ -78,31 +79,118 @@ void writeRails(const QString &root)
     write(root + "/db/schema.rb", "ActiveRecord::Schema.define do\n" + repeated(table) + repeated(key) + "end\n");
 }
 
+void writeEloquent(const QString &root)
+{
+    const QString migration = R"(<?php
+return new class extends Migration {
+    public function up(): void
+    {
+        Schema::create('things@N', function (Blueprint $table) {
+            $table->id();
+            $table->string('name', 80)->unique();
+            $table->string('slug');
+            $table->text('about')->nullable();
+            $table->decimal('price', 10, 2)->default(0);
+            $table->unsignedInteger('stock')->default(0);
+            $table->boolean('is_active')->default(true);
+            $table->jsonb('details')->nullable();
+            $table->timestamps();
+            $table->foreignId('parent_id')->constrained('things@P')->cascadeOnDelete();
+            $table->index(['price', 'created_at']);
+        });
+    }
+
+    public function down(): void
+    {
+        Schema::dropIfExists('things@N');
+    }
+};
+)";
+    for (int number = 0; number < tableCount; ++number)
+        write(root + QString("/database/migrations/%1_things.php").arg(10000 + number), repeated(migration, number, 1));
+}
+
+void writeTypeORM(const QString &root)
+{
+    write(root + "/src/base.ts", R"(
+export abstract class Base {
+    @PrimaryGeneratedColumn() id: number;
+    @CreateDateColumn() created: Date;
+}
+)");
+    const QString entity = R"(import { Column, Entity, Index, ManyToOne } from 'typeorm';
+import { Base } from './base';
+
+@Entity()
+@Index(['price', 'created'])
+export class Thing@N extends Base {
+    @Column({ length: 80, unique: true }) name: string;
+    @Column() slug: string;
+    @Column('text', { nullable: true }) about: string | null;
+    @Column('decimal', { precision: 10, scale: 2, default: 0 }) price: string;
+    @Column({ default: 0 }) stock: number;
+    @Column({ name: 'is_active', default: true }) isActive: boolean;
+    @Column('jsonb', { nullable: true }) details: object;
+    @Index() @ManyToOne(() => Thing@P, { onDelete: 'CASCADE' }) parent: Thing@P;
+}
+)";
+    for (int number = 0; number < tableCount; ++number)
+        write(root + QString("/src/thing%1.ts").arg(number), repeated(entity, number, 1));
+}
+
+QString drizzleExport()
+{
+    const QString table = R"sql(
+CREATE TABLE "things@N" (
+    "id" serial PRIMARY KEY NOT NULL,
+    "name" varchar(80) NOT NULL,
+    "slug" text NOT NULL,
+    "about" text,
+    "price" numeric(10, 2) DEFAULT '0',
+    "stock" integer DEFAULT 0 NOT NULL,
+    "is_active" boolean DEFAULT 'true',
+    "details" jsonb,
+    "created" timestamp with time zone,
+    "parent_id" integer,
+    CONSTRAINT "things@N_name_unique" UNIQUE("name")
+);
+ALTER TABLE "things@N" ADD CONSTRAINT "things@N_parent" FOREIGN KEY ("parent_id") REFERENCES "public"."things@P"("id");
+CREATE INDEX "things@N_price" ON "things@N" USING btree ("price","created");
+)sql";
+    return repeated(table);
+}
+
 /// The declared tables as a catalog words them, so that no comparison ends at two equal texts.
 SchemaInfo catalogOf(QList<TableInfo> tables)
 {
     for (TableInfo &table : tables) {
         for (ColumnDefinition &column : table.columns) {
             column.dataType = column.dataType.toUpper();
-            if (column.defaultValue)
+            if (column.defaultValue == u"autoincrement")
+                column.defaultValue = "nextval('ids'::regclass)";
+            else if (column.defaultValue)
                 column.defaultValue = '\'' + column.defaultValue->remove('\'') + "'::" + column.dataType;
         }
     }
     return { { { .name = "public", .tables = tables } } };
 }
 
+void measureReading(const QString &orm, const std::function<ORMSchemaInfo()> &read)
+{
+    const SchemaInfo live = catalogOf(read().tables);
+
+    DriftResult result;
+    const auto check = [&] { result = DriftComparator::compare(read(), live, DatabaseType::postgresql); };
+    printFigure(orm, mediansInTurn({ [&] { return millisecondsOf(check); } })[0], "ms", Aim::atMost, 1000);
+    if (result.totalDBTables != tableCount || !result.items.isEmpty())
+        throw Error("The project of " + orm + " was not read as it was written");
+}
+
 void measure(const QString &orm, void (*writeProject)(const QString &root), const QString &configPath = {})
 {
     const ORMProject project { TestRun::makeFolder(), configPath };
     writeProject(project.root);
-    const auto read = [&] { return wait(ORMSchemaParserRegistry::parser(orm)->parse(project)); };
-    const SchemaInfo live = catalogOf(read().tables);
-
-    DriftResult result;
-    const auto check = [&] { result = DriftComparator::compare(read(), live, project.databaseType); };
-    printFigure(orm, mediansInTurn({ [&] { return millisecondsOf(check); } })[0], "ms", Aim::atMost, 1000);
-    if (result.totalDBTables != tableCount || !result.items.isEmpty())
-        throw Error("The project of " + orm + " was not read as it was written");
+    measureReading(orm, [&] { return wait(ORMSchemaParserRegistry::parser(orm)->parse(project)); });
 }
 
 }
@@ -115,4 +203,9 @@ int main(int argc, char **argv)
     printHeading("Reading and comparing a project of 1,000 tables, off the main thread");
     measure("Django", writeDjango);
     measure("Rails", writeRails);
+    measure("Eloquent", writeEloquent);
+    measure("TypeORM", writeTypeORM);
+    measureReading("Drizzle, once its kit has exported", [sql = drizzleExport()] {
+        return ORMSchemaInfo { "Drizzle", PostgreSQLDDLParser::parseSchema(sql) };
+    });
 }
