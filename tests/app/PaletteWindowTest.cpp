@@ -52,9 +52,10 @@ TEST_F(PaletteInTheWindow, ReachesEveryKindOfThingByKeyboardAndRemembersWhatIsUs
         db.execute("INSERT INTO saved_queries (name, sql, connectionId) VALUES ('Uproot', 'DELETE FROM fruit', '"
                    + connectionId + "')");
     }));
-    wait(SnippetStore::shared().save({ .name = "Greeting", .keyword = "hi", .sql = "SELECT 'hello'${cursor}" }));
+    const Snippet snippet
+        = wait(SnippetStore::shared().save({ .name = "Greeting", .keyword = "hi", .sql = "SELECT 'hello'${cursor}" }));
     start();
-    EXPECT_EQ(search("Switch to") + search("Execute"), QStringList()) << "nobody answers these yet";
+    EXPECT_EQ(search(">Switch to") + search(">Execute"), QStringList()) << "nobody answers these yet";
     choose("Orchard");
     waitUntilConnectedTo("Orchard");
 
@@ -92,6 +93,7 @@ TEST_F(PaletteInTheWindow, ReachesEveryKindOfThingByKeyboardAndRemembersWhatIsUs
     waitForEnd();
     start();
     EXPECT_EQ(search("").value(0), "Switch to Table Mode");
+    wait(SnippetStore::shared().remove(snippet)); // the store outlives the test
 }
 
 TEST_F(PaletteInTheWindow, ClosesAtASecondPressOrAClickBesideItAndKeepsItsKeysToItself)
