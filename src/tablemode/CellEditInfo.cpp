@@ -59,8 +59,12 @@ DatabaseValue CellEditInfo::valueOfText(const QString &text) const
         return currentValue;
     if (editor() == Editor::enumeration)
         return DatabaseValue::text(text);
-    if (reportedType)
-        return DatabaseValue::parse(text, *reportedType);
+    if (reportedType) {
+        const DatabaseValue value = DatabaseValue::parse(text, *reportedType);
+        // The servers' floating point is loaded as its digits, and a typed "3" is to equal a loaded one.
+        const bool keepsDigits = value.kind() == DatabaseValue::Kind::double_ && isPlainDecimal(text.toStdString());
+        return keepsDigits ? DatabaseValue::decimal(text) : value;
+    }
 
     if (isUntyped && currentValue.kind() != DatabaseValue::Kind::text) {
         const DatabaseValue whole = DatabaseValue::parse(text, "integer");

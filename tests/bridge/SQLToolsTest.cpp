@@ -142,7 +142,7 @@ TEST_F(ToolTexts, ValuesKeepTheirDigits)
         query("SELECT 12345678901234567890.10 AS n, 1::float8 AS é, true AS b, NULL AS z, 'x'::bytea AS d, 'a|b' AS s"),
         "n | é | b | z | d | s\n"
         "---------------------\n"
-        "12345678901234567890.10 | 1.0 | true | NULL | <binary> | a|b\n"
+        "12345678901234567890.10 | 1 | true | NULL | <binary> | a|b\n"
         "1 rows — Nms");
     EXPECT_TRUE(query("SELECT timestamptz '2024-03-05 14:07:00.123456Z'").contains(":00.123456"));
 }

@@ -27,6 +27,7 @@ TEST(RowOrder, SortsAsPostgreSQLDoes)
         { "money", { "-1000", "-2", "0.05", "200", "1000" } },
         { "oid", { "114", "1043", "4294967295" } },
         { "numeric", { "-Infinity", "-10", "9.50", "10", "10.00000000000000000001", "Infinity", "NaN" } },
+        { "float8", { "-Infinity", "-1e15", "-2", "1e-7", "3", "1e15", "Infinity", "NaN" } },
         { "interval",
           { "-1 year", "-00:00:01", "00:00:00.5", "1 day -1 hour", "2 days", "100 hours", "10 days", "1 mon", "31 days",
             "1 year 2 mons" } },

@@ -30,12 +30,12 @@ QString postgreSQLLiteral(const DatabaseValue &value, const QString &columnType)
 {
     switch (value.kind()) {
     case Kind::null:
-    case Kind::integer:
-    case Kind::decimal: return value.description();
+    case Kind::integer: return value.description();
+    // A bare -0 is an integer or a numeric, which have but one zero.
+    case Kind::decimal: return value.asText() == "-0" ? "'-0'" : value.asText();
     case Kind::double_:
         if (std::isinf(value.asDouble()))
             return value.asDouble() < 0 ? "'-Infinity'" : "'Infinity'";
-        // A bare -0.0 is a numeric, which has but one zero.
         if (value.asDouble() == 0 && std::signbit(value.asDouble()))
             return "'-0'";
         return std::isnan(value.asDouble()) ? "'NaN'" : value.description();

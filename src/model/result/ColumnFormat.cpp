@@ -17,25 +17,37 @@ namespace {
 
 template <auto make> DatabaseValue decodeText(std::string_view bytes) { return make(fromUtf8(bytes)); }
 
-DatabaseValue decodeDouble(std::string_view bytes)
+/// MySQL's ZEROFILL pads.
+std::string_view unpadded(std::string_view number)
 {
-    const auto number = parseDouble(bytes);
-    return number ? DatabaseValue::double_(*number) : DatabaseValue::text(fromUtf8(bytes));
+    while (number.size() > 1 && number[0] == '0' && number[1] != '.')
+        number.remove_prefix(1);
+    return number;
 }
 
 std::optional<VerbatimCell> verbatimExactNumber(std::string_view bytes)
 {
-    // MySQL's ZEROFILL pads.
-    while (bytes.size() > 1 && bytes[0] == '0' && bytes[1] != '.')
-        bytes.remove_prefix(1);
-    return VerbatimCell { isPlainDecimal(bytes) ? Kind::decimal : Kind::text, bytes };
+    const std::string_view number = unpadded(bytes);
+    return VerbatimCell { isPlainDecimal(number) ? Kind::decimal : Kind::text, number };
 }
 
-DatabaseValue decodeExactNumber(std::string_view bytes)
+/// Each server has its own way to write "3", "1e+15" and "NaN", and reads its own digits back as the same number.
+std::optional<VerbatimCell> verbatimFloatingPoint(std::string_view bytes)
 {
-    const auto [kind, text] = *verbatimExactNumber(bytes);
+    const std::string_view number = unpadded(bytes);
+    const size_t mark = number.find('e');
+    const bool isFinite
+        = isPlainDecimal(number.substr(0, mark)) && (mark == number.npos || parseInteger(number.substr(mark + 1)));
+    return VerbatimCell { isFinite ? Kind::decimal : Kind::text, number };
+}
+
+template <auto verbatim> DatabaseValue decodeNumber(std::string_view bytes)
+{
+    const auto [kind, text] = *verbatim(bytes);
     return kind == Kind::decimal ? DatabaseValue::decimal(fromUtf8(text)) : DatabaseValue::text(fromUtf8(text));
 }
+
+constexpr auto decodeExactNumber = decodeNumber<verbatimExactNumber>;
 
 DatabaseValue decodeInteger(std::string_view bytes)
 {
@@ -107,7 +119,9 @@ constinit const ColumnFormat ColumnFormat::json { decodeText<DatabaseValue::json
 constinit const ColumnFormat ColumnFormat::uuid { decodeText<DatabaseValue::uuid>, alwaysVerbatim<Kind::uuid> };
 constinit const ColumnFormat ColumnFormat::array { decodeText<DatabaseValue::array>, alwaysVerbatim<Kind::array> };
 constinit const ColumnFormat ColumnFormat::integer { decodeInteger, verbatimInteger };
-constinit const ColumnFormat ColumnFormat::double_ { decodeDouble };
+constinit const ColumnFormat ColumnFormat::double_ { .decode = decodeNumber<verbatimFloatingPoint>,
+                                                     .verbatim = verbatimFloatingPoint,
+                                                     .magnitude = parseDouble };
 constinit const ColumnFormat ColumnFormat::exactNumber { decodeExactNumber, verbatimExactNumber };
 constinit const ColumnFormat ColumnFormat::data { decodeData };
 constinit const ColumnFormat ColumnFormat::tagged { .decode = decodeTagged,

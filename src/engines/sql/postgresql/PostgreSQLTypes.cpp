@@ -105,7 +105,8 @@ ColumnFormat columnFormat(Oid type, Decoding decoding)
         return ColumnFormat::array;
     const BuiltInType *named = findNamedType(type);
     ColumnFormat format = named ? *named->format : ColumnFormat::text;
-    format.magnitude = magnitudeOf(type);
+    if (!format.magnitude)
+        format.magnitude = magnitudeOf(type);
     return format;
 }
 

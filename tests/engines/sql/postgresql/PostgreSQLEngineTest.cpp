@@ -51,8 +51,8 @@ TEST_F(PostgreSQLEngineTest, ReadsOneRowOfEveryType)
         { R"('{"b": 1,  "a": 2}'::json)", "json", Value::json(R"({"b": 1,  "a": 2})") },
         { "'[1,2]'::jsonb", "jsonb", Value::json("[1, 2]") },
         { "'<a/>'::xml", "xml", Value::text("<a/>") },
-        { "2.5::real", "real", Value::double_(2.5) },
-        { "'-Infinity'::float8", "double precision", Value::double_(-INFINITY) },
+        { "2.5::real", "real", Value::decimal("2.5") },
+        { "'-Infinity'::float8", "double precision", Value::text("-Infinity") },
         { "12.50", "numeric", Value::decimal("12.50") },
         { "12345678901234567890.12", "numeric", Value::decimal("12345678901234567890.12") },
         { "'a'::char(2)", "character", Value::text("a ") },
@@ -234,7 +234,7 @@ TEST_F(PostgreSQLEngineTest, CopiesFromOneSnapshotInAFormThatNoSettingChanges)
             "= -5");
     const QString sql = "SELECT 1.50, timestamptz '2024-05-01 12:00Z', interval '1 day', pi(), count(*) FROM t";
     const QList expected { Value::text("1.50"), Value::text("2024-05-01 12:00:00+00"), Value::text("1 day"),
-                           Value::double_(M_PI), Value::integer(1) };
+                           Value::decimal("3.141592653589793"), Value::integer(1) };
     EXPECT_EQ(wait(engine->executeReadOnlyPreservingNumerics(sql)).rows->values(0), expected);
 
     wait(engine->beginReadOnlySnapshot(60s, -5ms));
