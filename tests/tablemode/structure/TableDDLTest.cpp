@@ -47,7 +47,7 @@ Fixture fixtureFor(DatabaseType type)
                            PRIMARY KEY (`key`, id), KEY (id), UNIQUE KEY `start` (story(10), price DESC),
                            FULLTEXT KEY (story), SPATIAL KEY (place),
                            CONSTRAINT `To parent` FOREIGN KEY (b, `key`) REFERENCES parent (b, a)
-                               ON DELETE CASCADE ON UPDATE NO ACTION))sql",
+                               ON DELETE CASCADE ON UPDATE NO ACTION) DEFAULT CHARSET latin1)sql",
             R"sql(SELECT group_concat(line ORDER BY line SEPARATOR '\n') FROM (
                            SELECT concat_ws(' ', ordinal_position, column_name, column_type, collation_name, is_nullable,
                                             column_default, extra, generation_expression) AS line

@@ -9,10 +9,12 @@
 
 namespace {
 
-constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE, TABLE_COLLATION
+constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE
 FROM information_schema.TABLES
 WHERE TABLE_SCHEMA = ?
 ORDER BY TABLE_NAME)";
+
+constexpr auto collationQuery = "SELECT DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME = ?";
 
 // What stands in /*! … */ is read only by the servers that have that column.
 constexpr auto columnsQuery = R"(SELECT TABLE_NAME, COLUMN_NAME, COLUMN_TYPE, DATA_TYPE,
@@ -73,16 +75,17 @@ std::optional<QStringList> parseEnumValues(const QString &columnType)
 
 using TablesByName = QHash<QString, TableInfo>;
 
-void addColumns(TablesByName &tables, MySQLConnection &connection, const QString &database,
-                const QHash<QString, QString> &tableCollations)
+void addColumns(TablesByName &tables, MySQLConnection &connection, const QString &database)
 {
+    // The records hold no options of tables, so a column names its collation wherever it is not the database's.
+    const QList<MySQLRow> databases = connection.query(collationQuery, { database });
+    const QString usualCollation = databases.isEmpty() ? QString() : databases.first().text(0);
     const bool isMariaDB = connection.isMariaDB();
     const MySQLDeclarations declarations(isMariaDB);
     for (const MySQLRow &row : connection.query(columnsQuery, { database })) {
         // MariaDB gives the default as SQL, in which a text is quoted and a bare NULL means none.
         const bool hasNoDefault = isMariaDB && row.text(5) == "NULL";
-        const bool hasOwnCollation
-            = row.cells[9] && row.text(9) != tableCollations[row.text(0)] && !tableCollations[row.text(0)].isEmpty();
+        const bool hasOwnCollation = row.cells[9] && row.text(9) != usualCollation;
         ColumnDefinition column { .name = row.text(1),
                                   .dataType = row.text(3),
                                   .isNullable = row.text(4, "YES") == "YES",
@@ -150,10 +153,7 @@ SchemaInfo readSchema(MySQLConnection &connection, const QString &database)
 {
     const QList<MySQLRow> tableRows = connection.query(tablesQuery, { database });
     TablesByName tables;
-    QHash<QString, QString> collations;
-    for (const MySQLRow &row : tableRows)
-        collations.insert(row.text(0), row.text(2));
-    addColumns(tables, connection, database, collations);
+    addColumns(tables, connection, database);
     addIndexes(tables, connection, database);
     addForeignKeys(tables, connection, database);
 
