@@ -26,6 +26,14 @@ QList<TypedCase> typedCases()
     return {
         { all, "bigint", "9223372036854775807", "9223372036854775806" },
         { servers, "double precision", "0.30000000000000004", "0.3" },
+        { servers, "double precision", "3", "2.5" },
+        { { sqlite }, "REAL", "3", "2.5", "3.0" },
+        { { postgresql }, "double precision", "1e15", "2.5", "1e+15" },
+        { { postgresql }, "double precision", "Infinity", "2.5" },
+        { { postgresql }, "real", "NaN", "'Infinity'" },
+        { { mysql }, "double", "1e15", "2.5" },
+        { { postgresql }, "json", R"({"b":  2})", R"('{"a": 1}')" },
+        { { postgresql }, "xml", "<b/>", "'<a/>'" },
         { all, "varchar(9)", "007", "'0007'" },
         { { postgresql }, "numeric", "19.90", "19.89" },
         { { postgresql }, "numeric", "100", "99" },
@@ -106,7 +114,7 @@ TEST_P(TypedValues, AreStoredShownAndFound)
     }
 }
 
-TEST_P(TypedValues, AreFoundHoweverANumberOrATruthIsWritten)
+TEST_P(TypedValues, AreFoundHoweverTheServerWritesThem)
 {
     using enum FilterOperator;
     const struct {
@@ -123,6 +131,12 @@ TEST_P(TypedValues, AreFoundHoweverANumberOrATruthIsWritten)
         { { mysql }, "bit(1)", "(1, 1), (2, 0), (3, NULL)", contains, "fal", "2" },
         { { mysql }, "bit(12)", "(1, 49), (2, 1)", equals, "1", "2" },
         { { mysql }, "bit(12)", "(1, 49), (2, 1)", contains, "4", "1" },
+        { { mysql }, "int(5) zerofill", "(1, 42), (2, 142)", startsWith, "42", "1" },
+        { { postgresql }, "inet", "(1, '10.0.0.1'), (2, '10.0.0.32')", contains, "32", "2" },
+        { { postgresql }, "point", "(1, '(1,2)'), (2, '(3,4)')", equals, "(3,4)", "2" },
+        { { postgresql }, "box", "(1, '(1,1),(0,0)'), (2, '(3,3),(2,2)')", equals, "(3,3),(2,2)", "2" },
+        { { sqlite }, "REAL", "(1, -9e999), (2, 0), (3, 9e999)", greaterThan, "-inf", "23" },
+        { { sqlite }, "TEXT", "(1, 'Inf'), (2, 'inf')", equals, "inf", "2" },
         { { sqlite }, "", "(1, 5), (2, '5'), (3, 70)", equals, "5", "12" },
         { { sqlite }, "", "(1, 0), (2, 70), (3, 101)", greaterThan, "1e2", "3" },
     };
@@ -131,6 +145,34 @@ TEST_P(TypedValues, AreFoundHoweverANumberOrATruthIsWritten)
             continue;
         create(type, rows);
         EXPECT_EQ(idsWhere(op, value), ids) << type << ' ' << rawValue(op) << ' ' << value;
+    }
+}
+
+using TypedValuesInPostgreSQL = TypedValues;
+INSTANTIATE_TEST_SUITE_P(, TypedValuesInPostgreSQL, testing::Values(postgresql));
+
+TEST_P(TypedValuesInPostgreSQL, AreNoChangeOnceTheLoadedNumberIsTypedAgain)
+{
+    create("double precision", "(1, 3)");
+    PendingChanges changes(table, load(), postgresql, true);
+    for (const QString typed : { "4", "3" })
+        changes.setValue(0, 1, CellEditInfo::of(changes, 0, 1, postgresql).valueOfText(typed));
+    EXPECT_TRUE(changes.buildStatements().isEmpty());
+}
+
+TEST_P(TypedValuesInPostgreSQL, GeometryIsSearchedAsItIsShown)
+{
+    database.query("CREATE SCHEMA gis; CREATE EXTENSION postgis SCHEMA gis");
+    for (const QString type : { "gis.geometry", "gis.geography" }) {
+        create(type,
+               "(1, 'SRID=4326;POINT(1.5 2)'), (2, 'POINT Z (1 2 3)'), (3, 'POINT M (1 2 3)'), (4, 'POLYGON EMPTY'),"
+               "(5, 'MULTIPOINT(1 2, 3 4)'), (6, 'GEOMETRYCOLLECTION(LINESTRING(0 0, 1 1), POINT(7 8))')");
+        const QueryResult page = load();
+        for (qsizetype row = 0; row < page.rows->count(); ++row) {
+            const QString shown = page.value(row, 1).description();
+            EXPECT_EQ(idsWhere(FilterOperator::startsWith, shown), QString::number(row + 1)) << type << ' ' << shown;
+        }
+        EXPECT_EQ(idsWhere(FilterOperator::contains, "0000"), "") << type;
     }
 }
 

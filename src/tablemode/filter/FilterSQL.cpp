@@ -52,7 +52,7 @@ public:
             typed.replace(special, escape + special);
         const QString pattern = textLiteral(before + typed + after, m_type);
         if (m_type == DatabaseType::postgresql)
-            return asText(m_name, m_type) + " ILIKE " + pattern;
+            return asText(searchedText(), m_type) + " ILIKE " + pattern;
         return searchedText() + " LIKE " + pattern + " ESCAPE '" + escape + '\'';
     }
 
@@ -88,6 +88,11 @@ private:
         // MySQL would read any word as 0.
         if (isMySQLNumber() && std::ranges::any_of(typed, [this](const QString &text) { return !numberIn(text); }))
             return asText(searchedText(), m_type);
+        // These have no "=", or one that compares sizes or takes no name.
+        if (m_type == DatabaseType::postgresql
+            && hasType(
+                { "json", "jsonpath", "xml", "point", "path", "box", "polygon", "circle", "regclass", "regtype" }))
+            return asText(m_name, m_type);
         return SQLMutationBuilder(m_type).columnAsRead(m_name, m_definition.dataType);
     }
 
@@ -95,6 +100,8 @@ private:
     QString operand(const QString &typed) const
     {
         const QString text = textLiteral(typed, m_type);
+        if (m_type == DatabaseType::sqlite && QStringList { "inf", "-inf" }.contains(typed, Qt::CaseInsensitive))
+            return textOrNumber(text, SQLMutationBuilder(m_type).literal(DatabaseValue::parse(typed, "real")));
         const auto number = numberIn(typed);
         if (!number)
             return text;
@@ -104,16 +111,43 @@ private:
         // Where SQLite converts nothing, as for a sum in a view, it finds every number less than every text.
         if (m_type == DatabaseType::sqlite
             && (m_definition.underlyingDataType == "ANY" || hasType({ "bool", "boolean" })))
-            return "iif(typeof(" + m_name + ") = 'text', " + text + ", " + *number + ')';
+            return textOrNumber(text, *number);
         return text;
+    }
+
+    /// For SQLite, where each cell has a type of its own.
+    QString textOrNumber(const QString &text, const QString &number) const
+    {
+        return "iif(typeof(" + m_name + ") = 'text', " + text + ", " + number + ')';
+    }
+
+    /// PostGIS's own text of a geometry is hexadecimal. Its functions lie in the schema of its types.
+    std::optional<QString> geometryAsShown() const
+    {
+        static const QRegularExpression geometry(R"(\A(.+\.)?(geometry|geography)(\([\w,]+\))?\z)");
+        const QRegularExpressionMatch type = geometry.match(m_definition.declaredType.value_or(QString()));
+        if (m_type != DatabaseType::postgresql || !type.hasMatch() || m_definition.enumValues
+            || m_definition.underlyingDataType != "USER-DEFINED")
+            return std::nullopt;
+        // The grid names the dimensions only where the number of ordinates does not tell them.
+        return QString("(coalesce('SRID=' || nullif(%1ST_SRID(%2), 0) || ';', '')"
+                       " || regexp_replace(replace(%1ST_AsText(%2), ',', ', '), ' ZM? [(]', '(', 'g'))")
+            .arg(type.captured(1), m_name);
     }
 
     QString searchedText() const
     {
-        if (m_type != DatabaseType::mysql || !hasType({ "bit" }))
+        if (const auto geometry = geometryAsShown())
+            return *geometry;
+        // As a text, every single address would end in "/32".
+        if (m_type == DatabaseType::postgresql && hasType({ "inet" }))
+            return "abbrev(" + m_name + ')';
+        if (!isMySQLNumber())
             return m_name;
-        return m_definition.declaredType == "bit(1)" ? "ELT(" + m_name + " + 1, 'false', 'true')"
-                                                     : '(' + m_name + " + 0)";
+        if (m_definition.declaredType == "bit(1)")
+            return "ELT(" + m_name + " + 1, 'false', 'true')";
+        const bool isPadded = m_definition.declaredType.value_or(QString()).endsWith("zerofill");
+        return isPadded || hasType({ "bit" }) ? '(' + m_name + " + 0)" : m_name;
     }
 
     QString m_name;
