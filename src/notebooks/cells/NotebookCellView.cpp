@@ -6,6 +6,7 @@
 #include "ui/controls/Card.h"
 
 #include <QAbstractTextDocumentLayout>
+#include <QGraphicsOpacityEffect>
 #include <QPainter>
 #include <QPlainTextEdit>
 #include <QTextBlock>
@@ -79,6 +80,15 @@ NotebookCellView::NotebookCellView(const NotebookCell &cell, QPlainTextEdit *edi
         update(QRegion(card.adjusted(-glowExtent, -glowExtent, glowExtent, glowExtent))
                - card.adjusted(corner, corner, -corner, -corner));
     });
+
+    auto *fading = new QGraphicsOpacityEffect;
+    fading->setOpacity(0);
+    m_toolbar->setGraphicsEffect(fading);
+    m_toolbarOpacity.setDuration(120);
+    connect(&m_toolbarOpacity, &QVariantAnimation::valueChanged, fading,
+            [fading](const QVariant &opacity) { fading->setOpacity(opacity.toDouble()); });
+    connect(&m_toolbarOpacity, &QVariantAnimation::finished, this,
+            [this, fading] { m_toolbar->setVisible(fading->opacity() > 0); });
 }
 
 Card *NotebookCellView::makeCard()
@@ -101,7 +111,7 @@ void NotebookCellView::setFocused(bool isFocused)
         return;
     m_editorCard->setColors(Color::textBackground, isFocused ? Color::accentBorder : Color::separator);
     m_numberLabel->setColor(isFocused ? Color::secondaryLabel : Color::tertiaryLabel);
-    m_toolbar->setVisible(isFocused || underMouse());
+    fadeToolbar(isFocused || underMouse());
     m_glow.setDirection(isFocused ? QAbstractAnimation::Forward : QAbstractAnimation::Backward);
     m_glow.start();
     updateStateIcon();
@@ -144,7 +154,7 @@ void NotebookCellView::addBelowCard(QWidget *widget) { m_column->addWidget(widge
 bool NotebookCellView::event(QEvent *event)
 {
     if (event->type() == QEvent::Enter || event->type() == QEvent::Leave)
-        m_toolbar->setVisible(m_isFocused || event->type() == QEvent::Enter);
+        fadeToolbar(m_isFocused || event->type() == QEvent::Enter);
     return QWidget::event(event);
 }
 
@@ -162,6 +172,16 @@ void NotebookCellView::paintEvent(QPaintEvent *)
         painter.drawRoundedRect(QRectF(m_editorCard->geometry()).adjusted(-distance, -distance, distance, distance),
                                 radius, radius);
     }
+}
+
+void NotebookCellView::fadeToolbar(bool isShown)
+{
+    const double opacity = m_toolbarOpacity.currentValue().toDouble();
+    m_toolbarOpacity.stop();
+    m_toolbarOpacity.setKeyValues({ { 0, opacity }, { 1, isShown ? 1.0 : 0.0 } });
+    if (isShown)
+        m_toolbar->show();
+    m_toolbarOpacity.start();
 }
 
 void NotebookCellView::fitEditor()

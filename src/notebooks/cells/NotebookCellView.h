@@ -58,6 +58,7 @@ protected:
 
 private:
     void fitEditor();
+    void fadeToolbar(bool isShown);
 
     QString m_cellId;
     QPlainTextEdit *m_editor;
@@ -68,5 +69,6 @@ private:
     QWidget *m_toolbar;
     QVBoxLayout *m_column;
     QVariantAnimation m_glow;
+    QVariantAnimation m_toolbarOpacity;
     bool m_isFocused = false;
 };

@@ -1,5 +1,6 @@
 #include "notebooks/document/NotebookFile.h"
 
+#include "notebooks/document/GuardedFile.h"
 #include "notebooks/document/NotebookFormat.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
@@ -21,17 +22,17 @@ void writeCopy(const NotebookDocument &document, const QString &copyPath)
     writeNotebook(document, copyPath);
 }
 
-void writeInPlaceOfCopy(const NotebookDocument &document, const QString &path, const QString &copyPath)
+void writeInPlaceOfCopy(const NotebookDocument &document, GuardedFile &file, const QString &copyPath)
 {
-    writeNotebook(document, path);
-    if (!isSameFile(path, copyPath))
+    file.write(document);
+    if (!isSameFile(file.path(), copyPath))
         QFile::remove(copyPath);
 }
 
-void writeOrRescue(const NotebookDocument &document, const QString &path, const QString &copyPath)
+void writeOrRescue(const NotebookDocument &document, GuardedFile &file, const QString &copyPath)
 {
     try {
-        writeInPlaceOfCopy(document, path, copyPath);
+        writeInPlaceOfCopy(document, file, copyPath);
     } catch (const FileError &) {
         try {
             writeCopy(document, copyPath);
@@ -47,6 +48,7 @@ void writeOrRescue(const NotebookDocument &document, const QString &path, const 
 NotebookFile::NotebookFile(const NotebookStore &store, const QUuid &notebookId, std::optional<QString> path)
     : m_store(store),
       m_path(std::move(path)),
+      m_file(m_path ? std::make_shared<GuardedFile>(*m_path) : nullptr),
       // Beside a file the copy gets a name of its own, so that it never replaces what an earlier run has rescued.
       m_copyPath(store.copyPath(m_path ? QUuid::createUuid() : notebookId)),
       m_hasCopy(QFile::exists(m_copyPath))
@@ -57,8 +59,10 @@ NotebookFile::NotebookFile(const NotebookStore &store, const QUuid &notebookId, 
 
 QCoro::Task<std::optional<NotebookDocument>> NotebookFile::read()
 {
-    return awaitFor(this, fileQueue().run([path = m_path, copyPath = m_copyPath] {
-        return path || QFile::exists(copyPath) ? std::optional(readNotebook(path.value_or(copyPath))) : std::nullopt;
+    return awaitFor(this, fileQueue().run([file = m_file, copyPath = m_copyPath]() -> std::optional<NotebookDocument> {
+        if (file)
+            return file->read();
+        return QFile::exists(copyPath) ? std::optional(readNotebook(copyPath)) : std::nullopt;
     }));
 }
 
@@ -81,8 +85,10 @@ QCoro::Task<> NotebookFile::save(NotebookDocument document)
 
 QCoro::Task<> NotebookFile::saveAs(NotebookDocument document, QString path)
 {
-    co_await write(std::bind(writeInPlaceOfCopy, document, path, m_copyPath));
+    const auto file = std::make_shared<GuardedFile>(path);
+    co_await write([document, file, copyPath = m_copyPath] { writeInPlaceOfCopy(document, *file, copyPath); });
     m_path = path;
+    m_file = file;
     m_copyPath = m_store.copyPath(QUuid::createUuid());
 }
 
@@ -122,8 +128,8 @@ QCoro::Task<> NotebookFile::write(std::function<void()> job)
 
 std::function<void()> NotebookFile::usualJob() const
 {
-    return [document = m_document, path = m_path, copyPath = m_copyPath] {
-        path ? writeOrRescue(document, *path, copyPath) : writeCopy(document, copyPath);
+    return [document = m_document, file = m_file, copyPath = m_copyPath] {
+        file ? writeOrRescue(document, *file, copyPath) : writeCopy(document, copyPath);
     };
 }
 

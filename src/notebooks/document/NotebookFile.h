@@ -6,8 +6,11 @@
 
 #include <QTimer>
 
+class GuardedFile;
+
 /// Keeps one open notebook on the disk: in its file, or in an automatic copy while it has none or that one cannot be
-/// written. All notebooks are read and written in order on one thread, so a read sees every write that began before.
+/// written or was changed by another program. All notebooks are read and written in order on one thread, so a read sees
+/// every write that began before.
 class NotebookFile final : public QObject {
     Q_OBJECT
 public:
@@ -27,7 +30,7 @@ public:
     void saveAutomatically(const NotebookDocument &document, std::chrono::milliseconds delay = {});
     // These two throw FileError.
     QCoro::Task<> save(NotebookDocument document);
-    /// The notebook moves only when this succeeds.
+    /// Replaces whatever is there. The notebook moves only when this succeeds.
     QCoro::Task<> saveAs(NotebookDocument document, QString path);
 
     // After these two nothing more is written.
@@ -51,6 +54,8 @@ private:
 
     const NotebookStore &m_store;
     std::optional<QString> m_path;
+    /// For that thread only. Null without a path.
+    std::shared_ptr<GuardedFile> m_file;
     QString m_copyPath;
     bool m_hasCopy = false;
     /// The latest that was handed in.

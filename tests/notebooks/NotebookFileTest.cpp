@@ -1,0 +1,35 @@
+#include "notebooks/document/NotebookFile.h"
+
+#include "notebooks/document/NotebookFormat.h"
+#include "platform/Files.h"
+#include "support/Testing.h"
+
+#include <QFile>
+
+static NotebookDocument notebookOf(const QString &source) { return { .cells = { { .id = "only", .source = source } } }; }
+static QString sourceIn(const QString &path) { return readNotebook(path).cells.first().source; }
+
+TEST(NotebookFile, KeepsBothVersionsWhenAnotherProgramHasChangedTheFile)
+{
+    NotebookStore store(TestRun::makeFolder());
+    const QString path = TestRun::makeFolder() + "/report.bnnotebook";
+    writeNotebook(notebookOf("old"), path);
+    NotebookFile file(store, QUuid::createUuid(), path);
+    wait(file.read());
+
+    writeNotebook(notebookOf("a colleague's"), path);
+    EXPECT_THROW(wait(file.save(notebookOf("mine"))), FileError);
+    EXPECT_EQ(sourceIn(path), "a colleague's");
+    store.refresh();
+    ASSERT_EQ(store.notebooks().size(), 1);
+    EXPECT_EQ(sourceIn(store.notebooks().first().path), "mine");
+
+    // The user has the last word, and neither our own writes nor a file that is gone count as a change.
+    wait(file.saveAs(notebookOf("mine"), path));
+    wait(file.save(notebookOf("mine, longer")));
+    QFile::remove(path);
+    wait(file.save(notebookOf("mine again")));
+    EXPECT_EQ(sourceIn(path), "mine again");
+    store.refresh();
+    EXPECT_TRUE(store.notebooks().isEmpty());
+}
