@@ -42,7 +42,7 @@ private:
 
     QCoro::Task<> runSQL(NotebookCell cell);
     QCoro::Task<> runMongoShell(NotebookCell cell, QString database);
-    QCoro::Task<> follow(QString cellId, QFuture<QueryResult> run);
+    QCoro::Task<> follow(QString cellId, QCoro::Task<QueryResult> run);
     void refuse(const QString &cellId, const QString &reason);
 
     NotebookSession m_session;

@@ -108,8 +108,7 @@ QCoro::Task<bool> NotebookTabViewController::confirmClose()
     if (!m_inner)
         co_return true;
     if (!m_file.path())
-        co_return co_await askAboutUnsavedWork(
-            "Save this notebook?", "It has no file yet. If you don’t save it, its cells and results will be lost.");
+        co_return co_await askAboutMissingFile();
     QString reason;
     try {
         co_await m_file.save(m_inner->document());
@@ -216,6 +215,18 @@ QCoro::Task<bool> NotebookTabViewController::saveAs()
         co_await awaitFor(this, openAndAwait(note)); // the tab may be about to close
     }
     co_return true;
+}
+
+QCoro::Task<bool> NotebookTabViewController::askAboutMissingFile()
+{
+    const QString warning = "It has no file yet. If you don’t save it, its cells and results will be lost.";
+    if (isVisible())
+        return askAboutUnsavedWork("Save this notebook?", warning);
+    // Behind the question may stand another notebook, and this one has no name to tell them apart.
+    const QString beginning = excerpt(m_inner->document().cells.value(0).source.simplified(), 80, 1);
+    return askAboutUnsavedWork("Save the notebook of another tab?",
+                               QString("It belongs to “%1” and begins with:\n%2\n\n%3")
+                                   .arg(m_session.connection().value_or(Connection()).name, beginning, warning));
 }
 
 QCoro::Task<bool> NotebookTabViewController::askAboutUnsavedWork(QString title, QString explanation)

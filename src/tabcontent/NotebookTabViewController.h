@@ -37,6 +37,7 @@ private:
     // True when the notebook is saved; a failure has been shown.
     QCoro::Task<bool> save();
     QCoro::Task<bool> saveAs();
+    QCoro::Task<bool> askAboutMissingFile();
     QCoro::Task<bool> askAboutUnsavedWork(QString title, QString explanation);
 
     void showExportMenu();

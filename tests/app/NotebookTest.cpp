@@ -135,6 +135,8 @@ TEST_F(Notebook, WithoutAFileIsKeptInACopyUntilTheUserGivesItUp)
     waitForEnd();
     start();
     window->findChildren<TabCellView *>().last()->findChild<QToolButton *>()->click();
+    EXPECT_THAT(visibleTexts(waitForSheet()).join(' ').toStdString(),
+                testing::HasSubstr("“North” and begins with:\nSELECT * FROM fruit AS f"));
     answer("Don’t Save");
     EXPECT_TRUE(eventually([this] { return files().isEmpty(); }));
 }

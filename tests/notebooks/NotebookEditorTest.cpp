@@ -198,6 +198,17 @@ TEST_F(NotebookEditor, SaysWhatTheServerDidAndAsksBeforeItDestroys)
     EXPECT_TRUE(eventually([&] { return database.query("SELECT count(*) FROM price") == "0"; }));
 }
 
+TEST_F(NotebookEditor, RunsSeveralStatementsOfOneCellOnEveryEngine)
+{
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite }) {
+        const SQLTestDatabase database(type, prices);
+        connectTo(database);
+        open();
+        run("INSERT INTO price VALUES ('a;b', 1), ('c', 2); SELECT name FROM price;");
+        EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · 4 rows, 2 changed · ")) << displayName(type).toStdString();
+    }
+}
+
 TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
 {
     const SQLTestDatabase database(DatabaseType::postgresql);

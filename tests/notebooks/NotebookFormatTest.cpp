@@ -154,6 +154,7 @@ TEST_F(NotebookFormat, KeepsEveryDigitThroughSavingAndExporting)
         EXPECT_EQ(reopened.cells[0].result->toQueryResult().value(0, 0).description(), text);
         EXPECT_THAT(NotebookExporter::html(reopened).toStdString(),
                     HasSubstr(((isNumber ? "-num\">" : "<td>") + text + "</td>").toStdString()));
+        EXPECT_EQ(NotebookExporter::html(reopened).contains("-num\">v</th>"), isNumber) << text.toStdString();
         const Json jupyter = parseJson(NotebookExporter::jupyterData(reopened));
         EXPECT_EQ(jupyter["cells"][0]["outputs"][0]["data"]["text/plain"][1].get<QString>(), text + '\n');
     }

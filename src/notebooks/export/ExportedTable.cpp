@@ -2,11 +2,23 @@
 
 #include "markdown/MarkdownHTML.h"
 
+/// Numbers stand at the right, and in a wide column their name would otherwise be far from them.
+static bool beginsWithNumber(const ExportedTable &table, int column)
+{
+    for (qsizetype row = 0; row < table.rowCount(); ++row) {
+        if (!table.result.rows->isNull(row, column))
+            return table.result.value(row, column).kind() == CellValue::Kind::number;
+    }
+    return false;
+}
+
 QString ExportedTable::html(const Markup &markup) const
 {
     QString html = "<table class=\"" + markup.tableClass + "\"><thead><tr>";
-    for (const QString &name : result.columns)
-        html += "<th>" + escapedHTML(name) + "</th>";
+    for (int column = 0; column < result.columns.size(); ++column) {
+        html += beginsWithNumber(*this, column) ? "<th class=\"" + markup.numberClass + "\">" : "<th>";
+        html += escapedHTML(result.columns[column]) + "</th>";
+    }
     html += "</tr></thead><tbody>";
     for (qsizetype row = 0; row < rowCount(); ++row) {
         html += row == 0 ? "<tr>" : "\n<tr>";

@@ -35,7 +35,7 @@ pre, code { font-family: var(--monospace); }
   border-bottom: var(--line); }
 .bn-result-table tbody tr:nth-child(even) { background: #FCFBF9; }
 .bn-result-table td { padding: 6px 12px; border-bottom: var(--line); vertical-align: top; }
-td.bn-cell-num { text-align: right; }
+.bn-result-table .bn-cell-num { text-align: right; }
 td.bn-cell-null { color: var(--null-color); font-style: italic; }
 .bn-cell-truncated { padding: 8px 16px; font-size: 11px; color: var(--text-muted); background: var(--code-bg);
   border-top: var(--line); }
