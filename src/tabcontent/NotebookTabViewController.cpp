@@ -71,8 +71,10 @@ NotebookTabViewController::NotebookTabViewController(const TabModel &tab, TabsCo
       m_toasts(new ToastManager(this, ToastManager::Reach::alsoViewsWithin))
 {
     flushColumn(this);
-    connect(&m_file, &NotebookFile::automaticSaveFailed, this,
-            [this](const QString &reason) { m_toasts->show("Save Failed", reason, ToastStyle::info); });
+    connect(&m_file, &NotebookFile::automaticSaveFailed, this, [this](const QString &reason) {
+        // A toast has room for the cause, but not for the path before it.
+        m_toasts->show("Save Failed", reason.section(": ", -1), ToastStyle::info);
+    });
 
     const auto isLoaded = [this] { return m_inner != nullptr; };
     handleCommand(this, Command::save, [this] { launch(ignoringAnswer(save())); }, isLoaded);
@@ -222,9 +224,9 @@ QCoro::Task<bool> NotebookTabViewController::askAboutMissingFile()
     const QString warning = "It has no file yet. If you don’t save it, its cells and results will be lost.";
     if (isVisible())
         return askAboutUnsavedWork("Save this notebook?", warning);
-    // Behind the question may stand another notebook, and this one has no name to tell them apart.
+    // Its tab cannot be shown, and behind the question may stand another notebook without a name.
     const QString beginning = excerpt(m_inner->document().cells.value(0).source.simplified(), 80, 1);
-    return askAboutUnsavedWork("Save the notebook of another tab?",
+    return askAboutUnsavedWork("Save the notebook of another connection?",
                                QString("It belongs to “%1” and begins with:\n%2\n\n%3")
                                    .arg(m_session.connection().value_or(Connection()).name, beginning, warning));
 }

@@ -119,6 +119,10 @@ TEST_F(Notebook, WithoutAFileIsKeptInACopyUntilTheUserGivesItUp)
     ASSERT_TRUE(eventually([this] { return !folder.entryList({ "*.bnnotebook" }).isEmpty(); }));
     const TabViewController *tab = visibleTab();
     connectTo("South");
+    press("Ctrl+Q");
+    EXPECT_THAT(visibleTexts(waitForSheet()).join(' ').toStdString(),
+                testing::HasSubstr("“North” and begins with:\nSELECT * FROM fruit"));
+    answer("Cancel");
     connectTo("North");
     EXPECT_EQ(visibleTab(), tab);
 
@@ -135,8 +139,6 @@ TEST_F(Notebook, WithoutAFileIsKeptInACopyUntilTheUserGivesItUp)
     waitForEnd();
     start();
     window->findChildren<TabCellView *>().last()->findChild<QToolButton *>()->click();
-    EXPECT_THAT(visibleTexts(waitForSheet()).join(' ').toStdString(),
-                testing::HasSubstr("“North” and begins with:\nSELECT * FROM fruit AS f"));
     answer("Don’t Save");
     EXPECT_TRUE(eventually([this] { return files().isEmpty(); }));
 }
@@ -221,6 +223,7 @@ TEST_F(Notebook, WhatItsFolderRefusesIsRescuedInTheNotebooksFolder)
     cellText();
     type("AS f");
     ASSERT_TRUE(toasts("Save Failed"));
+    EXPECT_EQ(window->findChildren<ToastView *>().last()->accessibleDescription(), "No such file or directory");
     app->shutDown();
     waitForEnd();
     ASSERT_EQ(files().size(), 1);

@@ -6,7 +6,10 @@
 
 #include <QFile>
 
-static NotebookDocument notebookOf(const QString &source) { return { .cells = { { .id = "only", .source = source } } }; }
+static NotebookDocument notebookOf(const QString &source)
+{
+    return { .cells = { { .id = "only", .source = source } } };
+}
 static QString sourceIn(const QString &path) { return readNotebook(path).cells.first().source; }
 
 TEST(NotebookFile, KeepsBothVersionsWhenAnotherProgramHasChangedTheFile)
