@@ -109,7 +109,7 @@ void measureTyping(Window &window)
     const QString path = writeNotebookOf(20, 20'000);
     std::unique_ptr<NotebookTabViewController> tab;
     printFigure("opening", millisecondsOf([&] { tab = window.open(path); }), "ms");
-    printFigure("saving", millisecondsOf([&] { writeNotebook(tab->inner()->document(), path); }), "ms");
+    printFigure("saving", millisecondsOf([&] { writeNotebook(tab->inner()->document(), path + "2"); }), "ms");
 
     const QString text = "AND (total < 200 OR total = 300) ";
     QList<double> times;
