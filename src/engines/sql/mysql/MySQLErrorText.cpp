@@ -1,14 +1,11 @@
 #include "engines/sql/mysql/MySQLErrorText.h"
 
 #include <errmsg.h>
-#include <mysqld_error.h>
 
 QString mySQLErrorText(unsigned code, const QString &message)
 {
-    const QString prefix = "MySQL: MySQL error: ";
+    const QString prefix = "MySQL: ";
     switch (code) {
-    case ER_PARSE_ERROR: return prefix + "Invalid syntax: " + message;
-    case ER_DUP_ENTRY: return prefix + "Duplicate entry: " + message;
     case CR_SERVER_GONE_ERROR:
     case CR_SERVER_LOST: return prefix + "Connection closed.";
     case CR_MALFORMED_PACKET: return prefix + "Unknown protocol error";
@@ -20,5 +17,5 @@ QString mySQLErrorText(unsigned code, const QString &message)
     }
     const bool isFromClient
         = (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || (code >= CER_MIN_ERROR && code <= CER_MAX_ERROR);
-    return isFromClient ? message : prefix + "Server error: " + message;
+    return isFromClient ? message : prefix + message;
 }

@@ -30,12 +30,12 @@ protected:
 
 TEST_F(MySQLEngineTest, WordsTheErrorsOfTheServer)
 {
-    const std::string prefix = "Query failed: MySQL: MySQL error: ";
-    EXPECT_THAT(failureOfRunning("SELEC 1"), StartsWith(prefix + "Invalid syntax: You have an error"));
-    EXPECT_THAT(failureOfRunning("INSERT INTO t VALUES (1)"), StartsWith(prefix + "Duplicate entry: "));
-    EXPECT_THAT(failureOfRunning("SELECT * FROM missing"), StartsWith(prefix + "Server error: Table"));
+    const std::string prefix = "Query failed: MySQL: ";
+    EXPECT_THAT(failureOfRunning("SELEC 1"), StartsWith(prefix + "You have an error"));
+    EXPECT_THAT(failureOfRunning("INSERT INTO t VALUES (1)"), StartsWith(prefix + "Duplicate entry '1'"));
+    EXPECT_THAT(failureOfRunning("SELECT * FROM missing"), StartsWith(prefix + "Table"));
     EXPECT_THAT(failureOf([this] { wait(engine.executeReadOnly("DELETE FROM t")); }).toStdString(),
-                StartsWith(prefix + "Server error: Cannot execute statement in a READ ONLY transaction"));
+                StartsWith(prefix + "Cannot execute statement in a READ ONLY transaction"));
 
     database.query("KILL " + run("SELECT connection_id()").value(0, 0).description());
     const std::string lost = prefix + "Connection closed.\nThe connection is lost. Connect again to go on.";

@@ -135,7 +135,7 @@ TEST(MySQLLogin, TakesLocalhostForTCPAndReportsARefusalWithItsState)
         wait(std::make_shared<MySQLEngine>(database.connection, "wrong")->connect());
         ADD_FAILURE();
     } catch (const DatabaseError &error) {
-        EXPECT_THAT(error.what(), HasSubstr("Connection failed: MySQL: MySQL error: Server error: Access denied"));
+        EXPECT_THAT(error.what(), HasSubstr("Connection failed: MySQL: Access denied"));
         EXPECT_EQ(error.sqlState(), "28000");
     }
 
@@ -266,7 +266,7 @@ TEST_F(MySQLStranger, WhoSpeaksNoMySQLOrRefusesEveryoneIsReported)
     const std::pair<QByteArray, const char *> cases[] {
         { "SSH-2.0-server\r\n", "Unknown protocol error" },
         { "\3\0\0\0\n5."_ba, "Unknown protocol error" },
-        { "\x17\0\0\0\xff\x10\4Too many connections"_ba, "Server error: Too many connections" },
+        { "\x17\0\0\0\xff\x10\4Too many connections"_ba, "MySQL: Too many connections" },
         { "", "Connection closed." },
     };
     for (const auto &[greeting, outcome] : cases) {
