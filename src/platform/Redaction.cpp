@@ -4,7 +4,8 @@
 
 QString maskURLCredentials(QString text)
 {
-    static const QRegularExpression credentials(R"(://[^\s/]+@)");
+    // People leave a "/" in a password unencoded. Behind a port it begins the path, in which an "@" means nothing.
+    static const QRegularExpression credentials(R"(://(?:[^\s/:@[]*:(?!\d+/)[^\s/@]*/[^\s@]*|[^\s/]+)@)");
     return text.replace(credentials, "://***@");
 }
 
