@@ -8,6 +8,7 @@
 #include "model/store/AppDatabase.h"
 #include "platform/Await.h"
 #include "platform/OwnerCheck.h"
+#include "platform/SettingsFailure.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "ui/Alerts.h"
@@ -45,10 +46,7 @@ AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_s
         if (m_window->isHidden())
             showMainWindow();
     });
-    connect(&m_tabPersistence, &TabPersistenceController::saveFailed, this, [this](const QString &reason) {
-        if (m_phase == Phase::running)
-            showAlert(m_window.get(), "The tabs cannot be saved", reason + "\n\nBrindle tries again at each change.");
-    });
+    reportFailedSaves();
     // Logging out: it may still be called off after the first, and does not wait for us after the second.
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_tabPersistence.saveNow(); });
     connect(qApp, &QCoreApplication::aboutToQuit, this, &AppDelegate::shutDown);
@@ -67,6 +65,23 @@ void AppDelegate::setConnectionHooks()
             showMainWindow();
         return askBeforeLeaving(work);
     };
+}
+
+/// Each only once: a full disk would else interrupt every step.
+void AppDelegate::reportFailedSaves()
+{
+    const auto report = [this](QWidget *window, const QString &title, const QString &reason) {
+        if (m_phase == Phase::running)
+            showAlert(window, title, reason + "\n\nBrindle tries again at each change.");
+    };
+    connect(&m_tabPersistence, &TabPersistenceController::saveFailed, this,
+            [this, report](const QString &reason) { report(m_window.get(), "The tabs cannot be saved", reason); });
+    notifications().observe(brindleSettingsSaveFailed, this, [this, report](const QString &reason) {
+        if (std::exchange(m_hasReportedUnsavedSettings, true))
+            return;
+        // Later, because a setting may be written by a window or a panel that is closing.
+        QTimer::singleShot(0, this, [report, reason] { report(frontWindow(), "The settings cannot be saved", reason); });
+    });
 }
 
 void AppDelegate::restoreTabs()

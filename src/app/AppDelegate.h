@@ -28,6 +28,7 @@ private:
     enum class Phase { running, askingToQuit, shuttingDown };
 
     void setConnectionHooks();
+    void reportFailedSaves();
     void restoreTabs();
     QCoro::Task<> quit();
     QCoro::Task<bool> saveTabsOrAsk();
@@ -39,4 +40,5 @@ private:
     TabPersistenceController m_tabPersistence { m_services.tabs };
     std::unique_ptr<MainWindowController> m_window;
     Phase m_phase = Phase::running;
+    bool m_hasReportedUnsavedSettings = false;
 };

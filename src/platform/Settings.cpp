@@ -3,6 +3,7 @@
 #include "platform/Files.h"
 #include "platform/Folders.h"
 #include "platform/Log.h"
+#include "platform/SettingsFailure.h"
 
 #include <QDataStream>
 #include <QDir>
@@ -82,6 +83,7 @@ try {
     writeFileAtomically(filePath(), lines.join());
 } catch (const FileError &error) {
     logError("Settings", error.message());
+    notifications().post(brindleSettingsSaveFailed, error.message());
 }
 
 }
