@@ -80,7 +80,8 @@ void AppDelegate::reportFailedSaves()
         if (std::exchange(m_hasReportedUnsavedSettings, true))
             return;
         // Later, because a setting may be written by a window or a panel that is closing.
-        QTimer::singleShot(0, this, [report, reason] { report(frontWindow(), "The settings cannot be saved", reason); });
+        QTimer::singleShot(0, this,
+                           [report, reason] { report(frontWindow(), "The settings cannot be saved", reason); });
     });
 }
 

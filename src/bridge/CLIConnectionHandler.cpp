@@ -87,7 +87,7 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
             const bool isStillOpen = m_connectionManager.engineOf<DatabaseEngine>(connection.id) != nullptr;
             m_drift.startDriftCheck(isStillOpen ? m_connectionManager.currentSchema() : std::nullopt);
         }
-        emit opened(connection, request);
+        emit opened();
         co_return { true };
     } catch (const std::exception &error) {
         co_return { false, errorMessage(error) };

@@ -17,8 +17,8 @@ public:
     DriftChecker &drift() { return m_drift; }
 
 signals:
-    /// `connection` is the active one now; `request` names the project that it belongs to, if any.
-    void opened(const Connection &connection, const CLIConnectRequest &request);
+    /// A request's connection has become the active one.
+    void opened();
 
 private:
     QCoro::Task<Connection> openSaved(Connection connection, ConnectionSecrets secrets);

@@ -33,7 +33,7 @@ void addNotebooks(Services &services, MainWindowController &window)
     services.tabFactory.add(TabKind::Type::notebook, [&services, store](const TabModel &tab) {
         return new NotebookTabViewController(tab, services.tabs, services.connections, *store);
     });
-    services.quitSteps.add(QuitSteps::Stage::endWork, "write notebooks", std::chrono::seconds(30),
+    services.quitSteps.add(QuitSteps::Stage::endWork, "Saving the notebooks", std::chrono::seconds(30),
                            [] { return asTask(NotebookFile::pendingWork()); });
 
     auto *toasts = new ToastManager(&window.tabContents());

@@ -1,12 +1,12 @@
 #include "tabcontent/results/ResultPickerBar.h"
 
+#include "platform/Characters.h"
 #include "ui/Labels.h"
 #include "ui/SegmentedPicker.h"
 
 #include <QBoxLayout>
 #include <QScrollArea>
 #include <QScrollBar>
-#include <QTextBoundaryFinder>
 
 using namespace DesignTokens;
 
@@ -17,12 +17,8 @@ static QString beginningOf(const QString &sql)
     constexpr int mostCharacters = 28;
     const QString text = sql.simplified();
     // A statement of a dump can have megabytes; no character is longer than this many code units.
-    QTextBoundaryFinder characters(QTextBoundaryFinder::Grapheme, text.left(mostCharacters * 32));
-    for (int count = 0; count < mostCharacters; ++count) {
-        if (characters.toNextBoundary() < 0)
-            return characters.string();
-    }
-    return characters.position() < text.size() ? text.left(characters.position()) + "…" : text;
+    const QString beginning = firstCharacters(text.left(mostCharacters * 32), mostCharacters);
+    return beginning.size() < text.size() ? beginning + "…" : text;
 }
 
 ResultPickerBar::ResultPickerBar(QWidget *parent)

@@ -191,7 +191,7 @@ void NotebookChartView::paintEvent(QPaintEvent *)
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     const QRectF bounds = rect().adjusted(Metric::gap, Metric::gap, -Metric::gap, -Metric::gap);
-    painter.setFont(Font::system(11, QFont::Medium));
+    painter.setFont(Font::captionMedium());
     drawLabel(painter, { bounds.left(), bounds.top(), bounds.width(), textLine },
               m_config.type == ChartType::pie ? Qt::AlignHCenter : Qt::AlignLeft, m_config.yColumn,
               Color::secondaryLabel);
