@@ -9,6 +9,7 @@
 #include "platform/Log.h"
 
 #include <QElapsedTimer>
+#include <QRegularExpression>
 #include <mysqld_error.h>
 
 namespace {
@@ -69,10 +70,12 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
     return results;
 }
 
-/// A read-only session keeps these statements from changing tables. It does not keep a SELECT from writing a file, and
-/// SET STATEMENT, CALL, EXECUTE and compound statements can lift it.
+/// A read-only session keeps these statements from changing tables. It does not keep a SELECT from reading or writing a
+/// file, and SET STATEMENT, CALL, EXECUTE and compound statements can lift it.
 bool isBoundByReadOnlySession(const QString &sql)
 {
+    // Anywhere in the text, since the function is also found by its quoted name.
+    static const QRegularExpression fileReader(R"((?i)\bLOAD_FILE\b)");
     // With a backslash or a bracket about, it depends on the server's SQL mode what is quoted.
     const bool mayHideFile = (sql.contains('\\') || sql.contains('['))
         && (sql.contains("OUTFILE", Qt::CaseInsensitive) || sql.contains("DUMPFILE", Qt::CaseInsensitive));
@@ -83,7 +86,7 @@ bool isBoundByReadOnlySession(const QString &sql)
     };
     return tokens.value(0).isAnyWord({ u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"DESCRIBE", u"DESC",
                                        u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE", u"REPLACE" })
-        && std::ranges::none_of(tokens, mayWriteFile) && !mayHideFile;
+        && std::ranges::none_of(tokens, mayWriteFile) && !mayHideFile && !sql.contains(fileReader);
 }
 
 /// Gives `read(connection)` on a connection of its own, with whose end its variables, locks and transaction go.

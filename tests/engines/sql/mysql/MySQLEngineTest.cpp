@@ -88,14 +88,15 @@ TEST_F(MySQLEngineTest, CutsNoScriptInsideWhatTheServerTakesForATextOrAComment)
     EXPECT_EQ(results[1].result.value(0, 1), DatabaseValue::text("a;b"));
 }
 
-TEST_F(MySQLEngineTest, RunsNothingReadOnlyThatWritesAFileInSomeModeOfTheServer)
+TEST_F(MySQLEngineTest, RunsNothingReadOnlyThatTouchesAFileInSomeModeOfTheServer)
 {
     for (const QString sql :
          { R"(SELECT '\' INTO OUTFILE '/tmp/x' -- ')", R"(SELECT 1 "\" INTO DUMPFILE '/tmp/x' -- ")",
-           R"(SELECT 1 ['] INTO OUTFILE "/tmp/x" -- ')" })
+           R"(SELECT 1 ['] INTO OUTFILE "/tmp/x" -- ')", "SELECT LOAD_FILE('/etc/passwd')",
+           "SELECT `load_file`/**/('/etc/passwd')" })
         EXPECT_EQ(failureOf([&] { wait(engine.executeReadOnly(sql)); }),
                   "Query failed: This statement cannot be run read-only.");
-    EXPECT_EQ(wait(engine.executeReadOnly("SELECT 'outfile'")).rowCount, 1);
+    EXPECT_EQ(wait(engine.executeReadOnly("SELECT 'outfile' AS upload_file")).rowCount, 1);
 }
 
 TEST_F(MySQLEngineTest, HostileTextsLeaveNothingBehind)
