@@ -41,6 +41,12 @@ public:
 private:
     int status() const { return m_reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt(); }
 
+    bool marksItsEnd() const
+    {
+        return m_reply->hasRawHeader("Content-Length") || m_reply->hasRawHeader("Transfer-Encoding")
+            || m_reply->attribute(QNetworkRequest::Http2WasUsedAttribute).toBool();
+    }
+
     void read(bool isAtEnd)
     {
         try {
@@ -56,7 +62,7 @@ private:
                 m_received += '\n';
                 deliverLines();
             }
-            m_promise.addResult(HttpResponse { status(), m_received });
+            m_promise.addResult(HttpResponse { status(), m_received, !marksItsEnd() });
             end();
         } catch (const std::exception &) {
             m_promise.setException(std::current_exception());
@@ -84,7 +90,7 @@ private:
         if (m_reply->error() == QNetworkReply::InsecureRedirectError)
             throw HttpError(host + " redirected the request to another site, which was not followed.");
         if (status() != 0)
-            throw HttpError("The reply from " + host + " broke off: " + m_reply->errorString());
+            throw HttpError::brokenOff(host, m_reply->errorString());
         throw HttpError("Could not reach " + host + ": " + m_reply->errorString());
     }
 
@@ -115,6 +121,11 @@ private:
     const std::stop_callback<std::function<void()>> m_onStop;
 };
 
+}
+
+HttpError HttpError::brokenOff(const QString &host, const QString &reason)
+{
+    return HttpError("The reply from " + host + " broke off: " + reason);
 }
 
 QCoro::Task<HttpResponse> HttpRequest::send(std::stop_token stop) const

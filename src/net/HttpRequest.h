@@ -12,12 +12,16 @@
 class HttpError final : public Error {
 public:
     using Error::Error;
+
+    static HttpError brokenOff(const QString &host, const QString &reason);
 };
 
 struct HttpResponse {
     int status = 0;
     /// Empty when it went to `onLine`.
     QByteArray body;
+    /// Only the closing of the connection ended it, which a break looks like too.
+    bool mayBeCutOff = false;
 };
 
 using HttpHeaders = QList<std::pair<QByteArray, QByteArray>>;

@@ -45,7 +45,9 @@ private:
         m_socket->write("HTTP/1.1 " + QByteArray::number(m_reply.status) + " Scripted\r\n");
         for (const auto &[name, value] : m_reply.headers.asKeyValueRange())
             m_socket->write(name + ": " + value + "\r\n");
-        m_socket->write("Connection: close\r\nTransfer-Encoding: chunked\r\n\r\n");
+        if (m_reply.isChunked)
+            m_socket->write("Transfer-Encoding: chunked\r\n");
+        m_socket->write("Connection: close\r\n\r\n");
         m_pace.start(1);
     }
 
@@ -53,12 +55,12 @@ private:
     {
         if (const QByteArray piece = m_reply.body.left(m_reply.pieceSize); !piece.isEmpty()) {
             m_reply.body.remove(0, piece.size());
-            m_socket->write(QByteArray::number(piece.size(), 16) + "\r\n" + piece + "\r\n");
+            m_socket->write(m_reply.isChunked ? QByteArray::number(piece.size(), 16) + "\r\n" + piece + "\r\n" : piece);
             m_socket->flush();
             return;
         }
         m_pace.stop();
-        if (m_reply.end == End::complete)
+        if (m_reply.end == End::complete && m_reply.isChunked)
             m_socket->write("0\r\n\r\n");
         if (m_reply.end != End::heldOpen)
             m_socket->disconnectFromHost();

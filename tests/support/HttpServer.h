@@ -34,6 +34,8 @@ public:
         End end = End::complete;
         /// The body is sent in pieces of so many bytes, a millisecond or more apart.
         qsizetype pieceSize = 1 << 20;
+        /// Otherwise only the closing of the connection ends the body.
+        bool isChunked = true;
     };
 
     /// Answers 404 until it is told otherwise.

@@ -109,6 +109,23 @@ TEST_F(HttpProviders, GiveEachFailureItsOwnReason)
               "The request timed out: 127.0.0.1 sent nothing for 0.05 seconds.");
 }
 
+TEST_F(HttpProviders, TakeAReplyThatOnlyTheClosingEndsWhenItSaysThatItIsWhole)
+{
+    const std::tuple<AIProviderType, QByteArray, QByteArray> cases[] {
+        { custom, openAIEvent("DELETE FROM t"), "data: [DONE]" },
+        { custom, openAIEvent("DELETE FROM t"), R"(data: {"choices":[{"delta":{},"finish_reason":"stop"}]})" },
+        { anthropic, anthropicEvent("DELETE FROM t"), R"(data: {"type":"message_stop"})" },
+        { ollama, "{\"response\":\"DELETE FROM t\",\"done\":false}\n", R"({"done":true})" },
+    };
+    for (const auto &[provider, text, end] : cases) {
+        select(provider);
+        server.replyWith({ .body = text, .isChunked = false });
+        EXPECT_EQ(failureOf([this] { ask(); }), "The reply from 127.0.0.1 broke off: Connection closed") << QString(text);
+        server.replyWith({ .body = text + end, .isChunked = false });
+        EXPECT_EQ(ask(), "DELETE FROM t") << QString(end);
+    }
+}
+
 TEST_F(HttpProviders, AreNotAskedUntilTheyAreSetUp)
 {
     select(custom);

@@ -16,29 +16,35 @@ QCoro::Task<QString> HttpProvider::streamCompletion(QString prompt, QString syst
     post.headers.emplaceBack("Content-Type", "application/json");
     post.timeout = m_access.timeout;
 
+    constexpr auto endMarker = "[DONE]";
     QString answer;
+    bool hasEnded = false;
     post.onLine = [&](const QByteArray &line) {
         const QByteArray json = payload(line);
-        if (json.isEmpty())
+        hasEnded |= json == endMarker;
+        if (json.isEmpty() || json == endMarker)
             return;
         const auto event = StreamedEvent::parse(json);
         if (!event)
             throw AIError::invalidResponse();
         if (const auto error = errorIn(*event))
             throw AIError::requestFailed(*error);
+        hasEnded |= endsAnswer(*event);
         if (const QString more = piece(*event).value_or(""); !more.isEmpty())
             onSnapshot(answer += more);
     };
     const HttpResponse response = co_await post.send(stop);
     if (response.status != 200)
         throw AIError::requestFailed(refusal(response));
+    // Half a DELETE may lack its WHERE.
+    if (response.mayBeCutOff && !hasEnded && !answer.isEmpty())
+        throw HttpError::brokenOff(post.url.host(), "Connection closed");
     co_return answer;
 }
 
 QByteArray HttpProvider::payload(const QByteArray &line) const
 {
-    const QByteArray data = line.startsWith("data:") ? line.mid(5).trimmed() : QByteArray();
-    return data == "[DONE]" ? QByteArray() : data;
+    return line.startsWith("data:") ? line.mid(5).trimmed() : QByteArray();
 }
 
 QString HttpProvider::refusal(const HttpResponse &response) const

@@ -27,6 +27,7 @@ protected:
     virtual QByteArray payload(const QByteArray &line) const;
     /// What the event adds to the answer.
     virtual std::optional<QString> piece(const StreamedEvent &event) const = 0;
+    virtual bool endsAnswer(const StreamedEvent &event) const = 0;
     /// Why the status was not 200.
     virtual QString refusal(const HttpResponse &response) const;
 
@@ -43,6 +44,7 @@ public:
 private:
     HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
     std::optional<QString> piece(const StreamedEvent &event) const override;
+    bool endsAnswer(const StreamedEvent &event) const override { return event.text("/type") == "message_stop"; }
 };
 
 /// Also every other server that speaks this protocol.
@@ -58,6 +60,7 @@ public:
 private:
     HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
     std::optional<QString> piece(const StreamedEvent &event) const override;
+    bool endsAnswer(const StreamedEvent &event) const override { return event.text("/choices/0/finish_reason").has_value(); }
 
     std::optional<double> m_temperature;
 };
@@ -70,5 +73,6 @@ private:
     HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
     QByteArray payload(const QByteArray &line) const override { return line.trimmed(); }
     std::optional<QString> piece(const StreamedEvent &event) const override { return event.text("/response"); }
+    bool endsAnswer(const StreamedEvent &event) const override { return event.isTrue("/done"); }
     QString refusal(const HttpResponse &response) const override;
 };
