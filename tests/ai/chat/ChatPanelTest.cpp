@@ -100,6 +100,7 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
     const QString offer
         = "I prepared a read-only query for this request. Click Run to execute it and view the results here.";
     const QString advice = " cannot run in chat. Review it, then click Insert to open it in the editor.";
+    const QString vastTable = QString("|a").repeated(101) + '\n' + QString("|-").repeated(101) + "\nb";
     const std::tuple<QString, QStringList, QString> cases[] {
         { "SELECT 1\n", { offer, "[PGSQL|SELECT 1|Run]" }, "SELECT 1" },
         { "```sql\n-- all\nSELECT 1\n```", { offer, "[PGSQL|-- all\nSELECT 1|Run]" }, "-- all\nSELECT 1" },
@@ -115,6 +116,8 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
           { "Which <b>year</b>? alt", "<img src='/etc/x.png'>" },
           "" },
         { QString("> ").repeated(5000) + "deep", { "deep" }, "" },
+        { "a|b|c\n-|-|-\nshort\n1||3", { "a", "b", "c", "short", "1", "3" }, "" },
+        { vastTable, { vastTable }, "" },
         { "```sql\n```", { "No response generated." }, "" },
     };
     for (const auto &[answer, texts, code] : cases) {
@@ -282,14 +285,14 @@ TEST_F(ChatPanel, MakesLinksOfWebAndMailAddressesOnly)
 {
     ask("Where?",
         "[a](https://example.org/x) [b](file:///etc/passwd) [c](/bin/sh) <mailto:me@example.org> [d](ssh://host) "
-        "www.example.org");
-    waitFor("a b c mailto:me@example.org d www.example.org");
+        "www.example.org [e](javascript:alert(1)) [f](http:///etc/passwd) [g](MAILTO:you@example.org?attach=/etc/passwd)");
+    waitFor("a b c mailto:me@example.org d www.example.org e f g");
     QStringList links;
     for (const auto &range : panel.findChildren<ChatText *>().last()->document()->begin().textFormats()) {
         if (range.format.isAnchor())
             links << range.format.anchorHref();
     }
-    EXPECT_THAT(links, ElementsAre("https://example.org/x", "mailto:me@example.org"));
+    EXPECT_THAT(links, ElementsAre("https://example.org/x", "mailto:me@example.org", "mailto:you@example.org"));
 }
 
 }

@@ -16,7 +16,11 @@ constexpr int deepestNesting = 8;
 QUrl openableLink(cmark_node *link)
 {
     const QUrl url(QString::fromUtf8(cmark_node_get_url(link)));
-    return url.isValid() && QStringList { "http", "https", "mailto" }.contains(url.scheme()) ? url : QUrl();
+    // Some mail programs attach the file that a parameter names.
+    if (url.isValid() && url.scheme() == "mailto")
+        return url.adjusted(QUrl::RemoveQuery | QUrl::RemoveFragment);
+    const bool isWeb = url.scheme() == "http" || url.scheme() == "https";
+    return url.isValid() && isWeb && !url.host().isEmpty() ? url : QUrl();
 }
 
 /// The innermost style wins; an image gives its description.
@@ -102,5 +106,9 @@ std::vector<AnswerBlock> blocksIn(cmark_node *parent, int depth)
 
 std::vector<AnswerBlock> parseAnswer(const QString &markdown)
 {
+    // Short rows are filled up to the width of their table, so a few kilobytes could make millions of cells.
+    static const QRegularExpression ruleOfVastTable(R"((?:\|[^\S\n]*+:?-++:?[^\S\n]*+){100})");
+    if (markdown.contains(ruleOfVastTable))
+        return { { Kind::paragraph, { StyledRun { markdown } } } };
     return blocksIn(MarkdownTree(markdown, CMARK_OPT_SMART).root(), 0);
 }

@@ -33,6 +33,8 @@ void AnswerTableView::setRows(const std::vector<AnswerBlock> &rows)
         const int line = row == 0 ? 0 : int(row) + 1;
         for (int column = 0; column < std::min(columns, int(rows[row].children.size())); ++column) {
             const QLayoutItem *item = row < m_rows.size() ? m_grid->itemAtPosition(line, column) : nullptr;
+            if (!item && rows[row].children[column].text.isEmpty())
+                continue;
             auto *cell = item ? static_cast<ChatText *>(item->widget())
                               : new ChatText(row == 0 ? Font::headerSemibold() : Font::body());
             if (!item)
