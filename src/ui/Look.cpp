@@ -236,6 +236,7 @@ QSize Look::sizeFromContents(ContentsType type, const QStyleOption *option, cons
     case CT_MenuBarItem: return { size.width() + 18, 24 };
     case CT_ItemViewItem:
         return QProxyStyle::sizeFromContents(type, option, size, widget).expandedTo({ 0, Metric::tableRow });
+    case CT_HeaderSection: return QProxyStyle::sizeFromContents(type, option, size, widget) + QSize(Metric::gap, 0);
     case CT_TabBarTab: return { size.width() + 8, Metric::tabBar };
     default: return QProxyStyle::sizeFromContents(type, option, size, widget);
     }

@@ -342,6 +342,12 @@ void Look::drawControl(ControlElement element, const QStyleOption *option, QPain
                             has(option, State_Enabled), item->text, QPalette::WindowText);
     }
     case CE_HeaderSection: return drawHeaderSection(*painter, qstyleoption_cast<const QStyleOptionHeader *>(option));
+    case CE_HeaderLabel: {
+        // Exactly over the texts of its column. A wider margin would also take from the height.
+        QStyleOptionHeader label = *qstyleoption_cast<const QStyleOptionHeader *>(option);
+        label.rect.adjust(Metric::gap / 2, 0, -Metric::gap / 2, 0);
+        return QProxyStyle::drawControl(element, &label, painter, widget);
+    }
     case CE_HeaderEmptyArea:
         painter->fillRect(option->rect, Color::controlBackground);
         return painter->fillRect(QRect(option->rect.left(), option->rect.bottom(), option->rect.width(), 1),
