@@ -164,7 +164,8 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         m_toasts->dismissAll(); // they would cover the error, and speak of success
         if (!hasMovedOnFrom(stop))
             results().showFailedRun(errorMessage(error));
-        emit runFailed(errorMessage(error));
+        if (!isCancellation(error))
+            emit runFailed(sql, errorMessage(error));
     }
     endExecution(stop);
     // Also after a failure: the statements before it may have taken effect.

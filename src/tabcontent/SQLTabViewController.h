@@ -23,7 +23,8 @@ public:
 signals:
     void runStarted(const QString &sql);
     void runSucceeded();
-    void runFailed(const QString &message);
+    /// Not for a run that was stopped.
+    void runFailed(const QString &sql, const QString &message);
 
 private:
     void explain(bool analyze) override;

@@ -10,6 +10,7 @@
 #include "support/Processes.h"
 #include "support/SQLTestDatabase.h"
 #include "support/StandInAI.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "ui/Commands.h"
 
 #include <QApplication>
@@ -97,6 +98,40 @@ TEST_F(Assistant, ExplainsAFailedQueryAndInsertsTheMendedOne)
     EXPECT_EQ(cell(0, 0), "fig");
     clickButton(chat, "Start a new conversation");
     EXPECT_TRUE(shows("Explain this query"));
+}
+
+TEST_F(Assistant, OffersNoFixForAQueryThatWasStopped)
+{
+    saveOrchard("Orchard");
+    start();
+    connectTo("Orchard");
+    openChat();
+    editor()->setFocus();
+    run("SELECT nam FROM fruit");
+    ASSERT_TRUE(shows("Explain this error"));
+    write("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n");
+    press("Ctrl+Return");
+    ASSERT_TRUE(shows("Explain this query"));
+    dispatchCommand(Command::stopQuery);
+    waitUntilIdle();
+    EXPECT_TRUE(findButton(chat, "Explain this query"));
+}
+
+TEST_F(Assistant, HasRoomInTheSmallestWindowAndLeavesOneThatIsForcedSmaller)
+{
+    start();
+    openChat();
+    const QSize smallest = window->minimumSize();
+    window->resize(smallest);
+    const auto *content = window->findChild<TabContentContainer *>();
+    EXPECT_TRUE(eventually([&] {
+        return chat->mapTo(window, QPoint(chat->width(), 0)).x() == smallest.width()
+            && content->mapTo(window, QPoint(content->width(), 0)).x() <= chat->mapTo(window, QPoint()).x();
+    }));
+    window->setFixedWidth(smallest.width() - 100);
+    EXPECT_TRUE(eventually([this] { return !chat->isVisible(); }));
+    window->setFixedWidth(smallest.width());
+    EXPECT_TRUE(eventually([this] { return chat->isVisible(); }));
 }
 
 TEST_F(Assistant, RunsOnlyWhatReadsAndRecordsIt)

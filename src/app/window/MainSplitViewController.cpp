@@ -4,21 +4,23 @@
 #include "sidebar/SidebarContainerViewController.h"
 #include "ui/Commands.h"
 
-static constexpr int narrowestContent = 400;
+static constexpr SidePane::Sizes leftSizes { .smallest = 240, .largest = 360, .open = 260 };
+static constexpr SidePane::Sizes rightSizes { .smallest = 280, .largest = 400, .open = 360 };
 // Only a window manager that overrides the smallest size of the window gets below these.
 static constexpr int narrowestWithRightColumn = 900;
 static constexpr int narrowestWithSchema = 700;
 
 MainSplitViewController::MainSplitViewController(SidebarContainerViewController *sidebar, QWidget *content)
     : m_sidebar(sidebar),
-      m_leftColumn(new SidePane(this, content, { .smallest = 240, .largest = 360, .open = 260 }))
+      m_leftColumn(new SidePane(this, content, leftSizes))
 {
     sidebar->setParent(m_leftColumn); // now, so that the Tab key comes to it before the content
-    content->setMinimumWidth(narrowestContent);
+    // With any more, it would lie over the right column in a small window.
+    content->setMinimumWidth(narrowestWithRightColumn - leftSizes.smallest - rightSizes.smallest - 2 * handleWidth());
     addWidget(content);
     setCollapsible(1, false);
     setStretchFactor(1, 1);
-    m_rightColumn = new SidePane(this, content, { .smallest = 280, .largest = 400, .open = 360 });
+    m_rightColumn = new SidePane(this, content, rightSizes);
 
     m_leftColumn->setContentMaker([sidebar] { return sidebar; });
     m_leftColumn->setOpen(true);

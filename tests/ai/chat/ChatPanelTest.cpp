@@ -285,7 +285,8 @@ TEST_F(ChatPanel, MakesLinksOfWebAndMailAddressesOnly)
 {
     ask("Where?",
         "[a](https://example.org/x) [b](file:///etc/passwd) [c](/bin/sh) <mailto:me@example.org> [d](ssh://host) "
-        "www.example.org [e](javascript:alert(1)) [f](http:///etc/passwd) [g](MAILTO:you@example.org?attach=/etc/passwd)");
+        "www.example.org [e](javascript:alert(1)) [f](http:///etc/passwd) "
+        "[g](MAILTO:you@example.org?attach=/etc/passwd)");
     waitFor("a b c mailto:me@example.org d www.example.org e f g");
     QStringList links;
     for (const auto &range : panel.findChildren<ChatText *>().last()->document()->begin().textFormats()) {

@@ -155,6 +155,8 @@ TEST(AIAssistantContext, SuggestsWhatFitsTheMoment)
     EXPECT_EQ(suggestions().first(), "Explain this query");
     context.setLastError(QString(70, 'e'));
     EXPECT_EQ(suggestions().first(), "Fix this error: " + QString(60, 'e'));
+    context.setLastError("no column nam\nLINE 1: SELECT nam");
+    EXPECT_EQ(suggestions().first(), "Fix this error: no column nam");
     context.setDisconnected();
     EXPECT_THAT(suggestions(), testing::IsEmpty());
 }

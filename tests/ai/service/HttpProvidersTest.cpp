@@ -120,7 +120,8 @@ TEST_F(HttpProviders, TakeAReplyThatOnlyTheClosingEndsWhenItSaysThatItIsWhole)
     for (const auto &[provider, text, end] : cases) {
         select(provider);
         server.replyWith({ .body = text, .isChunked = false });
-        EXPECT_EQ(failureOf([this] { ask(); }), "The reply from 127.0.0.1 broke off: Connection closed") << QString(text);
+        EXPECT_EQ(failureOf([this] { ask(); }), "The reply from 127.0.0.1 broke off: Connection closed")
+            << QString(text);
         server.replyWith({ .body = text + end, .isChunked = false });
         EXPECT_EQ(ask(), "DELETE FROM t") << QString(end);
     }

@@ -118,7 +118,7 @@ QList<SuggestedPrompt> AIAssistantContext::suggestedPrompts() const
     if (!m_isConnected)
         return {};
     if (m_lastError) {
-        return { { "Fix this error: " + firstCharacters(*m_lastError, 60), true },
+        return { { "Fix this error: " + firstCharacters(m_lastError->section('\n', 0, 0), 60), true },
                  { "Explain this error", true },
                  { "Show the correct column names", true } };
     }

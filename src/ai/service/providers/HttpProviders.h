@@ -60,7 +60,10 @@ public:
 private:
     HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
     std::optional<QString> piece(const StreamedEvent &event) const override;
-    bool endsAnswer(const StreamedEvent &event) const override { return event.text("/choices/0/finish_reason").has_value(); }
+    bool endsAnswer(const StreamedEvent &event) const override
+    {
+        return event.text("/choices/0/finish_reason").has_value();
+    }
 
     std::optional<double> m_temperature;
 };
