@@ -103,7 +103,8 @@ QCoro::Task<> AppDelegate::quit()
     if (m_phase != Phase::running)
         co_return;
     m_phase = Phase::askingToQuit;
-    if (co_await awaitFor(this, m_window->tabContents().confirmQuit()) && co_await awaitFor(this, saveTabsOrAsk())
+    if (co_await awaitFor(this, m_services.quitSteps.confirm())
+        && co_await awaitFor(this, m_window->tabContents().confirmQuit()) && co_await awaitFor(this, saveTabsOrAsk())
         && co_await awaitFor(this, m_services.connections.confirmLeaving()))
         shutDown();
     else if (m_phase == Phase::askingToQuit)

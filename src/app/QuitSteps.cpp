@@ -22,6 +22,15 @@ void QuitSteps::add(Stage stage, QString name, std::function<void()> work)
     add(stage, std::move(name), {}, [work = std::move(work)]() -> QCoro::Task<> { co_return work(); });
 }
 
+QCoro::Task<bool> QuitSteps::confirm()
+{
+    for (const Question &question : std::as_const(m_questions)) {
+        if (!co_await awaitFor(this, question()))
+            co_return false;
+    }
+    co_return true;
+}
+
 void QuitSteps::beginNext()
 {
     m_limit.stop();

@@ -21,6 +21,8 @@ public:
         release,
     };
     using Work = std::function<QCoro::Task<>()>;
+    /// Whether the program may end. A yes must not end anything yet: a later question may still call it off.
+    using Question = std::function<QCoro::Task<bool>()>;
 
     QuitSteps();
 
@@ -28,6 +30,10 @@ public:
     void add(Stage stage, QString name, std::chrono::milliseconds limit, Work work);
     /// For work that is done when the call returns.
     void add(Stage stage, QString name, std::function<void()> work);
+
+    void addQuestion(Question question) { m_questions << std::move(question); }
+    /// Asks them in turn, up to the first no.
+    QCoro::Task<bool> confirm();
 
     /// Once.
     void run() { beginNext(); }
@@ -45,6 +51,7 @@ private:
     void beginNext();
     QCoro::Task<> perform(Step step);
 
+    QList<Question> m_questions;
     std::multimap<Stage, Step> m_waiting;
     QString m_currentName;
     int m_stepsBegun = 0;

@@ -11,7 +11,7 @@
 
 using DriftInTheWindow = AppTest;
 
-TEST_F(DriftInTheWindow, ShowsADroppedColumnAndIsGoneAfterTheFix)
+TEST_F(DriftInTheWindow, ShowsADroppedColumnUntilAFixThatQuittingNeverEndsUnasked)
 {
     KeyRing::use();
     const SQLTestDatabase database(DatabaseType::sqlite,
@@ -51,7 +51,27 @@ end)");
     clickButton(window, "Fix All");
     answer("Run");
     ASSERT_TRUE(eventually([&project] { return QFile::exists(project + "/begun"); }));
+    activate();
+    press("Ctrl+Q");
+    savePictures(window, "window-drift-quit");
+    answer("Cancel");
     database.query("ALTER TABLE users ADD COLUMN age integer");
     writeFileAtomically(project + "/migrated", "");
     EXPECT_TRUE(shows("Everything matches"));
+
+    QFile::remove(project + "/begun");
+    QFile::remove(project + "/migrated");
+    database.query("ALTER TABLE users DROP COLUMN age");
+    clickButton(window, "Refresh drift check");
+    clickButton(window, "Fix All");
+    answer("Run");
+    ASSERT_TRUE(eventually([&project] { return QFile::exists(project + "/begun"); }));
+    activate();
+    press("Ctrl+W");
+    press("Ctrl+Q");
+    clickButton(waitForSheet(), "Quit");
+    waitForEnd();
+    EXPECT_TRUE(readFile(QDir::homePath() + "/.brindle/fix-audit.log")
+                    .value()
+                    .endsWith("exit=143 stdout=\"\" stderr=\"The command was stopped before its end.\"\n"));
 }

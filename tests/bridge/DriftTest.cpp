@@ -78,10 +78,18 @@ TEST_F(DriftOverTheBridge, ChecksOnConnectingAndTellsAgentsWhatHasChangedSince)
               "Suggested fix: rails db:migrate");
     EXPECT_EQ(outcomes(), (QStringList { "0 in " + root, "3 in " + root }));
 
+    database.query(
+        "ALTER TABLE users ALTER email SET NOT NULL, ALTER age SET DEFAULT 18, DROP note; CREATE TABLE zones (a int)");
+    writeFileAtomically(root + "/db/schema.rb",
+                        *readFile(root + "/db/schema.rb") + "\n# Could not dump table \"zones\"");
+    EXPECT_EQ(tool("check_drift"),
+              "Schema in sync — Rails matches database (1 tables checked)\n"
+              "Not fully compared, because not all of their definition can be read from your code: zones");
+
     QFile::remove(root + "/db/schema.rb");
     EXPECT_TRUE(tool("check_drift").startsWith("-32003: Schema file not found at "));
     EXPECT_FALSE(handler.drift().lastDriftResult());
-    EXPECT_EQ(tool("get_schema").section('\n', 0, 0), "users — 4 columns, 0 indexes");
+    EXPECT_EQ(tool("get_schema").section('\n', 0, 0), "users — 3 columns, 0 indexes");
 }
 
 TEST_F(DriftOverTheBridge, AnnouncesOnlyTheNewestCheckAndNeverComparesWithAnotherDatabase)

@@ -1,4 +1,5 @@
 #include "app/features/Features.h"
+#include "drift/check/fix/FixRunner.h"
 #include "drift/views/DriftViewController.h"
 #include "drift/views/PrismaConsentSheet.h"
 #include "ui/Layouts.h"
@@ -23,9 +24,13 @@ void addDrift(Services &services, MainWindowController &window)
     services.quitSteps.add(QuitSteps::Stage::endWork, "Stopping drift checks", 2s,
                            std::bind_front(endChecks, &checker));
 
-    services.tabFactory.add(TabKind::Type::drift, [&](const TabModel &tab) {
+    auto *fixes = new FixRunner(&services.owner);
+    services.quitSteps.addQuestion(std::bind_front(confirmQuitDuringFix, &window, fixes));
+    services.quitSteps.add(QuitSteps::Stage::endWork, "Stopping the fix", 3s, std::bind_front(&FixRunner::stop, fixes));
+
+    services.tabFactory.add(TabKind::Type::drift, [&, fixes](const TabModel &tab) {
         auto *content = new TabViewController(tab, services.tabs);
-        stackFlush(content, { new DriftViewController(checker, content->connectionId()) });
+        stackFlush(content, { new DriftViewController(checker, *fixes, content->connectionId()) });
         return content;
     });
 }

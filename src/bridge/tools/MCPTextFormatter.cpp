@@ -178,17 +178,18 @@ QString formatDriftResult(const DriftResult &result)
 {
     if (result.prismaReport)
         return prismaReportText(*result.prismaReport, result.schemaFilePath);
-    if (result.items.isEmpty()) {
-        return "Schema in sync — " + result.ormName
-            + QString(" matches database (%1 tables checked)").arg(result.totalDBTables);
-    }
-    QStringList lines { QString("Drift detected: %1 differences").arg(result.items.size()) };
+    QStringList lines { result.items.isEmpty() ? "Schema in sync — " + result.ormName
+                                + QString(" matches database (%1 tables checked)").arg(result.totalDBTables)
+                                               : QString("Drift detected: %1 differences").arg(result.items.size()) };
     for (const DriftItem &item : result.items) {
         lines << QString::number(lines.size()) + ". " + driftMarker(item) + ' ' + item.tableName + '.' + item.objectName
                 + (item.detail ? " — " + *item.detail : "") + driftValueSuffix(item);
     }
-    lines << (result.allowsCommandExecution() ? "Suggested fix: " : "Migration command (copy only): ")
-            + result.resolveCommand;
+    lines << result.notes;
+    if (!result.items.isEmpty()) {
+        lines << (result.allowsCommandExecution() ? "Suggested fix: " : "Migration command (copy only): ")
+                + result.resolveCommand;
+    }
     return lines.join('\n');
 }
 

@@ -61,6 +61,8 @@ struct DriftResult {
     std::optional<QString> sourceVersion;
     /// Prisma compares by itself: then there are no items, and this tells whether the schemas agree.
     std::optional<PrismaDriftReport> prismaReport;
+    /// Sentences on what was not compared. They go wherever the result is shown.
+    QStringList notes;
 
     /// Sorted, each once.
     QStringList driftedTables() const;

@@ -21,8 +21,11 @@ struct ORMSchemaInfo {
     std::optional<QString> sourceVersion;
     /// A live table that the project does not answer for is never missing in its code.
     std::function<bool(const QString &tableName)> owns = [](const QString &) { return true; };
-    /// The names of tables to which code outside the project adds: what only the database has there is no drift.
+    /// The names of tables of which the code that was read tells less than all: what only the database has there is no
+    /// drift, and the result names them.
     QSet<QString> partlyKnownTables;
+    /// Sentences on what else was left out.
+    QStringList notes;
 };
 
 class ORMSchemaParserError final : public Error {

@@ -150,7 +150,7 @@ public:
             for (const DriftItem &item : state.items)
                 m_sentences->addWidget(new DriftDiffSentenceView(item));
         }
-        m_failure->setMessage(state.fixState.message);
+        m_failure->setMessage(state.fixState.failure());
         m_disclosure->setCommand(state.command);
     }
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "drift/check/DriftResult.h"
-#include "drift/views/FixExecutionState.h"
+#include "drift/check/fix/FixExecutionState.h"
 #include "ui/controls/Card.h"
 
 /// The differences of one table: folded a line that sums them up, opened a sentence for each.

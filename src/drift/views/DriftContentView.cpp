@@ -20,6 +20,7 @@ static void shareRoom(QBoxLayout *layout, const QList<int> &stretchFactors)
 
 DriftContentView::DriftContentView()
     : BNThemedView(Color::windowBackground),
+      m_pageColumn(flushColumn(this)),
       m_standardPage(new QWidget),
       m_column(flushColumn(m_standardPage)),
       m_banner(new DriftHeroBanner),
@@ -50,8 +51,8 @@ DriftContentView::DriftContentView()
     m_column->addLayout(m_bannerRow);
     m_column->addWidget(m_list);
     m_column->addStretch();
-    m_column->addWidget(m_footer);
-    flushColumn(this)->addWidget(m_standardPage);
+    m_pageColumn->addWidget(m_standardPage, 1);
+    m_pageColumn->addWidget(m_footer);
     setState({});
 }
 
@@ -82,11 +83,8 @@ void DriftContentView::setState(const DriftViewState &state)
         : "Checking…";
     if (m_prismaPage && !(result && m_prismaPage->shows(*result)))
         delete std::exchange(m_prismaPage, nullptr);
-    if (result && result->prismaReport) {
-        if (!m_prismaPage)
-            layout()->addWidget(m_prismaPage = new PrismaDriftReportView(*result));
-        m_prismaPage->setCheckTime(checkTime);
-    }
+    if (result && result->prismaReport && !m_prismaPage)
+        m_pageColumn->insertWidget(0, m_prismaPage = new PrismaDriftReportView(*result), 1);
     m_standardPage->setVisible(!m_prismaPage);
 
     m_banner->setState(state);

@@ -10,7 +10,7 @@ class Label;
 class PrismaDriftReportView;
 class QBoxLayout;
 
-/// The banner, a card for each table that differs, and a footer; or, in place of them all, Prisma's report.
+/// The banner and a card for each table that differs, or in their place Prisma's report; and a footer.
 class DriftContentView final : public BNThemedView {
     Q_OBJECT
 public:
@@ -26,6 +26,7 @@ private:
     QWidget *makeFooter();
     void showCards(const DriftViewState &state);
 
+    QBoxLayout *m_pageColumn;
     QWidget *m_standardPage;
     QBoxLayout *m_column;
     PrismaDriftReportView *m_prismaPage = nullptr;

@@ -19,6 +19,15 @@ static QToolButton *makeCopyButton(const QString &toolTip, std::function<QString
     return button;
 }
 
+Label *makeDriftNote(const QString &text)
+{
+    auto *note = new Label(text, Font::small(), Color::secondaryLabel);
+    note->setWordWrap(true);
+    note->setMinimumWidth(1);
+    note->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    return note;
+}
+
 FixControl::FixControl(Scope scope) : m_scope(scope), m_content(makeContent()) { flushRow(this)->addWidget(m_content); }
 
 void FixControl::setPhase(FixExecutionState::Phase phase)

@@ -2,12 +2,14 @@
 
 // What the banner and the cards have in common.
 
-#include "drift/views/FixExecutionState.h"
+#include "drift/check/fix/FixExecutionState.h"
 #include "ui/controls/Card.h"
 
 class CodeLabel;
 class Label;
-class QPushButton;
+
+/// Small text that wraps and can be selected.
+Label *makeDriftNote(const QString &text);
 
 /// The button that starts a fix; while that runs a spinner, then a check mark or "Retry".
 class FixControl final : public QWidget {

@@ -13,6 +13,18 @@ using namespace DesignTokens;
 
 static constexpr int iconSize = 32;
 
+static QStringList notesOf(const DriftViewState &state)
+{
+    QStringList notes = state.result ? state.result->notes : QStringList();
+    for (QString &note : notes)
+        note = excerpt(note, 400, 1);
+    if (const auto &output = state.fruitlessFixOutput; output && state.result) {
+        notes << "The command ran without an error, but differences remain."
+                + (output->isEmpty() ? "" : " It said:\n" + excerpt(*output, 500, 6));
+    }
+    return notes;
+}
+
 DriftHeroBanner::DriftHeroBanner()
     : m_headline(new QHBoxLayout),
       m_icon(new QWidget),
@@ -20,6 +32,7 @@ DriftHeroBanner::DriftHeroBanner()
       m_subtitle(new Label({}, Font::body(), Color::secondaryLabel)),
       m_fix(new FixControl(FixControl::Scope::project)),
       m_copyCommand(new CopyButton("Copy migration command", [this] { return m_command; })),
+      m_notes(makeDriftNote({})),
       m_message(new DriftMessageBox(this)),
       m_disclosure(new CommandDisclosure)
 {
@@ -44,6 +57,7 @@ DriftHeroBanner::DriftHeroBanner()
     column->setContentsMargins(20, 20, 20, 20);
     column->setSpacing(12);
     column->addLayout(m_headline);
+    column->addWidget(m_notes);
     column->addWidget(m_message);
     column->addWidget(m_disclosure);
     setRadius(Metric::panelRadius);
@@ -59,7 +73,9 @@ void DriftHeroBanner::setState(const DriftViewState &state)
     m_fix->setVisible(hasDrift && state.result->allowsCommandExecution());
     m_copyCommand->setVisible(hasDrift && !state.result->allowsCommandExecution());
     m_retry->setVisible(hasError);
-    m_message->setMessage(hasError ? *state.error : hasDrift ? state.fixAllState.message : QString());
+    m_message->setMessage(hasError ? *state.error : hasDrift ? state.fixAllState.failure() : QString());
+    m_notes->setText(notesOf(state).join("\n\n"));
+    m_notes->setVisible(!m_notes->text().isEmpty());
     m_disclosure->setCommand(m_command);
     m_disclosure->setVisible(hasDrift);
 }

@@ -31,6 +31,7 @@ private:
     FixControl *m_fix;
     QWidget *m_copyCommand;
     QWidget *m_retry;
+    Label *m_notes;
     DriftMessageBox *m_message;
     CommandDisclosure *m_disclosure;
     QString m_command;

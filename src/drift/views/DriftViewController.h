@@ -7,12 +7,14 @@
 
 class DriftChecker;
 class DriftContentView;
+class FixRunner;
+struct Fix;
 
 /// Follows the checks of one connection's project, and runs its fix commands after asking.
 class DriftViewController final : public QWidget {
     Q_OBJECT
 public:
-    DriftViewController(const DriftChecker &checker, const QUuid &connectionID);
+    DriftViewController(const DriftChecker &checker, FixRunner &fixes, const QUuid &connectionID);
 
 protected:
     void showEvent(QShowEvent *event) override;
@@ -23,15 +25,20 @@ private:
     void showFailure(const QString &message, const QString &projectRoot);
     void rememberProjectRoot(const QString &path);
     QString currentProjectRoot() const;
+    /// Null when it is another connection's, or had ended before the result on show was made.
+    const Fix *currentFix() const;
     void render();
 
     /// Without a table: the whole project.
     QCoro::Task<> fix(std::optional<QString> tableName);
-    void setFixState(const std::optional<QString> &tableName, const FixExecutionState &state);
 
     const DriftChecker &m_checker;
+    FixRunner &m_fixes;
     const QUuid m_connectionID;
     const QByteArray m_projectRootKey;
     DriftViewState m_state;
     DriftContentView *m_content;
 };
+
+/// Whether the program may end, which it always may while no fix runs.
+QCoro::Task<bool> confirmQuitDuringFix(QWidget *window, const FixRunner *fixes);

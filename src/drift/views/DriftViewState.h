@@ -1,7 +1,7 @@
 #pragma once
 
 #include "drift/check/DriftResult.h"
-#include "drift/views/FixExecutionState.h"
+#include "drift/check/fix/FixExecutionState.h"
 
 #include <QHash>
 
@@ -11,6 +11,8 @@ struct DriftViewState {
     std::optional<DriftResult> result;
     std::optional<QString> error;
     bool isChecking = false;
+    /// What a fix printed that ended well just before this result, and yet left its differences.
+    std::optional<QString> fruitlessFixOutput;
     FixExecutionState fixAllState;
     /// By table.
     QHash<QString, FixExecutionState> fixStates;

@@ -1,5 +1,6 @@
 #include "drift/views/PrismaDriftReportView.h"
 
+#include "drift/views/DriftControls.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
 #include "ui/controls/Card.h"
@@ -9,15 +10,6 @@
 #include <QPlainTextEdit>
 
 using namespace DesignTokens;
-
-static Label *makeNote(const QString &text)
-{
-    auto *note = new Label(text, Font::small(), Color::secondaryLabel);
-    note->setWordWrap(true);
-    note->setMinimumWidth(1);
-    note->setTextInteractionFlags(Qt::TextSelectableByMouse);
-    return note;
-}
 
 static QHBoxLayout *besideSymbol(SymbolView *icon, Label *text)
 {
@@ -44,9 +36,7 @@ static QWidget *makeSQLView(const QString &sql)
     return card;
 }
 
-PrismaDriftReportView::PrismaDriftReportView(const DriftResult &result)
-    : m_checkedAt(result.checkedAt),
-      m_checkTime(new Label({}, Font::caption(), Color::tertiaryLabel))
+PrismaDriftReportView::PrismaDriftReportView(const DriftResult &result) : m_checkedAt(result.checkedAt)
 {
     const PrismaDriftReport &report = result.prismaReport.value();
     const bool hasDrift = report.status == PrismaDriftReport::Status::drift;
@@ -57,16 +47,13 @@ PrismaDriftReportView::PrismaDriftReportView(const DriftResult &result)
     column->addLayout(
         besideSymbol(new SymbolView(hasDrift ? "exclamationmark.triangle.fill" : "checkmark.seal.fill", color, 20),
                      new Label(report.headline(), Font::title(), color)));
-    column->addWidget(makeNote("Prisma CLI " + report.cliVersion + " · " + result.schemaFilePath));
-    column->addWidget(makeNote("Default PostgreSQL schema: " + report.defaultSchema));
+    column->addWidget(makeDriftNote("Prisma CLI " + report.cliVersion + " · " + result.schemaFilePath));
+    column->addWidget(makeDriftNote("Default PostgreSQL schema: " + report.defaultSchema));
     if (report.sql) {
         column->addWidget(makeSQLView(*report.sql), 1);
         column->addWidget(new CopyButton("Copy SQL for review", [sql = *report.sql] { return sql; }), 0, Qt::AlignLeft);
     }
-    column->addLayout(
-        besideSymbol(new SymbolView("info.circle", Color::secondaryLabel, 14), makeNote(PrismaDriftReport::scope)));
+    column->addLayout(besideSymbol(new SymbolView("info.circle", Color::secondaryLabel, 14),
+                                   makeDriftNote(PrismaDriftReport::scope)));
     column->addStretch();
-    column->addWidget(m_checkTime);
 }
-
-void PrismaDriftReportView::setCheckTime(const QString &text) { m_checkTime->setText(text); }

@@ -4,8 +4,6 @@
 
 #include <QWidget>
 
-class Label;
-
 /// What Prisma said. Its SQL is there to be read and copied, and is never run.
 class PrismaDriftReportView final : public QWidget {
 public:
@@ -13,9 +11,7 @@ public:
     explicit PrismaDriftReportView(const DriftResult &result);
 
     bool shows(const DriftResult &result) const { return result.prismaReport && result.checkedAt == m_checkedAt; }
-    void setCheckTime(const QString &text);
 
 private:
     Timestamp m_checkedAt;
-    Label *m_checkTime;
 };

@@ -96,6 +96,9 @@ TEST(DjangoSchemaParser, ReadsFormsThatTheStoredProjectsLack)
           "app_a(id*)" },
         { "T = 't'\nN = dict(null=True)\nclass A(Model):\n b = TextField(**N)\n class Meta:\n  db_table = T",
           "t(id*, b?)" },
+        { "class Money(DecimalField): pass\nclass OwnerField(ForeignKey): pass\n"
+          "class A(Model):\n b = Money(); c = OwnerField('x.C', null=True)",
+          "app_a(id*, b, c_id?>x_c)" },
         { "class Form(BaseModel):\n a = Field()\nclass A(A, Model): pass\nB = C\nC = B\nclass D(B): pass", "app_a()" },
     };
     for (const auto &[source, expected] : cases)
@@ -105,7 +108,10 @@ TEST(DjangoSchemaParser, ReadsFormsThatTheStoredProjectsLack)
 TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
 {
     const ORMSchemaInfo schema = parsed(projectFolder({
-        { "site/settings.py", "AUTH_USER_MODEL = 'app.Person'" },
+        { "site/settings.py",
+          "AUTH_USER_MODEL = 'app.Person'\nINSTALLED_APPS = BASE + ['app.apps.Setup', 'apps.maps']" },
+        { "apps/maps/models.py", "class Place(Model):\n if GIS:\n  spot = PointField()" },
+        { "retired/models.py", "class Old(Model): pass" },
         { "app/models.py",
           "from package import Dated, Page\n"
           "class Home(Page): pass\n"
@@ -116,10 +122,15 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
         sqlite,
         "CREATE TABLE app_home (page_ptr_id integer);"
         "CREATE TABLE app_person (id integer, dated text, boss_id integer NOT NULL REFERENCES app_person);"
+        "CREATE TABLE maps_place (id integer PRIMARY KEY NOT NULL, spot text);"
         "CREATE INDEX boss ON app_person (boss_id)");
-    EXPECT_EQ(outline(schema), "app_person(boss_id>app_person, age)");
-    EXPECT_EQ(driftLines(DriftComparator::compare(schema, wait(database.engine->fetchSchema()), sqlite)),
-              QStringList { "app_person column age missingInDB" });
+    EXPECT_EQ(outline(schema), "app_person(boss_id>app_person, age) maps_place(id*)");
+    const DriftResult result = DriftComparator::compare(schema, wait(database.engine->fetchSchema()), sqlite);
+    EXPECT_EQ(driftLines(result), QStringList { "app_person column age missingInDB" });
+    EXPECT_EQ(result.notes,
+              (QStringList { "Not compared, because the settings do not name their app: retired/models.py",
+                             "Not fully compared, because not all of their definition can be read from your code: "
+                             "app_home, app_person, maps_place" }));
 }
 
 TEST(DjangoSchemaParser, RefusesWhatItCannotRead)

@@ -170,7 +170,7 @@ TEST(DriftComparator, TellsSpellingsOfTypesAndDefaultsFromChanges)
             << declared << " " << live;
 
     const std::tuple<std::optional<QString>, std::optional<QString>, bool> defaults[] {
-        { "uuid()", std::nullopt, true },
+        { "gen_random_uuid()", std::nullopt, false },
         { std::nullopt, "gen_random_uuid()", false },
         { unknownDefault, "5", true },
         { "NULL", "nextval('s'::regclass)", true },
@@ -187,6 +187,14 @@ TEST(DriftComparator, TellsSpellingsOfTypesAndDefaultsFromChanges)
                       .items.isEmpty(),
                   agrees)
             << declared.value_or("") << " " << live.value_or("");
+
+    const auto defaultLines = [](const QString &type, const QString &declared, const std::optional<QString> &live) {
+        return texts(
+            compared("TypeORM", table({ { "c", type, true, declared } }), table({ { "c", type, true, live } }), mysql));
+    };
+    EXPECT_EQ(defaultLines("varchar", "uuid", std::nullopt), QStringList());
+    EXPECT_EQ(defaultLines("int", "0", "1"), QStringList { "c|default|0|1" });
+    EXPECT_EQ(defaultLines("tinyint(1)", "0", "1"), QStringList { "c|default|false|true" });
 }
 
 TEST(DriftComparator, StrictlyRecognisesWhatPostgreSQLRewrites)

@@ -97,6 +97,8 @@ TEST(Eloquent, DoesNotAnswerForTablesThatItKnowsOnlyInPart)
         EXPECT_EQ(outline(schema.tables), "a(id bigint)") << statements.constData();
         EXPECT_FALSE(schema.owns("b")) << statements.constData();
         EXPECT_EQ(schema.owns("other"), othersCount) << statements.constData();
+        EXPECT_TRUE(othersCount ? schema.partlyKnownTables.contains("b") : !schema.notes.isEmpty())
+            << statements.constData();
     }
 }
 

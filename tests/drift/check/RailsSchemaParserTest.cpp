@@ -59,7 +59,7 @@ ActiveRecord::Schema[7.2].define(version: 1) do
       enum_type: "mood"
     t.integer "a"
     t.virtual "twice", type: :integer, as: "(a * 2)", stored: true
-    t.timestamptz "at"
+    t.timestamptz "at", default: -> { "(now() + 'P1D'::interval)" }
     t.tstzrange "during"
     t.unique_constraint ["twice"], name: "once"
     t.exclusion_constraint "during WITH &&", using: :gist, name: "apart"
@@ -79,7 +79,7 @@ end)rb" } }));
         CREATE SCHEMA audit;
         CREATE TABLE audit.notes (a int, b int, PRIMARY KEY (a, b));
         CREATE TABLE notes (mood mood DEFAULT 'good', moods mood[], a int, twice int GENERATED ALWAYS AS (a * 2) STORED UNIQUE,
-                            at timestamptz, during tstzrange, CONSTRAINT apart EXCLUDE USING gist (during WITH &&));
+                            at timestamptz DEFAULT now() + interval '1 day', during tstzrange, CONSTRAINT apart EXCLUDE USING gist (during WITH &&));
         CREATE TABLE uses (a int, b int, FOREIGN KEY (a, b) REFERENCES audit.notes))");
     ASSERT_EQ(schema.tables.size(), 3);
     // Of two tables with one name only the first is compared.

@@ -1,4 +1,5 @@
 #include "drift/check/DriftChecker.h"
+#include "drift/check/fix/FixRunner.h"
 #include "drift/views/DriftCardView.h"
 #include "drift/views/DriftViewController.h"
 #include "drift/views/PrismaConsentSheet.h"
@@ -46,7 +47,7 @@ protected:
                   const QString &fix = "python manage.py makemigrations && python manage.py migrate")
     {
         const DriftResult result {
-            orm, project + "/shop", fix, "echo pulled > models.py", items, currentTimestamp(), 4
+            orm, project + "/shop", fix, "echo pulled > models.py", items, currentTimestamp(), 4, {}, {}, notes
         };
         notifications().post(brindleDriftChecked, { result, project, connectionID });
     }
@@ -88,10 +89,12 @@ protected:
 
     static QString copied() { return QGuiApplication::clipboard()->text(); }
 
+    QStringList notes;
     const QString project = TestRun::makeFolder();
     const QUuid connectionID = QUuid::createUuid();
     DriftChecker checker { [](const QUuid &) { return nullptr; } };
-    DriftViewController view { checker, connectionID };
+    FixRunner fixes;
+    DriftViewController view { checker, fixes, connectionID };
 };
 
 }
@@ -103,8 +106,10 @@ TEST_F(DriftViews, FollowTheOutcomesOfTheirOwnConnection)
     EXPECT_EQ(textsOf(&view), (QStringList { "Connect your project", "Run brin . in your project to start" }));
     savePictures(&view, "drift-no-project");
 
+    notes << "Not compared: maps";
     announce({});
-    EXPECT_THAT(textsOf(&view), IsSupersetOf<QString>({ "Everything matches", "4 tables checked · Django" }));
+    EXPECT_THAT(textsOf(&view),
+                IsSupersetOf<QString>({ "Everything matches", "4 tables checked · Django", "Not compared: maps" }));
     savePictures(&view, "drift-in-sync");
 
     checker.observeDriftNotifications();
@@ -122,7 +127,7 @@ TEST_F(DriftViews, FollowTheOutcomesOfTheirOwnConnection)
     clickButton(&view, "Retry");
     EXPECT_TRUE(eventually([&failures] { return failures == 1; }));
 
-    DriftViewController late(checker, connectionID), foreign(checker, QUuid::createUuid());
+    DriftViewController late(checker, fixes, connectionID), foreign(checker, fixes, QUuid::createUuid());
     late.show();
     foreign.show();
     EXPECT_THAT(textsOf(&late), Contains(failure));
@@ -164,13 +169,14 @@ TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
     notifications().observe(brindleDriftRefreshRequested, &view, [&refreshes] { ++refreshes; });
     writeFileAtomically(project + "/migrate",
                         "echo run >> runs; until test -e go; do sleep 0.05; done\n"
-                        "test -e mended || { echo 'relation \"users\" is locked' >&2; exit 1; }");
+                        "test -e mended || { echo 'relation \"users\" is locked' >&2; exit 1; }; echo Nothing to do");
     announce(changedUsers, "Rails", "sh migrate");
     clickButton(&view, "Fix All");
     EXPECT_EQ(textsOf(waitForSheet()).filter(QRegularExpression(".")),
               (QStringList { "Run migration?",
                              "This will execute:\nsh migrate\n\nin: " + project
-                                 + "\n\nThis may modify your database schema." }));
+                                 + "\n\nThis may modify your database schema.\n\nRails writes its schema file anew "
+                                   "from the database: what the database lacks then goes from that file too." }));
     answer("Cancel");
 
     clickButton(&view, "Fix All");
@@ -178,6 +184,11 @@ TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
     EXPECT_TRUE(shows("Running..."));
     EXPECT_FALSE(findButton(&view, "Fix All"));
     savePictures(&view, "drift-fix-running");
+    announce(changedUsers, "Rails", "sh migrate");
+    EXPECT_TRUE(shows("Running..."));
+    clickButton(cards()[0], "Fix");
+    EXPECT_THAT(textsOf(waitForSheet()), Contains(QString("A fix is already running")));
+    answer("OK");
     writeFileAtomically(project + "/go", "");
     EXPECT_TRUE(shows("relation \"users\" is locked"));
     savePictures(&view, "drift-fix-failed");
@@ -186,11 +197,17 @@ TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
     clickButton(&view, "Retry");
     answer("Run");
     EXPECT_TRUE(shows("Done"));
+    savePictures(&view, "drift-fix-done");
     EXPECT_TRUE(eventually([&refreshes] { return refreshes > 0; }));
     EXPECT_EQ(refreshes, 1);
     EXPECT_EQ(readFile(project + "/runs"), "run\nrun\n");
     announce(changedUsers);
     EXPECT_TRUE(eventually([this] { return findButton(&view, "Fix All"); }));
+    const QString fruitless = "The command ran without an error, but differences remain. It said:\nNothing to do";
+    EXPECT_TRUE(shows(fruitless));
+    savePictures(&view, "drift-fix-fruitless");
+    announce(changedUsers);
+    EXPECT_FALSE(textsOf(&view).contains(fruitless));
 }
 
 TEST_F(DriftViews, FixATableInTheDirectionOfItsDifferences)
@@ -203,7 +220,7 @@ TEST_F(DriftViews, FixATableInTheDirectionOfItsDifferences)
         textsOf(waitForSheet()).last().endsWith("It replaces models.py, which is first copied to models.py.bak."));
     savePictures(&view, "drift-question");
     answer("Run");
-    EXPECT_TRUE(eventually([this] { return readFile(project + "/models.py") == "pulled\n"; }));
+    EXPECT_TRUE(eventually([this] { return readFile(project + "/models.py") == "pulled\n" && !fixes.isRunning(); }));
     EXPECT_EQ(textsOf(cards()[0]), QStringList());
 
     clickButton(cards()[1], "Fix");
@@ -252,7 +269,8 @@ TEST_F(DriftViews, RunPrismaOnlyWithConsentToThatVeryProgram)
     savePictures(&view, "drift-prisma-in-sync");
 
     prisma.writeProgram(R"(say('-- AlterTable\nALTER TABLE "User" ADD COLUMN "age" INTEGER;'); exit(2))");
-    checker.startDriftCheck();
+    checker.observeDriftNotifications();
+    clickButton(&view, "Refresh drift check");
     answer("Enable Prisma Drift");
     EXPECT_TRUE(shows("Prisma detected schema drift"));
     EXPECT_TRUE(eventually([this] { return !checker.isChecking(); }));

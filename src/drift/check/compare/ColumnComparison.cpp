@@ -41,9 +41,8 @@ QList<DriftItem> differences(const TablePair &tables, const ColumnDefinition &de
     check("type", typeFits(tables, declared, live), [](const auto &column) { return column.dataType; });
     check("nullable", declared.isNullable == live.isNullable,
           [](const auto &column) { return column.isNullable ? "nullable" : "not null"; });
-    check("default", defaultsAgree(declared, live, tables.isStrict), [&](const auto &column) {
-        return normalizedDefault(column.defaultValue, tables.isStrict).value_or("no default");
-    });
+    check("default", defaultsAgree(declared, live, tables.databaseType, tables.isStrict),
+          [&](const auto &column) { return shownDefault(column, tables.isStrict); });
     if (!tables.isStrict)
         return items;
     check("primary key", declared.isPrimaryKey == live.isPrimaryKey,

@@ -42,8 +42,6 @@ std::optional<QString> looseIdentity(const ColumnDefinition &column)
     return literalIdentity(synonyms.value(*text, *text).replace("\\\\", "\\").replace('\n', "\\n"));
 }
 
-}
-
 std::optional<QString> normalizedDefault(const std::optional<QString> &expression, bool isStrict)
 {
     if (!isStrict || !expression)
@@ -69,7 +67,21 @@ std::optional<QString> normalizedDefault(const std::optional<QString> &expressio
     return isCastLiteral ? first->text.toString() : text;
 }
 
-bool defaultsAgree(const ColumnDefinition &declared, const ColumnDefinition &live, bool isStrict)
+}
+
+QString shownDefault(const ColumnDefinition &column, bool isStrict)
+{
+    // The canonical form has "true" for 1 in a column of any type. MySQL's boolean is a tinyint(1).
+    static const QRegularExpression numberType(
+        R"((?i)^(?!tinyint\(1\))((tiny|small|medium|big)?int(eger|\d)?|decimal|numeric|float\d?|double|real)\b)");
+    const QString text = normalizedDefault(column.defaultValue, isStrict).value_or("no default");
+    if ((text == u"true" || text == u"false") && column.dataType.contains(numberType))
+        return text == u"true" ? "1" : "0";
+    return text;
+}
+
+bool defaultsAgree(const ColumnDefinition &declared, const ColumnDefinition &live, DatabaseType databaseType,
+                   bool isStrict)
 {
     if (declared.defaultValue == live.defaultValue)
         return true;
@@ -78,6 +90,8 @@ bool defaultsAgree(const ColumnDefinition &declared, const ColumnDefinition &liv
             || strictIdentity(declared) == strictIdentity(live);
     }
     const auto wanted = looseIdentity(declared), found = looseIdentity(live);
-    return wanted == found || wanted == unknownDefault
-        || (wanted && !found && clientGeneratedDefaultFunctions().contains(*wanted));
+    // On PostgreSQL every ORM that is compared here has the server make its UUIDs.
+    const bool isMadeByClient = wanted && clientGeneratedDefaultFunctions().contains(*wanted)
+        && (wanted != u"uuid" || databaseType != DatabaseType::postgresql);
+    return wanted == found || wanted == unknownDefault || (isMadeByClient && !found);
 }

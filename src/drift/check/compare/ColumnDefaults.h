@@ -1,8 +1,9 @@
 #pragma once
 
+#include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 
-/// A default as an item shows it.
-std::optional<QString> normalizedDefault(const std::optional<QString> &expression, bool isStrict);
+QString shownDefault(const ColumnDefinition &column, bool isStrict);
 
-bool defaultsAgree(const ColumnDefinition &declared, const ColumnDefinition &live, bool isStrict);
+bool defaultsAgree(const ColumnDefinition &declared, const ColumnDefinition &live, DatabaseType databaseType,
+                   bool isStrict);

@@ -64,6 +64,21 @@ private:
     bool m_isSchemaScoped;
 };
 
+QStringList notesOn(const ORMSchemaInfo &orm, const SchemaInfo &live)
+{
+    QStringList names;
+    for (const TableInfo &table : live.tables()) {
+        if (orm.partlyKnownTables.contains(table.name))
+            names << table.name;
+    }
+    if (names.isEmpty())
+        return orm.notes;
+    names.sort();
+    return orm.notes
+        + QStringList { "Not fully compared, because not all of their definition can be read from your code: "
+                        + names.join(", ") };
+}
+
 }
 
 DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo &live, DatabaseType databaseType)
@@ -105,5 +120,6 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
              .items = onlyDeclared + onlyLive + withinTables,
              .checkedAt = currentTimestamp(),
              .totalDBTables = int(tables.declared.size() + onlyLive.size()),
-             .sourceVersion = orm.sourceVersion };
+             .sourceVersion = orm.sourceVersion,
+             .notes = notesOn(orm, live) };
 }

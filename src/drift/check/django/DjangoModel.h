@@ -51,6 +51,7 @@ struct DjangoModel {
     const DjangoModel *parent = nullptr;
     /// A base from an installed package may add anything to its table.
     bool hasUnknownBase = false;
+    bool hasConditionalPart = false;
     bool isUser = false;
     int inheritanceDepth = 0;
 };

@@ -54,6 +54,26 @@ bool betraysModel(const DjangoField &field, SourceTokens written, DatabaseType d
         || (isFromModels && field.name != u"output_field" && knownSQLType(field.className, "Django", dialect));
 }
 
+/// Empty for a file that is not among an app's models.
+QString appFolder(const QString &path)
+{
+    const qsizetype end = path.endsWith(u"/models.py") ? path.lastIndexOf('/') : path.lastIndexOf(u"/models/");
+    return path.first(std::max<qsizetype>(end, 0));
+}
+
+/// "shop" for "apps.shop" and "shop.apps.ShopConfig". Every string counts, since the list of apps is often pieced together.
+void addPackageNames(SourceTokens tokens, QSet<QString> &names)
+{
+    for (const SourceToken &token : tokens) {
+        addPackageNames(token.children, names);
+        const QStringList words = token.value.split('.');
+        const bool isConfiguration = words.size() > 2 && !words.last().isLower();
+        names << (isConfiguration ? words[words.size() - 3] : words.last());
+        if (isConfiguration)
+            names << words[words.size() - 2];
+    }
+}
+
 /// Adds the key that Django makes where none is declared: a link to the parent's row, else "id".
 void addImplicitKey(DjangoModel &model)
 {
@@ -87,14 +107,35 @@ DjangoModels::DjangoModels(const QString &root, DatabaseType dialect, std::stop_
     }
 }
 
+QList<const PythonModule *> DjangoModels::settingsModules()
+{
+    QList<const PythonModule *> modules;
+    for (const QString &path : m_python.paths()) {
+        if (path.endsWith(u"/settings.py") || QFileInfo(path).path().endsWith(u"/settings"))
+            modules << m_python.module(path);
+    }
+    return modules;
+}
+
 void DjangoModels::findApps()
 {
-    for (const QString &path : m_python.paths()) {
-        const qsizetype end = path.endsWith(u"/models.py") ? path.lastIndexOf('/') : path.lastIndexOf(u"/models/");
-        if (end < m_python.root().size())
+    QSet<QString> named;
+    for (const PythonModule *settings : settingsModules())
+        addPackageNames(settings->code.tokens(), named);
+    const auto isNamed
+        = [&named](const QString &path) { return named.contains(QFileInfo(appFolder(path)).fileName()); };
+
+    QStringList paths = m_python.paths();
+    paths.removeIf([this](const QString &path) { return appFolder(path).size() < m_python.root().size(); });
+    // Settings that name none of the apps find them in a way of their own.
+    const bool areAppsNamed = std::ranges::any_of(paths, isNamed);
+    for (const QString &path : std::as_const(paths)) {
+        if (areAppsNamed && !isNamed(path)) {
+            m_uninstalledFiles << path;
             continue;
+        }
         m_modelFiles << path;
-        const QString folder = path.first(end);
+        const QString folder = appFolder(path);
         QString &label = m_appLabels[folder] = QFileInfo(folder).fileName();
         const PythonModule *configuration = m_python.module(folder + "/apps.py");
         if (!configuration)
@@ -137,7 +178,7 @@ const DjangoModel *DjangoModels::model(const PythonClass *source)
 
 std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
 {
-    DjangoModel read { .name = source.name.toLower() };
+    DjangoModel read { .name = source.name.toLower(), .hasConditionalPart = source.hasConditionalPart };
     bool isModel = false;
     for (const SourceTokens base : source.bases)
         isModel |= inherit(read, source, base);
@@ -214,8 +255,23 @@ bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, Source
     if (!child.parent)
         child.parent = base->parent;
     child.hasUnknownBase |= base->hasUnknownBase;
+    child.hasConditionalPart |= base->hasConditionalPart;
     child.isUser |= base->isUser;
     return true;
+}
+
+QString DjangoModels::fieldClassName(const PythonModule &module, const QStringList &callee)
+{
+    PythonMeaning ancestor = m_python.lookUp(module, callee);
+    const QString ownName = ancestor.name;
+    for (int depth = 0; depth < deepestInheritance && ancestor.definedClass && !ancestor.definedClass->bases.isEmpty();
+         ++depth)
+        ancestor = m_python.lookUp(*ancestor.definedClass->module, dottedName(ancestor.definedClass->bases.last()));
+    const DjangoField base { .className = ancestor.name };
+    if (base.isRelation() || base.isManyToMany())
+        return base.className;
+    // It may have a column type of its own.
+    return base.className.endsWith(u"Field") && !ownName.endsWith(u"Field") ? "Field" : ownName;
 }
 
 std::optional<DjangoField> DjangoModels::readField(const PythonClass &source, const QString &name, SourceTokens value)
@@ -224,7 +280,7 @@ std::optional<DjangoField> DjangoModels::readField(const PythonClass &source, co
     if (!call)
         return std::nullopt;
     const PythonModule &module = *source.module;
-    DjangoField field { name, m_python.lookUp(module, call->callee).name, call->arguments, &module };
+    DjangoField field { name, fieldClassName(module, call->callee), call->arguments, &module };
     const bool isField
         = field.className.endsWith(u"Field") || field.isRelation() || field.className == u"CompositePrimaryKey";
     if (!isField || field.className == u"GenericForeignKey")
@@ -302,10 +358,8 @@ DjangoTarget DjangoModels::userTarget()
     const auto own = std::ranges::find_if(m_all, &DjangoModel::isUser);
     m_user = own != m_all.end() ? targetOf(**own) : targetNamed("auth", "user");
     // Only the settings tell of a user class whose base comes from an installed package.
-    for (const QString &path : m_python.paths()) {
-        if (!path.endsWith(u"/settings.py") && !QFileInfo(path).path().endsWith(u"/settings"))
-            continue;
-        if (const auto name = stringValue(m_python.module(path)->constants.value("AUTH_USER_MODEL")))
+    for (const PythonModule *settings : settingsModules()) {
+        if (const auto name = stringValue(settings->constants.value("AUTH_USER_MODEL")))
             m_user = targetNamed(name->section('.', 0, 0), name->section('.', 1).toLower());
     }
     return *m_user;

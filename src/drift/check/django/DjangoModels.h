@@ -21,6 +21,8 @@ public:
     DjangoModels(const QString &root, DatabaseType dialect, std::stop_token stop);
 
     const QStringList &modelFiles() const { return m_modelFiles; }
+    /// The model files of apps that the settings do not name, which are left out.
+    const QStringList &uninstalledFiles() const { return m_uninstalledFiles; }
     QStringList appLabels() const { return m_appLabels.values(); }
     /// Without the abstract ones.
     const QList<const DjangoModel *> &all() const { return m_all; }
@@ -32,6 +34,7 @@ public:
     QString shortened(const QString &name) const;
 
 private:
+    QList<const PythonModule *> settingsModules();
     void findApps();
     QString appLabel(const PythonClass &source) const;
 
@@ -40,6 +43,8 @@ private:
     std::optional<DjangoModel> readModel(const PythonClass &source);
     /// Tells whether the base makes a class a model.
     bool inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName);
+    /// For a class of the project, what it stands for among Django's.
+    QString fieldClassName(const PythonModule &module, const QStringList &callee);
     std::optional<DjangoField> readField(const PythonClass &source, const QString &name, SourceTokens value);
     QHash<QString, SourceTokens> readOptions(const PythonClass &meta, int depth = 0);
 
@@ -50,6 +55,7 @@ private:
     DatabaseType m_dialect;
     PythonModule m_builtInBases;
     QStringList m_modelFiles;
+    QStringList m_uninstalledFiles;
     /// By the app's folder.
     QHash<QString, QString> m_appLabels;
     std::map<const PythonClass *, std::optional<DjangoModel>> m_models;

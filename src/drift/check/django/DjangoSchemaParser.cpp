@@ -32,6 +32,12 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
     if (schema.tables.isEmpty())
         throw ORMSchemaParserError::noModelsFound(project.root);
 
+    schema.partlyKnownTables += models.doubtfulTables();
+    if (QStringList paths = models.uninstalledFiles(); !paths.isEmpty()) {
+        for (QString &path : paths)
+            path = QDir(project.root).relativeFilePath(path);
+        schema.notes << "Not compared, because the settings do not name their app: " + paths.join(", ");
+    }
     schema.owns = [labels = models.appLabels(), foreignTables](const QString &name) {
         const auto isOfApp
             = [&name](const QString &label) { return name.startsWith(label + '_', Qt::CaseInsensitive); };

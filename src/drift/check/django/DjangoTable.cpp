@@ -67,7 +67,7 @@ DjangoTable::DjangoTable(DjangoModels &models, const DjangoModel &model, Databas
 DjangoTable DjangoTable::ofModel(DjangoModels &models, const DjangoModel &model, DatabaseType dialect)
 {
     DjangoTable table(models, model, dialect, model.tableName);
-    table.isPartlyKnown = model.hasUnknownBase;
+    table.isPartlyKnown = model.hasUnknownBase || model.hasConditionalPart;
     for (const DjangoField &field : model.fields) {
         if (!field.isManyToMany() && field.className != u"CompositePrimaryKey")
             table.addField(field);

@@ -39,10 +39,14 @@ PythonClass readClass(const PythonModule &module, SourceTokens head, Lines body,
         read.bases = SourceArguments(colon[-1].children, u"=").positional;
 
     const auto readStatement = [&](SourceTokens line, Lines below) {
-        if (const auto assignment = readAssignment(line))
-            read.assignments << *assignment;
-        else if (!isInner && startsWith(line, { u"class", u"" }))
-            read.innerClasses.push_back(readClass(module, line, below, true));
+        read.hasConditionalPart |= std::ranges::any_of(
+            line, [](const SourceToken &token) { return token.is(u"if") || token.is(u"for") || token.is(u"try"); });
+        if (!isInner && startsWith(line, { u"class", u"" }))
+            return read.innerClasses.push_back(readClass(module, line, below, true));
+        for (const SourceTokens statement : splitAt(line, u";")) {
+            if (const auto assignment = readAssignment(statement))
+                read.assignments << *assignment;
+        }
     };
     if (colon != head.end())
         readStatement({ colon + 1, head.end() }, {});

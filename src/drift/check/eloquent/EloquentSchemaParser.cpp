@@ -62,7 +62,11 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
     if (tables.isEmpty())
         throw ORMSchemaParserError::noModelsFound(folder);
     ORMSchemaInfo info = schemaInfo(std::move(tables), folder);
+    info.partlyKnownTables = schema.foreignTables;
     // Where a table's name is unknown, any table may be that one.
+    if (!schema.unknownNames.isEmpty())
+        info.notes << "Tables that only your database has are not reported, because a migration computes the names of "
+                      "its tables.";
     info.owns
         = [foreign = schema.foreignTables, dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty()](
               const QString &name) { return !foreign.contains(name) && (knowsAll || dropped.contains(name)); };

@@ -98,7 +98,7 @@ static QString shownOutput(const QByteArray &bytes)
     return redactSecrets(stripANSIEscapes(QString::fromUtf8(bytes)).remove(noTerminal));
 }
 
-QCoro::Task<CommandResult> execute(ResolvedCommand command, std::chrono::seconds timeLimit)
+QCoro::Task<CommandResult> execute(ResolvedCommand command, std::stop_token stop, std::chrono::seconds timeLimit)
 {
     // Half a migration is worse than a long log.
     constexpr qsizetype outputLimit = 256 << 20;
@@ -118,14 +118,15 @@ QCoro::Task<CommandResult> execute(ResolvedCommand command, std::chrono::seconds
     };
     CommandResult result;
     try {
-        const ChildProcess::Result ended = co_await asTask(shell.run());
+        const ChildProcess::Result ended = co_await asTask(shell.run(stop));
         result = { ended.exitCode, shownOutput(*output), shownOutput(ended.standardError) };
     } catch (const ChildProcessError &error) {
         if (error.kind() == ChildProcessError::Kind::launchFailed)
             throw;
         const QString reason = error.kind() == ChildProcessError::Kind::timedOut
             ? QString("The command did not end within %1 seconds and was stopped.").arg(timeLimit.count())
-            : error.message();
+            : error.isCancellation() ? "The command was stopped before its end."
+                                     : error.message();
         result = { 128 + SIGTERM, shownOutput(*output), reason, true };
     }
     appendFixAuditEntry(command, result);

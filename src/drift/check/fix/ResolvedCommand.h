@@ -4,6 +4,7 @@
 #include <QString>
 #include <chrono>
 #include <optional>
+#include <stop_token>
 
 enum class PackageManager { npm, pnpm, yarn, bun };
 
@@ -39,6 +40,7 @@ struct CommandResult {
     bool wasStopped = false;
 };
 
-/// Makes the backup, runs the command in the user's login shell and enters it in the audit log. At the time limit it
-/// is ended with all its children. Throws only when nothing has run.
-QCoro::Task<CommandResult> execute(ResolvedCommand command, std::chrono::seconds timeLimit = std::chrono::seconds(120));
+/// Makes the backup, runs the command in the user's login shell and enters it in the audit log. At a stop or the
+/// time limit it is ended with all its children. Throws only when nothing has run.
+QCoro::Task<CommandResult> execute(ResolvedCommand command, std::stop_token stop = {},
+                                   std::chrono::seconds timeLimit = std::chrono::seconds(120));

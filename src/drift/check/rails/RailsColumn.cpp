@@ -55,8 +55,11 @@ std::optional<QString> defaultValue(const QString &type, const SourceArguments &
     const SourceTokens tokens = options[u"default"];
     if (tokens.empty() || tokens[0].is(u"nil"))
         return std::nullopt;
-    if (startsWith(tokens, { u"->", u"{" }))
-        return stringValue(tokens[1].children).value_or(unknownDefault);
+    if (startsWith(tokens, { u"->", u"{" })) {
+        // Rails has the server spell an interval as 'P1D', which nobody else sees.
+        const QString expression = stringValue(tokens[1].children).value_or(unknownDefault);
+        return expression.contains(u"'::interval") ? unknownDefault : expression;
+    }
 
     // Rails writes values of these types in a form of its own.
     static const QStringList rewritten { "interval", "binary", "hstore", "money", "point", "bit", "timestamptz" };

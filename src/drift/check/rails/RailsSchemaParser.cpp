@@ -218,6 +218,7 @@ ORMSchemaInfo RailsSchemaParser::read(const ORMProject &project, const std::stop
         omitted << match.captured(1);
 
     ORMSchemaInfo schema = schemaInfo(std::move(dump.tables), path);
+    schema.partlyKnownTables = omitted;
     schema.owns = [omitted](const QString &name) { return !omitted.contains(name); };
     return schema;
 }

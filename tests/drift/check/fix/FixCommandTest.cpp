@@ -73,7 +73,7 @@ TEST_F(FixCommand, RunsInTheProjectWithTheUsersSetUpAndIsLoggedWithoutCredential
 TEST_F(FixCommand, EndsAtItsTimeLimitWithAllItsChildren)
 {
     const ResolvedCommand stubborn("(trap '' TERM; sleep 600 & echo $! > child; echo begun; wait); true", project);
-    const CommandResult result = wait(execute(stubborn, std::chrono::seconds(5)));
+    const CommandResult result = wait(execute(stubborn, {}, std::chrono::seconds(5)));
     EXPECT_EQ(result.failureMessage(), "The command did not end within 5 seconds and was stopped.");
     ASSERT_NE(read("child"), "");
     EXPECT_TRUE(eventually([this] { return isProcessGone(read("child")); }));

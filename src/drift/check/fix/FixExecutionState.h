@@ -5,7 +5,9 @@
 struct FixExecutionState {
     enum Phase { idle, running, success, failed };
 
+    QString failure() const { return phase == failed ? message : QString(); }
+
     Phase phase = idle;
-    /// Of a failure.
+    /// Why it has failed, or what it printed when it has not.
     QString message;
 };
