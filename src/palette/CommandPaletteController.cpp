@@ -122,8 +122,11 @@ QList<CommandPaletteController::Section> CommandPaletteController::sections() co
 
 void CommandPaletteController::moveSelection(int delta)
 {
-    if (count() > 0)
-        m_selectedIndex = ((m_selectedIndex + delta) % count() + count()) % count();
+    QList<int> listed;
+    for (const Section &section : sections())
+        listed << section.positions;
+    if (!listed.isEmpty())
+        m_selectedIndex = listed[((listed.indexOf(m_selectedIndex) + delta) % count() + count()) % count()];
 }
 
 void CommandPaletteController::runItem(int position)

@@ -26,7 +26,7 @@ public:
     QList<Section> sections() const;
 
     int selectedIndex() const { return m_selectedIndex; }
-    /// Goes round at the ends.
+    /// By rows as the sections list them, not by rank. Goes round at the ends.
     void moveSelection(int delta);
     /// Records the use first. Does nothing for a position that is not listed.
     void runItem(int position);

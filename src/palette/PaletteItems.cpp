@@ -62,12 +62,12 @@ Item itemFor(const SavedQuery &query)
 }
 
 /// An SQL tab can run nothing on MongoDB, so there the text opens in a shell.
-void runQuery(const QString &text, const std::optional<QString> &mongoDatabase)
+void openQuery(const QString &text, bool runs, const std::optional<QString> &mongoDatabase)
 {
     if (mongoDatabase)
         notifications().post(brindleOpenMongoQuery, { text, *mongoDatabase });
     else
-        notifications().post(brindleRunSQL, { text });
+        notifications().post(brindleRunSQL, { .sql = text, .run = runs });
 }
 
 Item itemFor(const Snippet &snippet, const std::optional<QString> &mongoDatabase)
@@ -77,11 +77,26 @@ Item itemFor(const Snippet &snippet, const std::optional<QString> &mongoDatabase
              .subtitle = "snippet · " + snippet.keyword,
              .iconName = "chevron.left.forwardslash.chevron.right",
              .category = Category::queries,
-             .action = [=] { runQuery(snippet.expand({}, {}, {}).text, mongoDatabase); } };
+             .action = [=] { openQuery(snippet.expand({}, {}, {}).text, /* runs */ true, mongoDatabase); } };
 }
 
-Item itemFor(const HistoryEntry &entry, const std::optional<QString> &mongoDatabase)
+/// Where the entry ran; nothing when that is the database which is open now.
+std::optional<QString> otherOriginOf(const HistoryEntry &entry, const PaletteSources &sources)
 {
+    const auto isItsOwn = [&](const Connection &connection) { return uuidText(connection.id) == entry.connectionId; };
+    if (const auto &active = sources.activeConnection; active && isItsOwn(*active)) {
+        // The shell has a choice of databases of its own, and nothing runs there by itself.
+        const bool isSameDatabase = active->type == DatabaseType::mongodb || active->database == entry.databaseName;
+        return isSameDatabase ? std::nullopt : std::optional(entry.databaseName);
+    }
+    const auto saved = std::ranges::find_if(sources.connections, isItsOwn);
+    return saved == sources.connections.end() ? "another connection" : saved->name;
+}
+
+/// What was meant for one database must not run on another unseen, so such an entry only opens.
+Item itemFor(const HistoryEntry &entry, const PaletteSources &sources, const std::optional<QString> &mongoDatabase)
+{
+    const std::optional<QString> origin = otherOriginOf(entry, sources);
     const QString title = oneLinePreview(entry.sql, 120);
     const QDateTime time = toDateTime(entry.executedAt);
     const QLocale locale;
@@ -90,10 +105,10 @@ Item itemFor(const HistoryEntry &entry, const std::optional<QString> &mongoDatab
     return { .id = idOf("history:", entry.id, title),
              .title = title,
              .subtitle = locale.toString(time, locale.dateFormat(QLocale::ShortFormat) + ", " + timeFormat) + " · "
-                 + QString::number(entry.rowsAffected) + " rows",
+                 + QString::number(entry.rowsAffected) + " rows" + (origin ? " · from " + *origin : QString()),
              .iconName = "clock",
              .category = Category::history,
-             .action = [sql = entry.sql, mongoDatabase] { runQuery(sql, mongoDatabase); } };
+             .action = [sql = entry.sql, runs = !origin, mongoDatabase] { openQuery(sql, runs, mongoDatabase); } };
 }
 
 Item itemFor(const Connection &connection, const PaletteSources &sources)
@@ -135,7 +150,7 @@ QCoro::Task<QList<Item>> loadPaletteItems(PaletteSources sources)
     for (const Snippet &snippet : co_await orNone(snippets))
         items << itemFor(snippet, mongoDatabase);
     for (const HistoryEntry &entry : co_await orNone(history))
-        items << itemFor(entry, mongoDatabase);
+        items << itemFor(entry, sources, mongoDatabase);
     for (const Connection &connection : std::as_const(sources.connections))
         items << itemFor(connection, sources);
     items << commands;

@@ -4,6 +4,7 @@
 #include "palette/CommandPaletteView.h"
 #include "palette/PaletteItems.h"
 #include "platform/Settings.h"
+#include "platform/UUID.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
 
@@ -140,6 +141,11 @@ TEST_F(Palette, KeysReachTheListedRowsAndRunAnItemOnce)
         { "", "Ctrl+8 Ctrl+0", "" },
         { "", "Up Return", "dismissed c" },
         { "@users", "Up Down Down Enter", "dismissed users_2" },
+        // The best match is the middle one of three rows.
+        { "t", "Return", "dismissed Toggle History" },
+        { "t", "Up Return", "dismissed Active users" },
+        { "t", "Down Return", "dismissed select * from users" },
+        { "t", "Down Down Return", "dismissed Active users" },
         { "old", "Ctrl+2 Ctrl+1", "dismissed old_users" },
         { "users", "Tab Tab Return", "dismissed Active users" },
         { "users", "Shift+Tab Return", "dismissed select * from users" },
@@ -174,7 +180,7 @@ TEST_F(Palette, WhatIsTypedBeforeTheItemsComeCounts)
     EXPECT_EQ(ran, (QStringList { "dismissed", "Toggle History" }));
 }
 
-TEST_F(Palette, ShortensTheLastTwentyQueriesAndRunsThemWhole)
+TEST_F(Palette, ShortensTheLastTwentyQueriesAndOpensThemWhole)
 {
     const QString longest = "\nselect\n" + QString(113, 'x');
     for (int number = 0; number < 25; ++number)
@@ -187,12 +193,39 @@ TEST_F(Palette, ShortensTheLastTwentyQueriesAndRunsThemWhole)
     ASSERT_EQ(items.size(), 20);
     EXPECT_EQ(items[1].title, "select " + QString(113, 'x'));
     EXPECT_EQ(items[0].title, items[1].title + "...");
-    EXPECT_TRUE(items[0].subtitle.endsWith(" · 3 rows"));
+    EXPECT_TRUE(items[0].subtitle.contains(" · 3 rows"));
 
     const QObject owner;
     notifications().observe(brindleRunSQL, &owner, [this](const RunSQLRequest &request) { ran << request.sql; });
     items[0].action();
     EXPECT_EQ(ran, QStringList(longest + 'y'));
+}
+
+TEST_F(Palette, AQueryRunsAgainOnlyOnTheDatabaseOnWhichItRan)
+{
+    const Connection production { .name = "Production", .database = "shop" };
+    const Connection staging { .name = "Staging", .database = "shop" };
+    const QObject owner;
+    notifications().observe(brindleRunSQL, &owner,
+                            [this](const RunSQLRequest &request) { ran << (request.run ? "runs" : "opens"); });
+    const std::array<QString, 4> cases[] {
+        { uuidText(production.id), "shop", "0 rows", "runs" },
+        { uuidText(production.id), "scratch", "from scratch", "opens" },
+        { uuidText(staging.id), "shop", "from Staging", "opens" },
+        { uuidText(QUuid::createUuid()), "shop", "from another connection", "opens" },
+    };
+    for (const auto &[connectionId, database, subtitleEnd, outcome] : cases) {
+        wait(HistoryStore::shared().clear());
+        wait(HistoryStore::shared().add(
+            { .sql = "DELETE FROM orders", .connectionId = connectionId, .databaseName = database }));
+        const auto items
+            = wait(loadPaletteItems({ .connections = { production, staging }, .activeConnection = production }));
+        const auto item = std::ranges::find(items, history, &CommandPaletteItem::category);
+        ASSERT_NE(item, items.end());
+        EXPECT_TRUE(item->subtitle.endsWith(" · " + subtitleEnd)) << item->subtitle;
+        item->action();
+        EXPECT_EQ(std::exchange(ran, {}), QStringList(outcome)) << subtitleEnd;
+    }
 }
 
 TEST_F(Palette, OpensMongoDBsCollectionsAndHistoryInItsOwnTabs)
