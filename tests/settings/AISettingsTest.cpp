@@ -89,6 +89,7 @@ TEST_F(AISettings, KeysAreStoredReplacedAndDeletedInTheKeyRingAlone)
 
     click("OpenAI");
     ASSERT_TRUE(eventually([this] { return control<QLineEdit>("API Key:")->text() == "secret-old"; }));
+    EXPECT_EQ(service.configuration().anthropicKey, "") << "a locked key ring would ask once for each key";
     EXPECT_FALSE(control<QLineEdit>("API Key:")->displayText().contains("secret"));
     savePictures(window.get(), "settings-ai-key");
     typeOver("API Key:", "secret-new"); // finished by the choice of another provider
@@ -202,6 +203,10 @@ TEST_F(AISettings, OnlyTheNewestOllamaEndpointCounts)
 
     choose("Model:", "first");
     EXPECT_EQ(service.configuration().ollamaModel, "first");
+
+    typeOver("Endpoint:", "");
+    click("Custom");
+    EXPECT_EQ(service.configuration().ollamaServer(), "http://localhost:11434");
 }
 
 }

@@ -35,6 +35,9 @@ struct AIConfiguration {
     /// OpenAI and Anthropic keep their fixed models.
     AIConfiguration selectingModel(AIProviderType provider, const QString &model) const;
 
+    /// An emptied endpoint means the usual one.
+    QString ollamaServer() const { return ollamaEndpoint.isEmpty() ? AIConfiguration().ollamaEndpoint : ollamaEndpoint; }
+
     bool operator==(const AIConfiguration &) const = default;
 };
 

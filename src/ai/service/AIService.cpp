@@ -36,11 +36,7 @@ void AIService::reload()
 
 const AIConfiguration &AIService::configuration() const { return m_store->configuration(); }
 
-QCoro::Task<> AIService::loadKeys()
-{
-    for (const AIProviderType type : allCases<AIProviderType>())
-        co_await m_store->loadKey(type);
-}
+QCoro::Task<> AIService::loadKey(AIProviderType provider) { return m_store->loadKey(provider); }
 
 QCoro::Task<> AIService::saveConfiguration(AIConfiguration configuration)
 {
@@ -111,6 +107,6 @@ std::unique_ptr<AIProvider> AIService::makeProvider(AIProviderType type) const
         return std::make_unique<AnthropicProvider>(access(m_endpoints.anthropic, chosen.anthropicKey));
     case AIProviderType::custom:
         return std::make_unique<OpenAIProvider>(access(chosen.customEndpoint, chosen.customAPIKey), std::nullopt);
-    default: return std::make_unique<OllamaProvider>(access(chosen.ollamaEndpoint, std::nullopt));
+    default: return std::make_unique<OllamaProvider>(access(chosen.ollamaServer(), std::nullopt));
     }
 }

@@ -29,9 +29,9 @@ public:
     /// Reads the file again.
     void reload();
 
-    /// Its API keys are empty until a request or `loadKeys` has asked the key ring.
+    /// Its API keys are empty until a request or `loadKey` has asked the key ring.
     const AIConfiguration &configuration() const;
-    QCoro::Task<> loadKeys();
+    QCoro::Task<> loadKey(AIProviderType provider);
     /// Takes a changed copy of `configuration()`, made just now: a key that differs is stored, or deleted when it was
     /// emptied. The change is in force at once. When it cannot be saved this throws, and it serves until quit.
     QCoro::Task<> saveConfiguration(AIConfiguration configuration);

@@ -22,10 +22,10 @@ static QCoro::Task<> reportSaving(QCoro::Task<> saving, QPointer<Label> problem)
     }
 }
 
-static QCoro::Task<> enableWhenKeysAreRead(AIService *service, SettingField *field)
+static QCoro::Task<> enableWhenKeyIsRead(AIService *service, AIProviderType provider, SettingField *field)
 {
     field->setEnabled(false);
-    co_await awaitFor(field, service->loadKeys());
+    co_await awaitFor(field, service->loadKey(provider));
     field->refresh();
     field->setEnabled(true);
 }
@@ -59,6 +59,6 @@ SettingField *AIChoices::makeKeyField(Text key, const QString &placeholder) cons
 {
     SettingField *field = makeField(key, placeholder);
     field->setEchoMode(QLineEdit::Password);
-    launch(enableWhenKeysAreRead(m_service, field));
+    launch(enableWhenKeyIsRead(m_service, current().selectedProvider, field));
     return field;
 }

@@ -23,7 +23,8 @@ public:
     void set(Text text, const QString &value) const;
 
     SettingField *makeField(Text text, const QString &placeholder) const;
-    /// Masked, and disabled until the key ring has answered.
+    /// For the chosen provider's key: masked, and disabled until the key ring has answered. No other key is read, since
+    /// a locked key ring would ask to be unlocked for each.
     SettingField *makeKeyField(Text key, const QString &placeholder) const;
 
 private:

@@ -56,7 +56,7 @@ QCoro::Task<> OllamaSection::refreshOllamaModels()
     m_modelControl->setContent(
         makeRow({ new Spinner, new Label("Loading models…", Font::caption(), Color::secondaryLabel) }));
     try {
-        const QStringList names = co_await awaitFor(this, fetchOllamaModels(m_choices.current().ollamaEndpoint, stop));
+        const QStringList names = co_await awaitFor(this, fetchOllamaModels(m_choices.current().ollamaServer(), stop));
         if (!stop.stop_requested())
             applyOllamaModels(names);
     } catch (const std::exception &) {

@@ -51,7 +51,7 @@ TEST_F(AIConfigurationKeys, StandInTheKeyRingOnlyAndGoOnlyWhenTheUserEmptiesThem
 
     AIService second;
     save(second, &AIConfiguration::ollamaModel, "other"); // before it has read any key
-    wait(second.loadKeys());
+    wait(second.loadKey(AIProviderType::anthropic));
     EXPECT_EQ(second.configuration().anthropicKey, "the-secret");
     EXPECT_EQ(AIService().configuration().ollamaModel, "other");
 
