@@ -25,18 +25,18 @@ inline constexpr SettingKey<bool> showConnectionColorDot { "showConnectionColorD
 inline constexpr SettingKey<bool> autoRefreshDataTab { "autoRefreshDataTab", false };
 inline constexpr SettingKey<bool> confirmDestructiveQueries { "confirmDestructiveQueries", true };
 // These two have no default: read them with `storedValue`.
-inline constexpr SettingKey<int> connectionTimeoutSeconds { "connectionTimeoutSeconds" };
+inline constexpr SettingKey<int> connectionTimeoutSeconds { .name = "connectionTimeoutSeconds", .largest = 86'400 };
 inline constexpr SettingKey<int> queryRowLimit { "queryRowLimit" };
 
-inline constexpr SettingKey<int> dataGridFontSize { "dataGridFontSize", 12 };
+inline constexpr SettingKey<int> dataGridFontSize { .name = "dataGridFontSize", .defaultValue = 12, .largest = 72 };
 inline constexpr SettingKey<bool> dataGridAlternatingRows { "dataGridAlternatingRows", true };
 inline constexpr SettingKey<NullDisplayStyle> nullDisplayStyle { "nullDisplayStyle", NullDisplayStyle::italic };
 inline constexpr SettingKey<BooleanDisplayStyle> booleanDisplayStyle { "booleanDisplayStyle",
                                                                        BooleanDisplayStyle::text };
 inline constexpr SettingKey<bool> jsonInlinePreview { "jsonInlinePreview", true };
 
-inline constexpr SettingKey<int> editorFontSize { "editorFontSize", 14 };
-inline constexpr SettingKey<int> editorTabSize { "editorTabSize", 4 };
+inline constexpr SettingKey<int> editorFontSize { .name = "editorFontSize", .defaultValue = 14, .largest = 72 };
+inline constexpr SettingKey<int> editorTabSize { .name = "editorTabSize", .defaultValue = 4, .largest = 32 };
 inline constexpr SettingKey<bool> editorInsertSpaces { "editorInsertSpaces", false };
 inline constexpr SettingKey<bool> editorLineNumbers { "editorLineNumbers", false };
 inline constexpr SettingKey<bool> editorSyntaxHighlight { "editorSyntaxHighlight", true };

@@ -4,13 +4,15 @@
 
 #include <QObject>
 #include <QVariant>
+#include <limits>
 #include <mutex>
 
 /// A setting: its key, and what holds while the key is absent. `T` is bool, int, double, an enumeration with raw
-/// values, or what else a QVariant stores. An int below 1 counts as absent.
+/// values, or what else a QVariant stores. An int below 1 or above `largest` counts as absent.
 template <typename T> struct SettingKey {
     const char *name;
     T defaultValue {};
+    int largest = std::numeric_limits<int>::max();
 };
 
 /// The user's settings. Any thread may read; the main thread writes.
@@ -31,8 +33,11 @@ public:
             if (word == "true" || word == "1")
                 return true;
             return word == "false" || word == "0" ? std::optional(false) : std::nullopt;
+        } else if constexpr (std::is_same_v<T, int>) {
+            const qint64 number = stored.toLongLong();
+            return number >= 1 && number <= key.largest ? std::optional(int(number)) : std::nullopt;
         } else {
-            if (!stored.convert(QMetaType::fromType<T>()) || (std::is_same_v<T, int> && stored.toInt() < 1))
+            if (!stored.convert(QMetaType::fromType<T>()))
                 return std::nullopt;
             return stored.value<T>();
         }

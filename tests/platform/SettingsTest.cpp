@@ -68,7 +68,8 @@ TEST(Settings, FallBackToTheDefaultForWhatMakesNoSense)
     QDir().mkpath(configurationFolder());
     writeFileAtomically(configurationFolder() + "/settings.ini",
                         "appTheme=pink\neditorTabSize=wide\nconnectionTimeoutSeconds=-1\n"
-                        "editorLineNumbers=no\neditorWordWrap=\neditorInsertSpaces=True\n");
+                        "editorLineNumbers=no\neditorWordWrap=\neditorInsertSpaces=True\n"
+                        "dataGridFontSize=2000000000\nqueryRowLimit=4294967297\n");
     settings().reload();
     EXPECT_FALSE(settings().value(UserSettings::editorLineNumbers));
     EXPECT_TRUE(settings().value(UserSettings::editorWordWrap));
@@ -76,6 +77,8 @@ TEST(Settings, FallBackToTheDefaultForWhatMakesNoSense)
     EXPECT_EQ(settings().value(UserSettings::appTheme), AppTheme::dark);
     EXPECT_EQ(settings().value(UserSettings::editorTabSize), 4);
     EXPECT_EQ(userConnectionTimeout(), std::nullopt);
+    EXPECT_EQ(settings().value(UserSettings::dataGridFontSize), 12);
+    EXPECT_EQ(settings().storedValue(UserSettings::queryRowLimit), std::nullopt);
 }
 
 TEST(Notifications, ReachTheLivingObserversOfTheirName)
