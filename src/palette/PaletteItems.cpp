@@ -84,11 +84,8 @@ Item itemFor(const Snippet &snippet, const std::optional<QString> &mongoDatabase
 std::optional<QString> otherOriginOf(const HistoryEntry &entry, const PaletteSources &sources)
 {
     const auto isItsOwn = [&](const Connection &connection) { return uuidText(connection.id) == entry.connectionId; };
-    if (const auto &active = sources.activeConnection; active && isItsOwn(*active)) {
-        // The shell has a choice of databases of its own, and nothing runs there by itself.
-        const bool isSameDatabase = active->type == DatabaseType::mongodb || active->database == entry.databaseName;
-        return isSameDatabase ? std::nullopt : std::optional(entry.databaseName);
-    }
+    if (const auto &active = sources.activeConnection; active && isItsOwn(*active))
+        return active->database == entry.databaseName ? std::nullopt : std::optional(entry.databaseName);
     const auto saved = std::ranges::find_if(sources.connections, isItsOwn);
     return saved == sources.connections.end() ? "another connection" : saved->name;
 }

@@ -71,7 +71,8 @@ SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
     handleCommand(this, Command::previousTab, [step] { step(-1); });
     handleCommand(this, Command::nextTab, [step] { step(1); });
     handleCommand(this, Command::closeTab, [this] { close(); });
-    for (const Command command : { Command::previousTab, Command::nextTab, Command::closeTab, Command::quit })
+    for (const Command command :
+         { Command::previousTab, Command::nextTab, Command::closeTab, Command::commandPalette, Command::quit })
         addAction(commandAction(command));
 }
 

@@ -1,5 +1,6 @@
 #include "ui/Popover.h"
 
+#include "ui/Commands.h"
 #include "ui/Look.h"
 
 #include <QGuiApplication>
@@ -38,6 +39,8 @@ Popover::Popover(QWidget *content, Kind kind, QWidget *parent)
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(margin, margin, margin, margin);
     layout->addWidget(content);
+    // A popup keeps the keys of the menus from its window.
+    addAction(commandAction(Command::commandPalette));
 }
 
 void Popover::showAt(const QWidget *widget, const QRect &place)

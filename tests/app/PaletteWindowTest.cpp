@@ -4,6 +4,7 @@
 #include "model/store/SnippetStore.h"
 #include "palette/CommandPaletteView.h"
 #include "platform/UUID.h"
+#include "settings/SettingsWindow.h"
 
 #include <QApplication>
 #include <QTreeView>
@@ -94,6 +95,27 @@ TEST_F(PaletteInTheWindow, ReachesEveryKindOfThingByKeyboardAndRemembersWhatIsUs
     start();
     EXPECT_EQ(search("").value(0), "Switch to Table Mode");
     wait(SnippetStore::shared().remove(snippet)); // the store outlives the test
+}
+
+TEST_F(PaletteInTheWindow, OpensFromAPopoverAndFromTheSettings)
+{
+    const auto hasKeyboard = [this] { return palette() && palette()->isAncestorOf(QApplication::focusWidget()); };
+    saveOrchard("Orchard");
+    start();
+    clickButton(window, "Choose connection");
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    press("Ctrl+K");
+    ASSERT_TRUE(eventually(hasKeyboard));
+    EXPECT_FALSE(QApplication::activePopupWidget());
+
+    choose("Settings");
+    QWidget *settings = window->findChild<SettingsWindow *>();
+    ASSERT_TRUE(eventually([settings] {
+        settings->activateWindow();
+        return QApplication::activeWindow() == settings;
+    }));
+    press("Ctrl+K");
+    EXPECT_TRUE(eventually(hasKeyboard));
 }
 
 TEST_F(PaletteInTheWindow, ClosesAtASecondPressOrAClickBesideItAndKeepsItsKeysToItself)

@@ -36,7 +36,10 @@ struct AIConfiguration {
     AIConfiguration selectingModel(AIProviderType provider, const QString &model) const;
 
     /// An emptied endpoint means the usual one.
-    QString ollamaServer() const { return ollamaEndpoint.isEmpty() ? AIConfiguration().ollamaEndpoint : ollamaEndpoint; }
+    QString ollamaServer() const
+    {
+        return ollamaEndpoint.isEmpty() ? AIConfiguration().ollamaEndpoint : ollamaEndpoint;
+    }
 
     bool operator==(const AIConfiguration &) const = default;
 };

@@ -4,6 +4,9 @@
 #include "sidebar/SidebarContainerViewController.h"
 #include "ui/Commands.h"
 #include "ui/KeyablePanel.h"
+#include "ui/Sheet.h"
+
+#include <QApplication>
 
 static KeyablePanel *openPalette(const ConnectionManager &connections, MainWindowController &window)
 {
@@ -53,10 +56,15 @@ void addPalette(Services &services, MainWindowController &window)
 {
     offerModeCommands(services, window);
     const auto panel = std::make_shared<QPointer<KeyablePanel>>();
-    handleCommand(&window, Command::commandPalette, [panel, &services, &window] {
+    const auto toggle = [panel, &services, &window] {
+        // The key may come from a popover or from the settings window.
+        if (QWidget *popup = QApplication::activePopupWidget())
+            popup->close();
+        window.bringForward();
         if (*panel && (*panel)->isVisible())
             (*panel)->dismiss();
         else
             *panel = openPalette(services.connections, window);
-    });
+    };
+    handleCommand(&window, Command::commandPalette, toggle, [&window] { return !Sheet::topmostIn(&window); });
 }
