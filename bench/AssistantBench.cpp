@@ -4,6 +4,7 @@
 #include "ai/chat/AIChatPanelView.h"
 #include "ai/service/AIService.h"
 #include "ai/service/context/AIContextBuilder.h"
+#include "net/HttpRequest.h"
 #include "support/HttpServer.h"
 #include "support/SampleSchema.h"
 #include "support/Testing.h"
@@ -90,6 +91,18 @@ LongestPause pauseWhileStreaming(const QString &answer, qsizetype pieceSize)
     return longest;
 }
 
+/// Nobody listens, but TLS and the system's authorities are loaded all the same.
+LongestPause pauseWhileBeginningHTTPS()
+{
+    const HttpRequest request { .url = QUrl("https://127.0.0.1:" + QString::number(TestRun::freePort())) };
+    LongestPause longest;
+    std::optional<QCoro::Task<HttpResponse>> sending;
+    longest.note([&] { sending.emplace(request.send()); });
+    while (!sending->isReady())
+        longest.note([] { QCoreApplication::processEvents(); });
+    return longest;
+}
+
 }
 
 int main(int argc, char **argv)
@@ -107,6 +120,13 @@ int main(int argc, char **argv)
     printHeading("The schema catalog of a request");
     printFigure("5,000 tables", mediansInTurn({ [&] { return millisecondsOf(buildCatalog); } }).first(), "ms",
                 Aim::atMost, 100);
+
+    printHeading("The window's longest pause in the first request, which comes once and before any text");
+    for (const auto &[name, first] : { std::pair { "A short answer", pauseWhileStreaming("Gladly.", 12) },
+                                       { "Beginning HTTPS", pauseWhileBeginningHTTPS() } }) {
+        printFigure(name, first.byClock, "ms");
+        printFigure("  in processor time", first.ofProcessor, "ms");
+    }
 
     printHeading("The window's longest pause while an answer of 20 kB arrives, median of three");
     for (const auto &[name, answer] : answers()) {
