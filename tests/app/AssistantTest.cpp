@@ -113,7 +113,7 @@ TEST_F(Assistant, OffersNoFixForAQueryThatWasStopped)
     press("Ctrl+Return");
     ASSERT_TRUE(shows("Explain this query"));
     dispatchCommand(Command::stopQuery);
-    waitUntilIdle();
+    ASSERT_TRUE(eventually([this] { return visibleTexts(window).join(' ').contains("was cancelled"); }));
     EXPECT_TRUE(findButton(chat, "Explain this query"));
 }
 
