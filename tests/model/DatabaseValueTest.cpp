@@ -95,7 +95,6 @@ TEST(ResultRows, DecodesServerTextByColumnAndTellsEmptyFromNull)
     EXPECT_EQ(
         rows->values(1),
         (QList { Value::null(), Value::decimal("18446744073709551615"), Value::decimal("0.12345678901234567891") }));
-    EXPECT_EQ(rows->value(0, 2).toDouble(), 1.5);
 }
 
 TEST(DatabaseValue, WritesPointsInTimeAsPostgreSQLReadsThem)

@@ -53,16 +53,6 @@ DatabaseValue DatabaseValue::parse(const QString &typed, const QString &columnTy
     return text(typed);
 }
 
-std::optional<double> DatabaseValue::toDouble() const
-{
-    switch (m_kind) {
-    case Kind::integer: return double(asInteger());
-    case Kind::double_: return asDouble();
-    case Kind::decimal: return parseDouble(asText().toStdString());
-    default: return std::nullopt;
-    }
-}
-
 QString DatabaseValue::description() const
 {
     switch (m_kind) {

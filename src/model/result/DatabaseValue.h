@@ -17,8 +17,8 @@ public:
     static DatabaseValue text(QString text) { return { Kind::text, std::move(text) }; }
     static DatabaseValue integer(qint64 number) { return { Kind::integer, number }; }
     static DatabaseValue double_(double number) { return { Kind::double_, number }; }
-    /// An exact number with the digits that the server wrote: "407.60". They must pass `isPlainDecimal`, because they
-    /// go into SQL and JSON as they are.
+    /// A number with the digits that the server wrote: "407.60", "1e+15". They must be a number in SQL and in JSON,
+    /// because they go there as they are.
     static DatabaseValue decimal(QString digits) { return { Kind::decimal, std::move(digits) }; }
     static DatabaseValue boolean(bool truth) { return { Kind::boolean, truth }; }
     static DatabaseValue date(Timestamp time) { return { Kind::date, time }; }
@@ -35,8 +35,6 @@ public:
     bool isNull() const { return m_kind == Kind::null; }
     static bool isNumber(Kind kind) { return kind == Kind::integer || kind == Kind::double_ || kind == Kind::decimal; }
     bool isNumber() const { return isNumber(m_kind); }
-    /// A number of any kind, rounded where it must be: for charts, never for showing. Nothing for all other values.
-    std::optional<double> toDouble() const;
 
     // The payload; the kind must be the right one. `asText` serves text, decimal, json, uuid and array.
     const QString &asText() const { return std::get<QString>(m_payload); }
