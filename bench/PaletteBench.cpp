@@ -4,8 +4,8 @@
 #include "palette/CommandPaletteView.h"
 #include "palette/PaletteItems.h"
 #include "support/TestRun.h"
-#include "ui/KeyablePanel.h"
 #include "ui/Look.h"
+#include "ui/overlays/KeyablePanel.h"
 
 #include <QApplication>
 #include <QTest>

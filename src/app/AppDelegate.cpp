@@ -11,9 +11,9 @@
 #include "platform/SettingsFailure.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
-#include "ui/Alerts.h"
 #include "ui/Commands.h"
-#include "ui/OwnerCheckSheet.h"
+#include "ui/overlays/Alerts.h"
+#include "ui/overlays/OwnerCheckSheet.h"
 
 #include <QApplication>
 #include <QPushButton>

@@ -3,7 +3,7 @@
 #include "cli/Console.h"
 #include "cli/Launcher.h"
 #include "cli/Opening.h"
-#include "platform/ChildProcess.h"
+#include "platform/process/ChildProcess.h"
 #include "wire/CLIToolLink.h"
 #include "wire/MCPInstaller.h"
 

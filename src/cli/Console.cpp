@@ -1,6 +1,6 @@
 #include "cli/Console.h"
 
-#include "platform/Redaction.h"
+#include "platform/text/Redaction.h"
 
 #include <QStringList>
 #include <iostream>

@@ -1,7 +1,7 @@
 #include "connectioneditor/ConnectionDraft.h"
 
-#include "model/connection/PastedURL.h"
 #include "connections/ssh/SSHConfigResolver.h"
+#include "model/connection/PastedURL.h"
 #include "platform/Folders.h"
 
 #include <QFileInfo>

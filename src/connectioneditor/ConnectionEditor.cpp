@@ -7,7 +7,7 @@
 #include "platform/Files.h"
 #include "platform/Keychain.h"
 #include "ui/Labels.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QPushButton>
 #include <QScrollArea>

@@ -2,7 +2,7 @@
 
 #include "model/connection/Connection.h"
 #include "platform/LatestRequest.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QCoroTask>
 

@@ -1,13 +1,13 @@
 #include "connectioneditor/ConnectionForm.h"
 
 #include "connectioneditor/FilePanels.h"
-#include "ui/forms/FormRow.h"
 #include "connections/ssh/SSHConfigResolver.h"
 #include "platform/Await.h"
 #include "platform/Keychain.h"
 #include "ui/DatabaseEngineIcon.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/forms/FormRow.h"
 
 #include <QApplication>
 #include <QCheckBox>

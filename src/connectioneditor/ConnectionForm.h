@@ -1,8 +1,8 @@
 #pragma once
 
 #include "connectioneditor/DraftChecks.h"
-#include "ui/forms/FormBindings.h"
 #include "platform/LatestRequest.h"
+#include "ui/forms/FormBindings.h"
 
 #include <QSet>
 

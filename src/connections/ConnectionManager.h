@@ -3,7 +3,7 @@
 #include "connections/ConnectionSession.h"
 #include "connections/SessionWatch.h"
 #include "platform/LatestRequest.h"
-#include "platform/JsonFile.h"
+#include "platform/json/JsonFile.h"
 
 /// What ending the active session would cut short.
 struct UnfinishedWork {

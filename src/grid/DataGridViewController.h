@@ -1,9 +1,9 @@
 #pragma once
 
 #include "grid/ColumnSort.h"
-#include "model/result/QueryResult.h"
-#include "model/export/ResultExport.h"
 #include "model/SchemaInfo.h"
+#include "model/export/ResultExport.h"
+#include "model/result/QueryResult.h"
 
 #include <QWidget>
 #include <functional>

@@ -1,6 +1,6 @@
 #include "grid/ExportPanel.h"
 
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QGridLayout>
 #include <QLabel>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/export/ResultExport.h"
-#include "ui/SavePanel.h"
+#include "ui/overlays/SavePanel.h"
 
 class SegmentedPicker;
 

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "model/export/ResultExport.h"
 #include "model/SchemaInfo.h"
+#include "model/export/ResultExport.h"
 
 #include <QMenu>
 

@@ -2,7 +2,7 @@
 
 #include "grid/BackgroundWork.h"
 #include "grid/DataGridModel.h"
-#include "ui/Alerts.h"
+#include "ui/overlays/Alerts.h"
 
 GridSorting::GridSorting(DataGridModel *model, QWidget *grid)
     : QObject(grid),

@@ -4,9 +4,9 @@
 #include "grid/DataGridModel.h"
 #include "grid/ExportPanel.h"
 #include "grid/FileManager.h"
-#include "platform/CountText.h"
-#include "ui/Alerts.h"
+#include "platform/text/CountText.h"
 #include "ui/feedback/ToastManager.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QClipboard>
 #include <QFileInfo>

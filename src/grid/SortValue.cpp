@@ -1,7 +1,7 @@
 #include "grid/SortValue.h"
 
 #include "grid/ASCIICase.h"
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QLocale>
 #include <QStringList>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/Popover.h"
+#include "ui/overlays/Popover.h"
 
 #include <QPointer>
 

@@ -1,6 +1,6 @@
 #include "inspectors/InspectorTextView.h"
 
-#include "platform/CountText.h"
+#include "platform/text/CountText.h"
 #include "ui/DesignTokens.h"
 
 #include <QStringTokenizer>

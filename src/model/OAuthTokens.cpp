@@ -1,9 +1,9 @@
 #include "model/OAuthTokens.h"
 
 #include "platform/Await.h"
-#include "platform/Json.h"
 #include "platform/Keychain.h"
 #include "platform/UUID.h"
+#include "platform/json/Json.h"
 
 static QString tokensAccount(const QUuid &accountID) { return "cloud." + uuidText(accountID) + ".tokens"; }
 

@@ -8,8 +8,8 @@
 #include "notebooks/cells/NotebookQueryCellView.h"
 #include "platform/Await.h"
 #include "platform/UUID.h"
-#include "ui/Alerts.h"
 #include "ui/Layouts.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QApplication>
 #include <QKeyEvent>

@@ -3,11 +3,11 @@
 #include "palette/CommandPaletteList.h"
 #include "platform/Await.h"
 #include "ui/BNThemedView.h"
-#include "ui/Badge.h"
 #include "ui/Commands.h"
-#include "ui/KeyablePanel.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
+#include "ui/controls/Badge.h"
+#include "ui/overlays/KeyablePanel.h"
 
 #include <QButtonGroup>
 #include <QKeyEvent>

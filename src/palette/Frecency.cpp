@@ -1,7 +1,7 @@
 #include "palette/Frecency.h"
 
-#include "platform/Json.h"
 #include "platform/Settings.h"
+#include "platform/json/Json.h"
 
 #include <cmath>
 

@@ -1,6 +1,6 @@
 #include "platform/AvailableMemory.h"
 
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QFile>
 #include <sys/resource.h>

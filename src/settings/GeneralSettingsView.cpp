@@ -3,7 +3,7 @@
 #include "model/UserSettings.h"
 #include "settings/GridPreview.h"
 #include "settings/form/SettingControls.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 using namespace DesignTokens;
 using namespace UserSettings;

@@ -4,15 +4,15 @@
 #include "notebooks/NotebookViewController.h"
 #include "platform/Log.h"
 #include "tabs/TabsCoordinator.h"
-#include "ui/Alerts.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/SavePanel.h"
-#include "ui/Sheet.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/feedback/ToastManager.h"
+#include "ui/overlays/Alerts.h"
+#include "ui/overlays/SavePanel.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QMenu>
 #include <QPushButton>

@@ -1,9 +1,9 @@
 #include "tabcontent/RecordedRun.h"
 
 #include "model/NotificationNames.h"
+#include "model/UserSettings.h"
 #include "model/engine/ChangedRows.h"
 #include "model/sql/ReadOnlySQLQuery.h"
-#include "model/UserSettings.h"
 #include "model/store/HistoryStore.h"
 #include "platform/Await.h"
 #include "platform/UUID.h"

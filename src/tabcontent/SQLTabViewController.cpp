@@ -5,12 +5,12 @@
 #include "model/NotificationNames.h"
 #include "model/sql/SQLLexer.h"
 #include "platform/Await.h"
+#include "platform/text/TimeText.h"
 #include "tabcontent/RecordedRun.h"
 #include "tabcontent/results/ResultsContainerVC.h"
 #include "tabcontent/results/StatusBarView.h"
 #include "tablemode/browser/TableBrowserView.h"
 #include "ui/feedback/ToastManager.h"
-#include "platform/TimeText.h"
 
 static QString summaryOf(const RunOutcome &outcome)
 {

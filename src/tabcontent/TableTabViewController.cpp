@@ -1,9 +1,9 @@
 #include "tabcontent/TableTabViewController.h"
 
 #include "connections/ConnectionManager.h"
-#include "model/connection/ConnectionDestination.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
+#include "model/connection/ConnectionDestination.h"
 #include "tablemode/TableModeViewController.h"
 #include "ui/feedback/EmptyStateView.h"
 

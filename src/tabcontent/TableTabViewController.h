@@ -1,7 +1,7 @@
 #pragma once
 
-#include "model/connection/Connection.h"
 #include "model/SchemaInfo.h"
+#include "model/connection/Connection.h"
 #include "tabcontent/frame/TabViewController.h"
 
 class ConnectionManager;

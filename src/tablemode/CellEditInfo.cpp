@@ -1,7 +1,7 @@
 #include "tablemode/CellEditInfo.h"
 
 #include "model/editing/PendingChanges.h"
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {

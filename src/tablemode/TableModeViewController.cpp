@@ -4,15 +4,15 @@
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
 #include "tablemode/FindBarView.h"
-#include "ui/feedback/InsetErrorBanner.h"
 #include "tablemode/filter/FilterBarView.h"
 #include "tablemode/paging/TablePager.h"
 #include "tablemode/row/RowDetailPanel.h"
 #include "tablemode/row/RowEditor.h"
 #include "ui/Commands.h"
-#include "ui/feedback/EmptyStateView.h"
-#include "ui/feedback/ProgressBarView.h"
 #include "ui/Layouts.h"
+#include "ui/feedback/EmptyStateView.h"
+#include "ui/feedback/InsetErrorBanner.h"
+#include "ui/feedback/ProgressBarView.h"
 
 #include <QGridLayout>
 #include <QGuiApplication>

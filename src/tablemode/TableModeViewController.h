@@ -1,9 +1,9 @@
 #pragma once
 
 #include "inspectors/CellInspector.h"
+#include "model/SnapshotRoot.h"
 #include "model/engine/DatabaseEngine.h"
 #include "tablemode/UnifiedFooterView.h"
-#include "model/SnapshotRoot.h"
 
 #include <functional>
 

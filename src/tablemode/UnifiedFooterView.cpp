@@ -1,8 +1,8 @@
 #include "tablemode/UnifiedFooterView.h"
 
 #include "ui/Labels.h"
-#include "ui/SegmentedPicker.h"
 #include "ui/Symbols.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QBoxLayout>
 #include <QComboBox>

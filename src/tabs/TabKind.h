@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 #include <variant>
 

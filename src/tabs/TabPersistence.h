@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/JsonFile.h"
+#include "platform/json/JsonFile.h"
 #include "tabs/TabRegistry.h"
 
 /// Reads and writes tabs.json. One thread at a time.

@@ -1,8 +1,8 @@
 #include "ui/Look.h"
 
-#include "ui/KeyablePanel.h"
-#include "ui/Popover.h"
 #include "ui/Symbols.h"
+#include "ui/overlays/KeyablePanel.h"
+#include "ui/overlays/Popover.h"
 
 #include <QAbstractScrollArea>
 #include <QComboBox>

@@ -1,6 +1,6 @@
 #include "wire/ConnectRecords.h"
 
-#include "platform/JsonFields.h"
+#include "platform/json/JsonFields.h"
 #include "wire/MCPRecords.h"
 
 #include <QUrl>

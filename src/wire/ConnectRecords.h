@@ -2,7 +2,7 @@
 
 // What `brin` asks of the window, and the answer.
 
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 #include <QMap>
 

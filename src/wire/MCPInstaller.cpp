@@ -1,9 +1,9 @@
 #include "wire/MCPInstaller.h"
 
 #include "platform/Files.h"
-#include "platform/Json.h"
-#include "platform/JsonSyntax.h"
-#include "platform/Shell.h"
+#include "platform/json/Json.h"
+#include "platform/json/JsonSyntax.h"
+#include "platform/process/Shell.h"
 
 #include <QDir>
 

@@ -1,6 +1,6 @@
 #include "wire/MCPRecords.h"
 
-#include "platform/JsonFields.h"
+#include "platform/json/JsonFields.h"
 
 #include <cmath>
 

@@ -3,7 +3,7 @@
 // What an agent's tool call and its answer are on the socket.
 
 #include "model/connection/Connection.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 #include <map>
 #include <variant>

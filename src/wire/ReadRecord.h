@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 /// Nothing when the text is no such record. What exactly is wrong with a line is told to nobody.
 template <typename Record> std::optional<Record> readRecord(QByteArrayView text)

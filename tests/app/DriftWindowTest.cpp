@@ -3,7 +3,7 @@
 #include "platform/Files.h"
 #include "support/KeyRing.h"
 #include "support/SQLTestDatabase.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "wire/ConnectRecords.h"
 #include "wire/SocketCall.h"
 

@@ -8,7 +8,7 @@
 #include "support/SQLTestDatabase.h"
 #include "support/SSHServer.h"
 #include "tabcontent/frame/TabViewController.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QAbstractButton>
 #include <QApplication>

@@ -12,7 +12,7 @@
 #include "support/SSHServer.h"
 #include "tabcontent/frame/TabCellView.h"
 #include "tabcontent/frame/TabViewController.h"
-#include "ui/ConnectionStatusDotView.h"
+#include "ui/controls/ConnectionStatusDotView.h"
 
 #include <csignal>
 #include <QAbstractButton>

@@ -7,7 +7,7 @@
 #include "support/MongoServer.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "tabcontent/mongo/SchemaMapCardView.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QApplication>
 #include <QComboBox>

@@ -10,7 +10,7 @@
 #include "support/FullDisk.h"
 #include "tabcontent/frame/TabCellView.h"
 #include "tabcontent/frame/TabViewController.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/ToastView.h"
 
 #include <QApplication>

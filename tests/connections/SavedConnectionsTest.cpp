@@ -6,8 +6,8 @@
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
 #include "support/KeyRing.h"
-#include "support/Testing.h"
 #include "support/TestRun.h"
+#include "support/Testing.h"
 
 #include <QDir>
 

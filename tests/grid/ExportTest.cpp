@@ -1,6 +1,6 @@
 #include "GridTest.h"
 #include "platform/Files.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QClipboard>
 #include <QFileDialog>

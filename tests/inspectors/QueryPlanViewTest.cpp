@@ -2,7 +2,7 @@
 
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QApplication>
 #include <QClipboard>

@@ -1,5 +1,5 @@
-#include "model/result/CellJSON.h"
 #include "model/editing/ForeignKeyNavigation.h"
+#include "model/result/CellJSON.h"
 #include "support/Testing.h"
 
 using Value = DatabaseValue;

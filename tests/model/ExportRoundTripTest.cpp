@@ -1,5 +1,5 @@
 #include "model/export/ResultExport.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 #include "support/PostgreSQLServer.h"
 #include "support/SQLTestDatabase.h"
 

@@ -1,7 +1,7 @@
 #include "model/export/ResultExport.h"
 
 #include "platform/Files.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 #include "support/FullDisk.h"
 #include "support/Testing.h"
 

@@ -9,8 +9,8 @@
 #include "support/ShownGrid.h"
 #include "support/Widgets.h"
 #include "ui/Commands.h"
-#include "ui/SegmentedPicker.h"
 #include "ui/chart/NotebookChartView.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QApplication>
 #include <QClipboard>

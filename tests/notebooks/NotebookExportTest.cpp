@@ -1,9 +1,9 @@
 #include "SampleNotebook.h"
 #include "notebooks/export/NotebookExporter.h"
-#include "platform/ChildProcess.h"
 #include "platform/Files.h"
-#include "platform/Json.h"
 #include "platform/SerialQueue.h"
+#include "platform/json/Json.h"
+#include "platform/process/ChildProcess.h"
 #include "support/Testing.h"
 
 #include <QDir>

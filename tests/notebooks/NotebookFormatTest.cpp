@@ -5,7 +5,7 @@
 #include "notebooks/document/NotebookStore.h"
 #include "notebooks/export/NotebookExporter.h"
 #include "platform/Files.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 #include "support/Testing.h"
 
 #include <QDir>

@@ -1,6 +1,6 @@
-#include "platform/ChildProcess.h"
 #include "platform/FileDescriptor.h"
-#include "platform/PseudoTerminal.h"
+#include "platform/process/ChildProcess.h"
+#include "platform/process/PseudoTerminal.h"
 #include "support/Processes.h"
 #include "support/Testing.h"
 

@@ -1,4 +1,4 @@
-#include "platform/TimeText.h"
+#include "platform/text/TimeText.h"
 
 #include "support/Testing.h"
 

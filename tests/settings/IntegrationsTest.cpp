@@ -2,10 +2,10 @@
 
 #include "connections/ssh/HostKeyStore.h"
 #include "platform/Files.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 #include "settings/integrations/IntegrationsSettingsView.h"
 #include "settings/integrations/KnownHostList.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "wire/CLIToolLink.h"
 #include "wire/MCPInstaller.h"
 

@@ -6,7 +6,7 @@
 #include "settings/EditorSettingsView.h"
 #include "settings/GeneralSettingsView.h"
 #include "settings/integrations/MCPSettingsView.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "wire/MCPInstaller.h"
 #include "wire/MCPServerConfig.h"
 

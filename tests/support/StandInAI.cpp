@@ -1,8 +1,8 @@
 #include "support/StandInAI.h"
 
 #include "platform/Files.h"
-#include "platform/Json.h"
-#include "platform/Shell.h"
+#include "platform/json/Json.h"
+#include "platform/process/Shell.h"
 #include "support/TestRun.h"
 
 #include <QFile>

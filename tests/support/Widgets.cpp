@@ -1,7 +1,7 @@
 #include "support/Widgets.h"
 
 #include "support/Testing.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QAbstractButton>
 #include <QApplication>

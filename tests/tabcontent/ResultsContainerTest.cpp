@@ -1,10 +1,10 @@
 #include "grid/DataGridViewController.h"
 #include "support/Testing.h"
 #include "tabcontent/results/ResultsContainerVC.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/ErrorBannerView.h"
 #include "ui/feedback/ProgressBarView.h"
-#include "ui/SegmentedPicker.h"
 
 #include <QLabel>
 

@@ -5,7 +5,7 @@
 #include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/feedback/EmptyStateView.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QBoxLayout>
 #include <QLineEdit>

@@ -4,13 +4,13 @@
 #include "support/SQLTestDatabase.h"
 #include "support/ShownGrid.h"
 #include "support/Widgets.h"
+#include "tabcontent/TableTabViewController.h"
 #include "tabcontent/frame/PlaceholderTabViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
-#include "tabcontent/TableTabViewController.h"
 #include "tablemode/TableModeViewController.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

@@ -1,6 +1,6 @@
+#include "support/Testing.h"
 #include "tablemode/filter/FilterCondition.h"
 #include "tablemode/paging/PaginationState.h"
-#include "support/Testing.h"
 
 TEST(PaginationState, CountsPagesAndNamesTheRange)
 {

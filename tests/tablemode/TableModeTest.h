@@ -4,8 +4,8 @@
 #include "support/ShownGrid.h"
 #include "support/Widgets.h"
 #include "tablemode/TableModeViewController.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/ErrorBannerView.h"
-#include "ui/SegmentedPicker.h"
 
 #include <QAbstractButton>
 #include <QComboBox>

@@ -1,11 +1,11 @@
 #include "support/Testing.h"
 #include "support/Widgets.h"
-#include "ui/Alerts.h"
 #include "ui/BNThemedView.h"
+#include "ui/Look.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/ErrorBannerView.h"
-#include "ui/Look.h"
 #include "ui/feedback/ToastView.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QBoxLayout>
 #include <QDialog>

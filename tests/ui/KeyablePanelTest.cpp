@@ -1,4 +1,4 @@
-#include "ui/KeyablePanel.h"
+#include "ui/overlays/KeyablePanel.h"
 
 #include "support/Testing.h"
 #include "support/Widgets.h"

@@ -1,7 +1,7 @@
 #include "platform/Files.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
-#include "ui/OwnerCheckSheet.h"
+#include "ui/overlays/OwnerCheckSheet.h"
 
 #include <QAbstractButton>
 #include <QLineEdit>

@@ -1,4 +1,4 @@
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include "support/Testing.h"
 #include "support/Widgets.h"

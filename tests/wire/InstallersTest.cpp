@@ -1,5 +1,5 @@
 #include "platform/Files.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 #include "support/Testing.h"
 #include "wire/CLIToolLink.h"
 #include "wire/MCPInstaller.h"

@@ -1,7 +1,7 @@
 #include "ai/service/AIChartSpec.h"
 
-#include "platform/Characters.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
+#include "platform/text/Characters.h"
 
 std::optional<AIChartEnvelope> AIChartEnvelope::parse(const QString &text)
 {

@@ -1,7 +1,7 @@
 #include "ai/service/AIConfiguration.h"
 
 #include "model/UserSettings.h"
-#include "platform/JsonFields.h"
+#include "platform/json/JsonFields.h"
 
 namespace {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 /// The raw values are also what the user reads.
 enum class AIProviderType { claudeCLI, codexCLI, openai, anthropic, ollama, custom };

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ai/service/AIConfiguration.h"
-#include "platform/JsonFile.h"
+#include "platform/json/JsonFile.h"
 
 #include <QCoroTask>
 #include <QObject>

@@ -3,8 +3,8 @@
 #include "palette/PaletteItems.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "ui/Commands.h"
-#include "ui/KeyablePanel.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/KeyablePanel.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QApplication>
 

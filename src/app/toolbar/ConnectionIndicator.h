@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/ConnectionStatusDotView.h"
+#include "ui/controls/ConnectionStatusDotView.h"
 
 class ConnectionManager;
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/toolbar/ToolbarItems.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 class QListWidget;
 

@@ -2,9 +2,9 @@
 
 #include "connections/ConnectionManager.h"
 #include "tabs/TabsCoordinator.h"
-#include "ui/Alerts.h"
-#include "ui/SegmentedPicker.h"
 #include "ui/Symbols.h"
+#include "ui/controls/SegmentedPicker.h"
+#include "ui/overlays/Alerts.h"
 
 namespace {
 

@@ -12,8 +12,8 @@
 #include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabRouter.h"
 #include "ui/Commands.h"
-#include "ui/KeyablePanel.h"
 #include "ui/Layouts.h"
+#include "ui/overlays/KeyablePanel.h"
 
 #include <QBoxLayout>
 

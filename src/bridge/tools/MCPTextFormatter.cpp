@@ -1,7 +1,7 @@
 #include "bridge/tools/MCPTextFormatter.h"
 
 #include "model/engine/QueryPlanReaders.h"
-#include "platform/Characters.h"
+#include "platform/text/Characters.h"
 
 #include <cmath>
 

@@ -2,7 +2,7 @@
 #include "bridge/tools/MCPTextFormatter.h"
 #include "engines/mongo/MongoEngine.h"
 #include "platform/Await.h"
-#include "platform/JsonSyntax.h"
+#include "platform/json/JsonSyntax.h"
 #include "wire/MCPServerConfig.h"
 
 namespace {

@@ -1,9 +1,9 @@
 #include "connectioneditor/prompts/HostKeySheet.h"
 
-#include "ui/Alerts.h"
 #include "ui/Labels.h"
-#include "ui/Sheet.h"
 #include "ui/Symbols.h"
+#include "ui/overlays/Alerts.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QFormLayout>
 #include <QPushButton>

@@ -1,7 +1,7 @@
 #include "connectioneditor/prompts/LeavingQuestion.h"
 
 #include "platform/Await.h"
-#include "ui/Alerts.h"
+#include "ui/overlays/Alerts.h"
 
 QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)
 {

@@ -1,9 +1,9 @@
 #include "connections/ssh/SSHConfigResolver.h"
 
 #include "platform/Await.h"
-#include "platform/ChildProcess.h"
 #include "platform/Folders.h"
 #include "platform/Log.h"
+#include "platform/process/ChildProcess.h"
 
 #include <QFile>
 #include <QRegularExpression>

@@ -1,7 +1,7 @@
 #include "connections/ssh/Sockets.h"
 
 #include "connections/ssh/SSHTunnelError.h"
-#include "platform/Dialling.h"
+#include "platform/sockets/Dialling.h"
 
 #include <cerrno>
 #include <netinet/in.h>

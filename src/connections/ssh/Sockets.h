@@ -2,7 +2,7 @@
 
 // The sockets of a tunnel. None of them blocks, and none is inherited by a child process.
 
-#include "platform/SocketWaiter.h"
+#include "platform/sockets/SocketWaiter.h"
 
 #include <QString>
 

@@ -2,14 +2,14 @@
 
 #include "drift/views/DriftControls.h"
 #include "drift/views/DriftTexts.h"
-#include "platform/CountText.h"
+#include "platform/text/CountText.h"
 #include "ui/BNThemedView.h"
-#include "ui/Badge.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/MenuItems.h"
 #include "ui/Symbols.h"
 #include "ui/TextRun.h"
+#include "ui/controls/Badge.h"
 
 #include <QAbstractButton>
 #include <QContextMenuEvent>

@@ -3,7 +3,7 @@
 #include "drift/views/DriftCardView.h"
 #include "drift/views/DriftHeroBanner.h"
 #include "drift/views/PrismaDriftReportView.h"
-#include "platform/TimeText.h"
+#include "platform/text/TimeText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 

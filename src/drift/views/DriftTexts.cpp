@@ -1,6 +1,6 @@
 #include "drift/views/DriftTexts.h"
 
-#include "platform/CountText.h"
+#include "platform/text/CountText.h"
 #include "ui/DesignTokens.h"
 
 static QString tableSentence(DriftStatus status)

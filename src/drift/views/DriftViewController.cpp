@@ -7,8 +7,8 @@
 #include "platform/Await.h"
 #include "platform/Settings.h"
 #include "platform/UUID.h"
-#include "ui/Alerts.h"
 #include "ui/Layouts.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QDir>
 

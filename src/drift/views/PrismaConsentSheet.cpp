@@ -2,8 +2,8 @@
 
 #include "drift/check/prisma/PrismaDriftConsent.h"
 #include "platform/Await.h"
-#include "ui/Alerts.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Alerts.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QPushButton>
 

@@ -1,9 +1,9 @@
 #include "editor/completion/CompletionList.h"
 
-#include "ui/PassiveListView.h"
 #include "editor/text/DocumentText.h"
 #include "ui/Look.h"
-#include "ui/Popover.h"
+#include "ui/controls/PassiveListView.h"
+#include "ui/overlays/Popover.h"
 
 #include <QApplication>
 #include <QPainter>

@@ -1,7 +1,7 @@
 #include "editor/completion/CompletionRow.h"
 
-#include "ui/TextRun.h"
 #include "ui/Symbols.h"
+#include "ui/TextRun.h"
 
 #include <QPainter>
 

@@ -2,14 +2,14 @@
 
 #include "editor/text/DocumentText.h"
 #include "model/store/HistoryStore.h"
-#include "ui/Alerts.h"
 #include "ui/BNThemedView.h"
 #include "ui/Commands.h"
-#include "ui/feedback/EmptyStateView.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
 #include "ui/Layouts.h"
+#include "ui/Symbols.h"
 #include "ui/controls/SearchField.h"
+#include "ui/feedback/EmptyStateView.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QApplication>
 #include <QClipboard>

@@ -1,8 +1,8 @@
 #include "editor/history/HistoryTableModel.h"
 
 #include "editor/text/DocumentText.h"
+#include "platform/text/TimeText.h"
 #include "ui/DesignTokens.h"
-#include "platform/TimeText.h"
 
 #include <QLocale>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/store/Snippet.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 class Label;
 class QLineEdit;

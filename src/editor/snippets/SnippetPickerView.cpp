@@ -1,14 +1,14 @@
 #include "editor/snippets/SnippetPickerView.h"
 
-#include "ui/PassiveListView.h"
 #include "editor/snippets/SnippetEditorView.h"
 #include "editor/snippets/SnippetRowDelegate.h"
 #include "model/store/SnippetStore.h"
-#include "ui/Labels.h"
 #include "ui/BNThemedView.h"
-#include "ui/KeyablePanel.h"
+#include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
+#include "ui/controls/PassiveListView.h"
+#include "ui/overlays/KeyablePanel.h"
 
 #include <QGridLayout>
 #include <QKeyEvent>

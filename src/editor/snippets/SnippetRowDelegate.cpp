@@ -1,8 +1,8 @@
 #include "editor/snippets/SnippetRowDelegate.h"
 
 #include "editor/text/DocumentText.h"
-#include "ui/TextRun.h"
 #include "ui/Look.h"
+#include "ui/TextRun.h"
 
 #include <QPainter>
 

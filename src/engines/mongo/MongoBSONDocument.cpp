@@ -1,7 +1,7 @@
 #include "engines/mongo/MongoBSONDocument.h"
 
-#include "platform/JsonSyntax.h"
 #include "model/engine/DatabaseError.h"
+#include "platform/json/JsonSyntax.h"
 
 namespace {
 

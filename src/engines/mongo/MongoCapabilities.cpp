@@ -1,6 +1,6 @@
 #include "engines/mongo/MongoCapabilities.h"
 
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QStringList>
 

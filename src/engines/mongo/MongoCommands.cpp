@@ -1,9 +1,9 @@
 #include "engines/mongo/MongoCommands.h"
 
-#include "platform/JsonSyntax.h"
 #include "engines/mongo/shell/ShellTextCursor.h"
 #include "model/engine/DatabaseError.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
+#include "platform/json/JsonSyntax.h"
 
 namespace {
 

@@ -1,6 +1,5 @@
 #include "engines/mongo/MongoEngine.h"
 
-#include "platform/AbandonableCall.h"
 #include "engines/mongo/MongoBSONValue.h"
 #include "engines/mongo/MongoCommands.h"
 #include "engines/mongo/MongoResults.h"
@@ -8,6 +7,7 @@
 #include "engines/mongo/MongoSession.h"
 #include "engines/mongo/MongoURI.h"
 #include "model/UserSettings.h"
+#include "platform/AbandonableCall.h"
 #include "platform/Log.h"
 
 using namespace std::chrono;

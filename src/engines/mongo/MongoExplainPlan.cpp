@@ -1,7 +1,7 @@
 #include "engines/mongo/MongoExplainPlan.h"
 
-#include "platform/JsonSyntax.h"
-#include "platform/NumberText.h"
+#include "platform/json/JsonSyntax.h"
+#include "platform/text/NumberText.h"
 
 #include <cmath>
 

@@ -2,7 +2,7 @@
 
 #include "engines/mongo/MongoBSONValue.h"
 #include "engines/mongo/MongoColumns.h"
-#include "platform/JsonSyntax.h"
+#include "platform/json/JsonSyntax.h"
 
 namespace {
 

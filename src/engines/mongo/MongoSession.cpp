@@ -3,7 +3,7 @@
 #include "engines/mongo/MongoBSONValue.h"
 #include "model/engine/MemoryGuard.h"
 #include "model/result/ColumnFormat.h"
-#include "platform/JsonSyntax.h"
+#include "platform/json/JsonSyntax.h"
 
 /// A document that is still being filled. No MongoHandle, since a template would drop the alignment of bson_t.
 class MongoSession::DraftDocument {

@@ -4,8 +4,8 @@
 #include "engines/mongo/MongoClient.h"
 #include "engines/mongo/MongoCollectionEntry.h"
 #include "engines/mongo/shell/MongoRequest.h"
-#include "model/engine/EngineQueue.h"
 #include "model/SchemaInfo.h"
+#include "model/engine/EngineQueue.h"
 
 /// The blocking operations of one request. They run in a server session of their own, which a stop kills from a second
 /// client. All throw DatabaseError, which has the server's code when it was the server that refused.

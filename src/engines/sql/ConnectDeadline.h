@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/Dialling.h"
+#include "platform/sockets/Dialling.h"
 
 /// Ends the waits of one attempt to connect: when its time is up, or when the user stops it.
 class ConnectDeadline {

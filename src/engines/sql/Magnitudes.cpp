@@ -1,6 +1,6 @@
 #include "engines/sql/Magnitudes.h"
 
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <algorithm>
 #include <chrono>

@@ -3,8 +3,8 @@
 #include "inspectors/InspectorFooter.h"
 #include "inspectors/ZoomButtons.h"
 #include "inspectors/diagram/DiagramView.h"
-#include "ui/feedback/EmptyStateView.h"
 #include "ui/Layouts.h"
+#include "ui/feedback/EmptyStateView.h"
 
 ERDViewController::ERDViewController(QWidget *parent) : QStackedWidget(parent)
 {

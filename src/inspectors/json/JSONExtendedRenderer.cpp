@@ -1,7 +1,7 @@
 #include "inspectors/json/JSONExtendedRenderer.h"
 
-#include "platform/JsonSyntax.h"
 #include "inspectors/json/ShellLiterals.h"
+#include "platform/json/JsonSyntax.h"
 
 namespace {
 

@@ -2,9 +2,9 @@
 
 #include "inspectors/InspectorFooter.h"
 #include "inspectors/InspectorTextView.h"
-#include "platform/CountText.h"
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
+#include "platform/text/CountText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/controls/CopyButton.h"

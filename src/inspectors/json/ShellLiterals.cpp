@@ -1,8 +1,8 @@
 #include "inspectors/json/ShellLiterals.h"
 
-#include "platform/JsonSyntax.h"
-#include "platform/NumberText.h"
 #include "platform/Timestamp.h"
+#include "platform/json/JsonSyntax.h"
+#include "platform/text/NumberText.h"
 
 #include <QRegularExpression>
 #include <QUuid>

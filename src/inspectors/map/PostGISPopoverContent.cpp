@@ -7,9 +7,9 @@
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
 #include "ui/DesignTokens.h"
-#include "ui/feedback/EmptyStateView.h"
 #include "ui/Layouts.h"
 #include "ui/controls/CopyButton.h"
+#include "ui/feedback/EmptyStateView.h"
 
 #include <QPushButton>
 

@@ -1,8 +1,8 @@
 #include "inspectors/plan/PlanDescription.h"
 
 #include "engines/mongo/MongoExplainPlan.h"
-#include "platform/CountText.h"
 #include "model/engine/QueryPlanReaders.h"
+#include "platform/text/CountText.h"
 
 #include <QLocale>
 

@@ -3,12 +3,12 @@
 #include "inspectors/InspectorFooter.h"
 #include "inspectors/InspectorTextView.h"
 #include "inspectors/plan/PlanDescription.h"
-#include "model/engine/QueryPlanReaders.h"
 #include "inspectors/plan/PlanTreeView.h"
-#include "ui/feedback/EmptyStateView.h"
-#include "ui/SegmentedPicker.h"
+#include "model/engine/QueryPlanReaders.h"
 #include "ui/Layouts.h"
 #include "ui/controls/CopyButton.h"
+#include "ui/controls/SegmentedPicker.h"
+#include "ui/feedback/EmptyStateView.h"
 
 #include <QBoxLayout>
 #include <QPushButton>

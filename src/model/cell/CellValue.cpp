@@ -1,6 +1,6 @@
 #include "model/cell/CellValue.h"
 
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 #include "model/cell/ChartConfig.h"
 
 #include "model/cell/CellResult.h"
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 static constexpr qsizetype mostPoints = 1000;
 

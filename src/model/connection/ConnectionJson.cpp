@@ -1,6 +1,6 @@
 #include "model/connection/ConnectionJson.h"
 
-#include "platform/JsonFields.h"
+#include "platform/json/JsonFields.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/connection/Connection.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 // The form of a connection in connections.json.
 

@@ -1,7 +1,7 @@
 #include "model/connection/ConnectionURL.h"
 
 #include "model/connection/Connection.h"
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>

@@ -1,7 +1,7 @@
 #include "model/connection/PastedURL.h"
 
 #include "model/connection/ConnectionURL.h"
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QRegularExpression>
 #include <QUrl>

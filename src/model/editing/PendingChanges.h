@@ -1,7 +1,7 @@
 #pragma once
 
-#include "model/engine/DatabaseEngine.h"
 #include "model/editing/SQLMutationBuilder.h"
+#include "model/engine/DatabaseEngine.h"
 
 #include <map>
 #include <set>

@@ -1,8 +1,8 @@
 #pragma once
 
 #include "model/DatabaseType.h"
-#include "model/result/DatabaseValue.h"
 #include "model/SchemaInfo.h"
+#include "model/result/DatabaseValue.h"
 #include "platform/Error.h"
 
 /// A change that cannot be written as SQL.

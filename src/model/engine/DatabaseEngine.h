@@ -1,10 +1,10 @@
 #pragma once
 
-#include "model/engine/DatabaseError.h"
 #include "model/DatabaseType.h"
+#include "model/SchemaInfo.h"
+#include "model/engine/DatabaseError.h"
 #include "model/engine/QueryPlan.h"
 #include "model/result/QueryResult.h"
-#include "model/SchemaInfo.h"
 
 #include <QFuture>
 #include <stop_token>

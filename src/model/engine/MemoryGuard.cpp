@@ -2,7 +2,7 @@
 
 #include "model/engine/DatabaseError.h"
 #include "platform/AvailableMemory.h"
-#include "platform/CountText.h"
+#include "platform/text/CountText.h"
 
 /// For the rest of the program, and for what arrives until the next check.
 static constexpr qint64 reserve = 128 << 20;

@@ -1,7 +1,7 @@
 #include "model/engine/QueryPlanReaders.h"
 
-#include "platform/NumberText.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
+#include "platform/text/NumberText.h"
 
 #include <cmath>
 

@@ -1,7 +1,7 @@
 #include "model/export/ExportedJSON.h"
 
 #include "model/result/CellJSON.h"
-#include "platform/JsonSyntax.h"
+#include "platform/json/JsonSyntax.h"
 
 #include <map>
 #include <utility>

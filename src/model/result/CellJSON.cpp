@@ -1,6 +1,6 @@
 #include "model/result/CellJSON.h"
 
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 std::optional<QString> jsonText(const ColumnInfo &column, const DatabaseValue &value)
 {

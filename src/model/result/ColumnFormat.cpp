@@ -1,6 +1,6 @@
 #include "model/result/ColumnFormat.h"
 
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <charconv>
 #include <cstring>

@@ -1,6 +1,6 @@
 #include "model/result/DatabaseValue.h"
 
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QHash>
 #include <QRegularExpression>

@@ -1,6 +1,6 @@
 #include "model/result/PostGISGeometry.h"
 
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QStringList>
 #include <algorithm>

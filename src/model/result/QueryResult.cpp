@@ -1,6 +1,6 @@
 #include "model/result/QueryResult.h"
 
-#include "platform/CountText.h"
+#include "platform/text/CountText.h"
 
 StatementType detectStatementType(QStringView sql)
 {

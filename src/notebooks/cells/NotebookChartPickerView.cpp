@@ -1,7 +1,7 @@
 #include "notebooks/cells/NotebookChartPickerView.h"
 
 #include "ui/Labels.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QComboBox>
 #include <QPushButton>

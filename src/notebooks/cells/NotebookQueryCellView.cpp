@@ -6,14 +6,14 @@
 #include "grid/ResultCommands.h"
 #include "notebooks/NotebookKeys.h"
 #include "notebooks/cells/NotebookChartPickerView.h"
-#include "platform/TimeText.h"
+#include "platform/text/TimeText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Popover.h"
 #include "ui/Symbols.h"
 #include "ui/chart/NotebookChartView.h"
 #include "ui/controls/Card.h"
 #include "ui/feedback/Spinner.h"
+#include "ui/overlays/Popover.h"
 
 #include <QToolButton>
 

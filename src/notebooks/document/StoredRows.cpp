@@ -2,7 +2,7 @@
 
 #include "model/cell/CellValue.h"
 #include "model/export/ExportedJSON.h"
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QIODevice>
 

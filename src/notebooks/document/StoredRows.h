@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/result/ResultRows.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 #include <map>
 

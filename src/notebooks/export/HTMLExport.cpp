@@ -2,7 +2,7 @@
 #include "notebooks/export/ExportedTable.h"
 #include "notebooks/export/NotebookExporter.h"
 #include "notebooks/export/StyleSheet.h"
-#include "platform/CountText.h"
+#include "platform/text/CountText.h"
 
 namespace {
 

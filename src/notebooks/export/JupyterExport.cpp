@@ -1,6 +1,6 @@
 #include "notebooks/export/ExportedTable.h"
 #include "notebooks/export/NotebookExporter.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 // Keys stand in sorted order.
 

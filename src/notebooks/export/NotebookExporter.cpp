@@ -1,8 +1,8 @@
 #include "notebooks/export/NotebookExporter.h"
 
-#include "platform/ChildProcess.h"
 #include "platform/Files.h"
 #include "platform/Log.h"
+#include "platform/process/ChildProcess.h"
 
 #include <QCoreApplication>
 #include <QTemporaryDir>

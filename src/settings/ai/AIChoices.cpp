@@ -2,8 +2,8 @@
 
 #include "platform/Await.h"
 #include "settings/form/SettingField.h"
-#include "ui/Alerts.h"
 #include "ui/Labels.h"
+#include "ui/overlays/Alerts.h"
 
 static QCoro::Task<> reportSaving(QCoro::Task<> saving, QPointer<Label> problem)
 {

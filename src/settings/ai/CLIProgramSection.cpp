@@ -32,9 +32,10 @@ CLIProgramSection::CLIProgramSection(AIProviderType program, AIChoices choices)
     addDetail({ m_foundPath });
 
     addPathRows(isClaude ? &AIConfiguration::claudeCLIPath : &AIConfiguration::codexCLIPath);
-    addRow({ makeNote("Brindle sends your schema, request, AI conversation, and a current query or database error when asking "
-                      "for a fix through your CLI account. Query-result rows and connection credentials are not "
-                      "automatically included.") });
+    addRow({ makeNote(
+        "Brindle sends your schema, request, AI conversation, and a current query or database error when asking "
+        "for a fix through your CLI account. Query-result rows and connection credentials are not "
+        "automatically included.") });
     launch(refreshCLIStatus(false));
 }
 

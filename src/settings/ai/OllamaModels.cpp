@@ -1,7 +1,7 @@
 #include "settings/ai/OllamaModels.h"
 
 #include "net/HttpRequest.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 QCoro::Task<QStringList> fetchOllamaModels(QString endpoint, std::stop_token stop)
 {

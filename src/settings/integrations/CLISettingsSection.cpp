@@ -1,9 +1,9 @@
 #include "settings/integrations/CLISettingsSection.h"
 
 #include "platform/Await.h"
-#include "ui/Alerts.h"
-#include "ui/Sheet.h"
 #include "ui/Symbols.h"
+#include "ui/overlays/Alerts.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QPushButton>
 

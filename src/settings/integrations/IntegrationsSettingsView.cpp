@@ -4,8 +4,8 @@
 #include "settings/integrations/CLISettingsSection.h"
 #include "settings/integrations/MCPSettingsView.h"
 #include "settings/integrations/SSHSettingsView.h"
-#include "ui/SegmentedPicker.h"
 #include "ui/Symbols.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "wire/MCPInstaller.h"
 
 IntegrationsSettingsView::IntegrationsSettingsView(const CLIToolLink &link, const MCPInstaller &installer)

@@ -1,9 +1,9 @@
 #include "settings/integrations/KnownHostList.h"
 
-#include "ui/Badge.h"
 #include "ui/MenuItems.h"
 #include "ui/Symbols.h"
 #include "ui/TextRun.h"
+#include "ui/controls/Badge.h"
 
 #include <QContextMenuEvent>
 #include <QMenu>

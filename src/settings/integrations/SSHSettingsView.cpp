@@ -5,9 +5,9 @@
 #include "platform/Error.h"
 #include "platform/SerialQueue.h"
 #include "settings/integrations/KnownHostList.h"
-#include "ui/Alerts.h"
 #include "ui/Symbols.h"
 #include "ui/feedback/Spinner.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QPushButton>
 

@@ -3,7 +3,7 @@
 #include "sidebar/outline/SidebarModel.h"
 #include "sidebar/outline/SidebarRowDelegate.h"
 #include "sidebar/outline/SidebarTrees.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QContextMenuEvent>
 #include <QScopedValueRollback>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "sidebar/outline/SidebarNode.h"
-#include "ui/SourceList.h"
+#include "ui/controls/SourceList.h"
 
 #include <QHash>
 

@@ -3,8 +3,8 @@
 #include "sidebar/switcher/ConnectionRow.h"
 #include "ui/BNThemedView.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
 #include "ui/Layouts.h"
+#include "ui/Symbols.h"
 #include "ui/controls/SearchField.h"
 
 #include <QKeyEvent>

@@ -4,9 +4,9 @@
 #include "sidebar/switcher/ConnectionSummaryView.h"
 #include "ui/Labels.h"
 #include "ui/Look.h"
-#include "ui/Popover.h"
-#include "ui/feedback/ProgressBarView.h"
 #include "ui/Symbols.h"
+#include "ui/feedback/ProgressBarView.h"
+#include "ui/overlays/Popover.h"
 
 #include <QHBoxLayout>
 #include <QPainter>

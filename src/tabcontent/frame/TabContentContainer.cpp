@@ -3,8 +3,8 @@
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
 #include "tabs/TabsCoordinator.h"
-#include "ui/Alerts.h"
 #include "ui/feedback/EmptyStateView.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QApplication>
 #include <QBoxLayout>

@@ -3,7 +3,7 @@
 #include "grid/ResultCommands.h"
 #include "platform/Await.h"
 #include "tabs/TabsCoordinator.h"
-#include "ui/Alerts.h"
+#include "ui/overlays/Alerts.h"
 
 TabViewController::TabViewController(const TabModel &tab, TabsCoordinator &tabs)
     : m_tabs(tabs),

@@ -7,8 +7,8 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
-#include "tabcontent/results/ResultsContainerVC.h"
 #include "tabcontent/mongo/MongoTabTexts.h"
+#include "tabcontent/results/ResultsContainerVC.h"
 
 #include <QLayout>
 #include <QMenu>

@@ -5,10 +5,10 @@
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
 #include "tabcontent/mongo/SchemaMapCanvasView.h"
-#include "ui/feedback/InsetErrorBanner.h"
-#include "ui/MenuItems.h"
-#include "ui/feedback/ProgressBarView.h"
 #include "ui/Layouts.h"
+#include "ui/MenuItems.h"
+#include "ui/feedback/InsetErrorBanner.h"
+#include "ui/feedback/ProgressBarView.h"
 
 #include <QBoxLayout>
 #include <QMenu>

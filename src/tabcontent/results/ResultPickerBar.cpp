@@ -1,8 +1,8 @@
 #include "tabcontent/results/ResultPickerBar.h"
 
-#include "platform/Characters.h"
+#include "platform/text/Characters.h"
 #include "ui/Labels.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QBoxLayout>
 #include <QScrollArea>

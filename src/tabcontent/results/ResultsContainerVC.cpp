@@ -5,10 +5,10 @@
 #include "tabcontent/results/ResultPickerBar.h"
 #include "tabcontent/results/StatusBarView.h"
 #include "ui/Commands.h"
+#include "ui/Layouts.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/ErrorBannerView.h"
 #include "ui/feedback/ProgressBarView.h"
-#include "ui/Layouts.h"
 
 #include <QBoxLayout>
 #include <QStackedWidget>

@@ -1,7 +1,7 @@
 #include "tabcontent/results/StatusBarView.h"
 
+#include "platform/text/TimeText.h"
 #include "ui/Labels.h"
-#include "platform/TimeText.h"
 
 #include <QBoxLayout>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tablemode/CellEditInfo.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include <functional>
 

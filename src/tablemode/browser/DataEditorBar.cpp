@@ -1,9 +1,9 @@
 #include "tablemode/browser/DataEditorBar.h"
 
+#include "platform/text/CountText.h"
 #include "ui/Labels.h"
-#include "ui/feedback/ProgressBarView.h"
 #include "ui/Symbols.h"
-#include "platform/CountText.h"
+#include "ui/feedback/ProgressBarView.h"
 
 #include <QBoxLayout>
 #include <QPushButton>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/engine/DatabaseEngine.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 /// Shows the statements that a commit would run.
 class SQLPreviewSheet final : public Sheet {

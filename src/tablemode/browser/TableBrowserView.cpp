@@ -2,14 +2,14 @@
 
 #include "model/connection/ConnectionDestination.h"
 #include "platform/Await.h"
+#include "platform/text/CountText.h"
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/TableDataTab.h"
-#include "ui/Alerts.h"
 #include "ui/Labels.h"
-#include "ui/SegmentedPicker.h"
-#include "ui/Symbols.h"
-#include "platform/CountText.h"
 #include "ui/Layouts.h"
+#include "ui/Symbols.h"
+#include "ui/controls/SegmentedPicker.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QBoxLayout>
 

@@ -6,9 +6,9 @@
 #include "tablemode/browser/SQLPreviewSheet.h"
 #include "tablemode/paging/TableQuery.h"
 #include "ui/Labels.h"
-#include "ui/feedback/ProgressBarView.h"
-#include "ui/Symbols.h"
 #include "ui/Layouts.h"
+#include "ui/Symbols.h"
+#include "ui/feedback/ProgressBarView.h"
 
 #include <QBoxLayout>
 #include <QPushButton>

@@ -1,7 +1,6 @@
 #include "tablemode/filter/FilterPillView.h"
 
 #include "ui/Labels.h"
-#include "ui/Labels.h"
 #include "ui/Look.h"
 
 #include <QBoxLayout>

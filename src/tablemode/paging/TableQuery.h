@@ -1,10 +1,10 @@
 #pragma once
 
 #include "grid/ColumnSort.h"
-#include "tablemode/paging/PaginationState.h"
 #include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 #include "tablemode/filter/FilterSet.h"
+#include "tablemode/paging/PaginationState.h"
 
 /// Which rows of a table the user wants to see, and in which order.
 struct TableQuery {

@@ -2,11 +2,11 @@
 
 #include "tablemode/row/RowEditor.h"
 #include "tablemode/row/RowFieldView.h"
-#include "ui/feedback/InsetErrorBanner.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
 #include "ui/Layouts.h"
+#include "ui/Symbols.h"
+#include "ui/feedback/InsetErrorBanner.h"
 
 #include <QApplication>
 #include <QBoxLayout>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "model/result/QueryResult.h"
 #include "model/SchemaInfo.h"
+#include "model/result/QueryResult.h"
 #include "ui/BNThemedView.h"
 
 #include <QTimer>

@@ -1,9 +1,9 @@
 #pragma once
 
+#include "model/SnapshotRoot.h"
 #include "model/editing/ForeignKeyNavigation.h"
 #include "model/editing/PendingChanges.h"
 #include "tablemode/CellEditInfo.h"
-#include "model/SnapshotRoot.h"
 
 #include <QMap>
 

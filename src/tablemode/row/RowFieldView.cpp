@@ -1,9 +1,9 @@
 #include "tablemode/row/RowFieldView.h"
 
 #include "tablemode/row/RowDraft.h"
-#include "ui/Badge.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/controls/Badge.h"
 
 #include <QBoxLayout>
 #include <QLineEdit>

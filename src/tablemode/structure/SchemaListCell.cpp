@@ -1,7 +1,7 @@
 #include "tablemode/structure/SchemaListCell.h"
 
-#include "ui/Badge.h"
 #include "ui/Symbols.h"
+#include "ui/controls/Badge.h"
 
 #include <QPainter>
 #include <QtMath>

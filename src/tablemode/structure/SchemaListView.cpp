@@ -1,7 +1,7 @@
 #include "tablemode/structure/SchemaListView.h"
 
-#include "ui/feedback/EmptyStateView.h"
 #include "ui/Labels.h"
+#include "ui/feedback/EmptyStateView.h"
 
 #include <QHeaderView>
 #include <QPainter>

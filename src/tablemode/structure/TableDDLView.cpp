@@ -2,8 +2,8 @@
 
 #include "tablemode/structure/TableDDL.h"
 #include "ui/Labels.h"
-#include "ui/controls/CopyButton.h"
 #include "ui/Layouts.h"
+#include "ui/controls/CopyButton.h"
 
 #include <QBoxLayout>
 #include <QPlainTextEdit>

@@ -1,6 +1,6 @@
 #include "ui/chart/NotebookChartView.h"
 
-#include "platform/CountText.h"
+#include "platform/text/CountText.h"
 #include "ui/DesignTokens.h"
 #include "ui/Labels.h"
 #include "ui/chart/ValueAxis.h"

@@ -3,12 +3,12 @@
 #include "ai/chat/answer/ChatText.h"
 #include "ai/service/AIService.h"
 #include "model/UserSettings.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 #include "support/HttpServer.h"
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
-#include "ui/Badge.h"
 #include "ui/chart/NotebookChartView.h"
+#include "ui/controls/Badge.h"
 
 #include <QApplication>
 #include <QComboBox>

@@ -1,6 +1,6 @@
-#include "ai/service/providers/CLIProvider.h"
 #include "ai/service/AIService.h"
-#include "platform/Shell.h"
+#include "ai/service/providers/CLIProvider.h"
+#include "platform/process/Shell.h"
 #include "support/Processes.h"
 #include "support/StandInAI.h"
 #include "support/Testing.h"

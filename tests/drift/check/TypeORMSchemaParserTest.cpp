@@ -1,6 +1,6 @@
 #include "Declarations.h"
 #include "StoredProject.h"
-#include "platform/ChildProcess.h"
+#include "platform/process/ChildProcess.h"
 
 using enum DatabaseType;
 using testing::HasSubstr;

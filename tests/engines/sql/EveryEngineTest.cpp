@@ -2,8 +2,8 @@
 
 #include "model/engine/UserTransactionState.h"
 #include "platform/AvailableMemory.h"
-#include "support/ScarceMemory.h"
 #include "support/SQLTestDatabase.h"
+#include "support/ScarceMemory.h"
 
 #include <QDir>
 

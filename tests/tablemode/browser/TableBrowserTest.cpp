@@ -5,7 +5,7 @@
 #include "support/Widgets.h"
 #include "tablemode/browser/TableBrowserView.h"
 #include "tablemode/structure/TableStructureView.h"
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QAbstractButton>
 #include <QAction>

@@ -1,10 +1,10 @@
 #include "ai/chat/answer/AICodeCard.h"
 
-#include "ui/Badge.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/Look.h"
 #include "ui/Symbols.h"
+#include "ui/controls/Badge.h"
 #include "ui/controls/CopyButton.h"
 
 #include <QPainter>

@@ -2,7 +2,7 @@
 
 #include "ai/chat/answer/ChatText.h"
 #include "ai/chat/answer/InlineResultGrid.h"
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/chart/NotebookChartView.h"

@@ -2,7 +2,7 @@
 
 #include "ai/service/AISettings.h"
 #include "ai/service/providers/CLIProvider.h"
-#include "platform/CLIProcess.h"
+#include "platform/process/CLIProcess.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 

@@ -5,8 +5,8 @@
 #include "ai/service/context/AIAssistantContext.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Popover.h"
 #include "ui/Symbols.h"
+#include "ui/overlays/Popover.h"
 
 #include <QToolButton>
 

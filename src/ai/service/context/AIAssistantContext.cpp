@@ -1,7 +1,7 @@
 #include "ai/service/context/AIAssistantContext.h"
 
 #include "ai/service/context/AIContextBuilder.h"
-#include "platform/Characters.h"
+#include "platform/text/Characters.h"
 
 #include <QHash>
 

@@ -1,6 +1,6 @@
 #include "ai/service/context/CatalogObject.h"
 
-#include "platform/Characters.h"
+#include "platform/text/Characters.h"
 
 namespace {
 

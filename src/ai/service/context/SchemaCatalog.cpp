@@ -1,6 +1,6 @@
 #include "ai/service/context/AIContextBuilder.h"
 #include "ai/service/context/CatalogObject.h"
-#include "platform/Characters.h"
+#include "platform/text/Characters.h"
 
 #include <QRegularExpression>
 #include <QSet>

@@ -1,10 +1,10 @@
 #include "ai/service/providers/CLIProvider.h"
 
 #include "ai/service/providers/CLIStreamDecoder.h"
-#include "platform/CLIProcess.h"
-#include "platform/Characters.h"
 #include "platform/Files.h"
-#include "platform/Shell.h"
+#include "platform/process/CLIProcess.h"
+#include "platform/process/Shell.h"
+#include "platform/text/Characters.h"
 
 #include <QCoreApplication>
 #include <QDir>

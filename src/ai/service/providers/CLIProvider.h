@@ -2,7 +2,7 @@
 
 #include "ai/service/providers/AIProvider.h"
 #include "ai/service/providers/CLIProviderKind.h"
-#include "platform/ChildProcess.h"
+#include "platform/process/ChildProcess.h"
 
 /// Answers through an AI program that the user has installed, run without any of its tools: a prompt holds text from
 /// the database, which must not make it read a file or run a command.

@@ -1,8 +1,8 @@
 #include "ai/service/providers/CLIStreamDecoder.h"
 
 #include "ai/service/AIError.h"
-#include "platform/CLIProcess.h"
-#include "platform/Redaction.h"
+#include "platform/process/CLIProcess.h"
+#include "platform/text/Redaction.h"
 
 QStringList CLIStreamDecoder::append(const QByteArray &chunk)
 {

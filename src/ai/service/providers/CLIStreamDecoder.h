@@ -2,7 +2,7 @@
 
 #include "ai/service/providers/CLIProviderKind.h"
 #include "ai/service/providers/StreamedEvent.h"
-#include "platform/ChildProcess.h"
+#include "platform/process/ChildProcess.h"
 
 /// Reads the JSON lines that one run of an AI program writes.
 class CLIStreamDecoder {

@@ -1,8 +1,8 @@
 #include "ai/service/providers/HttpProviders.h"
 
 #include "ai/service/AIError.h"
-#include "platform/Characters.h"
-#include "platform/Redaction.h"
+#include "platform/text/Characters.h"
+#include "platform/text/Redaction.h"
 
 static Json message(const char *role, const QString &content) { return { { "role", role }, { "content", content } }; }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 /// One JSON object of a provider's stream, of which few members matter. They are named by JSON pointers.
 class StreamedEvent {

@@ -1,6 +1,6 @@
 #include "drift/check/drizzle/DDLReader.h"
 
-#include "platform/Characters.h"
+#include "platform/text/Characters.h"
 
 #include <QStringTokenizer>
 

@@ -1,11 +1,11 @@
 #include "drift/check/drizzle/DrizzleKitExporter.h"
 
-#include "platform/CLIProcess.h"
-#include "platform/Characters.h"
 #include "platform/Files.h"
-#include "platform/Json.h"
-#include "platform/Redaction.h"
-#include "platform/Shell.h"
+#include "platform/json/Json.h"
+#include "platform/process/CLIProcess.h"
+#include "platform/process/Shell.h"
+#include "platform/text/Characters.h"
+#include "platform/text/Redaction.h"
 
 #include <QDir>
 #include <QRegularExpression>

@@ -4,7 +4,7 @@
 #include "drift/check/eloquent/MigrationReplay.h"
 #include "drift/check/source/SourceCode.h"
 #include "drift/check/source/SourceFiles.h"
-#include "platform/Characters.h"
+#include "platform/text/Characters.h"
 
 #include <QDir>
 #include <QRegularExpression>

@@ -1,9 +1,9 @@
 #include "drift/check/fix/FixAuditLog.h"
 
 #include "drift/check/fix/ResolvedCommand.h"
-#include "platform/Characters.h"
 #include "platform/Log.h"
 #include "platform/Timestamp.h"
+#include "platform/text/Characters.h"
 
 #include <QDir>
 

@@ -2,12 +2,12 @@
 
 #include "drift/check/fix/FixAuditLog.h"
 #include "platform/Await.h"
-#include "platform/Characters.h"
-#include "platform/ChildProcess.h"
 #include "platform/Files.h"
-#include "platform/Json.h"
-#include "platform/Redaction.h"
-#include "platform/Shell.h"
+#include "platform/json/Json.h"
+#include "platform/process/ChildProcess.h"
+#include "platform/process/Shell.h"
+#include "platform/text/Characters.h"
+#include "platform/text/Redaction.h"
 
 #include <QDir>
 #include <QRegularExpression>

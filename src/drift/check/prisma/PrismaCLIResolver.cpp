@@ -1,8 +1,8 @@
 #include "drift/check/prisma/PrismaCLIResolver.h"
 
 #include "platform/Files.h"
-#include "platform/Json.h"
-#include "platform/Shell.h"
+#include "platform/json/Json.h"
+#include "platform/process/Shell.h"
 
 #include <QCryptographicHash>
 #include <QDir>

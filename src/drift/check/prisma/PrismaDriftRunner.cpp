@@ -1,10 +1,10 @@
 #include "drift/check/prisma/PrismaDriftRunner.h"
 
-#include "platform/CLIProcess.h"
-#include "platform/Characters.h"
 #include "platform/Files.h"
-#include "platform/Redaction.h"
 #include "platform/UUID.h"
+#include "platform/process/CLIProcess.h"
+#include "platform/text/Characters.h"
+#include "platform/text/Redaction.h"
 
 #include <QDir>
 #include <QRegularExpression>

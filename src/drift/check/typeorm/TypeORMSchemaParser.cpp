@@ -4,7 +4,7 @@
 #include "drift/check/typeorm/Refusal.h"
 #include "drift/check/typeorm/Relations.h"
 #include "drift/check/typeorm/SupportedSetup.h"
-#include "platform/Shell.h"
+#include "platform/process/Shell.h"
 
 using namespace typeorm;
 

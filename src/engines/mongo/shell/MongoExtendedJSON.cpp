@@ -1,6 +1,6 @@
 #include "engines/mongo/shell/MongoExtendedJSON.h"
 
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <QRegularExpression>
 

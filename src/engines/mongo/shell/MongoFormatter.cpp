@@ -1,8 +1,8 @@
 #include "engines/mongo/shell/MongoFormatter.h"
 
-#include "platform/JsonSyntax.h"
 #include "engines/mongo/shell/MongoExtendedJSON.h"
 #include "engines/mongo/shell/MongoShellParser.h"
+#include "platform/json/JsonSyntax.h"
 
 namespace {
 

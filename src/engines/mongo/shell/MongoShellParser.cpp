@@ -1,9 +1,9 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 
-#include "platform/JsonSyntax.h"
 #include "engines/mongo/shell/MongoExtendedJSON.h"
-#include "platform/NumberText.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
+#include "platform/json/JsonSyntax.h"
+#include "platform/text/NumberText.h"
 
 #include <QRegularExpression>
 

@@ -4,8 +4,8 @@
 #include "engines/sql/mysql/MySQLColumns.h"
 #include "engines/sql/mysql/MySQLErrorText.h"
 #include "engines/sql/mysql/MySQLServerCheck.h"
-#include "model/engine/DatabaseError.h"
 #include "model/UserSettings.h"
+#include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
 
 #include <QHostAddress>

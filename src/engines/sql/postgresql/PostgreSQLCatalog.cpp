@@ -1,7 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
 
-#include "platform/NumberText.h"
 #include "model/sql/SQLExpression.h"
+#include "platform/text/NumberText.h"
 
 #include <QHash>
 #include <QMap>

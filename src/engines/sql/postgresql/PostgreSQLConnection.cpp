@@ -3,8 +3,8 @@
 #include "engines/sql/LostConnection.h"
 #include "model/engine/ChangedRows.h"
 #include "model/engine/EngineQueue.h"
-#include "platform/NumberText.h"
 #include "platform/Log.h"
+#include "platform/text/NumberText.h"
 
 #include <QElapsedTimer>
 #include <QStringDecoder>

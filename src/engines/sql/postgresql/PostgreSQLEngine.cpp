@@ -6,8 +6,8 @@
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
-#include "model/sql/SQLLexer.h"
 #include "model/UserSettings.h"
+#include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
 
 using namespace std::chrono_literals;

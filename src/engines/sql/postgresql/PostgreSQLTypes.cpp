@@ -2,7 +2,7 @@
 
 #include "engines/sql/Magnitudes.h"
 #include "engines/sql/postgresql/WKBReader.h"
-#include "platform/NumberText.h"
+#include "platform/text/NumberText.h"
 
 #include <libpq-fe.h>
 #include <memory>

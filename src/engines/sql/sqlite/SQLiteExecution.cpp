@@ -1,8 +1,8 @@
 #include "engines/sql/sqlite/SQLiteExecution.h"
 
 #include "engines/sql/TransactionRules.h"
-#include "model/engine/ChangedRows.h"
 #include "engines/sql/sqlite/SQLiteCells.h"
+#include "model/engine/ChangedRows.h"
 #include "model/engine/EngineQueue.h"
 #include "model/sql/SQLLexer.h"
 #include "model/sqlite/SQLiteConnection.h"

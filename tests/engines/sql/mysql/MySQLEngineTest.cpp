@@ -1,6 +1,6 @@
 #include "model/engine/QueryPlanReaders.h"
 #include "platform/Files.h"
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 #include "support/MariaDBServer.h"
 #include "support/SQLTestDatabase.h"
 

@@ -1,9 +1,9 @@
-#include "ui/SavePanel.h"
+#include "ui/overlays/SavePanel.h"
 
 #include "platform/Await.h"
 #include "platform/Folders.h"
 #include "platform/Settings.h"
-#include "ui/Alerts.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QStandardPaths>
 

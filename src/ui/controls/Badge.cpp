@@ -1,4 +1,4 @@
-#include "ui/Badge.h"
+#include "ui/controls/Badge.h"
 
 #include "ui/Look.h"
 

@@ -1,8 +1,8 @@
-#include "platform/ChildProcess.h"
+#include "platform/process/ChildProcess.h"
 
 #include "platform/FileDescriptor.h"
-#include "platform/PseudoTerminal.h"
 #include "platform/SerialQueue.h"
+#include "platform/process/PseudoTerminal.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>

@@ -1,6 +1,6 @@
-#include "platform/JsonSyntax.h"
+#include "platform/json/JsonSyntax.h"
 
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 #include <QRegularExpression>
 #include <algorithm>

@@ -1,4 +1,4 @@
-#include "platform/SocketWaiter.h"
+#include "platform/sockets/SocketWaiter.h"
 
 #include "platform/Error.h"
 

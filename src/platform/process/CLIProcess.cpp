@@ -1,4 +1,4 @@
-#include "platform/CLIProcess.h"
+#include "platform/process/CLIProcess.h"
 
 #include "platform/Await.h"
 

@@ -1,6 +1,6 @@
-#include "platform/Shell.h"
+#include "platform/process/Shell.h"
 
-#include "platform/CLIProcess.h"
+#include "platform/process/CLIProcess.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>

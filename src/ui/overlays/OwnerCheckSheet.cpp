@@ -1,9 +1,9 @@
-#include "ui/OwnerCheckSheet.h"
+#include "ui/overlays/OwnerCheckSheet.h"
 
 #include "platform/Await.h"
 #include "platform/OwnerCheck.h"
-#include "ui/Alerts.h"
 #include "ui/Labels.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QBoxLayout>
 #include <QLineEdit>

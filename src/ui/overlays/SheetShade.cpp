@@ -1,7 +1,7 @@
-#include "ui/SheetShade.h"
+#include "ui/overlays/SheetShade.h"
 
 #include "ui/Look.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QApplication>
 #include <QPainter>

@@ -1,4 +1,4 @@
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 #include "platform/UUID.h"
 

@@ -1,4 +1,4 @@
-#include "platform/Redaction.h"
+#include "platform/text/Redaction.h"
 
 #include <QRegularExpression>
 

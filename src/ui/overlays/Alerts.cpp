@@ -1,7 +1,7 @@
-#include "ui/Alerts.h"
+#include "ui/overlays/Alerts.h"
 
 #include "ui/Labels.h"
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QApplication>
 #include <QPushButton>

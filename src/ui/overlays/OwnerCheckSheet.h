@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QCoroTask>
 #include <QFuture>

@@ -1,6 +1,6 @@
-#include "platform/PseudoTerminal.h"
+#include "platform/process/PseudoTerminal.h"
 
-#include "platform/ChildProcess.h"
+#include "platform/process/ChildProcess.h"
 
 #include <fcntl.h>
 #include <sys/ioctl.h>

@@ -1,4 +1,4 @@
-#include "ui/SegmentedPicker.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include "ui/Look.h"
 

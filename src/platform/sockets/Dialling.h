@@ -3,7 +3,7 @@
 // The one way to a TCP server. Both steps block, and end with the deadline or a stop.
 
 #include "platform/Error.h"
-#include "platform/SocketWaiter.h"
+#include "platform/sockets/SocketWaiter.h"
 
 #include <QDeadlineTimer>
 #include <QStringList>

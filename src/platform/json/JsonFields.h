@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/Json.h"
+#include "platform/json/Json.h"
 
 // A record lists its fields once, in the order in which they are written, for reading and writing alike:
 //

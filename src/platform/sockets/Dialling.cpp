@@ -1,4 +1,4 @@
-#include "platform/Dialling.h"
+#include "platform/sockets/Dialling.h"
 
 #include "platform/AbandonableCall.h"
 #include "platform/SerialQueue.h"

@@ -1,4 +1,4 @@
-#include "ui/ConnectionStatusDotView.h"
+#include "ui/controls/ConnectionStatusDotView.h"
 
 #include "ui/Labels.h"
 

@@ -1,4 +1,4 @@
-#include "platform/Characters.h"
+#include "platform/text/Characters.h"
 
 #include <QTextBoundaryFinder>
 

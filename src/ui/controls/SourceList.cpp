@@ -1,4 +1,4 @@
-#include "ui/SourceList.h"
+#include "ui/controls/SourceList.h"
 
 #include "ui/Look.h"
 

@@ -1,4 +1,4 @@
-#include "ui/KeyablePanel.h"
+#include "ui/overlays/KeyablePanel.h"
 
 #include "ui/BNThemedView.h"
 #include "ui/Look.h"

@@ -1,9 +1,9 @@
-#include "ui/Sheet.h"
+#include "ui/overlays/Sheet.h"
 
 #include "ui/Labels.h"
 #include "ui/Look.h"
-#include "ui/SheetShade.h"
 #include "ui/Symbols.h"
+#include "ui/overlays/SheetShade.h"
 
 #include <QApplication>
 #include <QKeyEvent>

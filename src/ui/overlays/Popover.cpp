@@ -1,4 +1,4 @@
-#include "ui/Popover.h"
+#include "ui/overlays/Popover.h"
 
 #include "ui/Commands.h"
 #include "ui/Look.h"

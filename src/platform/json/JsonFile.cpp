@@ -1,4 +1,4 @@
-#include "platform/JsonFile.h"
+#include "platform/json/JsonFile.h"
 
 #include "platform/Files.h"
 #include "platform/Log.h"
