@@ -16,7 +16,6 @@
 #include "ui/overlays/OwnerCheckSheet.h"
 
 #include <QApplication>
-#include <QPushButton>
 
 using namespace std::chrono_literals;
 
@@ -142,8 +141,7 @@ QCoro::Task<> AppDelegate::warnIfHistoryIsNotKept()
 
 void AppDelegate::showAbout()
 {
-    Sheet *sheet = Sheet::alert("cylinder.split.1x2", "Brindle " + QApplication::applicationVersion(),
-                                "A client for PostgreSQL, MySQL, MariaDB, SQLite and MongoDB.", m_window.get());
-    connect(sheet->addDefaultButton("OK"), &QPushButton::clicked, sheet, &QDialog::accept);
+    Sheet *sheet = Sheet::notice("cylinder.split.1x2", "Brindle " + QApplication::applicationVersion(),
+                                 "A client for PostgreSQL, MySQL, MariaDB, SQLite and MongoDB.", m_window.get());
     sheet->open();
 }

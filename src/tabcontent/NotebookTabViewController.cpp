@@ -208,12 +208,11 @@ QCoro::Task<bool> NotebookTabViewController::saveAs()
     tabs().renameTab(tabId(), notebookTitle(path));
     m_store.refresh();
     if (!m_store.contains(path)) {
-        Sheet *note = Sheet::alert(
+        Sheet *note = Sheet::notice(
             "exclamationmark.triangle.fill", "Notebook saved outside the Brindle folder",
             QString("This notebook was saved to:\n%1\n\nNotebooks only appear in the sidebar when they live in:\n%2")
                 .arg(path, m_store.folder()),
             this);
-        connect(note->addDefaultButton("OK"), &QPushButton::clicked, note, &QDialog::accept);
         co_await awaitFor(this, openAndAwait(note)); // the tab may be about to close
     }
     co_return true;

@@ -76,7 +76,5 @@ void CLISettingsSection::tell(const CLIToolLink::Outcome &outcome)
     refreshStatus();
     if (!outcome.succeeded)
         return showAlert(this, outcome.title, outcome.text);
-    Sheet *sheet = Sheet::alert("terminal", outcome.title, outcome.text, window());
-    connect(sheet->addDefaultButton("OK"), &QPushButton::clicked, sheet, &QDialog::accept);
-    sheet->open();
+    Sheet::notice("terminal", outcome.title, outcome.text, window())->open();
 }

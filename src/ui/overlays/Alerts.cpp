@@ -22,21 +22,18 @@ template <typename Answer> static QFuture<Answer> answerOf(QDialog *sheet)
 
 QFuture<int> openAndAwait(QDialog *sheet) { return answerOf<int>(sheet); }
 
-static Sheet *makeAlert(QWidget *view, const QString &title, const QString &explanation)
-{
-    return Sheet::alert("exclamationmark.triangle.fill", title, explanation, view ? view->window() : nullptr);
-}
+static constexpr auto warningSymbol = "exclamationmark.triangle.fill";
+
+static QWidget *windowOf(QWidget *view) { return view ? view->window() : nullptr; }
 
 void showAlert(QWidget *view, const QString &title, const QString &explanation)
 {
-    Sheet *sheet = makeAlert(view, title, errorExcerpt(explanation));
-    QObject::connect(sheet->addDefaultButton("OK"), &QPushButton::clicked, sheet, &QDialog::accept);
-    sheet->open();
+    Sheet::notice(warningSymbol, title, errorExcerpt(explanation), windowOf(view))->open();
 }
 
 QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action)
 {
-    Sheet *sheet = makeAlert(view, title, explanation);
+    Sheet *sheet = Sheet::alert(warningSymbol, title, explanation, windowOf(view));
     QPushButton *cancel = sheet->addButton("Cancel");
     cancel->setFocus();
     QObject::connect(cancel, &QPushButton::clicked, sheet, &QDialog::reject);

@@ -139,6 +139,13 @@ Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QStri
     return sheet;
 }
 
+Sheet *Sheet::notice(const QString &symbolName, const QString &title, const QString &explanation, QWidget *window)
+{
+    Sheet *sheet = alert(symbolName, title, explanation, window);
+    connect(sheet->addDefaultButton("OK"), &QPushButton::clicked, sheet, &QDialog::accept);
+    return sheet;
+}
+
 Sheet *Sheet::topmostIn(const QWidget *window)
 {
     auto sheets = window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly);
