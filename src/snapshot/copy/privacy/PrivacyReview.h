@@ -1,0 +1,12 @@
+#pragma once
+
+#include "snapshot/copy/privacy/SensitiveColumns.h"
+
+// What must hold before any row is copied. Both throw a SnapshotPrivacyError that names all columns at fault.
+
+/// Every candidate has a rule, and where it needs review, one that the user chose.
+void validatePrivacyReview(const QList<SensitiveColumnCandidate> &candidates, const SnapshotSanitizationRules &rules);
+
+/// Both ends of each foreign key between planned tables have the same rule, so that they still match afterwards.
+void validateRelatedColumnRules(const QList<SnapshotRelationship> &relationships,
+                                const QSet<SnapshotTableID> &plannedTables, const SnapshotSanitizationRules &rules);

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "snapshot/copy/planning/SchemaRelationshipGraph.h"
+#include "snapshot/copy/privacy/SanitizationRule.h"
+
+enum class SensitiveDataCategory {
+    email,
+    personName,
+    phone,
+    postalAddress,
+    ipAddress,
+    birthDate,
+    credential,
+    freeText,
+    json,
+    unknown,
+};
+
+/// A column that may hold personal or secret data.
+struct SensitiveColumnCandidate {
+    SnapshotColumnID id;
+    SensitiveDataCategory category = SensitiveDataCategory::unknown;
+    SnapshotSanitizationRule suggestedRule;
+    /// The user must choose a rule: `preserve` is no choice.
+    bool requiresExplicitReview = false;
+    /// Why it is proposed, in a sentence for the user.
+    QString reason;
+
+    bool operator==(const SensitiveColumnCandidate &) const = default;
+};
+
+/// Judges by names and types alone, and treats both ends of a foreign key alike. Sorted by the columns' descriptions.
+QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipGraph &graph,
+                                                       const QSet<SnapshotTableID> &plannedTables);

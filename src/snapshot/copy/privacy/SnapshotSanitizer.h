@@ -1,0 +1,26 @@
+#pragma once
+
+#include "snapshot/copy/planning/SchemaRelationshipGraph.h"
+#include "snapshot/copy/privacy/SanitizationRule.h"
+
+#include <functional>
+
+/// Replaces values by substitutes that fit their columns. Under one key equal values get equal substitutes, so joins
+/// still match; without the key nobody can tell which value a substitute stands for.
+class SnapshotSanitizer {
+public:
+    /// Takes any value of its column, NULL too. Throws SnapshotPrivacyError when the rule cannot be applied to it: no
+    /// value passes because sanitizing failed. For one thread at a time.
+    using Substitution = std::function<DatabaseValue(const DatabaseValue &)>;
+
+    SnapshotSanitizer(QByteArray key, SnapshotSanitizationRules rules, const SchemaRelationshipGraph &graph,
+                      const QSet<SnapshotTableID> &plannedTables);
+
+    /// Ask once for each column, not for each row. Empty for a column whose values are kept.
+    Substitution substitution(const SnapshotTableID &table, const ColumnDefinition &column) const;
+
+private:
+    QByteArray m_key;
+    SnapshotSanitizationRules m_rules;
+    QHash<SnapshotColumnID, qint64> m_characterLimits;
+};
