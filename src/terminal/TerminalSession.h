@@ -1,0 +1,64 @@
+#pragma once
+
+#include <QCoroTask>
+#include <QPointer>
+#include <QProcessEnvironment>
+#include <QUuid>
+#include <QWidget>
+#include <chrono>
+#include <memory>
+#include <optional>
+
+class TerminalEmulator;
+
+/// One program on a terminal, and the view that shows it. After the program's end, Return starts it again.
+/// A session that is deleted while its program runs ends it, without waiting.
+class TerminalSession final : public QObject {
+    Q_OBJECT
+
+public:
+    enum class State { idle, running, terminated };
+
+    /// `environment` is all that the program gets.
+    TerminalSession(QProcessEnvironment environment, QString label);
+    ~TerminalSession() override;
+
+    const QUuid &id() const { return m_id; }
+    const QString &label() const { return m_label; }
+    State state() const { return m_state; }
+
+    /// To be put into any layout, and moved from one to another. It goes with the session; when a parent deletes it
+    /// sooner, the next call gives a new one that shows the same.
+    QWidget *view();
+
+    /// Only while idle. A program that cannot start ends the session without a code, and the view says why.
+    void start(const QString &executable, const QStringList &arguments, const std::optional<QString> &workingDirectory);
+    /// Types the text and a line feed, while the program runs.
+    void sendLine(const QString &text);
+
+    /// Hangs up and asks the program's group to end; what is left of it after `grace` is killed. Is over when the
+    /// program is gone and `terminated` was sent, and at once when none runs.
+    QCoro::Task<> terminate(std::chrono::milliseconds grace);
+
+signals:
+    /// At every end of the program. The code is the status word of `waitpid`, undecoded: 256 for `exit 1`.
+    void terminated(std::optional<int> exitCode);
+
+private:
+    struct Run;
+
+    QCoro::Task<> runProgram();
+    void handleProcessExit(std::optional<int> exitCode);
+    void restart();
+
+    const QUuid m_id = QUuid::createUuid();
+    const QString m_label;
+    const QProcessEnvironment m_environment;
+    State m_state = State::idle;
+    QString m_executable;
+    QStringList m_arguments;
+    std::optional<QString> m_workingDirectory;
+    std::unique_ptr<TerminalEmulator> m_emulator;
+    std::unique_ptr<Run> m_run;
+    QPointer<QWidget> m_view;
+};
