@@ -1,0 +1,25 @@
+#include "cloud/CloudProject.h"
+
+QString CloudProject::qualifiedName() const
+{
+    return orgName && !orgName->isEmpty() ? *orgName + " / " + displayName : displayName;
+}
+
+Connection CloudProject::makeConnection() const
+{
+    return { .name = qualifiedName(),
+             .type = DatabaseType::postgresql,
+             .host = host,
+             .port = port,
+             .user = user,
+             .database = database,
+             .sslMode = sslMode,
+             .environment = ConnectionEnvironment::development,
+             .color = ConnectionColor::blue };
+}
+
+QString CloudProject::connectionString() const
+{
+    return QString("postgresql://%1:****@%2:%3/%4?sslmode=%5")
+        .arg(user, host, QString::number(port), database, rawValue(sslMode));
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "model/connection/Connection.h"
+
+/// One PostgreSQL database of a linked account. Projects are never written to disk.
+struct CloudProject {
+    /// The provider's own reference.
+    QString id;
+    QUuid accountID;
+    QString displayName;
+    std::optional<QString> orgName;
+    QString host;
+    qint64 port = 5432;
+    QString database = "postgres";
+    QString user;
+    SSLMode sslMode = SSLMode::require;
+    std::optional<QString> region;
+
+    /// "Acme / shop", or "shop" without an organization.
+    QString qualifiedName() const;
+    /// A new one at each call, under the qualified name.
+    Connection makeConnection() const;
+    /// With four asterisks for the password.
+    QString connectionString() const;
+
+    bool operator==(const CloudProject &) const = default;
+};
