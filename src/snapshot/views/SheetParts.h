@@ -1,0 +1,37 @@
+#pragma once
+
+// What the sheets of Local Snapshot have in common.
+
+#include "ui/Labels.h"
+#include "ui/controls/Card.h"
+
+/// The head of a sheet without a title of its own; for `Sheet::addTitleControl`.
+QWidget *makeSheetHeading(const QString &symbolName, const QString &title, const QString &subtitle);
+
+/// Takes the width that there is, and as many lines as it then needs.
+Label *makeWrappingLabel(const QString &text, const QFont &font, DesignTokens::DynamicColor color);
+
+/// A text behind a symbol, both in one colour.
+class SymbolNote final : public QWidget {
+public:
+    SymbolNote(const QString &symbolName, const QString &text, DesignTokens::DynamicColor color,
+               const QFont &font = DesignTokens::Font::small());
+
+    Label *label() const { return m_label; }
+
+private:
+    Label *m_label;
+};
+
+/// What has failed and why, to be read and copied. Hidden while there is no message.
+class ErrorCallout final : public Card {
+public:
+    explicit ErrorCallout(QWidget *parent);
+
+    void setError(const QString &title, const std::optional<QString> &message);
+
+private:
+    Label *m_title;
+    Label *m_excerpt;
+    QString m_message;
+};
