@@ -19,6 +19,7 @@ endforeach()
 foreach(LOGO postgresql mysql sqlite mongodb)
     add_symbol(DatabaseIcons/${LOGO} simple-icons/icons/${LOGO})
 endforeach()
+add_symbol(CloudProviders/supabase simple-icons/icons/supabase)
 
 list(REMOVE_DUPLICATES SYMBOL_FILES)
 qt_add_resources(ui symbols PREFIX /symbols BASE ${SYMBOL_FOLDER} FILES ${SYMBOL_FILES})
