@@ -6,13 +6,11 @@ using ContainerEngine::docker;
 
 TEST(Container, ItsPostgreSQLIsReachedThroughThePublishedPort)
 {
-    if (!ContainerEngine::canRun())
-        GTEST_SKIP() << "The container engine needs root.";
+    SKIP_WITHOUT_CONTAINERS();
     const int port = TestRun::freePort();
-    const QString image = docker({ "images", "--format", "{{.Repository}}:{{.Tag}}" });
-    const QString container = docker({ "run", "--detach", "--publish", QString("127.0.0.1:%1:5432").arg(port), "--env",
-                                       "POSTGRES_PASSWORD=secret", "--env", "POSTGRES_DB=shop", image });
-    const auto remove = qScopeGuard([&] { failureOf([&] { docker({ "rm", "--force", container }); }); });
+    const QString container
+        = docker({ "run", "--detach", "--publish", QString("127.0.0.1:%1:5432").arg(port), "--env",
+                   "POSTGRES_PASSWORD=secret", "--env", "POSTGRES_DB=shop", ContainerEngine::image() });
 
     ConnectionManager manager;
     const Connection connection { .host = "127.0.0.1", .port = port, .user = "postgres", .database = "shop" };

@@ -1,34 +1,29 @@
 #pragma once
 
-#include "platform/process/ChildProcess.h"
 #include "support/Testing.h"
 
-#include <QStandardPaths>
-#include <unistd.h>
-
-/// The run's private container engine; see servers/containers.
+/// The run's private container engine; see servers/containers. From its first call here until its end a test has the
+/// engine to itself, while other test programs wait. It finds no container or volume, and what it leaves is removed.
 namespace ContainerEngine {
 
 /// A test that needs it is skipped, aloud, where this is false.
-inline bool canRun() { return geteuid() == 0; }
+bool canRun();
 
 /// Starts it if need be, and points every `docker` that this program starts at it.
-inline void use()
-{
-    qputenv("DOCKER_HOST", "unix://" + TestRun::sharedServer("containers").folder.toUtf8() + "/docker.sock");
-}
+void use();
 
 /// What the real client prints. Throws when it fails.
-inline QString docker(const QStringList &arguments)
-{
-    use();
-    const auto result = wait(ChildProcess { .executable = QStandardPaths::findExecutable("docker"),
-                                            .arguments = arguments,
-                                            .timeout = std::chrono::minutes(2) }
-                                 .run());
-    if (result.exitCode != 0)
-        throw Error(result.standardError);
-    return result.standardOutput.trimmed();
-}
+QString docker(const QStringList &arguments);
+
+/// Plain PostgreSQL, of the version that is installed. It also goes by the names of the PostGIS and Supabase images.
+QString image();
+
+/// The names of all containers, then of all volumes.
+QStringList contents();
 
 }
+
+#define SKIP_WITHOUT_CONTAINERS()                                                                                      \
+    if (!ContainerEngine::canRun())                                                                                    \
+        GTEST_SKIP() << "The container engine needs root.";                                                            \
+    ContainerEngine::use()

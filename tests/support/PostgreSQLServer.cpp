@@ -23,19 +23,27 @@ TestDatabase firstDatabase(const TestRun::Server &server)
     return database;
 }
 
+TestDatabase newDatabase(const TestRun::Server &server, const QString &setUp)
+{
+    TestDatabase database = firstDatabase(server);
+    const QString name = "test_" + database.connection.id.toString(QUuid::Id128).left(12);
+    PostgreSQLServer::query(database, "CREATE DATABASE " + name + " STRATEGY FILE_COPY");
+    database.connection.database = name;
+    if (!setUp.isEmpty())
+        PostgreSQLServer::query(database, setUp);
+    return database;
+}
+
 }
 
 namespace PostgreSQLServer {
 
-TestDatabase createDatabase(const QString &setUp)
+TestDatabase createDatabase(const QString &setUp) { return newDatabase(TestRun::sharedServer("postgresql"), setUp); }
+
+TestDatabase createDatabaseOnSecondServer(const QString &setUp)
 {
-    TestDatabase database = firstDatabase(TestRun::sharedServer("postgresql"));
-    const QString name = "test_" + database.connection.id.toString(QUuid::Id128).left(12);
-    query(database, "CREATE DATABASE " + name + " STRATEGY FILE_COPY");
-    database.connection.database = name;
-    if (!setUp.isEmpty())
-        query(database, setUp);
-    return database;
+    static const TestRun::Server server = TestRun::startServer("postgresql");
+    return newDatabase(server, setUp);
 }
 
 TestDatabase startWithTLS(Certificates::Kind certificate)

@@ -13,6 +13,9 @@ namespace PostgreSQLServer {
 /// `setUp` is SQL that is run in the new database.
 TestDatabase createDatabase(const QString &setUp = {});
 
+/// The same on a server of this test program's own: there no other program adds or drops a database or a role.
+TestDatabase createDatabaseOnSecondServer(const QString &setUp = {});
+
 /// Starts one more server, which offers TLS with this certificate, and gives its database "postgres".
 TestDatabase startWithTLS(Certificates::Kind certificate);
 

@@ -89,6 +89,7 @@ void begin()
     qputenv("DBUS_SESSION_BUS_ADDRESS", "unix:path=" + makeFolder().toUtf8() + "/bus");
     qputenv("XDG_CACHE_HOME", folder().toUtf8() + "/cache");
     qunsetenv("SSH_AUTH_SOCK");
+    qunsetenv("DOCKER_CONTEXT");
     hideOffscreenRemarks();
     renewHome();
 }
@@ -101,6 +102,7 @@ void renewHome()
     qputenv("XDG_RUNTIME_DIR", home);
     qputenv("XDG_DATA_HOME", home + "/data");
     qputenv("XDG_CONFIG_HOME", home + "/config");
+    qputenv("DOCKER_HOST", "unix://" + home + "/no-docker.sock"); // never the developer's own engine
     settings().reload();
 }
 

@@ -1,0 +1,18 @@
+#pragma once
+
+#include "model/connection/Connection.h"
+
+/// How `pg_dump` or `psql` reach one database.
+struct SnapshotPostgreSQLEndpoint {
+    /// As it is saved.
+    Connection connection;
+    std::optional<QString> password;
+    /// Of a connection through SSH: where the tunnel of its open session listens on 127.0.0.1.
+    std::optional<quint16> tunnelPort;
+};
+
+/// A container can neither reach a tunnel nor see this machine's certificates, so it cannot dump such a source.
+inline bool needsHostPostgreSQLTools(const Connection &source)
+{
+    return source.sshConfig || source.sslMode == SSLMode::verifyCa || source.sslMode == SSLMode::verifyFull;
+}
