@@ -84,6 +84,8 @@ struct TableInfo {
     std::optional<qint64> estimatedRowCount;
     /// SQLite's UNIQUE constraints, whose indexes are not among `indexes`: the columns of each.
     QList<QStringList> unnamedUniqueKeys;
+    /// Of a PostgreSQL partition: the schema and the name of the topmost table that it is part of.
+    std::optional<std::pair<QString, QString>> partitionRoot;
 
     QString id() const { return schema + '.' + name; }
     bool isView() const { return kind == SchemaTableKind::view; }

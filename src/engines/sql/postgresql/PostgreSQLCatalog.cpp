@@ -90,6 +90,19 @@ CROSS JOIN LATERAL generate_series(1, i.indnatts) AS part
 WHERE NOT i.indisprimary AND n.nspname NOT IN ('pg_catalog', 'information_schema')
 ORDER BY n.nspname, r.relname, index_relation.relname, part)";
 
+constexpr auto partitionRootsQuery = R"(
+WITH RECURSIVE part(id, root) AS (
+    SELECT oid, oid FROM pg_catalog.pg_class WHERE relkind = 'p' AND NOT relispartition
+    UNION ALL
+    SELECT i.inhrelid, part.root FROM part JOIN pg_catalog.pg_inherits i ON i.inhparent = part.id)
+SELECT n.nspname, r.relname, root_schema.nspname, root.relname
+FROM part
+JOIN pg_catalog.pg_class r ON r.oid = part.id
+JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
+JOIN pg_catalog.pg_class root ON root.oid = part.root
+JOIN pg_catalog.pg_namespace root_schema ON root_schema.oid = root.relnamespace
+WHERE part.id <> part.root)";
+
 constexpr auto enumLabelsQuery = "SELECT enumtypid, enumlabel FROM pg_catalog.pg_enum ORDER BY enumsortorder";
 
 constexpr auto routinesQuery = R"(
@@ -196,6 +209,11 @@ void addIndexPart(TableInfo &table, const CatalogRow &row)
     (row.isTrue(7) ? index.columns : index.includedColumns).append(normalizeSQLExpression(row.text(6)));
 }
 
+void setPartitionRoot(TableInfo &table, const CatalogRow &row)
+{
+    table.partitionRoot.emplace(row.text(2), row.text(3));
+}
+
 SchemaInfo groupedBySchema(const QList<TableInfo> &tables)
 {
     QMap<QString, SchemaEntry> entries;
@@ -246,6 +264,7 @@ SchemaInfo PostgreSQLCatalog::readSchema()
     addToTables(primaryKeysQuery, markPrimaryKey);
     addToTables(foreignKeysQuery, addForeignKey);
     addToTables(indexesQuery, addIndexPart);
+    addToTables(partitionRootsQuery, setPartitionRoot);
     return groupedBySchema(tables);
 }
 

@@ -1,0 +1,54 @@
+#include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
+
+#include <QStringList>
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::destinationMustBeLocal()
+{
+    return { Kind::destinationMustBeLocal, "Local Snapshot destinations must be marked Local or Development." };
+}
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::incompatibleDestination(const QStringList &differences)
+{
+    return { Kind::incompatibleDestination, "The destination cannot take this snapshot: " + differences.join(' ') };
+}
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::missingPrimaryKey(const SnapshotTableID &table)
+{
+    return { Kind::missingPrimaryKey, table.description() + " has no primary key and cannot be copied safely." };
+}
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::cyclicReferences(const QList<SnapshotTableID> &tables)
+{
+    QStringList names;
+    for (const SnapshotTableID &table : tables)
+        names.append(table.description());
+    return { Kind::cyclicReferences,
+             "These tables reference each other in a circle and cannot be copied: " + names.join(", ") + '.' };
+}
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::incompletePlan()
+{
+    return { Kind::incompletePlan, "The plan stopped at the row budget. Choose a smaller scope." };
+}
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::selectionChanged()
+{
+    return { Kind::selectionChanged, "The source rows changed after the review. Plan the snapshot again." };
+}
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::destinationNotEmpty(const SnapshotTableID &table)
+{
+    return { Kind::destinationNotEmpty,
+             "Destination table " + table.description() + " already holds rows. Choose an empty database." };
+}
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::sanitizedDuplicate(const SnapshotTableID &table)
+{
+    return { Kind::sanitizedDuplicate,
+             "Sanitizing makes rows of " + table.description() + " equal on a unique key. Choose another rule." };
+}
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::insertionFailed(const SnapshotTableID &table)
+{
+    return { Kind::insertionFailed, "No rows could be written to " + table.description() + '.' };
+}

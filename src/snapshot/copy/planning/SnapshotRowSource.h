@@ -1,0 +1,69 @@
+#pragma once
+
+#include "model/SchemaInfo.h"
+#include "model/SnapshotRoot.h"
+#include "model/result/QueryResult.h"
+#include "snapshot/copy/planning/SnapshotRow.h"
+
+#include <QFuture>
+#include <stop_token>
+
+class PostgreSQLEngine;
+class SQLDatabaseEngine;
+
+/// Reads the rows of a snapshot. Its calls block, so they do not belong on the main thread.
+class SnapshotRowSource {
+public:
+    /// Lookups that differ only in the values of the same columns, none of them NULL.
+    using Groups = QList<QList<SnapshotPredicate>>;
+
+    static constexpr int defaultBatchSize = 256;
+
+    virtual ~SnapshotRowSource() = default;
+
+    QList<SnapshotRow> fetchRows(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit,
+                                 const std::stop_token &stop) const;
+    /// One list for each group. A group that reaches `groupLimit` holds its first rows in the order of the primary
+    /// key. Once `totalLimit` rows have come, the rest is missing.
+    QList<QList<SnapshotRow>> fetchRowBatches(const TableInfo &table, const Groups &groups,
+                                              std::optional<qint64> groupLimit, qint64 totalLimit,
+                                              const std::stop_token &stop) const;
+
+protected:
+    explicit SnapshotRowSource(int batchSize) : m_batchSize(std::max(batchSize, 1)) { }
+
+private:
+    virtual QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const = 0;
+
+    int m_batchSize;
+};
+
+/// Each query in a read-only transaction of its own, so that the user's session can be shared. PostgreSQL only.
+class SQLSnapshotRowSource final : public SnapshotRowSource {
+public:
+    explicit SQLSnapshotRowSource(std::shared_ptr<SQLDatabaseEngine> engine, int batchSize = defaultBatchSize)
+        : SnapshotRowSource(batchSize),
+          m_engine(std::move(engine))
+    {
+    }
+
+private:
+    QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const override;
+
+    std::shared_ptr<SQLDatabaseEngine> m_engine;
+};
+
+/// All queries in the transaction that the caller has opened, so that they see one state of the database.
+class PostgreSQLSnapshotTransactionSource final : public SnapshotRowSource {
+public:
+    explicit PostgreSQLSnapshotTransactionSource(std::shared_ptr<PostgreSQLEngine> engine)
+        : SnapshotRowSource(defaultBatchSize),
+          m_engine(std::move(engine))
+    {
+    }
+
+private:
+    QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const override;
+
+    std::shared_ptr<PostgreSQLEngine> m_engine;
+};
