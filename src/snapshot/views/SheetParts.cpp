@@ -41,15 +41,12 @@ SymbolNote::SymbolNote(const QString &symbolName, const QString &text, DynamicCo
     row->addWidget(m_label, 1);
 }
 
-ErrorCallout::ErrorCallout(QWidget *parent)
-    : Card(Color::systemRed.withAlpha(0.08), Color::systemRed.withAlpha(0.3), parent),
+Callout::Callout(const QString &symbolName, DynamicColor color, QWidget *parent)
+    : Card(color.withAlpha(0.08), color.withAlpha(0.3), parent),
       m_title(new Label({}, Font::bodySemibold())),
       m_excerpt(makeWrappingLabel({}, Font::small(), Color::secondaryLabel))
 {
     m_excerpt->setTextInteractionFlags(Qt::TextSelectableByMouse);
-    auto *copy = new CopyButton("Copy Error", [this] { return m_message; });
-    copy->setAutoDefault(false);
-
     QVBoxLayout *texts = flushColumn();
     texts->setSpacing(4);
     texts->addWidget(m_title);
@@ -57,16 +54,28 @@ ErrorCallout::ErrorCallout(QWidget *parent)
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(12, 10, 10, 10);
     row->setSpacing(Metric::gap);
-    row->addWidget(new SymbolView("exclamationmark.octagon.fill", Color::systemRed), 0, Qt::AlignTop);
+    row->addWidget(new SymbolView(symbolName, color), 0, Qt::AlignTop);
     row->addLayout(texts, 1);
-    row->addWidget(copy, 0, Qt::AlignTop);
     hide();
+}
+
+void Callout::setMessage(const QString &title, const std::optional<QString> &message)
+{
+    m_title->setText(title);
+    m_excerpt->setText(errorExcerpt(message.value_or(QString())));
+    setVisible(message.has_value());
+}
+
+ErrorCallout::ErrorCallout(QWidget *parent) : Callout("exclamationmark.octagon.fill", Color::systemRed, parent)
+{
+    auto *copy = new CopyButton("Copy Error", [this] { return m_message; });
+    copy->setAutoDefault(false);
+    layout()->addWidget(copy);
+    layout()->setAlignment(copy, Qt::AlignTop);
 }
 
 void ErrorCallout::setError(const QString &title, const std::optional<QString> &message)
 {
     m_message = message.value_or(QString());
-    m_title->setText(title);
-    m_excerpt->setText(errorExcerpt(m_message));
-    setVisible(message.has_value());
+    setMessage(title, message);
 }

@@ -23,15 +23,25 @@ private:
     Label *m_label;
 };
 
-/// What has failed and why, to be read and copied. Hidden while there is no message.
-class ErrorCallout final : public Card {
+/// A title over a message that can be selected, on a pale ground of its colour. Hidden while there is no message.
+class Callout : public Card {
+public:
+    Callout(const QString &symbolName, DesignTokens::DynamicColor color, QWidget *parent);
+
+    void setMessage(const QString &title, const std::optional<QString> &message);
+
+private:
+    Label *m_title;
+    Label *m_excerpt;
+};
+
+/// What has failed and why, to be read and copied.
+class ErrorCallout final : public Callout {
 public:
     explicit ErrorCallout(QWidget *parent);
 
     void setError(const QString &title, const std::optional<QString> &message);
 
 private:
-    Label *m_title;
-    Label *m_excerpt;
     QString m_message;
 };
