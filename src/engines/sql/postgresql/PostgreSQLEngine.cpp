@@ -17,15 +17,28 @@ using Stop = const std::stop_token &;
 
 namespace {
 
-/// Values travel as text, whose form these decide.
-constexpr auto settingsForCopying = "SET LOCAL DateStyle = ISO; SET LOCAL IntervalStyle = postgres; "
-                                    "SET LOCAL TimeZone = 'UTC'; SET LOCAL bytea_output = hex; "
-                                    "SET LOCAL extra_float_digits = 3; SET LOCAL lc_monetary = 'C'";
+/// Values travel as text, whose form these decide. And compiling a query of many lookups takes longer than running it.
+constexpr auto settingsForCopying
+    = "SET LOCAL DateStyle = ISO; SET LOCAL IntervalStyle = postgres; "
+      "SET LOCAL TimeZone = 'UTC'; SET LOCAL bytea_output = hex; "
+      "SET LOCAL extra_float_digits = 3; SET LOCAL lc_monetary = 'C'; SET LOCAL jit = off";
 
 void requireNoTransaction(const PostgreSQLConnection &connection)
 {
     if (connection.isInTransaction())
         throw transactionIsOpen();
+}
+
+/// Leaves none open when a step fails.
+void openTransaction(PostgreSQLConnection &connection, const QStringList &steps, Stop stop)
+{
+    requireNoTransaction(connection);
+    try {
+        connection.runScript(steps.join("; "), stop);
+    } catch (...) {
+        connection.runQuietly("ROLLBACK");
+        throw;
+    }
 }
 
 /// The server sees no error in being asked to commit a failed transaction: it answers ROLLBACK.
@@ -237,22 +250,14 @@ QFuture<void> PostgreSQLEngine::beginReadOnlySnapshot(std::chrono::milliseconds 
     // The statement's limit comes last, so that it cannot hit the settings themselves.
     const QStringList steps { "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", settingsForCopying,
                               setLimit("lock_timeout", lockTimeout), setLimit("statement_timeout", statementTimeout) };
-    return dispatchOnQueue(stop, [script = steps.join("; ")](PostgreSQLConnection &connection, Stop stop) {
-        requireNoTransaction(connection);
-        try {
-            connection.runScript(script, stop);
-        } catch (...) {
-            connection.runQuietly("ROLLBACK");
-            throw;
-        }
-    });
+    return dispatchOnQueue(
+        stop, [steps](PostgreSQLConnection &connection, Stop stop) { openTransaction(connection, steps, stop); });
 }
 
 QFuture<void> PostgreSQLEngine::begin(std::stop_token stop)
 {
     return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
-        requireNoTransaction(connection);
-        connection.runScript("BEGIN", stop);
+        openTransaction(connection, { "BEGIN", settingsForCopying }, stop);
     });
 }
 

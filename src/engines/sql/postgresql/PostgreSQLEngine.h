@@ -40,6 +40,7 @@ public:
     /// Until `rollback`, all queries see one state of the database, and values in a form that no setting changes.
     QFuture<void> beginReadOnlySnapshot(std::chrono::milliseconds statementTimeout,
                                         std::chrono::milliseconds lockTimeout, std::stop_token stop = {});
+    /// A transaction that writes, and reads values in that same form.
     QFuture<void> begin(std::stop_token stop = {});
     QFuture<void> commit(std::stop_token stop = {});
     /// Does nothing without a connection or a transaction.

@@ -1,8 +1,10 @@
 #pragma once
 
+#include "model/SnapshotRoot.h"
 #include "model/result/ResultRows.h"
 
 #include <QHash>
+#include <QMap>
 #include <QStringList>
 
 /// One row of the source. It stays in the answer that brought it, in the compact form that the server sent.
@@ -23,6 +25,14 @@ public:
     QByteArray key(const QStringList &columns) const;
 
 private:
+    /// Nothing for NULL.
+    std::optional<std::string_view> bytes(const QString &column) const;
+
     std::shared_ptr<const Answer> m_answer;
     qsizetype m_row;
 };
+
+using SnapshotRowsByTable = QMap<SnapshotTableID, QList<SnapshotRow>>;
+
+/// So that no two different lists give the same bytes.
+void appendWithLength(QByteArray &list, QByteArrayView item);

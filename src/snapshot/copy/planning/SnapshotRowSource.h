@@ -1,9 +1,8 @@
 #pragma once
 
-#include "model/SchemaInfo.h"
-#include "model/SnapshotRoot.h"
 #include "model/result/QueryResult.h"
 #include "snapshot/copy/planning/SnapshotRow.h"
+#include "snapshot/copy/planning/SnapshotSQL.h"
 
 #include <QFuture>
 #include <stop_token>
@@ -14,18 +13,15 @@ class SQLDatabaseEngine;
 /// Reads the rows of a snapshot. Its calls block, so they do not belong on the main thread.
 class SnapshotRowSource {
 public:
-    /// Lookups that differ only in the values of the same columns, none of them NULL.
-    using Groups = QList<QList<SnapshotPredicate>>;
-
     static constexpr int defaultBatchSize = 256;
 
     virtual ~SnapshotRowSource() = default;
 
     QList<SnapshotRow> fetchRows(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit,
                                  const std::stop_token &stop) const;
-    /// One list for each group. A group that reaches `groupLimit` holds its first rows in the order of the primary
+    /// One list for each group of the lookups. One that reaches `groupLimit` holds its first rows in the order of the primary
     /// key. Once `totalLimit` rows have come, the rest is missing.
-    QList<QList<SnapshotRow>> fetchRowBatches(const TableInfo &table, const Groups &groups,
+    QList<QList<SnapshotRow>> fetchRowBatches(const TableInfo &table, const SnapshotLookups &lookups,
                                               std::optional<qint64> groupLimit, qint64 totalLimit,
                                               const std::stop_token &stop) const;
 
@@ -33,6 +29,8 @@ protected:
     explicit SnapshotRowSource(int batchSize) : m_batchSize(std::max(batchSize, 1)) { }
 
 private:
+    QueryResult fetchBatch(const TableInfo &table, const SnapshotLookups &batch, std::optional<qint64> groupLimit,
+                           qint64 totalLimit, const std::stop_token &stop) const;
     virtual QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const = 0;
 
     int m_batchSize;

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "platform/SerialQueue.h"
+
+// Planning and copying are plain code that waits for the engines, on a thread that has nothing else to do.
+
+/// The thread ends with the job.
+template <typename Job> auto runOnOwnQueue(Job job)
+{
+    const auto queue = std::make_shared<SerialQueue>("brindle.snapshot");
+    return queue->run([queue, job = std::move(job)] { return job(); });
+}
+
+/// Gives the answer or rethrows the failure. Never on the main thread.
+template <typename T> T blockFor(QFuture<T> future)
+{
+    future.waitForFinished();
+    if constexpr (!std::is_void_v<T>)
+        return future.result();
+}

@@ -1,0 +1,71 @@
+#include "snapshot/copy/planning/InsertionOrder.h"
+
+#include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
+
+namespace {
+
+QList<SnapshotTableID> tablesParentsFirst(const SchemaRelationshipGraph &graph, const SnapshotRowsByTable &rows)
+{
+    QList<SnapshotRelationship> used = graph.relationships;
+    used.removeIf([&rows](const SnapshotRelationship &key) {
+        const auto isEmpty = [&key](const SnapshotRow &row) { return row.hasNullIn(key.sourceColumns); };
+        return key.isSelfReference() || std::ranges::all_of(rows.value(key.source), isEmpty);
+    });
+    const SchemaRelationshipGraph usedGraph = graph.keepingOnly(used);
+    if (const auto order = usedGraph.topologicalOrder({ rows.keyBegin(), rows.keyEnd() }))
+        return *order;
+    QList<SnapshotTableID> cyclic;
+    for (const QList<SnapshotTableID> &component : usedGraph.cyclicComponents())
+        cyclic += component;
+    throw LocalSnapshotExecutionError::cyclicReferences(cyclic);
+}
+
+QList<SnapshotRow> rowsParentsFirst(const QList<SnapshotRow> &rows, const QList<SnapshotRelationship> &selfReferences)
+{
+    QList<QList<qsizetype>> children(rows.size());
+    QList<int> missingParents(rows.size());
+    for (const SnapshotRelationship &reference : selfReferences) {
+        QHash<QByteArray, qsizetype> rowsByKey;
+        for (qsizetype row = 0; row < rows.size(); ++row) {
+            if (!rows[row].hasNullIn(reference.referencedColumns))
+                rowsByKey.insert(rows[row].key(reference.referencedColumns), row);
+        }
+        for (qsizetype row = 0; row < rows.size(); ++row) {
+            // A row that points to itself waits for no other.
+            if (const qsizetype parent = rowsByKey.value(rows[row].key(reference.sourceColumns), row); parent != row) {
+                children[parent].append(row);
+                ++missingParents[row];
+            }
+        }
+    }
+    QList<qsizetype> ready;
+    for (qsizetype row = 0; row < rows.size(); ++row) {
+        if (missingParents[row] == 0)
+            ready.append(row);
+    }
+    QList<SnapshotRow> ordered;
+    while (!ready.isEmpty()) {
+        const qsizetype row = ready.takeFirst();
+        ordered.append(rows[row]);
+        for (const qsizetype child : children[row]) {
+            if (--missingParents[child] == 0)
+                ready.append(child);
+        }
+    }
+    if (ordered.size() < rows.size())
+        throw LocalSnapshotExecutionError::cyclicReferences({ selfReferences.first().source });
+    return ordered;
+}
+
+}
+
+QList<SnapshotTableRows> insertionOrder(const SchemaRelationshipGraph &graph, const SnapshotRowsByTable &rows)
+{
+    QList<SnapshotTableRows> order;
+    for (const SnapshotTableID &table : tablesParentsFirst(graph, rows)) {
+        QList<SnapshotRelationship> selfReferences = graph.parentsByTable.value(table);
+        selfReferences.removeIf(std::not_fn(&SnapshotRelationship::isSelfReference));
+        order.append({ graph.tables[table], rowsParentsFirst(rows[table], selfReferences) });
+    }
+    return order;
+}

@@ -1,0 +1,38 @@
+#include "snapshot/copy/planning/LocalSnapshotPlanner.h"
+
+#include "snapshot/copy/planning/BlockingWork.h"
+#include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
+
+#include <QRandomGenerator>
+
+namespace {
+
+QByteArray randomSalt()
+{
+    quint32 words[8];
+    QRandomGenerator::system()->fillRange(words);
+    return { reinterpret_cast<const char *>(words), sizeof words };
+}
+
+}
+
+QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots, SnapshotRelationshipPolicies policies,
+                                                      std::stop_token stop) const
+{
+    return runOnOwnQueue([*this, roots, policies, stop] {
+        const auto [rows, warnings]
+            = LocalSnapshotClosureBuilder { graph, *source, limits }.build(roots, policies, stop);
+        if (rows.isEmpty())
+            throw LocalSnapshotPlanningError::rootRowNotFound();
+        const QByteArray salt = randomSalt();
+        return LocalSnapshotPlan {
+            .roots = roots,
+            .tables = snapshotTablePlans(rows),
+            .relationshipPolicies = policies,
+            .warnings = warnings,
+            .selectionFingerprint = LocalSnapshotClosureBuilder::selectionFingerprint(graph.tables, salt, rows),
+            .fingerprintSalt = salt,
+            .plannedAt = currentTimestamp(),
+        };
+    });
+}

@@ -1,0 +1,75 @@
+#include "snapshot/copy/planning/SnapshotRowSource.h"
+
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "snapshot/copy/planning/BlockingWork.h"
+
+namespace {
+
+QList<SnapshotRow> rowsOf(const QueryResult &result)
+{
+    const auto answer = std::make_shared<SnapshotRow::Answer>(SnapshotRow::Answer { .rows = result.rows });
+    for (const ColumnInfo &column : result.columns) {
+        if (answer->columnsByName.contains(column.name))
+            throw DatabaseError::unsupportedOperation("Snapshot source returned the column " + column.name + " twice");
+        answer->columnsByName.insert(column.name, column.position);
+    }
+    QList<SnapshotRow> rows;
+    rows.reserve(result.rows->count());
+    for (qsizetype row = 0; row < result.rows->count(); ++row)
+        rows.emplaceBack(answer, row);
+    return rows;
+}
+
+}
+
+QList<SnapshotRow> SnapshotRowSource::fetchRows(const TableInfo &table, const QList<SnapshotPredicate> &predicates,
+                                                qint64 limit, const std::stop_token &stop) const
+{
+    return rowsOf(blockFor(query(selectSQL(table, predicates, limit), stop)));
+}
+
+QList<QList<SnapshotRow>> SnapshotRowSource::fetchRowBatches(const TableInfo &table, const SnapshotLookups &lookups,
+                                                             std::optional<qint64> groupLimit, qint64 totalLimit,
+                                                             const std::stop_token &stop) const
+{
+    QList<QList<SnapshotRow>> rowsByGroup(lookups.groups.size());
+    for (qsizetype start = 0; start < lookups.groups.size() && totalLimit > 0; start += m_batchSize) {
+        const SnapshotLookups batch { lookups.columns, lookups.groups.mid(start, m_batchSize) };
+        const QList<SnapshotRow> rows = rowsOf(fetchBatch(table, batch, groupLimit, totalLimit, stop));
+        const QString groupColumn = snapshotGroupColumn;
+        for (const SnapshotRow &row : rows) {
+            const DatabaseValue group = row.value(groupColumn);
+            if (group.kind() != DatabaseValue::Kind::integer
+                || quint64(group.asInteger()) >= quint64(batch.groups.size()))
+                throw DatabaseError::unsupportedOperation("Snapshot source returned a row that was not asked for");
+            rowsByGroup[start + group.asInteger()].append(row);
+        }
+        totalLimit -= rows.size();
+    }
+    return rowsByGroup;
+}
+
+/// Where all groups together stay below the limit of one, none needs limiting, and the cheap question was enough.
+QueryResult SnapshotRowSource::fetchBatch(const TableInfo &table, const SnapshotLookups &batch,
+                                          std::optional<qint64> groupLimit, qint64 totalLimit,
+                                          const std::stop_token &stop) const
+{
+    const qint64 limit = std::min(groupLimit.value_or(totalLimit), totalLimit);
+    const QueryResult together = blockFor(query(lookupSQL(table, batch, limit), stop));
+    if (together.rows->count() != groupLimit)
+        return together;
+    return blockFor(query(batchSelectSQL(table, batch, *groupLimit, totalLimit), stop));
+}
+
+QFuture<QueryResult> SQLSnapshotRowSource::query(const QString &sql, const std::stop_token &stop) const
+{
+    auto *engine = dynamic_cast<PostgreSQLEngine *>(m_engine.get());
+    if (!engine)
+        throw DatabaseError::unsupportedOperation("Local Snapshot planning currently supports PostgreSQL only");
+    return engine->executeReadOnlyPreservingNumerics(sql, stop);
+}
+
+QFuture<QueryResult> PostgreSQLSnapshotTransactionSource::query(const QString &sql, const std::stop_token &stop) const
+{
+    return m_engine->queryPreservingNumerics(sql, stop);
+}

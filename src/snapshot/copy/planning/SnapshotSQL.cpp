@@ -1,0 +1,146 @@
+#include "snapshot/copy/planning/SnapshotSQL.h"
+
+#include "model/editing/SQLMutationBuilder.h"
+#include "model/engine/DatabaseError.h"
+#include "snapshot/copy/planning/SchemaRelationshipGraph.h"
+
+namespace {
+
+using Kind = DatabaseValue::Kind;
+
+SQLMutationBuilder postgreSQL() { return SQLMutationBuilder(DatabaseType::postgresql); }
+
+template <typename Items, typename Write> QString joined(const Items &items, const QString &separator, Write write)
+{
+    QStringList texts;
+    texts.reserve(items.size());
+    for (const auto &item : items)
+        texts.append(write(item));
+    return texts.join(separator);
+}
+
+QString identifierList(const QStringList &names) { return joined(names, ", ", sqlIdentifier); }
+
+QString tuple(const QList<DatabaseValue> &values) { return '(' + joined(values, ", ", sqlLiteral) + ')'; }
+
+QString predicateClause(const SnapshotPredicate &predicate)
+{
+    return sqlIdentifier(predicate.column)
+        + (predicate.value.isNull() ? " IS NULL" : " = " + sqlLiteral(predicate.value));
+}
+
+QString fromClause(const TableInfo &table) { return " FROM " + sqlTableName(snapshotTableID(table)); }
+
+QString limitClause(qint64 limit) { return " LIMIT " + QString::number(limit); }
+
+void requireFinite(const DatabaseValue &value, const ColumnDefinition &column)
+{
+    const bool isFloatingPoint = column.dataType == u"real" || column.dataType == u"double precision";
+    if (isFloatingPoint && value.kind() == Kind::text
+        && (value.asText() == u"NaN" || value.asText().endsWith(u"Infinity")))
+        throw DatabaseError::unsupportedOperation("Non-finite numeric snapshot value");
+}
+
+/// %1 is the table, %2 the number that a row has drawn; %3 and %4 are the table's and the column's name as texts.
+constexpr auto sequenceReset = R"(
+SELECT pg_catalog.setval(s.seqrelid, drawn.last::bigint)
+FROM pg_catalog.pg_sequence s
+CROSS JOIN LATERAL (
+    SELECT CASE WHEN s.seqincrement > 0 THEN max(number) ELSE min(number) END AS last
+    FROM (SELECT %2 AS number FROM %1) numbers
+    WHERE number BETWEEN s.seqmin AND s.seqmax) drawn
+WHERE s.seqrelid = ANY (ARRAY(
+    SELECT pg_catalog.pg_get_serial_sequence(%3, %4)::regclass::oid
+    UNION
+    SELECT d.refobjid
+    FROM pg_catalog.pg_attribute a
+    JOIN pg_catalog.pg_attrdef def ON def.adrelid = a.attrelid AND def.adnum = a.attnum
+    JOIN pg_catalog.pg_depend d ON d.classid = 'pg_catalog.pg_attrdef'::regclass AND d.objid = def.oid
+    WHERE a.attrelid = %3::regclass AND a.attname = %4 AND d.refclassid = 'pg_catalog.pg_class'::regclass))
+  AND sign(s.seqincrement)
+      * (drawn.last - coalesce(pg_catalog.pg_sequence_last_value(s.seqrelid), s.seqstart)) >= 0)";
+
+}
+
+QString sqlTableName(const SnapshotTableID &table) { return postgreSQL().qualifiedTableName(table.schema, table.name); }
+
+QString sqlIdentifier(const QString &name) { return postgreSQL().quoteIdentifier(name); }
+
+QString sqlLiteral(const DatabaseValue &value)
+{
+    // As jsonb, a json value would lose its order; as a bare number, 0.1 would not equal the real 0.1.
+    const bool wouldBeTyped = value.kind() == Kind::json || value.kind() == Kind::decimal;
+    return postgreSQL().literal(wouldBeTyped ? DatabaseValue::text(value.asText()) : value);
+}
+
+QString selectSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit)
+{
+    return "SELECT *" + fromClause(table) + " WHERE " + joined(predicates, " AND ", predicateClause)
+        + limitClause(limit);
+}
+
+QString lookupSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64 totalLimit)
+{
+    const QString columns = '(' + identifierList(lookups.columns) + ')';
+    QStringList tuples;
+    QString cases;
+    for (const QList<DatabaseValue> &group : lookups.groups) {
+        const QString values = tuple(group);
+        cases += " WHEN " + columns + " = " + values + " THEN " + QString::number(tuples.size());
+        tuples.append(values);
+    }
+    return "SELECT CASE" + cases + " END AS " + snapshotGroupColumn + ", *" + fromClause(table) + " WHERE " + columns
+        + " IN (" + tuples.join(", ") + ')' + limitClause(totalLimit);
+}
+
+QString batchSelectSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64 groupLimit, qint64 totalLimit)
+{
+    const QStringList key = table.primaryKeyColumns();
+    const QString search = "SELECT *" + fromClause(table) + " WHERE (" + identifierList(lookups.columns) + ") = ";
+    const QString firstRows = (key.isEmpty() ? "" : " ORDER BY " + identifierList(key)) + limitClause(groupLimit);
+    QStringList branches;
+    for (const QList<DatabaseValue> &group : lookups.groups) {
+        branches.append("SELECT " + QString::number(branches.size()) + " AS " + snapshotGroupColumn
+                        + ", snapshot_group.* FROM (" + search + tuple(group) + firstRows + ") AS snapshot_group");
+    }
+    return branches.join(" UNION ALL ") + limitClause(totalLimit);
+}
+
+QList<ColumnDefinition> insertableColumns(const TableInfo &table)
+{
+    QList<ColumnDefinition> columns = table.columns;
+    columns.removeIf([](const ColumnDefinition &column) { return column.generation == ColumnGeneration::stored; });
+    return columns;
+}
+
+QString insertSQL(const SnapshotTableID &table, const QList<ColumnDefinition> &columns,
+                  const QList<QList<DatabaseValue>> &rows)
+{
+    const auto name = [](const ColumnDefinition &column) { return sqlIdentifier(column.name); };
+    const auto values = [&columns](const QList<DatabaseValue> &row) {
+        for (qsizetype index = 0; index < columns.size(); ++index)
+            requireFinite(row[index], columns[index]);
+        return tuple(row);
+    };
+    const bool overrides = std::ranges::any_of(
+        columns, [](const ColumnDefinition &column) { return column.generation == ColumnGeneration::identityAlways; });
+    return "INSERT INTO " + sqlTableName(table) + " (" + joined(columns, ", ", name) + ')'
+        + (overrides ? " OVERRIDING SYSTEM VALUE" : "") + " VALUES " + joined(rows, ", ", values);
+}
+
+bool drawsFromSequence(const ColumnDefinition &column)
+{
+    return column.generation ? column.generation != ColumnGeneration::stored
+                             : column.defaultValue.value_or("").contains("nextval(");
+}
+
+QString sequenceResetSQL(const SnapshotTableID &table, const ColumnDefinition &column)
+{
+    // A default may also make a text of the number: 'INV-' || nextval(…).
+    const QString number = column.numericPrecision || column.dataType == "numeric"
+        ? sqlIdentifier(column.name) + "::numeric"
+        : "substring(" + sqlIdentifier(column.name) + "::text FROM '([0-9]+)[^0-9]*$')::numeric";
+    return QString(sequenceReset)
+        .arg(sqlTableName(table), number, sqlLiteral(DatabaseValue::text(sqlTableName(table))),
+             sqlLiteral(DatabaseValue::text(column.name)));
+}
