@@ -28,7 +28,8 @@ SELECT c.table_schema, c.table_name, c.column_name,
             WHEN c.is_generated = 'ALWAYS' THEN 'stored'
        END,
        CASE WHEN element.typtype = 'e' THEN element.oid ELSE t.oid END,
-       c.character_maximum_length, c.numeric_precision, c.numeric_scale, c.data_type,
+       c.character_maximum_length, c.numeric_precision, c.numeric_scale,
+       CASE WHEN t.typtype = 'd' AND c.udt_name = 'citext' THEN 'citext' ELSE c.data_type END,
        pg_catalog.format_type(a.atttypid, a.atttypmod)
            || CASE WHEN a.attcollation <> t.typcollation
                    THEN ' COLLATE ' || coalesce(quote_ident(nullif(c.collation_schema, 'pg_catalog')) || '.', '')

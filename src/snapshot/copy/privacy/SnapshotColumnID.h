@@ -9,11 +9,12 @@ struct SnapshotColumnID {
     QString column;
 
     /// "public.users.email"
-    QString description() const { return table.schema + '.' + table.name + '.' + column; }
+    QString description() const { return table.description() + '.' + column; }
 
     bool operator==(const SnapshotColumnID &) const = default;
-    friend size_t qHash(const SnapshotColumnID &id, size_t seed = 0)
+    bool isListedBefore(const SnapshotColumnID &other) const
     {
-        return qHashMulti(seed, id.table.schema, id.table.name, id.column);
+        return compareCodePoints(description(), other.description()) < 0;
     }
+    friend size_t qHash(const SnapshotColumnID &id, size_t seed = 0) { return qHashMulti(seed, id.table, id.column); }
 };

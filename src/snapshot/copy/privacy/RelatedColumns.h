@@ -1,0 +1,16 @@
+#pragma once
+
+#include "snapshot/copy/planning/SchemaRelationshipGraph.h"
+#include "snapshot/copy/privacy/SnapshotColumnID.h"
+
+/// A column of a foreign key and the one that it points to.
+struct RelatedColumns {
+    SnapshotColumnID source;
+    SnapshotColumnID referenced;
+};
+
+/// In the order of the relationships.
+QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relationships);
+/// Only the pairs that have both ends in these tables.
+QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relationships,
+                                     const QSet<SnapshotTableID> &tables);

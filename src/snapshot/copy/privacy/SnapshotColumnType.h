@@ -1,0 +1,49 @@
+#pragma once
+
+#include "model/SchemaInfo.h"
+#include "snapshot/copy/privacy/SanitizationRule.h"
+
+/// What a PostgreSQL column can hold, as far as substitutes care. A domain counts as the type beneath it.
+struct SnapshotColumnType {
+    enum Family {
+        text,
+        integer,
+        numeric,
+        floatingPoint,
+        uuid,
+        boolean,
+        bytea,
+        json,
+        xml,
+        network,
+        date,
+        timestamp,
+        time,
+        tsvector,
+        enumeration,
+        other,
+    };
+
+    struct Digits {
+        int precision = 0;
+        int scale = 0;
+    };
+
+    explicit SnapshotColumnType(const ColumnDefinition &column);
+
+    /// One value of this family, not an array of them.
+    bool is(Family wanted) const { return !isArray && family == wanted; }
+    /// False where the rule writes a kind of value that the column cannot hold, as a name into a number.
+    bool allows(SnapshotSanitizationRule::Kind rule) const;
+
+    bool isArray = false;
+    // Of an array, these describe the elements.
+    QString name;
+    Family family = other;
+    /// That of four bytes where the type does not tell, which suits an oid too.
+    qint64 integerMaximum = 0;
+    bool hasTimeZone = false;
+    /// Of a numeric that declares them.
+    std::optional<Digits> digits;
+    std::optional<qint64> characterLimit;
+};
