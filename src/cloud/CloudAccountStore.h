@@ -2,31 +2,72 @@
 
 #include "cloud/CloudAccount.h"
 #include "cloud/CloudProject.h"
+#include "platform/LatestRequest.h"
+#include "platform/json/JsonFile.h"
 
 #include <QCoroTask>
 #include <QObject>
+#include <map>
+
+class SupabaseProvider;
 
 /// The linked accounts, and the projects last listed for each. Making it reads one file, and nothing else.
 class CloudAccountStore final : public QObject {
     Q_OBJECT
 public:
-    /// Loads the accounts: from `storagePath`, else from the program's own cloud-accounts.json.
-    explicit CloudAccountStore(const std::optional<QString> &storagePath = {}, QObject *parent = nullptr);
+    explicit CloudAccountStore(QObject *parent = nullptr);
 
     /// In the order of linking.
-    const QList<CloudAccount> &accounts() const;
+    const QList<CloudAccount> &accounts() const { return m_accounts; }
+    std::optional<CloudAccount> account(const QUuid &id) const;
     /// Nothing until they have been listed in this run.
     std::optional<QList<CloudProject>> projects(const QUuid &accountID) const;
-    /// Answers from memory.
-    bool hasSavedPassword(const CloudProject &project) const;
-    void forgetPassword(const CloudProject &project);
+    /// Why the account's last refresh of this run failed; empty when it did not.
+    QString refreshFailure(const QUuid &accountID) const;
+
+    /// Signs in through the browser, and stops a sign-in that still waits. An account that is in trouble gets the new
+    /// tokens; a sound one throws AlreadyLinked. After any failure nothing has changed.
+    QCoro::Task<> link(bool forcePromptLogin);
+    /// Whoever has asked for that link gets a cancellation.
+    void stopLinking() { m_linking.stop(); }
+    /// With its secrets. Throws KeychainError, and then the account stays.
+    QCoro::Task<> disconnectAccount(QUuid id);
 
     /// Lists the projects anew, unless that is under way. The outcome is the account's status.
     void refresh(const QUuid &accountID);
     /// The same while the projects are unknown and the account needs no new sign-in. For whoever comes to show them.
     void refreshIfUnknown(const QUuid &accountID);
 
+    /// Answers from memory.
+    bool hasSavedPassword(const CloudProject &project) const;
+    /// Throws KeychainError. Does nothing once the project's account is disconnected.
+    QCoro::Task<> savePassword(CloudProject project, QString password);
+    void forgetPassword(const CloudProject &project);
+
 signals:
     /// Of an account, its projects or their saved passwords.
     void changed();
+
+private:
+    /// What is known of an account in this run only.
+    struct Listing {
+        std::optional<QList<CloudProject>> projects;
+        QString failure;
+        LatestRequest request;
+    };
+
+    CloudAccount *find(const QUuid &id);
+    void save();
+    QCoro::Task<> fetchProjects(QUuid accountID);
+    QCoro::Task<QString> validAccessToken(QUuid accountID, SupabaseProvider provider, std::stop_token stop);
+    void noteListed(const QUuid &accountID, const QList<CloudProject> &projects);
+    void noteFailure(const QUuid &accountID, CloudAccountStatus status, const QString &reason);
+    QCoro::Task<> lookUpPassword(CloudProject project);
+
+    JsonFile m_file;
+    QList<CloudAccount> m_accounts;
+    std::map<QUuid, Listing> m_listings;
+    /// By Keychain account, for those that were looked up.
+    QHash<QString, bool> m_hasPassword;
+    LatestRequest m_linking;
 };

@@ -53,6 +53,9 @@ inline const SettingKey<QString> aiOllamaEndpoint { "aiOllamaEndpoint", "http://
 inline const SettingKey<QString> aiOllamaModel { "aiOllamaModel", "llama3" };
 inline const SettingKey<QString> aiCustomEndpoint { "aiCustomEndpoint" };
 
+inline const SettingKey<QString> supabaseClientID { "supabaseClientID" };
+inline const SettingKey<QString> supabaseAPIAddress { "supabaseAPIAddress", "https://api.supabase.com" };
+
 }
 
 /// The limit for a new connection, once the user has set one. Ask at each connect.

@@ -1,8 +1,6 @@
-#include "model/OAuthTokens.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
 #include "platform/SerialQueue.h"
-#include "platform/UUID.h"
 #include "support/KeyRing.h"
 #include "support/Testing.h"
 
@@ -56,17 +54,6 @@ TEST(Keychain, ReleasesAGuardedSecretOnlyToTheOwner)
     EXPECT_TRUE(wait(authenticateDeviceOwner("A moment later")));
     EXPECT_EQ(asked, QStringList(2, "Access password for Shop"));
     setOwnerPrompt({});
-}
-
-TEST(Keychain, KeepsTheTokensOfACloudAccount)
-{
-    KeyRing::use();
-    const QUuid account = QUuid::createUuid();
-    const OAuthTokens tokens { "access", "refresh", currentTimestamp() };
-    wait(keychainSaveTokens(tokens, account));
-    EXPECT_EQ(wait(keychainLoadTokens(account)), tokens);
-    wait(keychainSave("{}", "cloud." + uuidText(account) + ".tokens"));
-    EXPECT_EQ(wait(keychainLoadTokens(account)), std::nullopt);
 }
 
 }

@@ -13,6 +13,8 @@ void addFeatures(Services &services, MainWindowController &window)
 
     PLUG_IN(addBridge);
 
+    PLUG_IN(addCloudAccounts);
+
     PLUG_IN(addSQLTabs);
 
     PLUG_IN(addAssistant);

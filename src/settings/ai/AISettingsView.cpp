@@ -7,10 +7,10 @@
 #include "settings/form/SettingControls.h"
 #include "settings/form/SettingField.h"
 #include "ui/Symbols.h"
+#include "ui/controls/LinkButton.h"
 #include "ui/feedback/Spinner.h"
 
 #include <QButtonGroup>
-#include <QDesktopServices>
 #include <QPushButton>
 #include <QUrl>
 
@@ -37,17 +37,9 @@ constexpr ProviderTexts providerTexts[] {
 
 QWidget *makeKeySection(AIProviderType provider, SettingField *keyField, const QUrl &keyPage)
 {
-    QPushButton *link = makeSmallButton("Get API key from " + keyPage.host());
-    link->setIcon(symbol("arrow.up.right.square", Color::link));
-    link->setIconSize({ 12, 12 });
-    link->setFont(Font::caption());
-    link->setFlat(true);
-    link->setToolTip(keyPage.toString());
-    QObject::connect(link, &QPushButton::clicked, [keyPage] { QDesktopServices::openUrl(keyPage); });
-
     auto *card = new SettingsCard(rawValue(provider));
     card->addRow("API Key:", { keyField });
-    card->addDetail({ nullptr, link });
+    card->addDetail({ nullptr, makeLinkButton("Get API key from " + keyPage.host(), keyPage) });
     return card;
 }
 

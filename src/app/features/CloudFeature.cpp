@@ -1,0 +1,12 @@
+#include "app/features/Features.h"
+#include "tabcontent/frame/TabContentContainer.h"
+#include "cloud/views/CloudActions.h"
+#include "settings/cloud/CloudAccountsSettingsView.h"
+
+void addCloudAccounts(Services &services, MainWindowController &window)
+{
+    auto *store = new CloudAccountStore(&services.owner);
+    auto *actions = new CloudActions(*store, services.connections, &window.tabContents());
+    services.settingsPanes.append(
+        { "Cloud Accounts", "cloud", [=] { return new CloudAccountsSettingsView(*store, *actions); } });
+}
