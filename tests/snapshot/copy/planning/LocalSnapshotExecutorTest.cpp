@@ -1,0 +1,313 @@
+#include "snapshot/copy/planning/LocalSnapshotExecutor.h"
+
+#include "SnapshotSource.h"
+#include "snapshot/copy/privacy/SensitiveColumns.h"
+
+using namespace PostgreSQLServer;
+using Rule = SnapshotSanitizationRule;
+
+namespace {
+
+/// Two databases of one schema, of which the source holds rows.
+struct Copy {
+    Copy(const QString &schema, const QString &rows)
+        : source(createDatabase(schema + ';' + rows)), destination(createDatabaseOnSecondServer(schema))
+    {
+        destination.connection.environment = ConnectionEnvironment::local;
+    }
+
+    /// Keeps every column that has no rule yet.
+    void review(const SnapshotRoot &root)
+    {
+        const LocalSnapshotPlanner planner = plannerFor(source, limits);
+        plan = wait(planner.plan({ root }));
+        for (const SensitiveColumnCandidate &candidate : detectSensitiveColumns(planner.graph, plan.tableIDs()))
+            rules.insert(candidate.id, rules.value(candidate.id, Rule::safeToPreserve));
+    }
+
+    QFuture<LocalSnapshotExecutionResult> start(std::stop_token stop = {})
+    {
+        const auto from = connectedEngine(source);
+        const auto to = connectedEngine(destination);
+        engines = { from, to };
+        const SnapshotSchemas schemas = wait(fetchSnapshotSchemas(from, to));
+        const LocalSnapshotExecutor executor {
+            from, to, schemas.source, schemas.destination, destination.connection, limits, { .insertBatchSize = 2 }
+        };
+        return executor.execute(plan, rules, QByteArray(32, 'k'), stop);
+    }
+
+    LocalSnapshotExecutionResult run(const SnapshotRoot &root)
+    {
+        review(root);
+        return wait(start());
+    }
+
+    QString copied(const QString &sql) const { return query(destination, sql); }
+
+    bool isAnyTransactionOpen() const
+    {
+        const QString open = "SELECT count(*) FROM pg_stat_activity "
+                             "WHERE datname = current_database() AND state LIKE 'idle in transaction%'";
+        return query(source, open) != "0" || copied(open) != "0";
+    }
+
+    TestDatabase source;
+    TestDatabase destination;
+    SnapshotPlanningLimits limits;
+    LocalSnapshotPlan plan;
+    SnapshotSanitizationRules rules;
+    /// Of the last run. They stay open, as a caller's do.
+    QList<std::shared_ptr<PostgreSQLEngine>> engines;
+};
+
+SnapshotColumnID column(const QString &table, const QString &name) { return { { "public", table }, name }; }
+
+QString setForDatabase(const TestDatabase &database, const QStringList &settings)
+{
+    QString sql;
+    for (const QString &setting : settings)
+        sql += "ALTER DATABASE " + database.connection.database + " SET " + setting + ';';
+    return sql;
+}
+
+constexpr auto shopSchema = R"(
+    CREATE TABLE users (id int PRIMARY KEY, email text NOT NULL);
+    CREATE TABLE orders (id int PRIMARY KEY, buyer int REFERENCES users, code text UNIQUE, weight float8))";
+constexpr auto shopRows = R"(
+    INSERT INTO users VALUES (1, 'ada@real.org'), (2, 'bob@real.org');
+    INSERT INTO orders VALUES (1, 1, 'a'), (2, 1, 'b'), (3, 1, 'c'), (4, 2, 'd'))";
+
+}
+
+TEST(LocalSnapshotExecutor, CopiesEveryTypeExactlyWhateverTheSessionsSettings)
+{
+    Copy copy(R"(
+        CREATE TYPE mood AS ENUM ('ok', 'it''s "bad"');
+        CREATE TYPE pair AS (a int, b text);
+        CREATE DOMAIN year AS int CHECK (VALUE > 1900);
+        CREATE TABLE "All ""Types" (id bigint PRIMARY KEY, parent bigint REFERENCES "All ""Types", "a ""b" text,
+            exact numeric, single real, double float8, cash money, flag bool, bytes bytea, day date, moment timestamp,
+            zoned timestamptz, span interval, plain json, packed jsonb, page xml, uid uuid, numbers int[], texts text[],
+            blobs bytea[], mood mood, pair pair, year year, padded char(4), bits varbit, net inet, period tstzrange,
+            words tsvector, spot point, twice bigint GENERATED ALWAYS AS (id % 7) STORED))",
+              R"(
+        INSERT INTO "All ""Types" VALUES (1, NULL, E'\uFEFFit''s \\''); DROP TABLE x; --\n%1 😀',
+            12345678901234567890.12345678901234567890, 0.1, 0.1::float8 + 0.2, 1234.56, true, '\x00ff5c27', '2024-03-04',
+            '2024-03-31 02:30:00.999999', '2024-10-27 02:30:00.000001+02', '-1 year 2 days -03:04:05.6',
+            '{"b": 1,  "a": "\u0000", "b": 2}', '{"k": [1.10, null]}', '<a>b</a>', gen_random_uuid(), '[0:1]={1,NULL}',
+            '{"a,b","\\",""}', ARRAY['\x5c00'::bytea], 'it''s "bad"', (1, 'x "y"'), 2006, 'ab', '101', '10.0.0.1/8',
+            '[2024-01-02,2024-02-01)', 'fat:2 cat', '(0.1,1e-300)');
+        INSERT INTO "All ""Types" (id, parent, "a ""b", exact, single, double, bytes, day, plain) VALUES
+            (-9223372036854775808, 1, '', 'NaN', '-0', 1.7976931348623157e308, '', 'infinity', 'null'),
+            (2, 1, NULL, NULL, NULL, NULL, NULL, '0044-03-15 BC', NULL))");
+    const QString everything = R"(SELECT string_agg(t::text, E'\n' ORDER BY id) FROM "All ""Types" t)";
+    const QString original = query(copy.source, everything);
+    query(copy.source, setForDatabase(copy.source, { "DateStyle = 'SQL, DMY'", "IntervalStyle = sql_standard",
+        "TimeZone = 'Europe/Berlin'", "bytea_output = escape", "extra_float_digits = -3" }));
+    copy.copied(setForDatabase(copy.destination, { "standard_conforming_strings = off", "IntervalStyle = sql_standard" }));
+
+    const LocalSnapshotExecutionResult result = copy.run(rowOf("All \"Types"));
+
+    EXPECT_EQ(result.totalRows, 3);
+    EXPECT_EQ(copy.copied("SET IntervalStyle = postgres; SET standard_conforming_strings = on;" + everything), original);
+}
+
+TEST(LocalSnapshotExecutor, SubstitutesStillJoinAndNoOriginalArrives)
+{
+    Copy copy(R"(CREATE TABLE users (id int PRIMARY KEY, email text UNIQUE, city text);
+                 CREATE TABLE letters (id int PRIMARY KEY, recipient text REFERENCES users (email), body text))",
+              R"(INSERT INTO users VALUES (1, 'ada@real.org', 'Paris');
+                 INSERT INTO letters SELECT n, 'ada@real.org', 'real secret' FROM generate_series(1, 5) n)");
+    copy.rules = { { column("users", "email"), Rule::fakeEmail },
+                   { column("letters", "recipient"), Rule::fakeEmail },
+                   { column("letters", "body"), Rule::redact } };
+
+    const LocalSnapshotExecutionResult result = copy.run(rowOf("users"));
+
+    EXPECT_EQ(result.tables, (QList<SnapshotTablePlan> { { { "public", "letters" }, 5 }, { { "public", "users" }, 1 } }));
+    EXPECT_EQ(copy.copied("SELECT count(*) FROM users u JOIN letters l ON recipient = email "
+                          "WHERE city = 'Paris' AND (u, l)::text NOT LIKE '%real%'"), "5");
+    EXPECT_FALSE(copy.isAnyTransactionOpen());
+}
+
+TEST(LocalSnapshotExecutor, InsertsParentsFirstAndPassesCyclesThroughEmptyKeys)
+{
+    Copy copy(R"(CREATE TABLE shops (id int PRIMARY KEY, featured int);
+                 CREATE TABLE categories (id int PRIMARY KEY, shop int REFERENCES shops, parent bigint REFERENCES categories);
+                 ALTER TABLE shops ADD FOREIGN KEY (featured) REFERENCES categories)",
+              R"(INSERT INTO shops VALUES (1, NULL);
+                 INSERT INTO categories SELECT n, 1, least(n + 1, 9) FROM generate_series(1, 9) n)");
+
+    copy.run(rowOf("categories", 2));
+
+    EXPECT_EQ(copy.copied("SELECT string_agg(id || '>' || parent, ' ' ORDER BY id) FROM categories"),
+              "1>2 2>3 3>4 4>5 5>6 6>7 7>8 8>9 9>9");
+}
+
+TEST(LocalSnapshotExecutor, TheNextInsertGetsFreeNumbers)
+{
+    Copy copy(R"(CREATE SEQUENCE unowned; CREATE SEQUENCE ahead; CREATE SEQUENCE invoices; CREATE SEQUENCE down INCREMENT -1;
+                 SELECT setval('ahead', 500);
+                 CREATE TABLE "Things" (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, "Serial" serial, first bigserial,
+                     a int DEFAULT nextval('unowned'), b int DEFAULT nextval('ahead'), c int DEFAULT nextval('down'),
+                     d text DEFAULT 'INV-' || nextval('invoices'), unused int DEFAULT nextval('unowned')))",
+              R"(INSERT INTO "Things" OVERRIDING SYSTEM VALUE VALUES (40, 50, 1, 60, 70, -80, 'INV-90', NULL))");
+
+    copy.run(rowOf("Things", 40));
+
+    EXPECT_EQ(copy.copied(R"(INSERT INTO "Things" AS t DEFAULT VALUES RETURNING t::text)"), "(41,51,2,61,501,-81,INV-91,62)");
+}
+
+namespace {
+
+constexpr auto triggeredSchema = R"(
+    CREATE TABLE users (id int PRIMARY KEY) PARTITION BY RANGE (id);
+    CREATE TABLE few PARTITION OF users FOR VALUES FROM (0) TO (10);
+    CREATE TABLE profiles (id int PRIMARY KEY REFERENCES users DEFERRABLE INITIALLY DEFERRED);
+    CREATE TABLE log (entry text);
+    CREATE FUNCTION welcome() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN INSERT INTO profiles VALUES (NEW.id); RETURN NEW; END';
+    CREATE FUNCTION note() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN INSERT INTO log VALUES (TG_NAME); RETURN NEW; END';
+    CREATE TRIGGER welcome AFTER INSERT ON users FOR EACH ROW EXECUTE FUNCTION welcome();
+    CREATE TRIGGER own AFTER INSERT ON few FOR EACH ROW EXECUTE FUNCTION note();
+    CREATE TRIGGER "Partly" AFTER INSERT ON users FOR EACH ROW EXECUTE FUNCTION note();
+    CREATE TRIGGER always BEFORE INSERT ON profiles EXECUTE FUNCTION note();
+    CREATE TRIGGER replica BEFORE INSERT ON profiles EXECUTE FUNCTION note();
+    ALTER TABLE few DISABLE TRIGGER "Partly";
+    ALTER TABLE profiles ENABLE ALWAYS TRIGGER always, ENABLE REPLICA TRIGGER replica)";
+
+}
+
+TEST(LocalSnapshotExecutor, TriggersKeepQuietAndWorkAfterwards)
+{
+    for (const bool ownsUsers : { true, false }) {
+        SCOPED_TRACE(ownsUsers);
+        Copy copy(triggeredSchema, "INSERT INTO users VALUES (1)");
+        if (!ownsUsers) {
+            copy.copied(QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT ALL ON users TO %1; "
+                                "GRANT ALL ON log TO %1; GRANT SET ON PARAMETER session_replication_role TO %1; "
+                                "ALTER TABLE profiles OWNER TO %1").arg(copy.destination.connection.database));
+            copy.destination.connection.user = copy.destination.connection.database;
+        }
+        const QString modes = "SELECT array_agg(tgenabled ORDER BY oid) FROM pg_trigger";
+        const QString modesBefore = copy.copied(modes);
+
+        copy.run(rowOf("users"));
+
+        EXPECT_EQ(copy.copied("SELECT count(*) FROM log"), "0");
+        EXPECT_EQ(copy.copied(modes), modesBefore);
+        EXPECT_EQ(copy.copied("INSERT INTO users VALUES (2); SELECT array_agg(id ORDER BY id) FROM profiles"), "{1,2}");
+    }
+}
+
+TEST(LocalSnapshotExecutor, ALoginThatMayOnlyReadAndASearchPathOfItsOwnAreEnough)
+{
+    Copy copy("CREATE SCHEMA extensions; CREATE EXTENSION citext SCHEMA extensions;"
+              "CREATE TABLE tags (id int PRIMARY KEY, label extensions.citext)",
+              "INSERT INTO tags VALUES (1, 'New')");
+    query(copy.source, QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON tags TO %1;"
+                               "GRANT USAGE ON SCHEMA extensions TO %1;").arg(copy.source.connection.database)
+              + setForDatabase(copy.source, { "search_path = public, extensions" }));
+    copy.source.connection.user = copy.source.connection.database;
+
+    copy.run(rowOf("tags"));
+
+    EXPECT_EQ(copy.copied("SELECT label FROM tags"), "New");
+}
+
+TEST(LocalSnapshotExecutor, OtherColumnsMayChangeAfterTheReview)
+{
+    Copy copy(shopSchema, shopRows);
+    copy.review(rowOf("users"));
+    query(copy.source, "UPDATE orders SET code = 'z' WHERE id = 1");
+
+    wait(copy.start());
+
+    EXPECT_EQ(copy.copied("SELECT string_agg(code, '' ORDER BY id) FROM orders"), "zbc");
+}
+
+TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
+{
+    using Step = std::function<void(Copy &)>;
+    const auto onSource = [](const QString &sql) { return [sql](Copy &copy) { query(copy.source, sql); }; };
+    const auto onDestination = [](const QString &sql) { return [sql](Copy &copy) { copy.copied(sql); }; };
+    const auto onBoth = [](const QString &sql) { return [sql](Copy &copy) { query(copy.source, sql), copy.copied(sql); }; };
+    const Step nothing = [](Copy &) { };
+    const QString changed = "The source rows changed after the review. Plan the snapshot again.";
+    const QString circle = "These tables reference each other in a circle and cannot be copied: ";
+    const struct {
+        Step beforeReview;
+        Step afterReview;
+        QString message;
+    } cases[] {
+        { nothing, [](Copy &copy) { copy.destination.connection.environment = ConnectionEnvironment::staging; },
+          "Local Snapshot destinations must be marked Local or Development." },
+        { [](Copy &copy) { copy.limits.maximumTotalRows = 3; }, nothing,
+          "The plan stopped at the row budget. Choose a smaller scope." },
+        { nothing, onDestination("ALTER TABLE orders DROP weight"),
+          "The destination cannot take this snapshot: Destination is missing column public.orders.weight." },
+        { onBoth("ALTER TABLE orders DROP CONSTRAINT orders_pkey"), nothing,
+          "public.orders has no primary key and cannot be copied safely." },
+        { nothing, [](Copy &copy) { copy.rules.remove(column("users", "email")); },
+          "Privacy review is incomplete for: public.users.email." },
+        { nothing, [](Copy &copy) { copy.rules.insert(column("users", "id"), Rule::redact); },
+          "Related FK columns must use the same sanitization rule" },
+        { nothing, onSource("UPDATE orders SET id = 9 WHERE id = 2"), changed },
+        { nothing, onSource("DELETE FROM orders; DELETE FROM users"), changed },
+        { [](Copy &copy) { copy.limits.defaultChildLimit = 3; }, onSource("INSERT INTO orders VALUES (9, 1)"), changed },
+        { onBoth("ALTER TABLE users ADD favourite int REFERENCES orders; UPDATE users SET favourite = 1 WHERE id = 1"),
+          nothing, circle + "public.orders, public.users." },
+        { onBoth("ALTER TABLE orders ADD twin int REFERENCES orders; UPDATE orders SET twin = 3 - id WHERE id < 3"),
+          nothing, circle + "public.orders." },
+        { nothing, onDestination("INSERT INTO orders VALUES (77)"),
+          "Destination table public.orders already holds rows. Choose an empty database." },
+        { nothing, [](Copy &copy) { copy.rules.insert(column("orders", "code"), { Rule::placeholder, "same" }); },
+          "Sanitizing makes rows of public.orders equal on a unique key. Choose another rule." },
+        { nothing, onSource("UPDATE orders SET weight = 'NaN' WHERE id = 3"), "Non-finite numeric snapshot value" },
+        { nothing, onDestination("ALTER TABLE orders ADD CONSTRAINT small CHECK (id < 3)"), "check constraint \"small\"" },
+    };
+    for (const auto &[beforeReview, afterReview, message] : cases) {
+        SCOPED_TRACE(message);
+        Copy copy(shopSchema, shopRows);
+        beforeReview(copy);
+        copy.review(rowOf("users"));
+        afterReview(copy);
+
+        EXPECT_THAT(failureOf([&] { wait(copy.start()); }).toStdString(), testing::HasSubstr(message.toStdString()));
+        EXPECT_EQ(copy.copied("SELECT count(*) FROM users"), "0");
+        EXPECT_FALSE(copy.isAnyTransactionOpen());
+    }
+}
+
+TEST(LocalSnapshotExecutor, DoesNotQueueUpBehindALockOnTheSource)
+{
+    Copy copy(shopSchema, shopRows);
+    copy.review(rowOf("users"));
+    const auto from = connectedEngine(copy.source);
+    const SchemaInfo schema = wait(from->fetchSchema());
+    const auto migration = connectedEngine(copy.source);
+    wait(migration->execute("BEGIN; LOCK orders"));
+    const LocalSnapshotExecutor executor { from, connectedEngine(copy.destination), schema, schema, copy.destination.connection };
+
+    EXPECT_THAT(failureOf([&] { wait(executor.execute(copy.plan, copy.rules, "key")); }).toStdString(),
+                testing::HasSubstr("lock timeout"));
+}
+
+TEST(LocalSnapshotExecutor, AStopEndsTheRunningInsertAndUndoesTheRest)
+{
+    Copy copy(shopSchema, shopRows);
+    copy.copied("ALTER TABLE orders ADD CHECK (pg_advisory_xact_lock(1)::text = '')");
+    const auto blocker = connectedEngine(copy.destination);
+    wait(blocker->execute("SELECT pg_advisory_lock(1)"));
+    copy.review(rowOf("users"));
+    std::stop_source stop;
+
+    const auto running = copy.start(stop.get_token());
+    ASSERT_TRUE(eventually([&] { return waitsForLock(copy.destination); }));
+    stop.request_stop();
+
+    EXPECT_EQ(failureOf([&] { wait(running); }), DatabaseError::queryCancelled().message());
+    EXPECT_FALSE(waitsForLock(copy.destination));
+    EXPECT_FALSE(copy.isAnyTransactionOpen());
+    EXPECT_EQ(copy.copied("SELECT count(*) FROM users"), "0");
+}
