@@ -39,26 +39,6 @@ QList<std::pair<QString, QString>> answers()
     };
 }
 
-/// In milliseconds. On a busy machine only the processor's figure says something about the program.
-struct LongestPause {
-    void note(const std::function<void()> &action)
-    {
-        const double before = processorTime();
-        byClock = std::max(byClock, millisecondsOf(action));
-        ofProcessor = std::max(ofProcessor, processorTime() - before);
-    }
-
-    static double processorTime()
-    {
-        timespec time {};
-        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-        return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
-    }
-
-    double byClock = 0;
-    double ofProcessor = 0;
-};
-
 /// From sending until the last words are drawn.
 LongestPause pauseWhileStreaming(const QString &answer, qsizetype pieceSize)
 {

@@ -9,6 +9,7 @@
 #include <QRegularExpression>
 #include <algorithm>
 #include <cstdio>
+#include <ctime>
 #include <functional>
 
 inline double millisecondsOf(const std::function<void()> &action)
@@ -18,6 +19,26 @@ inline double millisecondsOf(const std::function<void()> &action)
     action();
     return double(timer.nsecsElapsed()) / 1e6;
 }
+
+/// In milliseconds. On a busy machine only the processor's figure says something about the program.
+struct LongestPause {
+    void note(const std::function<void()> &action)
+    {
+        const double before = processorTime();
+        byClock = std::max(byClock, millisecondsOf(action));
+        ofProcessor = std::max(ofProcessor, processorTime() - before);
+    }
+
+    static double processorTime()
+    {
+        timespec time {};
+        clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+        return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+    }
+
+    double byClock = 0;
+    double ofProcessor = 0;
+};
 
 /// `share` 0.5 is the median, 1 the worst.
 inline double percentile(QList<double> figures, double share)

@@ -58,15 +58,15 @@ constexpr auto rows = R"(
     INSERT INTO reviews SELECT n, 1 + n % 5000, n, repeat('Works as described. ', 10) FROM generate_series(1, 6499) n;
     ANALYZE)";
 
-double longestPause = 0;
+LongestPause longestPause;
 
 /// Keeps the main thread's loop running, as a window does, and notes how long each turn took.
 template <typename Start> auto awaitWatchingPauses(Start start)
 {
     decltype(start()) future;
-    longestPause = std::max(longestPause, millisecondsOf([&] { future = start(); }));
+    longestPause.note([&] { future = start(); });
     while (!future.isFinished()) {
-        longestPause = std::max(longestPause, millisecondsOf([] { QCoreApplication::processEvents(); }));
+        longestPause.note([] { QCoreApplication::processEvents(); });
         QThread::msleep(1);
     }
     return blockFor(future);
@@ -101,27 +101,30 @@ int main(int argc, char **argv)
     const TestDatabase source = createDatabase(QString(tables) + rows);
     const auto engine = connectedEngine(source);
     const SchemaInfo schema = wait(engine->fetchSchema());
-    const LocalSnapshotPlanner planner { SchemaRelationshipGraph(schema), std::make_shared<SQLSnapshotRowSource>(engine) };
+    const LocalSnapshotPlanner planner { SchemaRelationshipGraph(schema),
+                                         std::make_shared<SQLSnapshotRowSource>(engine) };
     const QList<SnapshotRoot> roots { { { "public", "accounts" }, { { "id", DatabaseValue::integer(1) } } } };
 
     LocalSnapshotPlan plan;
-    const auto planning = [&] {
-        return millisecondsOf([&] { plan = awaitWatchingPauses([&] { return planner.plan(roots); }); });
-    };
+    const auto planning
+        = [&] { return millisecondsOf([&] { plan = awaitWatchingPauses([&] { return planner.plan(roots); }); }); };
     const auto secondWalk = [&] {
         blockFor(engine->beginReadOnlySnapshot(5s, 2s));
         const PostgreSQLSnapshotTransactionSource rowSource(engine);
-        const double time = millisecondsOf([&] { LocalSnapshotClosureBuilder { planner.graph, rowSource }.build(roots, {}, {}); });
+        const double time
+            = millisecondsOf([&] { LocalSnapshotClosureBuilder { planner.graph, rowSource }.build(roots, {}, {}); });
         blockFor(engine->rollback());
         return time;
     };
     const auto run = [&] {
         TestDatabase destination = createDatabaseOnSecondServer(tables);
         destination.connection.environment = ConnectionEnvironment::local;
-        const LocalSnapshotExecutor executor { engine, connectedEngine(destination), schema, schema, destination.connection };
+        const LocalSnapshotExecutor executor { engine, connectedEngine(destination), schema, schema,
+                                               destination.connection };
         const SnapshotSanitizationRules rules = proposedRules(planner.graph, plan);
         return millisecondsOf([&] {
-            if (awaitWatchingPauses([&] { return executor.execute(plan, rules, QByteArray(32, 'k')); }).totalRows != rowCount)
+            if (awaitWatchingPauses([&] { return executor.execute(plan, rules, QByteArray(32, 'k')); }).totalRows
+                != rowCount)
                 throw Error("Not all rows were copied");
         });
     };
@@ -139,5 +142,5 @@ int main(int argc, char **argv)
     printFigure("pg_dump --data-only | psql", times[3], "ms");
     printFigure("the rest of the run, against that", (times[2] - times[1]) / times[3], "x", Aim::atMost, 2);
     printFigure("peak memory", memoryMegabytes("VmHWM"), "MB", Aim::atMost, 300);
-    printFigure("longest pause of the main thread", longestPause, "ms", Aim::atMost, 50);
+    printFigure("longest pause of the main thread", longestPause.byClock, "ms", Aim::atMost, 50);
 }

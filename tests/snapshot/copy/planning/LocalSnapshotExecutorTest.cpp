@@ -11,7 +11,8 @@ namespace {
 /// Two databases of one schema, of which the source holds rows.
 struct Copy {
     Copy(const QString &schema, const QString &rows)
-        : source(createDatabase(schema + ';' + rows)), destination(createDatabaseOnSecondServer(schema))
+        : source(createDatabase(schema + ';' + rows)),
+          destination(createDatabaseOnSecondServer(schema))
     {
         destination.connection.environment = ConnectionEnvironment::local;
     }
@@ -103,14 +104,18 @@ TEST(LocalSnapshotExecutor, CopiesEveryTypeExactlyWhateverTheSessionsSettings)
             (2, 1, NULL, NULL, NULL, NULL, NULL, '0044-03-15 BC', NULL))");
     const QString everything = R"(SELECT string_agg(t::text, E'\n' ORDER BY id) FROM "All ""Types" t)";
     const QString original = query(copy.source, everything);
-    query(copy.source, setForDatabase(copy.source, { "DateStyle = 'SQL, DMY'", "IntervalStyle = sql_standard",
-        "TimeZone = 'Europe/Berlin'", "bytea_output = escape", "extra_float_digits = -3" }));
-    copy.copied(setForDatabase(copy.destination, { "standard_conforming_strings = off", "IntervalStyle = sql_standard" }));
+    query(copy.source,
+          setForDatabase(copy.source,
+                         { "DateStyle = 'SQL, DMY'", "IntervalStyle = sql_standard", "TimeZone = 'Europe/Berlin'",
+                           "bytea_output = escape", "extra_float_digits = -3" }));
+    copy.copied(
+        setForDatabase(copy.destination, { "standard_conforming_strings = off", "IntervalStyle = sql_standard" }));
 
     const LocalSnapshotExecutionResult result = copy.run(rowOf("All \"Types"));
 
     EXPECT_EQ(result.totalRows, 3);
-    EXPECT_EQ(copy.copied("SET IntervalStyle = postgres; SET standard_conforming_strings = on;" + everything), original);
+    EXPECT_EQ(copy.copied("SET IntervalStyle = postgres; SET standard_conforming_strings = on;" + everything),
+              original);
 }
 
 TEST(LocalSnapshotExecutor, SubstitutesStillJoinAndNoOriginalArrives)
@@ -125,9 +130,11 @@ TEST(LocalSnapshotExecutor, SubstitutesStillJoinAndNoOriginalArrives)
 
     const LocalSnapshotExecutionResult result = copy.run(rowOf("users"));
 
-    EXPECT_EQ(result.tables, (QList<SnapshotTablePlan> { { { "public", "letters" }, 5 }, { { "public", "users" }, 1 } }));
+    EXPECT_EQ(result.tables,
+              (QList<SnapshotTablePlan> { { { "public", "letters" }, 5 }, { { "public", "users" }, 1 } }));
     EXPECT_EQ(copy.copied("SELECT count(*) FROM users u JOIN letters l ON recipient = email "
-                          "WHERE city = 'Paris' AND (u, l)::text NOT LIKE '%real%'"), "5");
+                          "WHERE city = 'Paris' AND (u, l)::text NOT LIKE '%real%'"),
+              "5");
     EXPECT_FALSE(copy.isAnyTransactionOpen());
 }
 
@@ -147,16 +154,18 @@ TEST(LocalSnapshotExecutor, InsertsParentsFirstAndPassesCyclesThroughEmptyKeys)
 
 TEST(LocalSnapshotExecutor, TheNextInsertGetsFreeNumbers)
 {
-    Copy copy(R"(CREATE SEQUENCE unowned; CREATE SEQUENCE ahead; CREATE SEQUENCE invoices; CREATE SEQUENCE down INCREMENT -1;
+    Copy copy(
+        R"(CREATE SEQUENCE unowned; CREATE SEQUENCE ahead; CREATE SEQUENCE invoices; CREATE SEQUENCE down INCREMENT -1;
                  SELECT setval('ahead', 500);
                  CREATE TABLE "Things" (id int GENERATED ALWAYS AS IDENTITY PRIMARY KEY, "Serial" serial, first bigserial,
                      a int DEFAULT nextval('unowned'), b int DEFAULT nextval('ahead'), c int DEFAULT nextval('down'),
                      d text DEFAULT 'INV-' || nextval('invoices'), unused int DEFAULT nextval('unowned')))",
-              R"(INSERT INTO "Things" OVERRIDING SYSTEM VALUE VALUES (40, 50, 1, 60, 70, -80, 'INV-90', NULL))");
+        R"(INSERT INTO "Things" OVERRIDING SYSTEM VALUE VALUES (40, 50, 1, 60, 70, -80, 'INV-90', NULL))");
 
     copy.run(rowOf("Things", 40));
 
-    EXPECT_EQ(copy.copied(R"(INSERT INTO "Things" AS t DEFAULT VALUES RETURNING t::text)"), "(41,51,2,61,501,-81,INV-91,62)");
+    EXPECT_EQ(copy.copied(R"(INSERT INTO "Things" AS t DEFAULT VALUES RETURNING t::text)"),
+              "(41,51,2,61,501,-81,INV-91,62)");
 }
 
 namespace {
@@ -186,7 +195,8 @@ TEST(LocalSnapshotExecutor, TriggersKeepQuietAndWorkAfterwards)
         if (!ownsUsers) {
             copy.copied(QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT ALL ON users TO %1; "
                                 "GRANT ALL ON log TO %1; GRANT SET ON PARAMETER session_replication_role TO %1; "
-                                "ALTER TABLE profiles OWNER TO %1").arg(copy.destination.connection.database));
+                                "ALTER TABLE profiles OWNER TO %1")
+                            .arg(copy.destination.connection.database));
             copy.destination.connection.user = copy.destination.connection.database;
         }
         const QString modes = "SELECT array_agg(tgenabled ORDER BY oid) FROM pg_trigger";
@@ -205,8 +215,10 @@ TEST(LocalSnapshotExecutor, ALoginThatMayOnlyReadAndASearchPathOfItsOwnAreEnough
     Copy copy("CREATE SCHEMA extensions; CREATE EXTENSION citext SCHEMA extensions;"
               "CREATE TABLE tags (id int PRIMARY KEY, label extensions.citext)",
               "INSERT INTO tags VALUES (1, 'New')");
-    query(copy.source, QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON tags TO %1;"
-                               "GRANT USAGE ON SCHEMA extensions TO %1;").arg(copy.source.connection.database)
+    query(copy.source,
+          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON tags TO %1;"
+                  "GRANT USAGE ON SCHEMA extensions TO %1;")
+                  .arg(copy.source.connection.database)
               + setForDatabase(copy.source, { "search_path = public, extensions" }));
     copy.source.connection.user = copy.source.connection.database;
 
@@ -231,7 +243,8 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
     using Step = std::function<void(Copy &)>;
     const auto onSource = [](const QString &sql) { return [sql](Copy &copy) { query(copy.source, sql); }; };
     const auto onDestination = [](const QString &sql) { return [sql](Copy &copy) { copy.copied(sql); }; };
-    const auto onBoth = [](const QString &sql) { return [sql](Copy &copy) { query(copy.source, sql), copy.copied(sql); }; };
+    const auto onBoth
+        = [](const QString &sql) { return [sql](Copy &copy) { query(copy.source, sql), copy.copied(sql); }; };
     const Step nothing = [](Copy &) { };
     const QString changed = "The source rows changed after the review. Plan the snapshot again.";
     const QString circle = "These tables reference each other in a circle and cannot be copied: ";
@@ -254,7 +267,8 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
           "Related FK columns must use the same sanitization rule" },
         { nothing, onSource("UPDATE orders SET id = 9 WHERE id = 2"), changed },
         { nothing, onSource("DELETE FROM orders; DELETE FROM users"), changed },
-        { [](Copy &copy) { copy.limits.defaultChildLimit = 3; }, onSource("INSERT INTO orders VALUES (9, 1)"), changed },
+        { [](Copy &copy) { copy.limits.defaultChildLimit = 3; }, onSource("INSERT INTO orders VALUES (9, 1)"),
+          changed },
         { onBoth("ALTER TABLE users ADD favourite int REFERENCES orders; UPDATE users SET favourite = 1 WHERE id = 1"),
           nothing, circle + "public.orders, public.users." },
         { onBoth("ALTER TABLE orders ADD twin int REFERENCES orders; UPDATE orders SET twin = 3 - id WHERE id < 3"),
@@ -264,7 +278,8 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
         { nothing, [](Copy &copy) { copy.rules.insert(column("orders", "code"), { Rule::placeholder, "same" }); },
           "Sanitizing makes rows of public.orders equal on a unique key. Choose another rule." },
         { nothing, onSource("UPDATE orders SET weight = 'NaN' WHERE id = 3"), "Non-finite numeric snapshot value" },
-        { nothing, onDestination("ALTER TABLE orders ADD CONSTRAINT small CHECK (id < 3)"), "check constraint \"small\"" },
+        { nothing, onDestination("ALTER TABLE orders ADD CONSTRAINT small CHECK (id < 3)"),
+          "check constraint \"small\"" },
     };
     for (const auto &[beforeReview, afterReview, message] : cases) {
         SCOPED_TRACE(message);
@@ -287,7 +302,8 @@ TEST(LocalSnapshotExecutor, DoesNotQueueUpBehindALockOnTheSource)
     const SchemaInfo schema = wait(from->fetchSchema());
     const auto migration = connectedEngine(copy.source);
     wait(migration->execute("BEGIN; LOCK orders"));
-    const LocalSnapshotExecutor executor { from, connectedEngine(copy.destination), schema, schema, copy.destination.connection };
+    const LocalSnapshotExecutor executor { from, connectedEngine(copy.destination), schema, schema,
+                                           copy.destination.connection };
 
     EXPECT_THAT(failureOf([&] { wait(executor.execute(copy.plan, copy.rules, "key")); }).toStdString(),
                 testing::HasSubstr("lock timeout"));

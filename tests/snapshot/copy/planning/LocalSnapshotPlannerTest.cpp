@@ -43,13 +43,16 @@ TEST(LocalSnapshotPlanner, TakesWhatBelongsToTheRootAndWhatThatNeeds)
         QList<SnapshotRoot> roots;
         QString counts;
     } cases[] {
-        { "an order brings its customer, not the customer's other orders", { rowOf("orders") },
+        { "an order brings its customer, not the customer's other orders",
+          { rowOf("orders") },
           "customers 1, lines 2, orders 1, products 1" },
         { "a NULL finds no strangers", { rowOf("customers") }, "customers 1, lines 5, orders 3, products 2" },
         { "a row without ties", { rowOf("lines", 7) }, "lines 1" },
-        { "a tree is followed down, and up without its branches", { rowOf("customers", 3) },
+        { "a tree is followed down, and up without its branches",
+          { rowOf("customers", 3) },
           "coupons 1, customers 3, orders 1" },
-        { "a parent that is a child too goes down", { rowOf("lines", 3), rowOf("customers") },
+        { "a parent that is a child too goes down",
+          { rowOf("lines", 3), rowOf("customers") },
           "customers 1, lines 5, orders 3, products 2" },
     };
     for (const auto &[name, roots, expected] : cases) {
@@ -72,12 +75,18 @@ TEST(LocalSnapshotPlanner, ReportsWhatLimitsAndBudgetLeaveOut)
         { { 11, 3 }, {}, all, {} },
         { { 10, 3 }, {}, "customers 1, lines 5, orders 3, products 1", { Warning::rowBudgetReached(10) } },
         { { 2, 100 }, {}, "customers 1, orders 1", { Warning::rowBudgetReached(2) } },
-        { { 100, 1 }, {}, "customers 1, lines 1, orders 1, products 1",
+        { { 100, 1 },
+          {},
+          "customers 1, lines 1, orders 1, products 1",
           { Warning::relationshipTruncated(linesOfOrders, 1), Warning::relationshipTruncated(ordersOfCustomers, 1) } },
-        { { 100, 2 }, { { ordersOfCustomers, { Policy::Kind::include } } }, "customers 1, lines 4, orders 3, products 2",
+        { { 100, 2 },
+          { { ordersOfCustomers, { Policy::Kind::include } } },
+          "customers 1, lines 4, orders 3, products 2",
           { Warning::relationshipTruncated(linesOfOrders, 2) } },
         { {}, { { linesOfOrders, { Policy::Kind::exclude } } }, "customers 1, orders 3", {} },
-        { {}, { { ordersOfCustomers, { Policy::Kind::limit, 2 } } }, "customers 1, lines 2, orders 2, products 1",
+        { {},
+          { { ordersOfCustomers, { Policy::Kind::limit, 2 } } },
+          "customers 1, lines 2, orders 2, products 1",
           { Warning::relationshipTruncated(ordersOfCustomers, 2) } },
     };
     for (const auto &[limits, policies, expected, warnings] : cases) {
@@ -115,18 +124,21 @@ TEST(LocalSnapshotPlanner, SaysWhyItCannotPlan)
     };
 
     EXPECT_EQ(failure(rowOf("gone")), "Snapshot root table public.gone is not present in the current schema.");
-    EXPECT_EQ(failure({ { "public", "orders" }, {} }), "Snapshot root public.orders needs at least one stable predicate.");
+    EXPECT_EQ(failure({ { "public", "orders" }, {} }),
+              "Snapshot root public.orders needs at least one stable predicate.");
     EXPECT_EQ(failure(rowOf("orders"), { { "key", { Policy::Kind::limit, 0 } } }),
               "Snapshot relationship key has an invalid row limit.");
-    EXPECT_EQ(failure(rowOf("orders", 99)), "The chosen row is no longer in the source. Refresh the table and choose again.");
+    EXPECT_EQ(failure(rowOf("orders", 99)),
+              "The chosen row is no longer in the source. Refresh the table and choose again.");
 
-    planner.source = std::make_shared<SQLSnapshotRowSource>(connectedEngine(
-        createDatabase(QString(shop) + "ALTER TABLE orders DROP customer")));
+    planner.source = std::make_shared<SQLSnapshotRowSource>(
+        connectedEngine(createDatabase(QString(shop) + "ALTER TABLE orders DROP customer")));
     EXPECT_EQ(failure(rowOf("orders")),
               "Snapshot source did not return public.orders.customer, which is required to follow a relationship.");
 
     planner.source = std::make_shared<SQLSnapshotRowSource>(SQLTestDatabase(DatabaseType::sqlite).engine);
-    EXPECT_EQ(failure(rowOf("orders")), "Unsupported operation: Local Snapshot planning currently supports PostgreSQL only");
+    EXPECT_EQ(failure(rowOf("orders")),
+              "Unsupported operation: Local Snapshot planning currently supports PostgreSQL only");
 }
 
 TEST(LocalSnapshotPlanner, AStopEndsTheQueryOnTheServer)

@@ -12,7 +12,8 @@ SchemaRelationshipGraph graphOf(const QString &tables, const QStringList &keys)
         TableInfo &table = entry.tables.emplaceBack(TableInfo { .name = name, .schema = "s" });
         for (const QString &key : keys) {
             if (key[0] == name)
-                table.foreignKeys.append({ .name = QString::number(table.foreignKeys.size()), .referencedTable = key[1] });
+                table.foreignKeys.append(
+                    { .name = QString::number(table.foreignKeys.size()), .referencedTable = key[1] });
         }
     }
     return SchemaRelationshipGraph({ { entry } });

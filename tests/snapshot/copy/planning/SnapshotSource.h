@@ -22,6 +22,8 @@ inline LocalSnapshotPlanner plannerFor(const TestDatabase &source, SnapshotPlann
 /// Whether a session of this database waits for a lock.
 inline bool waitsForLock(const TestDatabase &database)
 {
-    return PostgreSQLServer::query(database, "SELECT count(*) FROM pg_stat_activity "
-                                             "WHERE datname = current_database() AND wait_event_type = 'Lock'") != "0";
+    return PostgreSQLServer::query(database,
+                                   "SELECT count(*) FROM pg_stat_activity "
+                                   "WHERE datname = current_database() AND wait_event_type = 'Lock'")
+        != "0";
 }
