@@ -30,4 +30,4 @@ target_link_libraries(ssh2 INTERFACE ${SSH2_LIBRARY} OpenSSL::Crypto ZLIB::ZLIB)
 
 add_library(vterm INTERFACE)
 target_include_directories(vterm SYSTEM INTERFACE ${BRINDLE_CACHE}/include)
-target_link_libraries(vterm INTERFACE ${BRINDLE_CACHE}/lib/libvterm.a)
+target_link_libraries(vterm INTERFACE ${BRINDLE_CACHE}/lib/libvterm$<$<BOOL:${BRINDLE_TESTS}>:-checked>.a)

@@ -8,8 +8,11 @@
 #include <chrono>
 #include <memory>
 #include <optional>
+#include <stop_token>
 
+class RestartableTerminalView;
 class TerminalEmulator;
+class TerminalLink;
 
 /// One program on a terminal, and the view that shows it. After the program's end, Return starts it again.
 /// A session that is deleted while its program runs ends it, without waiting.
@@ -45,9 +48,9 @@ signals:
     void terminated(std::optional<int> exitCode);
 
 private:
-    struct Run;
-
     QCoro::Task<> runProgram();
+    void hangUp();
+    void setState(State state);
     void handleProcessExit(std::optional<int> exitCode);
     void restart();
 
@@ -59,6 +62,8 @@ private:
     QStringList m_arguments;
     std::optional<QString> m_workingDirectory;
     std::unique_ptr<TerminalEmulator> m_emulator;
-    std::unique_ptr<Run> m_run;
-    QPointer<QWidget> m_view;
+    std::unique_ptr<TerminalLink> m_link;
+    std::stop_source m_stop;
+    std::stop_source m_endOfGrace;
+    QPointer<RestartableTerminalView> m_view;
 };

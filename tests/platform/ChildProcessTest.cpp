@@ -30,22 +30,16 @@ std::optional<Kind> failureKind(const QFuture<ChildProcess::Result> &run)
 TEST(ChildProcess, RunsAnInteractiveShellOnATerminal)
 {
     const auto terminal = std::make_shared<PseudoTerminal>(24, 80);
-    std::mutex mutex;
     QByteArray screen;
-    const ChildProcess bash { .executable = "/bin/bash",
-                              .arguments = { "--norc" },
-                              .onStdoutChunk =
-                                  [&](QByteArrayView chunk) {
-                                      const std::lock_guard lock(mutex);
-                                      screen.append(chunk);
-                                  },
-                              .gracePeriod = 120s,
-                              .terminal = terminal };
+    const ChildProcess bash {
+        .executable = "/bin/bash", .arguments = { "--norc" }, .gracePeriod = 120s, .terminal = terminal
+    };
     const auto answers = [&](QByteArrayView typed, QByteArrayView answer) {
         terminal->type(typed);
         return eventually([&] {
-            const std::lock_guard lock(mutex);
-            return screen.contains(answer);
+            char chunk[4096];
+            return screen.append(chunk, std::max<ssize_t>(0, read(terminal->descriptor(), chunk, sizeof chunk)))
+                .contains(answer);
         });
     };
 
@@ -62,7 +56,7 @@ TEST(ChildProcess, RunsAnInteractiveShellOnATerminal)
     EXPECT_TRUE(answers("echo $((8 * 9))\n", "72"));
     stop.request_stop();
     EXPECT_TRUE(eventually([&second] { return second.isFinished(); })) << "long before its grace period ends";
-    EXPECT_EQ(failureKind(second), Kind::cancelled);
+    EXPECT_EQ(wait(second).waitStatus, SIGHUP);
 }
 
 TEST(ChildProcess, PassesInputAndOutputAndGivesTheExitCode)

@@ -110,7 +110,7 @@ class RunningChild {
 public:
     explicit RunningChild(const ChildProcess &request) : m_request(request), m_unwritten(request.standardInput)
     {
-        if (request.terminal) {
+        if (m_isOnTerminal) {
             m_pid = spawn(request, { 0, 0, 0 });
             return;
         }
@@ -124,13 +124,27 @@ public:
 
     ~RunningChild()
     {
-        if (m_hasEnded)
-            return;
-        if (m_request.terminal)
+        if (!m_hasEnded)
+            endGroup();
+    }
+
+    ChildProcess::Result waitForEnd(const std::stop_token &stop)
+    {
+        const FileDescriptor wakeUp(eventfd(0, EFD_CLOEXEC));
+        const std::stop_callback onStop(stop, [&wakeUp] { eventfd_write(wakeUp.get(), 1); });
+        m_isOnTerminal ? waitForExit(stop, wakeUp) : collectOutput(stop, wakeUp);
+        m_hasEnded = true;
+        return m_result;
+    }
+
+private:
+    void endGroup()
+    {
+        if (m_isOnTerminal)
             kill(-m_pid, SIGHUP); // an interactive shell ignores SIGTERM, but passes this on to its jobs and ends
         kill(-m_pid, SIGTERM);
-        for (const QDeadlineTimer grace(m_request.gracePeriod); !grace.hasExpired();
-             std::this_thread::sleep_for(10ms)) {
+        for (const QDeadlineTimer grace(m_request.gracePeriod);
+             !grace.hasExpired() && !m_request.endOfGrace.stop_requested(); std::this_thread::sleep_for(10ms)) {
             if (reap(WNOHANG) && kill(-m_pid, 0) != 0)
                 return;
         }
@@ -138,35 +152,16 @@ public:
         reap(0);
     }
 
-    ChildProcess::Result waitForEnd(const std::stop_token &stop)
-    {
-        const FileDescriptor wakeUp(eventfd(0, EFD_CLOEXEC));
-        const std::stop_callback onStop(stop, [&wakeUp] { eventfd_write(wakeUp.get(), 1); });
-        m_request.terminal ? relayTerminal(stop, wakeUp) : collectOutput(stop, wakeUp);
-        m_hasEnded = true;
-        return m_result;
-    }
-
-private:
-    /// Until the child has ended and all is read. A job that it leaves behind may keep the terminal open for ever.
-    void relayTerminal(const std::stop_token &stop, const FileDescriptor &wakeUp)
+    void waitForExit(const std::stop_token &stop, const FileDescriptor &wakeUp)
     {
         const FileDescriptor ended(int(syscall(SYS_pidfd_open, m_pid, 0)));
-        for (int terminal = m_request.terminal->descriptor();;) {
-            pollfd watched[] { { terminal, POLLIN }, { ended.get(), POLLIN }, { wakeUp.get(), POLLIN } };
-            poll(watched, std::size(watched), ended ? -1 : 100);
-            if (stop.stop_requested())
-                throw ChildProcessError(Kind::cancelled);
-            const bool hadEnded = reap(WNOHANG);
-            char chunk[65536];
-            const ssize_t size = ::read(terminal, chunk, sizeof chunk);
-            if (size > 0 && m_request.onStdoutChunk)
-                m_request.onStdoutChunk({ chunk, size });
-            else if (size <= 0 && hadEnded)
+        while (!stop.stop_requested()) {
+            if (reap(WNOHANG))
                 return;
-            else if (size < 0 && errno == EIO)
-                terminal = -1;
+            pollfd watched[] { { ended.get(), POLLIN }, { wakeUp.get(), POLLIN } };
+            poll(watched, std::size(watched), ended ? -1 : 100);
         }
+        endGroup();
     }
 
     void collectOutput(const std::stop_token &stop, const FileDescriptor &wakeUp)
@@ -224,12 +219,14 @@ private:
         int status = 0;
         if (!m_isReaped && TEMP_FAILURE_RETRY(waitpid(m_pid, &status, options)) == m_pid) {
             m_isReaped = true;
+            m_result.waitStatus = status;
             m_result.exitCode = WIFSIGNALED(status) ? 128 + WTERMSIG(status) : WEXITSTATUS(status);
         }
         return m_isReaped;
     }
 
     const ChildProcess &m_request;
+    const bool m_isOnTerminal = bool(m_request.terminal);
     QByteArrayView m_unwritten;
     pid_t m_pid = 0;
     FileDescriptor m_input;
@@ -305,7 +302,9 @@ QFuture<ChildProcess::Result> ChildProcess::run(std::stop_token stop) const
         const auto removeRun = qScopeGuard([&source] { OpenRuns::shared().remove(source); });
         const std::stop_callback passOn(stop, [&source] { source.request_stop(); });
         blockSIGPIPEOnThisThread();
-        return RunningChild(request).waitForEnd(source.get_token());
+        RunningChild child(request);
+        request.terminal.reset();
+        return child.waitForEnd(source.get_token());
     });
     std::thread(std::move(work)).detach();
     return future;

@@ -33,6 +33,8 @@ struct ChildProcess {
         int exitCode = 0;
         QByteArray standardOutput;
         QByteArray standardError;
+        /// As `waitpid` gave it.
+        int waitStatus = 0;
     };
 
     /// A path: PATH is not searched.
@@ -50,8 +52,10 @@ struct ChildProcess {
     std::function<void(QByteArrayView)> onStdoutChunk;
     /// Between SIGTERM and SIGKILL.
     std::chrono::milliseconds gracePeriod = std::chrono::milliseconds(500);
-    /// With one, it is the child's controlling terminal and all three of its streams. What the child writes then goes
-    /// to `onStdoutChunk` alone, and there is no limit of time or output.
+    /// Cuts the grace period short.
+    std::stop_token endOfGrace;
+    /// With one, it is the child's controlling terminal and all three of its streams, and the caller reads it. The run
+    /// lets go of it once the child has started. There is then no limit of time, and a stop gives a result too.
     std::shared_ptr<const PseudoTerminal> terminal;
 
     /// An exit code other than 0 is a result. A stop, the time limit or too much output end the whole group, with

@@ -1,0 +1,216 @@
+#include "TerminalText.h"
+#include "platform/Files.h"
+#include "support/Processes.h"
+#include "support/Testing.h"
+#include "support/Widgets.h"
+
+#include <csignal>
+
+namespace {
+
+using namespace std::chrono_literals;
+using State = TerminalSession::State;
+
+QProcessEnvironment plainEnvironment()
+{
+    QProcessEnvironment environment;
+    environment.insert("TERM", "xterm-256color");
+    environment.insert("LANG", "C.UTF-8");
+    return environment;
+}
+
+class TerminalSessionTest : public testing::Test {
+protected:
+    TerminalSessionTest()
+    {
+        QObject::connect(session.get(), &TerminalSession::terminated,
+                         [this](std::optional<int> code) { ends << code; });
+        showAndActivate(view, 700, 420);
+        view->setFocus();
+    }
+
+    void run(const QString &script) { session->start("/bin/sh", { "-c", script }, folder.path()); }
+
+    void startBash()
+    {
+        run("HOME=$PWD PS1='ready> ' exec bash --norc");
+        ASSERT_TRUE(shows("ready>"));
+    }
+
+    void enter(const QString &keys)
+    {
+        QTest::keyClicks(view, keys);
+        QTest::keyClick(view, Qt::Key_Return);
+    }
+
+    testing::AssertionResult shows(const QString &pattern)
+    {
+        const QRegularExpression expression(pattern, QRegularExpression::MultilineOption);
+        if (eventually([&] { return terminalText(view).contains(expression); }, 30'000))
+            return testing::AssertionSuccess();
+        return testing::AssertionFailure() << terminalText(view);
+    }
+
+    bool hasEnded(int times = 1)
+    {
+        return eventually([&] { return ends.size() == times; });
+    }
+    QStringList printedProcesses()
+    {
+        return QRegularExpression("pids (.*) end").match(terminalText(view)).captured(1).split(' ');
+    }
+    const TerminalScreen &screen() { return static_cast<TerminalDisplay *>(view)->emulator().screen(); }
+
+    QTemporaryDir folder;
+    QList<std::optional<int>> ends;
+    std::unique_ptr<TerminalSession> session = std::make_unique<TerminalSession>(plainEnvironment(), "Terminal");
+    QWidget *view = session->view();
+};
+
+TEST_F(TerminalSessionTest, GivesTheProgramItsEnvironmentAndNothingElse)
+{
+    session->start("/usr/bin/env", {}, {});
+    session->start("/bin/false", {}, {});
+    ASSERT_TRUE(hasEnded());
+    EXPECT_EQ(terminalText(view), "LANG=C.UTF-8\nTERM=xterm-256color\n\n[Process exited: code 0 — ⏎ to restart]");
+}
+
+TEST_F(TerminalSessionTest, ShowsAllOutputBeforeTheBannerAndReturnRestartsWithoutTyping)
+{
+    run(R"(seq 5000; read line; echo "got <$line>"; printf '\033[?1049h\033[?1000h\033]0;left open'; exit 1)");
+    session->sendLine("one");
+    ASSERT_TRUE(hasEnded());
+    EXPECT_EQ(ends[0], 256);
+    EXPECT_TRUE(shows(R"(5000\n(one\n)?got <one>\n\n\[Process exited: code 256 — ⏎ to restart\]\z)"));
+
+    session->sendLine("lost");
+    QTest::keyClick(view, Qt::Key_Enter, Qt::KeypadModifier);
+    EXPECT_EQ(session->state(), State::terminated);
+    QTest::keyClick(view, Qt::Key_Return, Qt::ShiftModifier);
+    EXPECT_EQ(session->state(), State::running);
+    EXPECT_TRUE(shows(R"(restart\]\n\n1\n2\n)"));
+    enter("two");
+    ASSERT_TRUE(hasEnded(2));
+    EXPECT_TRUE(shows("got <two>"));
+}
+
+TEST_F(TerminalSessionTest, SaysWhyAProgramCannotStart)
+{
+    session->start(folder.filePath("missing"), {}, {});
+    ASSERT_TRUE(hasEnded());
+    EXPECT_EQ(ends[0], std::nullopt);
+    EXPECT_EQ(terminalText(view),
+              "The program could not be started: No such file or directory\n[Process exited: code ? — ⏎ to restart]");
+    wait(session->terminate(60s));
+}
+
+TEST_F(TerminalSessionTest, TerminatingEndsAShellWithItsJobsAtOnce)
+{
+    startBash();
+    enter("sleep 600 & sh -c \"echo pids $$ $! \\$\\$ e''nd; exec sleep 600\"");
+    ASSERT_TRUE(shows(R"(pids [\d ]+ end)"));
+    wait(session->terminate(60s));
+    EXPECT_EQ(session->state(), State::terminated);
+    EXPECT_NE(ends.value(0), SIGKILL);
+    EXPECT_TRUE(eventually([&] { return std::ranges::all_of(printedProcesses(), isProcessGone); }));
+}
+
+TEST_F(TerminalSessionTest, AGroupThatIgnoresSignalsIsKilledAfterTheGracePeriodOrWithItsSession)
+{
+    run("trap '' HUP TERM; printf '\\033[H\\033[2J'; sleep 600 & echo pids $$ $! end; wait");
+    ASSERT_TRUE(shows("pids .* end"));
+    QStringList processes = printedProcesses();
+    wait(session->terminate(100ms));
+    EXPECT_EQ(ends, QList<std::optional<int>> { SIGKILL });
+    EXPECT_TRUE(eventually([&] { return std::ranges::all_of(processes, isProcessGone); }));
+
+    QTest::keyClick(view, Qt::Key_Return);
+    ASSERT_TRUE(shows(R"(\Apids .* end\z)"));
+    processes = printedProcesses();
+    session.reset();
+    EXPECT_TRUE(eventually([&] { return std::ranges::all_of(processes, isProcessGone); }));
+}
+
+TEST_F(TerminalSessionTest, OutlivesAParentThatDeletesItsView)
+{
+    run("echo before; cat");
+    ASSERT_TRUE(shows("before"));
+    {
+        QWidget parent;
+        view->setParent(&parent);
+    }
+    view = session->view();
+    enter("after");
+    EXPECT_TRUE(shows("before\nafter\nafter"));
+}
+
+TEST_F(TerminalSessionTest, BashEditsLinesLearnsTheSizeAndIsInterruptedInAFlood)
+{
+    startBash();
+    QTest::keyClicks(view, "cho ");
+    QInputMethodEvent composed;
+    composed.setCommitString("größe 日本語");
+    QApplication::sendEvent(view, &composed);
+    QTest::keyClick(view, Qt::Key_Backspace);
+    QTest::keyClick(view, Qt::Key_A, Qt::ControlModifier);
+    enter("e");
+    EXPECT_TRUE(shows("^ready> echo größe 日本\ngröße 日本$"));
+
+    view->resize(500, 300);
+    ASSERT_TRUE(eventually([&] { return screen().columns() < 70; }));
+    enter("stty size");
+    EXPECT_TRUE(shows(QString("^%1 %2$").arg(screen().rows()).arg(screen().columns())));
+
+    enter("yes");
+    ASSERT_TRUE(eventually([&] { return screen().firstLine() > 0; }));
+    QTest::keyClick(view, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_TRUE(shows(R"(ready>\z)"));
+    EXPECT_EQ(screen().topLine() - screen().firstLine(), 10'000);
+}
+
+TEST_F(TerminalSessionTest, APasteRunsNothingInBashAndALargeOneArrivesWhole)
+{
+    startBash();
+    const auto paste = [this](const QString &text) {
+        QApplication::clipboard()->setText(text);
+        QTest::keyClick(view, Qt::Key_V, Qt::ControlModifier | Qt::ShiftModifier);
+    };
+    paste("echo \x1b[201~\ntouch ran\n");
+    ASSERT_TRUE(shows("touch ran"));
+    QTest::keyClick(view, Qt::Key_C, Qt::ControlModifier);
+    ASSERT_TRUE(shows(R"(ready>\z)"));
+
+    enter("stty -echo; echo $((6 * 7)); cat >pasted; exit");
+    ASSERT_TRUE(shows("^42"));
+    const QString text = QString("a line of the dump, größe\n").repeated(20'000);
+    paste(text);
+    QTest::keyClick(view, Qt::Key_D, Qt::ControlModifier);
+    ASSERT_TRUE(hasEnded());
+    EXPECT_TRUE(readFile(folder.filePath("pasted")) == text.toUtf8());
+    EXPECT_FALSE(QFile::exists(folder.filePath("ran")));
+}
+
+TEST_F(TerminalSessionTest, VimAndLessWorkAndGiveTheShellItsScreenBack)
+{
+    startBash();
+    enter("seq 200 >numbers; vim -N -u NONE -c 'set mouse=a ttymouse=sgr' numbers");
+    ASSERT_TRUE(shows(R"(\A1\n2\n3\n)"));
+    QTest::mouseClick(static_cast<TerminalDisplay *>(view)->viewport(), Qt::LeftButton, {}, { 10, 48 });
+    QTest::keyClick(view, Qt::Key_Down);
+    QTest::keyClicks(view, "Ath");
+    EXPECT_TRUE(shows(R"(\A1\n2\n3\n4th\n)"));
+    QTest::keyClick(view, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_TRUE(eventually([&] { return !terminalText(view).contains("INSERT"); }));
+    enter(":wq");
+    ASSERT_TRUE(shows(R"(\Aready> seq 200.*\nready>\z)"));
+
+    enter("less numbers");
+    ASSERT_TRUE(shows("^numbers$"));
+    turnWheel(static_cast<TerminalDisplay *>(view)->viewport(), { 50, 50 }, -1);
+    EXPECT_TRUE(shows(R"(\A4th\n)"));
+    view->resize(400, 200);
+    QTest::keyClicks(view, "q");
+    EXPECT_TRUE(shows(R"(\Aready> seq 200.*\nready> less numbers\nready>\z)"));
+}
+
+}
