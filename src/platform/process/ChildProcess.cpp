@@ -51,6 +51,12 @@ struct Pipe {
     FileDescriptor writeEnd;
 };
 
+/// A child's ends of the pipes to its neighbours in a pipeline, where it has any.
+struct Links {
+    FileDescriptor input;
+    FileDescriptor output;
+};
+
 /// Texts as exec takes them.
 class CStrings {
 public:
@@ -108,14 +114,16 @@ pid_t spawn(const ChildProcess &request, const std::array<int, 3> &streams)
 /// A child from its launch until it is reaped. One that is left before its end is killed with its group.
 class RunningChild {
 public:
-    explicit RunningChild(const ChildProcess &request) : m_request(request), m_unwritten(request.standardInput)
+    RunningChild(const ChildProcess &request, Links links) : m_request(request), m_unwritten(request.standardInput)
     {
         if (m_isOnTerminal) {
             m_pid = spawn(request, { 0, 0, 0 });
             return;
         }
         Pipe input, output, error;
-        m_pid = spawn(request, { input.readEnd.get(), output.writeEnd.get(), error.writeEnd.get() });
+        m_pid = spawn(request,
+                      { (links.input ? links.input : input.readEnd).get(),
+                        (links.output ? links.output : output.writeEnd).get(), error.writeEnd.get() });
         m_input = std::move(input.writeEnd);
         m_output = std::move(output.readEnd);
         m_error = std::move(error.readEnd);
@@ -287,6 +295,21 @@ void blockSIGPIPEOnThisThread()
     pthread_sigmask(SIG_BLOCK, &brokenPipe, nullptr);
 }
 
+QFuture<ChildProcess::Result> startRun(ChildProcess request, Links links, std::stop_token stop)
+{
+    auto [work, future]
+        = packageJob([request, links = std::move(links), stop, source = OpenRuns::shared().add()]() mutable {
+              const auto removeRun = qScopeGuard([&source] { OpenRuns::shared().remove(source); });
+              const std::stop_callback passOn(stop, [&source] { source.request_stop(); });
+              blockSIGPIPEOnThisThread();
+              RunningChild child(request, std::move(links)); // our copies of the links are closed here
+              request.terminal.reset();
+              return child.waitForEnd(source.get_token());
+          });
+    std::thread(std::move(work)).detach();
+    return future;
+}
+
 }
 
 ChildProcessError::ChildProcessError(Kind kind, const QString &detail)
@@ -296,18 +319,21 @@ ChildProcessError::ChildProcessError(Kind kind, const QString &detail)
 {
 }
 
-QFuture<ChildProcess::Result> ChildProcess::run(std::stop_token stop) const
+QFuture<ChildProcess::Result> ChildProcess::run(std::stop_token stop) const { return startRun(*this, Links(), stop); }
+
+QList<QFuture<ChildProcess::Result>> ChildProcess::runPipeline(const QList<ChildProcess> &programs,
+                                                               std::stop_token stop)
 {
-    auto [work, future] = packageJob([request = *this, stop, source = OpenRuns::shared().add()]() mutable {
-        const auto removeRun = qScopeGuard([&source] { OpenRuns::shared().remove(source); });
-        const std::stop_callback passOn(stop, [&source] { source.request_stop(); });
-        blockSIGPIPEOnThisThread();
-        RunningChild child(request);
-        request.terminal.reset();
-        return child.waitForEnd(source.get_token());
-    });
-    std::thread(std::move(work)).detach();
-    return future;
+    std::vector<Links> links(programs.size());
+    for (size_t index = 1; index < links.size(); ++index) {
+        Pipe pipe;
+        links[index - 1].output = std::move(pipe.writeEnd);
+        links[index].input = std::move(pipe.readEnd);
+    }
+    QList<QFuture<Result>> runs;
+    for (qsizetype index = 0; index < programs.size(); ++index)
+        runs << startRun(programs[index], std::move(links[index]), stop);
+    return runs;
 }
 
 void ChildProcess::endAll() { OpenRuns::shared().endAll(); }

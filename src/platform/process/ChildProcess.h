@@ -62,6 +62,10 @@ struct ChildProcess {
     /// SIGTERM and after the grace period SIGKILL, and then fail with ChildProcessError.
     QFuture<Result> run(std::stop_token stop = {}) const;
 
+    /// Runs them all at once, each reading what the one before writes; that never passes through this program. Each
+    /// ends by itself, as with `run`.
+    static QList<QFuture<Result>> runPipeline(const QList<ChildProcess> &programs, std::stop_token stop = {});
+
     /// Stops every run and returns when the children are gone. Done by itself when the application object ends.
     static void endAll();
 };

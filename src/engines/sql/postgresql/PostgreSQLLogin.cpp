@@ -2,21 +2,13 @@
 
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/LostConnection.h"
+#include "engines/sql/postgresql/PostgreSQLAuthorities.h"
 #include "model/engine/DatabaseError.h"
 
-#include <QDir>
 #include <QRegularExpression>
 #include <poll.h>
 
 namespace {
-
-/// libpq knows only the user's own list of authorities, and fails every check when there is none.
-QString systemAuthoritiesIfNeeded(SSLMode mode)
-{
-    const bool verifies = mode == SSLMode::verifyCa || mode == SSLMode::verifyFull;
-    const bool hasOwn = !qEnvironmentVariableIsEmpty("PGSSLROOTCERT") || QDir::home().exists(".postgresql/root.crt");
-    return verifies && !hasOwn ? "/etc/ssl/certs/ca-certificates.crt" : "";
-}
 
 /// What libpq tries in turn: for each address, the name that the certificate must bear.
 struct Candidates {

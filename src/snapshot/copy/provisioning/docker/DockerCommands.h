@@ -7,10 +7,13 @@
 #include <chrono>
 #include <stop_token>
 
+/// The client's path. Throws `dockerUnavailable` when there is none.
+QString dockerClient();
+
 /// Whether there is a client and its engine answers. Never fails.
 QCoro::Task<bool> isDockerAvailable(std::stop_token stop = {});
 
-/// The client's path, if `isDockerAvailable`; else throws `dockerUnavailable`.
+/// `dockerClient`, which here also throws when the engine does not answer.
 QCoro::Task<QString> requireDocker(std::stop_token stop = {});
 
 /// Gives the standard output.

@@ -2,6 +2,7 @@
 
 // The names and labels of a snapshot's container and volume. A name proves nothing: only the labels tell whose it is.
 
+#include "platform/Settings.h"
 #include "platform/UUID.h"
 
 #include <QStringList>
@@ -19,22 +20,13 @@ inline QString snapshotContainerName(const QUuid &snapshotID)
 
 inline QString dataVolumeName(const QString &containerName) { return containerName + "-data"; }
 
-/// Each as NAME=VALUE.
-inline QStringList labelsOfOwnSnapshots()
-{
-    return { QString(snapshotMarkerLabel) + "=true", QString(snapshotUserLabel) + '=' + QString::number(getuid()) };
-}
+/// What a container calls the machine that it runs on. Podman's name for it is "host.containers.internal".
+inline const SettingKey<QString> dockerHostAlias { "dockerHostAlias", "host.docker.internal" };
 
-inline QStringList labelsOfSnapshot(const QUuid &snapshotID)
-{
-    return labelsOfOwnSnapshots() << QString(snapshotIDLabel) + '=' + uuidText(snapshotID);
-}
-
-/// The arguments that put those labels on a new container or volume.
+/// The arguments that put the labels on a new container or volume.
 inline QStringList labelArguments(const QUuid &snapshotID)
 {
-    QStringList arguments;
-    for (const QString &label : labelsOfSnapshot(snapshotID))
-        arguments << "--label" << label;
-    return arguments;
+    return { "--label", QString("%1=true").arg(snapshotMarkerLabel),
+             "--label", QString("%1=%2").arg(snapshotIDLabel, uuidText(snapshotID)),
+             "--label", QString("%1=%2").arg(snapshotUserLabel).arg(getuid()) };
 }

@@ -1,0 +1,149 @@
+#include "snapshot/copy/provisioning/clone/SchemaClone.h"
+
+#include "engines/sql/postgresql/PostgreSQLAuthorities.h"
+#include "model/UserSettings.h"
+#include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
+#include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
+#include "snapshot/copy/provisioning/clone/PostgreSQLToolchain.h"
+#include "snapshot/copy/provisioning/clone/SchemaDump.h"
+#include "snapshot/copy/provisioning/docker/DockerCommands.h"
+#include "snapshot/copy/provisioning/docker/DockerNames.h"
+
+using namespace std::chrono_literals;
+
+namespace {
+
+using Environment = QMap<QString, QString>;
+
+/// Nothing of a connection goes into the arguments: there a database's name could be read as a connection string.
+Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint)
+{
+    const Connection &connection = endpoint.connection;
+    Environment environment { { "PGHOST", connection.host },
+                              { "PGPORT", QString::number(endpoint.tunnelPort.value_or(connection.port)) },
+                              { "PGUSER", connection.user },
+                              { "PGDATABASE", connection.database },
+                              { "PGSSLMODE", rawValue(connection.sslMode) },
+                              { "PGCLIENTENCODING", "UTF8" },
+                              { "PGCONNECT_TIMEOUT", QString::number(userConnectionTimeout().value_or(10s).count()) } };
+    if (endpoint.password)
+        environment["PGPASSWORD"] = *endpoint.password;
+    if (endpoint.tunnelPort) // the certificate must still name the saved host
+        environment["PGHOSTADDR"] = "127.0.0.1";
+    if (const QString authorities = systemAuthoritiesIfNeeded(connection.sslMode); !authorities.isEmpty())
+        environment["PGSSLROOTCERT"] = authorities;
+    return environment;
+}
+
+/// `pg_dump` and `psql`, logged in to one database.
+struct Clients {
+    SnapshotProcessSpec pgDump;
+    SnapshotProcessSpec psql;
+
+    static Clients onHost(const PostgreSQLToolchain &tools, const SnapshotPostgreSQLEndpoint &endpoint)
+    {
+        const Environment environment = clientEnvironment(endpoint);
+        return { { tools.pgDump, {}, environment }, { tools.psql, {}, environment } };
+    }
+
+    static Clients inContainer(const QString &container, const SnapshotPostgreSQLEndpoint &endpoint)
+    {
+        SnapshotProcessSpec exec { dockerClient(), { "exec", "-i" }, clientEnvironment(endpoint) };
+        // A bare name makes Docker take the value from its own environment.
+        for (const QString &name : exec.environment.keys())
+            exec.arguments << "-e" << name;
+        return { with(exec, { container, "pg_dump" }), with(exec, { container, "psql" }) };
+    }
+
+    SnapshotProcessSpec dump(const QStringList &arguments) const
+    {
+        return with(pgDump, QStringList("--no-password") + arguments);
+    }
+
+    /// Without arguments it runs what it reads. It would take the first line for a password if it were to ask.
+    SnapshotProcessSpec session(const QStringList &arguments = {}) const
+    {
+        return with(psql,
+                    QStringList { "--no-password", "--no-psqlrc", "--quiet", "--set", "ON_ERROR_STOP=1" } + arguments);
+    }
+
+    static SnapshotProcessSpec with(SnapshotProcessSpec program, const QStringList &arguments)
+    {
+        program.arguments += arguments;
+        return program;
+    }
+};
+
+QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::stop_token stop)
+{
+    const QString commands
+        = co_await SnapshotProcessRunner::run(Clients::with(destination.psql, { "--help=commands" }), 30s, stop);
+    co_await SnapshotProcessRunner::runSchemaPipeline(
+        { source.dump(dump.arguments), dump.filter(commands.contains("\\restrict")), destination.session() }, 600s,
+        stop);
+}
+
+QCoro::Task<Clients> clientsOfSource(SnapshotPostgreSQLEndpoint source, int majorVersion, QString container,
+                                     std::stop_token stop)
+{
+    if (const auto tools = co_await PostgreSQLToolchain::locate(majorVersion, stop))
+        co_return Clients::onHost(*tools, source);
+    if (needsHostPostgreSQLTools(source.connection))
+        throw PostgreSQLSchemaCloneError::hostToolsRequiredForSSHTunnel();
+    if (isLocalHostName(source.connection.host))
+        source.connection.host = settings().value(dockerHostAlias);
+    co_return Clients::inContainer(container, source);
+}
+
+}
+
+PostgreSQLSchemaCloneError PostgreSQLSchemaCloneError::hostToolsRequiredForSSHTunnel()
+{
+    return PostgreSQLSchemaCloneError(
+        "This source uses SSH or certificate-verified TLS. Brindle needs bundled/local pg_dump tools to clone its "
+        "schema without weakening the source connection. Install the postgresql-client package or use a Brindle build "
+        "that bundles PostgreSQL tools.");
+}
+
+PostgreSQLSchemaCloneError PostgreSQLSchemaCloneError::noCompatibleToolchain()
+{
+    return PostgreSQLSchemaCloneError("No pg_dump version compatible with the source PostgreSQL server was found.");
+}
+
+PostgreSQLSchemaCloneError PostgreSQLSchemaCloneError::unsupportedDestination()
+{
+    return PostgreSQLSchemaCloneError(
+        "This Local Snapshot destination cannot receive an automatic PostgreSQL schema clone.");
+}
+
+QCoro::Task<> cloneSchemaIntoDockerDestination(SnapshotPostgreSQLEndpoint source, SnapshotPostgreSQLRuntime runtime,
+                                               ProvisionedSnapshotDestination destination, std::stop_token stop)
+{
+    if (!isDockerSnapshot(destination.connection) || !destination.metadata().dockerContainer)
+        throw PostgreSQLSchemaCloneError::unsupportedDestination();
+    const QString container = *destination.metadata().dockerContainer;
+    const Clients from = co_await clientsOfSource(source, runtime.majorVersion, container, stop);
+    SnapshotPostgreSQLEndpoint inside { destination.connection, destination.password };
+    inside.connection.port = 5432;
+    const Clients to = Clients::inContainer(container, inside);
+
+    co_await SnapshotProcessRunner::runSchemaPipeline(
+        { from.session({ "--no-align", "--tuples-only", "--command", policyRolesQuery() }), to.session() }, 600s, stop);
+    co_await replay(runtime.isSupabase() ? SchemaDump::ofSupabase() : SchemaDump::plain(), from, to, stop);
+    if (runtime.isSupabase()) {
+        inside.connection.user = "supabase_admin";
+        co_await replay(SchemaDump::ofSupabase("storage"), from, Clients::inContainer(container, inside), stop);
+    }
+}
+
+QCoro::Task<> cloneSchemaIntoLocalServer(SnapshotPostgreSQLEndpoint source, SnapshotPostgreSQLRuntime runtime,
+                                         ProvisionedSnapshotDestination destination, std::stop_token stop)
+{
+    if (runtime.isSupabase())
+        throw LocalSnapshotProvisioningError::supabaseAutomaticLocalUnsupported();
+    const auto tools = co_await PostgreSQLToolchain::locate(runtime.majorVersion, stop);
+    if (!tools)
+        throw PostgreSQLSchemaCloneError::noCompatibleToolchain();
+    co_await replay(SchemaDump::plain(), Clients::onHost(*tools, source),
+                    Clients::onHost(*tools, { destination.connection, destination.password }), stop);
+}

@@ -1,0 +1,72 @@
+#include "snapshot/copy/provisioning/clone/SchemaDump.h"
+
+namespace {
+
+const QString supabaseSchemas = QStringLiteral(
+    "information_schema|pg_*|_analytics|_realtime|_supavisor|auth|extensions|pgbouncer|realtime|storage|"
+    "supabase_functions|supabase_migrations|cron|dbdev|graphql|graphql_public|net|pgmq|pgsodium|pgsodium_masks|pgtle|"
+    "repack|tiger|tiger_data|timescaledb_*|_timescaledb_*|topology|vault");
+
+/// A subscription would bring its password along, and keep the database from ever being dropped.
+QStringList commonArguments() { return { "--schema-only", "--no-tablespaces", "--no-subscriptions" }; }
+
+/// Servers before 17 do not know it.
+constexpr auto dropTransactionTimeout = "1,/^SET row_security /{/^SET transaction_timeout = 0;$/d}";
+
+}
+
+SchemaDump SchemaDump::plain()
+{
+    return { commonArguments() << "--no-publications" << "--no-owner" << "--no-privileges" << "--format=plain",
+             { dropTransactionTimeout,
+               // The PostGIS image has schemas already. Found by its heading, so that no function's text is changed.
+               "/^-- Name: .*; Type: SCHEMA; /{n;n;n;s/^CREATE SCHEMA /&IF NOT EXISTS /}" } };
+}
+
+SchemaDump SchemaDump::ofSupabase(const std::optional<QString> &schema)
+{
+    QStringList arguments = commonArguments() << "--quote-all-identifiers" << "--role" << "postgres";
+    if (schema)
+        arguments << "--schema" << *schema;
+    else
+        arguments << "--exclude-schema" << supabaseSchemas;
+    return { arguments,
+             {
+                 dropTransactionTimeout,
+                 // What the image may have already.
+                 R"(s/^CREATE (SCHEMA|TABLE|SEQUENCE) "/CREATE \1 IF NOT EXISTS "/)",
+                 R"(s/^CREATE (VIEW|FUNCTION|TRIGGER) "/CREATE OR REPLACE \1 "/)",
+                 R"re(s/^(CREATE EXTENSION IF NOT EXISTS "(pg_tle|pgsodium|pgmq)").+/\1;/)re",
+                 // What is the platform's, and only its superuser may touch.
+                 R"(/^CREATE PUBLICATION "supabase_realtime/d)",
+                 R"(/^ALTER PUBLICATION "supabase_realtime_/d)",
+                 R"(/^((CREATE|ALTER) EVENT TRIGGER| {9}WHEN TAG IN| {3}EXECUTE FUNCTION) /d)",
+                 R"(/^ALTER FOREIGN DATA WRAPPER .+ OWNER TO /d)",
+                 R"(/^ALTER DEFAULT PRIVILEGES FOR ROLE "supabase_admin"/d)",
+                 R"(/^GRANT ALL ON FOREIGN DATA WRAPPER .+ TO "postgres" WITH GRANT OPTION/d)",
+                 QString(R"re(/^(GRANT|REVOKE) .+ ON .+ "(%1)"/d)re").arg(supabaseSchemas),
+                 R"(/^COMMENT ON EXTENSION ./d)",
+                 R"(/^CREATE POLICY "cron_job_/d)",
+                 R"(/^ALTER TABLE "cron"/d)",
+                 "/^--/d",
+             } };
+}
+
+SnapshotProcessSpec SchemaDump::filter(bool psqlKnowsRestrict) const
+{
+    SnapshotProcessSpec sed { "/usr/bin/sed", { "-E" }, { { "LC_ALL", "C" } } };
+    if (!psqlKnowsRestrict)
+        sed.arguments << "-e" << R"(/^\\(un)?restrict [[:alnum:]]+$/d)";
+    for (const QString &expression : expressions)
+        sed.arguments << "-e" << expression;
+    return sed;
+}
+
+QString policyRolesQuery()
+{
+    return R"(SELECT pg_catalog.format(
+                  E'SELECT %L WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_roles WHERE rolname = %L) \\gexec',
+                  pg_catalog.format('CREATE ROLE %I NOLOGIN', rolname), rolname)
+              FROM pg_catalog.pg_roles
+              WHERE oid IN (SELECT pg_catalog.unnest(polroles) FROM pg_catalog.pg_policy))";
+}

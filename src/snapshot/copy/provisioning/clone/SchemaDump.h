@@ -1,0 +1,22 @@
+#pragma once
+
+// What `pg_dump` is asked for, and what `sed` changes so that a new server takes it.
+
+#include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
+
+struct SchemaDump {
+    QStringList arguments;
+    /// Of `sed -E`.
+    QStringList expressions;
+
+    static SchemaDump plain();
+    /// Only `schema`; without it, all but the schemas that the Supabase image brings along.
+    static SchemaDump ofSupabase(const std::optional<QString> &schema = {});
+
+    /// `\restrict` keeps `psql` from running commands that the source has planted in the dump, so its lines are
+    /// dropped only for a `psql` that would stop at them.
+    SnapshotProcessSpec filter(bool psqlKnowsRestrict) const;
+};
+
+/// A query whose rows, given to `psql`, create those of the roles named by the database's row policies that are missing.
+QString policyRolesQuery();

@@ -1,0 +1,44 @@
+#include "snapshot/copy/provisioning/docker/ContainerServer.h"
+
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "platform/Await.h"
+#include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
+#include "snapshot/copy/provisioning/docker/DockerCommands.h"
+
+#include <QCoroTimer>
+#include <QDeadlineTimer>
+#include <QRegularExpression>
+
+using namespace std::chrono_literals;
+
+QCoro::Task<QString> describePublishedPort(QString container, QString docker, std::stop_token stop)
+{
+    co_return (co_await runDocker(docker, { "port", container, "5432/tcp" }, 10s, stop)).trimmed();
+}
+
+std::optional<int> parsePublishedPort(const QString &description)
+{
+    static const QRegularExpression port(R"(:(\d{1,5})$)", QRegularExpression::MultilineOption);
+    const QRegularExpressionMatch match = port.match(description);
+    return match.hasMatch() ? std::optional(match.captured(1).toInt()) : std::nullopt;
+}
+
+QCoro::Task<std::shared_ptr<PostgreSQLEngine>> waitForPostgreSQL(Connection connection, QString password,
+                                                                 std::stop_token stop)
+{
+    const QString wrongPassword = "28P01";
+    const auto engine = std::make_shared<PostgreSQLEngine>(connection, password);
+    for (const QDeadlineTimer deadline(2min); !deadline.hasExpired();) {
+        try {
+            co_await asTask(engine->connect(stop));
+            co_return engine;
+        } catch (const DatabaseError &error) {
+            if (stop.stop_requested())
+                throw UserCancelled();
+            if (error.sqlState() == wrongPassword) // waiting would not change that
+                throw;
+        }
+        co_await QCoro::sleepFor(500ms);
+    }
+    throw LocalSnapshotProvisioningError::dockerDidNotBecomeReady();
+}

@@ -1,0 +1,20 @@
+#pragma once
+
+// Reaching the PostgreSQL server of a container.
+
+#include "model/connection/Connection.h"
+
+#include <QCoroTask>
+#include <stop_token>
+
+class PostgreSQLEngine;
+
+/// What Docker says about where the server's port is published.
+QCoro::Task<QString> describePublishedPort(QString container, QString docker, std::stop_token stop);
+
+/// The port that such a description names.
+std::optional<int> parsePublishedPort(const QString &description);
+
+/// Tries for about two minutes, and gives an engine for the caller to disconnect. Throws `dockerDidNotBecomeReady`.
+QCoro::Task<std::shared_ptr<PostgreSQLEngine>> waitForPostgreSQL(Connection connection, QString password,
+                                                                 std::stop_token stop);

@@ -1,0 +1,118 @@
+#include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
+
+#include "Destinations.h"
+#include "connections/ConnectionManager.h"
+#include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
+#include "snapshot/copy/provisioning/ManagedSnapshots.h"
+#include "snapshot/copy/provisioning/ServerProbes.h"
+#include "support/FullDisk.h"
+#include "support/KeyRing.h"
+
+using PostgreSQLServer::query;
+using testing::HasSubstr;
+using Failure = LocalSnapshotProvisioningError;
+
+namespace {
+
+struct LocalDatabaseDestination : testing::Test {
+    QString databases() const
+    {
+        return query(server, "SELECT string_agg(datname, ' ' ORDER BY datname) FROM pg_database");
+    }
+
+    const TestDatabase server = PostgreSQLServer::createDatabaseOnSecondServer();
+    const QString before = databases();
+};
+
+}
+
+TEST_F(LocalDatabaseDestination, IsSavedWithItsPasswordAndDeletedEvenWhileInUse)
+{
+    KeyRing::use();
+    ConnectionManager manager;
+    const auto destination = newDatabaseOn(server);
+    EXPECT_EQ(destination.connection.environment, ConnectionEnvironment::local);
+    EXPECT_EQ(destination.metadata().parentConnectionID, server.connection.id);
+    {
+        const FullDisk full;
+        EXPECT_THROW(wait(registerProvisionedDestination(destination, &manager)), FileError);
+    }
+    EXPECT_FALSE(wait(ConnectionSecrets::read(destination.connection)).password);
+
+    wait(registerProvisionedDestination(destination, &manager));
+    wait(manager.connect(manager.connections().at(0)));
+    const auto other = PostgreSQLServer::connectedEngine({ destination.connection, destination.password });
+    EXPECT_EQ(wait(fetchPostgreSQLMajorVersion(other)), installedMajorVersion());
+    EXPECT_EQ(wait(fetchInstalledExtensions(other)), QSet<QString> { "plpgsql" });
+    wait(manager.disconnect());
+
+    queryIn(destination, "COMMENT ON DATABASE " + destination.connection.database + " IS 'mine now'");
+    EXPECT_THROW(wait(deleteManagedSnapshotConnection(destination.connection, &manager)), ResourceOwnershipUnverified);
+    EXPECT_EQ(manager.connections().size(), 1);
+
+    // Without a comment, its name and its owner are the proof.
+    queryIn(destination, "COMMENT ON DATABASE " + destination.connection.database + " IS NULL");
+    wait(deleteManagedSnapshotConnection(destination.connection, &manager));
+    EXPECT_EQ(databases(), before);
+    EXPECT_TRUE(manager.connections().isEmpty());
+    wait(discardProvisionedDestination(destination));
+}
+
+TEST_F(LocalDatabaseDestination, NoOtherDatabaseIsDroppedInItsPlace)
+{
+    const auto destination = newDatabaseOn(server), neighbour = newDatabaseOn(server);
+    for (const QString &database : { server.connection.database, neighbour.connection.database }) {
+        ProvisionedSnapshotDestination edited = destination;
+        edited.connection.database = database;
+        EXPECT_THAT(failureOf([&] { wait(discardProvisionedDestination(edited)); }).toStdString(),
+                    HasSubstr("refused to modify local PostgreSQL database " + database.toStdString()));
+    }
+    wait(discardProvisionedDestination(destination));
+    wait(discardProvisionedDestination(neighbour));
+    EXPECT_EQ(databases(), before);
+}
+
+TEST_F(LocalDatabaseDestination, ARefusalSaysWhatStandsInTheWayAndLeavesNothing)
+{
+    const int major = installedMajorVersion();
+    const auto refusal = [this](const std::function<void(Connection &)> &change, int sourceMajor = 10,
+                                const QSet<QString> &extensions = {}) {
+        Connection connection = server.connection;
+        change(connection);
+        return failureOf([&] {
+            wait(provisionLocalDatabaseDestination({}, sourceMajor, extensions, connection, server.password, "Copy"));
+        });
+    };
+    const QString invalid = Failure::invalidLocalServer().message();
+    EXPECT_EQ(refusal([](Connection &it) { it.environment = ConnectionEnvironment::staging; }), invalid);
+    EXPECT_EQ(refusal([](Connection &it) { it.isReadOnly = true; }), invalid);
+    EXPECT_EQ(refusal([](Connection &it) { it.host = "127.0.0.2"; }), invalid);
+    EXPECT_EQ(refusal([](Connection &it) { it.sshConfig.emplace(); }), invalid);
+    EXPECT_THAT(refusal([](Connection &) { }, 99).toStdString(),
+                HasSubstr("is version " + std::to_string(major) + ", older than the source version 99"));
+    EXPECT_THAT(refusal([](Connection &) { }, major, { "zebra", "citext", "aardvark" }).toStdString(),
+                HasSubstr("required extensions: aardvark, zebra. "));
+    query(server, "CREATE ROLE guest LOGIN PASSWORD 'secret'");
+    EXPECT_THAT(refusal([](Connection &it) { it.user = "guest"; }).toStdString(),
+                HasSubstr("permission denied to create database"));
+    query(server, "DROP ROLE guest");
+    EXPECT_EQ(databases(), before);
+}
+
+TEST_F(LocalDatabaseDestination, AStopWhileItIsCreatedLeavesNothing)
+{
+    // CREATE DATABASE waits for a few seconds while somebody is in its template.
+    TestDatabase pattern = server;
+    pattern.connection.database = "template1";
+    auto visitor = PostgreSQLServer::connectedEngine(pattern);
+    std::stop_source stop;
+    auto provisioning
+        = provisionLocalDatabaseDestination({}, 10, {}, server.connection, server.password, "Copy", stop.get_token());
+    ASSERT_TRUE(eventually([this] {
+        return query(server, "SELECT count(*) FROM pg_stat_activity WHERE query LIKE 'CREATE DATABASE \"%'") == "1";
+    }));
+    stop.request_stop();
+    visitor.reset();
+    EXPECT_THROW(wait(std::move(provisioning)), UserCancelled);
+    EXPECT_EQ(databases(), before);
+}

@@ -1,0 +1,160 @@
+#include "snapshot/copy/provisioning/clone/SchemaClone.h"
+
+#include "Destinations.h"
+#include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
+#include "snapshot/copy/provisioning/clone/SchemaDump.h"
+#include "snapshot/copy/provisioning/docker/DockerNames.h"
+#include "support/ContainerEngine.h"
+
+using namespace std::chrono_literals;
+using PostgreSQLServer::query;
+using testing::HasSubstr;
+
+namespace {
+
+const QString shop = R"(CREATE SCHEMA shop;
+                        CREATE TABLE shop.orders (id serial PRIMARY KEY, note text DEFAULT 'Größe');
+                        INSERT INTO shop.orders DEFAULT VALUES;)";
+
+/// For a role that no new server has.
+const QString policy
+    = R"(CREATE ROLE "o'clerk\ %1"; CREATE POLICY own ON shop.orders TO "o'clerk\ %1", pg_monitor USING (true);)";
+
+SnapshotPostgreSQLEndpoint endpointOf(const TestDatabase &database)
+{
+    return { database.connection, database.password };
+}
+
+void expectEmptyShopIn(const ProvisionedSnapshotDestination &destination)
+{
+    EXPECT_EQ(queryIn(destination, "SELECT count(*) FROM shop.orders"), "0");
+    EXPECT_EQ(queryIn(destination, "INSERT INTO shop.orders DEFAULT VALUES RETURNING id || note"), "1Größe");
+}
+
+}
+
+TEST(SchemaClone, BringsTheDefinitionsButNoRowsOwnersOrSubscriptions)
+{
+    TestDatabase source = PostgreSQLServer::createDatabase(shop + "CREATE PUBLICATION everything FOR ALL TABLES");
+    query(
+        source,
+        "CREATE SUBSCRIPTION feed CONNECTION 'password=hidden' PUBLICATION p WITH (connect = false, slot_name = NONE)");
+    const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
+    queryIn(destination, "CREATE SCHEMA shop");
+
+    // Neither a name that looks like a connection string nor the user's own variables lead anywhere else.
+    const QString name = "port=1 " + source.connection.database;
+    query(PostgreSQLServer::createDatabase(),
+          QString(R"(ALTER DATABASE %1 RENAME TO "%2")").arg(source.connection.database, name));
+    source.connection.database = name;
+    qputenv("PGHOSTADDR", "127.0.0.9");
+    const QString failure
+        = failureOf([&] { wait(cloneSchemaIntoLocalServer(endpointOf(source), runtimeFor(), destination)); });
+    qunsetenv("PGHOSTADDR");
+    ASSERT_EQ(failure, "");
+    expectEmptyShopIn(destination);
+    EXPECT_EQ(queryIn(destination, "SELECT subname FROM pg_subscription UNION SELECT pubname FROM pg_publication"), "");
+
+    EXPECT_THAT(failureOf([&] {
+                    wait(cloneSchemaIntoLocalServer(endpointOf(source), runtimeFor(), destination));
+                }).toStdString(),
+                HasSubstr("psql exited with code 3: ERROR:  relation \"orders\" already exists"));
+    EXPECT_THAT(failureOf([&] {
+                    wait(cloneSchemaIntoLocalServer({ source.connection }, runtimeFor(), destination));
+                }).toStdString(),
+                testing::ContainsRegex("^pg_dump exited with code 1: .*no password supplied"));
+}
+
+TEST(SchemaClone, ThroughATunnelTheCertificateMustNameTheSavedHost)
+{
+    const TestDatabase server = PostgreSQLServer::startWithTLS(Certificates::Kind::good);
+    query(server, shop);
+    const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
+    QDir::home().mkdir(".postgresql");
+    QFile::copy(Certificates::authority(), QDir::homePath() + "/.postgresql/root.crt");
+
+    SnapshotPostgreSQLEndpoint source { server.connection, server.password, server.connection.port };
+    source.connection.sslMode = SSLMode::verifyFull;
+    source.connection.port = 1;
+    source.connection.host = "elsewhere.test";
+    EXPECT_THAT(failureOf([&] { wait(cloneSchemaIntoLocalServer(source, runtimeFor(), destination)); }).toStdString(),
+                HasSubstr("does not match host name"));
+    source.connection.host = "database.test";
+    wait(cloneSchemaIntoLocalServer(source, runtimeFor(), destination));
+    expectEmptyShopIn(destination);
+}
+
+TEST(SchemaClone, RefusesWhatItCouldNotDoSafely)
+{
+    SnapshotPostgreSQLRuntime tooNew { .majorVersion = 99 };
+    const ProvisionedSnapshotDestination container { { .managedSnapshot
+                                                       = ManagedSnapshotMetadata { .dockerContainer = "copy" } } };
+    for (const Connection &source : { Connection { .sslMode = SSLMode::verifyCa }, { .sshConfig = SSHConfig() } }) {
+        EXPECT_EQ(failureOf([&] { wait(cloneSchemaIntoDockerDestination({ source }, tooNew, container)); }),
+                  PostgreSQLSchemaCloneError::hostToolsRequiredForSSHTunnel().message());
+    }
+    EXPECT_EQ(failureOf([&] { wait(cloneSchemaIntoLocalServer({}, tooNew, {})); }),
+              PostgreSQLSchemaCloneError::noCompatibleToolchain().message());
+    EXPECT_EQ(failureOf([&] { wait(cloneSchemaIntoLocalServer({}, runtimeFor({ "supabase_vault" }), {})); }),
+              LocalSnapshotProvisioningError::supabaseAutomaticLocalUnsupported().message());
+}
+
+TEST(SchemaClone, ANewerDumpIsMadeFitForOlderProgramsWithoutTouchingFunctions)
+{
+    const QByteArray guard = "\\restrict Ab1\n";
+    const QByteArray rest
+        = "SET row_security = off;\nAS $$\nSET transaction_timeout = 0;\nCREATE SCHEMA tenant;\n$$;\n";
+    const QString file = TestRun::makeFolder() + "/dump";
+    writeFileAtomically(file, "--\n" + guard + "SET transaction_timeout = 0;\n" + rest);
+    for (const bool knowsRestrict : { true, false }) {
+        SnapshotProcessSpec filter = SchemaDump::plain().filter(knowsRestrict);
+        filter.arguments << file;
+        EXPECT_EQ(wait(SnapshotProcessRunner::run(filter, 60s)).toUtf8(), "--\n" + (knowsRestrict ? guard : "") + rest);
+    }
+}
+
+TEST(SchemaClone, WithoutToolsOnThisMachineTheContainerDumpsTheSource)
+{
+    SKIP_WITHOUT_CONTAINERS();
+    // The tests' own servers listen where no container gets to.
+    const auto origin = newContainer(), destination = newContainer(runtimeFor({ "postgis" }));
+    queryIn(origin, shop + policy.arg("one") + "CREATE EXTENSION postgis; ALTER TABLE shop.orders ADD place geometry");
+    SnapshotPostgreSQLEndpoint source { origin.connection, origin.password };
+    source.connection.host = "LocalHost";
+    source.connection.port = 5432;
+    settings().setValue(
+        dockerHostAlias,
+        ContainerEngine::docker({ "inspect", "--format", "{{range .NetworkSettings.Networks}}{{.IPAddress}}{{end}}",
+                                  *origin.connection.dockerContainer }));
+
+    wait(cloneSchemaIntoDockerDestination(source, { .majorVersion = 99 }, destination));
+    expectEmptyShopIn(destination);
+    EXPECT_EQ(queryIn(destination, "SELECT rolcanlogin FROM pg_roles WHERE rolname LIKE 'o''clerk%'"), "f");
+}
+
+TEST(SchemaClone, ASupabaseImageKeepsItsOwnSchemasAndGetsStorageFromItsAdministrator)
+{
+    SKIP_WITHOUT_CONTAINERS();
+    const QString platform = "CREATE SCHEMA auth; CREATE TABLE auth.users (id int PRIMARY KEY);";
+    const TestDatabase source = PostgreSQLServer::createDatabaseOnSecondServer(
+        "CREATE ROLE postgres SUPERUSER; SET ROLE postgres;" + platform + shop + policy.arg("two") + R"(
+        ALTER TABLE shop.orders ADD buyer int REFERENCES auth.users;
+        CREATE TABLE auth.newer ();
+        CREATE SCHEMA storage;
+        CREATE TABLE storage.buckets (id text);
+        CREATE PUBLICATION supabase_realtime;
+        CREATE FUNCTION shop.watch() RETURNS event_trigger LANGUAGE plpgsql AS 'BEGIN END';
+        CREATE EVENT TRIGGER watch ON sql_drop WHEN TAG IN ('DROP TABLE') EXECUTE FUNCTION shop.watch())");
+    const SnapshotPostgreSQLRuntime runtime = runtimeFor({ "supabase_vault" });
+    const auto destination = newContainer(runtime);
+    queryIn(destination,
+            platform + "CREATE SCHEMA storage; CREATE PUBLICATION supabase_realtime;"
+                + QString("CREATE ROLE supabase_admin SUPERUSER LOGIN PASSWORD '%1'").arg(destination.password));
+
+    wait(cloneSchemaIntoDockerDestination(endpointOf(source), runtime, destination));
+    expectEmptyShopIn(destination);
+    EXPECT_EQ(queryIn(destination,
+                      "SELECT concat_ws(' ', to_regclass('storage.buckets'), to_regclass('auth.newer'), "
+                      "(SELECT evtname FROM pg_event_trigger), (SELECT polname FROM pg_policy))"),
+              "storage.buckets own");
+}
