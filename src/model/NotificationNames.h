@@ -94,12 +94,16 @@ struct OpenTerminalRequest {
 struct TerminalSessionInfo {
     QUuid sessionID;
 };
+struct TerminalExitInfo {
+    QUuid sessionID;
+    std::optional<int> exitCode;
+};
 struct TerminalCommandRequest {
     QUuid sessionID;
     QString preset;
 };
 inline constexpr NotificationName<OpenTerminalRequest> brindleOpenTerminal { "brindleOpenTerminal" };
-inline constexpr NotificationName<TerminalSessionInfo> brindleTerminalSessionDidTerminate {
+inline constexpr NotificationName<TerminalExitInfo> brindleTerminalSessionDidTerminate {
     "brindleTerminalSessionDidTerminate"
 };
 inline constexpr NotificationName<> brindleTerminalToggleDrawer { "brindleTerminalToggleDrawer" };

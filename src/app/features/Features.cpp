@@ -21,6 +21,8 @@ void addFeatures(Services &services, MainWindowController &window)
 
     PLUG_IN(addDrift);
 
+    PLUG_IN(addTerminal);
+
     PLUG_IN(addMongoTabs);
 
     PLUG_IN(addTableTabs);

@@ -1,0 +1,35 @@
+#pragma once
+
+#include "terminal/presets/TerminalLogin.h"
+
+/// A command-line client. The raw values are the programs' names.
+enum class CliPreset { psql, mysql, mongosh, redisCli };
+constexpr auto rawValues(CliPreset) { return std::array { "psql", "mysql", "mongosh", "redis-cli" }; }
+
+/// Carries a secret to a client, since a command line shows on the screen and stays in the shell's history.
+struct CredentialsFile {
+    QString path;
+    QString content;
+    /// For a client in a container: the container, and where the copy must lie in it.
+    QString container;
+    QString pathInContainer;
+};
+
+struct CliPresetResult {
+    /// The line to type.
+    QString command;
+    /// Must be there by then.
+    std::optional<CredentialsFile> file;
+};
+
+/// `terminal` is the environment in which the shell was started; a tunnel may have moved since. Touches nothing.
+CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login, const QProcessEnvironment &terminal);
+
+/// The client without credentials, in the container if the connection has one.
+QString bareCommand(CliPreset preset, const Connection &connection);
+
+/// Whether its clients run in a Docker container.
+bool hasContainer(const Connection &connection);
+
+/// Those that a crash has left on this machine. Blocks.
+void removeLeftOverCredentialsFiles();

@@ -1,0 +1,253 @@
+// Real shells, in which real clients log in to real servers.
+
+#include "terminal/TerminalCoordinator.h"
+
+#include "TerminalText.h"
+#include "model/NotificationNames.h"
+#include "platform/Files.h"
+#include "support/ContainerEngine.h"
+#include "support/MariaDBServer.h"
+#include "support/OwnTemporaryFolder.h"
+#include "support/PostgreSQLServer.h"
+#include "support/Processes.h"
+
+#include <QRegularExpression>
+#include <QTcpServer>
+
+using namespace std::chrono_literals;
+using ContainerEngine::docker;
+using testing::HasSubstr;
+using testing::IsEmpty;
+
+namespace {
+
+class Terminals : public testing::Test {
+protected:
+    Terminals() { qputenv("SHELL", "/bin/bash"); }
+    ~Terminals() override { wait(coordinator->terminateAll(100ms)); }
+
+    void open(const std::optional<TerminalLogin> &login = {})
+    {
+        id = coordinator->createSession(login);
+        coordinator->session(id)->view()->resize(1600, 600);
+        coordinator->session(id)->view()->show();
+    }
+    void type(const QString &line) { coordinator->session(id)->sendLine(line); }
+
+    /// Waits until the terminal shows the pattern, and gives its first group.
+    QString shown(const QString &pattern)
+    {
+        QRegularExpressionMatch match;
+        const auto text = [this] { return terminalText(*coordinator->session(id)); };
+        if (!eventually([&] { return (match = QRegularExpression(pattern).match(text())).hasMatch(); }))
+            throw Error(pattern + " is not in:\n" + text());
+        return match.captured(1);
+    }
+
+    /// The user whom the server knows, or the client's complaint.
+    QString logInToMariaDB(const TerminalLogin &login)
+    {
+        open(login);
+        wait(coordinator->runPreset(CliPreset::mysql, id, login.password, login.loopbackPort));
+        if (const QString failure = shown(R"((ERROR.*)\n|\]>)"); !failure.isEmpty())
+            return failure;
+        type("SELECT concat('I am ', current_user()) AS '';");
+        return shown(R"(I am (\w+)@)");
+    }
+
+    static void writeProgram(const QString &path, const QByteArray &script)
+    {
+        writeFileAtomically(path, "#!/bin/sh\n" + script + '\n');
+        QFile::setPermissions(path, QFile::permissions(path) | QFile::ExeOwner);
+    }
+
+    std::optional<TerminalCoordinator> coordinator { std::in_place };
+    QUuid id;
+};
+
+}
+
+TEST_F(Terminals, AShellStartsAtHomeWithLittleOfTheProgramsEnvironment)
+{
+    qputenv("LC_PAPER", "C");
+    qputenv("PGSERVICE", "elsewhere");
+    open(TerminalLogin { { .type = DatabaseType::sqlite, .filePath = "/data/a b.db" } });
+    qunsetenv("PGSERVICE");
+    type(R"(shopt -q login_shell && echo "<$PWD|$HOME|$TERM|$LC_PAPER|$PGSERVICE|$BRINDLE_SQLITE_FILE>")");
+    EXPECT_EQ(shown("<(/.*)>"), QString("%1|%1|xterm-256color|C||/data/a b.db").arg(QDir::homePath()));
+
+    QObject owner;
+    std::optional<TerminalExitInfo> ended;
+    notifications().observe(brindleTerminalSessionDidTerminate, &owner,
+                            [&ended](const TerminalExitInfo &info) { ended = info; });
+    type("exit 1");
+    ASSERT_TRUE(eventually([&ended] { return ended.has_value(); }));
+    EXPECT_EQ(ended->sessionID, id);
+    EXPECT_EQ(ended->exitCode, 256);
+}
+
+TEST_F(Terminals, ClosingOneEndsItsProgramsAndNoOthers)
+{
+    const auto startStubborn = [this] {
+        open();
+        type("trap '' TERM HUP; set +m; sh -c 'echo shell $PPID job $$ .; exec sleep 600'");
+        return shown(R"(shell (\d+ job \d+) \.)").split(" job ");
+    };
+    const auto areGone = [](const QStringList &pids) { return std::ranges::all_of(pids, isProcessGone); };
+    const QStringList other = startStubborn(), slow = startStubborn();
+    const QUuid slowID = id;
+    const QStringList closed = startStubborn();
+
+    wait(coordinator->closeSession(id, 100ms));
+    EXPECT_TRUE(eventually([&] { return areGone(closed); }));
+    EXPECT_FALSE(coordinator->session(id));
+    EXPECT_FALSE(std::ranges::any_of(other + slow, isProcessGone));
+
+    launch(coordinator->closeSession(slowID, 1s));
+    wait(coordinator->terminateAll(100ms));
+    EXPECT_TRUE(areGone({ other.first(), slow.first() })) << "quitting waits for one that is being closed, too";
+    EXPECT_TRUE(eventually([&] { return areGone(other + slow); }));
+}
+
+TEST_F(Terminals, PsqlLogsIn)
+{
+    const auto [connection, password] = PostgreSQLServer::createDatabase();
+    open(TerminalLogin { connection, password });
+    wait(coordinator->runPreset(CliPreset::psql, id, password));
+    EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
+}
+
+TEST_F(Terminals, MariaDBsClientLogsInWithEveryOddPassword)
+{
+    TestDatabase database = MariaDBServer::createDatabase();
+    const OwnTemporaryFolder temporary;
+    TerminalLogin login { database.connection };
+    login.connection.host = "localhost"; // which must not be taken for a socket
+    login.connection.user = database.connection.database;
+    for (const QString password :
+         { "", "two words", " both ends ", "qu\"ote", "it's", "back\\slash\\", "\\n\\s\\\"", "#hash;", "a\"#b",
+           "$HOME `id` !!", "ü漢😀", "tab\t", "return\r", "x\npager=false\n" }) {
+        const QString literal = QString(password).replace('\\', "\\\\").replace('\'', "''");
+        MariaDBServer::query(
+            database,
+            QString("DROP USER IF EXISTS %1; CREATE USER %1 IDENTIFIED BY '%2'").arg(login.connection.user, literal));
+        login.password = password;
+        EXPECT_EQ(logInToMariaDB(login), login.connection.user) << password;
+        ASSERT_EQ(temporary.files().size(), 1);
+        EXPECT_EQ(temporary.files().first().permissions().toInt() & 0x7077, 0x6000) << "0600";
+        wait(coordinator->closeSession(id, 100ms));
+        EXPECT_THAT(temporary.files(), IsEmpty());
+    }
+}
+
+TEST_F(Terminals, MariaDBsClientTakesTheTunnelAndChecksTheCertificate)
+{
+    const auto [connection, password] = MariaDBServer::createDatabaseWithTLS(Certificates::Kind::untrusted);
+    const OwnTemporaryFolder temporary;
+    TerminalLogin tunnelled { connection, password, quint16(connection.port) };
+    tunnelled.connection.host = "database.test";
+    tunnelled.connection.port = 1;
+    EXPECT_EQ(logInToMariaDB(tunnelled), "tester");
+
+    TerminalLogin strict { connection, password };
+    strict.connection.sslMode = SSLMode::verifyFull;
+    EXPECT_THAT(logInToMariaDB(strict).toStdString(), HasSubstr("certificate"));
+}
+
+TEST_F(Terminals, ThePasswordFileGoesByItself)
+{
+    const OwnTemporaryFolder temporary;
+    coordinator.emplace(nullptr, 200ms);
+    open(TerminalLogin { { .type = DatabaseType::mysql, .host = "127.0.0.1", .port = 1 } });
+    launch(coordinator->runPreset(CliPreset::mysql, id, "secret"));
+    EXPECT_EQ(temporary.files().size(), 1);
+    EXPECT_TRUE(eventually([&temporary] { return temporary.files().isEmpty(); }));
+}
+
+TEST_F(Terminals, MongoshFollowsATunnelThatHasMoved)
+{
+    const OwnTemporaryFolder temporary;
+    writeProgram(QDir::homePath() + "/mongosh", R"(echo "given <$*>")");
+    open(TerminalLogin { { .type = DatabaseType::mongodb, .host = "db.test", .user = "ann" }, "it's", 4000 });
+    type("PATH=~:$PATH");
+    for (const quint16 port : { 4000, 4001 }) {
+        wait(coordinator->runPreset(CliPreset::mongosh, id, "it's", port));
+        shown("given <mongodb://ann:it%27s@127.0.0.1:" + QString::number(port) + '>');
+    }
+}
+
+TEST_F(Terminals, TheBareClientIsTypedWhereItsFileCannotBePutInPlace)
+{
+    const OwnTemporaryFolder temporary;
+    const auto expectBareClient = [&](const std::optional<TerminalLogin> &login) {
+        open(login);
+        type(R"(mysql() { echo "given $# words"; })");
+        wait(coordinator->runPreset(CliPreset::mysql, id, "secret"));
+        EXPECT_EQ(shown(R"(given (\d) words)"), "0");
+        EXPECT_THAT(temporary.files(), IsEmpty());
+    };
+    expectBareClient({});
+    expectBareClient(TerminalLogin { { .type = DatabaseType::mysql, .dockerContainer = "out-of-reach" } });
+    qputenv("TMPDIR", "/proc");
+    expectBareClient(TerminalLogin { { .type = DatabaseType::mysql } });
+}
+
+TEST_F(Terminals, ADockerThatHangsHoldsUpNeitherTheWindowNorQuitting)
+{
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    const QByteArray engine = qgetenv("DOCKER_HOST");
+    qputenv("DOCKER_HOST", "tcp://127.0.0.1:" + QByteArray::number(silent.serverPort()));
+    const OwnTemporaryFolder temporary;
+    open(TerminalLogin { { .type = DatabaseType::mysql, .dockerContainer = "db" } });
+    QCoro::Task<> preset = coordinator->runPreset(CliPreset::mysql, id, "secret");
+    qputenv("DOCKER_HOST", engine);
+    ASSERT_TRUE(eventually([&silent] { return silent.hasPendingConnections(); }));
+    EXPECT_FALSE(preset.isReady());
+
+    wait(coordinator->terminateAll(100ms));
+    EXPECT_TRUE(eventually([&preset] { return preset.isReady(); }, 10'000));
+    EXPECT_THAT(temporary.files(), IsEmpty());
+}
+
+TEST_F(Terminals, ClientsRunInTheContainerAndQuittingLeavesNoFileThere)
+{
+    SKIP_WITHOUT_CONTAINERS();
+    const int port = TestRun::freePort();
+    docker({ "run", "--detach", "--name", "shop", "--publish", QString("127.0.0.1:%1:5432").arg(port), "--env",
+             "POSTGRES_USER=ann", "--env", "POSTGRES_PASSWORD=secret", "--env", "POSTGRES_DB=shop",
+             ContainerEngine::image() });
+    // The image has PostgreSQL only: the other clients print what they are given.
+    const QString standIn = QDir::homePath() + "/client";
+    for (const auto &[name, script] : { std::pair<QString, QByteArray> { "mysql", R"(cat "${1#--defaults-file=}")" },
+                                        { "mongosh", R"(echo "given <$*>")" } }) {
+        writeProgram(standIn, script);
+        docker({ "cp", standIn, "shop:/usr/bin/" + name });
+    }
+    ASSERT_TRUE(eventually([] {
+        return failureOf([] { docker({ "exec", "shop", "psql", "-U", "ann", "-c", "SELECT 1", "shop" }); }).isEmpty();
+    }));
+    const OwnTemporaryFolder temporary;
+    const auto run = [&](CliPreset preset, DatabaseType type) {
+        const Connection connection {
+            .type = type, .host = "db.test", .port = port, .user = "ann", .database = "shop", .dockerContainer = "shop"
+        };
+        open(TerminalLogin { connection, "secret" });
+        wait(coordinator->runPreset(preset, id, "secret"));
+    };
+
+    run(CliPreset::psql, DatabaseType::postgresql);
+    shown("shop=#");
+    type(R"(\c shop ann 127.0.0.1)"); // this way in asks for the password
+    shown(R"(connected to database "shop" as user "ann" on host)");
+    run(CliPreset::mysql, DatabaseType::mysql);
+    shown(R"(password="secret"\s+host="127.0.0.1"\s+port=5432\s)");
+    run(CliPreset::mongosh, DatabaseType::mongodb);
+    shown("given <mongodb://ann:secret@127.0.0.1:5432/shop>");
+
+    const auto copies = [] { return docker({ "exec", "shop", "sh", "-c", "echo /tmp/bn-*" }); };
+    EXPECT_EQ(copies().split(' ').size(), 2);
+    wait(coordinator->terminateAll(100ms));
+    EXPECT_EQ(copies(), "/tmp/bn-*");
+    EXPECT_THAT(temporary.files(), IsEmpty());
+}
