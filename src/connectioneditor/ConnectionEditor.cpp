@@ -1,8 +1,10 @@
 #include "connectioneditor/ConnectionEditor.h"
 
+#include "connectioneditor/CloudProjectPicker.h"
 #include "connectioneditor/ConnectionForm.h"
 #include "connectioneditor/DraftActions.h"
 #include "connections/ConnectionManager.h"
+#include "model/NotificationNames.h"
 #include "platform/Await.h"
 #include "platform/Files.h"
 #include "platform/Keychain.h"
@@ -23,6 +25,7 @@ constexpr int sheetWidth = 540;
 constexpr int usualHeight = 542;
 constexpr int detailsSegment = 0;
 constexpr int urlSegment = 1;
+constexpr int cloudSegment = 1;
 
 }
 
@@ -48,16 +51,16 @@ ConnectionEditor::ConnectionEditor(ConnectionManager *connectionManager,
 
 void ConnectionEditor::addPagePicker()
 {
-    auto *picker = new SegmentedPicker({ "Details", "URL" });
-    picker->setObjectName("page");
-    picker->setAccessibleName("Page");
+    m_pagePicker = new SegmentedPicker({ "Details", "URL" });
+    m_pagePicker->setObjectName("page");
+    m_pagePicker->setAccessibleName("Page");
     const auto showPage
-        = [this, picker] { picker->setCurrentIndex(m_form->draft().useConnectionURL ? urlSegment : detailsSegment); };
+        = [this] { m_pagePicker->setCurrentIndex(m_form->draft().useConnectionURL ? urlSegment : detailsSegment); };
     showPage();
-    connect(m_form, &ConnectionForm::refreshed, picker, showPage);
-    connect(picker, &SegmentedPicker::picked, this,
+    connect(m_form, &ConnectionForm::refreshed, m_pagePicker, showPage);
+    connect(m_pagePicker, &SegmentedPicker::picked, this,
             [this](int segment) { m_form->setUseConnectionURL(segment == urlSegment); });
-    addTitleControl(picker);
+    addTitleControl(m_pagePicker);
 }
 
 void ConnectionEditor::addForm()
@@ -110,6 +113,40 @@ void ConnectionEditor::askForPassword()
     m_save->setDefault(false);
     m_connect->setDefault(true);
     m_form->findChild<QWidget *>(m_form->draft().isSQLite() ? "encryptionKey" : "password")->setFocus();
+}
+
+void ConnectionEditor::offerCloudMode(CloudAccountStore &store)
+{
+    m_modePicker = new SegmentedPicker({ "Manual", "Cloud Account" });
+    m_modePicker->setObjectName("mode");
+    m_modePicker->setAccessibleName("Mode");
+    connect(m_modePicker, &SegmentedPicker::picked, this, [this, &store](int segment) {
+        if (!m_cloudPage)
+            addCloudPage(store);
+        showCloudPage(segment == cloudSegment);
+    });
+    addTitleControl(m_modePicker);
+}
+
+void ConnectionEditor::addCloudPage(CloudAccountStore &store)
+{
+    auto *picker = new CloudProjectPicker(store);
+    connect(picker, &CloudProjectPicker::projectChosen, this, [this](const CloudProject &project) {
+        const CloudProjectRequest request { project.accountID, project.id };
+        accept(); // first, since the project opens a sheet of its own
+        notifications().post(brindleOpenCloudProject, request);
+    });
+    content()->addWidget(picker);
+    m_cloudPage = picker;
+}
+
+/// The form keeps what was typed. Its buttons go with it, so that Return cannot save what is not shown.
+void ConnectionEditor::showCloudPage(bool isShown)
+{
+    for (QWidget *manual : QWidgetList { m_pagePicker, m_form, m_test, m_save, m_connect })
+        manual->setHidden(isShown);
+    m_cloudPage->setVisible(isShown);
+    stopAndClearResult();
 }
 
 void ConnectionEditor::done(int result)
@@ -219,6 +256,8 @@ void ConnectionEditor::updateButtons()
 {
     const bool isEditable = m_activity == Activity::none || m_activity == Activity::testing;
     m_form->setEnabled(isEditable);
+    if (m_modePicker)
+        m_modePicker->setEnabled(isEditable);
     m_test->setEnabled(isEditable);
     m_test->setText(m_activity == Activity::testing ? "Stop" : "Test Connection");
     m_save->setEnabled(isEditable);

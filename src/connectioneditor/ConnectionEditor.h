@@ -6,9 +6,11 @@
 
 #include <QCoroTask>
 
+class CloudAccountStore;
 class ConnectionForm;
 class ConnectionManager;
 class Label;
+class SegmentedPicker;
 
 /// The sheet that creates or edits a saved connection, tests it and connects to it. Shown with `open()`; it sizes
 /// itself, emits `finished` once whichever way it is closed, and then deletes itself.
@@ -20,6 +22,8 @@ public:
 
     /// On a desktop without a key ring: says so, and has Connect use what is typed for this one time.
     void askForPassword();
+    /// Adds the choice between "Manual" and "Cloud Account".
+    void offerCloudMode(CloudAccountStore &store);
 
     void done(int result) override;
 
@@ -31,6 +35,8 @@ private:
     void addPagePicker();
     void addForm();
     void addFooter(bool isNew);
+    void addCloudPage(CloudAccountStore &store);
+    void showCloudPage(bool isShown);
 
     QCoro::Task<> test();
     QCoro::Task<> save(AfterSaving next, Secrets secrets);
@@ -44,6 +50,9 @@ private:
 
     ConnectionManager *m_connectionManager;
     ConnectionForm *m_form;
+    SegmentedPicker *m_pagePicker = nullptr;
+    SegmentedPicker *m_modePicker = nullptr;
+    QWidget *m_cloudPage = nullptr;
     Label *m_status = nullptr;
     Label *m_failure = nullptr;
     QPushButton *m_saveWithoutPassword = nullptr;

@@ -76,6 +76,8 @@ void ConnectionManager::saveTimeOfConnect(const Connection &connection)
 
 QCoro::Task<> ConnectionManager::removeConnection(Connection connection)
 {
+    if (m_pendingConnection && m_pendingConnection->id == connection.id)
+        stopConnecting();
     if (m_activeConnection && m_activeConnection->id == connection.id) {
         if (!co_await awaitFor(this, confirmLeaving()))
             throw UserCancelled();

@@ -5,6 +5,7 @@
 #include <QCoroTask>
 #include <QObject>
 
+class CloudAccountStore;
 class ConnectionManager;
 
 /// What the user does with saved connections. Questions and failures appear over the window of `view`.
@@ -12,6 +13,8 @@ class ConnectionActions final : public QObject {
     Q_OBJECT
 public:
     ConnectionActions(ConnectionManager &manager, QWidget *view);
+
+    void offerCloudAccounts(CloudAccountStore &store) { m_cloudAccounts = &store; }
 
     /// Ignored while another connect runs.
     QCoro::Task<> connectTo(Connection connection);
@@ -26,5 +29,6 @@ private:
 
     ConnectionManager &m_manager;
     QWidget *m_view;
+    CloudAccountStore *m_cloudAccounts = nullptr;
     bool m_isInstallingDemo = false;
 };

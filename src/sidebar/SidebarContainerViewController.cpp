@@ -1,7 +1,9 @@
 #include "sidebar/SidebarContainerViewController.h"
 
+#include "cloud/CloudAccountStore.h"
 #include "connections/ConnectionManager.h"
 #include "platform/Await.h"
+#include "sidebar/CloudSection.h"
 #include "sidebar/ConnectionActions.h"
 #include "sidebar/ReconnectOffer.h"
 #include "sidebar/SidebarViewController.h"
@@ -80,6 +82,14 @@ void SidebarContainerViewController::connectTo(const Connection &connection)
 void SidebarContainerViewController::setSection(const SidebarSection &section) { m_schemaPanel->setSection(section); }
 
 SwitcherActions &SidebarContainerViewController::switcherActions() { return m_switcher->addedActions(); }
+
+void SidebarContainerViewController::showCloudAccounts(CloudAccountStore &store, CloudActions &cloudActions)
+{
+    const auto showSection = [this, &store, &cloudActions] { setSection(cloudSection(store, cloudActions)); };
+    connect(&store, &CloudAccountStore::changed, this, showSection);
+    showSection();
+    m_actions->offerCloudAccounts(store);
+}
 
 void SidebarContainerViewController::showConnectionSwitcher() { m_switcher->showList(); }
 

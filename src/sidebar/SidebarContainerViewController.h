@@ -7,6 +7,8 @@
 
 #include <QVariantAnimation>
 
+class CloudAccountStore;
+class CloudActions;
 class ConnectionActions;
 class ConnectionManager;
 class ConnectionSwitcherView;
@@ -32,6 +34,8 @@ public:
     /// Adds the section, or replaces the one with its title.
     void setSection(const SidebarSection &section);
     SwitcherActions &switcherActions();
+    /// Lists the accounts above the schema, and offers their projects in the editor of a new connection.
+    void showCloudAccounts(CloudAccountStore &store, CloudActions &cloudActions);
 
     void collapseSchemaPanel() { setSchemaPanelCollapsed(true); }
     void expandSchemaPanel() { setSchemaPanelCollapsed(false); }

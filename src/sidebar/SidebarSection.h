@@ -3,20 +3,35 @@
 #include "ui/DesignTokens.h"
 
 #include <functional>
+#include <optional>
 #include <vector>
 
 class QMenu;
 
 /// A row that a feature shows in the sidebar. Each of its functions may be left out, and may set the section anew.
 struct SidebarItem {
+    struct Mark {
+        QString symbolName;
+        /// For the tool tip and the screen reader.
+        QString meaning;
+    };
+
     /// Unique among its siblings. The row stays open and selected for as long as this stays the same.
     QString id;
     QString title;
+    Qt::TextElideMode titleElision = Qt::ElideMiddle;
     QString symbolName;
+    int symbolSize = 14;
     DesignTokens::DynamicColor tint = DesignTokens::Color::accent;
     /// Small, at the right edge.
     QString detail;
     DesignTokens::DynamicColor detailColor = DesignTokens::Color::tertiaryLabel;
+    /// After the detail.
+    std::optional<Mark> mark;
+    /// For the tool tip: what the detail has no room for.
+    QString explanation;
+    /// A link is never selected: one click opens it. Its title takes the tint.
+    bool isLink = false;
     std::vector<SidebarItem> children;
 
     /// By a click or an arrow key.

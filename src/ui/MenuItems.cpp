@@ -11,7 +11,7 @@ void addMenuItem(QMenu &menu, const QString &symbolName, const QString &title, s
 {
     // In a menu "&" marks a key and a tab begins the shortcut.
     const QString text = QString(title).replace(QRegularExpression(R"(\R|\t)"), " ").replace('&', "&&");
-    menu.addAction(symbol(symbolName), text, &menu, std::move(action));
+    menu.addAction(symbolName.isEmpty() ? QIcon() : symbol(symbolName), text, &menu, std::move(action));
 }
 
 void addCopyItem(QMenu &menu, const QString &symbolName, const QString &title, const QString &text)

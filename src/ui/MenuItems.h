@@ -7,6 +7,7 @@ class QMenu;
 
 // For context menus whose titles hold names from a database: the title is shown as it is, on one line.
 
+/// `symbolName` may be empty.
 void addMenuItem(QMenu &menu, const QString &symbolName, const QString &title, std::function<void()> action);
 /// Puts `text` on the clipboard.
 void addCopyItem(QMenu &menu, const QString &symbolName, const QString &title, const QString &text);

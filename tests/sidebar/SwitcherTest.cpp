@@ -192,6 +192,43 @@ TEST_F(Switcher, ADeletionThatFailsKeepsTheConnection)
     EXPECT_TRUE(eventually([this] { return shownConnection().startsWith("Slow"); }));
 }
 
+TEST_F(Switcher, ASnapshotTellsWhereItComesFromAndGoesWithItsData)
+{
+    saveFile("Notes");
+    manager.saveConnection(
+        { .name = "Order 7",
+          .environment = ConnectionEnvironment::local,
+          .managedSnapshot = ManagedSnapshotMetadata { .createdAt = currentTimestamp() - std::chrono::hours(2),
+                                                       .sourceConnectionName = "Shop in production",
+                                                       .rootTableName = "invoices",
+                                                       .rowCount = 12'345,
+                                                       .tableCount = 1 } });
+    manager.hooks().deleteManagedSnapshotConnection = [](Connection) -> QCoro::Task<> {
+        throw Error("The volume is in use.");
+        co_return;
+    };
+
+    QWidget *list = openList();
+    EXPECT_THAT(visibleTexts(findButton(list, "Order 7")),
+                testing::UnorderedElementsAre("Order 7", "SNAPSHOT", "LOCAL",
+                                              "From Shop in production · 12,345 rows · 1 table · 2\u00A0hr.\u00A0ago"));
+    savePictures(&window, "sidebar-switcher-snapshot");
+    for (const char *text : { "snap", "shop", "invoices" }) {
+        list->findChild<QLineEdit *>("connectionSearch")->setText(text);
+        EXPECT_THAT(names(list), ElementsAre("Order 7")) << text;
+    }
+
+    clickButton(list, "Actions for Order 7");
+    auto *menu = qobject_cast<QMenu *>(QApplication::activePopupWidget());
+    EXPECT_THAT(titles(menu), testing::Not(Contains("Edit Connection…")));
+    choose(menu, "Delete Snapshot…");
+    QDialog *question = waitForSheet();
+    EXPECT_THAT(visibleTexts(question).join(' ').toStdString(), testing::HasSubstr("container and stored data"));
+    clickButton(question, "Delete");
+    EXPECT_THAT(visibleTexts(waitForSheet()), ElementsAre("Could Not Delete Local Snapshot", "The volume is in use."));
+    EXPECT_EQ(manager.connections().size(), 2);
+}
+
 TEST_F(Switcher, TheDemoIsOneReadOnlyConnection)
 {
     const auto &connected = record(brindleConnected);

@@ -2,6 +2,17 @@
 
 #include "ui/Labels.h"
 
+/// What a row says besides its title.
+static QStringList notesOf(const SidebarNode &node)
+{
+    const SidebarItem *item = node.item();
+    if (!item)
+        return {};
+    QStringList notes { item->detail, item->mark ? item->mark->meaning : QString(), item->explanation };
+    notes.removeAll(QString());
+    return notes;
+}
+
 SidebarModel::SidebarModel(QObject *parent) : QAbstractItemModel(parent) { setSections({}); }
 
 void SidebarModel::setSections(SidebarNode::List sections)
@@ -48,8 +59,11 @@ bool SidebarModel::hasChildren(const QModelIndex &parent) const { return placeOf
 Qt::ItemFlags SidebarModel::flags(const QModelIndex &index) const
 {
     // Neither pointer nor keys reach a section's title, so nobody can close it.
-    if (placeOf(index).node->kind() == SidebarNode::Kind::section)
+    const SidebarNode &shown = *placeOf(index).node;
+    if (shown.kind() == SidebarNode::Kind::section)
         return Qt::NoItemFlags;
+    if (shown.isLink())
+        return Qt::ItemIsEnabled;
     return Qt::ItemIsEnabled | Qt::ItemIsSelectable;
 }
 
@@ -58,7 +72,9 @@ QVariant SidebarModel::data(const QModelIndex &index, int role) const
     const SidebarNode &shown = *placeOf(index).node;
     if (role == Qt::DisplayRole)
         return shown.name();
+    if (role == Qt::AccessibleDescriptionRole)
+        return notesOf(shown).join(", ");
     if (role == Qt::ToolTipRole && shown.kind() != SidebarNode::Kind::section)
-        return plainToolTip(shown.name());
+        return plainToolTip((QStringList(shown.name()) + notesOf(shown)).join('\n'));
     return {};
 }

@@ -52,6 +52,7 @@ public:
     const RoutineRef *routine() const { return record<RoutineRef>(); }
     /// Null unless the row lies in the section of a feature.
     const SidebarItem *item() const { return record<SidebarItem>(); }
+    bool isLink() const { return item() && item()->isLink; }
 
     bool hasChildren() const { return m_makeChildren || !m_children.empty() || (item() && item()->onUnfold); }
     const List &children() const;

@@ -57,6 +57,8 @@ bool isMatched(QModelIndex index, const QString &filter)
     return false;
 }
 
+bool isLink(const QModelIndex &index) { return index.isValid() && SidebarModel::node(index).isLink(); }
+
 bool isSmall(const SidebarNode &tree)
 {
     int rowsLeft = uncoveredRowLimit;
@@ -232,6 +234,14 @@ void SidebarOutline::enterFromAbove()
         setCurrentIndex(m_model->index(0, 0, schemaSection()));
 }
 
+void SidebarOutline::focusInEvent(QFocusEvent *event)
+{
+    // The keyboard begins at the schema, whatever sections lie above it.
+    if (m_schemaTree && !currentIndex().isValid() && event->reason() != Qt::MouseFocusReason)
+        selectionModel()->setCurrentIndex(m_model->index(0, 0, schemaSection()), QItemSelectionModel::NoUpdate);
+    SourceList::focusInEvent(event);
+}
+
 void SidebarOutline::selectionChanged(const QItemSelection &selected, const QItemSelection &deselected)
 {
     SourceList::selectionChanged(selected, deselected);
@@ -284,8 +294,10 @@ void SidebarOutline::mousePressEvent(QMouseEvent *event)
     // Selecting opens a tab, which asking for the menu must not.
     if (event->button() != Qt::LeftButton)
         return;
-    // The selected row's tab may have been closed or left since.
     const QModelIndex index = indexAt(event->pos());
+    if (isLink(index))
+        return openOrToggle(index);
+    // The selected row's tab may have been closed or left since.
     const bool isChosenAgain = selectionModel()->isSelected(index) && visualRect(index).contains(event->pos());
     SourceList::mousePressEvent(event);
     if (isChosenAgain)
@@ -301,7 +313,7 @@ void SidebarOutline::mouseMoveEvent(QMouseEvent *event)
 
 void SidebarOutline::mouseDoubleClickEvent(QMouseEvent *event)
 {
-    if (event->button() == Qt::LeftButton)
+    if (event->button() == Qt::LeftButton && !isLink(indexAt(event->pos())))
         SourceList::mouseDoubleClickEvent(event);
 }
 

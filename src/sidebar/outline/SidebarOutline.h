@@ -30,6 +30,7 @@ signals:
     void menuRequested(const SidebarNode &node, const QPoint &globalPlace);
 
 protected:
+    void focusInEvent(QFocusEvent *event) override;
     void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;

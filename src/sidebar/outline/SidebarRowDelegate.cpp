@@ -10,6 +10,8 @@ using namespace DesignTokens;
 
 namespace {
 
+constexpr int markSize = 11;
+
 struct RowStyle {
     const char *symbolName = nullptr;
     DynamicColor tint = Color::secondaryLabel;
@@ -66,6 +68,11 @@ void drawColumn(QPainter &painter, const QRect &room, const QString &text)
 
 void drawItem(QPainter &painter, QRect room, const SidebarItem &item)
 {
+    if (item.mark) {
+        drawSymbol(painter, QRect(room.right() - markSize, room.top(), markSize, room.height()), item.mark->symbolName,
+                   Color::tertiaryLabel, markSize);
+        room.setRight(room.right() - markSize - 4);
+    }
     if (!item.detail.isEmpty()) {
         painter.setFont(Font::caption());
         painter.setPen(item.detailColor);
@@ -73,8 +80,11 @@ void drawItem(QPainter &painter, QRect room, const SidebarItem &item)
         room.setRight(room.right() - painter.fontMetrics().horizontalAdvance(item.detail) - Metric::gap);
     }
     painter.setFont(Font::body());
-    painter.setPen(Color::label);
-    drawElided(painter, room, item.title, Qt::ElideMiddle);
+    painter.setPen(item.isLink ? item.tint : Color::label);
+    const QRect rest = drawElided(painter, room, item.title, item.titleElision);
+    if (item.isLink && rest.width() > markSize)
+        drawSymbol(painter, QRect(rest.left() + 4, rest.top(), markSize, rest.height()), "chevron.right",
+                   Color::secondaryLabel, markSize);
 }
 
 }
@@ -98,7 +108,7 @@ void SidebarRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &op
     const QRect icon(row.left() + 2, row.top(), Metric::icon, row.height());
     const QRect text = row.adjusted(24, 0, -12, 0);
     if (const SidebarItem *item = node.item()) {
-        drawSymbol(*painter, icon, item->symbolName, item->tint, 14);
+        drawSymbol(*painter, icon, item->symbolName, item->tint, item->symbolSize);
         return drawItem(*painter, text, *item);
     }
 

@@ -28,8 +28,11 @@ QString folded(const QString &text)
 
 bool matches(const Connection &connection, const QString &foldedQuery)
 {
-    const QStringList texts { connection.name, connection.host, connection.database, displayName(connection.type),
-                              rawValue(connection.environment) };
+    QStringList texts { connection.name, connection.host, connection.database, displayName(connection.type),
+                        rawValue(connection.environment) };
+    if (const auto &snapshot = connection.managedSnapshot)
+        texts << snapshot->sourceConnectionName.value_or(QString()) << snapshot->rootTableName.value_or(QString())
+              << "snapshot";
     return std::ranges::any_of(texts, [&](const QString &text) { return folded(text).contains(foldedQuery); });
 }
 
@@ -125,8 +128,10 @@ void ConnectionListView::showMenu(const Connection &connection, const QPoint &gl
 {
     auto *menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
-    menu->addAction(symbol("square.and.pencil"), "Edit Connection…", this,
-                    [this, connection] { emit editRequested(connection); });
+    if (!connection.managedSnapshot) {
+        menu->addAction(symbol("square.and.pencil"), "Edit Connection…", this,
+                        [this, connection] { emit editRequested(connection); });
+    }
     for (const SwitcherActions::MenuItem &action : std::as_const(m_addedActions.menuItems)) {
         menu->addAction(symbol(action.symbolName), action.title, this, [this, action, connection] {
             emit closeRequested();
@@ -134,7 +139,8 @@ void ConnectionListView::showMenu(const Connection &connection, const QPoint &gl
         });
     }
     menu->addSeparator();
-    menu->addAction(symbol("trash", Color::systemRed), "Delete Connection…", this,
+    menu->addAction(symbol("trash", Color::systemRed),
+                    connection.managedSnapshot ? "Delete Snapshot…" : "Delete Connection…", this,
                     [this, connection] { emit deleteRequested(connection); });
     menu->popup(globalPlace);
 }

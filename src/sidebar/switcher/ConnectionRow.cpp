@@ -1,7 +1,9 @@
 #include "sidebar/switcher/ConnectionRow.h"
 
 #include "model/connection/ConnectionDestination.h"
+#include "model/connection/SnapshotSummary.h"
 #include "sidebar/switcher/ConnectionSummaryView.h"
+#include "sidebar/switcher/TwoLineLabel.h"
 #include "ui/Labels.h"
 #include "ui/Look.h"
 #include "ui/Symbols.h"
@@ -13,6 +15,15 @@
 
 using namespace DesignTokens;
 
+static QWidget *makeSecondLine(const Connection &connection)
+{
+    if (connection.managedSnapshot)
+        return new TwoLineLabel(summaryOf(*connection.managedSnapshot), Font::caption(), Color::tertiaryLabel);
+    auto *address = new ElidedLabel(addressOf(connection), Font::caption(), Color::tertiaryLabel);
+    address->setElideMode(Qt::ElideMiddle);
+    return address;
+}
+
 ConnectionRow::ConnectionRow(const Connection &connection, Session session, QWidget *parent)
     : QAbstractButton(parent),
       m_connection(connection)
@@ -23,13 +34,13 @@ ConnectionRow::ConnectionRow(const Connection &connection, Session session, QWid
     setFocusPolicy(Qt::StrongFocus);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Minimum);
 
-    auto *address = new ElidedLabel(addressOf(connection), Font::caption(), Color::tertiaryLabel);
-    address->setElideMode(Qt::ElideMiddle);
-    address->setContentsMargins(ConnectionSummaryView::textIndent, 0, 0, 0);
     auto *texts = new QVBoxLayout;
     texts->setSpacing(3);
     texts->addWidget(new ConnectionSummaryView(connection));
-    texts->addWidget(address);
+    auto *secondLine = new QHBoxLayout;
+    secondLine->setContentsMargins(ConnectionSummaryView::textIndent, 0, 0, 0);
+    secondLine->addWidget(makeSecondLine(connection));
+    texts->addLayout(secondLine);
 
     QToolButton *actions = makeSymbolButton("ellipsis", plainToolTip("Actions for " + connection.name));
     connect(actions, &QToolButton::clicked, this,

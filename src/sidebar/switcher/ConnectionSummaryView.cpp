@@ -29,9 +29,11 @@ ConnectionSummaryView::ConnectionSummaryView(const Connection &connection, QWidg
 {
     auto *badges = new QHBoxLayout;
     badges->setSpacing(6);
-    badges->addWidget(new ElidedLabel(displayName(connection.type), Font::caption(), Color::secondaryLabel));
-    badges->addWidget(new Label(QString(rawValue(connection.environment)).toUpper(), Font::footnoteSemibold(),
-                                colorOf(connection.environment)));
+    const bool isSnapshot = connection.managedSnapshot.has_value();
+    badges->addWidget(new ElidedLabel(isSnapshot ? "SNAPSHOT" : displayName(connection.type),
+                                      isSnapshot ? Font::footnoteSemibold() : Font::caption(), Color::secondaryLabel));
+    badges->addWidget(new Label(isSnapshot ? "LOCAL" : QString(rawValue(connection.environment)).toUpper(),
+                                Font::footnoteSemibold(), colorOf(connection.environment)));
     badges->addStretch();
 
     auto *texts = new QVBoxLayout;

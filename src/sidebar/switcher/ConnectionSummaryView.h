@@ -4,7 +4,8 @@
 
 #include <QWidget>
 
-/// A connection at a glance: the logo of its engine, its name, and below that engine and environment.
+/// A connection at a glance: the logo of its engine, its name, and below that engine and environment, or that it
+/// is a snapshot.
 class ConnectionSummaryView final : public QWidget {
     Q_OBJECT
 public:

@@ -1,9 +1,11 @@
 #include "sidebar/switcher/TwoLineLabel.h"
 
 #include <QPainter>
+#include <QRegularExpression>
 #include <QTextLayout>
 
-TwoLineLabel::TwoLineLabel(const QString &text, const QFont &font) : Label(text.simplified(), font)
+TwoLineLabel::TwoLineLabel(const QString &text, const QFont &font, DesignTokens::DynamicColor color)
+    : Label(QString(text).replace(QRegularExpression(R"(\R|\t)"), " "), font, color)
 {
     setWordWrap(true);
 }

@@ -6,7 +6,7 @@
 class TwoLineLabel final : public Label {
     Q_OBJECT
 public:
-    TwoLineLabel(const QString &text, const QFont &font);
+    TwoLineLabel(const QString &text, const QFont &font, DesignTokens::DynamicColor color = DesignTokens::Color::label);
 
     QSize sizeHint() const override { return { 0, fontMetrics().height() }; }
     QSize minimumSizeHint() const override { return sizeHint(); }

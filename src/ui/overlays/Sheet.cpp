@@ -53,6 +53,7 @@ Sheet::Sheet(const QString &title, QWidget *owner)
     setAttribute(Qt::WA_NoMousePropagation);
 
     m_titleLine->setContentsMargins(padding, 0, padding, title.isEmpty() ? 0 : 16);
+    m_titleLine->setSpacing(20);
     if (!title.isEmpty())
         m_titleLine->addWidget(new ElidedLabel(title, Font::system(16, QFont::DemiBold)), 1);
 

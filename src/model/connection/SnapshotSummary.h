@@ -1,0 +1,6 @@
+#pragma once
+
+#include "model/connection/Connection.h"
+
+/// "From Shop · 1,234 rows · 5 tables · 2 hr. ago", without what is not known.
+QString summaryOf(const ManagedSnapshotMetadata &snapshot);

@@ -1,0 +1,154 @@
+#include "SidebarTest.h"
+#include "cloud/views/CloudActions.h"
+#include "support/CloudService.h"
+#include "support/SQLTestDatabase.h"
+
+#include <QAbstractButton>
+#include <QApplication>
+#include <QClipboard>
+#include <QDialog>
+
+using testing::Contains;
+using testing::ElementsAre;
+
+namespace {
+
+class CloudSection : public SidebarTest {
+protected:
+    /// As at a start of the program.
+    void showAccounts()
+    {
+        store = new CloudAccountStore(&window);
+        sidebar->showCloudAccounts(*store, *new CloudActions(*store, manager, &window));
+    }
+
+    QString notesOf(const QString &text) const { return row(text).data(Qt::AccessibleDescriptionRole).toString(); }
+
+    [[nodiscard]] bool comesToSay(const QString &text, const QString &notes) const
+    {
+        return eventually([&] { return notesOf(text).startsWith(notes); });
+    }
+
+    QDialog *openEditorAtCloudPage()
+    {
+        notifications().post(brindleAddConnectionRequested);
+        QDialog *editor = waitForSheet();
+        QTest::keyClick(editor->findChild<QWidget *>("mode"), Qt::Key_Right);
+        return editor;
+    }
+
+    CloudAccountStore *store = nullptr;
+};
+
+}
+
+TEST_F(CloudSection, WithoutAnAccountIsOneLinkAboveTheSchema)
+{
+    showAccounts();
+    EXPECT_THAT(rows(), ElementsAre("CLOUD ACCOUNTS", " Connect Supabase"));
+    click("Connect Supabase");
+    ASSERT_TRUE(
+        eventually([] { return frontSheet() && visibleTexts(frontSheet()).contains("Could not link Supabase"); }));
+    clickButton(frontSheet(), "OK");
+    EXPECT_FALSE(tree->selectionModel()->hasSelection());
+
+    connectTo(save(SQLTestDatabase(DatabaseType::sqlite, "CREATE TABLE notes (id)"), "Notes"));
+    tree->clearFocus();
+    sidebar->focusSchemaTree();
+    EXPECT_EQ(tree->currentIndex().data(), "Tables (1)");
+    savePictures(&window, "sidebar-cloud-empty");
+}
+
+TEST_F(CloudSection, ListsProjectsWhenTheAccountIsOpenedAndMarksASavedPassword)
+{
+    const CloudService service;
+    const QUuid accountID = CloudService::saveLinkedAccount();
+    showAccounts();
+    EXPECT_EQ(notesOf("acme@supabase"), "");
+    EXPECT_THAT(service.requests(), testing::IsEmpty());
+    doubleClick("acme@supabase");
+    ASSERT_TRUE(comesToSay("acme@supabase", "2 projects"));
+    EXPECT_THAT(rows(), ElementsAre("CLOUD ACCOUNTS", " acme@supabase", "  Acme / shop", "  Acme / blog"));
+
+    const CloudProject blog = store->projects(accountID)->last();
+    wait(store->savePassword(blog, "sesame"));
+    EXPECT_EQ(notesOf("Acme / blog"), "eu-west-1, Password cached");
+    savePictures(&window, "sidebar-cloud");
+    choose(openMenu("Acme / blog"), "Copy connection string");
+    EXPECT_EQ(QApplication::clipboard()->text(), blog.connectionString());
+    choose(openMenu("Acme / blog"), "Forget saved password");
+    EXPECT_TRUE(eventually([this] { return notesOf("Acme / blog") == "eu-west-1"; }));
+    choose(openMenu("Acme / blog"), "Pin as Connection…");
+    EXPECT_EQ(manager.connections().value(0).name, "Acme / blog");
+    EXPECT_FALSE(frontSheet());
+
+    click("Acme / blog");
+    clickButton(waitForSheet(), "Cancel");
+    choose(openMenu("Acme / blog"), "Refresh project list");
+    EXPECT_EQ(notesOf("acme@supabase"), "Refreshing…");
+    ASSERT_TRUE(comesToSay("acme@supabase", "2 projects"));
+    EXPECT_EQ(tree->currentIndex().data(), "Acme / blog");
+    EXPECT_FALSE(frontSheet());
+}
+
+TEST_F(CloudSection, AnAccountInTroubleOffersToReconnectAndCanBeDisconnected)
+{
+    const CloudService service;
+    CloudService::saveLinkedAccount();
+    service.revokeTokens();
+    showAccounts();
+    QMenu *menu = openMenu("acme@supabase");
+    EXPECT_THAT(titles(menu), ElementsAre("Refresh", "", "Disconnect", "Link another Supabase account"));
+    choose(menu, "Refresh");
+    ASSERT_TRUE(comesToSay("acme@supabase", "Reconnect"));
+    QDialog *editor = openEditorAtCloudPage();
+    savePictures(&window, "editor-cloud-trouble");
+    clickButton(editor, "Cancel");
+
+    menu = openMenu("acme@supabase");
+    EXPECT_THAT(titles(menu), Contains("Reconnect…"));
+    choose(menu, "Disconnect");
+    row("Connect Supabase");
+}
+
+TEST_F(CloudSection, TheEditorOffersTheProjectsAndHandsOverToTheirSheet)
+{
+    const CloudService service;
+    CloudService::saveLinkedAccount();
+    showAccounts();
+    const QPointer<QDialog> editor = openEditorAtCloudPage();
+    ASSERT_TRUE(eventually([&editor] { return findButton(editor, "Acme / blog"); }));
+    savePictures(&window, "editor-cloud");
+
+    const auto &requests = record(brindleOpenCloudProject);
+    clickButton(editor, "Acme / blog");
+    ASSERT_EQ(requests.size(), 1);
+    EXPECT_EQ(requests[0].projectID, "blogref");
+    EXPECT_TRUE(eventually([&editor] { return !editor && frontSheet(); }));
+}
+
+TEST_F(CloudSection, TheEditorKeepsItsFormAndSavesNothingFromTheCloudPage)
+{
+    showAccounts();
+    notifications().post(brindleAddConnectionRequested);
+    QDialog *editor = waitForSheet();
+    QTest::keyClicks(editor->focusWidget(), "postgresql://mina@127.0.0.1:1/ledger");
+    savePictures(&window, "editor-manual");
+    auto *mode = editor->findChild<QWidget *>("mode");
+    QTest::keyClick(mode, Qt::Key_Right);
+    savePictures(&window, "editor-cloud-empty");
+    QTest::keyClick(mode, Qt::Key_Return);
+    EXPECT_TRUE(mode->isEnabled());
+
+    const auto &requests = record(brindleStartCloudLink);
+    clickButton(editor, "Connect Supabase");
+    ASSERT_EQ(requests.size(), 1);
+    EXPECT_FALSE(requests[0].forcePromptLogin);
+    ASSERT_TRUE(eventually([] { return findButton(frontSheet(), "OK"); }));
+    clickButton(frontSheet(), "OK");
+    EXPECT_TRUE(manager.connections().isEmpty());
+
+    QTest::keyClick(mode, Qt::Key_Left);
+    clickButton(editor, "Save");
+    EXPECT_TRUE(eventually([this] { return manager.connections().value(0).database == "ledger"; }));
+}
