@@ -50,7 +50,6 @@ void addAccount(SettingsCard *card, const CloudAccount &account, CloudAccountSto
     QPushButton *refresh = makeActionButton("Refresh", [&store, id] { store.refresh(id); });
     QPushButton *reconnect = makeActionButton("Reconnect", [&actions] { actions.startCloudLink(true); });
     QPushButton *disconnect = makeActionButton("Disconnect", [&actions, id] { actions.disconnectAccount(id); });
-    disconnect->setProperty("danger", true);
 
     card->addRow({ new SymbolView(providerSymbol(account.provider), providerColor(account.provider)),
                    new ElidedLabel(account.userEmail, Font::bodyMedium()), nullptr, status });

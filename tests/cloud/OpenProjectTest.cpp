@@ -1,0 +1,173 @@
+#include "CloudTest.h"
+#include "model/NotificationNames.h"
+#include "model/UserSettings.h"
+#include "ui/feedback/ToastView.h"
+
+#include <QAbstractButton>
+#include <QLineEdit>
+#include <QTcpServer>
+#include <QTcpSocket>
+
+using testing::HasSubstr;
+
+namespace {
+
+const QString password = CloudService::shopPassword;
+
+class OpenProject : public CloudTest {
+protected:
+    void SetUp() override
+    {
+        start();
+        ASSERT_EQ(refresh(), CloudAccountStatus::connected);
+    }
+
+    static QLineEdit *field(const QString &name)
+    {
+        const auto fields = waitForSheet()->findChildren<QLineEdit *>();
+        return *std::ranges::find(fields, name, &QWidget::accessibleName);
+    }
+
+    static void enterPassword(const QString &text)
+    {
+        field("Database password")->setText(text);
+        QTest::keyClick(field("Database password"), Qt::Key_Return);
+    }
+
+    [[nodiscard]] bool comesToAnnounce(const QString &connectionName) const
+    {
+        return eventually([&] {
+            return std::ranges::any_of(window->findChildren<ToastView *>(), [&](const ToastView *toast) {
+                return toast->accessibleName() == "Connection saved"
+                    && toast->accessibleDescription() == connectionName;
+            });
+        });
+    }
+
+    std::optional<QString> projectPassword() const { return wait(keychainRead(secretName(id, "dbpassword.shopref"))); }
+    std::optional<QString> connectionPassword() const
+    {
+        return wait(ConnectionSecrets::read(connections.connections().at(0))).password;
+    }
+
+    CloudService service { CloudService::Databases::shop };
+    const QUuid id = CloudService::saveLinkedAccount();
+};
+
+TEST_F(OpenProject, AsksForThePasswordAndLeavesAConnectionThatWorks)
+{
+    notifications().post(brindleOpenCloudProject, { id, "shopref" });
+    actions->openCloudProject(project());
+    EXPECT_FALSE(findButton(waitForSheet(), "Connect")->isEnabled());
+
+    enterPassword(password.trimmed());
+    EXPECT_TRUE(comesToSay("Could not connect — check the password and try again."));
+    clickButton(&*window, "Connection details");
+    EXPECT_TRUE(comesToSay("shopref"));
+    savePictures(&*window, "cloud-connect-sheet");
+
+    field("Database password")->setText(password);
+    QTest::keyClick(field("Database password"), Qt::Key_T, Qt::ControlModifier);
+    EXPECT_TRUE(comesToSay("✓ Connected"));
+    EXPECT_TRUE(connections.connections().isEmpty());
+
+    field("Display name (optional)")->setText(" prod-eu ");
+    clickButton(&*window, "Connect");
+    ASSERT_TRUE(comesToAnnounce("prod-eu"));
+    EXPECT_FALSE(frontSheet()) << "two requests for one project give one sheet";
+    EXPECT_FALSE(connections.activeConnection());
+    EXPECT_TRUE(store->hasSavedPassword(project()));
+    EXPECT_EQ(projectPassword(), password);
+
+    ASSERT_EQ(connections.connections().size(), 1);
+    EXPECT_EQ(connections.connections()[0].name, "prod-eu");
+    wait(connections.connect(connections.connections()[0]));
+    wait(connections.disconnect());
+
+    store->forgetPassword(project());
+    EXPECT_TRUE(eventually([this] { return !store->hasSavedPassword(project()); }));
+    EXPECT_EQ(connectionPassword(), password);
+}
+
+TEST_F(OpenProject, RemembersForTheProjectOnlyWhenAskedTo)
+{
+    actions->openCloudProject(project());
+    QTest::keyClick(findButton(waitForSheet(), "Save in Keychain"), Qt::Key_Space);
+    enterPassword(password);
+    ASSERT_TRUE(comesToAnnounce("shop"));
+    EXPECT_EQ(projectPassword(), std::nullopt);
+    EXPECT_EQ(connectionPassword(), password);
+}
+
+TEST_F(OpenProject, UpdatesTheMatchingConnectionWithoutAsking)
+{
+    actions->pin(project());
+    Connection pinned = connections.connections().at(0);
+    EXPECT_EQ(pinned.name, "Acme / shop");
+    EXPECT_EQ(connectionPassword(), std::nullopt);
+    pinned.environment = ConnectionEnvironment::production;
+    Connection outdated = pinned;
+    outdated.port = 1;
+    outdated.sslMode = SSLMode::disable;
+    connections.saveConnection(outdated);
+
+    wait(store->savePassword(project(), password));
+    actions->openCloudProject(project());
+    ASSERT_TRUE(comesToAnnounce("shop"));
+    pinned.name = "shop";
+    EXPECT_EQ(connections.connections(), QList { pinned });
+    EXPECT_EQ(connectionPassword(), password);
+}
+
+TEST_F(OpenProject, ForgetsASavedPasswordOnlyWhenTheServerRefusesIt)
+{
+    wait(store->savePassword(project(), "outdated"));
+    actions->openCloudProject(project());
+    EXPECT_TRUE(comesToSay("Connect to shop"));
+    EXPECT_EQ(projectPassword(), std::nullopt);
+
+    service.stop();
+    enterPassword(password);
+    EXPECT_TRUE(comesToSay("Connection failed: "));
+    clickButton(&*window, "Cancel");
+
+    wait(store->savePassword(project(), password));
+    actions->openCloudProject(project());
+    EXPECT_THAT(takeAlert().toStdString(), HasSubstr("Could not connect to shop: Connection failed: "));
+    EXPECT_EQ(projectPassword(), password);
+
+    KeyRing::lock();
+    actions->openCloudProject(project());
+    EXPECT_THAT(takeAlert().toStdString(), HasSubstr("The key ring is locked."));
+    EXPECT_TRUE(connections.connections().isEmpty());
+}
+
+TEST_F(OpenProject, WarnsWhenThePasswordCouldNotBeSaved)
+{
+    KeyRing::lock();
+    actions->openCloudProject(project());
+    enterPassword(password);
+    EXPECT_THAT(takeAlert().toStdString(), HasSubstr("The password was not saved"));
+    EXPECT_EQ(connections.connections().size(), 1);
+}
+
+TEST_F(OpenProject, CancelStopsTheConnect)
+{
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    CloudProject slow = project();
+    slow.host = "127.0.0.1";
+    slow.port = silent.serverPort();
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 600);
+    actions->openCloudProject(slow);
+    enterPassword(password);
+    ASSERT_TRUE(eventually([&] { return silent.hasPendingConnections(); }));
+    const QTcpSocket *login = silent.nextPendingConnection();
+
+    clickButton(&*window, "Cancel");
+    EXPECT_TRUE(eventually([login] { return login->state() == QAbstractSocket::UnconnectedState; }));
+    EXPECT_TRUE(connections.connections().isEmpty());
+    EXPECT_EQ(projectPassword(), std::nullopt);
+}
+
+}
