@@ -6,6 +6,8 @@
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 #include "support/ContainerEngine.h"
 
+#include <QTimer>
+
 using namespace std::chrono_literals;
 using PostgreSQLServer::query;
 using testing::HasSubstr;
@@ -24,6 +26,29 @@ SnapshotPostgreSQLEndpoint endpointOf(const TestDatabase &database)
 {
     return { database.connection, database.password };
 }
+
+/// The argument lists of all processes, as every user of the machine can see them, for as long as it lives.
+struct ArgumentWatch {
+    ArgumentWatch()
+    {
+        timer.callOnTimeout([this] {
+            for (const QString &pid : QDir("/proc").entryList({ "[1-9]*" }, QDir::Dirs, QDir::NoSort)) {
+                if (QFile file("/proc/" + pid + "/cmdline"); file.open(QIODevice::ReadOnly))
+                    seen << file.readAll().replace('\0', ' ');
+            }
+        });
+        timer.start(100ms);
+    }
+
+    bool saw(const QString &text) const
+    {
+        return std::ranges::any_of(seen,
+                                   [bytes = text.toUtf8()](const QByteArray &line) { return line.contains(bytes); });
+    }
+
+    QSet<QByteArray> seen;
+    QTimer timer;
+};
 
 void expectEmptyShopIn(const ProvisionedSnapshotDestination &destination)
 {
@@ -116,6 +141,7 @@ TEST(SchemaClone, ANewerDumpIsMadeFitForOlderProgramsWithoutTouchingFunctions)
 TEST(SchemaClone, WithoutToolsOnThisMachineTheContainerDumpsTheSource)
 {
     SKIP_WITHOUT_CONTAINERS();
+    ArgumentWatch arguments;
     // The tests' own servers listen where no container gets to.
     const auto origin = newContainer(), destination = newContainer(runtimeFor({ "postgis" }));
     queryIn(origin, shop + policy.arg("one") + "CREATE EXTENSION postgis; ALTER TABLE shop.orders ADD place geometry");
@@ -130,6 +156,9 @@ TEST(SchemaClone, WithoutToolsOnThisMachineTheContainerDumpsTheSource)
     wait(cloneSchemaIntoDockerDestination(source, { .majorVersion = 99 }, destination));
     expectEmptyShopIn(destination);
     EXPECT_EQ(queryIn(destination, "SELECT rolcanlogin FROM pg_roles WHERE rolname LIKE 'o''clerk%'"), "f");
+
+    EXPECT_TRUE(arguments.saw(*destination.connection.dockerContainer + " psql"));
+    EXPECT_FALSE(arguments.saw(origin.password) || arguments.saw(destination.password));
 }
 
 TEST(SchemaClone, ASupabaseImageKeepsItsOwnSchemasAndGetsStorageFromItsAdministrator)
