@@ -23,6 +23,8 @@ void addFeatures(Services &services, MainWindowController &window)
 
     PLUG_IN(addTerminal);
 
+    PLUG_IN(addSnapshotManager);
+
     PLUG_IN(addMongoTabs);
 
     PLUG_IN(addTableTabs);

@@ -1,6 +1,6 @@
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 
-#include "Destinations.h"
+#include "support/SnapshotDestinations.h"
 #include "connections/ConnectionManager.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"

@@ -1,6 +1,6 @@
 #include "snapshot/copy/provisioning/clone/SchemaClone.h"
 
-#include "Destinations.h"
+#include "support/SnapshotDestinations.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/clone/SchemaDump.h"
 #include "snapshot/copy/provisioning/docker/DockerNames.h"

@@ -1,6 +1,6 @@
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
 
-#include "Destinations.h"
+#include "support/SnapshotDestinations.h"
 #include "platform/process/Docker.h"
 #include "snapshot/copy/provisioning/clone/PostgreSQLToolchain.h"
 #include "support/Processes.h"

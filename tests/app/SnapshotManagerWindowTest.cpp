@@ -1,0 +1,80 @@
+#include "AppTest.h"
+#include "snapshot/copy/provisioning/ManagedSnapshots.h"
+#include "support/ContainerEngine.h"
+#include "support/KeyRing.h"
+#include "support/SnapshotDestinations.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QLocalServer>
+#include <QLocalSocket>
+#include <QScopeGuard>
+
+using ContainerEngine::docker;
+
+class SnapshotManagerWindow : public AppTest {
+protected:
+    QDialog *openManager()
+    {
+        clickButton(window, "Choose connection");
+        clickButton(QApplication::activePopupWidget(), "Snapshots…");
+        return waitForSheet();
+    }
+
+    void quit()
+    {
+        activate();
+        press("Ctrl+Q");
+        waitForEnd();
+    }
+};
+
+TEST_F(SnapshotManagerWindow, WithoutASnapshotOnlyTheManagerAsksDocker)
+{
+    QLocalServer engine;
+    ASSERT_TRUE(engine.listen(QDir::homePath() + "/engine"));
+    int calls = 0;
+    QObject::connect(&engine, &QLocalServer::newConnection, [&] {
+        ++calls;
+        engine.nextPendingConnection()->abort();
+    });
+    const auto restore = qScopeGuard([before = qgetenv("DOCKER_HOST")] { qputenv("DOCKER_HOST", before); });
+    qputenv("DOCKER_HOST", "unix://" + engine.fullServerName().toUtf8());
+    saveOrchard("Orchard");
+    start();
+    connectTo("Orchard");
+    quit();
+    EXPECT_EQ(calls, 0);
+
+    start();
+    openManager();
+    EXPECT_TRUE(shows("No local snapshots"));
+    EXPECT_GT(calls, 0);
+}
+
+TEST_F(SnapshotManagerWindow, AContainerRunsFromOpeningItsSnapshotUntilQuitting)
+{
+    SKIP_WITHOUT_CONTAINERS();
+    KeyRing::use();
+    const auto destination = newContainer();
+    {
+        ConnectionManager earlierRun;
+        wait(registerProvisionedDestination(destination, &earlierRun));
+    }
+    start();
+    quit();
+    EXPECT_EQ(docker({ "ps", "--quiet" }), "");
+
+    start();
+    clickButton(openManager(), "Open");
+    waitUntilConnectedTo("Copy");
+    EXPECT_FALSE(frontSheet());
+    savePictures(window, "window-snapshot");
+
+    clickButton(window, "Choose connection");
+    clickButton(QApplication::activePopupWidget(), "Actions for Copy");
+    chooseMenuItem(qobject_cast<QMenu *>(QApplication::activePopupWidget()), "Delete Snapshot…");
+    answer("Delete");
+    EXPECT_TRUE(eventually([] { return ConnectionManager().connections().isEmpty(); }));
+    EXPECT_THAT(ContainerEngine::contents(), testing::IsEmpty());
+}
