@@ -1,8 +1,8 @@
 #include "app/features/Features.h"
-#include "tabcontent/frame/TabContentContainer.h"
 #include "cloud/views/CloudActions.h"
 #include "settings/cloud/CloudAccountsSettingsView.h"
 #include "sidebar/SidebarContainerViewController.h"
+#include "tabcontent/frame/TabContentContainer.h"
 
 void addCloudAccounts(Services &services, MainWindowController &window)
 {
