@@ -28,7 +28,7 @@ static QWidget *makePresetMenu(const QUuid &sessionID)
 }
 
 TerminalToolbarView::TerminalToolbarView(const QUuid &sessionID, const QString &connectionName, bool showsCloseButton)
-    : BNThemedView(Color::windowBackground, Qt::BottomEdge)
+    : BNThemedView(Color::controlBackground, Qt::BottomEdge)
 {
     setFixedHeight(28);
     auto *row = new QHBoxLayout(this);

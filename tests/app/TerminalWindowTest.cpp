@@ -78,7 +78,7 @@ TEST_F(TerminalWindow, TheDrawerTakesTheKeyboardKeepsItsShellAndRemembersItsHeig
     const QString pid = shellPid();
     EXPECT_TRUE(eventually([this] { return drawer().currentSize() == 350; }));
     clickButton(window, "Hide drawer");
-    EXPECT_FALSE(drawer().isOpen());
+    ASSERT_TRUE(eventually([this] { return !drawer().content()->isVisible(); }));
 
     connectTo("North");
     auto *filter = window->findChild<QLineEdit *>("schemaFilter");
@@ -90,11 +90,16 @@ TEST_F(TerminalWindow, TheDrawerTakesTheKeyboardKeepsItsShellAndRemembersItsHeig
     EXPECT_TRUE(drawer().isOpen()) << "that key is the shell's";
     ASSERT_TRUE(eventually([this] { return drawer().currentSize() == 260; }));
     savePictures(window, "app-terminal-drawer");
+    const QString size = ask("trap 'stty size >> ~/sizes' WINCH; stty size | tee ~/sizes > %1");
     press("Ctrl+Shift+D");
     EXPECT_TRUE(filter->hasFocus());
     EXPECT_EQ(settings().value(height), 260);
+    ASSERT_TRUE(eventually([this] { return !drawer().content()->isVisible(); }));
+    press("Ctrl+J");
+    ASSERT_TRUE(eventually([this] { return drawer().currentSize() == 260; }));
+    EXPECT_EQ(ask("stty size | sort -u - ~/sizes > %1"), size) << "sliding does not squeeze it";
 
-    press("Ctrl+Q");
+    dispatchCommand(Command::quit);
     waitForEnd();
     EXPECT_TRUE(isProcessGone(pid));
 }
@@ -114,7 +119,8 @@ TEST_F(TerminalWindow, ShellsOutliveASwitchAndAMoveButNotTheirTab)
 
     press("Ctrl+Shift+J");
     EXPECT_THAT(tabTitles(), ElementsAre("Untitled"));
-    EXPECT_TRUE(drawer().isAncestorOf(QApplication::focusWidget()));
+    QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete); // the tab goes
+    ASSERT_TRUE(drawer().isAncestorOf(QApplication::focusWidget()));
     EXPECT_EQ(shellPid(), first);
 
     press("Ctrl+Shift+T");

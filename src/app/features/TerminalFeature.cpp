@@ -23,19 +23,24 @@ class TerminalTabViewController final : public TabViewController {
 public:
     TerminalTabViewController(const TabModel &tab, TabsCoordinator &tabs, TerminalCoordinator &coordinator)
         : TabViewController(tab, tabs),
-          m_coordinator(coordinator)
+          m_coordinator(coordinator),
+          m_pane(new TerminalPane(coordinator, TerminalPane::Place::tab))
     {
-        auto *pane = new TerminalPane(coordinator, TerminalPane::Place::tab);
-        pane->attach(kind().sessionID());
-        stackFlush(this, { pane });
-        setFocusProxy(pane);
+        m_pane->attach(kind().sessionID());
+        stackFlush(this, { m_pane });
+        setFocusProxy(m_pane);
     }
 
     bool outlivesConnectionSwitch() const override { return true; }
-    void didClose() override { launch(m_coordinator.closeSession(kind().sessionID(), 100ms)); }
+    void didClose() override
+    {
+        m_pane->detachCurrent(); // else, when it is deleted, it takes the keyboard from a terminal that has moved on
+        launch(m_coordinator.closeSession(kind().sessionID(), 100ms));
+    }
 
 private:
     TerminalCoordinator &m_coordinator;
+    TerminalPane *m_pane;
 };
 
 /// Opens terminals, and moves them between the tabs and the drawer.

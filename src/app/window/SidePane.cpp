@@ -31,6 +31,7 @@ void SidePane::toggle()
         return;
     const int size = currentSize();
     m_slide.stop();
+    holdContentSize();
     setSmallestSize(1); // it passes through sizes that it cannot be dragged to
     noteOpen(!m_isOpen);
     takeSize(size);
@@ -49,12 +50,28 @@ void SidePane::setOpen(bool isOpen)
     settle();
 }
 
+void SidePane::makeContent()
+{
+    if (!m_content)
+        layout()->addWidget(m_content = m_makeContent());
+}
+
+/// Until the pane settles, the content slides instead of being squeezed: a terminal's program would see every size.
+void SidePane::holdContentSize()
+{
+    makeContent();
+    layout()->setEnabled(false);
+    if (m_content->isVisible())
+        return;
+    m_content->resize(m_split->orientation() == Qt::Horizontal ? QSize(m_sizes.open, m_split->height())
+                                                               : QSize(m_split->width(), m_sizes.open));
+}
+
 void SidePane::noteOpen(bool isOpen)
 {
     m_isOpen = isOpen;
     if (isOpen) {
-        if (!m_content)
-            layout()->addWidget(m_content = m_makeContent());
+        makeContent();
         m_content->show();
         show();
     } else if (isAncestorOf(window()->focusWidget())) {
@@ -89,9 +106,11 @@ void SidePane::takeSize(int size)
 
 void SidePane::settle()
 {
+    m_content->setVisible(m_isOpen);
     setSmallestSize(m_sizes.smallest);
     takeSize(m_isOpen ? m_sizes.open : 0);
-    m_content->setVisible(m_isOpen);
+    layout()->setEnabled(true);
+    layout()->update();
 }
 
 void SidePane::setSmallestSize(int size)

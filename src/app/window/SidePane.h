@@ -45,6 +45,8 @@ signals:
     void sizeChanged(int size);
 
 private:
+    void makeContent();
+    void holdContentSize();
     void noteOpen(bool isOpen);
     void followDivider();
     void takeSize(int size);
