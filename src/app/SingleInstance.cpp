@@ -15,7 +15,8 @@ using namespace std::chrono_literals;
 SingleInstance::Role SingleInstance::claim()
 {
     // The other program may hold the lock without answering, because it is just starting or just ending.
-    for (const QDeadlineTimer patience(20s); !patience.hasExpired(); QThread::msleep(50)) {
+    // The time limits of all steps of quitting add up to less than this.
+    for (const QDeadlineTimer patience(90s); !patience.hasExpired(); QThread::msleep(50)) {
         if (tryLock()) {
             listen();
             return Role::first;

@@ -29,5 +29,7 @@ void addFeatures(Services &services, MainWindowController &window)
 
     PLUG_IN(addTableTabs);
 
+    PLUG_IN(addSnapshots);
+
     PLUG_IN(addNotebooks);
 }

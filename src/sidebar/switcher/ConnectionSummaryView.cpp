@@ -4,26 +4,11 @@
 #include "ui/DatabaseEngineIcon.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/controls/ConnectionStatusDotView.h"
 
 #include <QHBoxLayout>
 
 using namespace DesignTokens;
-
-namespace {
-
-DynamicColor colorOf(ConnectionEnvironment environment)
-{
-    switch (environment) {
-    case ConnectionEnvironment::production: return Color::systemRed;
-    case ConnectionEnvironment::staging: return Color::systemOrange;
-    case ConnectionEnvironment::development: return Color::systemGreen;
-    case ConnectionEnvironment::local:
-    case ConnectionEnvironment::custom: break;
-    }
-    return Color::systemBlue;
-}
-
-}
 
 ConnectionSummaryView::ConnectionSummaryView(const Connection &connection, QWidget *parent) : QWidget(parent)
 {
@@ -33,7 +18,7 @@ ConnectionSummaryView::ConnectionSummaryView(const Connection &connection, QWidg
     badges->addWidget(new ElidedLabel(isSnapshot ? "SNAPSHOT" : displayName(connection.type),
                                       isSnapshot ? Font::footnoteSemibold() : Font::caption(), Color::secondaryLabel));
     badges->addWidget(new Label(isSnapshot ? "LOCAL" : QString(rawValue(connection.environment)).toUpper(),
-                                Font::footnoteSemibold(), colorOf(connection.environment)));
+                                Font::footnoteSemibold(), displayColor(connection.environment)));
     badges->addStretch();
 
     auto *texts = new QVBoxLayout;

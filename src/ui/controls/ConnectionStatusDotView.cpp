@@ -10,6 +10,18 @@ static constexpr int leadingSpace = 12;
 static constexpr int trailingSpace = 4;
 static constexpr int dotSize = 8;
 
+DynamicColor displayColor(ConnectionEnvironment environment)
+{
+    switch (environment) {
+    case ConnectionEnvironment::production: return Color::systemRed;
+    case ConnectionEnvironment::staging: return Color::systemOrange;
+    case ConnectionEnvironment::development: return Color::systemGreen;
+    case ConnectionEnvironment::local:
+    case ConnectionEnvironment::custom: break;
+    }
+    return Color::systemBlue;
+}
+
 ConnectionStatusDotView::ConnectionStatusDotView(QWidget *parent) : QWidget(parent)
 {
     setFont(Font::caption());

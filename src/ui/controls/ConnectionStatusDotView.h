@@ -7,6 +7,7 @@
 #include <QWidget>
 
 inline DesignTokens::DynamicColor displayColor(ConnectionColor color) { return { rgbValue(color), rgbValue(color) }; }
+DesignTokens::DynamicColor displayColor(ConnectionEnvironment environment);
 
 /// A coloured dot with the name of the connection. The dot pulses while connecting.
 class ConnectionStatusDotView final : public QWidget {

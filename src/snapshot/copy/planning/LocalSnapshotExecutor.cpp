@@ -2,6 +2,7 @@
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "platform/Log.h"
+#include "snapshot/copy/DevelopmentDatabase.h"
 #include "snapshot/copy/planning/BlockingWork.h"
 #include "snapshot/copy/planning/InsertionOrder.h"
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
@@ -40,8 +41,7 @@ auto rollBackAtEnd(PostgreSQLEngine &engine)
 void refuseUnsafeCopy(const LocalSnapshotExecutor &executor, const SchemaRelationshipGraph &graph,
                       const LocalSnapshotPlan &plan, const SnapshotSanitizationRules &rules)
 {
-    const ConnectionEnvironment environment = executor.destinationConnection.environment;
-    if (environment != ConnectionEnvironment::local && environment != ConnectionEnvironment::development)
+    if (!isDevelopmentDatabase(executor.destinationConnection))
         throw LocalSnapshotExecutionError::destinationMustBeLocal();
     if (plan.hasWarning(SnapshotPlanWarning::Kind::rowBudgetReached))
         throw LocalSnapshotExecutionError::incompletePlan();

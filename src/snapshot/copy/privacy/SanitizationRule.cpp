@@ -14,7 +14,9 @@ QString listed(const QList<SnapshotColumnID> &columns)
 
 SnapshotPrivacyError SnapshotPrivacyError::unresolvedColumns(const QList<SnapshotColumnID> &columns)
 {
-    return SnapshotPrivacyError("Privacy review is incomplete for: " + listed(columns) + '.');
+    SnapshotPrivacyError error("Privacy review is incomplete for: " + listed(columns) + '.');
+    error.m_isAboutUnresolvedColumns = true;
+    return error;
 }
 
 SnapshotPrivacyError SnapshotPrivacyError::nullNotAllowed(const SnapshotColumnID &column)

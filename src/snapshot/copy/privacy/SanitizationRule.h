@@ -47,6 +47,10 @@ public:
     static SnapshotPrivacyError relationshipRuleMismatch(const QList<SnapshotColumnID> &columns);
     static SnapshotPrivacyError unsupportedSanitization(const SnapshotColumnID &column, const QString &reason);
 
+    bool isAboutUnresolvedColumns() const { return m_isAboutUnresolvedColumns; }
+
 private:
     using Error::Error;
+
+    bool m_isAboutUnresolvedColumns = false;
 };

@@ -4,6 +4,7 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "model/editing/SQLMutationBuilder.h"
 #include "platform/Await.h"
+#include "snapshot/copy/DevelopmentDatabase.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
 
@@ -121,9 +122,7 @@ bool isLocalHostName(const QString &host)
 
 bool canHoldSnapshotDatabases(const Connection &server)
 {
-    return isOnThisMachine(server) && !server.isReadOnly
-        && (server.environment == ConnectionEnvironment::development
-            || server.environment == ConnectionEnvironment::local);
+    return isOnThisMachine(server) && !server.isReadOnly && isDevelopmentDatabase(server);
 }
 
 QCoro::Task<ProvisionedSnapshotDestination>

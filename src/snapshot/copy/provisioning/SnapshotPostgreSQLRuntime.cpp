@@ -15,11 +15,17 @@ QString supabaseImage(int majorVersion)
 
 }
 
+bool isSupabaseDatabase(const Connection &connection, const QSet<QString> &extensions)
+{
+    const QString host = connection.host.toLower();
+    return host.endsWith(".supabase.co") || host.contains(".pooler.supabase.co")
+        || extensions.contains("supabase_vault");
+}
+
 SnapshotPostgreSQLRuntime SnapshotPostgreSQLRuntime::resolve(const Connection &source, int majorVersion,
                                                              const QSet<QString> &extensions)
 {
-    const QString host = source.host.toLower();
-    if (host.endsWith(".supabase.co") || host.contains(".pooler.supabase.co") || extensions.contains("supabase_vault"))
+    if (isSupabaseDatabase(source, extensions))
         return { SnapshotPostgreSQLProvider::supabase, majorVersion, supabaseImage(majorVersion), "postgres",
                  "postgres" };
     const QString image = extensions.contains("postgis")

@@ -4,6 +4,9 @@
 
 #include <QSet>
 
+/// Told by its host or its extensions.
+bool isSupabaseDatabase(const Connection &connection, const QSet<QString> &extensions);
+
 enum class SnapshotPostgreSQLProvider { vanilla, supabase };
 
 /// The server that a container must run to take the source's schema.

@@ -1,0 +1,81 @@
+#include "snapshot/views/bring/BoxParts.h"
+
+#include "snapshot/views/SheetParts.h"
+#include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
+#include "ui/BNThemedView.h"
+#include "ui/Layouts.h"
+#include "ui/Symbols.h"
+#include "ui/feedback/Spinner.h"
+#include "ui/forms/FormBindings.h"
+
+#include <QGroupBox>
+#include <QPushButton>
+
+using namespace DesignTokens;
+
+FormBindings *makeBindings(const LocalSnapshotViewModel &model, QWidget *view)
+{
+    auto *bindings = new FormBindings;
+    bindings->setParent(view);
+    QObject::connect(&model, &LocalSnapshotViewModel::changed, bindings, &FormBindings::refresh);
+    return bindings;
+}
+
+QVBoxLayout *makeBoxColumn(QGroupBox *box)
+{
+    auto *column = new QVBoxLayout(box);
+    column->setContentsMargins(14, 10, 14, 10);
+    column->setSpacing(Metric::gap);
+    return column;
+}
+
+QWidget *makeSection()
+{
+    auto *hairline = new BNThemedView(Color::separator);
+    hairline->setFixedHeight(1);
+    auto *section = new QWidget;
+    stackFlush(section, { hairline });
+    section->layout()->setSpacing(Metric::gap);
+    return section;
+}
+
+QPushButton *makeDisclosureButton(const QString &showTitle, const QString &hideTitle, QWidget *section)
+{
+    QPushButton *button = makeSmallButton({});
+    button->setFlat(true);
+    button->setAutoDefault(false);
+    button->setIconSize({ 12, 12 });
+    const auto unfold = [=](bool isUnfolded) {
+        section->setVisible(isUnfolded);
+        button->setText(isUnfolded ? hideTitle : showTitle);
+        button->setIcon(symbol(isUnfolded ? "chevron.down" : "chevron.right"));
+    };
+    unfold(false);
+    QObject::connect(button, &QPushButton::clicked, section, [=] { unfold(section->isHidden()); });
+    return button;
+}
+
+QWidget *makeTitleWithNote(QWidget *title, QWidget *note)
+{
+    auto *texts = new QWidget;
+    stackFlush(texts, { title, note });
+    texts->layout()->setSpacing(2);
+    return texts;
+}
+
+QWidget *makeSpinnerRow(QWidget *text)
+{
+    auto *line = new QWidget;
+    QHBoxLayout *row = flushRow(line);
+    row->setSpacing(Metric::gap);
+    row->addWidget(new Spinner);
+    row->addWidget(text, 1);
+    return line;
+}
+
+SymbolNote *makeWarning(const QString &text)
+{
+    auto *note = new SymbolNote("exclamationmark.triangle", text, Color::systemOrange);
+    note->label()->setWordWrap(true);
+    return note;
+}

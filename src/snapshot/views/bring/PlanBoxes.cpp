@@ -1,0 +1,190 @@
+#include "snapshot/views/bring/PlanBoxes.h"
+
+#include "platform/RawValue.h"
+#include "platform/text/CountText.h"
+#include "snapshot/views/SheetParts.h"
+#include "snapshot/views/bring/BoxParts.h"
+#include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
+#include "ui/Layouts.h"
+#include "ui/Symbols.h"
+#include "ui/controls/ConnectionStatusDotView.h"
+#include "ui/forms/FormBindings.h"
+
+#include <QGroupBox>
+#include <QPushButton>
+
+using namespace DesignTokens;
+
+namespace {
+
+QString messageOf(const SnapshotPlanWarning &warning)
+{
+    switch (warning.kind) {
+    case SnapshotPlanWarning::Kind::relationshipTruncated:
+        return "A high-fan-out relationship was limited to " + groupedDigits(warning.limit)
+            + " rows per selected parent.";
+    case SnapshotPlanWarning::Kind::rowBudgetReached:
+        return "Planning stopped at the " + groupedDigits(warning.limit)
+            + " row safety budget. Increase/review the scope before running.";
+    case SnapshotPlanWarning::Kind::tableWithoutPrimaryKey: break;
+    }
+    return warning.table.description() + " has no primary key and cannot be executed safely.";
+}
+
+QWidget *makeTableList(const LocalSnapshotPlan &plan, const SnapshotTableID &startingTable)
+{
+    auto *list = new QWidget;
+    auto *grid = new QGridLayout(list);
+    grid->setContentsMargins({});
+    grid->setHorizontalSpacing(16);
+    grid->setVerticalSpacing(4);
+    grid->setColumnMinimumWidth(1, 60);
+    grid->setColumnStretch(2, 1);
+    for (int row = 0; const SnapshotTablePlan &planned : plan.tables) {
+        grid->addWidget(new ElidedLabel(planned.table.description(), Font::monoSmall()), row, 0);
+        grid->addWidget(new Label(groupedDigits(planned.rowCount), Font::small(), Color::secondaryLabel), row, 1,
+                        Qt::AlignRight);
+        grid->addWidget(new Label(planned.table == startingTable ? "Starting row" : "Related data", Font::caption(),
+                                  Color::tertiaryLabel),
+                        row++, 2);
+    }
+    return list;
+}
+
+QWidget *makeRuleRow(LocalSnapshotViewModel &model, const SensitiveColumnCandidate &candidate)
+{
+    auto *picker = new QComboBox;
+    picker->setFixedWidth(180);
+    picker->setFocusPolicy(Qt::StrongFocus);
+    picker->setAccessibleName("Privacy rule for " + candidate.id.description());
+    const QList<SnapshotPrivacyRuleOption> options = model.privacy().availableOptions(candidate);
+    for (const SnapshotPrivacyRuleOption option : options)
+        picker->addItem(optionLabel(option));
+    picker->setCurrentIndex(int(options.indexOf(model.privacy().option(candidate.id))));
+    QObject::connect(
+        picker, &QComboBox::currentIndexChanged, &model,
+        [&model, options, column = candidate.id](int index) { model.setPrivacyOption(column, options[index]); });
+
+    auto *name = new ElidedLabel(candidate.id.description(), Font::monoSmall());
+    name->setElideMode(Qt::ElideMiddle);
+    auto *line = new QWidget;
+    QHBoxLayout *row = flushRow(line);
+    row->setSpacing(12);
+    row->addWidget(makeTitleWithNote(name, makeWrappingLabel(candidate.reason, Font::caption(), Color::secondaryLabel)),
+                   1);
+    row->addWidget(picker, 0, Qt::AlignTop);
+    return line;
+}
+
+QWidget *makeRuleRows(LocalSnapshotViewModel &model, const QList<SensitiveColumnCandidate> &candidates)
+{
+    QWidget *section = makeSection();
+    section->layout()->setSpacing(12);
+    for (const SensitiveColumnCandidate &candidate : candidates)
+        section->layout()->addWidget(makeRuleRow(model, candidate));
+    return section;
+}
+
+QWidget *makePrivacyStatus(const LocalSnapshotViewModel &model)
+{
+    auto *line = new QWidget;
+    QHBoxLayout *row = flushRow(line);
+    if (const qsizetype count = model.privacy().automaticCandidates().size()) {
+        row->addWidget(new SymbolNote("checkmark.circle", counted(count, "field") + " automatically protected",
+                                      Color::secondaryLabel, Font::body()));
+    }
+    row->addStretch(1);
+    auto *ready = new SymbolNote("checkmark.circle.fill", "Ready", Color::success, Font::body());
+    auto *unresolved = new SymbolNote("exclamationmark.triangle", {}, Color::systemOrange, Font::body());
+    row->addWidget(ready);
+    row->addWidget(unresolved);
+
+    FormBindings *bindings = makeBindings(model, line);
+    bindings->onRefresh([&model, ready, unresolved] {
+        const qsizetype count = model.privacy().unresolvedCount();
+        unresolved->label()->setText(QString::number(count) + (count == 1 ? " needs review" : " need review"));
+        unresolved->setVisible(count > 0);
+        ready->setVisible(count == 0);
+    });
+    bindings->refresh();
+    return line;
+}
+
+}
+
+QWidget *makeSourceRowBox(const LocalSnapshotViewModel &model)
+{
+    const Connection &source = model.sourceConnection();
+    const DynamicColor color = displayColor(source.environment);
+    auto *dot = new SymbolView("circle.fill", color, 10);
+    auto *row = new QHBoxLayout;
+    row->setContentsMargins(4, 0, 0, 0);
+    row->setSpacing(16);
+    row->addWidget(dot);
+    row->addWidget(makeTitleWithNote(
+                       new ElidedLabel(source.name, Font::bodyMedium()),
+                       new ElidedLabel(model.root().table.description(), Font::monoCaption(), Color::secondaryLabel)),
+                   1);
+    row->addWidget(new Label(QString(rawValue(source.environment)).toUpper(), Font::footnoteSemibold(), color));
+
+    auto *box = new QGroupBox("Source row");
+    makeBoxColumn(box)->addLayout(row);
+    return box;
+}
+
+QWidget *makeRelatedDataBox(const LocalSnapshotViewModel &model)
+{
+    const LocalSnapshotPlan &plan = model.plan().value();
+    QWidget *details = makeSection();
+    details->layout()->addWidget(makeTableList(plan, model.startingTable()));
+
+    auto *totals = new QHBoxLayout;
+    totals->setSpacing(4);
+    totals->addWidget(
+        new SymbolNote("tablecells", counted(totalRowCount(plan.tables), "row"), Color::label, Font::bodyMedium()), 0,
+        Qt::AlignVCenter);
+    totals->addWidget(new Label("across " + counted(plan.tables.size(), "table"), Font::body(), Color::secondaryLabel));
+    totals->addStretch(1);
+    totals->addWidget(makeDisclosureButton("Show details", "Hide details", details));
+
+    auto *box = new QGroupBox("Related data");
+    QVBoxLayout *column = makeBoxColumn(box);
+    column->addLayout(totals);
+    column->addWidget(
+        makeWrappingLabel("Starting from " + model.root().table.description()
+                              + ". Brindle follows foreign keys so the local row keeps the context it needs.",
+                          Font::caption(), Color::secondaryLabel));
+    column->addWidget(details);
+    QStringList warnings;
+    std::ranges::transform(plan.warnings, std::back_inserter(warnings), messageOf);
+    warnings.removeDuplicates();
+    for (const QString &warning : std::as_const(warnings))
+        column->addWidget(makeWarning(warning));
+    return box;
+}
+
+QWidget *makePrivacyBox(LocalSnapshotViewModel &model)
+{
+    const PrivacyChoices &privacy = model.privacy();
+    auto *box = new QGroupBox("Privacy");
+    QVBoxLayout *column = makeBoxColumn(box);
+    if (privacy.candidates().isEmpty()) {
+        column->addWidget(new SymbolNote("checkmark.circle", "No sensitive columns were detected from schema metadata.",
+                                         Color::secondaryLabel, Font::body()));
+    } else {
+        column->addWidget(makePrivacyStatus(model));
+    }
+    if (const auto candidates = privacy.reviewRequiredCandidates(); !candidates.isEmpty())
+        column->addWidget(makeRuleRows(model, candidates));
+    if (const auto candidates = privacy.automaticCandidates(); !candidates.isEmpty()) {
+        QWidget *rows = makeRuleRows(model, candidates);
+        column->addWidget(makeDisclosureButton("Review all " + counted(privacy.candidates().size(), "field"),
+                                               "Hide automatic rules", rows),
+                          0, Qt::AlignLeft);
+        column->addWidget(rows);
+    }
+    column->addWidget(makeWrappingLabel(
+        "Local de-identification reduces accidental exposure. It is not a guarantee of legal anonymization.",
+        Font::caption(), Color::tertiaryLabel));
+    return box;
+}

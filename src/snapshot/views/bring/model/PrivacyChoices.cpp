@@ -1,0 +1,102 @@
+#include "snapshot/views/bring/model/PrivacyChoices.h"
+
+#include "snapshot/copy/privacy/PrivacyReview.h"
+#include "snapshot/copy/privacy/SnapshotColumnType.h"
+
+using Rule = SnapshotSanitizationRule;
+
+QString optionLabel(SnapshotPrivacyRuleOption option)
+{
+    switch (option) {
+    case Rule::preserve: return "Choose…";
+    case Rule::safeToPreserve: return "Keep original";
+    case Rule::fakeEmail: return "Replace email";
+    case Rule::fakeName: return "Replace name";
+    case Rule::fakePhone: return "Replace phone";
+    case Rule::fakeIPAddress: return "Replace IP";
+    case Rule::shiftDate: return "Shift date";
+    case Rule::null: return "Set NULL";
+    case Rule::redact:
+    case Rule::placeholder: break;
+    }
+    return "Redact";
+}
+
+/// What is offered before "Redact".
+static std::optional<SnapshotPrivacyRuleOption> leadingOption(SensitiveDataCategory category)
+{
+    switch (category) {
+    case SensitiveDataCategory::email: return Rule::fakeEmail;
+    case SensitiveDataCategory::personName: return Rule::fakeName;
+    case SensitiveDataCategory::phone: return Rule::fakePhone;
+    case SensitiveDataCategory::ipAddress: return Rule::fakeIPAddress;
+    case SensitiveDataCategory::birthDate: return Rule::shiftDate;
+    case SensitiveDataCategory::freeText:
+    case SensitiveDataCategory::json:
+    case SensitiveDataCategory::unknown: return Rule::preserve;
+    case SensitiveDataCategory::postalAddress:
+    case SensitiveDataCategory::credential: break;
+    }
+    return std::nullopt;
+}
+
+static SnapshotPrivacyRuleOption suggestedOption(const SensitiveColumnCandidate &candidate)
+{
+    return candidate.suggestedRule.kind == Rule::placeholder ? Rule::redact : candidate.suggestedRule.kind;
+}
+
+PrivacyChoices::PrivacyChoices(SchemaRelationshipGraph graph, QSet<SnapshotTableID> plannedTables)
+    : m_graph(std::move(graph)),
+      m_plannedTables(std::move(plannedTables)),
+      m_candidates(detectSensitiveColumns(m_graph, m_plannedTables))
+{
+    for (const SensitiveColumnCandidate &candidate : std::as_const(m_candidates))
+        setOption(candidate.id, suggestedOption(candidate));
+}
+
+QList<SensitiveColumnCandidate> PrivacyChoices::reviewRequiredCandidates() const
+{
+    auto candidates = m_candidates;
+    candidates.removeIf([](const auto &candidate) { return !candidate.requiresExplicitReview; });
+    return candidates;
+}
+
+QList<SensitiveColumnCandidate> PrivacyChoices::automaticCandidates() const
+{
+    auto candidates = m_candidates;
+    candidates.removeIf([](const auto &candidate) { return candidate.requiresExplicitReview; });
+    return candidates;
+}
+
+qsizetype PrivacyChoices::unresolvedCount() const
+{
+    return std::ranges::count_if(m_candidates, [this](const auto &candidate) {
+        return candidate.requiresExplicitReview && option(candidate.id) == Rule::preserve;
+    });
+}
+
+QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const SensitiveColumnCandidate &candidate) const
+{
+    const TableInfo table = m_graph.tables.value(candidate.id.table);
+    const ColumnDefinition *column = table.column(candidate.id.column);
+    QList<SnapshotPrivacyRuleOption> options;
+    if (const auto leading = leadingOption(candidate.category);
+        leading && column && SnapshotColumnType(*column).allows(*leading))
+        options << *leading;
+    options << Rule::redact;
+    if (column && column->isNullable)
+        options << Rule::null;
+    if (candidate.category != SensitiveDataCategory::credential)
+        options << Rule::safeToPreserve;
+    // A suggestion may have come along a foreign key from a column of another kind.
+    if (!options.contains(suggestedOption(candidate)))
+        options.prepend(suggestedOption(candidate));
+    return options;
+}
+
+SnapshotSanitizationRules PrivacyChoices::checkedRules() const
+{
+    validatePrivacyReview(m_candidates, m_rules);
+    validateRelatedColumnRules(m_graph.relationships, m_plannedTables, m_rules);
+    return m_rules;
+}

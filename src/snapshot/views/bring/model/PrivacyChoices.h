@@ -1,0 +1,33 @@
+#pragma once
+
+#include "snapshot/copy/privacy/SensitiveColumns.h"
+
+/// What the user can choose for a column. `preserve` stands for "not chosen yet".
+using SnapshotPrivacyRuleOption = SnapshotSanitizationRule::Kind;
+
+QString optionLabel(SnapshotPrivacyRuleOption option);
+
+/// The sensitive columns of a plan, and the rule that each has at present: at first the suggested one.
+class PrivacyChoices {
+public:
+    PrivacyChoices() = default;
+    PrivacyChoices(SchemaRelationshipGraph graph, QSet<SnapshotTableID> plannedTables);
+
+    const QList<SensitiveColumnCandidate> &candidates() const { return m_candidates; }
+    QList<SensitiveColumnCandidate> reviewRequiredCandidates() const;
+    QList<SensitiveColumnCandidate> automaticCandidates() const;
+    qsizetype unresolvedCount() const;
+
+    QList<SnapshotPrivacyRuleOption> availableOptions(const SensitiveColumnCandidate &candidate) const;
+    SnapshotPrivacyRuleOption option(const SnapshotColumnID &column) const { return m_rules.value(column).kind; }
+    void setOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option) { m_rules[column] = option; }
+
+    /// Throws SnapshotPrivacyError for choices that the copy would refuse.
+    SnapshotSanitizationRules checkedRules() const;
+
+private:
+    SchemaRelationshipGraph m_graph;
+    QSet<SnapshotTableID> m_plannedTables;
+    QList<SensitiveColumnCandidate> m_candidates;
+    SnapshotSanitizationRules m_rules;
+};

@@ -1,0 +1,214 @@
+// The sheet up to the start of the copy.
+
+#include "BringToLocal.h"
+
+#include <QAbstractButton>
+#include <QComboBox>
+
+using testing::ElementsAre;
+using testing::IsSupersetOf;
+
+static QStringList itemsOf(const QComboBox *picker)
+{
+    QStringList items;
+    for (int index = 0; index < picker->count(); ++index)
+        items << picker->itemText(index);
+    return items;
+}
+
+TEST_F(BringToLocal, AsksAProductionSourceNothingBeforeOneApprovalThatCoversPlanAndCopy)
+{
+    const QString activity = "SELECT string_agg(pid || ' ' || query_start, ',') FROM pg_stat_activity "
+                             "WHERE datname = current_database() AND pid <> pg_backend_pid() "
+                             "AND backend_type = 'client backend'";
+    const QString before = inShop(activity);
+    ASSERT_FALSE(before.isEmpty());
+    letOwnerAnswer(false);
+    openSheet();
+    EXPECT_THAT(approvalRequests, ElementsAre("Brindle needs approval to plan a Local Snapshot from Shop."));
+    EXPECT_EQ(inShop(activity), before);
+    EXPECT_EQ(model().errorMessage(), std::nullopt);
+    savePictures(&window, "bring-refused");
+
+    letOwnerAnswer(true);
+    clickButton(sheet, "Try Again");
+    waitUntilIdle();
+    EXPECT_NE(inShop(activity), before);
+    EXPECT_TRUE(model().destination().sourceMajorVersion);
+
+    letOwnerAnswer(false);
+    rulePicker("customers.notes")->setCurrentText("Redact");
+    create();
+    EXPECT_EQ(model().stage(), Stage::completed) << shownText();
+    EXPECT_EQ(approvalRequests.size(), 2);
+
+    shop.connection.environment = ConnectionEnvironment::staging;
+    openSheet();
+    EXPECT_EQ(model().stage(), Stage::planned);
+    EXPECT_EQ(approvalRequests.size(), 2);
+}
+
+TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision)
+{
+    inShop("ALTER TABLE orders ADD COLUMN details jsonb NOT NULL DEFAULT '{}'");
+    openSheet();
+    savePictures(&window, "bring-planned");
+    EXPECT_THAT(visibleTexts(sheet),
+                IsSupersetOf({ "6 rows", "across 3 tables", "3 fields automatically protected", "2 need review",
+                               "public.customers.notes", "public.orders.details" }));
+    EXPECT_THAT(itemsOf(rulePicker("orders.details")), ElementsAre("Choose…", "Redact", "Keep original"));
+    EXPECT_THAT(itemsOf(rulePicker("customers.notes")), ElementsAre("Choose…", "Redact", "Set NULL", "Keep original"));
+    EXPECT_THAT(itemsOf(rulePicker("customers.email")), ElementsAre("Replace email", "Redact", "Keep original"));
+    EXPECT_THAT(itemsOf(rulePicker("customers.password_hash")), ElementsAre("Redact", "Set NULL"));
+
+    rulePicker("customers.notes")->setCurrentText("Keep original");
+    EXPECT_FALSE(findButton(sheet, "Create Local Snapshot")->isEnabled());
+    QTest::keyClick(sheet, Qt::Key_Return);
+    EXPECT_EQ(model().stage(), Stage::planned);
+    rulePicker("orders.details")->setCurrentText("Redact");
+    EXPECT_TRUE(findButton(sheet, "Create Local Snapshot")->isEnabled());
+
+    clickButton(sheet, "Show details");
+    clickButton(sheet, "Review all 5 fields");
+    EXPECT_THAT(visibleTexts(sheet),
+                IsSupersetOf({ "Ready", "Starting row", "public.products", "public.customers.email" }));
+    EXPECT_FALSE(shownText().contains("staff"));
+    savePictures(&window, "bring-unfolded");
+
+    QTest::keyClick(sheet, Qt::Key_Return);
+    waitUntilIdle();
+    ASSERT_EQ(model().stage(), Stage::completed) << shownText();
+    const TestDatabase copy { model().outcome()->destination, workbench.password };
+    EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT notes FROM customers"), "Rings at midnight");
+}
+
+TEST_F(BringToLocal, RefusesRulesThatWouldPartAForeignKeyBeforeItMakesAnything)
+{
+    inShop("CREATE TABLE invitations (id int PRIMARY KEY, email text REFERENCES customers (email));"
+           "INSERT INTO invitations VALUES (1, 'ottoline@real.example')");
+    review(localServer);
+    rulePicker("invitations.email")->setCurrentText("Keep original");
+    create();
+    EXPECT_TRUE(shownText().contains("Related FK columns must use the same sanitization rule")) << shownText();
+    EXPECT_THAT(statuses, testing::IsEmpty());
+
+    rulePicker("invitations.email")->setCurrentText("Replace email");
+    EXPECT_FALSE(findButton(sheet, "Copy Error"));
+}
+
+TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReview)
+{
+    review(localServer);
+    for (const auto &[change, refusal, newText] : {
+             std::tuple { "INSERT INTO orders (customer_id, product_id) VALUES (1, 1)", "The source rows changed",
+                          "7 rows" },
+             std::tuple { "ALTER TABLE orders ADD COLUMN phone text",
+                          "Privacy review is incomplete for: public.orders.phone", "Review all 5 fields" },
+         }) {
+        inShop(change);
+        create();
+        EXPECT_TRUE(shownText().contains(refusal)) << shownText();
+        EXPECT_FALSE(findButton(sheet, "Create Local Snapshot"));
+        clickButton(sheet, "Try Again");
+        waitUntilIdle();
+        EXPECT_TRUE(shownText().contains(newText) || findButton(sheet, newText)) << shownText();
+        EXPECT_EQ(rulePicker("customers.notes")->currentText(), "Choose…");
+        rulePicker("customers.notes")->setCurrentText("Redact");
+    }
+    create();
+    EXPECT_EQ(model().stage(), Stage::completed) << shownText();
+}
+
+TEST_F(BringToLocal, SaysWhyARowCannotBePlannedOrCopied)
+{
+    inShop("CREATE TABLE clicks (customer_id int REFERENCES customers); INSERT INTO clicks VALUES (1)");
+    review(localServer);
+    EXPECT_THAT(visibleTexts(sheet),
+                testing::Contains("public.clicks has no primary key and cannot be executed safely."));
+    savePictures(&window, "bring-warning");
+
+    inShop("DROP TABLE clicks; DELETE FROM orders; DELETE FROM customers");
+    openSheet();
+    EXPECT_THAT(visibleTexts(sheet), testing::Contains("Couldn't analyze this row"));
+    EXPECT_TRUE(findButton(sheet, "Try Again"));
+    savePictures(&window, "bring-not-analyzed");
+
+    wait(connections.connect(workbench.connection));
+    clickButton(sheet, "Try Again");
+    EXPECT_THAT(visibleTexts(sheet),
+                testing::Contains("Reconnect to the PostgreSQL source before planning this snapshot."));
+    QTest::keyClick(sheet, Qt::Key_Escape);
+    EXPECT_TRUE(eventually([this] { return !sheet; }));
+}
+
+TEST_F(BringToLocal, OffersOnlyConnectionsThatMayBeWrittenInto)
+{
+    const auto add = [this](const QString &name, const std::function<void(Connection &)> &change) {
+        Connection connection = workbench.connection;
+        connection.id = QUuid::createUuid();
+        connection.name = name;
+        change(connection);
+        connections.saveConnection(connection);
+    };
+    shop.connection.environment = ConnectionEnvironment::development;
+    save(shop);
+    add("production", [](Connection &each) { each.environment = ConnectionEnvironment::production; });
+    add("staging", [](Connection &each) { each.environment = ConnectionEnvironment::staging; });
+    add("read-only", [](Connection &each) { each.isReadOnly = true; });
+    add("other engine", [](Connection &each) { each.type = DatabaseType::mysql; });
+    add("snapshot", [](Connection &each) { each.managedSnapshot.emplace(); });
+    add("far away", [](Connection &each) { each.host = "db.example.test"; });
+    add("Tunnelled", [](Connection &each) { each.sshConfig.emplace(); });
+    add("attic", [](Connection &each) { each.environment = ConnectionEnvironment::local; });
+
+    openSheet();
+    const QComboBox *picker = sheet->findChild<QComboBox *>("connection");
+    EXPECT_THAT(visibleTexts(sheet), testing::Contains("Local PostgreSQL · attic"));
+    EXPECT_THAT(itemsOf(picker), ElementsAre("attic", "Workbench"));
+    choose(existing);
+    EXPECT_THAT(itemsOf(picker), ElementsAre("attic", "far away", "Tunnelled", "Workbench"));
+    EXPECT_FALSE(findButton(sheet, docker)->isEnabled());
+    savePictures(&window, "bring-destinations");
+
+    for (const Connection &each : QList(connections.connections()))
+        connections.deleteConnection(each.id);
+    openSheet();
+    rulePicker("customers.notes")->setCurrentText("Redact");
+    EXPECT_TRUE(shownText().contains("Docker is unavailable.")) << shownText();
+    EXPECT_FALSE(findButton(sheet, "Create Local Snapshot")->isEnabled());
+    savePictures(&window, "bring-nowhere");
+}
+
+TEST_F(BringToLocal, NamesWhatIsMissingForEachDestination)
+{
+    using Mode = DestinationChoice::Mode;
+    Connection tunnelled = shop.connection, hosted = shop.connection;
+    tunnelled.sshConfig.emplace();
+    hosted.host = "db.abc.supabase.co";
+    const struct {
+        Connection source;
+        LocalSnapshotCapabilities capabilities;
+        Mode best;
+        QString againstDocker, againstLocalServer;
+    } cases[] = {
+        { shop.connection, { true, true }, Mode::docker, "", "" },
+        { shop.connection, { true, false }, Mode::docker, "", "This source needs pg_dump" },
+        { shop.connection, { false, true }, Mode::localPostgreSQL, "Docker is unavailable", "" },
+        { tunnelled, { true, true }, Mode::docker, "", "" },
+        { tunnelled, { true, false }, Mode::existing, "This source needs pg_dump", "This source needs pg_dump" },
+        { hosted, { false, true }, Mode::existing, "Docker is unavailable", "A Supabase database needs Docker" },
+    };
+    for (int number = 0; const auto &each : cases) {
+        SCOPED_TRACE(number++);
+        DestinationChoice choice(connections, each.source);
+        choice.capabilities = each.capabilities;
+        choice.chooseBestMode();
+        EXPECT_EQ(choice.mode, each.best);
+        EXPECT_TRUE(choice.isReady());
+        for (const auto &[mode, start] : { std::pair { Mode::docker, each.againstDocker },
+                                           std::pair { Mode::localPostgreSQL, each.againstLocalServer } }) {
+            EXPECT_EQ(choice.canUse(mode), start.isEmpty());
+            EXPECT_TRUE(choice.obstacleTo(mode).value_or("").startsWith(start));
+        }
+    }
+}

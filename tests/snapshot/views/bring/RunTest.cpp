@@ -1,0 +1,286 @@
+// From "Create Local Snapshot" to the opened copy, and every way of not getting there.
+
+#include "BringToLocal.h"
+
+#include "model/NotificationNames.h"
+#include "platform/Folders.h"
+#include "support/ContainerEngine.h"
+#include "support/SSHServer.h"
+
+#include <QAbstractButton>
+#include <QClipboard>
+#include <QDir>
+#include <QGuiApplication>
+#include <QTimer>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+constexpr auto preparing = "Preparing source…";
+constexpr auto starting = "Starting isolated PostgreSQL…";
+constexpr auto creating = "Creating local PostgreSQL database…";
+constexpr auto cloning = "Cloning PostgreSQL schema…";
+constexpr auto validating = "Validating destination…";
+constexpr auto copying = "Copying sanitized data…";
+constexpr auto saving = "Saving managed snapshot…";
+
+class SnapshotRuns : public BringToLocal {
+protected:
+    /// Opens the copy, and looks at it past the program's code.
+    void expectToArriveInCopy()
+    {
+        ASSERT_EQ(model().stage(), Stage::completed) << shownText();
+        EXPECT_THAT(visibleTexts(sheet), testing::Contains("6 rows · 3 tables · Sanitized"));
+        const Connection destination = model().outcome()->destination;
+        std::optional<TableInfo> opened;
+        QObject observer;
+        notifications().observe(brindleBrowseTable, &observer,
+                                [&opened](const BrowseTableRequest &request) { opened = request.table; });
+        QTest::keyClick(sheet, Qt::Key_Return);
+        ASSERT_TRUE(eventually([this] { return !sheet; })) << shownText();
+        EXPECT_EQ(connections.activeConnection()->id, destination.id);
+        EXPECT_EQ(opened.value().name, "customers");
+        EXPECT_EQ(opened.value().columns.size(), 5);
+
+        const TestDatabase copy { destination, wait(ConnectionSecrets::read(destination)).password.value() };
+        EXPECT_EQ(
+            PostgreSQLServer::query(copy,
+                                    "SELECT string_agg(o.id || ':' || price, ' ' ORDER BY o.id) FROM orders o "
+                                    "JOIN products p ON p.id = product_id JOIN customers c ON c.id = customer_id"),
+            "1:9.50 2:20 4:20");
+        EXPECT_EQ(PostgreSQLServer::query(copy,
+                                          "SELECT count(*) FROM customers c "
+                                          "WHERE c::text !~* 'ottoline|hunter2|midnight'"),
+                  "1");
+        EXPECT_EQ(
+            PostgreSQLServer::query(copy, "INSERT INTO orders (customer_id, product_id) VALUES (1, 1) RETURNING id"),
+            "5");
+    }
+
+    void expectPlanAndNothingElse()
+    {
+        EXPECT_EQ(model().stage(), Stage::planned);
+        EXPECT_TRUE(model().canRun());
+        EXPECT_EQ(connections.connections().size(), 2);
+        EXPECT_THAT(snapshotDatabases(), IsEmpty());
+        EXPECT_EQ(inWorkbench("SELECT count(*) FROM customers"), "0");
+        const QString others = "SELECT count(*) FROM pg_stat_activity WHERE pid <> pg_backend_pid() "
+                               "AND backend_type = 'client backend' AND datname = current_database()";
+        EXPECT_TRUE(eventually([&] { return inShop(others) == "1" && inWorkbench(others) == "0"; }));
+    }
+
+    void expectCancelToLeaveNothing(const QString &status)
+    {
+        SCOPED_TRACE("Cancel at " + status.toStdString());
+        atStatus(status, [this] { QTimer::singleShot(0, sheet, [this] { QTest::keyClick(sheet, Qt::Key_Escape); }); });
+        create();
+        EXPECT_THAT(statuses, testing::Contains("Cancelling and cleaning up…"));
+        EXPECT_EQ(model().errorMessage(), std::nullopt);
+        expectPlanAndNothingElse();
+    }
+
+    /// `repair` comes when the run has ended.
+    void expectFailureToLeaveNothing(
+        const QString &status, const std::function<void()> &sabotage, const QString &reason,
+        const std::function<void()> &repair = [] { })
+    {
+        SCOPED_TRACE("Failure at " + status.toStdString());
+        atStatus(status, sabotage);
+        create();
+        repair();
+        EXPECT_EQ(statuses.last(), status);
+        EXPECT_THAT(visibleTexts(sheet), testing::Contains("Couldn't create the snapshot"));
+        EXPECT_THAT(model().errorMessage().value_or("").toStdString(), testing::HasSubstr(reason.toStdString()));
+        EXPECT_FALSE(shownText().contains(shop.password));
+        expectPlanAndNothingElse();
+    }
+
+    void expectFailedSaveToLeaveNothing()
+    {
+        const QString file = applicationSupportFolder() + "/connections.json";
+        expectFailureToLeaveNothing(
+            saving,
+            [&] {
+                QFile::remove(file);
+                QDir().mkpath(file + "/in the way");
+            },
+            "connections.json", [&] { QDir(file).removeRecursively(); });
+    }
+
+    void admitToShop(bool admits) const
+    {
+        TestDatabase server = shop;
+        server.connection.database = "postgres";
+        PostgreSQLServer::query(
+            server, "ALTER DATABASE " + shop.connection.database + " ALLOW_CONNECTIONS " + (admits ? "true" : "false"));
+    }
+
+    /// Writing an order into any copy takes for ever.
+    void stallCopies() const
+    {
+        inShop("CREATE FUNCTION stall() RETURNS boolean LANGUAGE sql AS $$ SELECT true FROM pg_sleep("
+               "CASE WHEN current_database() LIKE 'brindle_snapshot%' THEN 600 ELSE 0 END) $$;"
+               "ALTER TABLE orders ADD CHECK (public.stall())");
+    }
+
+    void startAndWaitForStall()
+    {
+        clickButton(sheet, "Create Local Snapshot");
+        ASSERT_TRUE(eventually([this] {
+            return inWorkbench("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep'") == "1";
+        })) << shownText();
+    }
+};
+
+}
+
+TEST_F(SnapshotRuns, ArriveInAContainer)
+{
+    SKIP_WITHOUT_CONTAINERS();
+    review(docker);
+    EXPECT_TRUE(shownText().contains("Automatic · PostgreSQL 1"));
+    savePictures(&window, "bring-docker");
+    create();
+    EXPECT_THAT(statuses, ElementsAre(preparing, starting, cloning, validating, copying, saving));
+    savePictures(&window, "bring-completed");
+    expectToArriveInCopy();
+
+    const Connection saved = connections.connections().last();
+    EXPECT_EQ(saved.name, "customers · Shop");
+    const ManagedSnapshotMetadata metadata = saved.managedSnapshot.value();
+    EXPECT_THAT(ContainerEngine::contents(), ElementsAre(metadata.dockerContainer, metadata.dockerVolume));
+    EXPECT_EQ(metadata.sourceConnectionName, "Shop");
+    EXPECT_EQ(metadata.rootTableName, "public.customers");
+    EXPECT_EQ(metadata.rowCount, 6);
+    EXPECT_EQ(metadata.tableCount, 3);
+    EXPECT_EQ(metadata.sourcePostgreSQLMajor, inShop("SHOW server_version_num").toInt() / 10000);
+}
+
+TEST_F(SnapshotRuns, ArriveOnALocalServerFromBehindSSHAndWithALoginThatMayOnlyRead)
+{
+    const QString reader = "reader_" + shop.connection.database;
+    inShop("CREATE ROLE " + reader + " LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO "
+           + reader);
+    shop.connection.user = reader;
+    shop.connection.host = "database.test";
+    shop.connection.sshConfig = SSHServer::shared().trusted().passwordLogin();
+    save(shop, SSHServer::password);
+    wait(connections.connect(shop.connection));
+    shop.connection.requiresTouchID = true;
+
+    review(localServer);
+    letOwnerAnswer(false);
+    create();
+    EXPECT_THAT(statuses, ElementsAre(preparing, creating, cloning, validating, copying, saving));
+    expectToArriveInCopy();
+    EXPECT_THAT(snapshotDatabases(), ElementsAre(connections.activeConnection()->database));
+}
+
+TEST_F(SnapshotRuns, ArriveInAnExistingDatabaseAndMayTryOpeningItAgain)
+{
+    review(existing);
+    create();
+    EXPECT_THAT(statuses, ElementsAre(preparing, validating, copying));
+
+    save({ workbench.connection, "wrong" });
+    clickButton(sheet, "Open Snapshot");
+    savePictures(&window, "bring-opening");
+    waitUntilIdle();
+    EXPECT_THAT(visibleTexts(sheet), testing::Contains("Couldn't open the snapshot"));
+    savePictures(&window, "bring-not-opened");
+    clickButton(sheet, "Copy Error");
+    EXPECT_TRUE(QGuiApplication::clipboard()->text().startsWith("Could not open the local destination: "));
+
+    save(workbench);
+    clickButton(sheet, "Open Snapshot");
+    clickButton(sheet, "Cancel");
+    waitUntilIdle();
+    EXPECT_EQ(model().errorMessage(), std::nullopt);
+    EXPECT_EQ(connections.activeConnection()->id, shop.connection.id);
+
+    expectToArriveInCopy();
+    EXPECT_EQ(connections.connections().size(), 2);
+    EXPECT_FALSE(connections.activeConnection()->managedSnapshot);
+}
+
+TEST_F(SnapshotRuns, LeaveNothingOnALocalServerWhereverTheyFailOrAreCancelled)
+{
+    review(localServer);
+    for (const char *status : { preparing, creating, cloning, validating, copying })
+        expectCancelToLeaveNothing(status);
+
+    const auto closeShop = [this] { admitToShop(false); };
+    const auto openShop = [this] { admitToShop(true); };
+    expectFailureToLeaveNothing(preparing, closeShop, "not currently accepting connections", openShop);
+    save({ workbench.connection, "wrong" });
+    expectFailureToLeaveNothing(creating, [] {}, "password authentication failed", [this] { save(workbench); });
+    expectFailureToLeaveNothing(cloning, closeShop, "not currently accepting connections", openShop);
+    savePictures(&window, "bring-failed");
+    expectFailureToLeaveNothing(
+        validating,
+        [this] { inWorkbench("ALTER DATABASE " + snapshotDatabases().first() + " ALLOW_CONNECTIONS false"); },
+        "not currently accepting connections");
+    expectFailureToLeaveNothing(
+        copying,
+        [this] {
+            inWorkbench("SELECT pg_terminate_backend(pid, 9000) FROM pg_stat_activity WHERE datname = '"
+                        + snapshotDatabases().first() + '\'');
+        },
+        "connection");
+    expectFailureToLeaveNothing(
+        copying,
+        [this] {
+            TestDatabase copy = workbench;
+            copy.connection.database = snapshotDatabases().first();
+            PostgreSQLServer::query(copy, "ALTER TABLE orders ADD CONSTRAINT none_at_all CHECK (false)");
+        },
+        "none_at_all");
+    expectFailedSaveToLeaveNothing();
+
+    // Too late: the rows are committed.
+    atStatus(saving, [this] { model().cancel(); });
+    create();
+    expectToArriveInCopy();
+}
+
+TEST_F(SnapshotRuns, LeaveNoContainerOrVolumeWhereverTheyFailOrAreCancelled)
+{
+    SKIP_WITHOUT_CONTAINERS();
+    review(docker);
+    for (const char *status : { starting, copying })
+        expectCancelToLeaveNothing(status);
+    EXPECT_EQ(statuses.last(), "Cleaning up local snapshot…");
+    expectFailureToLeaveNothing(
+        cloning, [this] { admitToShop(false); }, "not currently accepting connections", [this] { admitToShop(true); });
+    expectFailedSaveToLeaveNothing();
+    EXPECT_THAT(ContainerEngine::contents(), IsEmpty());
+}
+
+TEST_F(SnapshotRuns, LeaveAnExistingDatabaseAsItWas)
+{
+    review(existing);
+    expectCancelToLeaveNothing(copying);
+    expectFailureToLeaveNothing(
+        copying, [this] { inWorkbench("INSERT INTO products (price) VALUES (1)"); },
+        "public.products already holds rows");
+    EXPECT_EQ(inWorkbench("SELECT count(*) FROM products"), "1");
+}
+
+TEST_F(SnapshotRuns, EndTheStatementThatRunsAndCleanUpEvenWithoutTheirSheet)
+{
+    stallCopies();
+    review(localServer);
+    startAndWaitForStall();
+    savePictures(&window, "bring-running");
+    clickButton(sheet, "Cancel");
+    EXPECT_FALSE(findButton(sheet, "Cancelling…")->isEnabled());
+    savePicture(&window, "bring-cancelling");
+    waitUntilIdle();
+    expectPlanAndNothingElse();
+
+    startAndWaitForStall();
+    delete sheet;
+    EXPECT_TRUE(eventually([this] { return snapshotDatabases().isEmpty(); }));
+}
