@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "platform/Log.h"
 #include "platform/SerialQueue.h"
 
 // Planning and copying are plain code that waits for the engines, on a thread that has nothing else to do.
@@ -18,3 +20,23 @@ template <typename T> T blockFor(QFuture<T> future)
     if constexpr (!std::is_void_v<T>)
         return future.result();
 }
+
+/// Undoes what has not been committed when the scope ends, and waits for that.
+class RollbackAtEnd {
+public:
+    explicit RollbackAtEnd(PostgreSQLEngine &engine) : m_engine(engine) { }
+    RollbackAtEnd(const RollbackAtEnd &) = delete;
+    RollbackAtEnd &operator=(const RollbackAtEnd &) = delete;
+
+    ~RollbackAtEnd()
+    {
+        try {
+            blockFor(m_engine.rollback());
+        } catch (const std::exception &error) {
+            logError("LocalSnapshot", "Could not roll back: " + errorMessage(error));
+        }
+    }
+
+private:
+    PostgreSQLEngine &m_engine;
+};

@@ -1,20 +1,8 @@
 #include "snapshot/copy/planning/LocalSnapshotPlanner.h"
 
+#include "platform/RandomBytes.h"
 #include "snapshot/copy/planning/BlockingWork.h"
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
-
-#include <QRandomGenerator>
-
-namespace {
-
-QByteArray randomSalt()
-{
-    quint32 words[8];
-    QRandomGenerator::system()->fillRange(words);
-    return { reinterpret_cast<const char *>(words), sizeof words };
-}
-
-}
 
 QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots, SnapshotRelationshipPolicies policies,
                                                       std::stop_token stop) const
@@ -24,7 +12,7 @@ QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots,
             = LocalSnapshotClosureBuilder { graph, *source, limits }.build(roots, policies, stop);
         if (rows.isEmpty())
             throw LocalSnapshotPlanningError::rootRowNotFound();
-        const QByteArray salt = randomSalt();
+        const QByteArray salt = randomBytes(32);
         return LocalSnapshotPlan {
             .roots = roots,
             .tables = snapshotTablePlans(rows),

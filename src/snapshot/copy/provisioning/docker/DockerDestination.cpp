@@ -1,5 +1,6 @@
 #include "snapshot/copy/provisioning/docker/DockerDestination.h"
 
+#include "platform/RandomBytes.h"
 #include "connections/ConnectionSession.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
@@ -21,10 +22,7 @@ using Failure = LocalSnapshotProvisioningError;
 
 QString generateSnapshotPassword()
 {
-    std::array<quint32, 8> random;
-    QRandomGenerator::system()->generate(random.begin(), random.end());
-    return QByteArray(reinterpret_cast<const char *>(random.data()), sizeof random)
-        .toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
+    return randomBytes(32).toBase64(QByteArray::Base64UrlEncoding | QByteArray::OmitTrailingEquals);
 }
 
 bool isDockerPortConflict(const Error &error)

@@ -1,4 +1,4 @@
-#include "snapshot/copy/planning/SnapshotTriggers.h"
+#include "snapshot/copy/planning/writing/SnapshotTriggers.h"
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/planning/BlockingWork.h"

@@ -1,4 +1,4 @@
-#include "snapshot/copy/planning/InsertionOrder.h"
+#include "snapshot/copy/planning/writing/InsertionOrder.h"
 
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 

@@ -1,0 +1,100 @@
+#include "snapshot/copy/planning/writing/SnapshotWriter.h"
+
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "snapshot/copy/planning/BlockingWork.h"
+#include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
+#include "snapshot/copy/planning/SnapshotSQL.h"
+#include "snapshot/copy/planning/writing/SnapshotTriggers.h"
+
+namespace {
+
+constexpr auto uniqueViolation = "23505";
+
+QList<QList<DatabaseValue>> sanitized(const QList<SnapshotRow> &rows, const QList<ColumnDefinition> &columns,
+                                      const QList<SnapshotSanitizer::Substitution> &substitutions)
+{
+    QList<QList<DatabaseValue>> result;
+    for (const SnapshotRow &row : rows) {
+        QList<DatabaseValue> &values = result.emplaceBack();
+        values.reserve(columns.size());
+        for (qsizetype index = 0; index < columns.size(); ++index) {
+            const DatabaseValue original = row.value(columns[index].name);
+            values.append(substitutions[index] ? substitutions[index](original) : original);
+        }
+    }
+    return result;
+}
+
+}
+
+void SnapshotWriter::write(const QList<SnapshotTableRows> &tables)
+{
+    blockFor(m_engine.begin(m_stop));
+    const RollbackAtEnd rollback(m_engine);
+    for (const auto &[table, rows] : tables)
+        lockEmpty(snapshotTableID(table));
+
+    QStringList closing { "SET CONSTRAINTS ALL IMMEDIATE" };
+    for (const auto &[table, rows] : tables) {
+        const SnapshotTriggers triggers = SnapshotTriggers::of(snapshotTableID(table), m_engine, m_stop);
+        run(triggers.disabling);
+        if (triggers.needsReplicaRole)
+            run({ "SET LOCAL session_replication_role = replica" });
+        insert(table, rows);
+        if (triggers.needsReplicaRole)
+            run({ "SET LOCAL session_replication_role = DEFAULT" });
+        closing += triggers.restoring;
+    }
+    run(closing);
+    // Last, because no rollback takes a sequence back.
+    for (const auto &[table, rows] : tables)
+        resetSequences(snapshotTableID(table));
+    blockFor(m_engine.commit(m_stop));
+}
+
+void SnapshotWriter::run(const QStringList &statements)
+{
+    if (!statements.isEmpty())
+        blockFor(m_engine.executeCommand(statements.join("; "), m_stop));
+}
+
+void SnapshotWriter::lockEmpty(const SnapshotTableID &table)
+{
+    run({ "LOCK TABLE " + sqlTableName(table) + " IN SHARE ROW EXCLUSIVE MODE" });
+    const QString anyRow = "SELECT 1 FROM " + sqlTableName(table) + " LIMIT 1";
+    if (blockFor(m_engine.queryPreservingNumerics(anyRow, m_stop)).rows->count() > 0)
+        throw LocalSnapshotExecutionError::destinationNotEmpty(table);
+}
+
+void SnapshotWriter::insert(const TableInfo &table, const QList<SnapshotRow> &rows)
+{
+    const SnapshotTableID id = snapshotTableID(table);
+    const QList<ColumnDefinition> columns = insertableColumns(table);
+    if (columns.isEmpty())
+        throw LocalSnapshotExecutionError::insertionFailed(id);
+    QList<SnapshotSanitizer::Substitution> substitutions;
+    for (const ColumnDefinition &column : columns)
+        substitutions.append(m_sanitizer.substitution(id, column));
+
+    try {
+        // While the server runs one statement, the next is sanitized and written.
+        QFuture<void> running;
+        for (qsizetype start = 0; start < rows.size(); start += m_batchSize) {
+            const QString sql = insertSQL(id, columns, sanitized(rows.mid(start, m_batchSize), columns, substitutions));
+            blockFor(std::exchange(running, m_engine.executeCommand(sql, m_stop)));
+        }
+        blockFor(running);
+    } catch (const DatabaseError &error) {
+        if (error.sqlState() == uniqueViolation)
+            throw LocalSnapshotExecutionError::sanitizedDuplicate(id);
+        throw;
+    }
+}
+
+void SnapshotWriter::resetSequences(const SnapshotTableID &table)
+{
+    for (const ColumnDefinition &column : m_schema.find(table.schema, table.name)->columns) {
+        if (drawsFromSequence(column))
+            run({ sequenceResetSQL(table, column) });
+    }
+}

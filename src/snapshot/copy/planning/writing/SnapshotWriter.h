@@ -1,0 +1,38 @@
+#pragma once
+
+#include "snapshot/copy/planning/writing/InsertionOrder.h"
+#include "snapshot/copy/privacy/SnapshotSanitizer.h"
+
+#include <stop_token>
+
+class PostgreSQLEngine;
+
+/// Fills empty tables with sanitized rows, in one transaction.
+class SnapshotWriter {
+public:
+    /// `schema` is the destination's, and has every table that is to be written.
+    SnapshotWriter(PostgreSQLEngine &destination, const SchemaInfo &schema, const SnapshotSanitizer &sanitizer,
+                   int batchSize, std::stop_token stop)
+        : m_engine(destination),
+          m_schema(schema),
+          m_sanitizer(sanitizer),
+          m_batchSize(std::max(batchSize, 1)),
+          m_stop(std::move(stop))
+    {
+    }
+
+    /// Blocks.
+    void write(const QList<SnapshotTableRows> &tables);
+
+private:
+    void run(const QStringList &statements);
+    void lockEmpty(const SnapshotTableID &table);
+    void insert(const TableInfo &table, const QList<SnapshotRow> &rows);
+    void resetSequences(const SnapshotTableID &table);
+
+    PostgreSQLEngine &m_engine;
+    const SchemaInfo &m_schema;
+    const SnapshotSanitizer &m_sanitizer;
+    const int m_batchSize;
+    const std::stop_token m_stop;
+};
