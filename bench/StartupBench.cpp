@@ -1,6 +1,7 @@
 // From the start of the program to a window that answers, and its memory at rest, beside sqlitebrowser.
 
 #include "Measuring.h"
+#include "VirtualDisplay.h"
 #include "connections/ConnectionManager.h"
 #include "support/TestRun.h"
 #include "tabs/TabPersistenceController.h"
@@ -19,11 +20,6 @@ class VirtualScreen {
 public:
     VirtualScreen()
     {
-        m_server.start("Xvfb", { "-displayfd", "1", "-screen", "0", "1600x1000x24", "-nolisten", "tcp" });
-        if (!m_server.waitForReadyRead())
-            throw Error("Xvfb did not start");
-        qputenv("DISPLAY", ':' + m_server.readLine().trimmed());
-        qputenv("QT_QPA_PLATFORM", "xcb");
         m_connection = xcb_connect(nullptr, nullptr);
         const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(m_connection)).data->root;
         const uint32_t mask = XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY | XCB_EVENT_MASK_STRUCTURE_NOTIFY;
@@ -35,8 +31,6 @@ public:
     ~VirtualScreen()
     {
         xcb_disconnect(m_connection);
-        m_server.terminate();
-        m_server.waitForFinished();
     }
 
     void waitForUsableWindow()
@@ -80,7 +74,7 @@ private:
         while (next<xcb_client_message_event_t>(XCB_CLIENT_MESSAGE).data.data32[0] != m_ping) { }
     }
 
-    QProcess m_server;
+    VirtualDisplay m_display;
     xcb_connection_t *m_connection = nullptr;
     xcb_atom_t m_protocols = 0;
     xcb_atom_t m_ping = 0;

@@ -1,0 +1,136 @@
+// The terminal beside xterm, with as many cells and on the same display: how fast output is shown, and how the window
+// answers during a flood of it.
+
+#include "Frames.h"
+#include "VirtualDisplay.h"
+#include "support/TestRun.h"
+#include "terminal/TerminalSession.h"
+#include "terminal/emulator/TerminalDisplay.h"
+#include "terminal/emulator/TerminalEmulator.h"
+#include "ui/Look.h"
+
+#include <QApplication>
+#include <QScrollBar>
+#include <QTest>
+
+namespace {
+
+struct ShownSession {
+    ShownSession()
+    {
+        view->resize(1280, 760);
+        view->show();
+        if (!QTest::qWaitForWindowExposed(view))
+            throw Error("The window did not appear");
+    }
+
+    void waitForEnd() const
+    {
+        while (session.state() == TerminalSession::State::running)
+            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+    }
+
+    TerminalSession session { QProcessEnvironment::systemEnvironment(), "Terminal" };
+    TerminalDisplay *view = static_cast<TerminalDisplay *>(session.view());
+};
+
+QString makeFile(const QByteArray &line)
+{
+    const QString path = TestRun::makeFolder() + "/output";
+    QByteArray content;
+    for (int number = 0; content.size() < 50'000'000; ++number)
+        content += QByteArray::number(number) + line;
+    writeFileAtomically(path, content);
+    return path;
+}
+
+/// Both are timed from inside, so that starting the terminal does not count.
+void measureCat(const QString &name, const QByteArray &line)
+{
+    const QString file = makeFile(line);
+    const QStringList script { "-c", R"(start=$(date +%s%3N); cat "$0"; echo $(($(date +%s%3N) - start)) >"$0.time")", file };
+    const auto takeTime = [&file] {
+        const double time = readFile(file + ".time").value().toDouble();
+        QFile::remove(file + ".time");
+        return time;
+    };
+    QString geometry;
+    const auto ours = [&] {
+        ShownSession shown;
+        const TerminalScreen &screen = shown.view->emulator().screen();
+        geometry = QString("%1x%2").arg(screen.columns()).arg(screen.rows());
+        shown.session.start("/bin/sh", script, {});
+        shown.waitForEnd();
+        return takeTime();
+    };
+    const auto xterm = [&] {
+        QProcess::execute("xterm", QStringList { "-u8", "-sl", "10000", "-geometry", geometry, "-e", "/bin/sh" } + script);
+        return takeTime();
+    };
+    const QList<double> times = mediansInTurn({ ours, xterm }, 3);
+    printHeading("cat of 50 MB, " + name);
+    printFigure("xterm", times[1], "ms");
+    printFigure("Brindle", times[0], "ms");
+    printFigure("Brindle against xterm", times[0] / times[1], "times", Aim::atMost, 1);
+}
+
+void measureFlood(const QString &name, const QStringList &arguments)
+{
+    ShownSession shown;
+    shown.session.start("/usr/bin/yes", arguments, {});
+    QTest::qWait(1000);
+    const double memoryBefore = memoryMegabytes();
+
+    QList<double> pauses;
+    QElapsedTimer sinceTurn;
+    QTimer turns;
+    turns.callOnTimeout([&] {
+        pauses << double(sinceTurn.nsecsElapsed()) / 1e6;
+        sinceTurn.start();
+    });
+    QEventLoop loop;
+    QTimer::singleShot(5000, &loop, &QEventLoop::quit);
+    sinceTurn.start();
+    turns.start(1);
+    loop.exec();
+
+    printHeading(name);
+    printFigure("Pause of the window, 99th percentile", percentile(pauses, 0.99), "ms");
+    printFigure("Longest pause of the window", percentile(pauses, 1), "ms", Aim::atMost, 16);
+    printFigure("Growth of memory in 5 s", memoryMegabytes() - memoryBefore, "MB", Aim::atMost, 1);
+    const double interrupting = untilPainted([&] {
+        QTest::keyClick(shown.view, Qt::Key_C, Qt::ControlModifier);
+        shown.waitForEnd();
+    });
+    printFigure("From Ctrl+C to the end of the output", interrupting, "ms", Aim::atMost, 100);
+}
+
+void measureFullScrollBack(const QByteArray &line)
+{
+    ShownSession shown;
+    shown.view->emulator().feed((line + '\r').repeated(11'000));
+    QTest::qWait(100);
+    printHeading("With a full scroll-back");
+    measureFrames("Scrolling by a page", [&](int) { shown.view->verticalScrollBar()->triggerAction(QScrollBar::SliderPageStepSub); });
+    measureFrames("Changing the width", [&](int frame) { shown.view->resize(1272 - 8 * frame, 760); });
+}
+
+}
+
+int main(int argc, char **argv)
+{
+    TestRun::begin();
+    qputenv("LC_ALL", "C.UTF-8");
+    const VirtualDisplay display;
+    QApplication application(argc, argv);
+    application.setQuitOnLastWindowClosed(false);
+    Look::apply(Look::Appearance::Dark);
+
+    const QByteArray plain = " | ada.lovelace@example.com | 2024-03-01 12:00:00+00 | The quick brown fox jumps over the dog\n";
+    const QByteArray colored = " │ \x1b[32mgröße\x1b[m │ \x1b[1;34m2024-03-01 12:00:00\x1b[m │ \x1b[38;5;208mСъешь же ещё этих мягких булок\x1b[m\n";
+    measureFlood("yes", {});
+    measureFlood("yes, with lines that fill the screen", { QString("0123456789").repeated(15) });
+    measureFullScrollBack(plain);
+    measureCat("plain lines", plain);
+    measureCat("colours and UTF-8", colored);
+}
