@@ -28,10 +28,7 @@ public:
         m_ping = atom("_NET_WM_PING");
     }
 
-    ~VirtualScreen()
-    {
-        xcb_disconnect(m_connection);
-    }
+    ~VirtualScreen() { xcb_disconnect(m_connection); }
 
     void waitForUsableWindow()
     {

@@ -48,7 +48,8 @@ QString makeFile(const QByteArray &line)
 void measureCat(const QString &name, const QByteArray &line)
 {
     const QString file = makeFile(line);
-    const QStringList script { "-c", R"(start=$(date +%s%3N); cat "$0"; echo $(($(date +%s%3N) - start)) >"$0.time")", file };
+    const QStringList script { "-c", R"(start=$(date +%s%3N); cat "$0"; echo $(($(date +%s%3N) - start)) >"$0.time")",
+                               file };
     const auto takeTime = [&file] {
         const double time = readFile(file + ".time").value().toDouble();
         QFile::remove(file + ".time");
@@ -64,7 +65,8 @@ void measureCat(const QString &name, const QByteArray &line)
         return takeTime();
     };
     const auto xterm = [&] {
-        QProcess::execute("xterm", QStringList { "-u8", "-sl", "10000", "-geometry", geometry, "-e", "/bin/sh" } + script);
+        QProcess::execute("xterm",
+                          QStringList { "-u8", "-sl", "10000", "-geometry", geometry, "-e", "/bin/sh" } + script);
         return takeTime();
     };
     const QList<double> times = mediansInTurn({ ours, xterm }, 3);
@@ -111,7 +113,8 @@ void measureFullScrollBack(const QByteArray &line)
     shown.view->emulator().feed((line + '\r').repeated(11'000));
     QTest::qWait(100);
     printHeading("With a full scroll-back");
-    measureFrames("Scrolling by a page", [&](int) { shown.view->verticalScrollBar()->triggerAction(QScrollBar::SliderPageStepSub); });
+    measureFrames("Scrolling by a page",
+                  [&](int) { shown.view->verticalScrollBar()->triggerAction(QScrollBar::SliderPageStepSub); });
     measureFrames("Changing the width", [&](int frame) { shown.view->resize(1272 - 8 * frame, 760); });
 }
 
@@ -126,8 +129,10 @@ int main(int argc, char **argv)
     application.setQuitOnLastWindowClosed(false);
     Look::apply(Look::Appearance::Dark);
 
-    const QByteArray plain = " | ada.lovelace@example.com | 2024-03-01 12:00:00+00 | The quick brown fox jumps over the dog\n";
-    const QByteArray colored = " │ \x1b[32mgröße\x1b[m │ \x1b[1;34m2024-03-01 12:00:00\x1b[m │ \x1b[38;5;208mСъешь же ещё этих мягких булок\x1b[m\n";
+    const QByteArray plain
+        = " | ada.lovelace@example.com | 2024-03-01 12:00:00+00 | The quick brown fox jumps over the dog\n";
+    const QByteArray colored = " │ \x1b[32mgröße\x1b[m │ \x1b[1;34m2024-03-01 12:00:00\x1b[m │ \x1b[38;5;208mСъешь же "
+                               "ещё этих мягких булок\x1b[m\n";
     measureFlood("yes", {});
     measureFlood("yes, with lines that fill the screen", { QString("0123456789").repeated(15) });
     measureFullScrollBack(plain);

@@ -33,7 +33,7 @@ protected:
 
     void startBash()
     {
-        run("HOME=$PWD PS1='ready> ' exec bash --norc");
+        run("HOME=$PWD HISTFILE= PS1='ready> ' exec bash --norc");
         ASSERT_TRUE(shows("ready>"));
     }
 
@@ -209,6 +209,7 @@ TEST_F(TerminalSessionTest, VimAndLessWorkAndGiveTheShellItsScreenBack)
     turnWheel(static_cast<TerminalDisplay *>(view)->viewport(), { 50, 50 }, -1);
     EXPECT_TRUE(shows(R"(\A4th\n)"));
     view->resize(400, 200);
+    ASSERT_TRUE(shows(R"(\A4th\n(\d+\n){1,12}:\z)"));
     QTest::keyClicks(view, "q");
     EXPECT_TRUE(shows(R"(\Aready> seq 200.*\nready> less numbers\nready>\z)"));
 }

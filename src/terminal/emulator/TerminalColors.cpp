@@ -61,9 +61,9 @@ TerminalColors::TerminalColors(const TerminalStyle &style)
 
 QRgb TerminalColors::text() const
 {
-    constexpr double leastContrast = 3;
+    constexpr double leastContrast = 4;
     const double behind = brightness(background);
-    const QRgb farthest = behind > 0.25 ? qRgb(0, 0, 0) : qRgb(255, 255, 255);
+    const QRgb farthest = behind > 0.27 ? qRgb(0, 0, 0) : qRgb(255, 255, 255);
     for (int percent = 0; percent < 100; percent += 10) {
         const QRgb color = mix(foreground, farthest, percent);
         const double contrast = brightness(color) / behind;

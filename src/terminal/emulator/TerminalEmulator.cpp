@@ -3,6 +3,7 @@
 #include "terminal/emulator/TerminalColors.h"
 #include "terminal/emulator/TerminalKeys.h"
 
+#include <bit>
 #include <vterm.h>
 
 namespace {
@@ -16,6 +17,18 @@ QRect areaOf(VTermRect rect)
 {
     return { rect.start_col, rect.start_row, std::max(0, rect.end_col - rect.start_col),
              std::max(0, rect.end_row - rect.start_row) };
+}
+
+/// libvterm garbles a character that it gets in two pieces, and can overrun its buffer of 1024 characters.
+QByteArrayView nextPiece(QByteArrayView bytes)
+{
+    const QByteArrayView piece = bytes.first(std::min<qsizetype>(bytes.size(), 1000));
+    for (int count = 1; count <= std::min<qsizetype>(3, piece.size()); ++count) {
+        const int announcedLength = std::countl_one(uchar(piece[piece.size() - count]));
+        if (announcedLength != 1) // which marks the further bytes of a character
+            return announcedLength > count ? piece.chopped(count) : piece;
+    }
+    return piece;
 }
 
 quint32 colorOf(const VTermColor &color)
@@ -158,7 +171,10 @@ TerminalEmulator::~TerminalEmulator() = default;
 void TerminalEmulator::feed(QByteArrayView bytes)
 {
     const bool wasAlternate = m_isAlternate;
-    vterm_input_write(m_terminal.get(), bytes.data(), size_t(bytes.size()));
+    QByteArrayView rest = m_unfinished.append(bytes);
+    for (QByteArrayView piece; !(piece = nextPiece(rest)).isEmpty(); rest = rest.sliced(piece.size()))
+        vterm_input_write(m_terminal.get(), piece.data(), size_t(piece.size()));
+    m_unfinished = rest.toByteArray();
     if (!m_output.isEmpty())
         emit answered(std::exchange(m_output, {}));
     if (m_isAlternate != wasAlternate)

@@ -68,6 +68,8 @@ private:
     TerminalScreen m_primary;
     TerminalScreen m_alternate;
     std::unique_ptr<VTerm, void (*)(VTerm *)> m_terminal;
+    /// The start of a character whose rest is still to come.
+    QByteArray m_unfinished;
     QByteArray m_output;
     TerminalStyle m_pen;
     CursorShape m_cursorShape = CursorShape::block;

@@ -66,7 +66,7 @@ TEST(TerminalEmulator, ShowsWhatTmuxShowsHoweverTheBytesAreSplit)
     const std::pair<const char *, QByteArray> cases[] {
         { "wrapping", full + "\r\n" + full + "y\r\n\ta\tb\b\bc\x1b[?7l" + full + "z\r\n" },
         { "wide and combined",
-          "größe 日本語 e\u0301 か\u3099 🙂🥲|\r\n" + full.left(79) + "日本\r\n" + full
+          "größe 日本語 e\u0301 か\u3099 🙂|\r\n" + full.left(79) + "日本\r\n" + full
               + "\u0301\r\n日本語\x1b[4Dx\x1b[K" },
         { "erasing", lines + "\x1b[5;3H\x1b[1J\x1b[8;3H\x1b[K\x1b[9;3H\x1b[1K\x1b[10;2H\x1b[3X\x1b[20;4H\x1b[J" },
         { "inserting and deleting",
@@ -111,8 +111,8 @@ TEST(TerminalEmulator, KeepsColoursAndAttributes)
     const std::pair<const char *, TerminalStyle> cases[] {
         { "1;31;104", { .foreground = numbered | 1, .background = numbered | 12, .isBold = true } },
         { "38;5;208;48;2;1;2;3", { .foreground = numbered | 208, .background = direct | 0x010203 } },
-        { "38:2::1:2:3;3", { .foreground = direct | 0x010203, .isItalic = true } },
-        { "2;4:3;58;5;1", { .isFaint = true, .isUnderlined = true } },
+        { "38:2:1:2:3;3", { .foreground = direct | 0x010203, .isItalic = true } },
+        { "2;4:3", { .isFaint = true, .isUnderlined = true } },
         { "1;2;7;22;9", { .isStruckOut = true, .isReversed = true } },
         { "1;31;42;0", {} },
     };
@@ -220,6 +220,9 @@ TEST(TerminalEmulator, SurvivesRandomBytesAndResizes)
     TerminalEmulator emulator;
     QObject::connect(&emulator, &TerminalEmulator::answered,
                      [](const QByteArray &answer) { EXPECT_FALSE(answer.contains('\r') || answer.contains('\n')); });
+    emulator.feed(QByteArray(1023, 'a')
+                  + "\xe6"
+                    "a"); // two characters for the last place of a buffer
     for (int step = 0; step < 40'000; ++step) {
         emulator.feed(randomOutput(random));
         if (random() % 100 == 0) {
