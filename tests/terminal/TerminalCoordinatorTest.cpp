@@ -13,6 +13,7 @@
 
 #include <QRegularExpression>
 #include <QTcpServer>
+#include <csignal>
 
 using namespace std::chrono_literals;
 using ContainerEngine::docker;
@@ -107,6 +108,23 @@ TEST_F(Terminals, ClosingOneEndsItsProgramsAndNoOthers)
     wait(coordinator->terminateAll(100ms));
     EXPECT_TRUE(areGone({ other.first(), slow.first() })) << "quitting waits for one that is being closed, too";
     EXPECT_TRUE(eventually([&] { return areGone(other + slow); }));
+}
+
+TEST_F(Terminals, ClosingOneEndsTheShellsJobsButForThoseUnderNohup)
+{
+    // bash passes a hang-up on most of the time, sh never.
+    qputenv("SHELL", "/bin/sh");
+    open();
+    type("sh -c 'echo running $$ .; exec sleep 600 >/dev/null 2>&1 <&1' & sh -c 'echo stopped $$ .; kill -STOP $$' &");
+    type("nohup sh -c 'echo spared $$ . >/dev/tty; exec sleep 600' &");
+    type("trap '' HUP TERM; sh -c 'echo stubborn $$ .; exec sleep 600'");
+    const auto job = [this](const QString &name) { return shown(name + R"( (\d+) \.)"); };
+    const QString spared = job("spared");
+    const QStringList others { job("running"), job("stopped"), job("stubborn") };
+    wait(coordinator->closeSession(id, 100ms));
+    EXPECT_TRUE(eventually([&] { return std::ranges::all_of(others, isProcessGone); }));
+    ASSERT_FALSE(isProcessGone(spared));
+    kill(spared.toInt(), SIGKILL);
 }
 
 TEST_F(Terminals, PsqlLogsIn)

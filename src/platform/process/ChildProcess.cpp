@@ -3,6 +3,7 @@
 #include "platform/FileDescriptor.h"
 #include "platform/SerialQueue.h"
 #include "platform/process/PseudoTerminal.h"
+#include "platform/process/ShellJobs.h"
 
 #include <QCoreApplication>
 #include <QDeadlineTimer>
@@ -148,15 +149,20 @@ public:
 private:
     void endGroup()
     {
-        if (m_isOnTerminal)
-            kill(-m_pid, SIGHUP); // an interactive shell ignores SIGTERM, but passes this on to its jobs and ends
+        const auto jobs = [this] { return m_isOnTerminal ? jobsOnTerminal(m_pid) : QList<pid_t>(); };
+        if (m_isOnTerminal) {
+            kill(-m_pid, SIGHUP); // an interactive shell ignores SIGTERM
+            hangUpOnJobs(m_pid);
+        }
         kill(-m_pid, SIGTERM);
         for (const QDeadlineTimer grace(m_request.gracePeriod);
              !grace.hasExpired() && !m_request.endOfGrace.stop_requested(); std::this_thread::sleep_for(10ms)) {
-            if (reap(WNOHANG) && kill(-m_pid, 0) != 0)
+            if (reap(WNOHANG) && kill(-m_pid, 0) != 0 && jobs().isEmpty())
                 return;
         }
         kill(-m_pid, SIGKILL);
+        for (const pid_t job : jobs())
+            kill(job, SIGKILL);
         reap(0);
     }
 
