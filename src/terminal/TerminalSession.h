@@ -39,8 +39,8 @@ public:
     /// Types the text and a line feed, while the program runs.
     void sendLine(const QString &text);
 
-    /// Hangs up and asks the program's group to end; what is left of it after `grace` is killed. Is over when the
-    /// program is gone and `terminated` was sent, and at once when none runs.
+    /// Hangs up and asks the program's group to end; what is left of it after `grace`, two seconds at most, is
+    /// killed. Is over when the program is gone and `terminated` was sent, and at once when none runs.
     QCoro::Task<> terminate(std::chrono::milliseconds grace);
 
 signals:

@@ -167,6 +167,8 @@ void RestartableTerminalView::mouseDoubleClickEvent(QMouseEvent *event)
 
 void RestartableTerminalView::mouseMoveEvent(QMouseEvent *event)
 {
+    if (!event->buttons().testFlag(Qt::LeftButton))
+        m_drag.reset(); // a menu has taken the release
     if (isForProgram(*event)) {
         emulator().moveMouse(cellAt(event->pos()), event->modifiers());
     } else if (m_drag) {

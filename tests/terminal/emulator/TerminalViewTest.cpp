@@ -164,6 +164,21 @@ TEST_F(TerminalViewTest, ReportsTheMouseToAProgramThatAsksUnlessShiftIsHeld)
     EXPECT_EQ(copied(), "word");
 }
 
+TEST_F(TerminalViewTest, ShowsWhatAnInputMethodComposesAndTypesOnlyWhatItCommits)
+{
+    const QImage before = view.grab().toImage();
+    QInputMethodEvent composing("nihon", {});
+    QApplication::sendEvent(&view, &composing);
+    EXPECT_NE(view.grab().toImage(), before);
+    EXPECT_EQ(takeTyped(), "");
+
+    QInputMethodEvent committed;
+    committed.setCommitString("日本");
+    QApplication::sendEvent(&view, &committed);
+    EXPECT_EQ(view.grab().toImage(), before);
+    EXPECT_EQ(takeTyped(), "日本");
+}
+
 TEST_F(TerminalViewTest, DrawsFramesWithoutGaps)
 {
     QByteArray bytes = "┌──────┬──────┐ ╔═══╦═══╗ ┏━━┳━━┓ ╭──╮ ▁▂▃▄▅▆▇█▉▊▋▌▍▎▏ ░▒▓ ▖▗▘▙▚▛▜▝▞▟\r\n"
