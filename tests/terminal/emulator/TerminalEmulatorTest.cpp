@@ -223,6 +223,9 @@ TEST(TerminalEmulator, SurvivesRandomBytesAndResizes)
     emulator.feed(QByteArray(1023, 'a')
                   + "\xe6"
                     "a"); // two characters for the last place of a buffer
+    emulator.feed("\x1b[20;23r");
+    emulator.resize({ 80, 5 }); // which leaves the margins outside
+    emulator.feed("\x1b[S");
     for (int step = 0; step < 40'000; ++step) {
         emulator.feed(randomOutput(random));
         if (random() % 100 == 0) {
