@@ -23,6 +23,11 @@ function(brindle_folder NAME)
 
     add_library(${TARGET} STATIC ${SOURCES})
     set_target_properties(${TARGET} PROPERTIES AUTOGEN_ORIGIN_DEPENDS OFF OPTIMIZE_DEPENDENCIES ON)
+    # By itself moc runs again only when a header that it knows has changed, and would miss a new one.
+    if(NOT SOURCES STREQUAL "${BRINDLE_SOURCES_${TARGET}}")
+        file(REMOVE ${CMAKE_BINARY_DIR}/${TARGET}_autogen/timestamp)
+        set(BRINDLE_SOURCES_${TARGET} "${SOURCES}" CACHE INTERNAL "")
+    endif()
     target_include_directories(${TARGET} PUBLIC ${INCLUDE})
     target_link_libraries(${TARGET} PUBLIC ${FOLDER_FLOORS} ${FOLDER_PUBLIC} PRIVATE ${FOLDER_PRIVATE})
     if(FOLDER_NO_WIDGETS)
