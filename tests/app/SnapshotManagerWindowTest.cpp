@@ -8,7 +8,6 @@
 #include <QDialog>
 #include <QLocalServer>
 #include <QLocalSocket>
-#include <QScopeGuard>
 
 using ContainerEngine::docker;
 
@@ -38,7 +37,6 @@ TEST_F(SnapshotManagerWindow, WithoutASnapshotOnlyTheManagerAsksDocker)
         ++calls;
         engine.nextPendingConnection()->abort();
     });
-    const auto restore = qScopeGuard([before = qgetenv("DOCKER_HOST")] { qputenv("DOCKER_HOST", before); });
     qputenv("DOCKER_HOST", "unix://" + engine.fullServerName().toUtf8());
     saveOrchard("Orchard");
     start();

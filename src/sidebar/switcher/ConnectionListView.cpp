@@ -46,7 +46,6 @@ ConnectionListView::ConnectionListView(SwitcherActions addedActions, QWidget *pa
       m_rowLayout(new QVBoxLayout),
       m_emptyNote(new Label({}, Font::body(), Color::secondaryLabel))
 {
-    setFixedSize(360, 400);
     m_search->setObjectName("connectionSearch");
     m_search->installEventFilter(this);
     setFocusProxy(m_search);
@@ -79,6 +78,7 @@ ConnectionListView::ConnectionListView(SwitcherActions addedActions, QWidget *pa
     layout->addWidget(m_scrollArea, 1);
     layout->addWidget(divider);
     layout->addLayout(makeBottomBar());
+    setFixedSize(qMax(360, layout->minimumSize().width()), 400);
 }
 
 QLayout *ConnectionListView::makeBottomBar()

@@ -19,8 +19,6 @@ enum class LocalSnapshotResourceState {
 struct ManagedLocalSnapshotResource {
     Connection connection;
     LocalSnapshotResourceState state = LocalSnapshotResourceState::missing;
-    std::optional<QString> containerName;
-    std::optional<QString> volumeName;
     std::optional<QString> image;
     std::optional<qint64> diskBytes;
 
@@ -37,7 +35,6 @@ struct OrphanLocalSnapshotResource {
     std::optional<QUuid> snapshotID;
     LocalSnapshotResourceState state = LocalSnapshotResourceState::stopped;
     std::optional<qint64> diskBytes;
-    QStringList attachedVolumes;
     /// Why the clean-up must leave it alone, for the user.
     std::optional<QString> cleanupBlockReason;
 

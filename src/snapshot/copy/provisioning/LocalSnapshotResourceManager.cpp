@@ -50,11 +50,9 @@ QList<ManagedLocalSnapshotResource> savedSnapshots(const QList<Connection> &conn
 {
     QList<ManagedLocalSnapshotResource> snapshots;
     for (const Connection &connection : connections) {
-        if (const auto &metadata = connection.managedSnapshot) {
+        if (connection.managedSnapshot) {
             snapshots.append({ .connection = connection,
-                               .state = isDockerSnapshot(connection) ? stateInDocker : State::localDatabase,
-                               .containerName = metadata->dockerContainer,
-                               .volumeName = metadata->dockerVolume });
+                               .state = isDockerSnapshot(connection) ? stateInDocker : State::localDatabase });
         }
     }
     std::ranges::stable_sort(snapshots, std::greater(), [](const auto &each) { return each.connection.createdAt; });
@@ -82,7 +80,8 @@ void addImageAndSize(ManagedLocalSnapshotResource &snapshot, const Listing &list
     const auto container = std::ranges::find(listing.containers, snapshotID, &DockerContainerInfo::snapshotID);
     if (container != listing.containers.end() && (snapshot.state == State::running || snapshot.state == State::stopped))
         snapshot.image = container->image;
-    const DockerVolumeInfo *volume = snapshot.volumeName ? listing.volume(*snapshot.volumeName) : nullptr;
+    const auto &volumeName = snapshot.connection.managedSnapshot->dockerVolume;
+    const DockerVolumeInfo *volume = volumeName ? listing.volume(*volumeName) : nullptr;
     if (volume && volume->snapshotID == snapshotID)
         snapshot.diskBytes = listing.sizeOf(volume->name);
 }
@@ -94,8 +93,7 @@ QList<Orphan> orphansOf(const DockerContainerInfo &container, const QStringList 
     QList<Orphan> orphans { { .kind = Orphan::Kind::container,
                               .name = container.name,
                               .snapshotID = container.snapshotID,
-                              .state = isRunning ? State::running : State::stopped,
-                              .attachedVolumes = mounted } };
+                              .state = isRunning ? State::running : State::stopped } };
     if (const QString data = dataVolumeName(container.name); mounted.contains(data) && !listing.volume(data)) {
         orphans.first().cleanupBlockReason = "Legacy unlabeled data volume requires manual cleanup.";
         orphans.append({ .kind = Orphan::Kind::volume,

@@ -4,6 +4,7 @@
 #include "snapshot/views/manager/LocalSnapshotManagerView.h"
 #include "snapshot/views/manager/ManagedSnapshotRow.h"
 #include "support/ContainerEngine.h"
+#include "support/HttpServer.h"
 #include "support/KeyRing.h"
 #include "support/SnapshotDestinations.h"
 #include "support/Widgets.h"
@@ -46,7 +47,6 @@ protected:
         return save(destination);
     }
 
-    /// Docker has never heard of it.
     Connection saveWithoutContainer(const QString &name)
     {
         const ManagedSnapshotMetadata metadata { .snapshotID = QUuid::createUuid(),
@@ -175,6 +175,7 @@ TEST_F(SnapshotManager, StopsStartsCleansAndDeletesInDocker)
     SKIP_WITHOUT_CONTAINERS();
     const Connection snapshot = save(newContainer());
     saveWithoutContainer("Gone");
+    saveWithoutContainer("Old"); // another container has that name
     const QStringList labels = labelArguments(QUuid::createUuid());
     docker(QStringList { "volume", "create" } + labels + QStringList { "brindle-snapshot-0a1b2c3d-data" });
     docker(QStringList { "create", "--name", "old", "--volume", "old-data:/data" } + labels
@@ -184,6 +185,7 @@ TEST_F(SnapshotManager, StopsStartsCleansAndDeletesInDocker)
     waitUntilIdle();
     EXPECT_EQ(offers("Copy"), "Running, Open, Stop");
     EXPECT_EQ(offers("Gone"), "Missing");
+    EXPECT_EQ(offers("Old"), "Ownership mismatch");
     savePictures(&window, "snapshots-docker");
 
     clickButton(row("Copy"), "Stop");
@@ -209,9 +211,27 @@ TEST_F(SnapshotManager, StopsStartsCleansAndDeletesInDocker)
     clickButton(sheet, "Delete All Snapshots…");
     answer("Delete All Snapshots");
     waitUntilIdle();
-    EXPECT_THAT(visibleTexts(sheet), IsSupersetOf({ "Deleted 2 local snapshots.", "No local snapshots" }));
+    EXPECT_THAT(visibleTexts(sheet), IsSupersetOf({ "Deleted 3 local snapshots.", "No local snapshots" }));
     EXPECT_THAT(ContainerEngine::contents(), testing::UnorderedElementsAre("old", "old-data"));
     savePictures(&window, "snapshots-notice");
+}
+
+TEST_F(SnapshotManager, AnEngineThatCannotListIsQuotedAndNothingCountsAsMissing)
+{
+    HttpServer engine;
+    engine.replyWith([](const HttpServer::Request &request) -> HttpServer::Reply {
+        if (request.path.contains("/containers/"))
+            return { .body = "the store is locked", .status = 500 };
+        return { .body = request.method == "HEAD" ? "" : R"({"ServerVersion": "1"})", .isChunked = false };
+    });
+    qputenv("DOCKER_HOST", engine.url().replace("http", "tcp").toUtf8());
+    saveWithoutContainer("Boxed");
+    open();
+    waitUntilIdle();
+    EXPECT_THAT(visibleTexts(sheet), Contains("Docker inspection incomplete"));
+    EXPECT_EQ(visibleTexts(sheet).filter("the store is locked").size(), 1);
+    EXPECT_EQ(offers("Boxed"), "Inspection failed");
+    savePictures(&window, "snapshots-incomplete");
 }
 
 TEST_F(SnapshotManager, AnOlderRefreshNeverReplacesANewerOne)
