@@ -81,6 +81,8 @@ TEST(TerminalEmulator, ShowsWhatTmuxShowsHoweverTheBytesAreSplit)
           lines
               + "\x1b[?1049h\x1b[4;4H\x1b"
                 "7gone\x1b[?1049l back" },
+        { "older alternate screen", lines + "\x1b[s\x1b[?47h\x1b[H\x1b[2Jgone\x1b[?47l\x1b[u back" },
+        { "newer characters", "🥲🪄🫠 a\u1AB0|" },
         { "repeating", "\x1b[5b-\x1b[78b+\r\n=\x1b[79b>" },
         { "strings", "a\x1b]0;title\ab\x1b]8;;http://example.com\x1b\\c\x1bPq#0\x1b\\d\x1b_x\x1b\\e" },
         { "reset",
@@ -112,6 +114,9 @@ TEST(TerminalEmulator, KeepsColoursAndAttributes)
         { "1;31;104", { .foreground = numbered | 1, .background = numbered | 12, .isBold = true } },
         { "38;5;208;48;2;1;2;3", { .foreground = numbered | 208, .background = direct | 0x010203 } },
         { "38:2:1:2:3;3", { .foreground = direct | 0x010203, .isItalic = true } },
+        { "38:2::1:2:3;48:2::4:5:6;58:2::7:8:9;3",
+          { .foreground = direct | 0x010203, .background = direct | 0x040506, .isItalic = true } },
+        { "58;2;1;7;9;4;58;5;8;31;58", { .foreground = numbered | 1, .isUnderlined = true } },
         { "2;4:3", { .isFaint = true, .isUnderlined = true } },
         { "1;2;7;22;9", { .isStruckOut = true, .isReversed = true } },
         { "1;31;42;0", {} },
