@@ -76,19 +76,33 @@ void measureCat(const QString &name, const QByteArray &line)
     printFigure("Brindle against xterm", times[0] / times[1], "times", Aim::atMost, 1);
 }
 
-void measureFlood(const QString &name, const QStringList &arguments)
+/// Unlike the clock, it stands still while other programs have the processor.
+double threadMilliseconds()
+{
+    timespec time {};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return double(time.tv_sec) * 1e3 + double(time.tv_nsec) / 1e6;
+}
+
+void measureFlood(const QString &name, const QString &program, const QStringList &arguments)
 {
     ShownSession shown;
-    shown.session.start("/usr/bin/yes", arguments, {});
+    shown.session.start(program, arguments, {});
     QTest::qWait(1000);
+    while (shown.view->emulator().screen().firstLine() == 0) // memory grows until the scroll-back is full
+        QTest::qWait(100);
     const double memoryBefore = memoryMegabytes();
 
     QList<double> pauses;
+    double longestWork = 0;
+    double workDone = threadMilliseconds();
     QElapsedTimer sinceTurn;
     QTimer turns;
     turns.callOnTimeout([&] {
         pauses << double(sinceTurn.nsecsElapsed()) / 1e6;
         sinceTurn.start();
+        const double before = std::exchange(workDone, threadMilliseconds());
+        longestWork = std::max(longestWork, workDone - before);
     });
     QEventLoop loop;
     QTimer::singleShot(5000, &loop, &QEventLoop::quit);
@@ -99,6 +113,7 @@ void measureFlood(const QString &name, const QStringList &arguments)
     printHeading(name);
     printFigure("Pause of the window, 99th percentile", percentile(pauses, 0.99), "ms");
     printFigure("Longest pause of the window", percentile(pauses, 1), "ms", Aim::atMost, 16);
+    printFigure("Longest work of its own within a pause", longestWork, "ms", Aim::atMost, 16);
     printFigure("Growth of memory in 5 s", memoryMegabytes() - memoryBefore, "MB", Aim::atMost, 1);
     const double interrupting = untilPainted([&] {
         QTest::keyClick(shown.view, Qt::Key_C, Qt::ControlModifier);
@@ -110,7 +125,8 @@ void measureFlood(const QString &name, const QStringList &arguments)
 void measureFullScrollBack(const QByteArray &line)
 {
     ShownSession shown;
-    shown.view->emulator().feed((line + '\r').repeated(11'000));
+    for (int number = 0; number < 11'000; ++number)
+        shown.view->emulator().feed(QByteArray::number(number) + line + '\r');
     QTest::qWait(100);
     printHeading("With a full scroll-back");
     measureFrames("Scrolling by a page",
@@ -133,8 +149,9 @@ int main(int argc, char **argv)
         = " | ada.lovelace@example.com | 2024-03-01 12:00:00+00 | The quick brown fox jumps over the dog\n";
     const QByteArray colored = " │ \x1b[32mgröße\x1b[m │ \x1b[1;34m2024-03-01 12:00:00\x1b[m │ \x1b[38;5;208mСъешь же "
                                "ещё этих мягких булок\x1b[m\n";
-    measureFlood("yes", {});
-    measureFlood("yes, with lines that fill the screen", { QString("0123456789").repeated(15) });
+    measureFlood("yes", "/usr/bin/yes", {});
+    measureFlood("yes, with lines that fill the screen", "/usr/bin/yes", { QString("0123456789").repeated(15) });
+    measureFlood("A flood of full lines that all differ", "/usr/bin/seq", { "-f", "%0150.0f", "1e15" });
     measureFullScrollBack(plain);
     measureCat("plain lines", plain);
     measureCat("colours and UTF-8", colored);

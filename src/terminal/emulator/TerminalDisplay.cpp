@@ -42,7 +42,7 @@ void TerminalDisplay::select(const TerminalSelection &selection)
 void TerminalDisplay::showComposition(const QString &text)
 {
     m_composition = text;
-    updateLines(m_cursor.line, m_cursor.line);
+    updateLine(m_cursor.line);
 }
 
 void TerminalDisplay::scrollToEnd()
@@ -63,33 +63,48 @@ void TerminalDisplay::catchUp()
     m_sinceFrame.restart();
     const TerminalScreen &screen = m_emulator.screen();
     m_firstLine = screen.firstLine();
-    if (std::exchange(m_topLine, topLine()) != topLine())
+    updateLine(m_cursor.line); // before the lines move
+    if (std::exchange(m_topLine, topLine()) != topLine() && !m_selection.isEmpty())
         viewport()->update();
+    copyRowsInSight();
     verticalScrollBar()->setRange(0, int(screen.topLine() - m_firstLine));
     verticalScrollBar()->setPageStep(screen.rows() - 1);
     verticalScrollBar()->setValue(int(m_topLine - m_firstLine));
 
     const auto [first, last] = m_emulator.takeChangedLines();
-    updateLines(first, last);
     if (!m_selection.isEmpty() && first <= m_selection.end.line && last >= m_selection.start.line) {
         m_selection = {};
         viewport()->update();
     }
 
     const TerminalPosition before = std::exchange(m_cursor, m_emulator.cursor());
-    updateLines(before.line, before.line);
-    updateLines(m_cursor.line, m_cursor.line);
+    updateLine(m_cursor.line);
     if (before != m_cursor && hasFocus())
         QGuiApplication::inputMethod()->update(Qt::ImCursorRectangle);
 }
 
-void TerminalDisplay::updateLines(qint64 first, qint64 last)
+void TerminalDisplay::copyRowsInSight()
 {
-    first = std::max(first, m_topLine);
-    last = std::min(last, m_topLine + m_emulator.screen().rows() - 1);
-    if (first <= last)
-        viewport()->update(0, cornerOf({ first, 0 }).y(), viewport()->width(),
-                           int(last - first + 1) * cellSize().height());
+    const TerminalScreen &screen = m_emulator.screen();
+    m_rows.resize(screen.rows());
+    for (qint64 line = m_topLine; TerminalLine &row : m_rows) {
+        if (row.cells != screen.line(line).cells) {
+            row = screen.line(line);
+            updateLine(line);
+        }
+        ++line;
+    }
+}
+
+void TerminalDisplay::updateLine(qint64 line)
+{
+    if (isInSight(line))
+        viewport()->update(areaOf(line));
+}
+
+QRect TerminalDisplay::areaOf(qint64 line) const
+{
+    return { 0, cornerOf({ line, 0 }).y(), viewport()->width(), cellSize().height() };
 }
 
 void TerminalDisplay::scrollContentsBy(int, int)
@@ -136,29 +151,26 @@ void TerminalDisplay::resizeEvent(QResizeEvent *)
 
 void TerminalDisplay::paintEvent(QPaintEvent *event)
 {
-    // A flood of output may have pushed the frame's lines out of the scroll-back since.
-    if (m_topLine < m_emulator.screen().firstLine())
-        catchUp();
-
     QPainter painter(viewport());
     painter.fillRect(event->rect(), QColor(TerminalColors().background));
     TerminalPainter cells(painter, m_font);
     const TerminalScreen &screen = m_emulator.screen();
     const auto &[start, end] = m_selection;
-    const qint64 last = positionAt(event->rect().bottomLeft()).line;
-    for (qint64 line = positionAt(event->rect().topLeft()).line; line <= last; ++line) {
+    for (qint64 line = m_topLine; isInSight(line); ++line) {
+        if (!event->region().intersects(areaOf(line)))
+            continue;
         const bool isSelected = line >= start.line && line <= end.line;
-        cells.drawLine(screen.line(line), cornerOf({ line, 0 }), line == start.line ? start.column : 0,
+        cells.drawLine(m_rows[line - m_topLine], cornerOf({ line, 0 }), line == start.line ? start.column : 0,
                        !isSelected            ? 0
                            : line == end.line ? end.column
                                               : screen.columns());
     }
 
-    if (m_cursor.line < m_topLine || m_cursor.line >= m_topLine + screen.rows())
+    if (!isInSight(m_cursor.line))
         return;
     if (!m_composition.isEmpty())
         cells.drawComposition(m_composition, cornerOf(m_cursor));
     else if (m_emulator.isCursorVisible())
-        cells.drawCursor(screen.line(m_cursor.line).cell(m_cursor.column), cornerOf(m_cursor), m_emulator.cursorShape(),
+        cells.drawCursor(m_rows[m_cursor.line - m_topLine].cell(m_cursor.column), cornerOf(m_cursor), m_emulator.cursorShape(),
                          hasFocus());
 }

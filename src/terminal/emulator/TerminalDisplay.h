@@ -37,7 +37,10 @@ protected:
 private:
     void scheduleFrame();
     void catchUp();
-    void updateLines(qint64 first, qint64 last);
+    void copyRowsInSight();
+    void updateLine(qint64 line);
+    bool isInSight(qint64 line) const { return line >= m_topLine && line < m_topLine + std::ssize(m_rows); }
+    QRect areaOf(qint64 line) const;
     qint64 topLine() const;
     QPoint cornerOf(TerminalPosition position) const;
 
@@ -47,7 +50,9 @@ private:
     QString m_composition;
     /// Where the user has scrolled to. Without one the display follows the output.
     std::optional<qint64> m_heldTopLine;
-    /// As of the last frame.
+    /// As of the last frame. Painting shows this copy, which a flood of output cannot pull from under it, and only
+    /// rows that look different are painted again.
+    std::vector<TerminalLine> m_rows;
     qint64 m_topLine = 0;
     qint64 m_firstLine = 0;
     TerminalPosition m_cursor;

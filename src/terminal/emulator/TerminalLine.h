@@ -35,6 +35,7 @@ struct TerminalCell {
     quint64 isWide : 1 = false;
     TerminalStyle style;
 
+    bool operator==(const TerminalCell &) const = default;
     bool isRightHalf() const { return character == 0; }
     bool isBlank() const { return character == ' ' && !firstMark; }
 

@@ -49,7 +49,7 @@ bool TerminalLink::readChunk()
 
 void TerminalLink::readForAMoment()
 {
-    for (const QDeadlineTimer moment(2ms, Qt::PreciseTimer); readChunk() && !moment.hasExpired();) { }
+    for (const QDeadlineTimer moment(1ms, Qt::PreciseTimer); readChunk() && !moment.hasExpired();) { }
 }
 
 void TerminalLink::readRest()
