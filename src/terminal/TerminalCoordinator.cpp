@@ -15,9 +15,11 @@ namespace {
 QProcessEnvironment shellEnvironment(const std::optional<TerminalLogin> &login)
 {
     QStringList inherited { "USER", "LOGNAME", "LANG" };
-    if (login && hasContainer(login->connection))
-        inherited << "DOCKER_HOST" << "DOCKER_CONTEXT";
     QProcessEnvironment variables = login ? login->environment() : QProcessEnvironment();
+    if (login && hasContainer(login->connection)) {
+        inherited << "DOCKER_HOST" << "DOCKER_CONTEXT";
+        variables.insert(terminalMarkVariable, QUuid::createUuid().toString(QUuid::Id128));
+    }
     const QProcessEnvironment own = QProcessEnvironment::systemEnvironment();
     for (const QString &name : own.keys()) {
         if (inherited.contains(name) || name.startsWith("LC_"))
@@ -65,12 +67,11 @@ QCoro::Task<> TerminalCoordinator::runPreset(CliPreset preset, QUuid sessionID, 
 {
     QString command = rawValue(preset);
     if (const auto target = connection(sessionID)) {
-        // Its host is as the SSH server sees it: from here, "localhost" would be another database.
-        if (target->sshConfig && !tunnelPort && !hasContainer(*target))
+        const TerminalLogin login { *target, password, tunnelPort };
+        if (login.lacksTunnel() && !hasContainer(*target))
             throw Error(QString("The SSH tunnel of %1 is not open. Connect to it, then try again.").arg(target->name));
         command = co_await awaitFor(this,
-                                    m_presets.prepare(preset, { *target, password, tunnelPort },
-                                                      m_sessions.at(sessionID).environment, sessionID));
+                                    m_presets.prepare(preset, login, m_sessions.at(sessionID).environment, sessionID));
     }
     if (TerminalSession *shell = session(sessionID))
         shell->sendLine(command);

@@ -20,6 +20,11 @@ TEST(TerminalLogin, MongoURINamesWhatTheConnectionHas)
               .mongoReplicaSet = "rs0",
               .mongoTLS = true } },
           "mongodb://db.test:1/shop?replicaSet=rs0&tls=true&authSource=admin" },
+        { { { .host = "db.test", .mongoReplicaSet = "rs0" }, {}, 4000 },
+          "mongodb://127.0.0.1:4000?replicaSet=rs0&directConnection=true" },
+        { { { .type = DatabaseType::mongodb, .host = "localhost", .port = 1, .user = "ann", .sshConfig = SSHConfig() },
+            "secret" },
+          "mongodb://ann@ssh-tunnel-was-not-open.invalid:1" },
     };
     for (const auto &[login, expected] : cases)
         EXPECT_EQ(login.mongoURI(), expected);
@@ -35,14 +40,16 @@ TEST(CliPreset, CommandsHoldNoSecret)
         const char *expected;
     } cases[] {
         { psql, DatabaseType::postgresql, "", "psql" },
-        { psql, DatabaseType::postgresql, "db-1", "docker exec -e PGUSER -e PGDATABASE -e PGPASSWORD -it db-1 psql" },
-        { psql, DatabaseType::sqlite, "it's", R"(docker exec -it 'it'\''s' psql)" },
-        { mysql, DatabaseType::mysql, "db", "docker exec -u root -it db mysql --defaults-file=/tmp/bn-mysql-U.cnf" },
+        { psql, DatabaseType::postgresql, "db-1",
+          "docker exec -e PGUSER -e PGDATABASE -e PGPASSWORD -e BRINDLE_TERMINAL -it db-1 psql" },
+        { psql, DatabaseType::sqlite, "it's", R"(docker exec -e BRINDLE_TERMINAL -it 'it'\''s' psql)" },
+        { mysql, DatabaseType::mysql, "db",
+          "docker exec -u root -e BRINDLE_TERMINAL -it db mysql --defaults-file=/tmp/bn-mysql-U.cnf" },
         { mongosh, DatabaseType::mongodb, "", R"(mongosh "$BRINDLE_MONGO_URI")" },
         { mongosh, DatabaseType::mongodb, "db",
-          R"(docker exec -u root -it db sh -c 'BRINDLE_MONGO_URI=$(cat /tmp/bn-mongosh-U); exec mongosh "$BRINDLE_MONGO_URI"')" },
+          R"(docker exec -u root -e BRINDLE_TERMINAL -it db sh -c 'BRINDLE_MONGO_URI=$(cat /tmp/bn-mongosh-U); exec mongosh "$BRINDLE_MONGO_URI"')" },
         { redisCli, DatabaseType::postgresql, "", "redis-cli" },
-        { redisCli, DatabaseType::postgresql, "a b", "docker exec -it 'a b' redis-cli" },
+        { redisCli, DatabaseType::postgresql, "a b", "docker exec -e BRINDLE_TERMINAL -it 'a b' redis-cli" },
     };
     for (const auto &[preset, type, container, expected] : cases) {
         const TerminalLogin login { { .type = type, .user = "ann", .dockerContainer = container }, "secret" };

@@ -135,6 +135,32 @@ TEST_F(Terminals, PsqlLogsIn)
     EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
 }
 
+TEST_F(Terminals, WhileItsTunnelIsClosedPsqlReachesNoServer)
+{
+    auto [connection, password] = PostgreSQLServer::createDatabase();
+    connection.sshConfig = SSHConfig { .host = "gateway.test" };
+    open(TerminalLogin { connection, password });
+    type("psql");
+    shown("psql: error: .*ssh-tunnel-was-not-open");
+    wait(coordinator->runPreset(CliPreset::psql, id, password, quint16(connection.port)));
+    EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
+}
+
+TEST_F(Terminals, PsqlTrustsTheAuthoritiesThatTheProgramTrusts)
+{
+    auto [connection, password] = PostgreSQLServer::startWithTLS(Certificates::Kind::good);
+    connection.sslMode = SSLMode::verifyCa;
+    open(TerminalLogin { connection, password });
+    type("psql");
+    shown("certificate verify failed"); // by the system's list, not for want of one
+
+    qputenv("PGSSLROOTCERT", Certificates::authority().toUtf8());
+    open(TerminalLogin { connection, password });
+    qunsetenv("PGSSLROOTCERT");
+    type("psql");
+    shown("postgres=#");
+}
+
 TEST_F(Terminals, MariaDBsClientLogsInWithEveryOddPassword)
 {
     TestDatabase database = MariaDBServer::createDatabase();
@@ -167,9 +193,20 @@ TEST_F(Terminals, MariaDBsClientTakesTheTunnelAndChecksTheCertificate)
     tunnelled.connection.port = 1;
     EXPECT_EQ(logInToMariaDB(tunnelled), "tester");
 
-    TerminalLogin strict { connection, password };
-    strict.connection.sslMode = SSLMode::verifyFull;
-    EXPECT_THAT(logInToMariaDB(strict).toStdString(), HasSubstr("certificate"));
+    const auto logIn = [&](TerminalLogin login, SSLMode mode) {
+        login.connection.sslMode = mode;
+        return logInToMariaDB(login).toStdString();
+    };
+    const TerminalLogin direct { connection, password };
+    EXPECT_EQ(logIn(direct, SSLMode::require), "tester");
+    EXPECT_THAT(logIn(direct, SSLMode::verifyCa), HasSubstr("certificate"));
+    EXPECT_THAT(logIn(direct, SSLMode::verifyFull), HasSubstr("certificate"));
+    EXPECT_THAT(logIn(tunnelled, SSLMode::verifyFull), HasSubstr("certificate"));
+
+    qputenv("SSL_CERT_FILE", Certificates::certificate(Certificates::Kind::untrusted).toUtf8());
+    EXPECT_EQ(logIn(direct, SSLMode::verifyFull), "tester");
+    EXPECT_EQ(logIn(tunnelled, SSLMode::verifyFull), "tester");
+    qunsetenv("SSL_CERT_FILE");
 }
 
 TEST_F(Terminals, ThePasswordFileGoesByItself)
@@ -228,7 +265,7 @@ TEST_F(Terminals, ADockerThatHangsHoldsUpNeitherTheWindowNorQuitting)
     EXPECT_THAT(temporary.files(), IsEmpty());
 }
 
-TEST_F(Terminals, ClientsRunInTheContainerAndQuittingLeavesNoFileThere)
+TEST_F(Terminals, ClientsRunInTheContainerAndLeaveNothingThere)
 {
     SKIP_WITHOUT_CONTAINERS();
     const int port = TestRun::freePort();
@@ -258,6 +295,15 @@ TEST_F(Terminals, ClientsRunInTheContainerAndQuittingLeavesNoFileThere)
     shown("shop=#");
     type(R"(\c shop ann 127.0.0.1)"); // this way in asks for the password
     shown(R"(connected to database "shop" as user "ann" on host)");
+    const QUuid closed = id;
+    run(CliPreset::psql, DatabaseType::postgresql);
+    shown("shop=#");
+    const auto clientCount
+        = [] { return docker({ "exec", "shop", "sh", "-c", "cat /proc/[0-9]*/comm; :" }).count("psql"); };
+    ASSERT_EQ(clientCount(), 2);
+    wait(coordinator->closeSession(closed, 100ms));
+    EXPECT_TRUE(eventually([&] { return clientCount() == 1; }));
+
     run(CliPreset::mysql, DatabaseType::mysql);
     shown(R"(password="secret"\s+host="127.0.0.1"\s+port=5432\s)");
     run(CliPreset::mongosh, DatabaseType::mongodb);
@@ -267,5 +313,6 @@ TEST_F(Terminals, ClientsRunInTheContainerAndQuittingLeavesNoFileThere)
     EXPECT_EQ(copies().split(' ').size(), 2);
     wait(coordinator->terminateAll(100ms));
     EXPECT_EQ(copies(), "/tmp/bn-*");
+    EXPECT_TRUE(eventually([&] { return clientCount() == 0; }));
     EXPECT_THAT(temporary.files(), IsEmpty());
 }

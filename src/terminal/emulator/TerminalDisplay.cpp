@@ -87,7 +87,7 @@ void TerminalDisplay::copyRowsInSight()
 {
     const TerminalScreen &screen = m_emulator.screen();
     m_rows.resize(screen.rows());
-    for (qint64 line = m_topLine; TerminalLine &row : m_rows) {
+    for (qint64 line = m_topLine; TerminalLine & row : m_rows) {
         if (row.cells != screen.line(line).cells) {
             row = screen.line(line);
             updateLine(line);
@@ -171,6 +171,6 @@ void TerminalDisplay::paintEvent(QPaintEvent *event)
     if (!m_composition.isEmpty())
         cells.drawComposition(m_composition, cornerOf(m_cursor));
     else if (m_emulator.isCursorVisible())
-        cells.drawCursor(m_rows[m_cursor.line - m_topLine].cell(m_cursor.column), cornerOf(m_cursor), m_emulator.cursorShape(),
-                         hasFocus());
+        cells.drawCursor(m_rows[m_cursor.line - m_topLine].cell(m_cursor.column), cornerOf(m_cursor),
+                         m_emulator.cursorShape(), hasFocus());
 }

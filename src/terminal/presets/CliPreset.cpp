@@ -30,7 +30,7 @@ QString commandLine(const Connection &connection, const QStringList &dockerOptio
     if (!hasContainer(connection))
         return shellJoin(words);
     return shellJoin(QStringList { "docker", "exec" } + dockerOptions
-                     + QStringList { "-it", *connection.dockerContainer } + words);
+                     + QStringList { "-e", terminalMarkVariable, "-it", *connection.dockerContainer } + words);
 }
 
 /// `wordsFor` gets the path at which the client finds the file.
@@ -95,8 +95,6 @@ QString bareCommand(CliPreset preset, const Connection &connection)
 {
     return commandLine(connection, {}, { rawValue(preset) });
 }
-
-bool hasContainer(const Connection &connection) { return !connection.dockerContainer.value_or("").isEmpty(); }
 
 void removeLeftOverCredentialsFiles()
 {

@@ -6,6 +6,10 @@
 enum class CliPreset { psql, mysql, mongosh, redisCli };
 constexpr auto rawValues(CliPreset) { return std::array { "psql", "mysql", "mongosh", "redis-cli" }; }
 
+/// A client in a container outlives the `docker` that started it. It is found again by this variable, whose value is
+/// its terminal's own.
+inline constexpr char terminalMarkVariable[] = "BRINDLE_TERMINAL";
+
 /// Carries a secret to a client, since a command line shows on the screen and stays in the shell's history.
 struct CredentialsFile {
     QString path;
@@ -27,9 +31,6 @@ CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login, const 
 
 /// The client without credentials, in the container if the connection has one.
 QString bareCommand(CliPreset preset, const Connection &connection);
-
-/// Whether its clients run in a Docker container.
-bool hasContainer(const Connection &connection);
 
 /// Those that a crash has left on this machine. Blocks.
 void removeLeftOverCredentialsFiles();

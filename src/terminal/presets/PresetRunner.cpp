@@ -6,6 +6,7 @@
 #include "platform/process/ChildProcess.h"
 #include "platform/process/Docker.h"
 
+#include <QDeadlineTimer>
 #include <QFile>
 #include <QRegularExpression>
 #include <QTimer>
@@ -14,8 +15,11 @@ using namespace std::chrono_literals;
 
 namespace {
 
+constexpr auto dockerPatience = 15s;
+
 /// What it has printed; nothing when it has failed, took too long or was stopped.
-QCoro::Task<std::optional<QString>> runDocker(QStringList words, std::stop_token stop = {})
+QCoro::Task<std::optional<QString>> runDocker(QStringList words, std::stop_token stop = {},
+                                              QDeadlineTimer deadline = QDeadlineTimer(dockerPatience))
 {
     QString failure = "it is not installed";
     try {
@@ -24,7 +28,7 @@ QCoro::Task<std::optional<QString>> runDocker(QStringList words, std::stop_token
                                          .arguments = words,
                                          .environment
                                          = environmentWithDockerPATH(QProcessEnvironment::systemEnvironment(), docker),
-                                         .timeout = 15s };
+                                         .timeout = std::chrono::milliseconds(deadline.remainingTime()) };
             const auto result = co_await asTask(request.run(stop));
             if (result.exitCode == 0)
                 co_return QString::fromUtf8(result.standardOutput);
@@ -39,9 +43,9 @@ QCoro::Task<std::optional<QString>> runDocker(QStringList words, std::stop_token
 }
 
 /// The port inside the container that is published as the connection's; else that port itself.
-QCoro::Task<quint16> innerPort(Connection connection, std::stop_token stop)
+QCoro::Task<quint16> innerPort(Connection connection, std::stop_token stop, QDeadlineTimer deadline)
 {
-    const auto listing = co_await runDocker({ "port", *connection.dockerContainer }, stop);
+    const auto listing = co_await runDocker({ "port", *connection.dockerContainer }, stop, deadline);
     const QRegularExpression published(QString(R"((?m)^(\d+)/tcp -> .*:%1$)").arg(connection.port));
     const auto match = published.match(listing.value_or(""));
     co_return match.hasMatch() ? match.captured(1).toUShort() : quint16(connection.port);
@@ -68,25 +72,38 @@ QCoro::Task<> remove(CredentialsFile file)
         co_await runDocker({ "exec", "-u", "root", file.container, "rm", "-f", file.pathInContainer });
 }
 
+/// As the user who started the clients: in a container even root cannot read the variables of others.
+QStringList hangUpWords(const QString &container, const QProcessEnvironment &terminal, bool asRoot)
+{
+    const QString script = R"(cd /proc; for pid in [0-9]*; do grep -qs "$0" $pid/environ && kill -HUP $pid; done; :)";
+    const QString mark = terminalMarkVariable + ('=' + terminal.value(terminalMarkVariable));
+    return (asRoot ? QStringList { "exec", "-u", "root" } : QStringList { "exec" })
+        + QStringList { container, "sh", "-c", script, mark };
+}
+
 }
 
 QCoro::Task<QString> PresetRunner::prepare(CliPreset preset, TerminalLogin login, QProcessEnvironment terminal,
                                            QUuid sessionID)
 {
     const std::stop_token stop = m_sessions[sessionID].stop.get_token();
+    const QDeadlineTimer deadline(dockerPatience);
     if (hasContainer(login.connection) && (preset == CliPreset::mysql || preset == CliPreset::mongosh))
-        login.loopbackPort = co_await awaitFor(this, innerPort(login.connection, stop));
+        login.loopbackPort = co_await awaitFor(this, innerPort(login.connection, stop, deadline));
 
     const auto [command, file] = makeCommand(preset, login, terminal);
-    if (!file)
+    if (stop.stop_requested())
         co_return command;
-    if (stop.stop_requested() || !writePrivately(*file))
-        co_return bareCommand(preset, login.connection);
+    const bool hasFile = file && writePrivately(*file);
+    if (hasContainer(login.connection))
+        m_sessions[sessionID].hangUps << hangUpWords(*login.connection.dockerContainer, terminal, hasFile);
+    if (!hasFile)
+        co_return file ? bareCommand(preset, login.connection) : command;
     m_sessions[sessionID].files << *file;
 
     if (!file->container.isEmpty()
-        && !co_await awaitFor(this,
-                              runDocker({ "cp", file->path, file->container + ':' + file->pathInContainer }, stop))) {
+        && !co_await awaitFor(
+            this, runDocker({ "cp", file->path, file->container + ':' + file->pathInContainer }, stop, deadline))) {
         launch(expire(sessionID, *file)); // a copy that came too late may have been made nevertheless
         co_return rawValue(preset);
     }
@@ -114,6 +131,8 @@ QCoro::Task<> PresetRunner::cleanUp(QUuid sessionID)
     std::vector<QCoro::Task<>> removals;
     for (const CredentialsFile &file : std::as_const(session.mapped().files))
         removals.push_back(remove(file));
+    for (const QStringList &words : std::as_const(session.mapped().hangUps))
+        removals.push_back(runDocker(words).then([] { }));
     for (QCoro::Task<> &removal : removals)
         co_await std::move(removal);
 }

@@ -4,6 +4,7 @@
 
 #include <QCoroTask>
 #include <QObject>
+#include <QSet>
 #include <chrono>
 #include <map>
 #include <stop_token>
@@ -17,18 +18,20 @@ public:
     /// Gives the line to type into the session; the bare client where its file could not be put in place.
     QCoro::Task<QString> prepare(CliPreset preset, TerminalLogin login, QProcessEnvironment terminal, QUuid sessionID);
 
-    /// Stops what is being prepared for the session, and removes its files now. Those on this machine are gone when
-    /// the call returns.
+    /// Stops what is being prepared for the session, ends its clients in a container and removes its files now.
+    /// Those on this machine are gone when the call returns.
     QCoro::Task<> cleanUp(QUuid sessionID);
 
 private:
-    struct SessionFiles {
+    struct Session {
         std::stop_source stop;
         QList<CredentialsFile> files;
+        /// The words for `docker` that end its clients in a container.
+        QSet<QStringList> hangUps;
     };
 
     QCoro::Task<> expire(QUuid sessionID, CredentialsFile file);
 
     const std::chrono::milliseconds m_fileLifetime;
-    std::map<QUuid, SessionFiles> m_sessions;
+    std::map<QUuid, Session> m_sessions;
 };

@@ -1,10 +1,20 @@
 #include "terminal/presets/TerminalLogin.h"
 
+#include "model/connection/CertificateAuthorities.h"
+
 #include <QUrl>
 
 namespace {
 
-QString hostOf(const TerminalLogin &login) { return login.loopbackPort ? "127.0.0.1" : login.connection.host; }
+/// Without its tunnel a client is led nowhere, by a name that its complaint will show. With no host at all it would
+/// try this machine's own server. To psql a path is a socket's folder, so the password reaches no network.
+QString hostOf(const TerminalLogin &login)
+{
+    if (login.lacksTunnel())
+        return login.connection.type == DatabaseType::postgresql ? "/ssh-tunnel-was-not-open"
+                                                                 : "ssh-tunnel-was-not-open.invalid";
+    return login.loopbackPort ? "127.0.0.1" : login.connection.host;
+}
 
 QString portOf(const TerminalLogin &login)
 {
@@ -19,6 +29,30 @@ QString optionValue(QString text)
     return '"' + text.replace('\\', "\\\\").replace('"', "\\\"").replace('\n', "\\n").replace('\r', "\\r") + '"';
 }
 
+/// The authorities that the program's own connection trusts.
+QString postgreSQLAuthorities(SSLMode mode)
+{
+    const QString fallback = systemAuthoritiesIfNeeded(mode);
+    return fallback.isEmpty() ? qEnvironmentVariable("PGSSLROOTCERT") : fallback;
+}
+
+/// In MySQL's words and MariaDB's; each client passes over the other's. MariaDB's insists on TLS only where it checks
+/// the name, and neither can check another name than the one that it dials.
+QStringList mySQLOptionsForTLS(const TerminalLogin &login)
+{
+    const QString authorities = "ssl-ca=" + optionValue(qEnvironmentVariable("SSL_CERT_FILE", systemAuthoritiesFile));
+    switch (login.connection.sslMode) {
+    case SSLMode::disable:
+    case SSLMode::prefer: return {};
+    case SSLMode::require: return { "loose-ssl", "loose-ssl-mode=REQUIRED" };
+    case SSLMode::verifyFull:
+        if (!login.loopbackPort)
+            return { authorities, "loose-ssl-verify-server-cert", "loose-ssl-mode=VERIFY_IDENTITY" };
+        [[fallthrough]];
+    case SSLMode::verifyCa: return { authorities, "loose-ssl-mode=VERIFY_CA" };
+    }
+}
+
 }
 
 QProcessEnvironment TerminalLogin::environment() const
@@ -31,6 +65,8 @@ QProcessEnvironment TerminalLogin::environment() const
         variables.insert("PGUSER", connection.user);
         variables.insert("PGDATABASE", connection.database);
         variables.insert("PGSSLMODE", rawValue(connection.sslMode));
+        if (const QString authorities = postgreSQLAuthorities(connection.sslMode); !authorities.isEmpty())
+            variables.insert("PGSSLROOTCERT", authorities);
         if (password)
             variables.insert("PGPASSWORD", *password);
         if (loopbackPort && connection.sslMode == SSLMode::verifyFull) { // the certificate must still name the server
@@ -57,7 +93,7 @@ QString TerminalLogin::mongoURI() const
     const bool usesSRV = !loopbackPort && connection.mongoUseSrv == true;
     QString uri = usesSRV ? "mongodb+srv://" : "mongodb://";
     if (!connection.user.isEmpty()) {
-        const QString secret = password.value_or("");
+        const QString secret = lacksTunnel() ? "" : password.value_or("");
         uri += percentEncoded(connection.user) + (secret.isEmpty() ? "" : ':' + percentEncoded(secret)) + '@';
     }
     const QString host = hostOf(*this);
@@ -68,8 +104,11 @@ QString TerminalLogin::mongoURI() const
         uri += '/' + percentEncoded(connection.database);
 
     QStringList options;
-    if (const QString name = connection.mongoReplicaSet.value_or(""); !name.isEmpty())
+    if (const QString name = connection.mongoReplicaSet.value_or(""); !name.isEmpty()) {
         options << "replicaSet=" + percentEncoded(name);
+        if (loopbackPort) // or it would log in to the members by their own names, past the tunnel
+            options << "directConnection=true";
+    }
     if (connection.mongoTLS == true)
         options << "tls=true";
     if (const QString name = connection.mongoAuthSource.value_or(""); !name.isEmpty())
@@ -83,9 +122,10 @@ QString TerminalLogin::mySQLOptionFile() const
     if (password && !password->isEmpty())
         lines << "password=" + optionValue(*password);
     lines << "host=" + optionValue(hostOf(*this)) << "port=" + portOf(*this);
-    lines << "protocol=TCP"; // "localhost" would mean a socket file, whatever the port
-    // MariaDB's word and MySQL's. Neither client can check another name than the one that it dials.
-    if (!loopbackPort && connection.sslMode == SSLMode::verifyFull)
-        lines << "loose-ssl-verify-server-cert" << "loose-ssl-mode=VERIFY_IDENTITY";
+    lines << "protocol=TCP";       // "localhost" would mean a socket file, whatever the port
+    if (!hasContainer(connection)) // there it talks to its own machine, which has other authorities
+        lines << mySQLOptionsForTLS(*this);
     return lines.join('\n') + '\n';
 }
+
+bool hasContainer(const Connection &connection) { return !connection.dockerContainer.value_or("").isEmpty(); }

@@ -2,7 +2,7 @@
 
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/LostConnection.h"
-#include "engines/sql/postgresql/PostgreSQLAuthorities.h"
+#include "model/connection/CertificateAuthorities.h"
 #include "model/engine/DatabaseError.h"
 
 #include <QRegularExpression>

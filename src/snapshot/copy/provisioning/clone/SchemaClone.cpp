@@ -1,6 +1,6 @@
 #include "snapshot/copy/provisioning/clone/SchemaClone.h"
 
-#include "engines/sql/postgresql/PostgreSQLAuthorities.h"
+#include "model/connection/CertificateAuthorities.h"
 #include "model/UserSettings.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
