@@ -276,6 +276,8 @@ DatabaseError PostgreSQLConnection::failure(const PGresult *result) const
     // The server announces with this severity that it is about to hang up.
     const bool isLost = PQstatus(m_handle.get()) == CONNECTION_BAD
         || qstrcmp(PQresultErrorField(result, PG_DIAG_SEVERITY_NONLOCALIZED), "FATAL") == 0;
+    if (isLost)
+        message.replace("\n\t", "\n"); // libpq indents its hints for a terminal
     return DatabaseError::queryFailed(isLost ? withAdviceToReconnect(message) : message,
                                       PQresultErrorField(result, PG_DIAG_SQLSTATE));
 }

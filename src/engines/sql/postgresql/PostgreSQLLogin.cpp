@@ -68,6 +68,7 @@ DatabaseError refusal(QString verboseMessage)
     static const QRegularExpression code("(?<=:  )([0-9A-Z]{5}): ");
     static const QRegularExpression location("\nLOCATION:  .*");
     const QString sqlState = code.match(verboseMessage).captured(1);
+    verboseMessage.replace("\n\t", "\n"); // libpq indents its hints for a terminal
     return DatabaseError::connectionFailed(verboseMessage.remove(code).remove(location).trimmed(), sqlState);
 }
 
