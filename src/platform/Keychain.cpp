@@ -94,8 +94,13 @@ private:
 
     void check()
     {
-        if (g_autoptr(GError) error = std::exchange(m_error, nullptr))
+        g_autoptr(GError) error = std::exchange(m_error, nullptr);
+        if (g_error_matches(error, G_DBUS_ERROR, G_DBUS_ERROR_SERVICE_UNKNOWN))
+            throw ServiceFailure { error->code, "This desktop has no key ring" };
+        if (error) {
+            g_dbus_error_strip_remote_error(error);
             throw ServiceFailure { error->code, error->message };
+        }
     }
 
     GCancellable *m_cancellable;

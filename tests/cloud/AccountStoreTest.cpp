@@ -120,11 +120,15 @@ TEST_F(AccountStore, LeavesNothingInTheKeyRingAfterADisconnect)
     EXPECT_TRUE(store->accounts().isEmpty());
 }
 
-TEST_F(AccountStore, StaysLinkedWhileTheKeyRingIsLocked)
+TEST_F(AccountStore, StaysLinkedWhileTheKeyRingIsLockedOrMissing)
 {
-    KeyRing::lock();
-    actions->disconnectAccount(id);
-    EXPECT_THAT(takeAlert().toStdString(), HasSubstr("Could not disconnect the account"));
+    const std::pair<void (*)(), QString> cases[] { { KeyRing::lock, "The key ring is locked" },
+                                                   { KeyRing::stop, "This desktop has no key ring" } };
+    for (const auto &[spoil, reason] : cases) {
+        spoil();
+        actions->disconnectAccount(id);
+        EXPECT_EQ(takeAlert(), "Could not disconnect the account: Could not delete from the Keychain: " + reason);
+    }
     start();
     EXPECT_EQ(store->accounts().size(), 1);
 }
