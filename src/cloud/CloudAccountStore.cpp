@@ -45,6 +45,11 @@ QString CloudAccountStore::refreshFailure(const QUuid &accountID) const
     return m_listings.contains(accountID) ? m_listings.at(accountID).failure : QString();
 }
 
+bool CloudAccountStore::isNewlyLinked(const QUuid &accountID) const
+{
+    return m_listings.contains(accountID) && m_listings.at(accountID).isNewlyLinked;
+}
+
 void CloudAccountStore::save()
 {
     try {
@@ -84,6 +89,7 @@ QCoro::Task<> CloudAccountStore::link(bool forcePromptLogin)
         m_accounts << linked;
     find(linked.id)->userDisplayName = identity.displayName;
     m_listings[linked.id].request.stop(); // what the old tokens come to is of no interest
+    m_listings[linked.id].isNewlyLinked = true;
     noteListed(linked.id, projects);
 }
 
@@ -186,10 +192,10 @@ QCoro::Task<> CloudAccountStore::savePassword(CloudProject project, QString pass
     co_await lookUpPassword(project);
 }
 
-void CloudAccountStore::forgetPassword(const CloudProject &project)
+QCoro::Task<> CloudAccountStore::forgetPassword(CloudProject project)
 {
-    keychainDelete(CloudSecrets::passwordAccount(project));
-    launch(lookUpPassword(project)); // the key ring answers in order
+    co_await awaitFor(this, CloudSecrets::remove(CloudSecrets::passwordAccount(project)));
+    co_await lookUpPassword(project);
 }
 
 QCoro::Task<> CloudAccountStore::lookUpPassword(CloudProject project)

@@ -24,6 +24,8 @@ public:
     std::optional<QList<CloudProject>> projects(const QUuid &accountID) const;
     /// Why the account's last refresh of this run failed; empty when it did not.
     QString refreshFailure(const QUuid &accountID) const;
+    /// Whether the user has signed in to it in this run.
+    bool isNewlyLinked(const QUuid &accountID) const;
 
     /// Signs in through the browser, and stops a sign-in that still waits. An account that is in trouble gets the new
     /// tokens; a sound one throws AlreadyLinked. After any failure nothing has changed.
@@ -42,7 +44,8 @@ public:
     bool hasSavedPassword(const CloudProject &project) const;
     /// Throws KeychainError. Does nothing once the project's account is disconnected.
     QCoro::Task<> savePassword(CloudProject project, QString password);
-    void forgetPassword(const CloudProject &project);
+    /// Throws when the key ring is missing or stays locked.
+    QCoro::Task<> forgetPassword(CloudProject project);
 
 signals:
     /// Of an account, its projects or their saved passwords.
@@ -53,6 +56,7 @@ private:
     struct Listing {
         std::optional<QList<CloudProject>> projects;
         QString failure;
+        bool isNewlyLinked = false;
         LatestRequest request;
     };
 

@@ -18,6 +18,15 @@ void tokenFields(auto &tokens, const auto &field)
     field("expiresAt", tokens.expiresAt);
 }
 
+/// Reading and deleting pass over a secret that is out of reach as if there were none.
+QCoro::Task<> requireAbsent(QString account)
+{
+    if (co_await asTask(keychainContains(account)))
+        throw Error("The key ring is locked. Unlock it and try again.");
+    if (!co_await asTask(hasKeyRing()))
+        throw Error("This desktop has no key ring, in which a cloud account keeps its sign-in.");
+}
+
 }
 
 QString CloudSecrets::passwordAccount(const CloudProject &project)
@@ -29,11 +38,14 @@ QCoro::Task<std::optional<QString>> CloudSecrets::read(QString account)
 {
     if (const auto secret = co_await asTask(keychainRead(account)))
         co_return secret;
-    if (co_await asTask(keychainContains(account)))
-        throw Error("The key ring is locked. Unlock it and try again.");
-    if (!co_await asTask(hasKeyRing()))
-        throw Error("This desktop has no key ring, in which a cloud account keeps its sign-in.");
+    co_await requireAbsent(account);
     co_return std::nullopt;
+}
+
+QCoro::Task<> CloudSecrets::remove(QString account)
+{
+    co_await asTask(keychainDelete(account));
+    co_await requireAbsent(account);
 }
 
 QCoro::Task<std::optional<OAuthTokens>> CloudSecrets::loadTokens(QUuid accountID)

@@ -23,6 +23,8 @@ QString passwordAccount(const CloudProject &project);
 /// Nothing only when there is no such secret. Throws when the key ring is missing or stays locked, so that a secret
 /// which is merely out of reach is not taken for lost.
 QCoro::Task<std::optional<QString>> read(QString account);
+/// Throws as `read` does, and then the secret stays.
+QCoro::Task<> remove(QString account);
 
 /// As `read`; tokens that make no sense count as none.
 QCoro::Task<std::optional<OAuthTokens>> loadTokens(QUuid accountID);

@@ -40,8 +40,10 @@ Json::array_t parseList(const QByteArray &answer) { return parseJson(answer).get
 
 void requireListing(const HttpResponse &response, const QString &things)
 {
-    if (response.status != 200)
-        throw Error(QString("Supabase did not list the %1 (HTTP %2).").arg(things).arg(response.status));
+    if (response.status == 200)
+        return;
+    const QString failure = QString("Supabase did not list the %1 (HTTP %2).").arg(things).arg(response.status);
+    throw Error(response.status == 401 ? failure + " Link the account again." : failure);
 }
 
 SupabaseProvider::Identity identityOf(const Json::array_t &organizations)

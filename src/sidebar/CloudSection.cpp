@@ -14,7 +14,7 @@ void fillProjectMenu(QMenu &menu, const CloudProject &project, CloudAccountStore
         menu.addAction(title, [&actions, project] { actions.openCloudProject(project); });
     menu.addAction("Pin as Connection…", [&actions, project] { actions.pin(project); });
     menu.addSeparator();
-    menu.addAction("Forget saved password", [&store, project] { store.forgetPassword(project); });
+    menu.addAction("Forget saved password", [&actions, project] { actions.forgetPassword(project); });
     addCopyItem(menu, {}, "Copy connection string", project.connectionString());
     menu.addSeparator();
     menu.addAction("Refresh project list", [&store, project] { store.refresh(project.accountID); });
@@ -62,6 +62,7 @@ SidebarItem accountRow(const CloudAccount &account, CloudAccountStore &store, Cl
         .detail = summary.text,
         .detailColor = summary.color,
         .explanation = store.refreshFailure(account.id),
+        .isOpenAtFirst = store.isNewlyLinked(account.id),
         .onUnfold = [&store, account] { store.refreshIfUnknown(account.id); },
         .fillMenu = [&store, &actions, account](QMenu &menu) { fillAccountMenu(menu, account, store, actions); },
     };

@@ -32,6 +32,8 @@ struct SidebarItem {
     QString explanation;
     /// A link is never selected: one click opens it. Its title takes the tint.
     bool isLink = false;
+    /// Until the user folds it.
+    bool isOpenAtFirst = false;
     std::vector<SidebarItem> children;
 
     /// By a click or an arrow key.

@@ -17,7 +17,7 @@ TEST_F(CloudWindow, ANewUserGetsFromTheSidebarToAConnectionThatWorksAfterARestar
     start();
     click("Connect Supabase");
     browser.signIn();
-    tree->expand(row("acme@supabase"));
+    row("Acme / shop");
     ASSERT_TRUE(eventually([] { return !frontSheet(); }));
 
     click("Acme / shop");

@@ -66,6 +66,8 @@ TEST_F(OpenProject, AsksForThePasswordAndLeavesAConnectionThatWorks)
     EXPECT_TRUE(comesToSay("shopref"));
     savePictures(&*window, "cloud-connect-sheet");
 
+    clickButton(&*window, "Test Connection");
+    EXPECT_TRUE(comesToSay("password authentication failed"));
     field("Database password")->setText(password);
     QTest::keyClick(field("Database password"), Qt::Key_T, Qt::ControlModifier);
     EXPECT_TRUE(comesToSay("✓ Connected"));
@@ -84,7 +86,7 @@ TEST_F(OpenProject, AsksForThePasswordAndLeavesAConnectionThatWorks)
     wait(connections.connect(connections.connections()[0]));
     wait(connections.disconnect());
 
-    store->forgetPassword(project());
+    actions->forgetPassword(project());
     EXPECT_TRUE(eventually([this] { return !store->hasSavedPassword(project()); }));
     EXPECT_EQ(connectionPassword(), password);
 }
@@ -149,6 +151,19 @@ TEST_F(OpenProject, WarnsWhenThePasswordCouldNotBeSaved)
     enterPassword(password);
     EXPECT_THAT(takeAlert().toStdString(), HasSubstr("The password was not saved"));
     EXPECT_EQ(connections.connections().size(), 1);
+}
+
+TEST_F(OpenProject, SaysWhenThePasswordCouldNotBeForgotten)
+{
+    wait(store->savePassword(project(), password));
+    const std::pair<void (*)(), QString> cases[] { { KeyRing::lock, "The key ring is locked." },
+                                                   { KeyRing::stop, "This desktop has no key ring" } };
+    for (const auto &[spoil, reason] : cases) {
+        spoil();
+        actions->forgetPassword(project());
+        EXPECT_TRUE(takeAlert().startsWith("Could not forget the password: " + reason)) << reason;
+        EXPECT_TRUE(store->hasSavedPassword(project()));
+    }
 }
 
 TEST_F(OpenProject, CancelStopsTheConnect)

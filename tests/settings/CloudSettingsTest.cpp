@@ -68,7 +68,11 @@ TEST_F(CloudSettings, KeepsTheApplicationInTheSettingsAndItsSecretInTheKeyRing)
     enter("Client secret:", "");
     EXPECT_EQ(secret(), std::nullopt);
 
+    wait(keychainSave("hush", "cloud.supabase.client-secret"));
     KeyRing::lock();
+    openPane();
+    ASSERT_TRUE(eventually([this] { return control<QLineEdit>("Client secret:")->isEnabled(); }));
+    EXPECT_EQ(control<QLineEdit>("Client secret:")->placeholderText(), "Saved in the locked key ring");
     enter("Client secret:", "other");
     EXPECT_TRUE(comesToSay("The client secret was not saved"));
     EXPECT_EQ(control<QLineEdit>("Client secret:")->text(), "");

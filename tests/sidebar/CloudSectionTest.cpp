@@ -1,5 +1,6 @@
 #include "SidebarTest.h"
 #include "cloud/views/CloudActions.h"
+#include "support/Browser.h"
 #include "support/CloudService.h"
 #include "support/SQLTestDatabase.h"
 
@@ -57,6 +58,20 @@ TEST_F(CloudSection, WithoutAnAccountIsOneLinkAboveTheSchema)
     sidebar->focusSchemaTree();
     EXPECT_EQ(tree->currentIndex().data(), "Tables (1)");
     savePictures(&window, "sidebar-cloud-empty");
+}
+
+TEST_F(CloudSection, ShowsTheProjectsRightAfterASignIn)
+{
+    const CloudService service;
+    Browser browser;
+    showAccounts();
+    click("Connect Supabase");
+    browser.signIn();
+    ASSERT_TRUE(eventually([this] { return rows().contains("  Acme / shop"); }));
+
+    doubleClick("acme@supabase");
+    store->refresh(store->accounts().first().id);
+    EXPECT_THAT(rows(), ElementsAre("CLOUD ACCOUNTS", " acme@supabase")) << "it stays as the user left it";
 }
 
 TEST_F(CloudSection, ListsProjectsWhenTheAccountIsOpenedAndMarksASavedPassword)

@@ -162,7 +162,7 @@ void CloudAccountConnectSheet::done(int result)
 QCoro::Task<> CloudAccountConnectSheet::test()
 {
     const auto stop = m_operation.begin();
-    if (co_await perform("Testing…", m_handlers.onTest(m_password->text(), stop), stop)) {
+    if (co_await perform(Step::test, m_handlers.onTest(m_password->text(), stop), stop)) {
         m_status->setText("✓ Connected");
         m_status->setColor(Color::success);
     }
@@ -172,24 +172,26 @@ QCoro::Task<> CloudAccountConnectSheet::connectToProject()
 {
     const auto stop = m_operation.begin();
     const CloudProjectLogin login { m_password->text(), m_remember->isChecked(), m_displayName->text().trimmed() };
-    if (co_await perform("Connecting…", m_handlers.onConnect(login, stop), stop))
+    if (co_await perform(Step::connect, m_handlers.onConnect(login, stop), stop))
         accept();
 }
 
-QCoro::Task<bool> CloudAccountConnectSheet::perform(QString progress, QCoro::Task<> work, std::stop_token stop)
+QCoro::Task<bool> CloudAccountConnectSheet::perform(Step step, QCoro::Task<> work, std::stop_token stop)
 {
     m_isBusy = true;
     m_password->setFocus(); // from a button that is about to be disabled it would wander to "Cancel"
     updateButtons();
-    m_status->setText(progress);
+    m_status->setText(step == Step::test ? "Testing…" : "Connecting…");
     m_status->setColor(Color::secondaryLabel);
     m_failure->hide();
     QString failure;
     try {
         co_await awaitFor(this, std::move(work));
     } catch (const std::exception &error) {
-        failure = isRefusedLogin(error) ? "Could not connect — check the password and try again."
-                                        : errorExcerpt(errorMessage(error));
+        // A test shows the server's own words: it also refuses a login for a barred address or an unknown user.
+        failure = step == Step::connect && isRefusedLogin(error)
+            ? "Could not connect — check the password and try again."
+            : errorExcerpt(errorMessage(error));
     }
     if (stop.stop_requested())
         co_return false;

@@ -35,14 +35,16 @@ public:
     void done(int result) override;
 
 private:
+    enum class Step { test, connect };
+
     void addPasswordField(const CloudProject &project, CloudProvider provider);
     void addDetails(const CloudProject &project);
     void addFooter();
 
     QCoro::Task<> test();
     QCoro::Task<> connectToProject();
-    /// Shows `progress` until the work ends, and then its failure. True when it succeeded and was not stopped.
-    QCoro::Task<bool> perform(QString progress, QCoro::Task<> work, std::stop_token stop);
+    /// Shows the step until the work ends, and then its failure. True when it succeeded and was not stopped.
+    QCoro::Task<bool> perform(Step step, QCoro::Task<> work, std::stop_token stop);
     void updateButtons();
 
     Handlers m_handlers;

@@ -57,6 +57,15 @@ QWidget *CloudActions::windowInUse() const
     return QApplication::activeWindow() ? QApplication::activeWindow() : m_view->window();
 }
 
+QCoro::Task<> CloudActions::alertOnFailure(QString title, QCoro::Task<> work)
+{
+    try {
+        co_await awaitFor(this, std::move(work));
+    } catch (const std::exception &error) {
+        showAlert(windowInUse(), title, errorMessage(error));
+    }
+}
+
 // Accounts
 
 void CloudActions::startCloudLink(bool forcePromptLogin) { launch(link(forcePromptLogin)); }
@@ -81,15 +90,9 @@ QCoro::Task<> CloudActions::link(bool forcePromptLogin)
         showAlert(window ? window.data() : m_view, title, failure);
 }
 
-void CloudActions::disconnectAccount(const QUuid &accountID) { launch(unlink(accountID)); }
-
-QCoro::Task<> CloudActions::unlink(QUuid accountID)
+void CloudActions::disconnectAccount(const QUuid &accountID)
 {
-    try {
-        co_await awaitFor(this, m_store.disconnectAccount(accountID));
-    } catch (const std::exception &error) {
-        showAlert(windowInUse(), "Could not disconnect the account", errorMessage(error));
-    }
+    launch(alertOnFailure("Could not disconnect the account", m_store.disconnectAccount(accountID)));
 }
 
 // Projects
@@ -102,6 +105,11 @@ void CloudActions::pin(const CloudProject &project)
     } catch (const std::exception &error) {
         showAlert(m_view, "Could not save the connection", errorMessage(error));
     }
+}
+
+void CloudActions::forgetPassword(const CloudProject &project)
+{
+    launch(alertOnFailure("Could not forget the password", m_store.forgetPassword(project)));
 }
 
 void CloudActions::openCloudProject(const CloudProject &project)
@@ -136,7 +144,7 @@ QCoro::Task<bool> CloudActions::connectWithSavedPassword(CloudProject project)
         if (!isRefusedLogin(error))
             throw;
     }
-    m_store.forgetPassword(project);
+    co_await awaitFor(this, m_store.forgetPassword(project));
     co_return false;
 }
 

@@ -22,12 +22,13 @@ public:
     void openCloudProject(const CloudProject &project);
     /// Adds a saved connection, untested and without a password.
     void pin(const CloudProject &project);
+    void forgetPassword(const CloudProject &project);
     void disconnectAccount(const QUuid &accountID);
 
 private:
     QWidget *windowInUse() const;
     QCoro::Task<> link(bool forcePromptLogin);
-    QCoro::Task<> unlink(QUuid accountID);
+    QCoro::Task<> alertOnFailure(QString title, QCoro::Task<> work);
     QCoro::Task<> open(CloudProject project, CloudProvider provider);
     QCoro::Task<bool> connectWithSavedPassword(CloudProject project);
     QCoro::Task<> askForPassword(CloudProject project, CloudProvider provider);

@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int fieldWidth = 320;
+constexpr auto placeholder = "Optional";
 
 /// An empty field means the default.
 QWidget *makeTextField(const SettingKey<QString> &key)
@@ -33,6 +34,8 @@ struct ClientSecret {
 QCoro::Task<> load(std::shared_ptr<ClientSecret> secret)
 {
     secret->text = (co_await awaitFor(secret->field, keychainRead(CloudSecrets::clientSecretAccount))).value_or("");
+    if (secret->text.isEmpty() && co_await awaitFor(secret->field, keychainContains(CloudSecrets::clientSecretAccount)))
+        secret->field->setPlaceholderText("Saved in the locked key ring");
     secret->field->refresh();
     secret->field->setEnabled(true);
 }
@@ -43,6 +46,8 @@ QCoro::Task<> save(std::shared_ptr<ClientSecret> secret, QString typed)
     try {
         co_await asTask(typed.isEmpty() ? keychainDeleteAll(CloudSecrets::clientSecretAccount)
                                         : keychainSave(typed, CloudSecrets::clientSecretAccount));
+        if (secret->field)
+            secret->field->setPlaceholderText(placeholder);
     } catch (const std::exception &error) {
         secret->text = before;
         if (secret->field)
@@ -57,7 +62,7 @@ QWidget *makeSecretField()
     secret->field = new SettingField([secret] { return secret->text; },
                                      [secret](const QString &typed) { launch(save(secret, typed.trimmed())); });
     secret->field->setEchoMode(QLineEdit::Password);
-    secret->field->setPlaceholderText("Optional");
+    secret->field->setPlaceholderText(placeholder);
     secret->field->setFixedWidth(fieldWidth);
     secret->field->setEnabled(false);
     launch(load(secret));

@@ -164,7 +164,8 @@ void SidebarOutline::restoreExpansion(const QModelIndex &parent, const Path &par
         const QModelIndex index = m_model->index(row, 0, parent);
         const SidebarNode &node = SidebarModel::node(index);
         const Path path = parentPath + Path { keyOf(node) };
-        const bool isOpenAtFirst = parentPath.size() == 1 && holdsTables(node);
+        const bool isOpenAtFirst
+            = node.item() ? node.item()->isOpenAtFirst : parentPath.size() == 1 && holdsTables(node);
         if (node.kind() == Kind::section || m_isOpen.value(path, isOpenAtFirst)) {
             expand(index);
             restoreExpansion(index, path);

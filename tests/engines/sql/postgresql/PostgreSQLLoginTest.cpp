@@ -96,6 +96,7 @@ TEST(PostgreSQLLogin, GivesUpOnASilentServer)
     EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("timed out"));
 
     silent.close();
-    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("Connection refused\nIs the server running"));
+    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(),
+                HasSubstr("Connection refused\nIs the server running"));
     EXPECT_EQ(failureOf([&] { wait(engine->fetchSchema()); }), "Not connected to database");
 }
