@@ -107,6 +107,21 @@ TEST_F(Sheets, KeepTheKeyboardWhileTheWindowRests)
     EXPECT_EQ(commandsRun, 1);
 }
 
+TEST_F(Sheets, GiveTheKeyboardToTheFieldThatAsksForItOverAnotherSheet)
+{
+    Sheet *lower = open(&window, 1);
+    auto *upper = new Sheet("Password", &window);
+    auto *field = new QLineEdit;
+    upper->content()->addWidget(field);
+    field->setFocus();
+    upper->open();
+    press(Qt::Key_X);
+    EXPECT_EQ(field->text(), "x");
+    upper->reject();
+    lower->reject();
+    EXPECT_TRUE(behind->hasFocus());
+}
+
 TEST_F(Sheets, HandTheKeyboardBackInWhateverOrderTheyGo)
 {
     Sheet *lower = open(&window, 1);

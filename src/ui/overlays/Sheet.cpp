@@ -115,7 +115,11 @@ QPushButton *Sheet::addSideButton(const QString &text)
     return button;
 }
 
-void Sheet::addSideNote(QWidget *note) { m_buttons->insertWidget(1, note); }
+void Sheet::addSideNote(QWidget *note) 
+{
+    const bool hasSideButton = m_buttons->itemAt(0)->widget();
+    m_buttons->insertWidget(hasSideButton ? 1 : 0, note);
+}
 
 Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QString &explanation, QWidget *window)
 {

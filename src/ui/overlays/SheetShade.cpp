@@ -51,6 +51,9 @@ void SheetShade::keepFocusInSheet(QWidget *focus)
     const QWidget *windowInUse = focus ? focus->window() : QApplication::activeWindow();
     if (windowInUse != window() || Sheet::topmostIn(window()) != m_sheet)
         return;
+    // A sheet that opens over this one takes the keyboard before it is visible.
+    if (window()->findChildren<SheetShade *>(Qt::FindDirectChildrenOnly).last() != this)
+        return;
     if (m_sheet->isAncestorOf(focus)) {
         m_focusInSheet = focus;
     } else if (!focus) {

@@ -8,6 +8,7 @@ class Sheet;
 /// Lies between a sheet and the rest of its window for as long as the sheet is open: dims the window, takes its clicks
 /// and keeps the keyboard in the sheet. When it goes, the keyboard returns to where it was.
 class SheetShade final : public QWidget {
+    Q_OBJECT
 public:
     SheetShade(Sheet *sheet, QWidget *window);
     ~SheetShade() override;

@@ -7,9 +7,11 @@
 #include "snapshot/views/bring/DestinationBox.h"
 #include "snapshot/views/bring/PlanBoxes.h"
 #include "snapshot/views/bring/RunScreens.h"
+#include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
 
 #include <QPushButton>
+#include <QScrollArea>
 
 using namespace DesignTokens;
 using Stage = LocalSnapshotViewModel::Stage;
@@ -48,6 +50,15 @@ void LocalSnapshotView::reject()
         m_model.cancel();
     else
         Sheet::reject();
+}
+
+/// The controls of a plan are made after the buttons below them.
+bool LocalSnapshotView::focusNextPrevChild(bool next)
+{
+    const bool hasMoved = moveFocusInLayoutOrder(this, next);
+    if (hasMoved)
+        scrollArea()->ensureWidgetVisible(focusWidget());
+    return hasMoved;
 }
 
 QWidget *LocalSnapshotView::makeHead()

@@ -20,6 +20,9 @@ public:
     /// While the model is busy this cancels its work, and the sheet stays.
     void reject() override;
 
+protected:
+    bool focusNextPrevChild(bool next) override;
+
 private:
     QWidget *makeHead();
     QWidget *makeReview();
