@@ -303,6 +303,12 @@ void Look::drawControl(ControlElement element, const QStyleOption *option, QPain
     switch (element) {
     case CE_PushButtonBevel:
         drawPrimitive(PE_PanelButtonCommand, option, painter, widget);
+        if (has(option, State_HasFocus) && has(option, State_KeyboardFocusChange)) {
+            if (isFilled(option, widget))
+                drawFocusLine(*painter, option->rect - QMargins(1, 1, 1, 1), Color::accentFillText, Metric::itemRadius);
+            else
+                drawFocusLine(*painter, option->rect, Color::accent);
+        }
         if (const auto *button = qstyleoption_cast<const QStyleOptionButton *>(option);
             button->features & QStyleOptionButton::HasMenu)
             drawSymbol(
