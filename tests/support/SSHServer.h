@@ -3,7 +3,8 @@
 #include "model/connection/Connection.h"
 #include "support/TestRun.h"
 
-/// A private OpenSSH server on 127.0.0.1. It alone knows that address as "database.test" and "elsewhere.test" too.
+/// A private OpenSSH server on 127.0.0.1. It alone knows that address as "database.test", "elsewhere.test" and
+/// "db.test.supabase.co" too.
 class SSHServer {
 public:
     static constexpr auto password = "open sesame";

@@ -115,7 +115,7 @@ QPushButton *Sheet::addSideButton(const QString &text)
     return button;
 }
 
-void Sheet::addSideNote(QWidget *note) 
+void Sheet::addSideNote(QWidget *note)
 {
     const bool hasSideButton = m_buttons->itemAt(0)->widget();
     m_buttons->insertWidget(hasSideButton ? 1 : 0, note);

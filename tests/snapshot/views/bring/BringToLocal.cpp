@@ -61,7 +61,7 @@ void BringToLocal::letOwnerAnswer(bool approves)
 void BringToLocal::openSheet()
 {
     delete sheet;
-    sheet = new LocalSnapshotView(connections, shop.connection,
+    sheet = new LocalSnapshotView(connections, connections.activeConnection().value(),
                                   { { "public", "customers" }, { { "id", DatabaseValue::integer(1) } } }, &window);
     QObject::connect(&model(), &LocalSnapshotViewModel::changed, sheet, [this] {
         if (model().isBusy() && statuses.value(statuses.size() - 1) != model().runStatus())

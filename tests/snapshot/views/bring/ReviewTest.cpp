@@ -43,6 +43,7 @@ TEST_F(BringToLocal, AsksAProductionSourceNothingBeforeOneApprovalThatCoversPlan
     EXPECT_EQ(approvalRequests.size(), 2);
 
     shop.connection.environment = ConnectionEnvironment::staging;
+    wait(connections.connect(shop.connection));
     openSheet();
     EXPECT_EQ(model().stage(), Stage::planned);
     EXPECT_EQ(approvalRequests.size(), 2);

@@ -109,6 +109,15 @@ protected:
             "connections.json", [&] { QDir(file).removeRecursively(); });
     }
 
+    void reachShopThroughSSH(const QString &host)
+    {
+        TestDatabase tunnelled = shop;
+        tunnelled.connection.host = host;
+        tunnelled.connection.sshConfig = SSHServer::shared().trusted().passwordLogin();
+        save(tunnelled, SSHServer::password);
+        wait(connections.connect(tunnelled.connection));
+    }
+
     void admitToShop(bool admits) const
     {
         TestDatabase server = shop;
@@ -164,11 +173,8 @@ TEST_F(SnapshotRuns, ArriveOnALocalServerFromBehindSSHAndWithALoginThatMayOnlyRe
     inShop("CREATE ROLE " + reader + " LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO "
            + reader);
     shop.connection.user = reader;
-    shop.connection.host = "database.test";
-    shop.connection.sshConfig = SSHServer::shared().trusted().passwordLogin();
-    save(shop, SSHServer::password);
-    wait(connections.connect(shop.connection));
     shop.connection.requiresTouchID = true;
+    reachShopThroughSSH("database.test");
 
     review(localServer);
     letOwnerAnswer(false);
@@ -176,6 +182,43 @@ TEST_F(SnapshotRuns, ArriveOnALocalServerFromBehindSSHAndWithALoginThatMayOnlyRe
     EXPECT_THAT(statuses, ElementsAre(preparing, creating, cloning, validating, copying, saving));
     expectToArriveInCopy();
     EXPECT_THAT(snapshotDatabases(), ElementsAre(connections.activeConnection()->database));
+}
+
+TEST_F(SnapshotRuns, BringTheTriggersOfASupabaseProjectOrNothing)
+{
+    SKIP_WITHOUT_CONTAINERS();
+    constexpr auto restoring = "Restoring Supabase customizations…";
+    const QString platform = "CREATE SCHEMA storage; CREATE SCHEMA auth; CREATE TABLE auth.users (id int PRIMARY KEY);";
+    const QString trigger = "CREATE TRIGGER quiet %1 UPDATE ON auth.users FOR EACH ROW "
+                            "EXECUTE FUNCTION suppress_redundant_updates_trigger();";
+    const auto inContainer = [](const QString &sql) {
+        return ContainerEngine::docker(
+            { "exec", ContainerEngine::contents().value(0), "psql", "-U", "postgres", "-Atc", sql });
+    };
+    inShop(platform + trigger.arg("BEFORE"));
+    // Such a project is dumped in this role.
+    inShop("DO $$ BEGIN CREATE ROLE postgres IN ROLE pg_read_all_data; EXCEPTION WHEN duplicate_object THEN END $$");
+    reachShopThroughSSH("db.test.supabase.co");
+    review(docker);
+    EXPECT_TRUE(shownText().contains("Automatic · Supabase PostgreSQL 1"));
+    EXPECT_FALSE(findButton(sheet, localServer));
+
+    // The test's image lacks what the real one comes with: its schemas, its administrator, the tables' owner.
+    const auto completeImage = [&] {
+        inContainer(platform
+                    + "CREATE ROLE supabase_admin SUPERUSER LOGIN;"
+                      "UPDATE pg_authid SET rolpassword = (SELECT max(rolpassword) FROM pg_authid) WHERE rolcanlogin;"
+                      "CREATE ROLE "
+                    + shop.connection.user);
+    };
+    atStatus(cloning, completeImage);
+    expectFailureToLeaveNothing(restoring, [&] { inContainer(trigger.arg("AFTER")); }, "quiet");
+    EXPECT_THAT(ContainerEngine::contents(), IsEmpty());
+
+    atStatus(cloning, completeImage);
+    create();
+    expectToArriveInCopy();
+    EXPECT_EQ(inContainer("SELECT tgname FROM pg_trigger WHERE NOT tgisinternal"), "quiet");
 }
 
 TEST_F(SnapshotRuns, ArriveInAnExistingDatabaseAndMayTryOpeningItAgain)

@@ -6,6 +6,7 @@
 #include "platform/Await.h"
 #include "platform/Keychain.h"
 #include "platform/Log.h"
+#include "platform/RandomBytes.h"
 #include "platform/UUID.h"
 #include "platform/WaitAtMost.h"
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
@@ -17,8 +18,6 @@
 #include "snapshot/copy/provisioning/clone/SchemaClone.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 #include "snapshot/copy/provisioning/docker/DockerDestination.h"
-
-#include <QRandomGenerator>
 
 using Mode = DestinationChoice::Mode;
 
@@ -35,16 +34,15 @@ template <typename T> QCoro::Task<T> untilStopped(QFuture<T> answer, std::stop_t
 
 QCoro::Task<QByteArray> transformKeyOf(QUuid profileID, std::stop_token stop)
 {
-    std::array<quint32, 8> words;
+    constexpr int keySize = 32;
     const QString account = "brindle.local-snapshot.transform-key." + uuidText(profileID);
     const std::optional<QString> stored = co_await untilStopped(keychainRead(account), stop);
     const auto decoded
         = QByteArray::fromBase64Encoding(stored.value_or(QString()).toUtf8(), QByteArray::AbortOnBase64DecodingErrors);
-    if (decoded && size_t(decoded.decoded.size()) >= sizeof words)
+    if (decoded && decoded.decoded.size() >= keySize)
         co_return decoded.decoded;
 
-    QRandomGenerator::system()->fillRange(words.data(), words.size());
-    const QByteArray key(reinterpret_cast<const char *>(words.data()), sizeof words);
+    const QByteArray key = randomBytes(keySize);
     co_await untilStopped(keychainSave(key.toBase64(), account), stop);
     co_return key;
 }
