@@ -56,6 +56,7 @@ void CloudAccountStore::save()
         m_file.save(m_accounts, 2);
     } catch (const std::exception &error) {
         logError(logComponent, "save failed: " + errorMessage(error));
+        emit saveFailed(errorMessage(error));
     }
     emit changed();
 }

@@ -50,6 +50,8 @@ public:
 signals:
     /// Of an account, its projects or their saved passwords.
     void changed();
+    /// The accounts hold for this run, but the next start would find those of before.
+    void saveFailed(const QString &reason);
 
 private:
     /// What is known of an account in this run only.

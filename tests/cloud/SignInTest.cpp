@@ -2,6 +2,7 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "support/Browser.h"
+#include "support/FullDisk.h"
 
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -147,6 +148,14 @@ TEST_F(SignIn, LinksNothingWhileOfflineOrWithALockedKeyRing)
     Browser::visit(answer);
     EXPECT_THAT(takeAlert().toStdString(), HasSubstr("Could not reach 127.0.0.1"));
     EXPECT_TRUE(store->accounts().isEmpty());
+}
+
+TEST_F(SignIn, SaysWhenTheAccountCouldNotBeSaved)
+{
+    const FullDisk fullDisk;
+    link();
+    EXPECT_THAT(takeAlert().toStdString(), HasSubstr("Could not save the cloud accounts"));
+    EXPECT_EQ(store->accounts().size(), 1);
 }
 
 TEST_F(SignIn, LinksAnAccountOnce)

@@ -39,6 +39,11 @@ CloudActions::CloudActions(CloudAccountStore &store, ConnectionManager &connecti
       m_view(view),
       m_toasts(new ToastManager(view))
 {
+    // Queued, so that the sheet of a sign-in has closed.
+    connect(
+        &store, &CloudAccountStore::saveFailed, this,
+        [this](const QString &reason) { showAlert(windowInUse(), "Could not save the cloud accounts", reason); },
+        Qt::QueuedConnection);
     notifications().observe(brindleStartCloudLink, this, [this](const CloudLinkRequest &request) {
         if (request.provider == rawValue(CloudProvider::supabase))
             startCloudLink(request.forcePromptLogin);
@@ -136,6 +141,7 @@ QCoro::Task<bool> CloudActions::connectWithSavedPassword(CloudProject project)
     const auto password = co_await awaitFor(this, CloudSecrets::read(CloudSecrets::passwordAccount(project)));
     if (!password)
         co_return false;
+    m_toasts->show("Connecting…", project.qualifiedName(), ToastStyle::info);
     try {
         const CloudProjectLogin login { .password = *password };
         co_await attemptConnect(project, login, {});
