@@ -90,6 +90,22 @@ TEST(SchemaClone, BringsTheDefinitionsButNoRowsOwnersOrSubscriptions)
                 testing::ContainsRegex("^pg_dump exited with code 1: .*no password supplied"));
 }
 
+TEST(SchemaClone, ForeignTablesArriveWithoutALoginToTheirServer)
+{
+    const TestDatabase source = PostgreSQLServer::createDatabase(shop + R"(
+        CREATE EXTENSION postgres_fdw;
+        CREATE SERVER "bil'ling" FOREIGN DATA WRAPPER postgres_fdw OPTIONS (host 'billing.test');
+        CREATE USER MAPPING FOR PUBLIC SERVER "bil'ling" OPTIONS (user 'app', password E'hid''den;\n--\n";\nmore');
+        CREATE USER MAPPING FOR CURRENT_USER SERVER "bil'ling";
+        CREATE FOREIGN TABLE invoices (id int) SERVER "bil'ling")");
+    const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
+
+    wait(cloneSchemaIntoLocalServer(endpointOf(source), runtimeFor(), destination));
+
+    expectEmptyShopIn(destination);
+    EXPECT_EQ(queryIn(destination, "SELECT concat(to_regclass('invoices'), count(*)) FROM pg_user_mappings"), "invoices0");
+}
+
 TEST(SchemaClone, ThroughATunnelTheCertificateMustNameTheSavedHost)
 {
     const TestDatabase server = PostgreSQLServer::startWithTLS(Certificates::Kind::good);
@@ -169,6 +185,8 @@ TEST(SchemaClone, ASupabaseImageKeepsItsOwnSchemasAndGetsStorageFromItsAdministr
         "CREATE ROLE postgres SUPERUSER; SET ROLE postgres;" + platform + shop + policy.arg("two") + R"(
         ALTER TABLE shop.orders ADD buyer int REFERENCES auth.users;
         CREATE TABLE auth.newer ();
+        CREATE ROLE reporter;
+        GRANT SELECT ON shop.orders TO reporter;
         CREATE SCHEMA storage;
         CREATE TABLE storage.buckets (id text);
         CREATE PUBLICATION supabase_realtime;

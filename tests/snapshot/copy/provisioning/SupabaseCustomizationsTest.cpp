@@ -58,6 +58,15 @@ TEST_F(SupabaseCustomizations, ArriveBesideWhatTheImageBrought)
     EXPECT_EQ(failureOfRestoreInto(destination), "") << "when all is in place";
 }
 
+TEST_F(SupabaseCustomizations, ADisabledTriggerStaysDisabled)
+{
+    PostgreSQLServer::query(m_source, "ALTER TABLE auth.users DISABLE TRIGGER sign_up");
+    const TestDatabase destination = PostgreSQLServer::createDatabase(baseline + signUpFunction);
+
+    EXPECT_EQ(failureOfRestoreInto(destination), "");
+    EXPECT_EQ(PostgreSQLServer::query(destination, "SELECT tgenabled FROM pg_trigger WHERE tgname = 'sign_up'"), "D");
+}
+
 TEST_F(SupabaseCustomizations, ArriveAllOrNotAtAll)
 {
     const TestDatabase conflicting = PostgreSQLServer::createDatabase(

@@ -127,9 +127,10 @@ QCoro::Task<> cloneSchemaIntoDockerDestination(SnapshotPostgreSQLEndpoint source
     inside.connection.port = 5432;
     const Clients to = Clients::inContainer(container, inside);
 
-    co_await SnapshotProcessRunner::runSchemaPipeline(
-        { from.session({ "--no-align", "--tuples-only", "--command", policyRolesQuery() }), to.session() }, 600s, stop);
-    co_await replay(runtime.isSupabase() ? SchemaDump::ofSupabase() : SchemaDump::plain(), from, to, stop);
+    const SchemaDump dump = runtime.isSupabase() ? SchemaDump::ofSupabase() : SchemaDump::plain();
+    const SnapshotProcessSpec roles = from.session({ "--no-align", "--tuples-only", "--command", dump.missingRolesQuery() });
+    co_await SnapshotProcessRunner::runSchemaPipeline({ roles, to.session() }, 600s, stop);
+    co_await replay(dump, from, to, stop);
     if (runtime.isSupabase()) {
         inside.connection.user = "supabase_admin";
         co_await replay(SchemaDump::ofSupabase("storage"), from, Clients::inContainer(container, inside), stop);

@@ -13,12 +13,19 @@ QStringList commonArguments() { return { "--schema-only", "--no-tablespaces", "-
 /// Servers before 17 do not know it.
 constexpr auto dropTransactionTimeout = "1,/^SET row_security /{/^SET transaction_timeout = 0;$/d}";
 
+/// With its login the copy could read and write the server that the source links to. `pg_dump` cannot leave it out, so
+/// lines are gathered from its heading to the first ";" outside quotes.
+constexpr auto dropUserMapping = R"re(/^-- Name: .*; Type: USER MAPPING; /{
+n;n;:mapping
+N;/^([^'"]|'[^']*'|"[^"]*")*;$/!bmapping
+d})re";
+
 }
 
 SchemaDump SchemaDump::plain()
 {
     return { commonArguments() << "--no-publications" << "--no-owner" << "--no-privileges" << "--format=plain",
-             { dropTransactionTimeout,
+             { dropTransactionTimeout, dropUserMapping,
                // The PostGIS image has schemas already. Found by its heading, so that no function's text is changed.
                "/^-- Name: .*; Type: SCHEMA; /{n;n;n;s/^CREATE SCHEMA /&IF NOT EXISTS /}" } };
 }
@@ -33,6 +40,7 @@ SchemaDump SchemaDump::ofSupabase(const std::optional<QString> &schema)
     return { arguments,
              {
                  dropTransactionTimeout,
+                 dropUserMapping,
                  // What the image may have already.
                  R"(s/^CREATE (SCHEMA|TABLE|SEQUENCE) "/CREATE \1 IF NOT EXISTS "/)",
                  R"(s/^CREATE (VIEW|FUNCTION|TRIGGER) "/CREATE OR REPLACE \1 "/)",
@@ -62,11 +70,17 @@ SnapshotProcessSpec SchemaDump::filter(bool psqlKnowsRestrict) const
     return sed;
 }
 
-QString policyRolesQuery()
+QString SchemaDump::missingRolesQuery() const
 {
-    return R"(SELECT pg_catalog.format(
-                  E'SELECT %L WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_roles WHERE rolname = %L) \\gexec',
-                  pg_catalog.format('CREATE ROLE %I NOLOGIN', rolname), rolname)
-              FROM pg_catalog.pg_roles
-              WHERE oid IN (SELECT pg_catalog.unnest(polroles) FROM pg_catalog.pg_policy))";
+    const QString query = R"(
+        SELECT pg_catalog.format(
+            E'SELECT %L WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_roles WHERE rolname = %L) \\gexec',
+            pg_catalog.format('CREATE ROLE %I NOLOGIN', rolname), rolname)
+        FROM pg_catalog.pg_roles
+        WHERE oid IN (SELECT pg_catalog.unnest(polroles) FROM pg_catalog.pg_policy))";
+    if (arguments.contains("--no-privileges"))
+        return query;
+    return query + R"( OR oid IN (SELECT refobjid FROM pg_catalog.pg_shdepend
+                                  JOIN pg_catalog.pg_database d ON d.oid = dbid
+                                  WHERE datname = pg_catalog.current_database()))";
 }

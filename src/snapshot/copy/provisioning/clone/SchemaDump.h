@@ -16,7 +16,7 @@ struct SchemaDump {
     /// `\restrict` keeps `psql` from running commands that the source has planted in the dump, so its lines are
     /// dropped only for a `psql` that would stop at them.
     SnapshotProcessSpec filter(bool psqlKnowsRestrict) const;
-};
 
-/// A query whose rows, given to `psql`, create those of the roles named by the database's row policies that are missing.
-QString policyRolesQuery();
+    /// A query for the source whose rows, given to `psql`, create those of the roles in the dump that are missing.
+    QString missingRolesQuery() const;
+};
