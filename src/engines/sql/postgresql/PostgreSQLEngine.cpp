@@ -18,10 +18,14 @@ using Stop = const std::stop_token &;
 namespace {
 
 /// Values travel as text, whose form these decide. And compiling a query of many lookups takes longer than running it.
+/// An extension's "=" is found only on the search path: elsewhere citext keys would be compared as text, without a word.
 constexpr auto settingsForCopying
     = "SET LOCAL DateStyle = ISO; SET LOCAL IntervalStyle = postgres; "
       "SET LOCAL TimeZone = 'UTC'; SET LOCAL bytea_output = hex; "
-      "SET LOCAL extra_float_digits = 3; SET LOCAL lc_monetary = 'C'; SET LOCAL jit = off";
+      "SET LOCAL extra_float_digits = 3; SET LOCAL lc_monetary = 'C'; SET LOCAL jit = off; "
+      "SELECT pg_catalog.set_config('search_path', pg_catalog.concat_ws(', ', "
+      "nullif(pg_catalog.current_setting('search_path'), ''), extnamespace::pg_catalog.regnamespace), true) "
+      "FROM pg_catalog.pg_extension WHERE extname IN ('citext', 'ltree')";
 
 void requireNoTransaction(const PostgreSQLConnection &connection)
 {

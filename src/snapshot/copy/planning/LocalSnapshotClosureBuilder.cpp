@@ -1,5 +1,7 @@
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
 
+#include "snapshot/copy/planning/Padding.h"
+
 #include <QCryptographicHash>
 #include <set>
 
@@ -26,20 +28,20 @@ bool insertNew(QSet<QByteArray> &keys, const QByteArray &key)
 }
 
 /// The values of these columns, one group for each key that is new. A key with a NULL leads nowhere.
-QList<QList<DatabaseValue>> newKeys(const SnapshotTableID &table, const QList<SnapshotRow> &rows,
-                                    const QStringList &columns, const std::function<bool(const QByteArray &)> &isNew)
+QList<QList<DatabaseValue>> newKeys(const TableInfo &table, const QList<SnapshotRow> &rows, const QStringList &columns,
+                                    const std::function<bool(const QByteArray &)> &isNew)
 {
     QList<QList<DatabaseValue>> groups;
     for (const SnapshotRow &row : rows) {
         for (const QString &column : columns) {
             if (!row.hasColumn(column))
-                throw LocalSnapshotPlanningError::sourceReturnedUnknownColumn(table, column);
+                throw LocalSnapshotPlanningError::sourceReturnedUnknownColumn(snapshotTableID(table), column);
         }
         if (row.hasNullIn(columns) || !isNew(row.key(columns)))
             continue;
         QList<DatabaseValue> &values = groups.emplaceBack();
         for (const QString &column : columns)
-            values.append(row.value(column));
+            values.append(isPadded(table.column(column)) ? withoutPadding(row.value(column)) : row.value(column));
     }
     return groups;
 }
@@ -59,10 +61,8 @@ public:
 
     SnapshotSelection from(const QList<SnapshotRoot> &roots)
     {
-        for (const SnapshotRoot &root : roots) {
-            const TableInfo &table = tableOf(m_graph.nodeOf(root.table));
-            select(table, m_source.fetchRows(table, root.predicates, m_limits.maximumTotalRows + 1LL, m_stop));
-        }
+        for (const SnapshotRoot &root : roots)
+            selectRoot(tableOf(m_graph.nodeOf(root.table)), root.predicates);
         followAll(m_graph.childrenByTable, &Walk::selectChildren);
         m_unfollowed = m_rows;
         followAll(m_graph.parentsByTable, &Walk::selectParents);
@@ -73,6 +73,22 @@ private:
     using Step = void (Walk::*)(const SnapshotRelationship &, const QList<SnapshotRow> &);
 
     const TableInfo &tableOf(const SnapshotTableID &id) const { return *m_graph.tables.constFind(id); }
+
+    void selectRoot(const TableInfo &shownIn, const QList<SnapshotPredicate> &predicates)
+    {
+        const auto selectFrom = [&](const TableInfo &table) {
+            const auto rows = m_source.fetchRows(table, predicates, m_limits.maximumTotalRows + 1LL, m_stop);
+            select(table, rows);
+            return !rows.isEmpty();
+        };
+        if (selectFrom(shownIn))
+            return;
+        for (const SnapshotTableID &heir : m_source.fetchHeirsHolding(shownIn, predicates, m_stop)) {
+            if (!m_graph.tables.contains(heir))
+                throw LocalSnapshotPlanningError::unknownRootTable(heir);
+            selectFrom(tableOf(heir));
+        }
+    }
 
     void followAll(const QHash<SnapshotTableID, QList<SnapshotRelationship>> &relationships, Step step)
     {
@@ -97,9 +113,9 @@ private:
             return;
         QSet<QByteArray> asked;
         const auto isNew = [&asked](const QByteArray &key) { return insertNew(asked, key); };
-        const SnapshotLookups lookups {
-            relationship.sourceColumns, newKeys(relationship.referenced, parents, relationship.referencedColumns, isNew)
-        };
+        const SnapshotLookups lookups { relationship.sourceColumns,
+                                        newKeys(tableOf(relationship.referenced), parents,
+                                                relationship.referencedColumns, isNew) };
         // One more than the limit shows whether there are more.
         const auto groupLimit = policy.kind == PolicyKind::limit ? std::optional(policy.limit + 1LL) : std::nullopt;
         const TableInfo &table = tableOf(relationship.source);
@@ -124,7 +140,8 @@ private:
             return !(leadsToIdentity && selected.contains(key)) && insertNew(asked, key);
         };
         const SnapshotLookups lookups { relationship.referencedColumns,
-                                        newKeys(relationship.source, children, relationship.sourceColumns, isNew) };
+                                        newKeys(tableOf(relationship.source), children, relationship.sourceColumns,
+                                                isNew) };
         QList<SnapshotRow> parents;
         for (const QList<SnapshotRow> &group : fetch(table, lookups, std::nullopt))
             parents += group;

@@ -3,6 +3,7 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/DevelopmentDatabase.h"
 #include "snapshot/copy/planning/BlockingWork.h"
+#include "snapshot/copy/planning/InheritedKeys.h"
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
 #include "snapshot/copy/planning/writing/SnapshotWriter.h"
 #include "snapshot/copy/privacy/PrivacyReview.h"
@@ -38,6 +39,7 @@ void refuseUnsafeCopy(const LocalSnapshotExecutor &executor, const SchemaRelatio
     }
     validatePrivacyReview(detectSensitiveColumns(graph, tables), rules);
     validateRelatedColumnRules(graph.relationships, tables, rules);
+    validateGeneratedColumnRules(graph, tables, rules);
 }
 
 SnapshotRowsByTable readReviewedRows(const LocalSnapshotExecutor &executor, const SchemaRelationshipGraph &graph,
@@ -78,11 +80,10 @@ QFuture<SnapshotSchemas> fetchSnapshotSchemas(std::shared_ptr<PostgreSQLEngine> 
                                               std::shared_ptr<PostgreSQLEngine> destination, std::stop_token stop)
 {
     return runOnOwnQueue([source, destination, stop] {
-        const DatabaseValue path
-            = blockFor(source->executeReadOnlyPreservingNumerics(searchPathQuery, stop)).value(0, 0);
+        const DatabaseValue path = blockFor(source->queryPreservingNumerics(searchPathQuery, stop)).value(0, 0);
         blockFor(destination->executeCommand(
             "SELECT pg_catalog.set_config('search_path', " + sqlLiteral(path) + ", false)", stop));
-        const QFuture<SchemaInfo> ofDestination = destination->fetchSchema(stop);
-        return SnapshotSchemas { blockFor(source->fetchSchema(stop)), blockFor(ofDestination) };
+        const QFuture<SchemaInfo> ofDestination = fetchSchemaWithInheritedKeys(destination, stop);
+        return SnapshotSchemas { blockFor(fetchSchemaWithInheritedKeys(source, stop)), blockFor(ofDestination) };
     });
 }

@@ -51,6 +51,12 @@ LocalSnapshotPlanningError LocalSnapshotPlanningError::invalidRelationshipLimit(
     return LocalSnapshotPlanningError("Snapshot relationship " + relationshipID + " has an invalid row limit.");
 }
 
+LocalSnapshotPlanningError LocalSnapshotPlanningError::sourceUnreadable(const SnapshotTableID &table,
+                                                                        const QString &reason)
+{
+    return LocalSnapshotPlanningError("Could not read " + table.description() + " from the source: " + reason);
+}
+
 LocalSnapshotPlanningError LocalSnapshotPlanningError::sourceReturnedUnknownColumn(const SnapshotTableID &table,
                                                                                    const QString &column)
 {

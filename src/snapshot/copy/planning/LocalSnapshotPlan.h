@@ -83,6 +83,7 @@ public:
     static LocalSnapshotPlanningError rootHasNoPredicates(const SnapshotTableID &table);
     static LocalSnapshotPlanningError rootRowNotFound();
     static LocalSnapshotPlanningError invalidRelationshipLimit(const QString &relationshipID);
+    static LocalSnapshotPlanningError sourceUnreadable(const SnapshotTableID &table, const QString &reason);
     static LocalSnapshotPlanningError sourceReturnedUnknownColumn(const SnapshotTableID &table, const QString &column);
 
 private:

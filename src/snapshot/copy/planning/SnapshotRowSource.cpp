@@ -2,6 +2,8 @@
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/planning/BlockingWork.h"
+#include "snapshot/copy/planning/LocalSnapshotPlan.h"
+#include "snapshot/copy/planning/SchemaRelationshipGraph.h"
 
 namespace {
 
@@ -25,7 +27,18 @@ QList<SnapshotRow> rowsOf(const QueryResult &result)
 QList<SnapshotRow> SnapshotRowSource::fetchRows(const TableInfo &table, const QList<SnapshotPredicate> &predicates,
                                                 qint64 limit, const std::stop_token &stop) const
 {
-    return rowsOf(blockFor(query(selectSQL(table, predicates, limit), stop)));
+    return rowsOf(read(table, selectSQL(table, predicates, limit), stop));
+}
+
+QList<SnapshotTableID> SnapshotRowSource::fetchHeirsHolding(const TableInfo &table,
+                                                            const QList<SnapshotPredicate> &predicates,
+                                                            const std::stop_token &stop) const
+{
+    const QueryResult found = read(table, heirsHoldingSQL(table, predicates), stop);
+    QList<SnapshotTableID> heirs;
+    for (qsizetype row = 0; row < found.rows->count(); ++row)
+        heirs.append({ found.value(row, 0).asText(), found.value(row, 1).asText() });
+    return heirs;
 }
 
 QList<QList<SnapshotRow>> SnapshotRowSource::fetchRowBatches(const TableInfo &table, const SnapshotLookups &lookups,
@@ -55,10 +68,22 @@ QueryResult SnapshotRowSource::fetchBatch(const TableInfo &table, const Snapshot
                                           const std::stop_token &stop) const
 {
     const qint64 limit = std::min(groupLimit.value_or(totalLimit), totalLimit);
-    const QueryResult together = blockFor(query(lookupSQL(table, batch, limit), stop));
+    const QueryResult together = read(table, lookupSQL(table, batch, limit), stop);
     if (together.rows->count() != groupLimit)
         return together;
-    return blockFor(query(batchSelectSQL(table, batch, *groupLimit, totalLimit), stop));
+    return read(table, batchSelectSQL(table, batch, *groupLimit, totalLimit), stop);
+}
+
+QueryResult SnapshotRowSource::read(const TableInfo &table, const QString &sql, const std::stop_token &stop) const
+{
+    try {
+        return blockFor(query(sql, stop));
+    } catch (const DatabaseError &error) {
+        // Of a time limit or a lock, the server does not say which table it met.
+        if (error.kind() == DatabaseError::Kind::queryFailed)
+            throw LocalSnapshotPlanningError::sourceUnreadable(snapshotTableID(table), error.detail());
+        throw;
+    }
 }
 
 QFuture<QueryResult> SQLSnapshotRowSource::query(const QString &sql, const std::stop_token &stop) const

@@ -19,6 +19,9 @@ public:
 
     QList<SnapshotRow> fetchRows(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit,
                                  const std::stop_token &stop) const;
+    /// A table also shows the rows of those that INHERIT from it, which the other calls leave out. These have such rows.
+    QList<SnapshotTableID> fetchHeirsHolding(const TableInfo &table, const QList<SnapshotPredicate> &predicates,
+                                             const std::stop_token &stop) const;
     /// One list for each group of the lookups. One that reaches `groupLimit` holds its first rows in the order of the primary
     /// key. Once `totalLimit` rows have come, the rest is missing.
     QList<QList<SnapshotRow>> fetchRowBatches(const TableInfo &table, const SnapshotLookups &lookups,
@@ -31,6 +34,7 @@ protected:
 private:
     QueryResult fetchBatch(const TableInfo &table, const SnapshotLookups &batch, std::optional<qint64> groupLimit,
                            qint64 totalLimit, const std::stop_token &stop) const;
+    QueryResult read(const TableInfo &table, const QString &sql, const std::stop_token &stop) const;
     virtual QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const = 0;
 
     int m_batchSize;

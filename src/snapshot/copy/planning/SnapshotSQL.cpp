@@ -29,7 +29,17 @@ QString predicateClause(const SnapshotPredicate &predicate)
         + (predicate.value.isNull() ? " IS NULL" : " = " + sqlLiteral(predicate.value));
 }
 
-QString fromClause(const TableInfo &table) { return " FROM " + sqlTableName(snapshotTableID(table)); }
+QString conditionOf(const QList<SnapshotPredicate> &predicates) { return joined(predicates, " AND ", predicateClause); }
+
+/// Rows of partitions count as the table's; those of tables that INHERIT from it are copied as theirs. ONLY would
+/// leave out both.
+QString ownRowsWhere(const TableInfo &table)
+{
+    const QString name = sqlTableName(snapshotTableID(table));
+    return QString(" FROM %1 WHERE (tableoid = %2::regclass OR "
+                   "(SELECT relkind = 'p' FROM pg_catalog.pg_class WHERE oid = %2::regclass)) AND ")
+        .arg(name, sqlLiteral(DatabaseValue::text(name)));
+}
 
 QString limitClause(qint64 limit) { return " LIMIT " + QString::number(limit); }
 
@@ -75,8 +85,14 @@ QString sqlLiteral(const DatabaseValue &value)
 
 QString selectSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit)
 {
-    return "SELECT *" + fromClause(table) + " WHERE " + joined(predicates, " AND ", predicateClause)
-        + limitClause(limit);
+    return "SELECT *" + ownRowsWhere(table) + conditionOf(predicates) + limitClause(limit);
+}
+
+QString heirsHoldingSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates)
+{
+    return "SELECT nspname, relname FROM pg_catalog.pg_class r JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
+           "WHERE NOT relispartition AND r.oid IN (SELECT tableoid FROM "
+        + sqlTableName(snapshotTableID(table)) + " WHERE " + conditionOf(predicates) + ") ORDER BY 1, 2";
 }
 
 QString lookupSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64 totalLimit)
@@ -89,14 +105,14 @@ QString lookupSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64
         cases += " WHEN " + columns + " = " + values + " THEN " + QString::number(tuples.size());
         tuples.append(values);
     }
-    return "SELECT CASE" + cases + " END AS " + snapshotGroupColumn + ", *" + fromClause(table) + " WHERE " + columns
-        + " IN (" + tuples.join(", ") + ')' + limitClause(totalLimit);
+    return "SELECT CASE" + cases + " END AS " + snapshotGroupColumn + ", *" + ownRowsWhere(table) + columns + " IN ("
+        + tuples.join(", ") + ')' + limitClause(totalLimit);
 }
 
 QString batchSelectSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64 groupLimit, qint64 totalLimit)
 {
     const QStringList key = table.primaryKeyColumns();
-    const QString search = "SELECT *" + fromClause(table) + " WHERE (" + identifierList(lookups.columns) + ") = ";
+    const QString search = "SELECT *" + ownRowsWhere(table) + '(' + identifierList(lookups.columns) + ") = ";
     const QString firstRows = (key.isEmpty() ? "" : " ORDER BY " + identifierList(key)) + limitClause(groupLimit);
     QStringList branches;
     for (const QList<DatabaseValue> &group : lookups.groups) {

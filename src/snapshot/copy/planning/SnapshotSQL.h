@@ -20,6 +20,8 @@ QString sqlIdentifier(const QString &name);
 QString sqlLiteral(const DatabaseValue &value);
 
 QString selectSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit);
+/// The schema and the name of each table in which such rows really lie, of this one and those that INHERIT from it.
+QString heirsHoldingSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates);
 /// Reads the table once for all groups, and so cannot limit each.
 QString lookupSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64 totalLimit);
 /// Gives the first rows of each group in the order of the primary key, and for that reads the table once a group.

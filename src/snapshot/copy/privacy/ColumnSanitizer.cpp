@@ -22,6 +22,8 @@ QString truncateToCharacterLimit(const QString &text, qint64 limit)
     return text.size() <= limit ? text : QString::fromStdU32String(text.toStdU32String().substr(0, size_t(limit)));
 }
 
+bool isEmptyText(const DatabaseValue &value) { return value.kind() == Kind::text && value.asText().isEmpty(); }
+
 /// The family that fits a value whose column's type is not known, such as a domain over a domain.
 Type::Family familyOf(Kind kind)
 {
@@ -71,15 +73,6 @@ DatabaseValue ColumnSanitizer::operator()(const DatabaseValue &value) const
     case Rule::safeToPreserve: break;
     }
     return value;
-}
-
-bool ColumnSanitizer::isEmptyText(const DatabaseValue &value) const
-{
-    if (value.kind() != Kind::text)
-        return false;
-    // A character(n) pads the empty text with blanks.
-    const QString &text = value.asText();
-    return text.isEmpty() || (m_column.underlyingDataType == "character" && text.count(' ') == text.size());
 }
 
 void ColumnSanitizer::validateRule() const

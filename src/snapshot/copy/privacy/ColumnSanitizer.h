@@ -14,7 +14,6 @@ public:
     DatabaseValue operator()(const DatabaseValue &value) const;
 
 private:
-    bool isEmptyText(const DatabaseValue &value) const;
     void validateRule() const;
     DatabaseValue fakePhone(const DatabaseValue &value) const;
     DatabaseValue shiftDate(const DatabaseValue &value) const;

@@ -30,3 +30,21 @@ void validateRelatedColumnRules(const QList<SnapshotRelationship> &relationships
     std::ranges::sort(columns, &SnapshotColumnID::isListedBefore);
     throw SnapshotPrivacyError::relationshipRuleMismatch(columns);
 }
+
+void validateGeneratedColumnRules(const SchemaRelationshipGraph &graph, const QSet<SnapshotTableID> &plannedTables,
+                                  const SnapshotSanitizationRules &rules)
+{
+    for (const TableInfo &table : graph.tables) {
+        const SnapshotTableID id = snapshotTableID(table);
+        if (!plannedTables.contains(id))
+            continue;
+        const auto isKept = [&](const QString &column) { return rules.value({ id, column }).keepsValues(); };
+        for (const ColumnDefinition &column : table.columns) {
+            const QStringList inputs = columnsComputedFrom(table, column);
+            if (!inputs.isEmpty() && !isKept(column.name) && std::ranges::all_of(inputs, isKept))
+                throw SnapshotPrivacyError::unsupportedSanitization(
+                    { id, column.name },
+                    "the server computes it from columns that are kept (" + inputs.join(", ") + ')');
+        }
+    }
+}

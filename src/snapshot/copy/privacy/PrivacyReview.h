@@ -2,7 +2,7 @@
 
 #include "snapshot/copy/privacy/SensitiveColumns.h"
 
-// What must hold before any row is copied. Both throw a SnapshotPrivacyError that names all columns at fault.
+// What must hold before any row is copied. Each throws a SnapshotPrivacyError that names the columns at fault.
 
 /// Every candidate has a rule, and where it needs review, one that the user chose.
 void validatePrivacyReview(const QList<SensitiveColumnCandidate> &candidates, const SnapshotSanitizationRules &rules);
@@ -10,3 +10,7 @@ void validatePrivacyReview(const QList<SensitiveColumnCandidate> &candidates, co
 /// Both ends of each foreign key between planned tables have the same rule, so that they still match afterwards.
 void validateRelatedColumnRules(const QList<SnapshotRelationship> &relationships,
                                 const QSet<SnapshotTableID> &plannedTables, const SnapshotSanitizationRules &rules);
+
+/// A generated column that is to be replaced is computed from at least one that is. Else its original would arrive.
+void validateGeneratedColumnRules(const SchemaRelationshipGraph &graph, const QSet<SnapshotTableID> &plannedTables,
+                                  const SnapshotSanitizationRules &rules);

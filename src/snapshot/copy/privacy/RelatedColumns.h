@@ -14,3 +14,6 @@ QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relation
 /// Only the pairs that have both ends in these tables.
 QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relationships,
                                      const QSet<SnapshotTableID> &tables);
+
+/// The columns of its table from which the server computes a generated column; none for any other.
+QStringList columnsComputedFrom(const TableInfo &table, const ColumnDefinition &column);

@@ -207,6 +207,25 @@ void addDirectCandidates(Candidates &candidates, const TableInfo &table)
         candidates.insert(name.id, name);
 }
 
+/// No rule reaches a generated column: the copy's server computes it anew, so what it is made of needs the review.
+void addInputsOfGeneratedCandidates(Candidates &candidates, const TableInfo &table)
+{
+    for (const ColumnDefinition &column : table.columns) {
+        const SnapshotColumnID generated { snapshotTableID(table), column.name };
+        if (!candidates.contains(generated))
+            continue;
+        for (const QString &name : columnsComputedFrom(table, column)) {
+            const SnapshotColumnID input { generated.table, name };
+            if (candidates.contains(input) || hasFixedValues(Type(*table.column(name))))
+                continue;
+            candidates.insert(input,
+                              { .id = input,
+                                .requiresExplicitReview = true,
+                                .reason = "Sensitive column " + generated.description() + " is computed from it." });
+        }
+    }
+}
+
 void spreadAlongForeignKeys(Candidates &candidates, const SchemaRelationshipGraph &graph)
 {
     const auto spread = [&](const SnapshotColumnID &from, const SnapshotColumnID &to) {
@@ -236,8 +255,10 @@ QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipG
 {
     // A finding can reach a planned table through others that are not.
     Candidates candidates;
-    for (const TableInfo &table : graph.tables)
+    for (const TableInfo &table : graph.tables) {
         addDirectCandidates(candidates, table);
+        addInputsOfGeneratedCandidates(candidates, table);
+    }
     spreadAlongForeignKeys(candidates, graph);
 
     QList<SensitiveColumnCandidate> planned = candidates.values();

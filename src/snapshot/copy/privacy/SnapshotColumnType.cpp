@@ -16,6 +16,9 @@ const QHash<QString, qint64> &integerMaxima()
     return maxima;
 }
 
+/// An extension's type is named with its schema unless that is on the search path.
+bool isCitext(const QString &name) { return name == "citext" || name.endsWith(".citext"); }
+
 Type::Family familyOf(const QString &name)
 {
     static const QHash<QString, Type::Family> families {
@@ -23,7 +26,6 @@ Type::Family familyOf(const QString &name)
         { "varchar", Type::text },
         { "char", Type::text },
         { "bpchar", Type::text },
-        { "citext", Type::text },
         { "name", Type::text },
         { "numeric", Type::numeric },
         { "decimal", Type::numeric },
@@ -47,8 +49,7 @@ Type::Family familyOf(const QString &name)
         return Type::integer;
     if (name.contains("timestamp"))
         return Type::timestamp;
-    // An extension's type is named with its schema unless that is on the search path.
-    return name.endsWith(".citext") ? Type::text : families.value(name, Type::other);
+    return isCitext(name) ? Type::text : families.value(name, Type::other);
 }
 
 /// The catalog reports a negative scale as the eleven bits in which it is stored.
@@ -70,6 +71,7 @@ SnapshotColumnType::SnapshotColumnType(const ColumnDefinition &column)
     family = column.enumValues && !column.enumValues->isEmpty() ? enumeration : familyOf(base);
     integerMaximum = integerMaxima().value(base, INT32_MAX);
     hasTimeZone = base.contains("with time zone");
+    ignoresCase = isCitext(base);
 
     // The catalog gives sizes for a column or its domain, but not for the elements of an array.
     const QRegularExpressionMatch size = sizes.match(name);

@@ -43,6 +43,7 @@ struct SnapshotColumnType {
     /// That of four bytes where the type does not tell, which suits an oid too.
     qint64 integerMaximum = 0;
     bool hasTimeZone = false;
+    bool ignoresCase = false;
     /// Of a numeric that declares them.
     std::optional<Digits> digits;
     std::optional<qint64> characterLimit;

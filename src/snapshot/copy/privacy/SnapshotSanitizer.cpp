@@ -1,5 +1,6 @@
 #include "snapshot/copy/privacy/SnapshotSanitizer.h"
 
+#include "snapshot/copy/planning/Padding.h"
 #include "snapshot/copy/privacy/ColumnSanitizer.h"
 #include "snapshot/copy/privacy/RelatedColumns.h"
 #include "snapshot/copy/privacy/Substitutes.h"
@@ -32,13 +33,38 @@ QHash<SnapshotColumnID, qint64> characterLengthLimits(const SchemaRelationshipGr
     return limits;
 }
 
+/// The columns that foreign keys join, directly or not, to a citext key.
+QSet<SnapshotColumnID> caselessKeys(const SchemaRelationshipGraph &graph, const QSet<SnapshotTableID> &tables)
+{
+    const QList<RelatedColumns> pairs = relatedColumns(graph.relationships, tables);
+    QSet<SnapshotColumnID> keys;
+    for (const auto &[source, referenced] : pairs) {
+        const ColumnDefinition *column = graph.tables.find(referenced.table)->column(referenced.column);
+        if (column && SnapshotColumnType(*column).ignoresCase)
+            keys << referenced;
+    }
+    for (qsizetype known = 0; std::exchange(known, keys.size()) < keys.size();) {
+        for (const auto &[source, referenced] : pairs) {
+            if (keys.contains(source) || keys.contains(referenced))
+                keys << source << referenced;
+        }
+    }
+    return keys;
+}
+
+DatabaseValue inLowerCase(const DatabaseValue &value)
+{
+    return value.kind() == DatabaseValue::Kind::text ? DatabaseValue::text(value.asText().toLower()) : value;
+}
+
 }
 
 SnapshotSanitizer::SnapshotSanitizer(QByteArray key, SnapshotSanitizationRules rules,
                                      const SchemaRelationshipGraph &graph, const QSet<SnapshotTableID> &plannedTables)
     : m_key(std::move(key)),
       m_rules(std::move(rules)),
-      m_characterLimits(characterLengthLimits(graph, plannedTables))
+      m_characterLimits(characterLengthLimits(graph, plannedTables)),
+      m_caselessKeys(caselessKeys(graph, plannedTables))
 {
 }
 
@@ -49,5 +75,12 @@ SnapshotSanitizer::Substitution SnapshotSanitizer::substitution(const SnapshotTa
     const SnapshotSanitizationRule rule = m_rules.value(id);
     if (rule.keepsValues())
         return {};
-    return ColumnSanitizer(m_key, rule, table, column, m_characterLimits.value(id, Substitutes::noLimit));
+    Substitution substitute
+        = ColumnSanitizer(m_key, rule, table, column, m_characterLimits.value(id, Substitutes::noLimit));
+    // Keys that the server takes for equal must get one substitute, however they are spelled.
+    if (m_caselessKeys.contains(id))
+        substitute = [substitute](const DatabaseValue &value) { return substitute(inLowerCase(value)); };
+    if (isPadded(&column))
+        substitute = [substitute](const DatabaseValue &value) { return substitute(withoutPadding(value)); };
+    return substitute;
 }

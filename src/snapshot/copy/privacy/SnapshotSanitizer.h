@@ -23,4 +23,5 @@ private:
     QByteArray m_key;
     SnapshotSanitizationRules m_rules;
     QHash<SnapshotColumnID, qint64> m_characterLimits;
+    QSet<SnapshotColumnID> m_caselessKeys;
 };

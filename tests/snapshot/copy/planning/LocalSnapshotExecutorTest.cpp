@@ -138,6 +138,62 @@ TEST(LocalSnapshotExecutor, SubstitutesStillJoinAndNoOriginalArrives)
     EXPECT_FALSE(copy.isAnyTransactionOpen());
 }
 
+TEST(LocalSnapshotExecutor, KeysThatTheServerTakesForEqualStayEqual)
+{
+    Copy copy(R"(CREATE SCHEMA elsewhere; CREATE EXTENSION citext SCHEMA elsewhere;
+                 CREATE TABLE users (id int PRIMARY KEY, email elsewhere.citext UNIQUE, token char(30) UNIQUE,
+                                     inviter elsewhere.citext REFERENCES users (email));
+                 CREATE TABLE letters (id int PRIMARY KEY, recipient elsewhere.citext REFERENCES users (email),
+                                       token varchar(30) REFERENCES users (token)))",
+              R"(INSERT INTO users VALUES (3, 'Cy@real.org', 'c', NULL), (2, 'Bob@real.org', 'b', 'cy@real.org'),
+                                          (1, 'Ada@real.org', 'a', 'BOB@real.org');
+                 INSERT INTO letters VALUES (1, 'ada@REAL.org', NULL), (2, NULL, 'a'))");
+    copy.rules = { { column("users", "email"), Rule::fakeEmail },
+                   { column("users", "inviter"), Rule::fakeEmail },
+                   { column("letters", "recipient"), Rule::fakeEmail },
+                   { column("users", "token"), Rule::redact },
+                   { column("letters", "token"), Rule::redact } };
+
+    EXPECT_EQ(copy.run(rowOf("users")).tables,
+              (QList<SnapshotTablePlan> { { { "public", "letters" }, 2 }, { { "public", "users" }, 3 } }));
+}
+
+TEST(LocalSnapshotExecutor, RowsOfInheritingTablesArriveOnceWhereTheyLay)
+{
+    for (const SnapshotRoot &root : { rowOf("users"), rowOf("payments", 3) }) {
+        Copy copy(R"(CREATE TABLE users (id int PRIMARY KEY);
+                     CREATE TABLE payments (id int PRIMARY KEY, payer int REFERENCES users);
+                     CREATE TABLE keyed (PRIMARY KEY (id), FOREIGN KEY (payer) REFERENCES users) INHERITS (payments);
+                     CREATE TABLE middle () INHERITS (payments);
+                     CREATE TABLE bare (PRIMARY KEY (id), extra int) INHERITS (middle))",
+                  R"(INSERT INTO users VALUES (1), (2); INSERT INTO payments VALUES (1, 1);
+                     INSERT INTO keyed VALUES (2, 1); INSERT INTO bare VALUES (3, 1, 7), (4, 2, 8))");
+        copy.copied("CREATE RULE divert AS ON INSERT TO payments DO INSTEAD INSERT INTO keyed VALUES (NEW.*)");
+
+        copy.run(root);
+
+        EXPECT_EQ(copy.copied("SELECT string_agg(tableoid::regclass || ':' || id, ' ' ORDER BY id) FROM payments"),
+                  root.table.name == "users" ? "payments:1 keyed:2 bare:3" : "bare:3");
+        EXPECT_EQ(copy.copied("SELECT extra FROM bare JOIN users ON users.id = payer"), "7");
+        EXPECT_EQ(copy.copied("SELECT ev_enabled FROM pg_rewrite WHERE rulename = 'divert'"), "O");
+    }
+}
+
+TEST(LocalSnapshotExecutor, AGeneratedColumnIsReplacedThroughWhatItIsComputedFrom)
+{
+    Copy copy(R"(CREATE TABLE users (id int PRIMARY KEY, "Login" text, lower text, text text,
+                     email text GENERATED ALWAYS AS (lower("Login") || '@id.org') STORED))",
+              "INSERT INTO users VALUES (1, 'Ada')");
+    copy.rules = { { column("users", "email"), Rule::fakeEmail } };
+
+    EXPECT_EQ(failureOf([&] { copy.run(rowOf("users")); }),
+              "Cannot safely sanitize public.users.email: the server computes it from columns that are kept (Login).");
+    ASSERT_TRUE(copy.rules.contains(column("users", "Login"))) << "it is proposed for review";
+    copy.rules[column("users", "Login")] = Rule::redact;
+    wait(copy.start());
+    EXPECT_EQ(copy.copied("SELECT email LIKE 'redacted%@id.org' FROM users"), "t");
+}
+
 TEST(LocalSnapshotExecutor, InsertsParentsFirstAndPassesCyclesThroughEmptyKeys)
 {
     Copy copy(R"(CREATE TABLE shops (id int PRIMARY KEY, featured int);
@@ -306,7 +362,7 @@ TEST(LocalSnapshotExecutor, DoesNotQueueUpBehindALockOnTheSource)
                                            copy.destination.connection };
 
     EXPECT_THAT(failureOf([&] { wait(executor.execute(copy.plan, copy.rules, "key")); }).toStdString(),
-                testing::HasSubstr("lock timeout"));
+                testing::ContainsRegex("^Could not read public.orders from the source: .*lock timeout"));
 }
 
 TEST(LocalSnapshotExecutor, AStopEndsTheRunningInsertAndUndoesTheRest)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "snapshot/copy/planning/InheritedKeys.h"
 #include "snapshot/copy/planning/LocalSnapshotPlanner.h"
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
@@ -15,8 +16,8 @@ inline SnapshotRoot rowOf(const QString &table, qint64 id = 1)
 inline LocalSnapshotPlanner plannerFor(const TestDatabase &source, SnapshotPlanningLimits limits = {})
 {
     const auto engine = PostgreSQLServer::connectedEngine(source);
-    return { SchemaRelationshipGraph(wait(engine->fetchSchema())), std::make_shared<SQLSnapshotRowSource>(engine, 2),
-             limits };
+    return { SchemaRelationshipGraph(wait(fetchSchemaWithInheritedKeys(engine))),
+             std::make_shared<SQLSnapshotRowSource>(engine, 2), limits };
 }
 
 /// Whether a session of this database waits for a lock.

@@ -103,7 +103,8 @@ TEST(SchemaClone, ForeignTablesArriveWithoutALoginToTheirServer)
     wait(cloneSchemaIntoLocalServer(endpointOf(source), runtimeFor(), destination));
 
     expectEmptyShopIn(destination);
-    EXPECT_EQ(queryIn(destination, "SELECT concat(to_regclass('invoices'), count(*)) FROM pg_user_mappings"), "invoices0");
+    EXPECT_EQ(queryIn(destination, "SELECT concat(to_regclass('invoices'), count(*)) FROM pg_user_mappings"),
+              "invoices0");
 }
 
 TEST(SchemaClone, ThroughATunnelTheCertificateMustNameTheSavedHost)

@@ -1,6 +1,7 @@
 #include "snapshot/copy/planning/writing/InsertionOrder.h"
 
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
+#include "snapshot/copy/privacy/SnapshotColumnType.h"
 
 namespace {
 
@@ -20,19 +21,35 @@ QList<SnapshotTableID> tablesParentsFirst(const SchemaRelationshipGraph &graph, 
     throw LocalSnapshotExecutionError::cyclicReferences(cyclic);
 }
 
-QList<SnapshotRow> rowsParentsFirst(const QList<SnapshotRow> &rows, const QList<SnapshotRelationship> &selfReferences)
+/// As the server compares it.
+QByteArray keyOf(const SnapshotRow &row, const QStringList &columns, const QList<bool> &ignoresCase)
+{
+    QByteArray key;
+    for (qsizetype place = 0; place < columns.size(); ++place) {
+        const QByteArray part = row.key({ columns[place] });
+        key += ignoresCase[place] ? QString::fromUtf8(part).toLower().toUtf8() : part;
+    }
+    return key;
+}
+
+QList<SnapshotRow> rowsParentsFirst(const TableInfo &table, const QList<SnapshotRow> &rows,
+                                    const QList<SnapshotRelationship> &selfReferences)
 {
     QList<QList<qsizetype>> children(rows.size());
     QList<int> missingParents(rows.size());
     for (const SnapshotRelationship &reference : selfReferences) {
+        QList<bool> ignoresCase;
+        for (const QString &name : reference.referencedColumns)
+            ignoresCase.append(table.column(name) && SnapshotColumnType(*table.column(name)).ignoresCase);
         QHash<QByteArray, qsizetype> rowsByKey;
         for (qsizetype row = 0; row < rows.size(); ++row) {
             if (!rows[row].hasNullIn(reference.referencedColumns))
-                rowsByKey.insert(rows[row].key(reference.referencedColumns), row);
+                rowsByKey.insert(keyOf(rows[row], reference.referencedColumns, ignoresCase), row);
         }
         for (qsizetype row = 0; row < rows.size(); ++row) {
             // A row that points to itself waits for no other.
-            if (const qsizetype parent = rowsByKey.value(rows[row].key(reference.sourceColumns), row); parent != row) {
+            if (const qsizetype parent = rowsByKey.value(keyOf(rows[row], reference.sourceColumns, ignoresCase), row);
+                parent != row) {
                 children[parent].append(row);
                 ++missingParents[row];
             }
@@ -65,7 +82,7 @@ QList<SnapshotTableRows> insertionOrder(const SchemaRelationshipGraph &graph, co
     for (const SnapshotTableID &table : tablesParentsFirst(graph, rows)) {
         QList<SnapshotRelationship> selfReferences = graph.parentsByTable.value(table);
         selfReferences.removeIf(std::not_fn(&SnapshotRelationship::isSelfReference));
-        order.append({ graph.tables[table], rowsParentsFirst(rows[table], selfReferences) });
+        order.append({ graph.tables[table], rowsParentsFirst(graph.tables[table], rows[table], selfReferences) });
     }
     return order;
 }

@@ -15,11 +15,13 @@ WITH RECURSIVE part(id, depth) AS (
     FROM part
     JOIN pg_catalog.pg_inherits i ON i.inhparent = part.id
     JOIN pg_catalog.pg_class r ON r.oid = i.inhrelid AND r.relispartition)
-SELECT n.nspname, r.relname, t.tgname, t.tgenabled, pg_catalog.pg_has_role(r.relowner, 'USAGE')
+SELECT n.nspname, r.relname, t.name, t.mode, pg_catalog.pg_has_role(r.relowner, 'USAGE'), t.kind
 FROM part
 JOIN pg_catalog.pg_class r ON r.oid = part.id
 JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
-JOIN pg_catalog.pg_trigger t ON t.tgrelid = r.oid AND NOT t.tgisinternal
+JOIN (SELECT tgrelid, tgname, tgenabled, 'TRIGGER' FROM pg_catalog.pg_trigger WHERE NOT tgisinternal
+      UNION ALL
+      SELECT ev_class, rulename, ev_enabled, 'RULE' FROM pg_catalog.pg_rewrite) t(id, name, mode, kind) ON t.id = r.oid
 ORDER BY part.depth)";
 
 QString commandForMode(const QString &mode)
@@ -41,7 +43,7 @@ SnapshotTriggers SnapshotTriggers::of(const SnapshotTableID &table, PostgreSQLEn
     for (qsizetype row = 0; row < listed.rows->count(); ++row) {
         const auto text = [&](int column) { return listed.value(row, column).asText(); };
         const auto alter = [&](const QString &command) {
-            return "ALTER TABLE " + sqlTableName({ text(0), text(1) }) + ' ' + command + " TRIGGER "
+            return "ALTER TABLE " + sqlTableName({ text(0), text(1) }) + ' ' + command + ' ' + text(5) + ' '
                 + sqlIdentifier(text(2));
         };
         const QString mode = text(3);

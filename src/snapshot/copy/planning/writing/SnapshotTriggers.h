@@ -7,8 +7,8 @@
 
 class PostgreSQLEngine;
 
-/// How to keep the triggers of a table and its partitions quiet while it is filled: they would write again what the
-/// copy brings, or change it. All statements are for the copy's transaction.
+/// How to keep the triggers and rules of a table and its partitions quiet while it is filled: they would write again
+/// what the copy brings, or change it. All statements are for the copy's transaction.
 struct SnapshotTriggers {
     /// Blocks.
     static SnapshotTriggers of(const SnapshotTableID &table, PostgreSQLEngine &destination,

@@ -128,7 +128,8 @@ QCoro::Task<> cloneSchemaIntoDockerDestination(SnapshotPostgreSQLEndpoint source
     const Clients to = Clients::inContainer(container, inside);
 
     const SchemaDump dump = runtime.isSupabase() ? SchemaDump::ofSupabase() : SchemaDump::plain();
-    const SnapshotProcessSpec roles = from.session({ "--no-align", "--tuples-only", "--command", dump.missingRolesQuery() });
+    const SnapshotProcessSpec roles
+        = from.session({ "--no-align", "--tuples-only", "--command", dump.missingRolesQuery() });
     co_await SnapshotProcessRunner::runSchemaPipeline({ roles, to.session() }, 600s, stop);
     co_await replay(dump, from, to, stop);
     if (runtime.isSupabase()) {

@@ -6,6 +6,7 @@
 #include "platform/Await.h"
 #include "platform/Log.h"
 #include "platform/OwnerCheck.h"
+#include "snapshot/copy/planning/InheritedKeys.h"
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 #include "snapshot/copy/planning/LocalSnapshotPlanner.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
@@ -161,7 +162,7 @@ QCoro::Task<> LocalSnapshotViewModel::planSnapshot(std::stop_token stop)
         if (!m_destination.sourceMajorVersion)
             co_await awaitFor(this, detectCapabilities(stop));
         // Not the schema from the time of connecting: a column that was added since must show in the review.
-        const SchemaRelationshipGraph graph(co_await awaitFor(this, engine->fetchSchema(stop)));
+        const SchemaRelationshipGraph graph(co_await awaitFor(this, fetchSchemaWithInheritedKeys(engine, stop)));
         const LocalSnapshotPlanner planner { graph, std::make_shared<SQLSnapshotRowSource>(engine) };
         m_plan = co_await awaitFor(this, planner.plan({ m_root }, {}, stop));
         m_startingTable = graph.nodeOf(m_root.table);
