@@ -190,6 +190,21 @@ TEST_F(TerminalSessionTest, APasteRunsNothingInBashAndALargeOneArrivesWhole)
     EXPECT_FALSE(QFile::exists(folder.filePath("ran")));
 }
 
+TEST_F(TerminalSessionTest, ResizingWhileALongLineIsTypedNeitherRepeatsItNorErasesOutput)
+{
+    startBash();
+    enter("printf '%0100d\\n' 7");
+    ASSERT_TRUE(shows(R"(7\nready>\z)"));
+    QString typed(120, 'x');
+    QTest::keyClicks(view, typed);
+    for (const int width : { 700, 1400, 300, 700 }) {
+        view->resize(width, 420);
+        QTest::keyClicks(view, "y");
+        typed += 'y';
+        ASSERT_TRUE(shows(R"(\Aready> printf.*\n0{99}7\nready> )" + typed + "\\z")) << width;
+    }
+}
+
 TEST_F(TerminalSessionTest, VimAndLessWorkAndGiveTheShellItsScreenBack)
 {
     startBash();

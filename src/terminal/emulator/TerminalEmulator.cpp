@@ -9,6 +9,8 @@
 namespace {
 
 constexpr QSize initialSize(80, 24);
+/// Line editors ask for bracketed paste while they read, and give it up before the command runs.
+constexpr QByteArrayView pasteMode = "\x1b[?2004";
 
 QPoint pointOf(VTermPos position) { return { position.col, position.row }; }
 VTermPos positionOf(QPoint point) { return { .row = point.y(), .col = point.x() }; }
@@ -19,10 +21,14 @@ QRect areaOf(VTermRect rect)
              std::max(0, rect.end_row - rect.start_row) };
 }
 
-/// libvterm garbles a character that it gets in two pieces, and can overrun its buffer of 1024 characters.
+/// libvterm garbles a character that it gets in two pieces, and can overrun its buffer of 1024 characters. A piece
+/// also ends where the paste mode is switched.
 QByteArrayView nextPiece(QByteArrayView bytes)
 {
     const QByteArrayView piece = bytes.first(std::min<qsizetype>(bytes.size(), 1000));
+    if (const qsizetype start = piece.chopped(!piece.isEmpty()).indexOf(pasteMode);
+        start >= 0 && QByteArrayView("hl").contains(piece[start + pasteMode.size()]))
+        return piece.first(start + pasteMode.size() + 1);
     for (int count = 1; count <= std::min<qsizetype>(3, piece.size()); ++count) {
         const int announcedLength = std::countl_one(uchar(piece[piece.size() - count]));
         if (announcedLength != 1) // which marks the further bytes of a character
@@ -172,8 +178,13 @@ void TerminalEmulator::feed(QByteArrayView bytes)
 {
     const bool wasAlternate = m_isAlternate;
     QByteArrayView rest = m_unfinished.append(bytes);
-    for (QByteArrayView piece; !(piece = nextPiece(rest)).isEmpty(); rest = rest.sliced(piece.size()))
+    for (QByteArrayView piece; !(piece = nextPiece(rest)).isEmpty(); rest = rest.sliced(piece.size())) {
         vterm_input_write(m_terminal.get(), piece.data(), size_t(piece.size()));
+        if (piece.chopped(1).endsWith(pasteMode)) {
+            const bool edits = piece.back() == 'h' && !m_isAlternate;
+            m_primary.setEditedRow(edits ? std::optional(int(cursor().line - screen().topLine())) : std::nullopt);
+        }
+    }
     m_unfinished = rest.toByteArray();
     if (!m_output.isEmpty())
         emit answered(std::exchange(m_output, {}));
@@ -187,7 +198,7 @@ void TerminalEmulator::resetModes()
     feed("\x18"); // cancels a sequence that was left open
     if (m_isAlternate)
         feed("\x1b[?1049l");
-    feed("\x1b[!p");
+    feed("\x1b[?2004l\x1b[!p");
 }
 
 void TerminalEmulator::resize(QSize size)

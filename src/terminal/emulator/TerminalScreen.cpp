@@ -150,6 +150,29 @@ void TerminalScreen::dropLines(qint64 count)
 
 void TerminalScreen::clearScrollBack() { dropLines(topLine() - m_firstLine); }
 
+void TerminalScreen::setEditedRow(std::optional<int> row)
+{
+    m_firstEditedLine = row ? std::optional(topLine() + *row) : std::nullopt;
+}
+
+/// After a resize a line editor goes up by as many rows as it had, and draws them again. Wrapped anew, they would
+/// leave a copy of the prompt behind, or have the editor erase the output above them.
+void TerminalScreen::keepEditedRows(TerminalPosition &cursor, int columns)
+{
+    const qint64 highest = std::max<qint64>(0, *m_firstEditedLine - m_firstLine);
+    qint64 index = cursor.line;
+    while (index > highest && m_lines[index - 1].wraps)
+        --index;
+    if (index > 0)
+        m_lines[index - 1].wraps = false;
+    for (bool goesOn = true; goesOn && index < std::ssize(m_lines); ++index) {
+        goesOn = std::exchange(m_lines[index].wraps, false);
+        cutAt(m_lines[index], columns);
+    }
+    cursor.column = std::min(cursor.column, columns - 1);
+    m_firstEditedLine = 0; // the numbers will change, but nothing above wraps into these rows any more
+}
+
 QPoint TerminalScreen::resize(QSize size, QPoint cursor)
 {
     // Here lines count from the first that is kept.
@@ -163,6 +186,8 @@ QPoint TerminalScreen::resize(QSize size, QPoint cursor)
     const bool wasFull = lineCount() == countBefore;
 
     if (size.width() != columns() && m_hasScrollBack) {
+        if (m_firstEditedLine)
+            keepEditedRows(place, size.width());
         rewrap(m_lines, size.width(), top, place);
     } else if (size.width() < columns()) {
         for (TerminalLine &line : m_lines)

@@ -5,6 +5,7 @@
 #include <QRect>
 #include <deque>
 #include <limits>
+#include <optional>
 
 /// The lines of a terminal: those on the screen, and those that have scrolled off it. Places on the screen are given
 /// as column and row; what lies outside it is passed over.
@@ -39,6 +40,8 @@ public:
     /// Moves what is in the area up and to the left; negative distances move it the other way.
     void scroll(QRect area, QPoint distance, quint32 background);
     void clearScrollBack();
+    /// From the row on, a line editor shows what is being typed; nothing when it has finished.
+    void setEditedRow(std::optional<int> row);
     /// Gives the place that the cursor has afterwards. One column past the last, it waits to wrap.
     QPoint resize(QSize size, QPoint cursor);
 
@@ -47,10 +50,12 @@ private:
     void scrollLines(int top, int end, int distance);
     void moveCells(QRect area, QPoint distance);
     void dropLines(qint64 count);
+    void keepEditedRows(TerminalPosition &cursor, int columns);
 
     QSize m_size;
     bool m_hasScrollBack;
     std::deque<TerminalLine> m_lines;
     qint64 m_firstLine = 0;
     LineRange m_changed;
+    std::optional<qint64> m_firstEditedLine;
 };

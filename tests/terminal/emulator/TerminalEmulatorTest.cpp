@@ -194,7 +194,7 @@ QByteArray randomOutput(std::mt19937 &random)
                      "7|\x1b"
                      "8|\x1bM|\x1bH|\x1bN|\x1b#8|\x1b#6|\x1b(0|\x1b(B|\x1b\\|\x1b]|\x1b]11;|\x1b]52;"
                      "|\x1bP$q|m|\x1b"
-                     "c|日|🙂|\u0301|\u3099|\u0085|\xe6|\xfd\xbf\xbf\xbf\xbf\xbf|word ")
+                     "c|\x1b[?2004h|日|🙂|\u0301|\u3099|\u0085|\xe6|\xfd\xbf\xbf\xbf\xbf\xbf|word ")
               .split('|');
     const auto below = [&random](qsizetype limit) { return qsizetype(random() % limit); };
     QByteArray bytes;
