@@ -187,7 +187,9 @@ TEST(SchemaClone, ASupabaseImageKeepsItsOwnSchemasAndGetsStorageFromItsAdministr
         ALTER TABLE shop.orders ADD buyer int REFERENCES auth.users;
         CREATE TABLE auth.newer ();
         CREATE ROLE reporter;
+        CREATE FUNCTION shop.total() RETURNS int LANGUAGE sql AS 'SELECT 1';
         GRANT SELECT ON shop.orders TO reporter;
+        ALTER FUNCTION shop.total OWNER TO reporter;
         CREATE SCHEMA storage;
         CREATE TABLE storage.buckets (id text);
         CREATE PUBLICATION supabase_realtime;
@@ -205,4 +207,5 @@ TEST(SchemaClone, ASupabaseImageKeepsItsOwnSchemasAndGetsStorageFromItsAdministr
                       "SELECT concat_ws(' ', to_regclass('storage.buckets'), to_regclass('auth.newer'), "
                       "(SELECT evtname FROM pg_event_trigger), (SELECT polname FROM pg_policy))"),
               "storage.buckets own");
+    EXPECT_EQ(queryIn(destination, "SELECT proowner::regrole FROM pg_proc WHERE proname = 'total'"), "postgres");
 }

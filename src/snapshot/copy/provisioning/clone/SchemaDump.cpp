@@ -45,6 +45,8 @@ SchemaDump SchemaDump::ofSupabase(const std::optional<QString> &schema)
                  R"(s/^CREATE (SCHEMA|TABLE|SEQUENCE) "/CREATE \1 IF NOT EXISTS "/)",
                  R"(s/^CREATE (VIEW|FUNCTION|TRIGGER) "/CREATE OR REPLACE \1 "/)",
                  R"re(s/^(CREATE EXTENSION IF NOT EXISTS "(pg_tle|pgsodium|pgmq)").+/\1;/)re",
+                 // Only a superuser could hand an object to a role of the project's before that has its grants.
+                 R"re(/^ALTER .+ OWNER TO ".+";$/{/ OWNER TO "(postgres|supabase_.+|pg_.+)";$/!d})re",
                  // What is the platform's, and only its superuser may touch.
                  R"(/^CREATE PUBLICATION "supabase_realtime/d)",
                  R"(/^ALTER PUBLICATION "supabase_realtime_/d)",
@@ -70,12 +72,13 @@ SnapshotProcessSpec SchemaDump::filter(bool psqlKnowsRestrict) const
     return sed;
 }
 
+/// The login becomes a member, or it could not set a role's default privileges.
 QString SchemaDump::missingRolesQuery() const
 {
     const QString query = R"(
         SELECT pg_catalog.format(
             E'SELECT %L WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_roles WHERE rolname = %L) \\gexec',
-            pg_catalog.format('CREATE ROLE %I NOLOGIN', rolname), rolname)
+            pg_catalog.format('CREATE ROLE %I NOLOGIN ROLE CURRENT_USER', rolname), rolname)
         FROM pg_catalog.pg_roles
         WHERE oid IN (SELECT pg_catalog.unnest(polroles) FROM pg_catalog.pg_policy))";
     if (arguments.contains("--no-privileges"))
