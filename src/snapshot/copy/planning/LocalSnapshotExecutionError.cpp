@@ -48,6 +48,14 @@ LocalSnapshotExecutionError LocalSnapshotExecutionError::sanitizedDuplicate(cons
              "Sanitizing makes rows of " + table.description() + " equal on a unique key. Choose another rule." };
 }
 
+LocalSnapshotExecutionError LocalSnapshotExecutionError::missingParent(const QString &violation)
+{
+    return { Kind::missingParent,
+             "A row points to one that the source does not show. Row-level security may hide it "
+             "from this login, or the key was never validated. "
+                 + violation };
+}
+
 LocalSnapshotExecutionError LocalSnapshotExecutionError::insertionFailed(const SnapshotTableID &table)
 {
     return { Kind::insertionFailed, "No rows could be written to " + table.description() + '.' };

@@ -15,6 +15,7 @@ public:
         selectionChanged,
         destinationNotEmpty,
         sanitizedDuplicate,
+        missingParent,
         insertionFailed,
     };
 
@@ -26,6 +27,7 @@ public:
     static LocalSnapshotExecutionError selectionChanged();
     static LocalSnapshotExecutionError destinationNotEmpty(const SnapshotTableID &table);
     static LocalSnapshotExecutionError sanitizedDuplicate(const SnapshotTableID &table);
+    static LocalSnapshotExecutionError missingParent(const QString &violation);
     static LocalSnapshotExecutionError insertionFailed(const SnapshotTableID &table);
 
     Kind kind() const { return m_kind; }

@@ -329,6 +329,9 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
           nothing, circle + "public.orders, public.users." },
         { onBoth("ALTER TABLE orders ADD twin int REFERENCES orders; UPDATE orders SET twin = 3 - id WHERE id < 3"),
           nothing, circle + "public.orders." },
+        { onBoth("ALTER TABLE orders ADD seller int DEFAULT 9; "
+                 "ALTER TABLE orders ADD FOREIGN KEY (seller) REFERENCES users INITIALLY DEFERRED NOT VALID"),
+          nothing, "or the key was never validated. ERROR:  insert or update on table \"orders\"" },
         { nothing, onDestination("INSERT INTO orders VALUES (77)"),
           "Destination table public.orders already holds rows. Choose an empty database." },
         { nothing, [](Copy &copy) { copy.rules.insert(column("orders", "code"), { Rule::placeholder, "same" }); },

@@ -8,6 +8,7 @@
 
 namespace {
 
+constexpr auto foreignKeyViolation = "23503";
 constexpr auto uniqueViolation = "23505";
 
 QList<QList<DatabaseValue>> sanitized(const QList<SnapshotRow> &rows, const QList<ColumnDefinition> &columns,
@@ -33,7 +34,21 @@ void SnapshotWriter::write(const QList<SnapshotTableRows> &tables)
     const RollbackAtEnd rollback(m_engine);
     for (const auto &[table, rows] : tables)
         lockEmpty(snapshotTableID(table));
+    try {
+        fill(tables);
+    } catch (const DatabaseError &error) {
+        if (error.sqlState() == foreignKeyViolation)
+            throw LocalSnapshotExecutionError::missingParent(error.detail());
+        throw;
+    }
+    // Last, because no rollback takes a sequence back.
+    for (const auto &[table, rows] : tables)
+        resetSequences(snapshotTableID(table));
+    blockFor(m_engine.commit(m_stop));
+}
 
+void SnapshotWriter::fill(const QList<SnapshotTableRows> &tables)
+{
     QStringList closing { "SET CONSTRAINTS ALL IMMEDIATE" };
     for (const auto &[table, rows] : tables) {
         const SnapshotTriggers triggers = SnapshotTriggers::of(snapshotTableID(table), m_engine, m_stop);
@@ -46,10 +61,6 @@ void SnapshotWriter::write(const QList<SnapshotTableRows> &tables)
         closing += triggers.restoring;
     }
     run(closing);
-    // Last, because no rollback takes a sequence back.
-    for (const auto &[table, rows] : tables)
-        resetSequences(snapshotTableID(table));
-    blockFor(m_engine.commit(m_stop));
 }
 
 void SnapshotWriter::run(const QStringList &statements)

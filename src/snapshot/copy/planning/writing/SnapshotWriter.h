@@ -27,6 +27,7 @@ public:
 private:
     void run(const QStringList &statements);
     void lockEmpty(const SnapshotTableID &table);
+    void fill(const QList<SnapshotTableRows> &tables);
     void insert(const TableInfo &table, const QList<SnapshotRow> &rows);
     void resetSequences(const SnapshotTableID &table);
 
