@@ -1,6 +1,7 @@
 #include "terminal/presets/TerminalLogin.h"
 
 #include "model/connection/CertificateAuthorities.h"
+#include "model/connection/PostgreSQLVariables.h"
 
 #include <QUrl>
 
@@ -29,13 +30,6 @@ QString optionValue(QString text)
     return '"' + text.replace('\\', "\\\\").replace('"', "\\\"").replace('\n', "\\n").replace('\r', "\\r") + '"';
 }
 
-/// The authorities that the program's own connection trusts.
-QString postgreSQLAuthorities(SSLMode mode)
-{
-    const QString fallback = systemAuthoritiesIfNeeded(mode);
-    return fallback.isEmpty() ? qEnvironmentVariable("PGSSLROOTCERT") : fallback;
-}
-
 /// In MySQL's words and MariaDB's; each client passes over the other's. MariaDB's insists on TLS only where it checks
 /// the name, and neither can check another name than the one that it dials.
 QStringList mySQLOptionsForTLS(const TerminalLogin &login)
@@ -60,15 +54,10 @@ QProcessEnvironment TerminalLogin::environment() const
     QProcessEnvironment variables;
     switch (connection.type) {
     case DatabaseType::postgresql:
+        for (const auto &[name, value] : postgreSQLVariables(connection, password).toStdMap())
+            variables.insert(name, value);
         variables.insert("PGHOST", hostOf(*this));
         variables.insert("PGPORT", portOf(*this));
-        variables.insert("PGUSER", connection.user);
-        variables.insert("PGDATABASE", connection.database);
-        variables.insert("PGSSLMODE", rawValue(connection.sslMode));
-        if (const QString authorities = postgreSQLAuthorities(connection.sslMode); !authorities.isEmpty())
-            variables.insert("PGSSLROOTCERT", authorities);
-        if (password)
-            variables.insert("PGPASSWORD", *password);
         if (loopbackPort && connection.sslMode == SSLMode::verifyFull) { // the certificate must still name the server
             variables.insert("PGHOST", connection.host);
             variables.insert("PGHOSTADDR", hostOf(*this));

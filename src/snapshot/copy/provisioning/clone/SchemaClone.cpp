@@ -1,6 +1,6 @@
 #include "snapshot/copy/provisioning/clone/SchemaClone.h"
 
-#include "model/connection/CertificateAuthorities.h"
+#include "model/connection/PostgreSQLVariables.h"
 #include "model/UserSettings.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
@@ -18,20 +18,13 @@ using Environment = QMap<QString, QString>;
 /// Nothing of a connection goes into the arguments: there a database's name could be read as a connection string.
 Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint)
 {
-    const Connection &connection = endpoint.connection;
-    Environment environment { { "PGHOST", connection.host },
-                              { "PGPORT", QString::number(endpoint.tunnelPort.value_or(connection.port)) },
-                              { "PGUSER", connection.user },
-                              { "PGDATABASE", connection.database },
-                              { "PGSSLMODE", rawValue(connection.sslMode) },
-                              { "PGCLIENTENCODING", "UTF8" },
-                              { "PGCONNECT_TIMEOUT", QString::number(userConnectionTimeout().value_or(10s).count()) } };
-    if (endpoint.password)
-        environment["PGPASSWORD"] = *endpoint.password;
-    if (endpoint.tunnelPort) // the certificate must still name the saved host
-        environment["PGHOSTADDR"] = "127.0.0.1";
-    if (const QString authorities = systemAuthoritiesIfNeeded(connection.sslMode); !authorities.isEmpty())
-        environment["PGSSLROOTCERT"] = authorities;
+    Environment environment = postgreSQLVariables(endpoint.connection, endpoint.password);
+    environment["PGCLIENTENCODING"] = "UTF8";
+    environment["PGCONNECT_TIMEOUT"] = QString::number(userConnectionTimeout().value_or(10s).count());
+    if (endpoint.tunnelPort) {
+        environment["PGHOSTADDR"] = "127.0.0.1"; // the certificate must still name the saved host
+        environment["PGPORT"] = QString::number(*endpoint.tunnelPort);
+    }
     return environment;
 }
 
