@@ -40,6 +40,8 @@ public:
 
     const QList<Connection> &connections() const { return m_connections; }
     std::optional<Connection> connection(const QUuid &id) const;
+    /// While there is one, the user may have saved more than `connections` holds.
+    std::optional<QString> unreadableFileName() const { return m_file.unreadableFileName(); }
 
     // These two throw FileError, and then nothing has changed.
     /// Replaces or appends.

@@ -3,6 +3,7 @@
 #include "platform/Files.h"
 #include "platform/Log.h"
 
+#include <QDir>
 #include <QFileInfo>
 
 JsonFile::JsonFile(QString path, const char *logComponent) : m_path(std::move(path)), m_logComponent(logComponent) { }
@@ -30,4 +31,13 @@ void JsonFile::keepAsideIfUnreadable()
     if (m_isUnreadable)
         keepUnreadableFileAside(m_path);
     m_isUnreadable = false;
+}
+
+std::optional<QString> JsonFile::unreadableFileName() const
+{
+    const QFileInfo file(m_path);
+    if (m_isUnreadable)
+        return file.fileName();
+    const QStringList keptAside = file.dir().entryList({ file.fileName() + ".unreadable*" }, QDir::Files);
+    return keptAside.isEmpty() ? std::nullopt : std::optional(keptAside.first());
 }

@@ -28,6 +28,8 @@ public:
     void save(const Json &json, int indent = -1);
     /// The first half of `save`, for whoever writes the file in another way.
     void keepAsideIfUnreadable();
+    /// The name of a file whose records are missing from what was loaded: this one, or one that was moved aside.
+    std::optional<QString> unreadableFileName() const;
 
 private:
     void readWith(const std::function<void(const Json &)> &read);

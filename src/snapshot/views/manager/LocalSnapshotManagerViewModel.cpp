@@ -26,6 +26,11 @@ QCoro::Task<> LocalSnapshotManagerViewModel::refresh()
     auto inventory = co_await awaitFor(this, LocalSnapshotResourceManager::inspect(m_connections.connections(), stop));
     if (stop.stop_requested())
         co_return;
+    // Without its saved connection every snapshot looks like an orphan.
+    if (const auto file = m_connections.unreadableFileName()) {
+        for (OrphanLocalSnapshotResource &orphan : inventory.orphanedResources)
+            orphan.cleanupBlockReason = "May belong to a snapshot saved in " + *file + ", which could not be read.";
+    }
     m_inventory = std::move(inventory);
     m_isRefreshing = false;
     emit changed();

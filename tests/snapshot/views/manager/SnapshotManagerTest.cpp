@@ -1,4 +1,6 @@
 #include "connections/ConnectionManager.h"
+#include "platform/Files.h"
+#include "platform/Folders.h"
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 #include "snapshot/views/manager/LocalSnapshotManagerView.h"
@@ -214,6 +216,28 @@ TEST_F(SnapshotManager, StopsStartsCleansAndDeletesInDocker)
     EXPECT_THAT(visibleTexts(sheet), IsSupersetOf({ "Deleted 3 local snapshots.", "No local snapshots" }));
     EXPECT_THAT(ContainerEngine::contents(), testing::UnorderedElementsAre("old", "old-data"));
     savePictures(&window, "snapshots-notice");
+}
+
+TEST_F(SnapshotManager, CleansNothingThatAnUnreadableConnectionsFileMayClaim)
+{
+    SKIP_WITHOUT_CONTAINERS();
+    docker(QStringList { "volume", "create" } + labelArguments(QUuid::createUuid()) + QStringList { "precious" });
+    const QString file = applicationSupportFolder() + "/connections.json";
+    writeFileAtomically(file, QByteArray(R"([{"name": "Cut o)"));
+    ConnectionManager damaged;
+    LocalSnapshotManagerViewModel model(damaged);
+    wait(model.refresh());
+    EXPECT_FALSE(model.canCleanOrphans());
+
+    damaged.saveConnection({ .name = "New" }); // moves the file aside
+    wait(model.refresh());
+    EXPECT_FALSE(model.canCleanOrphans());
+    EXPECT_EQ(model.inventory()->orphanedResources.value(0).cleanupBlockReason,
+              "May belong to a snapshot saved in connections.json.unreadable, which could not be read.");
+
+    QFile::remove(file + ".unreadable");
+    wait(model.refresh());
+    EXPECT_TRUE(model.canCleanOrphans());
 }
 
 TEST_F(SnapshotManager, AnEngineThatCannotListIsQuotedAndNothingCountsAsMissing)
