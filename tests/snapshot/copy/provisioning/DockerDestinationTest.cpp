@@ -67,6 +67,8 @@ TEST(DockerDestination, KeepsItsDataAndPortOverAStopUntilItIsDeleted)
     wait(manager.connect(connection));
     wait(stopManagedSnapshot(connection, &manager));
     EXPECT_FALSE(manager.activeConnection());
+    EXPECT_THAT(failureOf([&] { wait(startManagedSnapshotContainer(connection, std::nullopt)); }).toStdString(),
+                HasSubstr("The key ring did not give the password"));
     EXPECT_EQ(docker({ "ps", "--quiet" }), "");
 
     wait(startManagedSnapshot(connection));

@@ -46,6 +46,9 @@ QCoro::Task<> startManagedSnapshotContainer(Connection connection, std::optional
         throw SnapshotProcessError::failed(
             "docker", 1,
             "The managed Local Snapshot container no longer exists. Delete this snapshot connection or recreate it.");
+    if (!password)
+        throw Error("The key ring did not give the password of this snapshot. Unlock or start the key ring and try "
+                    "again. If the password is gone, delete the snapshot and create it again.");
     if (!container->isRunning)
         co_await runDocker(docker, { "start", container->id }, 60s, stop);
 
@@ -53,8 +56,6 @@ QCoro::Task<> startManagedSnapshotContainer(Connection connection, std::optional
     if (parsePublishedPort(published) != connection.port)
         throw Failure::dockerPortUnavailable(
             QString("Expected 127.0.0.1:%1, got %2.").arg(connection.port).arg(published));
-    if (!password)
-        throw Failure::dockerDidNotBecomeReady();
     co_await disconnectQuietly(co_await waitForPostgreSQL(connection, *password, stop));
 }
 
