@@ -73,6 +73,8 @@ TEST_F(SnapshotManagerWindow, AContainerRunsFromOpeningItsSnapshotUntilQuitting)
     clickButton(QApplication::activePopupWidget(), "Actions for Copy");
     chooseMenuItem(qobject_cast<QMenu *>(QApplication::activePopupWidget()), "Delete Snapshot…");
     answer("Delete");
-    EXPECT_TRUE(eventually([] { return ConnectionManager().connections().isEmpty(); }));
+    ASSERT_TRUE(shows("Choose a connection"));
+    quit(); // in the middle of the deletion
+    EXPECT_THAT(ConnectionManager().connections(), testing::IsEmpty());
     EXPECT_THAT(ContainerEngine::contents(), testing::IsEmpty());
 }

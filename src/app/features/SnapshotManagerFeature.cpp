@@ -4,13 +4,33 @@
 #include "snapshot/copy/provisioning/docker/ManagedContainer.h"
 #include "snapshot/views/manager/LocalSnapshotManagerView.h"
 
+#include <QCoroTimer>
+#include <QScopeGuard>
+
+using namespace std::chrono_literals;
+
+/// A deletion that is cut short would leave the data, or a connection to nothing.
+static void addDeleting(Services &services)
+{
+    const auto running = std::make_shared<int>(0);
+    services.connections.hooks().deleteManagedSnapshotConnection
+        = [&connections = services.connections, running](Connection snapshot) -> QCoro::Task<> {
+        ++*running;
+        const QScopeGuard end([running] { --*running; });
+        co_await deleteManagedSnapshotConnection(snapshot, &connections);
+    };
+    services.quitSteps.add(QuitSteps::Stage::endWork, "Deleting snapshots", 20s, [running]() -> QCoro::Task<> {
+        while (*running > 0)
+            co_await QCoro::sleepFor(50ms);
+    });
+}
+
 void addSnapshotManager(Services &services, MainWindowController &window)
 {
     ConnectionManager &connections = services.connections;
     connections.hooks().startManagedSnapshotContainer = startManagedSnapshotContainer;
-    connections.hooks().deleteManagedSnapshotConnection
-        = [&connections](Connection snapshot) { return deleteManagedSnapshotConnection(snapshot, &connections); };
-    services.quitSteps.add(QuitSteps::Stage::release, "Stopping the snapshots' containers", std::chrono::seconds(25),
+    addDeleting(services);
+    services.quitSteps.add(QuitSteps::Stage::release, "Stopping the snapshots' containers", 25s,
                            [&connections] { return stopManagedSnapshotContainers(connections.connections()); });
 
     const auto showManager = [&connections, &window] {
