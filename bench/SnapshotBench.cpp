@@ -1,16 +1,23 @@
-// Planning a snapshot of 100,000 rows, and copying it beside pg_dump and psql.
+// Planning a snapshot of 100,000 rows, and copying it beside pg_dump and psql; the pauses of the window meanwhile.
 
 #include "Measuring.h"
+#include "connections/ConnectionManager.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/planning/BlockingWork.h"
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
 #include "snapshot/copy/planning/LocalSnapshotExecutor.h"
 #include "snapshot/copy/planning/LocalSnapshotPlanner.h"
 #include "snapshot/copy/privacy/SensitiveColumns.h"
+#include "snapshot/views/bring/LocalSnapshotView.h"
+#include "support/KeyRing.h"
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
+#include "support/Widgets.h"
+#include "ui/Look.h"
 
-#include <QCoreApplication>
+#include <QAbstractButton>
+#include <QApplication>
+#include <QComboBox>
 #include <QProcess>
 #include <QThread>
 
@@ -58,20 +65,6 @@ constexpr auto rows = R"(
     INSERT INTO reviews SELECT n, 1 + n % 5000, n, repeat('Works as described. ', 10) FROM generate_series(1, 6499) n;
     ANALYZE)";
 
-LongestPause longestPause;
-
-/// Keeps the main thread's loop running, as a window does, and notes how long each turn took.
-template <typename Start> auto awaitWatchingPauses(Start start)
-{
-    decltype(start()) future;
-    longestPause.note([&] { future = start(); });
-    while (!future.isFinished()) {
-        longestPause.note([] { QCoreApplication::processEvents(); });
-        QThread::msleep(1);
-    }
-    return blockFor(future);
-}
-
 SnapshotSanitizationRules proposedRules(const SchemaRelationshipGraph &graph, const LocalSnapshotPlan &plan)
 {
     SnapshotSanitizationRules rules;
@@ -92,12 +85,53 @@ void dumpAndRestore(const TestDatabase &source, const TestDatabase &destination)
         throw Error("The reference failed: " + dump.readAllStandardError() + restore.readAllStandardError());
 }
 
+void measureSheet(TestDatabase source, const SnapshotRoot &root)
+{
+    using Stage = LocalSnapshotViewModel::Stage;
+    ConnectionManager connections;
+    source.connection.environment = ConnectionEnvironment::staging;
+    for (const TestDatabase &each : { source, createDatabaseOnSecondServer() }) {
+        wait(ConnectionSecrets::store(each.connection, { each.password }));
+        connections.saveConnection(each.connection);
+    }
+    wait(connections.connect(source.connection));
+    QWidget window;
+    showAndActivate(&window, 1200, 800);
+    auto *sheet = new LocalSnapshotView(connections, source.connection, root, &window);
+    const LocalSnapshotViewModel &model = sheet->model();
+
+    const auto watch = [&](const QString &name, const std::function<void()> &action, Stage end) {
+        LongestPause pause;
+        pause.note(action);
+        for (int calmTurns = 0; calmTurns < 20; QThread::msleep(1)) {
+            pause.note([] { QCoreApplication::processEvents(); });
+            calmTurns = model.isBusy() || model.isDetectingCapabilities() ? 0 : calmTurns + 1;
+        }
+        if (model.stage() != end)
+            throw Error("Failed " + name + ": " + model.errorMessage().value_or(QString()));
+        printFigure("longest pause " + name, pause.byClock, "ms", Aim::atMost, 50);
+        printFigure("  of the processor's time", pause.ofProcessor, "ms");
+    };
+    watch("while planning", [&] { sheet->open(); }, Stage::planned);
+    const QList<QComboBox *> pickers = sheet->findChildren<QComboBox *>();
+    for (QComboBox *picker : pickers) {
+        if (picker->currentText() == "Choose…")
+            picker->setCurrentText("Redact");
+    }
+    QCoreApplication::processEvents();
+    QAbstractButton *create = findButton(sheet, "Create Local Snapshot");
+    watch("while copying", [create] { create->click(); }, Stage::completed);
+    wait(connections.disconnect());
+}
+
 }
 
 int main(int argc, char **argv)
 {
     TestRun::begin();
-    const QCoreApplication application(argc, argv);
+    const QApplication application(argc, argv);
+    Look::apply(Look::Appearance::Dark);
+    KeyRing::use();
     const TestDatabase source = createDatabase(QString(tables) + rows);
     const auto engine = connectedEngine(source);
     const SchemaInfo schema = wait(engine->fetchSchema());
@@ -107,7 +141,7 @@ int main(int argc, char **argv)
 
     LocalSnapshotPlan plan;
     const auto planning
-        = [&] { return millisecondsOf([&] { plan = awaitWatchingPauses([&] { return planner.plan(roots); }); }); };
+        = [&] { return millisecondsOf([&] { plan = blockFor(planner.plan(roots)); }); };
     const auto secondWalk = [&] {
         blockFor(engine->beginReadOnlySnapshot(5s, 2s));
         const PostgreSQLSnapshotTransactionSource rowSource(engine);
@@ -123,8 +157,7 @@ int main(int argc, char **argv)
                                                destination.connection };
         const SnapshotSanitizationRules rules = proposedRules(planner.graph, plan);
         return millisecondsOf([&] {
-            if (awaitWatchingPauses([&] { return executor.execute(plan, rules, QByteArray(32, 'k')); }).totalRows
-                != rowCount)
+            if (blockFor(executor.execute(plan, rules, QByteArray(32, 'k'))).totalRows != rowCount)
                 throw Error("Not all rows were copied");
         });
     };
@@ -142,5 +175,7 @@ int main(int argc, char **argv)
     printFigure("pg_dump --data-only | psql", times[3], "ms");
     printFigure("the rest of the run, against that", (times[2] - times[1]) / times[3], "x", Aim::atMost, 2);
     printFigure("peak memory", memoryMegabytes("VmHWM"), "MB", Aim::atMost, 300);
-    printFigure("longest pause of the main thread", longestPause.byClock, "ms", Aim::atMost, 50);
+
+    printHeading("The same through the sheet, into a new database on a local server");
+    measureSheet(source, roots.first());
 }
