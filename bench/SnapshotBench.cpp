@@ -140,8 +140,7 @@ int main(int argc, char **argv)
     const QList<SnapshotRoot> roots { { { "public", "accounts" }, { { "id", DatabaseValue::integer(1) } } } };
 
     LocalSnapshotPlan plan;
-    const auto planning
-        = [&] { return millisecondsOf([&] { plan = blockFor(planner.plan(roots)); }); };
+    const auto planning = [&] { return millisecondsOf([&] { plan = blockFor(planner.plan(roots)); }); };
     const auto secondWalk = [&] {
         blockFor(engine->beginReadOnlySnapshot(5s, 2s));
         const PostgreSQLSnapshotTransactionSource rowSource(engine);

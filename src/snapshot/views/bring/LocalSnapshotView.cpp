@@ -12,6 +12,7 @@
 
 #include <QPushButton>
 #include <QScrollArea>
+#include <QScrollBar>
 
 using namespace DesignTokens;
 using Stage = LocalSnapshotViewModel::Stage;
@@ -27,7 +28,8 @@ LocalSnapshotView::LocalSnapshotView(ConnectionManager &connections, const Conne
 {
     setWindowTitle(sheetTitle);
     setFixedSize(760, 680);
-    addTitleControl(makeHead());
+    addTitleControl(makeSheetHeading("arrow.down.to.line", sheetTitle,
+                                     "Reproduce this row locally with the related data it needs."));
     content()->addWidget(m_review = makeReview());
     content()->addWidget(m_progress = makeProgressScreen(m_model));
     addButtons();
@@ -61,19 +63,6 @@ bool LocalSnapshotView::focusNextPrevChild(bool next)
     return hasMoved;
 }
 
-QWidget *LocalSnapshotView::makeHead()
-{
-    auto *head = new QWidget;
-    m_banner = new ErrorCallout(head);
-    QWidget *heading = makeSheetHeading("arrow.down.to.line", sheetTitle,
-                                        "Reproduce this row locally with the related data it needs.");
-    heading->layout()->setContentsMargins({});
-    stackFlush(head, { heading, m_banner });
-    head->layout()->setSpacing(12);
-    head->layout()->setContentsMargins(0, 0, 0, 12);
-    return head;
-}
-
 QWidget *LocalSnapshotView::makeReview()
 {
     m_planningRow = makeSpinnerRow(
@@ -88,8 +77,9 @@ QWidget *LocalSnapshotView::makeReview()
     QVBoxLayout *column = flushColumn(review);
     column->setContentsMargins(0, Metric::gap, 0, Metric::gap);
     column->setSpacing(boxSpacing);
+    m_banner = new ErrorCallout(review); // it scrolls with the rest: a long one would leave no room for that
     for (QWidget *part :
-         QWidgetList { makeSourceRowBox(m_model), new DestinationBox(m_model), m_planningRow, m_planBoxes })
+         QWidgetList { m_banner, makeSourceRowBox(m_model), new DestinationBox(m_model), m_planningRow, m_planBoxes })
         column->addWidget(part);
     column->addStretch();
     return review;
@@ -124,8 +114,10 @@ void LocalSnapshotView::refresh()
     const bool isInProgress = stage == Stage::running || stage == Stage::cancelling;
     const bool isComplete = stage == Stage::completed || stage == Stage::openingDestination;
 
+    if (m_model.errorMessage() && m_banner->isHidden())
+        scrollArea()->verticalScrollBar()->setValue(0);
     m_banner->setError(stage == Stage::ready ? "Couldn't analyze this row" : "Couldn't create the snapshot",
-                       isComplete ? std::nullopt : m_model.errorMessage());
+                       m_model.errorMessage());
     m_review->setVisible(!isInProgress && !isComplete);
     m_planningRow->setVisible(stage == Stage::planning);
     m_planningNote->setVisible(stage == Stage::planning);

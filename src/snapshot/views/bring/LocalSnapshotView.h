@@ -24,7 +24,6 @@ protected:
     bool focusNextPrevChild(bool next) override;
 
 private:
-    QWidget *makeHead();
     QWidget *makeReview();
     void addButtons();
     void showPlan();

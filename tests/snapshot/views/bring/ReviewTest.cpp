@@ -2,8 +2,11 @@
 
 #include "BringToLocal.h"
 
+#include "support/KeyRing.h"
+
 #include <QAbstractButton>
 #include <QComboBox>
+#include <QScrollArea>
 
 using testing::ElementsAre;
 using testing::IsSupersetOf;
@@ -140,6 +143,29 @@ TEST_F(BringToLocal, SaysWhyARowCannotBePlannedOrCopied)
                 testing::Contains("Reconnect to the PostgreSQL source before planning this snapshot."));
     QTest::keyClick(sheet, Qt::Key_Escape);
     EXPECT_TRUE(eventually([this] { return !sheet; }));
+}
+
+TEST_F(BringToLocal, KeepsItsControlsInReachUnderALongRefusal)
+{
+    for (int number = 0; number < 50; ++number)
+        inShop(QString("ALTER TABLE customers ADD setting_%1 jsonb").arg(number));
+    window.resize(900, 500);
+    review(existing);
+    for (int number = 0; number < 50; ++number)
+        rulePicker(QString("customers.setting_%1").arg(number))->setCurrentText("Redact");
+    create();
+    EXPECT_TRUE(shownText().contains("Destination is missing column public.customers.setting_0")) << shownText();
+    savePictures(&window, "bring-long-refusal");
+    EXPECT_GT(sheet->findChild<QScrollArea *>()->height(), 250);
+}
+
+TEST_F(BringToLocal, MakesNothingOnADesktopWithoutAKeyRing)
+{
+    review(localServer);
+    KeyRing::stop();
+    create();
+    EXPECT_TRUE(shownText().contains("This desktop has no key ring")) << shownText();
+    EXPECT_THAT(snapshotDatabases(), testing::IsEmpty());
 }
 
 TEST_F(BringToLocal, OffersOnlyConnectionsThatMayBeWrittenInto)
