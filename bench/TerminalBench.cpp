@@ -5,7 +5,7 @@
 #include "VirtualDisplay.h"
 #include "support/TestRun.h"
 #include "terminal/TerminalSession.h"
-#include "terminal/emulator/TerminalDisplay.h"
+#include "terminal/view/TerminalDisplay.h"
 #include "terminal/emulator/TerminalEmulator.h"
 #include "ui/Look.h"
 

@@ -1,8 +1,8 @@
 #include "connections/ConnectionSession.h"
 
-#include "engines/mongo/MongoClient.h"
+#include "engines/mongo/driver/MongoClient.h"
 #include "engines/mongo/MongoEngine.h"
-#include "engines/mongo/MongoURI.h"
+#include "engines/mongo/driver/MongoURI.h"
 #include "engines/sql/mysql/MySQLEngine.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "engines/sql/sqlite/SQLiteEngine.h"

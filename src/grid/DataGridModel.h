@@ -1,8 +1,8 @@
 #pragma once
 
 #include "grid/DataGridEditingDelegate.h"
-#include "grid/LargeCellTexts.h"
-#include "grid/RowOrder.h"
+#include "grid/table/LargeCellTexts.h"
+#include "grid/sorting/RowOrder.h"
 
 #include <QAbstractTableModel>
 #include <QPointer>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "grid/ColumnSort.h"
+#include "grid/sorting/ColumnSort.h"
 #include "model/SchemaInfo.h"
 #include "model/export/ResultExport.h"
 #include "model/result/QueryResult.h"

@@ -1,6 +1,6 @@
 #include "settings/GridPreview.h"
 
-#include "grid/CellText.h"
+#include "grid/table/CellText.h"
 #include "ui/TextRun.h"
 
 #include <QPainter>

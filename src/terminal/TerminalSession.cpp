@@ -4,7 +4,7 @@
 #include "platform/Log.h"
 #include "platform/UUID.h"
 #include "platform/process/ChildProcess.h"
-#include "terminal/emulator/RestartableTerminalView.h"
+#include "terminal/view/RestartableTerminalView.h"
 #include "terminal/emulator/TerminalEmulator.h"
 #include "terminal/emulator/TerminalLink.h"
 

@@ -1,6 +1,6 @@
 #include "SettingsTest.h"
 
-#include "connections/ssh/HostKeyStore.h"
+#include "connections/ssh/hostkeys/HostKeyStore.h"
 #include "platform/Files.h"
 #include "platform/json/Json.h"
 #include "settings/integrations/IntegrationsSettingsView.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "terminal/TerminalSession.h"
-#include "terminal/emulator/TerminalDisplay.h"
+#include "terminal/view/TerminalDisplay.h"
 #include "terminal/emulator/TerminalEmulator.h"
 
 /// All that a terminal holds, with its scroll-back, and with wrapped lines joined.

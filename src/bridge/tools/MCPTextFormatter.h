@@ -2,7 +2,7 @@
 
 #include "bridge/tools/SchemaSearch.h"
 #include "drift/check/DriftResult.h"
-#include "engines/mongo/MongoBSONDocument.h"
+#include "engines/mongo/documents/MongoBSONDocument.h"
 #include "engines/mongo/MongoCollectionEntry.h"
 #include "model/engine/QueryPlan.h"
 #include "model/result/QueryResult.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "connections/ssh/HostKeyVerifier.h"
+#include "connections/ssh/hostkeys/HostKeyVerifier.h"
 #include "connections/ssh/PortForward.h"
 #include "model/connection/Connection.h"
 #include "platform/SerialQueue.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "connections/ssh/HostKey.h"
+#include "connections/ssh/hostkeys/HostKey.h"
 #include "connections/ssh/SSHTunnelError.h"
 #include "connections/ssh/Sockets.h"
 

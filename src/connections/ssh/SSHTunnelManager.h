@@ -1,6 +1,6 @@
 #pragma once
 
-#include "connections/ssh/HostKeyVerifier.h"
+#include "connections/ssh/hostkeys/HostKeyVerifier.h"
 #include "connections/ssh/SSHTunnelError.h"
 #include "model/connection/Connection.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/mongo/MongoBSONDocument.h"
+#include "engines/mongo/documents/MongoBSONDocument.h"
 #include "engines/mongo/MongoCapabilities.h"
 #include "engines/mongo/MongoCollectionEntry.h"
 #include "engines/mongo/shell/MongoRequest.h"

@@ -1,8 +1,8 @@
 #include "engines/mongo/MongoSchemaSampler.h"
 
-#include "engines/mongo/MongoBSONValue.h"
-#include "engines/mongo/MongoColumns.h"
-#include "engines/mongo/MongoSideBySide.h"
+#include "engines/mongo/documents/MongoBSONValue.h"
+#include "engines/mongo/documents/MongoColumns.h"
+#include "engines/mongo/driver/MongoSideBySide.h"
 #include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/mongo/MongoBSONDocument.h"
+#include "engines/mongo/documents/MongoBSONDocument.h"
 #include "model/SchemaInfo.h"
 
 #include <QHash>

@@ -3,7 +3,7 @@
 #include "editor/completion/TypingAssistant.h"
 #include "editor/text/QueryTextView.h"
 #include "grid/DataGridViewController.h"
-#include "grid/ResultCommands.h"
+#include "grid/export/ResultCommands.h"
 #include "notebooks/NotebookKeys.h"
 #include "notebooks/cells/NotebookChartPickerView.h"
 #include "platform/text/TimeText.h"

@@ -1,6 +1,6 @@
 #include "settings/integrations/KnownHostEntry.h"
 
-#include "connections/ssh/HostKeyStore.h"
+#include "connections/ssh/hostkeys/HostKeyStore.h"
 #include "platform/Files.h"
 
 static QString displayHost(const QString &field)

@@ -1,6 +1,6 @@
 #include "settings/integrations/SSHSettingsView.h"
 
-#include "connections/ssh/HostKeyStore.h"
+#include "connections/ssh/hostkeys/HostKeyStore.h"
 #include "platform/Await.h"
 #include "platform/Error.h"
 #include "platform/SerialQueue.h"

@@ -1,6 +1,6 @@
 #include "tabcontent/frame/TabViewController.h"
 
-#include "grid/ResultCommands.h"
+#include "grid/export/ResultCommands.h"
 #include "platform/Await.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/overlays/Alerts.h"

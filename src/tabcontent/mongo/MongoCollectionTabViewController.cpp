@@ -2,7 +2,7 @@
 
 #include "connections/ConnectionManager.h"
 #include "engines/mongo/MongoEngine.h"
-#include "engines/mongo/MongoResults.h"
+#include "engines/mongo/documents/MongoResults.h"
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "grid/DataGridViewController.h"
 #include "model/NotificationNames.h"

@@ -1,6 +1,6 @@
 #include "tablemode/browser/CellEditorSheet.h"
 
-#include "grid/CellText.h"
+#include "grid/table/CellText.h"
 #include "ui/Labels.h"
 
 #include <QBoxLayout>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "grid/ColumnSort.h"
+#include "grid/sorting/ColumnSort.h"
 #include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 #include "tablemode/filter/FilterSet.h"

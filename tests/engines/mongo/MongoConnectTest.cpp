@@ -1,5 +1,5 @@
 #include "engines/mongo/MongoEngine.h"
-#include "engines/mongo/MongoURI.h"
+#include "engines/mongo/driver/MongoURI.h"
 #include "model/UserSettings.h"
 #include "support/MongoServer.h"
 #include "support/Testing.h"

@@ -1,9 +1,9 @@
 #include "snapshot/copy/privacy/SnapshotSanitizer.h"
 
 #include "snapshot/copy/planning/Padding.h"
-#include "snapshot/copy/privacy/ColumnSanitizer.h"
+#include "snapshot/copy/privacy/substitutes/ColumnSanitizer.h"
 #include "snapshot/copy/privacy/RelatedColumns.h"
-#include "snapshot/copy/privacy/Substitutes.h"
+#include "snapshot/copy/privacy/substitutes/Substitutes.h"
 
 namespace {
 

@@ -1,0 +1,216 @@
+#include "engines/mongo/driver/MongoSession.h"
+
+#include "engines/mongo/documents/MongoBSONValue.h"
+#include "model/engine/MemoryGuard.h"
+#include "model/result/ColumnFormat.h"
+#include "platform/json/JsonSyntax.h"
+
+/// A document that is still being filled. No MongoHandle, since a template would drop the alignment of bson_t.
+class MongoSession::DraftDocument {
+public:
+    bson_t *get() const { return m_raw; }
+
+private:
+    bson_t *m_raw = bson_new();
+    MongoBSONDocument m_owner { m_raw };
+};
+
+namespace {
+
+constexpr const char *cursorFailure = "MongoDB cursor: ";
+
+// The driver ends the program over an empty name, and would cut one at a NUL or take a database's dot for the
+// beginning of the collection.
+
+QByteArray checkedName(const char *kind, const QString &name)
+{
+    if (name.isEmpty() || name.contains(QChar::Null))
+        throw DatabaseError::queryFailed(QString("Invalid %1 name: %2").arg(kind, jsonStringLiteral(name)));
+    return name.toUtf8();
+}
+
+QByteArray checkedDatabaseName(const QString &name)
+{
+    if (name.contains('.'))
+        throw DatabaseError::queryFailed("Invalid database name: " + jsonStringLiteral(name));
+    return checkedName("database", name);
+}
+
+MongoBSONDocument parseFilter(const QString &json)
+{
+    return MongoBSONDocument::fromJSON(json.isEmpty() ? "{}" : json, "Invalid filter JSON: ");
+}
+
+void appendJSON(bson_t *parent, const char *key, const QString &json)
+{
+    BSON_APPEND_DOCUMENT(parent, key,
+                         MongoBSONDocument::fromJSON(json, QString("Invalid JSON for `%1`: ").arg(key)).raw());
+}
+
+QStringList indexColumns(const MongoBSONDocument &index)
+{
+    QStringList columns;
+    bson_iter_t key, field;
+    if (bson_iter_init_find(&key, index.raw(), "key") && BSON_ITER_HOLDS_DOCUMENT(&key)
+        && bson_iter_recurse(&key, &field)) {
+        while (bson_iter_next(&field))
+            columns.append(fromUtf8(bson_iter_key(&field)));
+    }
+    return columns;
+}
+
+}
+
+QStringList MongoSession::listDatabases()
+{
+    constexpr const char *failure = "listDatabases: ";
+    bson_error_t error;
+    const MongoHandle<char *, bson_strfreev> found(
+        mongoc_client_get_database_names_with_opts(m_client.raw(), sessionOptions(failure).get(), &error));
+    if (!found)
+        fail(failure, error);
+    QStringList names;
+    for (char **name = found.get(); *name; ++name)
+        names.append(fromUtf8(*name));
+    names.removeIf([](const QString &name) { return name == "admin" || name == "local" || name == "config"; });
+    return names;
+}
+
+QList<MongoCollectionEntry> MongoSession::listCollections(const QString &database)
+{
+    constexpr const char *failure = "listCollections: ";
+    const MongoHandle<mongoc_database_t, mongoc_database_destroy> handle(
+        mongoc_client_get_database(m_client.raw(), checkedDatabaseName(database)));
+    QList<MongoCollectionEntry> entries;
+    for (const MongoBSONDocument &entry : drainCursor(
+             mongoc_database_find_collections_with_opts(handle.get(), sessionOptions(failure).get()), failure)) {
+        using Kind = MongoCollectionEntry::Kind;
+        const auto name = MongoBSONValue::ofField(entry, "name").string();
+        const auto type = MongoBSONValue::ofField(entry, "type").string();
+        if (name && !name->startsWith("system."))
+            entries.append({ *name, fromRawValue<Kind>(type.value_or("")).value_or(Kind::collection) });
+    }
+    std::ranges::sort(entries, {}, [](const MongoCollectionEntry &entry) { return entry.name.toStdString(); });
+    return entries;
+}
+
+QList<IndexInfo> MongoSession::listIndexes(const QString &database, const QString &collection)
+{
+    const auto handle = openCollection(database, collection);
+    QList<IndexInfo> indexes;
+    for (const MongoBSONDocument &index :
+         drainCursor(mongoc_collection_find_indexes_with_opts(handle.get(), sessionOptions(cursorFailure).get()),
+                     cursorFailure)) {
+        const bool isUnique = MongoBSONValue::ofField(index, "unique").databaseValue == DatabaseValue::boolean(true);
+        if (const auto name = MongoBSONValue::ofField(index, "name").string())
+            indexes.append({ *name, indexColumns(index), isUnique, "btree" });
+    }
+    return indexes;
+}
+
+MongoDocuments MongoSession::find(const QString &database, const MongoRequest::Find &request)
+{
+    const MongoBSONDocument filter = parseFilter(request.filter);
+    const DraftDocument options = sessionOptions(cursorFailure);
+    const auto &[sort, projection, limit, skip] = request.options;
+    if (skip > 0)
+        BSON_APPEND_INT64(options.get(), "skip", *skip);
+    if (limit > 0)
+        BSON_APPEND_INT64(options.get(), "limit", *limit);
+    if (sort && !sort->isEmpty())
+        appendJSON(options.get(), "sort", *sort);
+    if (projection && !projection->isEmpty())
+        appendJSON(options.get(), "projection", *projection);
+    const auto handle = openCollection(database, request.collection);
+    return drainCursor(mongoc_collection_find_with_opts(handle.get(), filter.raw(), options.get(), nullptr),
+                       cursorFailure);
+}
+
+MongoDocuments MongoSession::aggregate(const QString &database, const MongoRequest::Aggregate &request)
+{
+    const DraftDocument stages;
+    for (qsizetype index = 0; index < request.pipeline.size(); ++index)
+        appendJSON(stages.get(), QByteArray::number(index), request.pipeline[index]);
+    const MongoBSONDocument pipeline(BCON_NEW("pipeline", BCON_ARRAY(stages.get())));
+    const auto handle = openCollection(database, request.collection);
+    return drainCursor(mongoc_collection_aggregate(handle.get(), MONGOC_QUERY_NONE, pipeline.raw(),
+                                                   sessionOptions(cursorFailure).get(), nullptr),
+                       cursorFailure);
+}
+
+qint64 MongoSession::countDocuments(const QString &database, const MongoRequest::Count &request)
+{
+    constexpr const char *failure = "countDocuments: ";
+    const MongoBSONDocument filter = parseFilter(request.filter);
+    bson_error_t error;
+    const qint64 count
+        = mongoc_collection_count_documents(openCollection(database, request.collection).get(), filter.raw(),
+                                            sessionOptions(failure).get(), nullptr, nullptr, &error);
+    if (count < 0)
+        fail(failure, error);
+    return count;
+}
+
+MongoBSONDocument MongoSession::runCommand(const QString &database, const QString &commandJSON)
+{
+    constexpr const char *failure = "runCommand: ";
+    const auto command = MongoBSONDocument::fromJSON(commandJSON, "Invalid command JSON: ");
+    bson_t reply;
+    bson_error_t error;
+    const bool succeeded = mongoc_client_command_with_opts(m_client.raw(), checkedDatabaseName(database), command.raw(),
+                                                           nullptr, sessionOptions(failure).get(), &reply, &error);
+    MongoBSONDocument kept(bson_copy(&reply));
+    bson_destroy(&reply);
+    if (!succeeded)
+        fail(failure, error);
+    return kept;
+}
+
+MongoSession::DraftDocument MongoSession::sessionOptions(const char *failurePrefix)
+{
+    bson_error_t error;
+    if (!m_session) {
+        const MongoHandle<mongoc_session_opt_t, mongoc_session_opts_destroy> settings(mongoc_session_opts_new());
+        mongoc_session_opts_set_causal_consistency(settings.get(), false);
+        m_session.reset(mongoc_client_start_session(m_client.raw(), settings.get(), &error));
+        if (!m_session)
+            fail(failurePrefix, error);
+        const MongoBSONDocument id(bson_copy(mongoc_client_session_get_lsid(m_session.get())));
+        m_killOnStop.emplace(m_stop, [target = m_client.target(), id] { MongoClient(target).killSession(id.raw()); });
+    }
+    EngineQueue::throwIfStopped(m_stop);
+    DraftDocument options;
+    if (!mongoc_client_session_append(m_session.get(), options.get(), &error))
+        fail(failurePrefix, error);
+    return options;
+}
+
+MongoHandle<mongoc_collection_t, mongoc_collection_destroy> MongoSession::openCollection(const QString &database,
+                                                                                         const QString &collection)
+{
+    return { mongoc_client_get_collection(m_client.raw(), checkedDatabaseName(database),
+                                          checkedName("collection", collection)),
+             {} };
+}
+
+MongoDocuments MongoSession::drainCursor(mongoc_cursor_t *owned, const char *failurePrefix)
+{
+    const MongoHandle<mongoc_cursor_t, mongoc_cursor_destroy> cursor(owned);
+    MongoDocuments documents;
+    MemoryGuard memoryGuard;
+    for (const bson_t *document = nullptr; mongoc_cursor_next(cursor.get(), &document);) {
+        EngineQueue::throwIfStopped(m_stop);
+        memoryGuard.grow(sizeof(bson_t) + document->len, documents.size());
+        documents.emplaceBack(bson_copy(document));
+    }
+    if (bson_error_t error; mongoc_cursor_error(cursor.get(), &error))
+        fail(failurePrefix, error);
+    return documents;
+}
+
+void MongoSession::fail(const char *prefix, const bson_error_t &error) const
+{
+    EngineQueue::throwIfStopped(m_stop);
+    const bool isRefusal = error.domain == MONGOC_ERROR_QUERY || error.domain == MONGOC_ERROR_SERVER;
+    throw DatabaseError::queryFailed(QString(prefix) + error.message, isRefusal ? QString::number(error.code) : "");
+}

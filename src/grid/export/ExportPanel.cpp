@@ -1,0 +1,39 @@
+#include "grid/export/ExportPanel.h"
+
+#include "ui/controls/SegmentedPicker.h"
+
+#include <QGridLayout>
+#include <QLabel>
+#include <QLineEdit>
+#include <QListView>
+
+static QString proposedName(ExportFormat format) { return "export." + fileExtension(format); }
+
+ExportPanel::ExportPanel(QWidget *window) : SavePanel(window, "Export Results")
+{
+    selectFile(proposedName(ExportFormat::csv));
+
+    QStringList names;
+    for (const ExportFormat format : allCases<ExportFormat>())
+        names.append(rawValue(format));
+    m_formats = new SegmentedPicker(names);
+    m_formats->setAccessibleName("Format");
+    connect(m_formats, &SegmentedPicker::picked, this, &ExportPanel::followFormat);
+
+    auto *grid = static_cast<QGridLayout *>(layout());
+    const int row = grid->rowCount();
+    grid->addWidget(new QLabel("Format:"), row, 0);
+    grid->addWidget(m_formats, row, 1, Qt::AlignLeft);
+}
+
+ExportFormat ExportPanel::format() const { return ExportFormat(m_formats->currentIndex()); }
+
+void ExportPanel::followFormat()
+{
+    const QString extension = fileExtension(format());
+    setFileType(rawValue(format()), extension);
+    // A file that is selected in the list would win over the name in the field.
+    findChild<QListView *>("listView")->clearSelection();
+    // selectFile leaves the field alone while it has the focus.
+    findChild<QLineEdit *>("fileNameEdit")->setText(proposedName(format()));
+}

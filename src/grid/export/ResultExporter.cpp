@@ -1,0 +1,95 @@
+#include "grid/export/ResultExporter.h"
+
+#include "grid/BackgroundWork.h"
+#include "grid/DataGridModel.h"
+#include "grid/export/ExportPanel.h"
+#include "grid/export/FileManager.h"
+#include "platform/text/CountText.h"
+#include "ui/feedback/ToastManager.h"
+#include "ui/overlays/Alerts.h"
+
+#include <QClipboard>
+#include <QFileInfo>
+#include <QGuiApplication>
+
+ExportRequest ResultExporter::Rows::request(WorkProgress &progress) const
+{
+    ExportRequest request { .result = result, .rowOrder = order.rows(), .stop = progress.stop };
+    request.onProgress
+        = [&progress, total = request.rowCount()](qsizetype written) { progress.fraction = double(written) / total; };
+    return request;
+}
+
+QString ResultExporter::Rows::countText() const { return counted(result.rows->count(), "row"); }
+
+ResultExporter::ResultExporter(const DataGridModel *model, QWidget *grid)
+    : QObject(grid),
+      m_model(model),
+      m_grid(grid),
+      m_copying(new BackgroundWork("Copying…", grid)),
+      m_toasts(new ToastManager(grid))
+{
+}
+
+std::optional<ResultExporter::Rows> ResultExporter::shownRows() const
+{
+    if (!m_model->result() || m_model->result()->rows->count() == 0)
+        return std::nullopt;
+    return Rows { *m_model->result(), m_model->order() };
+}
+
+void ResultExporter::showPanel()
+{
+    const auto rows = shownRows();
+    if (!rows)
+        return;
+    auto *panel = new ExportPanel(m_grid);
+    connect(panel, &QFileDialog::fileSelected, this,
+            [this, panel, rows](const QString &path) { launch(writeFile(*rows, panel->format(), path)); });
+    panel->open();
+}
+
+QCoro::Task<> ResultExporter::writeFile(Rows rows, ExportFormat format, QString path)
+{
+    // A line of its own, so that a second export does not stop the first.
+    const QString name = QFileInfo(path).fileName();
+    auto *work = new BackgroundWork("Exporting to " + name + "…", m_grid);
+    const auto write = [rows, format, path](WorkProgress &progress) {
+        exportToFile(path, format, rows.request(progress));
+        return path;
+    };
+    try {
+        if (co_await awaitFor(this, work->run(write))) {
+            m_toasts->show("Exported " + rows.countText(), name);
+            showInFileManager(path);
+        }
+    } catch (const std::exception &error) {
+        showAlert(m_grid, "Export failed", errorMessage(error));
+    }
+    work->deleteLater();
+}
+
+void ResultExporter::copy(ExportFormat format)
+{
+    if (const auto rows = shownRows())
+        launch(copyRows(*rows, format));
+}
+
+QCoro::Task<> ResultExporter::copyRows(Rows rows, ExportFormat format)
+{
+    const auto write = [rows, format](WorkProgress &progress) { return exportToText(format, rows.request(progress)); };
+    try {
+        if (const auto text = co_await awaitFor(this, m_copying->run(write))) {
+            QGuiApplication::clipboard()->setText(*text);
+            m_toasts->show("Copied " + rows.countText() + " as " + rawValue(format));
+        }
+    } catch (const std::exception &error) {
+        showAlert(m_grid, "Copy failed", errorMessage(error));
+    }
+}
+
+void ResultExporter::copyValue(qsizetype row, int column)
+{
+    m_copying->stop();
+    QGuiApplication::clipboard()->setText(m_model->value(row, column).description());
+}

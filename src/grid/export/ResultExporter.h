@@ -1,0 +1,42 @@
+#pragma once
+
+#include "grid/sorting/RowOrder.h"
+#include "model/export/ResultExport.h"
+
+#include <QCoroTask>
+#include <QObject>
+
+class BackgroundWork;
+class DataGridModel;
+class ToastManager;
+
+/// Takes what a grid shows to a file or the clipboard: the loaded rows in the order shown, without pending edits.
+/// Does nothing while there are no rows.
+class ResultExporter final : public QObject {
+    Q_OBJECT
+public:
+    ResultExporter(const DataGridModel *model, QWidget *grid);
+
+    void showPanel();
+    void copy(ExportFormat format);
+    void copyValue(qsizetype row, int column);
+
+private:
+    /// The rows of the moment of the command; the grid may show others before they are written.
+    struct Rows {
+        QueryResult result;
+        RowOrder order;
+
+        ExportRequest request(WorkProgress &progress) const;
+        QString countText() const;
+    };
+
+    std::optional<Rows> shownRows() const;
+    QCoro::Task<> writeFile(Rows rows, ExportFormat format, QString path);
+    QCoro::Task<> copyRows(Rows rows, ExportFormat format);
+
+    const DataGridModel *m_model;
+    QWidget *m_grid;
+    BackgroundWork *m_copying;
+    ToastManager *m_toasts;
+};

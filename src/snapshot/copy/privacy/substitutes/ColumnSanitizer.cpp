@@ -1,0 +1,178 @@
+#include "snapshot/copy/privacy/substitutes/ColumnSanitizer.h"
+
+#include "snapshot/copy/privacy/substitutes/ShiftedDate.h"
+#include "snapshot/copy/privacy/substitutes/Substitutes.h"
+
+namespace {
+
+using Kind = DatabaseValue::Kind;
+using Rule = SnapshotSanitizationRule;
+using Type = SnapshotColumnType;
+
+/// Up to two weeks either way, and never none. All dates move alike, so the spans between them stay.
+int dateShiftDays(const KeyedDigest &digest)
+{
+    const int days = int(digestNumber(digest.ofMessage("brindle.snapshot.date-shift"), 0, 2) % 29) - 14;
+    return days == 0 ? 7 : days;
+}
+
+/// Counts code points, as PostgreSQL does.
+QString truncateToCharacterLimit(const QString &text, qint64 limit)
+{
+    return text.size() <= limit ? text : QString::fromStdU32String(text.toStdU32String().substr(0, size_t(limit)));
+}
+
+bool isEmptyText(const DatabaseValue &value) { return value.kind() == Kind::text && value.asText().isEmpty(); }
+
+/// The family that fits a value whose column's type is not known, such as a domain over a domain.
+Type::Family familyOf(Kind kind)
+{
+    switch (kind) {
+    case Kind::integer: return Type::integer;
+    case Kind::double_:
+    case Kind::decimal: return Type::floatingPoint;
+    case Kind::boolean: return Type::boolean;
+    case Kind::data: return Type::bytea;
+    case Kind::json: return Type::json;
+    case Kind::uuid: return Type::uuid;
+    default: return Type::other;
+    }
+}
+
+}
+
+ColumnSanitizer::ColumnSanitizer(const QByteArray &key, SnapshotSanitizationRule rule, const SnapshotTableID &table,
+                                 ColumnDefinition column, qint64 characterLimit)
+    : m_digest(key),
+      m_rule(std::move(rule)),
+      m_id { table, column.name },
+      m_column(std::move(column)),
+      m_type(m_column),
+      m_limit(characterLimit),
+      m_dateShiftDays(dateShiftDays(m_digest))
+{
+}
+
+DatabaseValue ColumnSanitizer::operator()(const DatabaseValue &value) const
+{
+    if (value.isNull() || (isEmptyText(value) && m_rule.kind != Rule::null && m_rule.kind != Rule::placeholder))
+        return value;
+    validateRule();
+    switch (m_rule.kind) {
+    case Rule::fakeEmail: return DatabaseValue::text(Substitutes::fakeEmail(m_digest(value, "email"), m_limit));
+    case Rule::fakeName: return DatabaseValue::text(Substitutes::fakeName(m_digest(value, "person-name"), m_limit));
+    case Rule::fakePhone: return fakePhone(value);
+    case Rule::fakeIPAddress:
+        return DatabaseValue::text(
+            Substitutes::fakeIPAddress(m_digest(value, "ip-address"), value.description(), m_limit));
+    case Rule::shiftDate: return shiftDate(value);
+    case Rule::redact: return redact(value);
+    case Rule::null: return DatabaseValue::null();
+    case Rule::placeholder: return placeholder(value);
+    case Rule::preserve:
+    case Rule::safeToPreserve: break;
+    }
+    return value;
+}
+
+void ColumnSanitizer::validateRule() const
+{
+    if (m_rule.kind == Rule::null && !m_column.isNullable)
+        throw SnapshotPrivacyError::nullNotAllowed(m_id);
+    if (m_type.allows(m_rule.kind))
+        return;
+    if (m_type.family == Type::enumeration)
+        refuse("enum values are schema-defined and cannot use " + rawValue(m_rule.kind));
+    refuse("rule " + rawValue(m_rule.kind) + " is incompatible with PostgreSQL type " + m_column.dataType);
+}
+
+DatabaseValue ColumnSanitizer::fakePhone(const DatabaseValue &value) const
+{
+    if (m_type.is(Type::numeric))
+        return DatabaseValue::text(Substitutes::redactedNumeric(m_digest(value, "phone-numeric"), m_type.digits));
+    const QString digits = Substitutes::fakePhone(m_digest(value, "phone"), value.description(), m_limit);
+    return m_type.is(Type::integer) ? DatabaseValue::integer(digits.toLongLong() % m_type.integerMaximum)
+                                    : DatabaseValue::text(digits);
+}
+
+DatabaseValue ColumnSanitizer::shiftDate(const DatabaseValue &value) const
+{
+    const bool isWithoutZone = m_type.is(Type::timestamp) && !m_type.hasTimeZone;
+    const auto shifted = shiftedDateText(value.description(), m_dateShiftDays, isWithoutZone);
+    return shifted ? textWithinLimit(*shifted) : redact(value);
+}
+
+DatabaseValue ColumnSanitizer::placeholder(const DatabaseValue &value) const
+{
+    if (value.kind() == Kind::json)
+        return DatabaseValue::json(m_rule.text);
+    if (value.kind() == Kind::uuid)
+        return DatabaseValue::uuid(m_rule.text);
+    if (value.kind() == Kind::array || m_type.isArray)
+        return DatabaseValue::array(m_rule.text);
+    return textWithinLimit(m_rule.text);
+}
+
+DatabaseValue ColumnSanitizer::redact(const DatabaseValue &value) const
+{
+    if (m_type.family == Type::enumeration)
+        refuse("enum values are schema-defined and cannot be replaced with an arbitrary redaction token");
+    return m_type.isArray ? redactArray(value) : redactSingle(value);
+}
+
+DatabaseValue ColumnSanitizer::redactArray(const DatabaseValue &value) const
+{
+    // The substitutes of these need no quotes in an array.
+    constexpr std::array supported {
+        Type::text, Type::integer, Type::numeric, Type::uuid, Type::boolean, Type::network
+    };
+    if (std::ranges::count(supported, m_type.family) == 0)
+        refuse("array element type " + m_type.name + " is not supported for deterministic redaction");
+    return DatabaseValue::array('{' + redactSingle(value).description() + '}');
+}
+
+DatabaseValue ColumnSanitizer::redactSingle(const DatabaseValue &value) const
+{
+    using namespace Substitutes;
+    const Type::Family family = m_type.family == Type::other ? familyOf(value.kind()) : m_type.family;
+    const char *label = "redact";
+    if (family == Type::numeric)
+        label = "redact-numeric";
+    else if (family == Type::network)
+        label = m_type.isArray ? "redact-array-ip" : "redact-ip";
+    const QString digest = m_digest(value, label);
+
+    switch (family) {
+    case Type::text:
+    case Type::tsvector: return DatabaseValue::text(redactedText(digest, m_limit));
+    case Type::integer: return DatabaseValue::integer(digestNumber(digest, 0, 15) % m_type.integerMaximum);
+    case Type::numeric: return DatabaseValue::text(redactedNumeric(digest, m_type.digits));
+    case Type::floatingPoint: return DatabaseValue::double_(double(digestNumber(digest, 0, 13)));
+    case Type::uuid: return DatabaseValue::uuid(redactedUUID(digest));
+    case Type::boolean: return DatabaseValue::boolean(digestNumber(digest, 0, 2) % 2 == 0);
+    case Type::bytea: return DatabaseValue::data(digest.first(16).toLatin1());
+    case Type::json: return DatabaseValue::json(R"({"redacted":")" + digest.first(16) + R"("})");
+    case Type::xml: return DatabaseValue::text("<redacted>" + digest.first(16) + "</redacted>");
+    case Type::network: return DatabaseValue::text(fakeIPAddress(digest, value.description(), noLimit));
+    case Type::date: return DatabaseValue::text(redactedDate(digest));
+    case Type::time: return DatabaseValue::text(redactedTime(digest));
+    case Type::timestamp:
+        return DatabaseValue::text(redactedDate(digest) + ' ' + redactedTime(digest)
+                                   + (m_type.hasTimeZone ? "+00" : ""));
+    case Type::enumeration:
+    case Type::other: break;
+    }
+    if (value.kind() == Kind::array)
+        refuse("the PostgreSQL array element type is not supported for deterministic redaction");
+    refuse("PostgreSQL type " + m_column.dataType + " has no safe deterministic redaction encoder");
+}
+
+DatabaseValue ColumnSanitizer::textWithinLimit(const QString &text) const
+{
+    return DatabaseValue::text(truncateToCharacterLimit(text, m_limit));
+}
+
+void ColumnSanitizer::refuse(const QString &reason) const
+{
+    throw SnapshotPrivacyError::unsupportedSanitization(m_id, reason);
+}
