@@ -35,9 +35,10 @@ QString optionValue(QString text)
 QStringList mySQLOptionsForTLS(const TerminalLogin &login)
 {
     const QString authorities = "ssl-ca=" + optionValue(qEnvironmentVariable("SSL_CERT_FILE", systemAuthoritiesFile));
-    switch (login.connection.sslMode) {
+    // In a container the client talks to its own machine, which has other authorities.
+    switch (hasContainer(login.connection) ? SSLMode::prefer : login.connection.sslMode) {
     case SSLMode::disable:
-    case SSLMode::prefer: return {};
+    case SSLMode::prefer: return { "loose-ssl-verify-server-cert=0" }; // from 11.4 on MariaDB's checks unasked
     case SSLMode::require: return { "loose-ssl", "loose-ssl-mode=REQUIRED" };
     case SSLMode::verifyFull:
         if (!login.loopbackPort)
@@ -111,9 +112,8 @@ QString TerminalLogin::mySQLOptionFile() const
     if (password && !password->isEmpty())
         lines << "password=" + optionValue(*password);
     lines << "host=" + optionValue(hostOf(*this)) << "port=" + portOf(*this);
-    lines << "protocol=TCP";       // "localhost" would mean a socket file, whatever the port
-    if (!hasContainer(connection)) // there it talks to its own machine, which has other authorities
-        lines << mySQLOptionsForTLS(*this);
+    lines << "protocol=TCP"; // "localhost" would mean a socket file, whatever the port
+    lines << mySQLOptionsForTLS(*this);
     return lines.join('\n') + '\n';
 }
 
