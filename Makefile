@@ -40,6 +40,7 @@ test:
 	$(call configure,test,-DBRINDLE_TESTS=ON)
 	ninja -C build/test -j$(JOBS) $(if $(ONLY),test-$(ONLY_NAME))
 	tests/support/run ctest --test-dir build/test -j$(JOBS) --output-on-failure --no-tests=error $(if $(ONLY),-R '^$(ONLY_NAME)$$')
+	@tests/support/list-skipped build/test
 
 # What `test` asks of MariaDB, asked of MySQL itself. No part of .ci/run: that server's version cannot be pinned.
 test-mysql:

@@ -2,9 +2,9 @@
 
 #include "platform/process/ChildProcess.h"
 
+#include <QProcess>
 #include <QStandardPaths>
 #include <sys/file.h>
-#include <unistd.h>
 
 namespace {
 
@@ -49,7 +49,13 @@ private:
 
 namespace ContainerEngine {
 
-bool canRun() { return geteuid() == 0; }
+bool canRun()
+{
+    // Root within another container often may not.
+    static const bool mayMakeNamespaces
+        = QProcess::execute("unshare", { "--mount", "--net", "--pid", "--fork", "true" }) == 0;
+    return mayMakeNamespaces;
+}
 
 void use()
 {
