@@ -65,6 +65,8 @@ bool writePrivately(const CredentialsFile &credentials)
     return false;
 }
 
+QCoro::Task<> hangUp(QStringList dockerWords) { co_await runDocker(dockerWords); }
+
 QCoro::Task<> remove(CredentialsFile file)
 {
     removeTemporaryItem(file.path);
@@ -132,7 +134,7 @@ QCoro::Task<> PresetRunner::cleanUp(QUuid sessionID)
     for (const CredentialsFile &file : std::as_const(session.mapped().files))
         removals.push_back(remove(file));
     for (const QStringList &words : std::as_const(session.mapped().hangUps))
-        removals.push_back(runDocker(words).then([] { }));
+        removals.push_back(hangUp(words));
     for (QCoro::Task<> &removal : removals)
         co_await std::move(removal);
 }
