@@ -32,6 +32,9 @@ QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<vo
     end.start();
     try {
         const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop));
+        const auto &startContainer = m_connectionManager.hooks().startManagedSnapshotContainer;
+        if (connection.managedSnapshot && startContainer)
+            co_await awaitFor(this, startContainer(connection, secrets.password, stop));
         ConnectionSession session = co_await awaitFor(this, m_connectionManager.openSession(connection, secrets, stop));
         if (stop.stop_requested())
             co_await awaitFor(this, session.close());
