@@ -76,15 +76,25 @@ QCoro::Task<> CLISocketServer::stop()
 }
 
 /// On the socket's thread.
-void CLISocketServer::dispatch(SocketThread::ClientID client, SocketThread::Request request)
+void CLISocketServer::dispatch(SocketThread::ClientID client, SocketThread::Request request, std::stop_token hangUp)
 {
-    const auto serveIt = [this, client](const auto &record) { launch(serve(client, record)); };
-    QMetaObject::invokeMethod(this, [serveIt, request] { std::visit(serveIt, request); }, Qt::QueuedConnection);
+    const auto serveIt = [=, this] {
+        if (const auto *call = std::get_if<MCPToolRequest>(&request))
+            launch(serve(client, *call, hangUp));
+        else
+            launch(serve(client, std::get<CLIConnectRequest>(request)));
+    };
+    QMetaObject::invokeMethod(this, serveIt, Qt::QueuedConnection);
 }
 
-QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, MCPToolRequest request)
+QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, MCPToolRequest request, std::stop_token hangUp)
 {
+    if (hangUp.stop_requested())
+        co_return;
     std::stop_source statement;
+    const std::stop_callback cancel(hangUp, [this, statement] {
+        QMetaObject::invokeMethod(this, [source = statement]() mutable { source.request_stop(); }, Qt::QueuedConnection);
+    });
     QTimer limit;
     limit.callOnTimeout(this, [this, client, statement]() mutable {
         m_thread.reply(client, MCPToolResponse::failure({ MCPError::timedOut, "Timed out" }));

@@ -23,8 +23,8 @@ public:
     QCoro::Task<> stop();
 
 private:
-    void dispatch(SocketThread::ClientID client, SocketThread::Request request);
-    QCoro::Task<> serve(SocketThread::ClientID client, MCPToolRequest request);
+    void dispatch(SocketThread::ClientID client, SocketThread::Request request, std::stop_token hangUp);
+    QCoro::Task<> serve(SocketThread::ClientID client, MCPToolRequest request, std::stop_token hangUp);
     QCoro::Task<> serve(SocketThread::ClientID client, CLIConnectRequest request);
 
     const QString m_socketPath;

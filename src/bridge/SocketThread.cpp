@@ -13,7 +13,7 @@ static const CLIConnectResponse unreadable { false, "Failed to read request" };
 
 static bool mustWait() { return errno == EAGAIN || errno == EINTR; }
 
-SocketThread::SocketThread(std::function<void(ClientID, Request)> serve, std::chrono::milliseconds patience)
+SocketThread::SocketThread(Serve serve, std::chrono::milliseconds patience)
     : m_serve(std::move(serve)),
       m_patience(patience),
       m_bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
@@ -54,6 +54,8 @@ void SocketThread::run(const std::stop_token &stop)
         for (auto &[id, client] : m_clients) {
             if (client.phase == Client::Phase::sending)
                 readLine(id, client);
+            if (client.phase == Client::Phase::waiting)
+                noticeHangUp(client);
             if (client.phase == Client::Phase::receiving)
                 writeReply(client);
         }
@@ -69,8 +71,10 @@ void SocketThread::waitForWork()
     QDeadlineTimer deadline = isAccepting ? QDeadlineTimer(QDeadlineTimer::Forever) : m_acceptPause;
     std::vector<pollfd> watched { { m_bell.get(), POLLIN }, { isAccepting ? m_listener.get() : -1, POLLIN } };
     for (const auto &[id, client] : m_clients) {
-        if (client.phase == Client::Phase::waiting)
+        if (client.phase == Client::Phase::waiting) {
+            watched.push_back({ client.socket.get(), 0 }); // a hang-up is told unasked
             continue;
+        }
         watched.push_back({ client.socket.get(), short(client.phase == Client::Phase::sending ? POLLIN : POLLOUT) });
         deadline = std::min(deadline, client.deadline);
     }
@@ -130,13 +134,23 @@ void SocketThread::classifyLine(ClientID id, Client &client)
     client.phase = Client::Phase::waiting;
     if (const auto message = readRecord<IPCMessage>(line); message && message->kind == IPCMessage::toolRequestKind) {
         if (const auto call = readRecord<MCPToolRequest>(message->payload))
-            m_serve(id, *call);
+            m_serve(id, *call, client.hangUp.get_token());
         else
             beginReply(client, MCPToolResponse::failure({ MCPError::unreadableRequest, "Invalid MCP request JSON" }));
     } else if (const auto request = readRecord<CLIConnectRequest>(line)) {
-        m_serve(id, *request);
+        m_serve(id, *request, client.hangUp.get_token());
     } else {
         beginReply(client, CLIConnectResponse { false, "Invalid request JSON" });
+    }
+}
+
+/// One that has only closed its sending half still waits for the reply.
+void SocketThread::noticeHangUp(Client &client)
+{
+    pollfd watched { client.socket.get(), 0 };
+    if (poll(&watched, 1, 0) > 0) {
+        client.phase = Client::Phase::done;
+        client.hangUp.request_stop();
     }
 }
 

@@ -19,9 +19,12 @@ public:
 
     static constexpr qsizetype longestLine = 16 << 20;
 
+    /// The token is stopped, on the thread too, when the client hangs up before it has its reply.
+    using Serve = std::function<void(ClientID, Request, std::stop_token)>;
+
     /// `serve` is called on the thread, for the lines that are requests; all others are refused here. A client has
     /// `patience` to send its line, and the same to take its reply.
-    SocketThread(std::function<void(ClientID, Request)> serve, std::chrono::milliseconds patience);
+    SocketThread(Serve serve, std::chrono::milliseconds patience);
     ~SocketThread();
 
     /// Replaces the socket on which clients are accepted; with none, those that are there are still served.
@@ -39,6 +42,7 @@ private:
         /// The line so far; later the reply.
         QByteArray bytes;
         qsizetype sentCount = 0;
+        std::stop_source hangUp;
     };
 
     /// What other threads have left for this one.
@@ -54,10 +58,11 @@ private:
     void acceptClient();
     void readLine(ClientID id, Client &client);
     void classifyLine(ClientID id, Client &client);
+    static void noticeHangUp(Client &client);
     void beginReply(Client &client, const Reply &reply);
     static void writeReply(Client &client);
 
-    const std::function<void(ClientID, Request)> m_serve;
+    const Serve m_serve;
     const std::chrono::milliseconds m_patience;
     const FileDescriptor m_bell;
 

@@ -24,6 +24,13 @@ static void writeMessage(const Json &message)
     }
 }
 
+/// Nobody reads the answers any more.
+static bool hasClientLeft()
+{
+    pollfd output { STDOUT_FILENO, 0 };
+    return poll(&output, 1, 0) > 0;
+}
+
 static Json resultOf(const Json &id, const SocketCall &socket)
 {
     const auto response = socket.reply<MCPToolResponse>();
@@ -38,7 +45,8 @@ static Json resultOf(const Json &id, const SocketCall &socket)
 
 void MCPStdioServer::run()
 {
-    while (!m_hasInputEnded || !m_calls.empty()) {
+    // Ending closes the sockets of the open calls, which makes Brindle stop their statements.
+    while ((!m_hasInputEnded || !m_calls.empty()) && !hasClientLeft()) {
         if (waitForWork())
             readInput();
         answerFinishedCalls();
@@ -47,7 +55,7 @@ void MCPStdioServer::run()
 
 bool MCPStdioServer::waitForWork() const
 {
-    std::vector<pollfd> watched { { m_hasInputEnded ? -1 : STDIN_FILENO, POLLIN } };
+    std::vector<pollfd> watched { { m_hasInputEnded ? -1 : STDIN_FILENO, POLLIN }, { STDOUT_FILENO, 0 } };
     for (const OpenCall &call : m_calls)
         watched.push_back({ call.socket.descriptor(), POLLIN });
     poll(watched.data(), watched.size(), m_calls.empty() ? -1 : int(m_calls.front().deadline.remainingTime()));

@@ -7,6 +7,7 @@
 #include "support/SQLTestDatabase.h"
 #include "support/SSHServer.h"
 #include "wire/ConnectRecords.h"
+#include "wire/MCPServerConfig.h"
 #include "wire/SocketCall.h"
 #include "wire/SocketPath.h"
 
@@ -20,7 +21,12 @@ QString mcpProgram() { return TestRun::buildFolder() + "/brindle-mcp"; }
 /// `brindle-mcp`, line by line.
 class MCPProgram : public QProcess {
 public:
-    MCPProgram() { start(mcpProgram(), QStringList()); }
+    explicit MCPProgram(QProcess *reader = nullptr)
+    {
+        if (reader)
+            setStandardOutputProcess(reader);
+        start(mcpProgram(), QStringList());
+    }
 
     void send(Json message)
     {
@@ -183,6 +189,36 @@ TEST_F(Companions, AQuickCallPassesASlowOneAndACancelledOneIsNotAnswered)
     EXPECT_THAT(mcp.nextAnswer(), testing::StartsWith("2: id\n"));
     EXPECT_TRUE(mcp.endsWell());
     EXPECT_EQ(mcp.readAll(), "");
+}
+
+TEST_F(Companions, AStatementEndsWhenTheAgentCancelsItOrIsGone)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    save(database);
+    start();
+    const auto comesToSleep = [&database](const char *count) {
+        return eventually([&] {
+            return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
+                                  "AND datname = current_database()")
+                == count;
+        });
+    };
+    settings().setValue(mcpQueryTimeoutSeconds, MCPServerConfig::longestTimeoutSeconds);
+    const Json sleep = { { "sql", "SELECT pg_sleep(600)" }, { "connection_id", database.connection.id } };
+
+    QProcess reader;
+    MCPProgram mcp(&reader);
+    reader.start("cat", QStringList());
+    mcp.call(1, "execute_query", sleep);
+    ASSERT_TRUE(comesToSleep("1"));
+    mcp.send({ { "method", "notifications/cancelled" }, { "params", { { "requestId", 1 } } } });
+    ASSERT_TRUE(comesToSleep("0"));
+
+    mcp.call(2, "execute_query", sleep);
+    ASSERT_TRUE(comesToSleep("1"));
+    reader.kill();
+    EXPECT_TRUE(comesToSleep("0"));
+    EXPECT_TRUE(mcp.endsWell());
 }
 
 TEST_F(Companions, TheSameServerWorksAfterBrindleWasStartedAgain)

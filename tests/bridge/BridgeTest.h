@@ -88,5 +88,5 @@ protected:
     std::optional<CLISocketServer> server;
 };
 
-inline const QString writesDisabled = "-32004: Write operations disabled. Enable in Brindle > Settings > MCP.";
+inline const QString writesDisabled = "-32004: Write operations disabled. Enable in Brindle > Settings > Integrations.";
 inline const QString noConnection = "-32001: No active database connection. Open Brindle and connect first.";

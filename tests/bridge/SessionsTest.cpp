@@ -92,7 +92,7 @@ TEST_F(AgentSessions, SwitchingOffAndStoppingEndThem)
 {
     QString agents = process();
     settings().setValue(mcpEnabled, false);
-    EXPECT_EQ(tool("list_connections"), "-32000: MCP is off. Enable it in Brindle > Settings > MCP.");
+    EXPECT_EQ(tool("list_connections"), "-32000: MCP is off. Enable it in Brindle > Settings > Integrations.");
     EXPECT_TRUE(hasEnded(agents));
 
     settings().setValue(mcpEnabled, true);
@@ -123,6 +123,25 @@ TEST_F(AgentSessions, TheRestOfAFailedTransactionIsNotCommitted)
     for (const char *sql : { "BEGIN", "SELECT nonsense", "INSERT INTO t VALUES (1)", "ROLLBACK" })
         query(sql, id);
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
+}
+
+TEST_F(AgentSessions, ASnapshotsContainerIsStartedFirst)
+{
+    database.connection.managedSnapshot = { .backend = ManagedSnapshotMetadata::Backend::docker };
+    save(database);
+    const QString name = database.connection.database;
+    const SQLTestDatabase neighbour(DatabaseType::postgresql);
+    const auto allowConnections = [&](const QString &allowed) {
+        neighbour.query("ALTER DATABASE " + name + " ALLOW_CONNECTIONS " + allowed);
+    };
+    allowConnections("false");
+    connections.hooks().startManagedSnapshotContainer
+        = [&](Connection, std::optional<QString> password, std::stop_token) -> QCoro::Task<> {
+        EXPECT_EQ(password, database.password);
+        allowConnections("true");
+        co_return;
+    };
+    EXPECT_EQ(firstRow(query("SELECT current_database()", id)), name);
 }
 
 TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)

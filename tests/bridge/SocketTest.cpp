@@ -120,3 +120,34 @@ TEST_F(Socket, ALateToolIsToldSoAndItsStatementEndsOnTheServer)
     EXPECT_TRUE(eventually([&] { return sleeperCount(database) == "0"; }));
     EXPECT_EQ(firstRow(query("SELECT 2", id)), "2");
 }
+
+TEST_F(Socket, AStatementEndsWhenItsClientHangsUpButNotWhenThatHasOnlyFinishedSending)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    openInWindow(database);
+    settings().setValue(mcpQueryTimeoutSeconds, MCPServerConfig::longestTimeoutSeconds);
+    std::optional<SocketCall> leaving = beginQuery("SELECT pg_sleep(600)");
+    ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "1"; }));
+    SocketCall staying = beginQuery("SELECT 2");
+    shutdown(staying.descriptor(), SHUT_WR);
+
+    leaving.reset();
+    EXPECT_EQ(firstRow(textOf(std::move(staying))), "2");
+    EXPECT_EQ(sleeperCount(database), "0");
+}
+
+TEST_F(Socket, LeavingTheWindowsSessionAsksWhileAnAgentMayBeWritingThere)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    openInWindow(database);
+    settings().setValue(mcpAllowWrites, true);
+    connections.hooks().confirmLeaving = [](const UnfinishedWork &) -> QCoro::Task<bool> { co_return false; };
+    for (const char *name : { "execute_query", "explain_query" }) {
+        std::optional<SocketCall> call = beginTool(name, { { "sql", "SELECT pg_sleep(600)" }, { "analyze", true } });
+        ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "1"; })) << name;
+        EXPECT_FALSE(wait(connections.confirmLeaving())) << name;
+        call.reset();
+        ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "0"; })) << name;
+        EXPECT_TRUE(wait(connections.confirmLeaving())) << name;
+    }
+}

@@ -49,7 +49,7 @@ QCoro::Task<QString> MCPRequestHandler::runTool(const ToolCall &call)
         { "mongo_aggregate", &MCPRequestHandler::mongoAggregate },
     };
     if (!MCPServerConfig::load().enabled)
-        throw ToolError(MCPError::switchedOff, "MCP is off. Enable it in Brindle > Settings > MCP.");
+        throw ToolError(MCPError::switchedOff, "MCP is off. Enable it in Brindle > Settings > Integrations.");
     const auto tool = knownTools.find(call.tool);
     if (tool == knownTools.end())
         throw ToolError(MCPError::unknownTool, "Unknown tool: " + call.tool);

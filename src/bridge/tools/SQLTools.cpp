@@ -63,6 +63,8 @@ QCoro::Task<QString> MCPRequestHandler::explainQuery(ToolCall call)
         throw ToolError::writesDisabled();
     const auto engine = asSQLEngine(co_await awaitFor(this, resolveEngine(call)));
 
+    const bool mayWriteInWindow = analyze && !areWritesOff() && engine == m_connectionManager.activeEngine();
+    const auto running = mayWriteInWindow ? m_connectionManager.noteRunningScript(call.stop) : nullptr;
     // Even a plan that is not run can write on MariaDB.
     const QueryPlanResult plan = co_await awaitFor(this,
                                                    areWritesOff() ? engine->explainReadOnly(sql, analyze, call.stop)

@@ -6,7 +6,7 @@
 
 /// One call of a tool, with the arguments that several tools share.
 struct ToolCall : MCPToolRequest {
-    /// Requested when the call's time is up.
+    /// Requested when the call's time is up, or its agent no longer waits for it.
     std::stop_token stop;
 
     /// Throws ToolError when it is no text.

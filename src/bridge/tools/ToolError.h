@@ -15,7 +15,7 @@ public:
     }
     static ToolError writesDisabled()
     {
-        return { MCPError::writesDisabled, "Write operations disabled. Enable in Brindle > Settings > MCP." };
+        return { MCPError::writesDisabled, "Write operations disabled. Enable in Brindle > Settings > Integrations." };
     }
     static ToolError invalidConnectionID()
     {
