@@ -124,6 +124,8 @@ std::optional<Found> findAddress(const OpenOptions &options, const std::optional
     if (project && project->address)
         return Found { *project->address, project->source };
     for (const QString name : { "DATABASE_URL", "DB_URL", "POSTGRES_URL", "MYSQL_URL" }) {
+        if (project && project->problem.startsWith(name + ' ')) // the project may not see what ".env" says of it
+            break;
         if (const QString url = folder.variable(name).value_or(""); looksLikeURL(url))
             return Found { Address::fromURL(url), name };
     }

@@ -4,6 +4,7 @@
 #include <QRegularExpression>
 
 static constexpr qint64 largestFile = 2 << 20;
+static constexpr int mostExpansions = 100;
 
 ProjectFolder::ProjectFolder(const QString &path, QProcessEnvironment environment)
     : m_path(QDir::cleanPath(QDir(path).absolutePath())),
@@ -42,8 +43,29 @@ QString ProjectFolder::read(const QString &name) const
 
 std::optional<QString> ProjectFolder::variable(const QString &name) const
 {
-    int stepsLeft = 100;
+    int stepsLeft = mostExpansions;
     return expand(name, {}, stepsLeft);
+}
+
+QHash<QString, QString> ProjectFolder::variablesIn(const QString &file) const
+{
+    ProjectFolder withThatFile = *this;
+    withThatFile.loadVariables({ file });
+    QHash<QString, QString> variables;
+    for (const auto &[name, definition] : std::as_const(withThatFile.m_definitions).asKeyValueRange()) {
+        int stepsLeft = mostExpansions;
+        variables[name] = definition.mayNameOthers ? withThatFile.expandReferences(definition.text, { name }, stepsLeft)
+                                                   : definition.text;
+    }
+    return variables;
+}
+
+QStringList ProjectFolder::variableFiles() const
+{
+    static const QRegularExpression sample("example|sample|template|dist");
+    QStringList files = QDir(m_path).entryList({ ".env", ".env.*", "*.env" }, QDir::Files | QDir::Hidden);
+    files.removeIf([](const QString &file) { return file.contains(sample); });
+    return files;
 }
 
 void ProjectFolder::orderVariablesAsRails()

@@ -20,6 +20,11 @@ public:
 
     /// From the environment, else from the first of the ".env" files that has it.
     std::optional<QString> variable(const QString &name) const;
+    bool isInEnvironment(const QString &name) const { return m_environment.contains(name); }
+    /// What one file of the ".env" kind defines.
+    QHash<QString, QString> variablesIn(const QString &file) const;
+    /// All of that kind at the folder's top, but for samples.
+    QStringList variableFiles() const;
     /// Rails lets the most special file win, the others the most general one.
     void orderVariablesAsRails();
 

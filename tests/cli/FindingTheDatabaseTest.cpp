@@ -227,6 +227,63 @@ TEST(FindingTheDatabase, WhereTheCommandLineNamesIt)
     });
 }
 
+TEST(FindingTheDatabase, InTheFileOfVariablesThatTheProjectLoads)
+{
+    const auto withVariables = [](Files files) {
+        files[".env"] = "HOST=usual\nONLY_USUAL=1\nURL=postgres://u@usual/a";
+        files[".env.own"] = "HOST=own\nURL=postgres://u@${HOST}/a";
+        files[".env.example"] = "ONLY_USUAL=2";
+        return files;
+    };
+    const auto knex = [&](const QString &loading, const QString &host = "process.env.HOST") {
+        return withVariables(
+            { { "knexfile.js", loading + "\nmodule.exports = { client: 'pg', connection: { host: " + host + " } }" } });
+    };
+    const auto drizzle = [&](const QString &options) {
+        return withVariables({ { "drizzle.config.ts",
+                                 "import { config } from 'dotenv'\nconfig(" + options
+                                     + ")\nexport default { dialect: 'postgresql', dbCredentials: { url: "
+                                       "process.env.URL } }" } });
+    };
+    const auto settings = [&](const QString &loading) {
+        return withVariables(django(loading + "\nDATABASES = {'default': env.db('URL')}"));
+    };
+    const QString loadOwn = "require('dotenv').config({ path: '.env.own' })\n";
+    const QString inDoubt = "depends on whether .env.own is loaded";
+    check({
+        { knex(loadOwn), "@own:" },
+        { knex(loadOwn), "@given:", { "HOST=given" } },
+        { knex("const dotenv = require('dotenv')\ndotenv.config({ path: `${__dirname}/.env.own`, override: true })"),
+          "@own:",
+          { "HOST=given" } },
+        { knex("import { config as dotenvConfig } from 'dotenv'\ndotenvConfig({ path: ['.env.own', '.env'] })"),
+          "@own:" },
+        { knex("process.loadEnvFile('.env.own')"), "@own:" },
+        { knex("import 'dotenv/config'\n" + loadOwn), "@usual:" },
+        { knex("require('dotenv').config({ path: '.env.missing' })"), "@usual:" },
+        { knex(loadOwn, "process.env.ONLY_USUAL"), "ONLY_USUAL is not in .env.own" },
+        { knex("if (isTest())\n  " + loadOwn), inDoubt },
+        { knex("require('dotenv').config({ path: choose() })"), inDoubt },
+        { knex("require('dotenv').config({ path: choose() })", "'h' + process.env.ONLY_USUAL"), "@h1:" },
+        { drizzle("{ path: '.env.own' }"), "@usual:" }, // drizzle-kit has loaded .env before
+        { drizzle("{ path: '.env.own', override: true }"), "@own:" },
+        { withVariables({ { "config/config.js",
+                            loadOwn + "module.exports = { dialect: 'postgres', use_env_variable: 'URL' }" } }),
+          "@own:" },
+        { withVariables({ { "prisma.config.ts", loadOwn + "export default {}" },
+                          { "prisma/schema.prisma",
+                            "datasource db {\n provider = \"postgresql\"\n url = env(\"URL\")\n}" } }),
+          "@own:" },
+        { settings("load_dotenv(Path(__file__).parent.parent / '.env.own')"), "@own:" },
+        { settings("environ.Env.read_env(env_file='.env.own', overwrite=True)"), "@own:", { "URL=postgres://given" } },
+        { settings("load_dotenv(find_dotenv())"), "@usual:" },
+        { django("load_dotenv(choose())\nDATABASES = {'default': env.db()}",
+                 { { ".env", "DATABASE_URL=postgres://usual" }, { ".env.own", "DATABASE_URL=postgres://own" } }),
+          inDoubt },
+        { settings("if is_test():\n  load_dotenv('.env.own')"), inDoubt },
+    });
+}
+
 TEST(FindingTheDatabase, WhatJavaScriptMayHaveChangedIsNotGuessed)
 {
     const auto knex = [](const QString &connection, const QString &before = {}, const QString &after = {}) {

@@ -2,7 +2,6 @@
 
 #include "cli/ProjectFolder.h"
 #include "cli/project/AddressKeys.h"
-#include "cli/reader/KnownCalls.h"
 #include "cli/reader/Scripts.h"
 
 #include <QDir>
@@ -80,7 +79,8 @@ std::optional<QString> findSequelize(const ProjectFolder &folder)
 
 void readDrizzle(const ProjectFolder &folder, Project &project)
 {
-    const AddressKeys configuration = keysOf(reader::scriptValue(folder, project.source), project);
+    const AddressKeys configuration
+        = keysOf(reader::scriptValue(folder, project.source, reader::Preloaded::dotEnv), project);
     project.address = configuration.object("dbCredentials").address(configuration.text({ "dialect", "driver" }));
 }
 
@@ -171,6 +171,6 @@ void readSequelize(const ProjectFolder &folder, Project &project)
     }
     const AddressKeys keys = nodeEnvironmentIn(folder, project);
     const QString variable = keys.text({ "use_env_variable" });
-    const AddressKeys holder = variable.isEmpty() ? keys : keysOf(reader::variable(variable, folder), project);
+    const AddressKeys holder = variable.isEmpty() ? keys : keysOf(reader::variableAfterScript(folder, project.source, variable), project);
     project.address = holder.address(keys.text({ "dialect" }));
 }

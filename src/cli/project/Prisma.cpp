@@ -1,7 +1,6 @@
 #include "cli/ProjectFolder.h"
 #include "cli/project/AddressKeys.h"
 #include "cli/project/ORMs.h"
-#include "cli/reader/KnownCalls.h"
 #include "cli/reader/Scripts.h"
 
 #include <QDir>
@@ -30,7 +29,8 @@ struct Datasource {
     QMap<QString, std::optional<QString>> variables;
 };
 
-Datasource datasourceIn(const ProjectFolder &folder, const QString &schema)
+/// `script` is the configuration that runs before; empty for none.
+Datasource datasourceIn(const ProjectFolder &folder, const QString &schema, const QString &script)
 {
     static const QRegularExpression block(R"(^\h*datasource\s+\w+\s*\{(*COMMIT)(.*?)^\h*\})",
                                           QRegularExpression::MultilineOption
@@ -46,10 +46,13 @@ Datasource datasourceIn(const ProjectFolder &folder, const QString &schema)
         for (const auto &match : entry.globalMatch(block.match(folder.read(file)).captured(1))) {
             const QString text = match.captured(3);
             datasource.file = file;
-            datasource.keys.set(match.captured(1),
-                                match.hasCaptured(2) ? reader::variable(text, folder) : Value::ofText(text));
+            datasource.keys.set(match.captured(1), Value::ofText(text));
             datasource.variables[match.captured(1)] = match.hasCaptured(2) ? std::optional(text) : std::nullopt;
         }
+    }
+    for (const char *key : { "provider", "url", "directUrl" }) {
+        if (const auto variable = datasource.variables.value(key))
+            datasource.keys.set(key, reader::variableAfterScript(folder, script, *variable));
     }
     return datasource;
 }
@@ -65,7 +68,9 @@ std::optional<QString> findPrisma(const ProjectFolder &folder)
 void readPrisma(const ProjectFolder &folder, Project &project)
 {
     Value url = Value::none();
-    if (!project.source.endsWith(".prisma") && !QFileInfo(folder.absolutePath(project.source)).isDir()) {
+    const bool hasScript
+        = !project.source.endsWith(".prisma") && !QFileInfo(folder.absolutePath(project.source)).isDir();
+    if (hasScript) {
         const Value configuration = reader::scriptValue(folder, project.source);
         const Value schema = configuration["schema"];
         project.configPath = schema.isTextOrNumber()
@@ -74,7 +79,7 @@ void readPrisma(const ProjectFolder &folder, Project &project)
         url = configuration["datasource"]["url"];
     }
 
-    const Datasource datasource = datasourceIn(folder, project.configPath);
+    const Datasource datasource = datasourceIn(folder, project.configPath, hasScript ? project.source : QString());
     project.prismaVariables = datasource.variables;
     const bool isInSchema = url.isNone() && (url.problem.isEmpty() || datasource.variables.contains("url"));
     if (isInSchema) {

@@ -2,6 +2,8 @@
 #include "cli/reader/Scope.h"
 #include "cli/reader/Scripts.h"
 
+#include <QRegularExpression>
+
 namespace reader {
 
 namespace {
@@ -31,11 +33,13 @@ size_t statementLength(Tokens tokens)
 
 class Script {
 public:
-    Script(const ProjectFolder &folder, const QString &file)
+    Script(const ProjectFolder &folder, const QString &file, Preloaded preloaded = Preloaded::nothing)
         : m_tokens(tokenize(folder.read(file), Language::javaScript)),
           m_reading(folder, Language::javaScript),
           m_scope(m_reading, file)
     {
+        if (preloaded == Preloaded::dotEnv)
+            m_reading.loadVariables(Value::none(), false, true);
         m_module.set("exports", Value::object());
         m_scope.assign("module", m_module);
         m_scope.assign("exports", m_module["exports"]);
@@ -43,12 +47,14 @@ public:
             m_module.set("exports", m_scope.evaluate(m_tokens));
         for (Tokens rest = m_tokens; !rest.empty();) {
             const size_t length = statementLength(rest);
+            loadVariables(rest.first(length), true);
             follow(rest.first(length));
             rest = rest.subspan(std::max<size_t>(length, 1));
         }
     }
 
     Value exported() const { return m_module["exports"]; }
+    Value variable(const QString &name) const { return m_reading.variable(name); }
 
     std::optional<Value> argumentOfNew(const QString &className)
     {
@@ -91,6 +97,32 @@ private:
     {
         forgetChanged(expression, false);
         return m_scope.evaluate(expression);
+    }
+
+    /// `import "dotenv/config"`, `dotenv.config({ path })` under whatever name, and `process.loadEnvFile(path)`.
+    void loadVariables(Tokens tokens, bool isCertain)
+    {
+        static const QRegularExpression loader("^config$|dotenv|^(load|config)env", QRegularExpression::CaseInsensitiveOption);
+        for (size_t at = 0; at < tokens.size(); ++at) {
+            const Token &token = tokens[at];
+            isCertain &= find(tokens.subspan(at, 1), { u"if", u"else", u"&&", u"||", u"?", u"=>" }) != 0;
+            if (token.kind == Token::Kind::text && token.text.contains("dotenv")) {
+                m_usesDotEnv = true;
+                if (token.text.endsWith("/config"))
+                    m_reading.loadVariables(Value::none(), false, isCertain);
+            }
+            loadVariables(token.children, isCertain && !token.isGroup('{'));
+            if (at == 0 || !token.isGroup('(') || !tokens[at - 1].isWord())
+                continue;
+            const QString &callee = tokens[at - 1].text;
+            if (callee == "loadEnvFile") {
+                m_reading.loadVariables(m_scope.evaluateMembers(token)["0"], false, isCertain);
+            } else if (m_usesDotEnv && callee.contains(loader)) {
+                const Value options = m_scope.evaluateMembers(token)["0"];
+                if (options.kind == Value::Kind::object || token.children.empty())
+                    m_reading.loadVariables(options["path"], m_scope.isTrue(options["override"]) != false, isCertain);
+            }
+        }
     }
 
     /// import { env } from "node:process"
@@ -215,11 +247,20 @@ private:
     Reading m_reading;
     Scope m_scope;
     Value m_module = Value::object();
+    bool m_usesDotEnv = false;
 };
 
 }
 
-Value scriptValue(const ProjectFolder &folder, const QString &file) { return Script(folder, file).exported(); }
+Value scriptValue(const ProjectFolder &folder, const QString &file, Preloaded preloaded)
+{
+    return Script(folder, file, preloaded).exported();
+}
+
+Value variableAfterScript(const ProjectFolder &folder, const QString &file, const QString &name)
+{
+    return Script(folder, file).variable(name);
+}
 
 std::optional<Value> constructorArgument(const ProjectFolder &folder, const QString &file, const QString &className)
 {

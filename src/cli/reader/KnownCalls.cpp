@@ -155,7 +155,7 @@ Value callFunction(const QString &name, const Value &arguments, const Reading &r
         return urlIn(either(first, either(arguments["env"], arguments["var"])));
     if (isOneOf(name, { "Number", "parseInt", "Number.parseInt", "int" }))
         return asNumber(first);
-    if (isOneOf(name, { "str", "defineConfig" }))
+    if (isOneOf(name, { "str", "defineConfig", "find_dotenv", "dotenv.find_dotenv" }))
         return first.isUnknown() ? Value { .problem = first.problem } : first;
     if (name == "dict") {
         const Value dictionary = Value::object();

@@ -139,9 +139,21 @@ private:
             return update(callee.first(callee.size() - 2), m_scope.evaluateMembers(arguments), isCertain);
         if (callee.back().is(u"exec") || callee.back().is(u"include"))
             return m_scope.names().merge({});
+        if (callee.back().is(u"load_dotenv") || callee.back().is(u"read_env"))
+            return loadVariables(m_scope.evaluateMembers(arguments), isCertain);
         m_scope.forgetAfterCall(callee, arguments);
         if (const auto function = m_functions.extract(callee.front().text))
             follow(function.mapped(), false);
+    }
+
+    void loadVariables(const Value &arguments, bool isCertain)
+    {
+        const auto firstGiven = [&](std::initializer_list<const char *> names) {
+            const auto given = std::ranges::find_if(names, [&](auto name) { return !arguments[name].isNone(); });
+            return given == names.end() ? Value::none() : arguments[*given];
+        };
+        m_reading.loadVariables(firstGiven({ "0", "dotenv_path", "env_file" }),
+                                m_scope.isTrue(firstGiven({ "override", "overwrite" })) != false, isCertain);
     }
 
     void update(Tokens dictionary, const Value &arguments, bool isCertain)

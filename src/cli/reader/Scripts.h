@@ -10,8 +10,13 @@ class ProjectFolder;
 
 namespace reader {
 
+/// What the tool that runs a script has put into the environment before.
+enum class Preloaded { nothing, dotEnv };
+
 /// The default export or `module.exports` of JavaScript or TypeScript; all of a JSON file.
-Value scriptValue(const ProjectFolder &folder, const QString &file);
+Value scriptValue(const ProjectFolder &folder, const QString &file, Preloaded preloaded = Preloaded::nothing);
+/// The script may have loaded a file of variables.
+Value variableAfterScript(const ProjectFolder &folder, const QString &file, const QString &name);
 /// What the script hands to `new className(…)`; nothing when it makes none.
 std::optional<Value> constructorArgument(const ProjectFolder &folder, const QString &file, const QString &className);
 
