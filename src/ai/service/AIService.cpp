@@ -56,7 +56,7 @@ QCoro::Task<AIResponse> AIService::streamResponse(AIRequest request, DatabaseTyp
         throw UserCancelled();
     const auto provider = makeProvider(type);
     const QString answer = co_await provider->streamCompletion(
-        AIContextBuilder::userPrompt(request),
+        AIContextBuilder::userPrompt(request, databaseType),
         AIContextBuilder::systemPrompt(databaseType, request.schemaContext, request.requestType), onPartial, stop);
     if (answer.trimmed().isEmpty())
         throw AIError::invalidResponse();

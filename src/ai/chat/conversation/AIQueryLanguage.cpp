@@ -14,7 +14,8 @@ static DatabaseType sqlDialect(DatabaseType dialect)
 std::optional<AIQueryLanguage> detectQueryLanguage(const QString &text, DatabaseType dialect)
 {
     static const QRegularExpression shellCall(R"(\.(find|aggregate|insertOne|updateMany|deleteMany|countDocuments)\()");
-    if (text.contains("db.") && text.contains(shellCall))
+    const bool isCommand = dialect == DatabaseType::mongodb && text.startsWith("db.");
+    if (isCommand || (text.contains("db.") && text.contains(shellCall)))
         return AIQueryLanguage::mongoShell;
     SQLLexer lexer(text, sqlDialect(dialect));
     while (const auto token = lexer.next()) {

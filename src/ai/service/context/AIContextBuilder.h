@@ -15,6 +15,6 @@ QString schemaContext(const SchemaInfo &schema, const std::optional<TableInfo> &
 QString systemPrompt(DatabaseType databaseType, const QString &schemaContext, AIRequest::RequestType requestType);
 
 /// With the last six turns of the conversation.
-QString userPrompt(const AIRequest &request);
+QString userPrompt(const AIRequest &request, DatabaseType databaseType);
 
 }
