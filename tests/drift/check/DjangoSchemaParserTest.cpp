@@ -138,10 +138,15 @@ TEST(DjangoSchemaParser, RefusesWhatItCannotRead)
     QByteArray endlessChain = "class C0(Model): pass\n";
     for (int index = 1; index < 200; ++index)
         endlessChain += QString("class C%1(C%2): pass\n").arg(index).arg(index - 1).toUtf8();
+    const QString unfinished = "Failed to parse schema: ROOT/app/models.py: the last statement is never finished";
     const std::pair<QByteArray, QString> cases[] {
         { "from django.db import models\n\n# none yet\n", "No models found in ROOT" },
         { "class A(Model):\n b = CharField(",
           "Failed to parse schema: ROOT/app/models.py, line 2: a bracket is never closed" },
+        { "class A(Model):\n b = TextField()\n c = models.", unfinished },
+        { "class A(Model):\n b = TextField()\n c =\n", unfinished },
+        { "class A(Model):\n b = TextField()\nclass B(Model):\n # c", unfinished },
+        { "class A(Model):\n b = TextField()\nclass B", unfinished },
         { "\xFF\xFE", "Failed to parse schema: Cannot read ROOT/app/models.py: it is not UTF-8 text" },
         { "class A(Model):\n class Meta:\n  db_table = f'{PREFIX}_a'",
           "Failed to parse schema: ROOT/app/models.py, class A: db_table must be a literal text" },

@@ -1,5 +1,7 @@
 #include "drift/check/django/PythonModule.h"
 
+#include "drift/check/ORMSchemaInfo.h"
+
 #include <QFileInfo>
 
 namespace {
@@ -52,6 +54,15 @@ PythonClass readClass(const PythonModule &module, SourceTokens head, Lines body,
         readStatement({ colon + 1, head.end() }, {});
     visitStatements(body, readStatement);
     return read;
+}
+
+/// Whether no Python file can end in this line.
+bool isUnfinished(SourceTokens line)
+{
+    const SourceToken &last = line.back();
+    const bool isHead = line[0].is(u"class") || line[0].is(u"def");
+    return last.is(u":") || last.is(u"=") || last.is(u".") || last.is(u"import") || line[0].is(u"@")
+        || (isHead && std::ranges::none_of(line, [](const SourceToken &token) { return token.is(u":"); }));
 }
 
 void readImport(PythonModule &module, SourceTokens line)
@@ -116,6 +127,8 @@ const PythonClass *PythonClass::innerClass(const QString &innerName) const
 PythonModule::PythonModule(SourceCode source) : code(std::move(source))
 {
     const QList<SourceTokens> lines = splitLines(code.tokens());
+    if (!lines.isEmpty() && isUnfinished(lines.last()))
+        throw ORMSchemaParserError::parseError(code.path() + ": the last statement is never finished");
     // At any depth, because imports stand under "try" and "if" too.
     for (const SourceTokens line : lines) {
         if (line[0].is(u"import") || line[0].is(u"from"))
