@@ -93,7 +93,8 @@ QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, MCPToolReque
         co_return;
     std::stop_source statement;
     const std::stop_callback cancel(hangUp, [this, statement] {
-        QMetaObject::invokeMethod(this, [source = statement]() mutable { source.request_stop(); }, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(
+            this, [source = statement]() mutable { source.request_stop(); }, Qt::QueuedConnection);
     });
     QTimer limit;
     limit.callOnTimeout(this, [this, client, statement]() mutable {

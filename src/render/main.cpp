@@ -9,6 +9,7 @@
 #include <QWebEnginePage>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
+#include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
 #include <QWebEngineUrlRequestInterceptor>
 #include <cstdio>
@@ -17,13 +18,21 @@ namespace {
 
 enum ExitCode { printed = 0, notPrinted = 1, notLoaded = 2, wrongUsage = 64 };
 
+/// Laying a large table out for a screen that nobody sees, again after each change, takes longer than printing it.
+constexpr const char *hideFromScreen = R"(
+    const sheet = new CSSStyleSheet();
+    sheet.replaceSync('@media screen { body { display: none } }');
+    document.adoptedStyleSheets = [sheet];
+)";
+
 /// Paper has no scroll bars, so a table that is too wide for it is shrunk. 720 pixels lie between the margins.
 constexpr const char *fitTablesToPaper = R"(
-    document.body.style.cssText = 'width: 720px; padding: 0; margin: 0';
+    document.body.style.cssText = 'display: block; width: 720px; padding: 0; margin: 0';
     const shares = Array.from(document.querySelectorAll('table'), table => {
         const padding = 2 * parseFloat(getComputedStyle(table.parentElement).paddingLeft);
         return [table, (table.parentElement.clientWidth - padding) / table.offsetWidth];
     });
+    document.body.style.display = '';
     for (const [table, share] of shares) {
         if (share < 1)
             table.style.zoom = share * 0.97;
@@ -100,7 +109,13 @@ int main(int argc, char **argv)
            QWebEngineSettings::LocalContentCanAccessFileUrls })
         profile.settings()->setAttribute(attribute, false);
 
+    QWebEngineScript hiding;
+    hiding.setSourceCode(hideFromScreen);
+    hiding.setInjectionPoint(QWebEngineScript::DocumentCreation);
+    hiding.setWorldId(QWebEngineScript::ApplicationWorld);
+
     FixedPage page(&profile);
+    page.scripts().insert(hiding);
     QObject::connect(&page, &QWebEnginePage::renderProcessTerminated, [] { QCoreApplication::exit(notPrinted); });
     QObject::connect(
         &page, &QWebEnginePage::loadFinished, &page,

@@ -131,9 +131,8 @@ TEST_F(AgentSessions, ASnapshotsContainerIsStartedFirst)
     save(database);
     const QString name = database.connection.database;
     const SQLTestDatabase neighbour(DatabaseType::postgresql);
-    const auto allowConnections = [&](const QString &allowed) {
-        neighbour.query("ALTER DATABASE " + name + " ALLOW_CONNECTIONS " + allowed);
-    };
+    const auto allowConnections
+        = [&](const QString &allowed) { neighbour.query("ALTER DATABASE " + name + " ALLOW_CONNECTIONS " + allowed); };
     allowConnections("false");
     connections.hooks().startManagedSnapshotContainer
         = [&](Connection, std::optional<QString> password, std::stop_token) -> QCoro::Task<> {

@@ -270,9 +270,9 @@ TEST(FindingTheDatabase, InTheFileOfVariablesThatTheProjectLoads)
         { withVariables({ { "config/config.js",
                             loadOwn + "module.exports = { dialect: 'postgres', use_env_variable: 'URL' }" } }),
           "@own:" },
-        { withVariables({ { "prisma.config.ts", loadOwn + "export default {}" },
-                          { "prisma/schema.prisma",
-                            "datasource db {\n provider = \"postgresql\"\n url = env(\"URL\")\n}" } }),
+        { withVariables(
+              { { "prisma.config.ts", loadOwn + "export default {}" },
+                { "prisma/schema.prisma", "datasource db {\n provider = \"postgresql\"\n url = env(\"URL\")\n}" } }),
           "@own:" },
         { settings("load_dotenv(Path(__file__).parent.parent / '.env.own')"), "@own:" },
         { settings("environ.Env.read_env(env_file='.env.own', overwrite=True)"), "@own:", { "URL=postgres://given" } },

@@ -171,6 +171,7 @@ void readSequelize(const ProjectFolder &folder, Project &project)
     }
     const AddressKeys keys = nodeEnvironmentIn(folder, project);
     const QString variable = keys.text({ "use_env_variable" });
-    const AddressKeys holder = variable.isEmpty() ? keys : keysOf(reader::variableAfterScript(folder, project.source, variable), project);
+    const AddressKeys holder
+        = variable.isEmpty() ? keys : keysOf(reader::variableAfterScript(folder, project.source, variable), project);
     project.address = holder.address(keys.text({ "dialect" }));
 }

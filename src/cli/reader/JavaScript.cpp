@@ -102,7 +102,8 @@ private:
     /// `import "dotenv/config"`, `dotenv.config({ path })` under whatever name, and `process.loadEnvFile(path)`.
     void loadVariables(Tokens tokens, bool isCertain)
     {
-        static const QRegularExpression loader("^config$|dotenv|^(load|config)env", QRegularExpression::CaseInsensitiveOption);
+        static const QRegularExpression loader("^config$|dotenv|^(load|config)env",
+                                               QRegularExpression::CaseInsensitiveOption);
         for (size_t at = 0; at < tokens.size(); ++at) {
             const Token &token = tokens[at];
             isCertain &= find(tokens.subspan(at, 1), { u"if", u"else", u"&&", u"||", u"?", u"=>" }) != 0;

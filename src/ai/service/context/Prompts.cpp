@@ -87,10 +87,12 @@ QString AIContextBuilder::systemPrompt(DatabaseType databaseType, const QString 
     const bool hasCamelCase = databaseType == DatabaseType::postgresql && schemaContext.count(camelHump) >= 3;
     const bool isShell = databaseType == DatabaseType::mongodb;
     const char *queryOutputRules = isShell ? shellOutputRules : sqlOutputRules;
-    return QString(isShell ? "You are a query assistant for a " : "You are a SQL assistant for a ") + rawValue(databaseType)
-        + " database.\n\nCRITICAL SYNTAX RULES (non-negotiable):\n" + dialectRules(databaseType) + "\n\nOutput rules:\n"
-        + (requestType == RequestType::explainQuery ? explanationOutputRules : queryOutputRules) + "\n\n" + (isShell ? generalShellRules : generalRules)
-        + (hasCamelCase ? camelCaseRule : "") + "\n\nSchema (use ONLY these tables and columns):\n"
+    return QString(isShell ? "You are a query assistant for a " : "You are a SQL assistant for a ")
+        + rawValue(databaseType) + " database.\n\nCRITICAL SYNTAX RULES (non-negotiable):\n"
+        + dialectRules(databaseType) + "\n\nOutput rules:\n"
+        + (requestType == RequestType::explainQuery ? explanationOutputRules : queryOutputRules) + "\n\n"
+        + (isShell ? generalShellRules : generalRules) + (hasCamelCase ? camelCaseRule : "")
+        + "\n\nSchema (use ONLY these tables and columns):\n"
         + (schemaContext.isEmpty() ? "No schema available." : schemaContext);
 }
 
