@@ -63,8 +63,12 @@ PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Candidates 
 }
 
 /// Only the verbose message of a refused login holds the server's code; the user gets the usual one.
-DatabaseError refusal(QString verboseMessage)
+DatabaseError refusal(QString verboseMessage, bool isTunnelled)
 {
+    // The port that libpq dialled is the tunnel's own, which the user has never seen.
+    static const QRegularExpression dialled("connection to server at .*?, port [0-9]+ failed: ");
+    if (isTunnelled)
+        verboseMessage.remove(dialled);
     static const QRegularExpression code("(?<=:  )([0-9A-Z]{5}): ");
     static const QRegularExpression location("\nLOCATION:  .*");
     const QString sqlState = code.match(verboseMessage).captured(1);
@@ -86,7 +90,7 @@ PostgreSQLHandle PostgreSQLLogin::open(const ConnectDeadline &deadline) const
     auto progress = PQstatus(handle.get()) == CONNECTION_BAD ? PGRES_POLLING_FAILED : PGRES_POLLING_WRITING;
     while (progress != PGRES_POLLING_OK) {
         if (progress == PGRES_POLLING_FAILED)
-            throw refusal(QString::fromUtf8(PQerrorMessage(handle.get())));
+            throw refusal(QString::fromUtf8(PQerrorMessage(handle.get())), certificateHost.has_value());
         deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         deadline.throwIfOver();
         progress = PQconnectPoll(handle.get());

@@ -78,6 +78,13 @@ TEST(PostgreSQLLogin, TakesNamesAndPasswordsLiterallyAndGivesTheCodeOfARefusal)
     EXPECT_EQ(wait(connectedEngine(database)->execute("SELECT chr(233)")).value(0, 0), DatabaseValue::text("é"));
 }
 
+TEST(PostgreSQLLogin, ARefusalThroughATunnelDoesNotNameTheTunnelsPort)
+{
+    const auto engine = std::make_shared<PostgreSQLEngine>(createDatabase().connection, "wrong", "database.test");
+    EXPECT_EQ(failureOf([&] { wait(engine->connect()); }),
+              R"(Connection failed: FATAL:  password authentication failed for user "tester")");
+}
+
 TEST(PostgreSQLLogin, GivesUpOnASilentServer)
 {
     QTcpServer silent;
