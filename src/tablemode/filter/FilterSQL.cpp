@@ -146,8 +146,9 @@ private:
             return m_name;
         if (m_definition.declaredType == "bit(1)")
             return "ELT(" + m_name + " + 1, 'false', 'true')";
-        const bool isPadded = m_definition.declaredType.value_or(QString()).endsWith("zerofill");
-        return isPadded || hasType({ "bit" }) ? '(' + m_name + " + 0)" : m_name;
+        // Only integers are shown with their padding.
+        const bool losesPadding = !isInteger() && m_definition.declaredType.value_or(QString()).endsWith("zerofill");
+        return losesPadding || hasType({ "bit" }) ? '(' + m_name + " + 0)" : m_name;
     }
 
     QString m_name;

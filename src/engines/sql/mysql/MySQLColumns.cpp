@@ -1,6 +1,7 @@
 #include "engines/sql/mysql/MySQLColumns.h"
 
 #include "engines/sql/Magnitudes.h"
+#include "platform/text/NumberText.h"
 
 #include <utility>
 
@@ -38,6 +39,11 @@ std::optional<VerbatimCell> verbatimBinary(std::string_view bytes)
 }
 
 constexpr ColumnFormat binaryFormat { .decode = decodeBinary, .verbatim = verbatimBinary, .mixesTextAndBytes = true };
+
+ColumnFormat textSortedBy(decltype(ColumnFormat::magnitude) magnitude)
+{
+    return { .decode = ColumnFormat::text.decode, .verbatim = ColumnFormat::text.verbatim, .magnitude = magnitude };
+}
 
 }
 
@@ -86,7 +92,8 @@ ColumnFormat mySQLColumnFormat(const MYSQL_FIELD &field)
     case MYSQL_TYPE_SHORT:
     case MYSQL_TYPE_INT24:
     case MYSQL_TYPE_LONG:
-    case MYSQL_TYPE_LONGLONG: return ColumnFormat::integer;
+    // Padded integers are codes, such as a postcode, whose zeros belong to them.
+    case MYSQL_TYPE_LONGLONG: return field.flags & ZEROFILL_FLAG ? textSortedBy(parseDouble) : ColumnFormat::integer;
     case MYSQL_TYPE_FLOAT:
     case MYSQL_TYPE_DOUBLE: return ColumnFormat::double_;
     // In the session's time zone or in none, so no points in time.
@@ -94,10 +101,7 @@ ColumnFormat mySQLColumnFormat(const MYSQL_FIELD &field)
     case MYSQL_TYPE_DATETIME:
     case MYSQL_TYPE_DATE:
     case MYSQL_TYPE_YEAR: return ColumnFormat::text;
-    case MYSQL_TYPE_TIME:
-        return { .decode = ColumnFormat::text.decode,
-                 .verbatim = ColumnFormat::text.verbatim,
-                 .magnitude = Magnitudes::ofDuration };
+    case MYSQL_TYPE_TIME: return textSortedBy(Magnitudes::ofDuration);
     case MYSQL_TYPE_BIT:
         if (field.length == 1)
             return { decodeBit };
