@@ -86,6 +86,10 @@ struct TableInfo {
     QList<QStringList> unnamedUniqueKeys;
     /// Of a PostgreSQL partition: the schema and the name of the topmost table that it is part of.
     std::optional<std::pair<QString, QString>> partitionRoot;
+    /// Of a partitioned PostgreSQL table: "RANGE (paid_at)".
+    QString partitionKey;
+    /// Of a PostgreSQL partition: the statement, without ";", that makes it a part of its parent.
+    QString partitionAttachment;
 
     QString id() const { return schema + '.' + name; }
     bool isView() const { return kind == SchemaTableKind::view; }

@@ -101,9 +101,12 @@ QString tableDDL(const TableInfo &table, DatabaseType type)
             entries << foreignKeyLine(pairs, type);
     }
 
-    const QString definition = "CREATE TABLE " + tableName(table.schema, table.name, type) + " (\n" + indent
-        + entries.join(",\n" + indent) + "\n);";
-    return indexes.isEmpty() ? definition : definition + "\n\n" + indexes.join(";\n") + ';';
+    QStringList blocks { "CREATE TABLE " + tableName(table.schema, table.name, type) + " (\n" + indent
+                             + entries.join(",\n" + indent) + "\n)"
+                             + (table.partitionKey.isEmpty() ? "" : " PARTITION BY " + table.partitionKey),
+                         indexes.join(";\n"), table.partitionAttachment };
+    blocks.removeAll(QString());
+    return blocks.join(";\n\n") + ';';
 }
 
 QString viewDDL(const TableInfo &view, DatabaseType type)

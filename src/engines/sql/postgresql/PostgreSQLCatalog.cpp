@@ -91,18 +91,23 @@ CROSS JOIN LATERAL generate_series(1, i.indnatts) AS part
 WHERE NOT i.indisprimary AND n.nspname NOT IN ('pg_catalog', 'information_schema')
 ORDER BY n.nspname, r.relname, index_relation.relname, part)";
 
-constexpr auto partitionRootsQuery = R"(
-WITH RECURSIVE part(id, root) AS (
-    SELECT oid, oid FROM pg_catalog.pg_class WHERE relkind = 'p' AND NOT relispartition
+// One row for each partitioned table and each partition.
+constexpr auto partitioningQuery = R"(
+WITH RECURSIVE part(id, parent, root) AS (
+    SELECT oid, NULL::oid, oid FROM pg_catalog.pg_class WHERE relkind = 'p' AND NOT relispartition
     UNION ALL
-    SELECT i.inhrelid, part.root FROM part JOIN pg_catalog.pg_inherits i ON i.inhparent = part.id)
-SELECT n.nspname, r.relname, root_schema.nspname, root.relname
+    SELECT i.inhrelid, part.id, part.root FROM part JOIN pg_catalog.pg_inherits i ON i.inhparent = part.id)
+SELECT n.nspname, r.relname, pg_catalog.pg_get_partkeydef(r.oid), root_schema.nspname, root.relname,
+       'ALTER TABLE ' || quote_ident(parent_schema.nspname) || '.' || quote_ident(parent.relname)
+           || ' ATTACH PARTITION ' || quote_ident(n.nspname) || '.' || quote_ident(r.relname)
+           || ' ' || pg_catalog.pg_get_expr(r.relpartbound, 0)
 FROM part
 JOIN pg_catalog.pg_class r ON r.oid = part.id
 JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
 JOIN pg_catalog.pg_class root ON root.oid = part.root
 JOIN pg_catalog.pg_namespace root_schema ON root_schema.oid = root.relnamespace
-WHERE part.id <> part.root)";
+LEFT JOIN pg_catalog.pg_class parent ON parent.oid = part.parent
+LEFT JOIN pg_catalog.pg_namespace parent_schema ON parent_schema.oid = parent.relnamespace)";
 
 constexpr auto enumLabelsQuery = "SELECT enumtypid, enumlabel FROM pg_catalog.pg_enum ORDER BY enumsortorder";
 
@@ -210,9 +215,12 @@ void addIndexPart(TableInfo &table, const CatalogRow &row)
     (row.isTrue(7) ? index.columns : index.includedColumns).append(normalizeSQLExpression(row.text(6)));
 }
 
-void setPartitionRoot(TableInfo &table, const CatalogRow &row)
+void setPartitioning(TableInfo &table, const CatalogRow &row)
 {
-    table.partitionRoot.emplace(row.text(2), row.text(3));
+    table.partitionKey = row.text(2);
+    table.partitionAttachment = row.text(5);
+    if (!table.partitionAttachment.isEmpty())
+        table.partitionRoot.emplace(row.text(3), row.text(4));
 }
 
 SchemaInfo groupedBySchema(const QList<TableInfo> &tables)
@@ -265,7 +273,7 @@ SchemaInfo PostgreSQLCatalog::readSchema()
     addToTables(primaryKeysQuery, markPrimaryKey);
     addToTables(foreignKeysQuery, addForeignKey);
     addToTables(indexesQuery, addIndexPart);
-    addToTables(partitionRootsQuery, setPartitionRoot);
+    addToTables(partitioningQuery, setPartitioning);
     return groupedBySchema(tables);
 }
 
