@@ -68,45 +68,10 @@ void TabSet::close(QUuid id)
         activeTabId = tabs.isEmpty() ? std::nullopt : std::optional(tabs.at(std::min(*index, tabs.size() - 1)).id);
 }
 
-void TabSet::closeOthers(QUuid id)
-{
-    const QList<TabModel> before = tabs;
-    for (const TabModel &other : before) {
-        if (other.id != id && !other.isPinned)
-            close(other.id);
-    }
-    activeTabId = id;
-}
-
-void TabSet::setPinned(bool pinned, QUuid id)
-{
-    if (const auto index = indexOf(id))
-        tabs[*index].isPinned = pinned;
-}
-
 void TabSet::promote(QUuid id)
 {
     if (const auto index = indexOf(id))
         tabs[*index].isPreview = false;
-}
-
-void TabSet::duplicate(QUuid id)
-{
-    const auto index = indexOf(id);
-    if (!index)
-        return;
-    const TabModel &source = tabs.at(*index);
-    const TabModel copy {
-        .connectionId = source.connectionId, .kind = source.kind, .title = source.title, .payload = source.payload
-    };
-    tabs.insert(*index + 1, copy);
-    activeTabId = copy.id;
-}
-
-void TabSet::move(QUuid id, qsizetype destination)
-{
-    if (const auto index = indexOf(id))
-        tabs.move(*index, std::clamp<qsizetype>(destination, 0, tabs.size() - 1));
 }
 
 void TabSet::rename(QUuid id, const QString &title)

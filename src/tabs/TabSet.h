@@ -31,14 +31,8 @@ struct TabSet {
     void activate(QUuid id);
     /// An active tab hands over to its right neighbour, or else to its left one.
     void close(QUuid id);
-    /// Pinned tabs stay too.
-    void closeOthers(QUuid id);
-    void setPinned(bool pinned, QUuid id);
     /// Makes a preview permanent.
     void promote(QUuid id);
-    /// The copy stands right behind the tab and becomes active.
-    void duplicate(QUuid id);
-    void move(QUuid id, qsizetype destination);
     void rename(QUuid id, const QString &title);
     void updatePayload(QUuid id, const TabPayload &payload);
 

@@ -19,12 +19,12 @@ TabKind kindNamed(const QString &name)
     return kinds.value(name.section(':', 0, 0), TabKind::table({ name.section('.', -2, -2), name.section('.', -1) }));
 }
 
-/// The titles: the [active] one, a ~preview, a !pinned one.
+/// The titles: the [active] one, a ~preview.
 QString describe(const TabSet *set)
 {
     QStringList titles;
     for (const TabModel &tab : set ? set->tabs : QList<TabModel>()) {
-        const QString title = QString(tab.isPinned ? "!" : "") + (tab.isPreview ? "~" : "") + tab.title;
+        const QString title = (tab.isPreview ? "~" : "") + tab.title;
         titles.append(tab.id == set->activeTabId ? '[' + title + ']' : title);
     }
     return titles.join(' ');
@@ -109,27 +109,6 @@ TEST(TabRules, NoTabGoesAgainstTheGuard)
         perform(tabs, QString("connect A, preview a, ") + step);
         EXPECT_EQ(describe(tabs.activeTabSet()), "Untitled [~a]") << step;
     }
-}
-
-TEST(TabRules, PinningDuplicatingAndMoving)
-{
-    TabSet set;
-    for (const char *name : { "a", "b", "c", "d" })
-        set.open({ .id = idNamed(name), .kind = kindNamed(name), .isPreview = *name == 'b' });
-    set.setPinned(true, idNamed("b"));
-    set.updatePayload(idNamed("b"), TablePayload { .pageSize = 5 });
-    set.duplicate(idNamed("b"));
-    EXPECT_EQ(describe(&set), "a !~b [b] c d");
-    EXPECT_EQ(std::get<TablePayload>(set.activeTab()->payload).pageSize, 5);
-
-    set.move(idNamed("a"), 100);
-    set.move(idNamed("d"), -1);
-    EXPECT_EQ(describe(&set), "d !~b [b] c a");
-
-    const QUuid copyId = *set.activeTabId;
-    set.closeOthers(idNamed("c"));
-    EXPECT_EQ(describe(&set), "!~b [c]");
-    EXPECT_EQ(set.closedRecently, (QList { idNamed("d"), copyId, idNamed("a") }));
 }
 
 TEST(TabRules, RemembersTheLastTenClosedTabs)
