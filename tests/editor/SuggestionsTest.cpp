@@ -47,9 +47,21 @@ TEST(SQLSuggestions, FollowTheContextOfTheWord)
         { "public.", "orders users" },
         { "PUBLIC.Us", "users" },
         { "nosuch.", "" },
+        { "SELECT u.n| FROM users u", "name@users" },
+        { "FROM users u JOIN ordering.customers AS C ON c.n", "nation@ordering.customers" },
+        { "FROM orders o, \"public\".\"users\" u WHERE u.n", "name@users" },
+        { "SELECT 1 FROM users x; SELECT x.| FROM orders x; SELECT 1 FROM users x", "id@orders user_id@orders" },
+        { "SELECT u.|; SELECT 1 FROM users u", "" },
     };
     for (const auto &[text, expected] : cases)
         EXPECT_EQ(suggested(text), expected) << text;
+}
+
+TEST(SQLSuggestions, KnowViewsLikeTables)
+{
+    const SchemaInfo schema { { { .name = "app", .views = { tableWith("takings", { "month" }) } } } };
+    EXPECT_EQ(suggested("FROM tak", schema), "takings");
+    EXPECT_EQ(suggested("SELECT mo| FROM takings", schema), "month@takings");
 }
 
 TEST(SQLSuggestions, AreCutToTwentyExceptBehindAQualifier)

@@ -89,6 +89,26 @@ QStringList tablesNamedIn(QStringView text, const SchemaNames &names)
     return tables;
 }
 
+QStringView statementAround(QStringView text, qsizetype caret)
+{
+    const qsizetype end = text.indexOf(';', caret);
+    return text.first(end < 0 ? text.size() : end).sliced(text.first(caret).lastIndexOf(';') + 1);
+}
+
+std::optional<QString> tableWithAlias(QStringView alias, QStringView statement, const SchemaNames &names)
+{
+    QStringView previous;
+    for (QStringView token = takeToken(statement); !token.isEmpty(); token = takeToken(statement)) {
+        if (token.compare(alias, Qt::CaseInsensitive) == 0) {
+            if (const auto table = names.findTable(previous.toString().remove('"').remove('`')))
+                return table;
+        }
+        if (token.compare(u"AS", Qt::CaseInsensitive) != 0)
+            previous = token;
+    }
+    return std::nullopt;
+}
+
 /// Gathers what begins with the word, up to a limit.
 class Collector {
 public:
@@ -138,12 +158,15 @@ private:
     std::unordered_set<QString> m_columnNames;
 };
 
-QList<Suggestion> membersOf(QStringView qualifier, QStringView word, const SchemaNames &names)
+QList<Suggestion> membersOf(QStringView qualifier, QStringView word, QStringView statement, const SchemaNames &names)
 {
     Collector found(word, std::numeric_limits<qsizetype>::max());
     if (const auto schema = names.findSchema(qualifier))
         found.addAll(names.tablesBySchema.value(*schema), SuggestionKind::table, *schema);
-    if (const auto table = names.findTable(qualifier); table && found.suggestions.isEmpty())
+    std::optional<QString> table = names.findTable(qualifier);
+    if (!table)
+        table = tableWithAlias(qualifier, statement, names);
+    if (table && found.suggestions.isEmpty())
         found.addColumns(*table, names.columnsByTable.value(*table));
     return found.suggestions;
 }
@@ -167,7 +190,7 @@ QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const Schema
     const QStringView before = text.first(caret - word.size());
     if (before.endsWith('.')) {
         if (const QStringView qualifier = trailingToken(before.chopped(1).trimmed()); !qualifier.isEmpty())
-            return membersOf(qualifier, word, names);
+            return membersOf(qualifier, word, statementAround(text, caret), names);
     }
     if (word.isEmpty())
         return {};

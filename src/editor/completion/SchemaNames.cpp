@@ -6,7 +6,7 @@ SchemaNames::SchemaNames(const SchemaInfo &schema, QString database) : database(
 {
     for (const SchemaEntry &entry : schema.schemas) {
         QStringList &tablesOfSchema = tablesBySchema[entry.name];
-        for (const TableInfo &table : entry.tables) {
+        for (const TableInfo &table : entry.tables + entry.views) {
             tablesOfSchema << table.name;
             for (const QString &name : { table.name, entry.name + '.' + table.name }) {
                 columnsByTable.insert(name, table.columns);
