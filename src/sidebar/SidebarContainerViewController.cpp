@@ -59,9 +59,10 @@ void SidebarContainerViewController::connectSwitcher()
     connect(m_switcher, &ConnectionSwitcherView::deleteRequested, this,
             [this](const Connection &connection) { launch(m_actions->confirmAndDelete(connection)); });
     connect(m_switcher, &ConnectionSwitcherView::stopRequested, &m_manager, &ConnectionManager::stopConnecting);
-    for (const auto changed : { &ConnectionManager::isConnectingChanged, &ConnectionManager::connectionsChanged,
-                                &ConnectionManager::activeSessionChanged, &ConnectionManager::sessionLostChanged })
+    for (const auto changed : { &ConnectionManager::isConnectingChanged, &ConnectionManager::activeSessionChanged,
+                                &ConnectionManager::sessionLostChanged })
         connect(&m_manager, changed, this, &SidebarContainerViewController::updateSwitcher);
+    notifications().observe(brindleConnectionsChanged, this, [this] { updateSwitcher(); });
     updateSwitcher();
 }
 
