@@ -19,12 +19,20 @@
 
 using namespace std::chrono_literals;
 
+static QCoro::Task<bool> confirmAbandoningForms()
+{
+    co_return !Sheet::isAnyFormOpen()
+        || co_await asTask(confirmDestructive(frontWindow(), "Quit while a dialog is open?",
+                                              "What you have entered or begun in it is given up.", "Quit"));
+}
+
 AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_services))
 {
     setOwnerPrompt([](const QString &reason) { return OwnerCheckSheet::ask(reason); });
     setConnectionHooks();
     handleCommand(m_window.get(), Command::quit, [this] { launch(quit()); });
     handleCommand(m_window.get(), Command::about, [this] { showAbout(); });
+    m_services.quitSteps.addQuestion(confirmAbandoningForms);
     m_services.quitSteps.add(QuitSteps::Stage::endWork, "Giving up a connect",
                              [this] { m_services.connections.stopConnecting(); });
     m_services.quitSteps.add(QuitSteps::Stage::disconnect, "Disconnecting", 5s, [this]() -> QCoro::Task<> {

@@ -1,5 +1,6 @@
 #include "ui/overlays/Sheet.h"
 
+#include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Look.h"
 #include "ui/Symbols.h"
@@ -124,6 +125,7 @@ void Sheet::addSideNote(QWidget *note)
 Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QString &explanation, QWidget *window)
 {
     auto *sheet = new Sheet({}, window);
+    sheet->m_isAlert = true;
     sheet->setWindowTitle(title);
     auto *row = new QHBoxLayout;
     row->setSpacing(14);
@@ -156,6 +158,14 @@ Sheet *Sheet::topmostIn(const QWidget *window)
     auto sheets = window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly);
     sheets.removeIf([](const Sheet *sheet) { return !sheet->isVisible(); });
     return sheets.isEmpty() ? nullptr : sheets.last();
+}
+
+bool Sheet::isAnyFormOpen()
+{
+    return std::ranges::any_of(QApplication::allWidgets(), [](const QWidget *widget) {
+        const auto *sheet = qobject_cast<const Sheet *>(widget);
+        return sheet && sheet->isVisible() && !sheet->m_isAlert;
+    });
 }
 
 // Opening and closing
@@ -280,7 +290,10 @@ void Sheet::keyPressEvent(QKeyEvent *event)
         if (shortcut->isEnabled() && shortcut->keys().contains(key))
             return emit shortcut->activated();
     }
-    QDialog::keyPressEvent(event);
+    if (commandAction(Command::quit)->shortcuts().contains(key))
+        dispatchCommand(Command::quit);
+    else
+        QDialog::keyPressEvent(event);
     event->accept();
 }
 
