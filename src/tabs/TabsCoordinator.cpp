@@ -25,14 +25,21 @@ const TabModel *TabsCoordinator::activeTab() const
     return set ? set->activeTab() : nullptr;
 }
 
+bool TabsCoordinator::requireConnection()
+{
+    if (activeTabSet())
+        return true;
+    emit connectionNeeded();
+    return false;
+}
+
 void TabsCoordinator::openTab(const TabKind &kind, bool preview, const std::optional<QString> &initialFilter)
 {
-    const TabSet *shown = activeTabSet();
-    if (!shown)
+    if (!requireConnection())
         return;
     const TabModel tab { .connectionId = *activeConnectionId(), .kind = kind, .isPreview = preview };
     const auto open = [tab, initialFilter](TabSet &set) { openWithFilter(set, tab, initialFilter); };
-    if (const TabModel *replaced = shown->previewReplacedBy(tab))
+    if (const TabModel *replaced = activeTabSet()->previewReplacedBy(tab))
         launch(changeSetIfTabMayGo(tab.connectionId, replaced->id, open));
     else
         changeActiveSet(open);

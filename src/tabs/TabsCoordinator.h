@@ -27,8 +27,10 @@ public:
     const TabSet *activeTabSet() const { return m_registry.activeSet(); }
     const TabModel *activeTab() const;
 
-    /// Does nothing without an active connection. A filter counts for tables only: a new tab finds it in its payload,
-    /// and one that is open also gets `brindleApplyInitialFilter`.
+    /// Whether a tab can be opened; if not, emits `connectionNeeded`.
+    bool requireConnection();
+    /// Requires a connection. A filter counts for tables only: a new tab finds it in its payload, and one that is open
+    /// also gets `brindleApplyInitialFilter`.
     void openTab(const TabKind &kind, bool preview = false, const std::optional<QString> &initialFilter = {});
 
     /// For a tab that needs its title or payload from the start. It gets the active connection.
@@ -65,6 +67,7 @@ public:
     TabSetCoordinator &tasksOf(QUuid connectionId) { return m_tasks[connectionId]; }
 
 signals:
+    void connectionNeeded();
     void payloadDidChange();
     void payloadsWanted();
 

@@ -166,6 +166,18 @@ TEST_F(Notebook, OneFileHasOneTab)
     EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "second"));
 }
 
+TEST_F(Notebook, OneThatIsAskedForTooEarlyOpensWithTheNextConnection)
+{
+    saveNotebook(pathOf("first"), "SELECT 1");
+    start();
+    click("first");
+    EXPECT_TRUE(eventually([this] { return window->findChild<ToastView *>(); }));
+    connectTo("North");
+    EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "first"));
+    connectTo("South");
+    EXPECT_THAT(tabTitles(), ElementsAre("Untitled"));
+}
+
 TEST_F(Notebook, ADamagedFileIsNamedAndStaysUntouched)
 {
     writeFileAtomically(pathOf("broken"), "{\"cells\": [");

@@ -283,14 +283,21 @@ TEST_F(Window, TextsFromElsewhereLandInAnEditorAndRunOnlyWhenAsked)
 
     const Snippet snippet
         = wait(SnippetStore::shared().save({ .name = "Only ripe ones", .keyword = "ripe", .sql = " WHERE ripe" }));
-    press("Ctrl+Shift+K");
-    type("only ripe");
-    const auto *snippets = window->findChild<QAbstractItemView *>("snippetList");
-    ASSERT_TRUE(eventually([snippets] { return snippets->model()->rowCount() == 1; }));
-    savePictures(window, "app-history-and-snippets");
-    press("Return");
+    const auto pickSnippet = [this] {
+        press("Ctrl+Shift+K");
+        type("only ripe");
+        const auto *snippets = window->findChildren<QAbstractItemView *>("snippetList").last();
+        ASSERT_TRUE(eventually([snippets] { return snippets->model()->rowCount() == 1; }));
+        savePictures(window, "app-history-and-snippets");
+        press("Return");
+    };
+    pickSnippet();
     EXPECT_EQ(editor()->toPlainText(), "EXPLAIN SELECT 'newest' WHERE ripe");
     EXPECT_TRUE(editor()->hasFocus());
+    doubleClick("fruit");
+    pickSnippet();
+    ASSERT_TRUE(editor()) << "a tab without an editor gives way to a new one";
+    EXPECT_EQ(editor()->toPlainText(), " WHERE ripe");
     wait(SnippetStore::shared().remove(snippet));
 }
 

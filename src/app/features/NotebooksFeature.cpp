@@ -5,8 +5,6 @@
 #include "sidebar/SidebarContainerViewController.h"
 #include "sidebar/SidebarSection.h"
 #include "tabcontent/NotebookTabViewController.h"
-#include "tabcontent/frame/TabContentContainer.h"
-#include "ui/feedback/ToastManager.h"
 
 static SidebarSection sectionOf(const NotebookStore &store, MainWindowController &window)
 {
@@ -27,6 +25,21 @@ static SidebarSection sectionOf(const NotebookStore &store, MainWindowController
     return section;
 }
 
+/// A notebook that is asked for while no connection has tabs opens after the next connect.
+static void observeRequestsToOpen(TabsCoordinator &tabs, const NotebookStore &store, const QObject &owner)
+{
+    const auto wanted = std::make_shared<QString>();
+    const auto openWanted = [wanted, &tabs, &store] {
+        if (!wanted->isEmpty() && tabs.requireConnection())
+            NotebookTabViewController::open(std::exchange(*wanted, {}), tabs, store);
+    };
+    notifications().observe(brindleOpenNotebook, &owner, [wanted, openWanted](const OpenNotebookRequest &request) {
+        *wanted = request.filePath;
+        openWanted();
+    });
+    notifications().observe(brindleConnected, &owner, openWanted);
+}
+
 void addNotebooks(Services &services, MainWindowController &window)
 {
     auto *store = new NotebookStore(applicationSupportFolder(), &services.owner);
@@ -36,14 +49,7 @@ void addNotebooks(Services &services, MainWindowController &window)
     services.quitSteps.add(QuitSteps::Stage::endWork, "Saving the notebooks", std::chrono::seconds(30),
                            [] { return asTask(NotebookFile::pendingWork()); });
 
-    auto *toasts = new ToastManager(&window.tabContents());
-    notifications().observe(
-        brindleOpenNotebook, &window, [&services, store, toasts](const OpenNotebookRequest &request) {
-            if (services.tabs.activeTabSet())
-                NotebookTabViewController::open(request.filePath, services.tabs, *store);
-            else
-                toasts->show("Choose a connection first", "A notebook opens among its tabs.", ToastStyle::info);
-        });
+    observeRequestsToOpen(services.tabs, *store, window);
     notifications().observe(brindleNotebooksChanged, &window,
                             [&window, store] { window.sidebar().setSection(sectionOf(*store, window)); });
     store->refresh();

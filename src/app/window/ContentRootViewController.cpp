@@ -3,16 +3,16 @@
 #include "app/Services.h"
 #include "app/window/SidePane.h"
 #include "app/window/TabRequests.h"
-#include "editor/QueryEditorViewController.h"
 #include "editor/history/HistoryPanelViewController.h"
 #include "editor/snippets/SnippetPickerView.h"
 #include "model/NotificationNames.h"
-#include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/frame/TabBarView.h"
 #include "tabcontent/frame/TabContentContainer.h"
+#include "tabcontent/frame/TabViewController.h"
 #include "tabs/TabRouter.h"
 #include "ui/Commands.h"
 #include "ui/Layouts.h"
+#include "ui/feedback/ToastManager.h"
 #include "ui/overlays/KeyablePanel.h"
 
 #include <QBoxLayout>
@@ -36,6 +36,10 @@ ContentRootViewController::ContentRootViewController(Services &services)
     setChildrenCollapsible(false);
     m_drawer = new SidePane(this, tabArea, { .smallest = 120, .largest = 1200, .open = 220 });
 
+    connect(&m_tabs, &TabsCoordinator::connectionNeeded, this, [toasts = new ToastManager(m_tabContents)] {
+        toasts->dismissAll();
+        toasts->show("Choose a connection first", "Every tab belongs to one.", ToastStyle::info);
+    });
     offerTabCommands();
     handleCommand(this, Command::toggleHistory, [this] { toggleHistory(); });
     handleCommand(this, Command::snippetPicker, [this] { toggleSnippetPicker(); });
@@ -101,7 +105,6 @@ void ContentRootViewController::toggleSnippetPicker()
     connect(picker, &SnippetPickerView::dismissed, m_snippetPanel, &KeyablePanel::dismiss);
     connect(picker, &SnippetPickerView::selected, this, [this](const Snippet &snippet) {
         m_snippetPanel->dismiss();
-        if (auto *tab = qobject_cast<SQLTabViewController *>(m_tabContents->currentChild()))
-            tab->editor().insertSnippet(snippet);
+        m_requests->insertSnippet(snippet);
     });
 }

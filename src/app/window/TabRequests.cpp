@@ -28,6 +28,14 @@ void TabRequests::insertSQL(const QString &sql)
         tab->editor().insertText(sql);
 }
 
+void TabRequests::insertSnippet(const Snippet &snippet)
+{
+    if (const TabModel *active = m_tabs.activeTab(); active && active->kind == TabKind::mongoQuery())
+        return;
+    if (SQLTabViewController *tab = visibleOrNewSQLTab())
+        tab->editor().insertSnippet(snippet);
+}
+
 SQLTabViewController *TabRequests::newSQLTab()
 {
     m_tabs.openTab(TabKind::sql());

@@ -5,6 +5,7 @@
 class SQLTabViewController;
 class TabContentContainer;
 class TabsCoordinator;
+struct Snippet;
 struct TableInfo;
 
 /// Turns what other parts of the window ask for by notification into SQL tabs. Without a connection nothing opens.
@@ -15,6 +16,8 @@ public:
 
     /// Into the visible SQL tab at its selection, else into a new one. Nothing runs.
     void insertSQL(const QString &sql);
+    /// Likewise, but not while a MongoDB query is being written.
+    void insertSnippet(const Snippet &snippet);
 
 private:
     // Null when there is none, or none can be opened.
