@@ -60,3 +60,13 @@ bool moveFocusInLayoutOrder(QWidget *window, bool forwards)
     next->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
     return true;
 }
+
+void setEnabledKeepingFocus(QWidget *button, bool isEnabled)
+{
+    const QWidget *focus = button->window()->focusWidget();
+    if (!isEnabled && focus == button)
+        button->parentWidget()->setFocus();
+    button->setEnabled(isEnabled);
+    if (isEnabled && focus && focus == button->parentWidget())
+        button->setFocus();
+}

@@ -6,3 +6,7 @@ class QWidget;
 /// Qt goes by the order in which the controls were made, which says nothing where tabs and panes come and go.
 /// False when there is no other control.
 bool moveFocusInLayoutOrder(QWidget *window, bool forwards);
+
+/// For a button that rests while its work runs. Qt would pass the keyboard on to the next control, where a second
+/// Space does something else; here it waits around the button and comes back, unless the user has gone elsewhere.
+void setEnabledKeepingFocus(QWidget *button, bool isEnabled);

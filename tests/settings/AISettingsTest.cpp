@@ -147,6 +147,22 @@ TEST_F(AISettings, AnotherProviderEndsTheTestAndTheChatsChoiceShows)
     EXPECT_FALSE(says("cancelled"));
 }
 
+TEST_F(AISettings, TheKeyboardComesBackToTheTestButtonUnlessItWasMoved)
+{
+    programs.install("claude", R"(echo '{"type": "result", "result": "SELECT 1"}')");
+    openPane();
+    QAbstractButton *test = findButton(window.get(), "Test Connection");
+    for (QWidget *next : QWidgetList { test, control<QLineEdit>("Model:") }) {
+        test->setFocus();
+        QTest::keyClick(test, Qt::Key_Space);
+        EXPECT_FALSE(qobject_cast<QAbstractButton *>(window->focusWidget())) << "a second Space must press nothing";
+        if (next != test)
+            next->setFocus();
+        ASSERT_TRUE(comesToSay("Connected"));
+        EXPECT_EQ(window->focusWidget(), next);
+    }
+}
+
 TEST_F(AISettings, OllamasAnswerDecidesTheModel)
 {
     const QByteArray three = R"({"models": [{"name": "b:latest", "size": 1}, {"name": "Z:7b"}, {"name": "Z:7b"}]})";

@@ -6,6 +6,7 @@
 #include "settings/ai/OllamaSection.h"
 #include "settings/form/SettingControls.h"
 #include "settings/form/SettingField.h"
+#include "ui/FocusOrder.h"
 #include "ui/Symbols.h"
 #include "ui/controls/LinkButton.h"
 #include "ui/feedback/Spinner.h"
@@ -129,7 +130,7 @@ void AISettingsView::showSelectedProvider()
 QCoro::Task<> AISettingsView::runConnectionTest()
 {
     const auto stop = m_test.begin();
-    m_testButton->setEnabled(false);
+    setEnabledKeepingFocus(m_testButton, false);
     m_testOutcome->setContent(makeRow({ new Spinner, nullptr }));
     try {
         co_await awaitFor(this, m_choices.service().testConnection(stop));
@@ -143,6 +144,6 @@ QCoro::Task<> AISettingsView::runConnectionTest()
 
 void AISettingsView::showTestOutcome(QWidget *outcome)
 {
-    m_testButton->setEnabled(true);
+    setEnabledKeepingFocus(m_testButton, true);
     m_testOutcome->setContent(outcome);
 }

@@ -5,6 +5,7 @@
 #include "platform/text/CountText.h"
 #include "platform/text/TimeText.h"
 #include "settings/cloud/SupabaseApplicationCard.h"
+#include "ui/FocusOrder.h"
 #include "ui/Symbols.h"
 
 #include <QLayout>
@@ -66,7 +67,7 @@ void addAccount(SettingsCard *card, const CloudAccount &account, CloudAccountSto
         facts->setText(factsOf(store, *current));
         failure->setText(errorExcerpt(store.refreshFailure(id)));
         failureRow->setHidden(failure->text().isEmpty());
-        refresh->setEnabled(current->status != CloudAccountStatus::refreshing);
+        setEnabledKeepingFocus(refresh, current->status != CloudAccountStatus::refreshing);
         reconnect->setVisible(current->status == CloudAccountStatus::needsReauth);
     };
     update();
