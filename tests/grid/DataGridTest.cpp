@@ -125,12 +125,14 @@ TEST_F(GridTest, TellsTheResultsOwnCellAfterSortingAndMovingColumns)
 TEST_F(GridTest, FollowsSettingsAtOnceButCopiesThePlainValue)
 {
     EXPECT_EQ(groundOf(1, 0), Color::alternatingRow);
+    const int width = grid.cellRect(0, 2).width();
     settings().setValue(UserSettings::dataGridAlternatingRows, false);
     settings().setValue(UserSettings::nullDisplayStyle, NullDisplayStyle::bracketed);
     settings().setValue(UserSettings::dataGridFontSize, 20);
     EXPECT_EQ(groundOf(1, 0), Color::controlBackground);
     EXPECT_EQ(shownColumn(2), "glad,[NULL],sad,glad");
     EXPECT_GT(grid.cellRect(0, 0).height(), Metric::tableRow);
+    EXPECT_GT(grid.cellRect(0, 2).width(), width);
 
     chooseMenuItem(openMenu(1, 2), "Copy Value");
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "NULL");

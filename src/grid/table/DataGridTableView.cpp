@@ -54,9 +54,12 @@ void DataGridTableView::followSettings()
     const GridSettings current;
     if (current == m_model->gridSettings())
         return;
+    const bool hasOtherFont = current.fontSize != m_model->gridSettings().fontSize;
     m_model->setGridSettings(current);
     m_textPainter = CellTextPainter(Font::monospaced(current.fontSize));
     verticalHeader()->setDefaultSectionSize(current.rowHeight());
+    if (hasOtherFont)
+        fitColumns();
 }
 
 int DataGridTableView::sizeHintForColumn(int column) const
@@ -151,6 +154,9 @@ void DataGridTableView::mouseMoveEvent(QMouseEvent *event)
 void DataGridTableView::scrollContentsBy(int dx, int dy)
 {
     QTableView::scrollContentsBy(dx, dy);
+    // When columns shrink and pull the view back, shifting the header's pixels leaves its titles over the wrong ones.
+    if (dx != 0)
+        m_header->viewport()->update();
     if (m_model->rowCount() == 0) // "No rows" stays in the middle
         viewport()->update();
 }
