@@ -172,7 +172,11 @@ bool TableModeViewController::setEngine(std::shared_ptr<SQLDatabaseEngine> engin
     return true;
 }
 
-void TableModeViewController::refresh() { m_pager->refresh(); }
+void TableModeViewController::refresh()
+{
+    m_rowEditor->open(std::nullopt); // it would go on showing the old values beside the new ones
+    m_pager->refresh();
+}
 
 void TableModeViewController::strandRowEdits() { m_rowEditor->strand(); }
 

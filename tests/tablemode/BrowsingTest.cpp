@@ -89,8 +89,11 @@ TEST_P(Browsing, ShowsOnlyTheLastPageAskedForAndFollowsATableThatShrank)
     EXPECT_EQ(pagesShown, 1);
 
     database->query("DELETE FROM items WHERE id > 250");
+    grid.table()->selectRow(0);
+    EXPECT_TRUE(shows("Row Detail"));
     view.refresh();
     settle();
+    EXPECT_FALSE(shows("Row Detail")) << "its row is gone";
     EXPECT_TRUE(shows("201-250 of 250") && shows("Page 2/2"));
     EXPECT_EQ(grid.column(0).first(), "201");
     grid.table()->model()->disconnect(&view);
