@@ -6,12 +6,13 @@ bool CellInspector::inspect(const QueryResult &result, CellLocation cell, QWidge
 {
     if (cell.row < 0 || cell.row >= result.rows->count() || cell.col < 0 || cell.col >= result.columns.size())
         return false;
+    const QRect inSight = place & view->rect(); // a wide cell may reach beyond the window
     if (const auto geometry = result.rows->geometry(cell.row, cell.col)) {
-        m_mapPopover.show(*geometry, view, place);
+        m_mapPopover.show(*geometry, view, inSight);
         return true;
     }
     const auto json = jsonText(result.columns[cell.col], result.value(cell.row, cell.col));
     if (json)
-        m_jsonInspector.show(*json, view, place);
+        m_jsonInspector.show(*json, view, inSight);
     return json.has_value();
 }
