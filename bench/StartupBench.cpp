@@ -116,6 +116,12 @@ void leaveWorkBehind()
     persistence.saveNow();
 }
 
+void printRatio(double ratio)
+{
+    printFigure("Brindle / sqlitebrowser, the limit", ratio, "x", Aim::atMost, 0.6);
+    printFigure("Brindle / sqlitebrowser, the goal", ratio, "x", Aim::atMost, 0.5);
+}
+
 }
 
 int main(int argc, char **argv)
@@ -132,9 +138,11 @@ try {
     printHeading("From start to a usable window, warm");
     printFigure("sqlitebrowser, empty", times[1], "ms");
     printFigure("Brindle, with 20 connections and 100 tabs", times[0], "ms", Aim::atMost, 200);
+    printRatio(times[0] / times[1]);
     printHeading("Memory at rest");
     printFigure("sqlitebrowser", reference.idleMegabytes, "MB");
     printFigure("Brindle", ours.idleMegabytes, "MB", Aim::atMost, 90);
+    printRatio(ours.idleMegabytes / reference.idleMegabytes);
 } catch (const std::exception &error) {
     // Caught, so that the programs that were started are ended.
     std::fprintf(stderr, "%s\n", error.what());

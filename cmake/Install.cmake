@@ -3,11 +3,16 @@
 set(PROGRAM_FOLDER lib/brindle)
 
 get_property(PROGRAMS GLOBAL PROPERTY BRINDLE_PROGRAMS)
-set_target_properties(${PROGRAMS} PROPERTIES INSTALL_RPATH $ORIGIN)
+set_target_properties(${PROGRAMS} PROPERTIES INSTALL_RPATH $ORIGIN BUILD_WITH_INSTALL_RPATH ON)
 install(TARGETS ${PROGRAMS} DESTINATION ${PROGRAM_FOLDER})
 
 file(GLOB OWN_LIBRARIES ${BRINDLE_CACHE}/lib/*.so.*)
 install(FILES ${OWN_LIBRARIES} DESTINATION ${PROGRAM_FOLDER})
+# The same in the build folder. A search path that CMake rewrites when installing would include the current folder.
+foreach(LIBRARY ${OWN_LIBRARIES})
+    get_filename_component(NAME ${LIBRARY} NAME)
+    file(CREATE_LINK ${LIBRARY} ${CMAKE_BINARY_DIR}/${NAME} SYMBOLIC)
+endforeach()
 install(FILES packaging/brindle.svg DESTINATION share/icons/hicolor/scalable/apps)
 
 # The prefix is known only when installing.

@@ -12,6 +12,7 @@
 #include "platform/UUID.h"
 
 #include <QLocale>
+#include <QStringBuilder>
 
 namespace {
 
@@ -38,9 +39,11 @@ QString idOf(const char *kind, std::optional<qint64> id, const QString &name)
 Item itemFor(const TableInfo &table, bool isMongo)
 {
     const qsizetype columns = table.columns.size();
-    return { .id = "table:" + table.id(),
+    // There may be ten thousand, so each text is made in one piece.
+    return { .id = u"table:" % table.id(),
              .title = table.name,
-             .subtitle = table.schema + " · " + QString::number(columns) + (columns == 1 ? " col" : " cols"),
+             .subtitle
+             = table.schema % u" · " % QString::number(columns) % QLatin1String(columns == 1 ? " col" : " cols"),
              .iconName = table.isView() ? QStringLiteral("eye") : QStringLiteral("tablecells"),
              .category = Category::tables,
              .action = [table, isMongo] {

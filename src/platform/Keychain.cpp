@@ -133,6 +133,8 @@ auto visitKeyRing(std::optional<QString> account, Work work, OnFailure onFailure
             return work(visit);
         } catch (const ServiceFailure &failure) {
             return onFailure(failure);
+        } catch (const Error &missingLibrary) {
+            return onFailure({ G_IO_ERROR_NOT_SUPPORTED, missingLibrary.message() });
         }
     });
 }

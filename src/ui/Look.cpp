@@ -111,6 +111,8 @@ QIcon Look::standardIcon(StandardPixmap icon, const QStyleOption *option, const 
     case SP_FileDialogBack:
     case SP_ArrowBack: return symbol("arrow.left");
     case SP_ArrowForward: return symbol("arrow.right");
+    // Every menu bar asks for it, and for its own picture Qt would load all its plug-ins for images.
+    case SP_ToolBarHorizontalExtensionButton: return symbol("chevron.right");
     case SP_FileDialogToParent: return symbol("arrow.up");
     case SP_FileDialogNewFolder: return symbol("folder.badge.plus");
     case SP_FileDialogListView: return symbol("square.grid.2x2");

@@ -1,6 +1,7 @@
 // The built program as a process of its own, with real keys and signals.
 
 #include "model/UserSettings.h"
+#include "platform/Files.h"
 #include "support/KeyRing.h"
 #include "support/Testing.h"
 #include "tabs/TabPersistenceController.h"
@@ -113,6 +114,23 @@ TEST(BuiltProgram, LeadsFromTheDemoToAResultThatCanBeHadAgainAfterARestart)
     EXPECT_TRUE(resultHolds("Kenji Watanabe"));
     program.savePicture("program-second-start");
     xdotool({ "key", "ctrl+q" });
+    EXPECT_TRUE(program.endsWell());
+}
+
+TEST(BuiltProgram, LoadsNoLibraryOfAFeatureThatIsNotInUse)
+{
+    saveOneEmptyTab();
+    Program program;
+    program.focus();
+    xdotool({ "key", "1" });
+    ASSERT_TRUE(eventually([] { return savedText() == "1"; })); // so the start is over
+
+    const QByteArray mapped = readFile(QString("/proc/%1/maps").arg(program.processId())).value_or("");
+    EXPECT_TRUE(mapped.contains("/libQt6Widgets"));
+    for (const QByteArray name :
+         { "pq", "mariadb", "mongoc", "bson", "cmark", "pam", "secret", "qjpeg", "Qt6WebEngine" })
+        EXPECT_FALSE(mapped.contains("/lib" + name)) << name.constData();
+    program.terminate();
     EXPECT_TRUE(program.endsWell());
 }
 
