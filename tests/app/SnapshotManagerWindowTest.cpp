@@ -3,6 +3,8 @@
 #include "support/ContainerEngine.h"
 #include "support/KeyRing.h"
 #include "support/SnapshotDestinations.h"
+#include "wire/MCPRecords.h"
+#include "wire/SocketCall.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -60,6 +62,15 @@ TEST_F(SnapshotManagerWindow, AContainerRunsFromOpeningItsSnapshotUntilQuitting)
         wait(registerProvisionedDestination(destination, &earlierRun));
     }
     start();
+    quit();
+    EXPECT_EQ(docker({ "ps", "--quiet" }), "");
+
+    start();
+    const Json arguments = { { "sql", "SELECT 40 + 2" }, { "connection_id", destination.connection.id } };
+    SocketCall agent = SocketCall::connect().value();
+    agent.send(IPCMessage::carrying(Json { { "tool", "execute_query" }, { "arguments", arguments } }));
+    ASSERT_TRUE(eventually([&agent] { return agent.receive(); }));
+    EXPECT_TRUE(agent.reply<MCPToolResponse>().value().content.value_or("").contains("\n42\n"));
     quit();
     EXPECT_EQ(docker({ "ps", "--quiet" }), "");
 

@@ -125,24 +125,6 @@ TEST_F(AgentSessions, TheRestOfAFailedTransactionIsNotCommitted)
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
 }
 
-TEST_F(AgentSessions, ASnapshotsContainerIsStartedFirst)
-{
-    database.connection.managedSnapshot = { .backend = ManagedSnapshotMetadata::Backend::docker };
-    save(database);
-    const QString name = database.connection.database;
-    const SQLTestDatabase neighbour(DatabaseType::postgresql);
-    const auto allowConnections
-        = [&](const QString &allowed) { neighbour.query("ALTER DATABASE " + name + " ALLOW_CONNECTIONS " + allowed); };
-    allowConnections("false");
-    connections.hooks().startManagedSnapshotContainer
-        = [&](Connection, std::optional<QString> password, std::stop_token) -> QCoro::Task<> {
-        EXPECT_EQ(password, database.password);
-        allowConnections("true");
-        co_return;
-    };
-    EXPECT_EQ(firstRow(query("SELECT current_database()", id)), name);
-}
-
 TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)
 {
     database.connection.requiresTouchID = true;
