@@ -141,6 +141,7 @@ TEST(DjangoSchemaParser, RefusesWhatItCannotRead)
     const QString unfinished = "Failed to parse schema: ROOT/app/models.py: the last statement is never finished";
     const std::pair<QByteArray, QString> cases[] {
         { "from django.db import models\n\n# none yet\n", "No models found in ROOT" },
+        { "RATE = 1.", "No models found in ROOT" },
         { "class A(Model):\n b = CharField(",
           "Failed to parse schema: ROOT/app/models.py, line 2: a bracket is never closed" },
         { "class A(Model):\n b = TextField()\n c = models.", unfinished },

@@ -61,7 +61,8 @@ bool isUnfinished(SourceTokens line)
 {
     const SourceToken &last = line.back();
     const bool isHead = line[0].is(u"class") || line[0].is(u"def");
-    return last.is(u":") || last.is(u"=") || last.is(u".") || last.is(u"import") || line[0].is(u"@")
+    const bool followsNumber = line.size() > 1 && line[line.size() - 2].kind == SourceToken::Kind::number; // "1."
+    return last.is(u":") || last.is(u"=") || (last.is(u".") && !followsNumber) || last.is(u"import") || line[0].is(u"@")
         || (isHead && std::ranges::none_of(line, [](const SourceToken &token) { return token.is(u":"); }));
 }
 
