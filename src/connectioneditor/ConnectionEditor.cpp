@@ -10,6 +10,7 @@
 #include "platform/Keychain.h"
 #include "ui/Labels.h"
 #include "ui/controls/SegmentedPicker.h"
+#include "ui/controls/MessageLabel.h"
 
 #include <QPushButton>
 #include <QScrollArea>
@@ -75,10 +76,8 @@ void ConnectionEditor::addForm()
 
 void ConnectionEditor::addFooter(bool isNew)
 {
-    m_failure = new Label({}, Font::body(), Color::error);
+    m_failure = new MessageLabel(Font::body(), Color::error);
     m_failure->setObjectName("failure");
-    m_failure->setWordWrap(true);
-    m_failure->setTextInteractionFlags(Qt::TextSelectableByMouse);
     m_failure->hide();
     footer()->addWidget(m_failure);
     m_saveWithoutPassword = new QPushButton("Save Without Password");

@@ -8,6 +8,7 @@
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
 #include "ui/forms/FormRow.h"
+#include "ui/controls/InlineButton.h"
 
 #include <QApplication>
 #include <QCheckBox>
@@ -216,11 +217,9 @@ void ConnectionForm::addAdvanced()
 {
     QWidget *section = addSection(
         [this] { return !m_draft.useConnectionURL && (!m_draft.isSQLite() || m_draft.sqliteEncryptionEnabled); });
-    auto *disclosure = makeButton("advanced", "Advanced");
-    disclosure->setFlat(true);
-    disclosure->setProperty("small", true);
-    m_bindings.onRefresh(
-        [this, disclosure] { disclosure->setIcon(symbol(m_draft.showAdvanced ? "chevron.down" : "chevron.right")); });
+    auto *disclosure = new DisclosureButton("Advanced");
+    disclosure->setObjectName("advanced");
+    m_bindings.onRefresh([this, disclosure] { disclosure->setUnfolded(m_draft.showAdvanced); });
     connect(disclosure, &QPushButton::clicked, this, [this, section] {
         m_draft.showAdvanced = !m_draft.showAdvanced;
         refresh();

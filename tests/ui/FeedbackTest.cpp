@@ -39,6 +39,33 @@ TEST(Feedback, BannerAndEmptyStateShowTheirTextsAndReportClicks)
     EXPECT_EQ(added.size(), 1);
 }
 
+TEST(Feedback, ABannerBreaksANameThatIsLongerThanALine)
+{
+    QWidget window;
+    auto *banner = new ErrorBannerView;
+    auto *column = new QVBoxLayout(&window);
+    column->addWidget(banner);
+    column->addStretch();
+    showAndActivate(&window, 600, 360);
+    const auto showsItsEnd = [banner](const QString &name) {
+        banner->showError(name + "a");
+        QCoreApplication::processEvents();
+        const QImage before = banner->grab().toImage();
+        banner->showError(name + "b");
+        QCoreApplication::processEvents();
+        return banner->grab().toImage() != before;
+    };
+    const QString name = QString("customer_").repeated(20);
+    EXPECT_TRUE(showsItsEnd(name));
+    EXPECT_EQ(banner->message(), name + "b");
+    EXPECT_EQ(window.width(), 600);
+
+    const int height = banner->height();
+    window.resize(300, 360);
+    EXPECT_TRUE(eventually([&] { return banner->height() > height; }));
+    savePictures(&window, "feedback-long-name");
+}
+
 TEST(Toasts, KeepTheNewestThreeStackedAndGoByThemselves)
 {
     QWidget window;

@@ -8,6 +8,8 @@
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
 #include "ui/controls/LinkButton.h"
+#include "ui/controls/InlineButton.h"
+#include "ui/controls/MessageLabel.h"
 
 #include <QCheckBox>
 #include <QFormLayout>
@@ -61,9 +63,8 @@ QWidget *makeDetails(const CloudProject &project)
     rows->setHorizontalSpacing(Metric::controlPadding);
     rows->setVerticalSpacing(4);
     const auto add = [rows](const QString &title, const QString &text) {
-        auto *value = new Label(text, Font::monoCaption());
-        value->setTextInteractionFlags(Qt::TextSelectableByMouse);
-        value->setMinimumWidth(1); // a long host must not widen the sheet
+        auto *value = new MessageLabel(Font::monoCaption());
+        value->setText(text);
         rows->addRow(new Label(title, Font::caption(), Color::secondaryLabel), value);
     };
     add("Host", project.host);
@@ -84,7 +85,7 @@ CloudAccountConnectSheet::CloudAccountConnectSheet(const CloudProject &project, 
       m_displayName(new QLineEdit),
       m_password(new QLineEdit),
       m_remember(new QCheckBox("Save in Keychain")),
-      m_failure(new Label({}, Font::body(), Color::error)),
+      m_failure(new MessageLabel(Font::body(), Color::error)),
       m_status(new ElidedLabel)
 {
     setFixedWidth(520);
@@ -121,25 +122,13 @@ void CloudAccountConnectSheet::addPasswordField(const CloudProject &project, Clo
 
 void CloudAccountConnectSheet::addDetails(const CloudProject &project)
 {
-    QPushButton *disclosure = makeSmallButton("Connection details");
-    disclosure->setFlat(true);
-    disclosure->setAutoDefault(false);
-    disclosure->setFocusPolicy(Qt::TabFocus);
-    content()->addWidget(disclosure, 0, Qt::AlignLeft);
     QWidget *details = makeDetails(project);
+    content()->addWidget(makeDisclosureButton("Connection details", details), 0, Qt::AlignLeft);
     content()->addWidget(details);
-    const auto unfold = [=](bool isUnfolded) {
-        details->setVisible(isUnfolded);
-        disclosure->setIcon(symbol(isUnfolded ? "chevron.down" : "chevron.right"));
-    };
-    unfold(false);
-    connect(disclosure, &QPushButton::clicked, this, [=] { unfold(details->isHidden()); });
 }
 
 void CloudAccountConnectSheet::addFooter()
 {
-    m_failure->setWordWrap(true);
-    m_failure->setTextInteractionFlags(Qt::TextSelectableByMouse);
     m_failure->hide();
     footer()->addWidget(m_failure);
 

@@ -4,6 +4,8 @@
 #include "ui/Symbols.h"
 #include "ui/controls/CodeLabel.h"
 #include "ui/feedback/Spinner.h"
+#include "ui/controls/InlineButton.h"
+#include "ui/controls/MessageLabel.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -21,10 +23,8 @@ static QToolButton *makeCopyButton(const QString &toolTip, std::function<QString
 
 Label *makeDriftNote(const QString &text)
 {
-    auto *note = new Label(text, Font::small(), Color::secondaryLabel);
-    note->setWordWrap(true);
-    note->setMinimumWidth(1);
-    note->setTextInteractionFlags(Qt::TextSelectableByMouse);
+    auto *note = new MessageLabel(Font::small(), Color::secondaryLabel);
+    note->setText(text);
     return note;
 }
 
@@ -70,13 +70,10 @@ QWidget *FixControl::makeContent()
 
 DriftMessageBox::DriftMessageBox(QWidget *parent)
     : Card(Color::systemRed.withAlpha(0.06), Color::systemRed.withAlpha(0.2), parent),
-      m_label(new Label({}, Font::monoSmall()))
+      m_label(new MessageLabel(Font::monoSmall()))
 {
     setRadius(Metric::controlRadius);
     m_label->setAlignment(Qt::AlignTop);
-    m_label->setWordWrap(true);
-    m_label->setMinimumWidth(1); // a long path must not widen the window
-    m_label->setTextInteractionFlags(Qt::TextSelectableByMouse);
     auto *icon = new SymbolView("xmark.circle.fill", Color::systemRed, 14);
     icon->setFixedHeight(Metric::smallControlHeight);
     m_label->setContentsMargins(0, 4, 0, 4);
@@ -99,10 +96,7 @@ void DriftMessageBox::setMessage(const QString &message)
 
 CommandDisclosure::CommandDisclosure() : m_command(new CodeLabel)
 {
-    QPushButton *reveal = makeSmallButton("Show command");
-    reveal->setFlat(true);
-    reveal->setIcon(symbol("chevron.right"));
-    reveal->setIconSize({ 12, 12 });
+    auto *reveal = new DisclosureButton("Show command");
     QToolButton *copy = makeCopyButton("Copy command", [this] { return m_command->text(); });
     m_command->setWordWrap(false);
     m_command->setMinimumWidth(1);

@@ -14,6 +14,7 @@
 #include "ui/controls/Card.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/overlays/Popover.h"
+#include "ui/controls/MessageLabel.h"
 
 #include <QToolButton>
 
@@ -34,7 +35,7 @@ NotebookQueryCellView::NotebookQueryCellView(const NotebookCell &cell)
       m_chartButton(addToolButton("chart.bar", "Configure chart")),
       m_statusLabel(new ElidedLabel({}, Font::caption(), Color::tertiaryLabel)),
       m_resultCard(makeCard()),
-      m_errorLabel(new Label({}, Font::monoSmall(), Color::systemRed))
+      m_errorLabel(new MessageLabel(Font::monoSmall(), Color::systemRed))
 {
     textView().setHint(QString(m_type == CellType::sql ? "-- Write SQL · %1 Run" : "// Write mongo shell · %1 Run")
                            .arg(shortcutText(NotebookKey::run)));
@@ -51,10 +52,7 @@ NotebookQueryCellView::NotebookQueryCellView(const NotebookCell &cell)
     addBelowCard(m_statusLabel);
 
     m_errorLabel->setObjectName("cellError");
-    m_errorLabel->setWordWrap(true);
-    m_errorLabel->setMinimumWidth(1);
     m_errorLabel->setContentsMargins(12, 16, 12, 16);
-    m_errorLabel->setTextInteractionFlags(Qt::TextSelectableByMouse);
     QVBoxLayout *results = flushColumn(m_resultCard);
     results->setContentsMargins(4, 4, 4, 4); // clear of the round corners
     results->addWidget(m_errorLabel);

@@ -3,8 +3,8 @@
 #include "ai/service/AISettings.h"
 #include "platform/Await.h"
 #include "settings/form/SettingField.h"
-#include "ui/Symbols.h"
 #include "ui/feedback/Spinner.h"
+#include "ui/controls/InlineButton.h"
 
 #include <QFileDialog>
 #include <QMenu>
@@ -57,11 +57,7 @@ void CLIProgramSection::addModelRow(AIChoices::Text model)
 
 void CLIProgramSection::addPathRows(AIChoices::Text path)
 {
-    auto *disclosure = new QToolButton;
-    disclosure->setText("Advanced");
-    disclosure->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
-    disclosure->setAutoRaise(true);
-    disclosure->setIcon(symbol("chevron.right"));
+    auto *disclosure = new DisclosureButton("Advanced");
     addRow({ disclosure, nullptr });
 
     SettingField *field = m_choices.makeField(path, "Automatic");
@@ -71,9 +67,9 @@ void CLIProgramSection::addPathRows(AIChoices::Text path)
     connect(choose, &QPushButton::clicked, this, [this, path] { chooseCLIExecutable(path); });
     QWidget *row = addDetail({ field, choose });
     row->hide();
-    connect(disclosure, &QToolButton::clicked, row, [=] {
+    connect(disclosure, &QPushButton::clicked, row, [=] {
         row->setVisible(row->isHidden());
-        disclosure->setIcon(symbol(row->isHidden() ? "chevron.right" : "chevron.down"));
+        disclosure->setUnfolded(!row->isHidden());
     });
 }
 

@@ -3,6 +3,7 @@
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
 #include "ui/controls/CopyButton.h"
+#include "ui/controls/MessageLabel.h"
 
 using namespace DesignTokens;
 
@@ -44,9 +45,8 @@ SymbolNote::SymbolNote(const QString &symbolName, const QString &text, DynamicCo
 Callout::Callout(const QString &symbolName, DynamicColor color, QWidget *parent)
     : Card(color.withAlpha(0.08), color.withAlpha(0.3), parent),
       m_title(new Label({}, Font::bodySemibold())),
-      m_excerpt(makeWrappingLabel({}, Font::small(), Color::secondaryLabel))
+      m_excerpt(new MessageLabel(Font::small(), Color::secondaryLabel))
 {
-    m_excerpt->setTextInteractionFlags(Qt::TextSelectableByMouse);
     QVBoxLayout *texts = flushColumn();
     texts->setSpacing(4);
     texts->addWidget(m_title);

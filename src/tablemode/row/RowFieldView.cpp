@@ -4,6 +4,7 @@
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
 #include "ui/controls/Badge.h"
+#include "ui/controls/MessageLabel.h"
 
 #include <QBoxLayout>
 #include <QLineEdit>
@@ -24,7 +25,7 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
       m_column(column),
       m_changeMark(new SymbolView("circle.fill", Color::systemBlue, 8)),
       m_field(new QLineEdit),
-      m_fixedValue(new Label({}, Font::monoSmall()))
+      m_fixedValue(new MessageLabel(Font::monoSmall()))
 {
     const ColumnInfo &info = draft.columns()[column];
     m_changeMark->setToolTip("Changed");
@@ -34,9 +35,6 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     m_field->setMaxLength(std::numeric_limits<int>::max()); // by default it cuts off a text without a word
     connect(m_field, &QLineEdit::textEdited, this, &RowFieldView::edited);
     connect(m_field, &QLineEdit::returnPressed, this, &RowFieldView::returnPressed);
-    m_fixedValue->setWordWrap(true);
-    m_fixedValue->setMinimumWidth(1); // a long word must not widen the panel
-    m_fixedValue->setTextInteractionFlags(Qt::TextSelectableByMouse);
 
     auto *heading = new QHBoxLayout;
     heading->setSpacing(4);

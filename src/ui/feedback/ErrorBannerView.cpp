@@ -3,6 +3,7 @@
 #include "ui/Labels.h"
 #include "ui/Look.h"
 #include "ui/Symbols.h"
+#include "ui/controls/MessageLabel.h"
 
 #include <QBoxLayout>
 #include <QPainter>
@@ -12,19 +13,15 @@ using namespace DesignTokens;
 
 ErrorBannerView::ErrorBannerView(QWidget *parent)
     : QWidget(parent),
-      m_message(new Label({}, Font::monoSmall())),
-      m_detail(new Label({}, Font::caption(), Color::secondaryLabel))
+      m_message(new MessageLabel(Font::monoSmall())),
+      m_detail(new MessageLabel(Font::caption(), Color::secondaryLabel))
 {
     setAccessibleName("Query error");
     auto *texts = new QVBoxLayout;
     texts->setSpacing(4);
     texts->setContentsMargins(0, 2, 0, 2);
-    for (Label *label : { m_message, m_detail }) {
-        label->setWordWrap(true);
-        label->setMinimumWidth(1); // a long word must not widen the window
-        label->setTextInteractionFlags(Qt::TextSelectableByMouse);
-        texts->addWidget(label);
-    }
+    texts->addWidget(m_message);
+    texts->addWidget(m_detail);
     auto *icon = new QVBoxLayout;
     icon->setContentsMargins(0, 2, 0, 0);
     icon->addWidget(new SymbolView("xmark.circle.fill", Color::systemRed), 0, Qt::AlignTop);

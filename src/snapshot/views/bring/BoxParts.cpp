@@ -4,12 +4,10 @@
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/BNThemedView.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/forms/FormBindings.h"
 
 #include <QGroupBox>
-#include <QPushButton>
 
 using namespace DesignTokens;
 
@@ -39,27 +37,11 @@ QWidget *makeSection()
     return section;
 }
 
-QPushButton *makeDisclosureButton(const QString &showTitle, const QString &hideTitle, QWidget *section)
-{
-    QPushButton *button = makeSmallButton({});
-    button->setFlat(true);
-    button->setAutoDefault(false);
-    button->setIconSize({ 12, 12 });
-    const auto unfold = [=](bool isUnfolded) {
-        section->setVisible(isUnfolded);
-        button->setText(isUnfolded ? hideTitle : showTitle);
-        button->setIcon(symbol(isUnfolded ? "chevron.down" : "chevron.right"));
-    };
-    unfold(false);
-    QObject::connect(button, &QPushButton::clicked, section, [=] { unfold(section->isHidden()); });
-    return button;
-}
-
 QWidget *makeTitleWithNote(QWidget *title, QWidget *note)
 {
     auto *texts = new QWidget;
     stackFlush(texts, { title, note });
-    texts->layout()->setSpacing(2);
+    texts->layout()->setSpacing(titleNoteSpacing);
     return texts;
 }
 

@@ -7,7 +7,6 @@
 class FormBindings;
 class LocalSnapshotViewModel;
 class QGroupBox;
-class QPushButton;
 class QVBoxLayout;
 class QWidget;
 class SymbolNote;
@@ -18,9 +17,8 @@ FormBindings *makeBindings(const LocalSnapshotViewModel &model, QWidget *view);
 QVBoxLayout *makeBoxColumn(QGroupBox *box);
 /// A column that begins with a hairline.
 QWidget *makeSection();
-/// Shows and hides `section`, which is hidden at first.
-QPushButton *makeDisclosureButton(const QString &showTitle, const QString &hideTitle, QWidget *section);
 
+inline constexpr int titleNoteSpacing = 2;
 QWidget *makeTitleWithNote(QWidget *title, QWidget *note);
 QWidget *makeSpinnerRow(QWidget *text);
 SymbolNote *makeWarning(const QString &text);

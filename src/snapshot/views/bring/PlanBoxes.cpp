@@ -4,14 +4,15 @@
 #include "platform/text/CountText.h"
 #include "snapshot/views/SheetParts.h"
 #include "snapshot/views/bring/BoxParts.h"
+#include "snapshot/views/bring/RuleRows.h"
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
 #include "ui/controls/ConnectionStatusDotView.h"
 #include "ui/forms/FormBindings.h"
+#include "ui/controls/InlineButton.h"
 
 #include <QGroupBox>
-#include <QPushButton>
 
 using namespace DesignTokens;
 
@@ -49,40 +50,6 @@ QWidget *makeTableList(const LocalSnapshotPlan &plan, const SnapshotTableID &sta
                         row++, 2);
     }
     return list;
-}
-
-QWidget *makeRuleRow(LocalSnapshotViewModel &model, const SensitiveColumnCandidate &candidate)
-{
-    auto *picker = new QComboBox;
-    picker->setFixedWidth(180);
-    picker->setFocusPolicy(Qt::StrongFocus);
-    picker->setAccessibleName("Privacy rule for " + candidate.id.description());
-    const QList<SnapshotPrivacyRuleOption> options = model.privacy().availableOptions(candidate);
-    for (const SnapshotPrivacyRuleOption option : options)
-        picker->addItem(optionLabel(option));
-    picker->setCurrentIndex(int(options.indexOf(model.privacy().option(candidate.id))));
-    QObject::connect(
-        picker, &QComboBox::currentIndexChanged, &model,
-        [&model, options, column = candidate.id](int index) { model.setPrivacyOption(column, options[index]); });
-
-    auto *name = new ElidedLabel(candidate.id.description(), Font::monoSmall());
-    name->setElideMode(Qt::ElideMiddle);
-    auto *line = new QWidget;
-    QHBoxLayout *row = flushRow(line);
-    row->setSpacing(12);
-    row->addWidget(makeTitleWithNote(name, makeWrappingLabel(candidate.reason, Font::caption(), Color::secondaryLabel)),
-                   1);
-    row->addWidget(picker, 0, Qt::AlignTop);
-    return line;
-}
-
-QWidget *makeRuleRows(LocalSnapshotViewModel &model, const QList<SensitiveColumnCandidate> &candidates)
-{
-    QWidget *section = makeSection();
-    section->layout()->setSpacing(12);
-    for (const SensitiveColumnCandidate &candidate : candidates)
-        section->layout()->addWidget(makeRuleRow(model, candidate));
-    return section;
 }
 
 QWidget *makePrivacyStatus(const LocalSnapshotViewModel &model)
@@ -145,7 +112,7 @@ QWidget *makeRelatedDataBox(const LocalSnapshotViewModel &model)
         Qt::AlignVCenter);
     totals->addWidget(new Label("across " + counted(plan.tables.size(), "table"), Font::body(), Color::secondaryLabel));
     totals->addStretch(1);
-    totals->addWidget(makeDisclosureButton("Show details", "Hide details", details));
+    totals->addWidget(makeDisclosureButton("Show details", details, "Hide details"));
 
     auto *box = new QGroupBox("Related data");
     QVBoxLayout *column = makeBoxColumn(box);
@@ -179,7 +146,7 @@ QWidget *makePrivacyBox(LocalSnapshotViewModel &model)
     if (const auto candidates = privacy.automaticCandidates(); !candidates.isEmpty()) {
         QWidget *rows = makeRuleRows(model, candidates);
         column->addWidget(makeDisclosureButton("Review all " + counted(privacy.candidates().size(), "field"),
-                                               "Hide automatic rules", rows),
+                                               rows, "Hide automatic rules"),
                           0, Qt::AlignLeft);
         column->addWidget(rows);
     }

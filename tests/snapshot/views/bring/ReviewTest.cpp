@@ -86,6 +86,22 @@ TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision
     EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT notes FROM customers"), "Rings at midnight");
 }
 
+TEST_F(BringToLocal, OffersARuleForEachOfManyColumns)
+{
+    QStringList columns;
+    for (int number = 1; number <= 30; ++number)
+        columns << QString("ADD details_%1 jsonb, ADD partner%1_email text").arg(number);
+    inShop("ALTER TABLE orders " + columns.join(", "));
+    openSheet();
+    const auto comesToOffer = [this](qsizetype count) {
+        return eventually(
+            [&] { return visibleTexts(sheet).filter(QRegularExpression(R"(^public\.\w+\.)")).size() == count; });
+    };
+    EXPECT_TRUE(comesToOffer(31));
+    clickButton(sheet, "Review all 64 fields");
+    EXPECT_TRUE(comesToOffer(64));
+}
+
 TEST_F(BringToLocal, RefusesRulesThatWouldPartAForeignKeyBeforeItMakesAnything)
 {
     inShop("CREATE TABLE invitations (id int PRIMARY KEY, email text REFERENCES customers (email));"
