@@ -122,8 +122,10 @@ TEST_F(CloudSection, AnAccountInTroubleOffersToReconnectAndCanBeDisconnected)
 
     menu = openMenu("acme@supabase");
     EXPECT_THAT(titles(menu), Contains("Reconnect…"));
+    tree->setFocus();
     choose(menu, "Disconnect");
     row("Connect Supabase");
+    EXPECT_EQ(tree->currentIndex().data(), "Connect Supabase");
 }
 
 TEST_F(CloudSection, TheEditorOffersTheProjectsAndHandsOverToTheirSheet)

@@ -148,11 +148,12 @@ void SidebarOutline::reload()
         expandMatches(schemaSection(), isSmall(SidebarModel::node(schemaSection())), rowsLeft);
     }
     executeDelayedItemsLayout();
-    if (const QModelIndex selected = indexOf(m_selected); selected.isValid()) {
-        setAutoScroll(false); // which would open a closed folder above the row
+    setAutoScroll(false); // which would open a closed folder above the row
+    if (const QModelIndex selected = indexOf(m_selected); selected.isValid())
         setCurrentIndex(selected);
-        setAutoScroll(true);
-    }
+    else if (window()->focusWidget() == this)
+        placeFocusRing();
+    setAutoScroll(true);
     verticalScrollBar()->setValue(scrollPosition);
 }
 
@@ -235,11 +236,18 @@ void SidebarOutline::enterFromAbove()
         setCurrentIndex(m_model->index(0, 0, schemaSection()));
 }
 
+/// The keyboard begins at the schema, whatever sections lie above it.
+void SidebarOutline::placeFocusRing()
+{
+    const QModelIndex inSchema = m_schemaTree ? m_model->index(0, 0, schemaSection()) : QModelIndex();
+    selectionModel()->setCurrentIndex(inSchema.isValid() ? inSchema : moveCursor(MoveNext, {}),
+                                      QItemSelectionModel::NoUpdate);
+}
+
 void SidebarOutline::focusInEvent(QFocusEvent *event)
 {
-    // The keyboard begins at the schema, whatever sections lie above it.
-    if (m_schemaTree && !currentIndex().isValid() && event->reason() != Qt::MouseFocusReason)
-        selectionModel()->setCurrentIndex(m_model->index(0, 0, schemaSection()), QItemSelectionModel::NoUpdate);
+    if (!currentIndex().isValid() && event->reason() != Qt::MouseFocusReason)
+        placeFocusRing();
     SourceList::focusInEvent(event);
 }
 

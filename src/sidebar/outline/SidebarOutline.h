@@ -53,6 +53,7 @@ private:
     QModelIndex schemaSection() const;
     static Path pathOf(QModelIndex index);
     QModelIndex indexOf(const Path &path) const;
+    void placeFocusRing();
 
     SidebarModel *m_model;
     /// None without a connection.
