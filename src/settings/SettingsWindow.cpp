@@ -38,8 +38,10 @@ SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
     setGeometry(frame);
 
     auto *content = new ChangingView;
-    content->setContentsMargins(24, 20, 24, 24);
     auto *scrollArea = new QScrollArea;
+    // The bar stands in the margin, unseen while all fits, so that the cards of all panes are equally wide.
+    scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
+    content->setContentsMargins(24, 20, 24 - Metric::scrollBar, 24);
     scrollArea->setFrameShape(QFrame::NoFrame);
     scrollArea->setFocusPolicy(Qt::ClickFocus); // so that a click beside a field finishes its edit
     scrollArea->setWidgetResizable(true);

@@ -8,6 +8,7 @@
 #include <QTextDocument>
 #include <QToolButton>
 #include <QToolTip>
+#include <ranges>
 
 using namespace DesignTokens;
 
@@ -48,7 +49,10 @@ void Label::applyColor()
 QString ElidedLabel::oneLine() const
 {
     constexpr int moreThanAnyScreenShows = 2000;
-    return text().left(moreThanAnyScreenShows).replace('\n', ' ').replace('\r', ' ').replace('\t', ' ');
+    QStringList lines = text().left(moreThanAnyScreenShows).split('\n');
+    for (QString &line : lines | std::views::drop(1))
+        line = line.trimmed(); // its indentation would be a gap
+    return lines.join(' ').replace('\r', ' ').replace('\t', ' ');
 }
 
 QSize ElidedLabel::sizeHint() const

@@ -17,7 +17,7 @@ StatusBarView::StatusBarView(QWidget *parent)
     m_executionTime->setObjectName("executionTime");
     auto *row = new QHBoxLayout(this);
     row->setContentsMargins(16, 1, 16, 0);
-    row->setSpacing(Metric::gap);
+    row->setSpacing(m_rowCount->fontMetrics().horizontalAdvance(' ')); // the two read as one line
     row->addWidget(m_rowCount);
     row->addWidget(m_executionTime);
     row->addStretch();

@@ -12,6 +12,7 @@
 
 #include <QBoxLayout>
 #include <QPushButton>
+#include <QRegularExpression>
 #include <QStackedLayout>
 
 using namespace DesignTokens;
@@ -131,7 +132,8 @@ void TableDataTab::showPage(Page page)
 
 void TableDataTab::showLoadError(const QString &message)
 {
-    m_loadError->setText(message);
+    // In centred lines, a server's "^" would point at the wrong word.
+    m_loadError->setText(errorExcerpt(message).remove(QRegularExpression(R"(\n *\^)")));
     showPage(errorPage);
 }
 

@@ -22,6 +22,8 @@ using namespace DesignTokens;
 namespace {
 
 constexpr int padding = Metric::sheetPadding;
+constexpr int border = 1; // which the scroll bar would paint over
+constexpr int sidePadding = padding - border;
 constexpr int windowMargin = 12;
 constexpr int contentSpacing = 12;
 
@@ -53,7 +55,7 @@ Sheet::Sheet(const QString &title, QWidget *owner)
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_NoMousePropagation);
 
-    m_titleLine->setContentsMargins(padding, 0, padding, title.isEmpty() ? 0 : 16);
+    m_titleLine->setContentsMargins(sidePadding, 0, sidePadding, title.isEmpty() ? 0 : 16);
     m_titleLine->setSpacing(20);
     if (!title.isEmpty())
         m_titleLine->addWidget(new ElidedLabel(title, Font::system(16, QFont::DemiBold)), 1);
@@ -75,14 +77,14 @@ Sheet::Sheet(const QString &title, QWidget *owner)
     m_buttons->setSpacing(Metric::gap);
     m_buttons->addStretch();
     auto *foot = new QVBoxLayout;
-    foot->setContentsMargins(padding, contentSpacing, padding, 0);
+    foot->setContentsMargins(sidePadding, contentSpacing, sidePadding, 0);
     foot->setSpacing(Metric::gap);
     foot->addLayout(m_footer);
     foot->addLayout(m_buttons);
 
     auto *layout = new QVBoxLayout(this);
     layout->setSizeConstraint(QLayout::SetNoConstraint);
-    layout->setContentsMargins(0, padding, 0, padding);
+    layout->setContentsMargins(border, padding, border, padding);
     layout->setSpacing(0);
     layout->addLayout(m_titleLine);
     layout->addWidget(m_scrollArea, 1);
@@ -238,7 +240,7 @@ void Sheet::fitToContent()
     const int barWidth = scrolls ? m_scrollArea->verticalScrollBar()->sizeHint().width() : 0;
     m_scrollArea->setVerticalScrollBarPolicy(scrolls ? Qt::ScrollBarAlwaysOn : Qt::ScrollBarAlwaysOff);
     m_scrollArea->setHorizontalScrollBarPolicy(width == room.width() ? Qt::ScrollBarAsNeeded : Qt::ScrollBarAlwaysOff);
-    m_scrollArea->widget()->setContentsMargins(padding, 0, padding - barWidth, 0);
+    m_scrollArea->widget()->setContentsMargins(sidePadding, 0, sidePadding - barWidth, 0);
 
     const QRect before = geometry();
     resize(width, height);
