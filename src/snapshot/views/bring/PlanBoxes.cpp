@@ -145,8 +145,8 @@ QWidget *makePrivacyBox(LocalSnapshotViewModel &model)
         column->addWidget(makeRuleRows(model, candidates));
     if (const auto candidates = privacy.automaticCandidates(); !candidates.isEmpty()) {
         QWidget *rows = makeRuleRows(model, candidates);
-        column->addWidget(makeDisclosureButton("Review all " + counted(privacy.candidates().size(), "field"),
-                                               rows, "Hide automatic rules"),
+        column->addWidget(makeDisclosureButton("Review all " + counted(privacy.candidates().size(), "field"), rows,
+                                               "Hide automatic rules"),
                           0, Qt::AlignLeft);
         column->addWidget(rows);
     }

@@ -77,7 +77,9 @@ private:
             int &height = heightByReason[candidate.reason];
             if (height == 0) {
                 height = nameHeight
-                    + QFontMetrics(Font::caption()).boundingRect(textColumn, Qt::TextWordWrap, candidate.reason).height();
+                    + QFontMetrics(Font::caption())
+                          .boundingRect(textColumn, Qt::TextWordWrap, candidate.reason)
+                          .height();
             }
             heights << height;
         }
