@@ -31,6 +31,8 @@ constexpr CommandRow commandTable[] {
     { Command::openSchemaMap, "openSchemaMap", "point.3.filled.connected.trianglepath.dotted" },
     { Command::newMongoShell, "newMongoShell", "terminal" },
     { Command::switchToNotebook, "menuSwitchToNotebook", "book" },
+    { Command::openDrift, "openDrift", "arrow.triangle.2.circlepath" },
+    { Command::showSnapshots, "showSnapshots", "square.stack.3d.up" },
     { Command::settings, "settings", "gearshape" },
 };
 

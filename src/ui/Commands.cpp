@@ -76,6 +76,8 @@ constexpr CommandEntry table[] {
     { Command::switchToNotebook, "Switch to Notebook Mode" },
     { Command::openSchemaMap, "Open Schema Map" },
     { Command::newMongoShell, "New Mongo Shell" },
+    { Command::openDrift, "Open Drift" },
+    { Command::showSnapshots, "Snapshots…" },
 };
 
 const CommandEntry &entryOf(Command command) { return *std::ranges::find(table, command, &CommandEntry::command); }

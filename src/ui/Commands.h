@@ -65,6 +65,8 @@ enum class Command {
     switchToNotebook,
     openSchemaMap,
     newMongoShell,
+    openDrift,
+    showSnapshots,
 };
 
 QList<Command> allCommands();

@@ -75,9 +75,13 @@ TEST_F(PaletteInTheWindow, ReachesEveryKindOfThingByKeyboardAndRemembersWhatIsUs
     EXPECT_EQ(cell(2, 1), "plum");
 
     const qsizetype tabCount = tabTitles().size();
-    for (const char *title : { "Switch to ERD Mode", "Switch to Notebook Mode", "Switch to SQL Mode" })
+    for (const char *title : { "Switch to ERD Mode", "Open Drift", "Switch to Notebook Mode", "Switch to SQL Mode" })
         choose(title);
-    EXPECT_EQ(tabTitles().size(), tabCount + 3);
+    EXPECT_EQ(tabTitles().size(), tabCount + 4);
+    search("Snapshots");
+    press("Return");
+    waitForSheet()->reject();
+    activate();
     write("SELECT 7");
     tree->setFocus();
     choose("Execute Query");

@@ -50,6 +50,7 @@ static void offerModeCommands(Services &services, MainWindowController &window)
         [&services] { services.tabs.openTab(TabKind::notebook(QUuid::createUuid())); }, hasTabs);
     handleCommand(&window, Command::openSchemaMap, opener(TabKind::schemaMap()), isMongo);
     handleCommand(&window, Command::newMongoShell, opener(TabKind::mongoQuery()), isMongo);
+    handleCommand(&window, Command::openDrift, opener(TabKind::drift()), isSQL);
 }
 
 void addPalette(Services &services, MainWindowController &window)

@@ -3,6 +3,7 @@
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/docker/ManagedContainer.h"
 #include "snapshot/views/manager/LocalSnapshotManagerView.h"
+#include "ui/Commands.h"
 
 #include <QCoroTimer>
 #include <QScopeGuard>
@@ -40,4 +41,5 @@ void addSnapshotManager(Services &services, MainWindowController &window)
         manager->open();
     };
     window.sidebar().switcherActions().buttons.append({ "Snapshots…", "square.stack.3d.up", showManager });
+    handleCommand(&window, Command::showSnapshots, showManager);
 }
