@@ -8,6 +8,7 @@
 
 #include <QDir>
 #include <QTcpServer>
+#include <unistd.h>
 
 using testing::HasSubstr;
 using testing::Not;
@@ -105,6 +106,14 @@ TEST_F(PDFExport, RepeatsTheHeadOnEachPageAndKeepsAllColumns)
     const QStringList pagesWithRows = text.split('\f').filter(QRegularExpression(R"(r\d\dc1)"));
     EXPECT_GE(pagesWithRows.size(), 3);
     EXPECT_EQ(pagesWithRows.filter("col1"), pagesWithRows);
+}
+
+TEST_F(PDFExport, SaysWhyRootCannotPrint)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root is sure to have no sandbox";
+    qunsetenv("QTWEBENGINE_DISABLE_SANDBOX");
+    EXPECT_THAT(failureOf([] { textOfPDF({}); }).toStdString(), HasSubstr("Export as HTML"));
 }
 
 TEST_F(PDFExport, GivesAHostileCellNoFileNoPortAndNoScript)

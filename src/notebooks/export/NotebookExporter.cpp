@@ -23,6 +23,11 @@ static void render(const QString &page, const QString &pdf, const QString &scrat
         if (result.exitCode == 0)
             return;
         logError("Notebook", "brindle-render: " + QString::fromUtf8(result.standardError.right(500)));
+        if (result.standardError.contains("--no-sandbox")) {
+            throw Error(QString(printFailure)
+                        + " Printing needs a sandbox, which works neither for root nor in most containers. Export as "
+                          "HTML and print that instead.");
+        }
         throw Error(result.exitCode == pageDidNotLoad ? "The notebook’s page could not be loaded." : printFailure);
     } catch (const ChildProcessError &error) {
         if (error.isCancellation())
