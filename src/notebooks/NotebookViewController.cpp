@@ -16,6 +16,11 @@
 #include <QMenu>
 #include <QPlainTextEdit>
 
+static bool isUntouched(const NotebookCell &cell)
+{
+    return !cell.result && (cell.source.isEmpty() || cell.source == NotebookCell::make(cell.type).source);
+}
+
 NotebookViewController::NotebookViewController(std::optional<NotebookDocument> document, NotebookSession session,
                                                QWidget *parent)
     : QWidget(parent),
@@ -132,6 +137,18 @@ QString NotebookViewController::addCell(CellType type, qsizetype index)
 }
 
 void NotebookViewController::insertCell(CellType type, qsizetype index) { showNewOrder(addCell(type, index)); }
+
+void NotebookViewController::insertQuery(const QString &source)
+{
+    QList<NotebookCell> &cells = m_document.cells;
+    const qsizetype focused = m_document.indexOf(m_focusedCellId);
+    qsizetype index = focused < 0 ? cells.size() : focused + 1;
+    if (index > 0 && isUntouched(cells.at(index - 1)))
+        cells.removeAt(--index);
+    const QString cellId = addCell(defaultCellType(), index);
+    cells[index].source = source;
+    showNewOrder(cellId);
+}
 
 void NotebookViewController::showInsertMenu(const std::optional<QString> &afterCellId, QWidget *button)
 {

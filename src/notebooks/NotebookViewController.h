@@ -23,6 +23,9 @@ public:
 
     const NotebookDocument &document() const { return m_document; }
 
+    /// As a cell of its own after the current one, which it replaces if nothing was done with that yet.
+    void insertQuery(const QString &source);
+
 signals:
     void textEdited();
     /// In any other way: cells, results, charts, the database.

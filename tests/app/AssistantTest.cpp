@@ -3,6 +3,7 @@
 #include "ai/chat/AIChatPanelView.h"
 #include "ai/service/AIService.h"
 #include "model/store/HistoryStore.h"
+#include "notebooks/NotebookViewController.h"
 #include "platform/Files.h"
 #include "platform/Keychain.h"
 #include "platform/json/Json.h"
@@ -98,6 +99,28 @@ TEST_F(Assistant, ExplainsAFailedQueryAndInsertsTheMendedOne)
     EXPECT_EQ(cell(0, 0), "fig");
     clickButton(chat, "Start a new conversation");
     EXPECT_TRUE(shows("Explain this query"));
+}
+
+TEST_F(Assistant, InsertsIntoANotebookAsACellOfItsOwn)
+{
+    saveOrchard("Orchard");
+    start();
+    connectTo("Orchard");
+    dispatchCommand(Command::switchToNotebook);
+    const NotebookViewController *notebook = nullptr;
+    ASSERT_TRUE(eventually([&] { return notebook = window->findChild<NotebookViewController *>(); }));
+    openChat();
+    for (const QString sql : { "SELECT 1", "SELECT name FROM fruit" }) {
+        ask("A query, please", "Take " + sql + ":\n```sql\n" + sql + "\n```");
+        ASSERT_TRUE(chatSays("Take " + sql));
+        clickButton(chat, "Insert");
+    }
+    press("Ctrl+Return");
+    const QList<NotebookCell> &cells = notebook->document().cells;
+    ASSERT_EQ(cells.size(), 2) << "the first takes the place of the new notebook's cell";
+    EXPECT_EQ(cells.first().source, "SELECT 1");
+    EXPECT_EQ(cells.last().source, "SELECT name FROM fruit");
+    EXPECT_TRUE(eventually([&] { return cells.last().result.has_value(); }));
 }
 
 TEST_F(Assistant, OffersNoFixForAQueryThatWasStopped)

@@ -52,7 +52,7 @@ AIChatPanelView::AIChatPanelView(AIService &service, const AIAssistantContext &c
     });
     connect(list, &ChatMessageList::insertRequested, this, [this, onInsertSQL](const QString &code) {
         if (!onInsertSQL(code))
-            m_toasts->show("Nothing was inserted", "Switch to a query tab first.", ToastStyle::info);
+            m_toasts->show("Nothing was inserted", "Switch to a query tab or a notebook first.", ToastStyle::info);
     });
     connect(input, &ChatInputBar::sendRequested, this, [this, input](const QString &text) {
         if (m_conversation.sendMessage(text))

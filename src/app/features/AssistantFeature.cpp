@@ -5,6 +5,8 @@
 #include "editor/QueryEditorViewController.h"
 #include "model/NotificationNames.h"
 #include "model/engine/DatabaseError.h"
+#include "notebooks/NotebookViewController.h"
+#include "tabcontent/NotebookTabViewController.h"
 #include "tabcontent/RecordedRun.h"
 #include "tabcontent/SQLTabViewController.h"
 
@@ -34,6 +36,11 @@ static void followSession(AIAssistantContext *context, Services &services)
 
 static bool insertIntoEditor(const MainWindowController &window, const QString &code)
 {
+    const auto *notebook = qobject_cast<NotebookTabViewController *>(window.visibleTab());
+    if (notebook && notebook->inner()) {
+        notebook->inner()->insertQuery(code);
+        return true;
+    }
     auto *tab = qobject_cast<QueryTabViewController *>(window.visibleTab());
     if (tab) {
         tab->editor().insertText(code);
