@@ -3,6 +3,9 @@
 #include "support/ContainerEngine.h"
 #include "support/KeyRing.h"
 #include "support/SnapshotDestinations.h"
+#include "terminal/TerminalText.h"
+#include "terminal/view/RestartableTerminalView.h"
+#include "ui/Commands.h"
 #include "wire/MCPRecords.h"
 #include "wire/SocketCall.h"
 
@@ -10,6 +13,7 @@
 #include <QDialog>
 #include <QLocalServer>
 #include <QLocalSocket>
+#include <QPushButton>
 
 using ContainerEngine::docker;
 
@@ -20,6 +24,13 @@ protected:
         clickButton(window, "Choose connection");
         clickButton(QApplication::activePopupWidget(), "Snapshots…");
         return waitForSheet();
+    }
+
+    void chooseForCopy(const QString &item)
+    {
+        clickButton(window, "Choose connection");
+        clickButton(QApplication::activePopupWidget(), "Actions for Copy");
+        chooseMenuItem(qobject_cast<QMenu *>(QApplication::activePopupWidget()), item);
     }
 
     void quit()
@@ -75,14 +86,22 @@ TEST_F(SnapshotManagerWindow, AContainerRunsFromOpeningItsSnapshotUntilQuitting)
     EXPECT_EQ(docker({ "ps", "--quiet" }), "");
 
     start();
+    chooseForCopy("Open Terminal");
+    ASSERT_TRUE(eventually([this] { return findButton(window, "Connect via…"); }));
+    chooseMenuItem(static_cast<QPushButton *>(findButton(window, "Connect via…"))->menu(), "Connect via psql");
+    auto *terminal = window->findChild<RestartableTerminalView *>();
+    EXPECT_TRUE(eventually([terminal] { return terminalText(terminal).contains("=#"); }));
+    dispatchCommand(Command::quit); // the terminal would take the key
+    waitForEnd();
+    EXPECT_EQ(docker({ "ps", "--quiet" }), "");
+
+    start();
     clickButton(openManager(), "Open");
     waitUntilConnectedTo("Copy");
     EXPECT_FALSE(frontSheet());
     savePictures(window, "window-snapshot");
 
-    clickButton(window, "Choose connection");
-    clickButton(QApplication::activePopupWidget(), "Actions for Copy");
-    chooseMenuItem(qobject_cast<QMenu *>(QApplication::activePopupWidget()), "Delete Snapshot…");
+    chooseForCopy("Delete Snapshot…");
     answer("Delete");
     ASSERT_TRUE(shows("Choose a connection"));
     quit(); // in the middle of the deletion
