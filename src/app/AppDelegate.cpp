@@ -16,6 +16,7 @@
 #include "ui/overlays/OwnerCheckSheet.h"
 
 #include <QApplication>
+#include <QWindow>
 
 using namespace std::chrono_literals;
 
@@ -46,8 +47,11 @@ AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_s
     if (startup == StartupBehavior::restore)
         restoreTabs();
     showMainWindow();
-    if (startup == StartupBehavior::picker)
-        QTimer::singleShot(0, &m_window->sidebar(), &SidebarContainerViewController::showConnectionSwitcher);
+    if (startup == StartupBehavior::picker) {
+        // Qt misses an activation while a popover is open, and the window would then show no caret and no focus.
+        connect(m_window->windowHandle(), &QWindow::activeChanged, &m_window->sidebar(),
+                &SidebarContainerViewController::showConnectionSwitcher, Qt::SingleShotConnection);
+    }
 
     notifications().observe(brindleConnected, this, [this] {
         if (m_window->isHidden())

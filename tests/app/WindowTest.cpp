@@ -333,6 +333,7 @@ TEST_F(Window, StartsAsTheUserHasSetItUp)
     app.emplace();
     ASSERT_TRUE(eventually(QApplication::activePopupWidget));
     EXPECT_TRUE(findButton(QApplication::activePopupWidget(), "North"));
+    EXPECT_TRUE(QApplication::activeWindow()) << "or no field would show its caret afterwards";
 }
 
 TEST_F(Window, AGuardedPasswordStaysLockedUntilTheOwnerHasAnswered)
