@@ -166,7 +166,7 @@ public:
     {
         const QSignalSpy answers(&m_grid, &DataGridViewController::searchChanged);
         await("search for " + query, [&] { m_grid.search(query); }, [&] { return !answers.isEmpty(); });
-        m_grid.resetSearch();
+        m_grid.search({});
     }
 
     void copy(ExportFormat format)

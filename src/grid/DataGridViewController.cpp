@@ -218,8 +218,6 @@ qsizetype DataGridViewController::nextSearchMatch() { return m_search->step(true
 
 qsizetype DataGridViewController::previousSearchMatch() { return m_search->step(false); }
 
-void DataGridViewController::resetSearch() { m_search->search({}); }
-
 void DataGridViewController::showExportPanel() { m_exporter->showPanel(); }
 
 void DataGridViewController::copyResults(ExportFormat format) { m_exporter->copy(format); }

@@ -72,12 +72,11 @@ public:
     void clearSelection();
 
     /// Searches on a worker, goes to the first match and answers with `searchChanged`. Rows that are shown later are
-    /// searched too, which leaves the selection alone.
+    /// searched too, which leaves the selection alone. An empty query ends the search.
     void search(const QString &query);
     // They wrap around, and give the match's number, counted from 1; 0 without matches.
     qsizetype nextSearchMatch();
     qsizetype previousSearchMatch();
-    void resetSearch();
 
     // They take the loaded rows in the order shown, without pending edits, and do nothing when there are none.
     void showExportPanel();

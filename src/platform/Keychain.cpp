@@ -1,8 +1,6 @@
 #include "platform/Keychain.h"
 
-#include "platform/Await.h"
 #include "platform/Log.h"
-#include "platform/OwnerCheck.h"
 #include "platform/SerialQueue.h"
 
 #undef signals // a field's name in GLib
@@ -169,13 +167,6 @@ QFuture<std::optional<QString>> keychainRead(QString account)
 {
     return visitKeyRing(account, std::mem_fn(&Visit::read),
                         [](const ServiceFailure &) { return std::optional<QString>(); });
-}
-
-QCoro::Task<std::optional<QString>> keychainReadWithTouchID(QString account, QString reason)
-{
-    if (!co_await authenticateDeviceOwner(reason))
-        throw UserCancelled();
-    co_return co_await asTask(keychainRead(account));
 }
 
 QFuture<bool> keychainContains(QString account)

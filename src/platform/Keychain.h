@@ -2,7 +2,6 @@
 
 #include "platform/Error.h"
 
-#include <QCoroTask>
 #include <QFuture>
 #include <optional>
 
@@ -24,9 +23,6 @@ QFuture<bool> hasKeyRing();
 
 /// Nothing when there is no such secret, no key ring, or the key ring stays locked.
 QFuture<std::optional<QString>> keychainRead(QString account);
-
-/// Asks the owner first; throws UserCancelled, and reads nothing, when that check is not passed.
-QCoro::Task<std::optional<QString>> keychainReadWithTouchID(QString account, QString reason);
 
 /// Whether there is such a secret, without reading it or unlocking anything.
 QFuture<bool> keychainContains(QString account);

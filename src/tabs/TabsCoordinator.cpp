@@ -110,8 +110,6 @@ void TabsCoordinator::updatePayload(QUuid tabId, const TabPayload &payload)
 
 void TabsCoordinator::activateConnection(QUuid id)
 {
-    if (const auto previous = activeConnectionId(); previous && previous != id)
-        tasksOf(*previous).cancelAll();
     const bool isNew = !m_registry.tabSet(id);
     m_registry.activate(id);
     if (isNew)
@@ -121,8 +119,6 @@ void TabsCoordinator::activateConnection(QUuid id)
 
 void TabsCoordinator::forgetConnection(QUuid id)
 {
-    tasksOf(id).cancelAll();
-    m_tasks.erase(id);
     m_registry.removeSet(id);
     notifications().post(brindleTabsDidChange);
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "tabs/TabRegistry.h"
-#include "tabs/TabSetCoordinator.h"
 
 #include <QCoroTask>
 #include <QObject>
@@ -63,9 +62,6 @@ public:
     void forgetConnection(QUuid id);
     void restore(const TabRegistry &registry);
 
-    /// What is registered here is stopped when the connection is left or forgotten.
-    TabSetCoordinator &tasksOf(QUuid connectionId) { return m_tasks[connectionId]; }
-
 signals:
     void connectionNeeded();
     void payloadDidChange();
@@ -79,6 +75,5 @@ private:
     QCoro::Task<> changeSetIfTabMayGo(QUuid connectionId, QUuid leavingTab, Change change);
 
     TabRegistry m_registry;
-    std::map<QUuid, TabSetCoordinator> m_tasks;
     CloseGuard m_mayClose;
 };

@@ -1,5 +1,4 @@
 #include "platform/Keychain.h"
-#include "platform/OwnerCheck.h"
 #include "platform/SerialQueue.h"
 #include "support/KeyRing.h"
 #include "support/Testing.h"
@@ -35,25 +34,6 @@ TEST(Keychain, RefusesAloudWithoutAnOpenKeyRing)
         EXPECT_THROW(wait(keychainSave("other", "account")), KeychainError);
         EXPECT_THROW(wait(keychainDeleteAll("acc")), KeychainError);
     }
-}
-
-TEST(Keychain, ReleasesAGuardedSecretOnlyToTheOwner)
-{
-    KeyRing::use();
-    wait(keychainSave("secret", "guarded"));
-    const auto read = [] { return wait(keychainReadWithTouchID("guarded", "Access password for Shop")); };
-    EXPECT_THROW(read(), UserCancelled);
-
-    QStringList asked;
-    setOwnerPrompt([&asked](const QString &reason) {
-        asked << reason;
-        return runInBackground([isSecondTry = asked.size() > 1] { return isSecondTry; });
-    });
-    EXPECT_THROW(read(), UserCancelled);
-    EXPECT_EQ(read(), "secret");
-    EXPECT_TRUE(wait(authenticateDeviceOwner("A moment later")));
-    EXPECT_EQ(asked, QStringList(2, "Access password for Shop"));
-    setOwnerPrompt({});
 }
 
 }

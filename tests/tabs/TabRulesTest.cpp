@@ -144,24 +144,3 @@ TEST(TabRules, AFilterReachesNewAndOpenTables)
     tabs.updatePayload(tabs.activeTab()->id, TablePayload {});
     EXPECT_EQ(heard.join(", "), "changed, a: id = 2, changed, changed");
 }
-
-TEST(TabRules, LeavingAConnectionStopsItsTasks)
-{
-    for (const char *step : { "connect B", "forget A" }) {
-        TabsCoordinator tabs;
-        perform(tabs, "connect A");
-        const std::stop_source replaced, running, released;
-        TabSetCoordinator &tasks = tabs.tasksOf(idNamed("A"));
-        tasks.setTask(idNamed("1"), replaced);
-        tasks.setTask(idNamed("1"), running);
-        tasks.setTask(idNamed("2"), released);
-        tasks.removeTask(idNamed("2"));
-        perform(tabs, "connect A");
-        EXPECT_TRUE(replaced.stop_requested());
-        EXPECT_FALSE(running.stop_requested());
-
-        perform(tabs, step);
-        EXPECT_TRUE(running.stop_requested()) << step;
-        EXPECT_FALSE(released.stop_requested()) << step;
-    }
-}

@@ -43,9 +43,6 @@ public:
     QFuture<QueryPlanResult> explain(MongoRequest request, QString database, ExplainVerbosity verbosity,
                                      std::stop_token stop = {});
 
-    /// Stops the running request and those that wait, whoever made them. To stop one's own, use its token.
-    void cancelActiveQuery() { m_queue.stopAll(); }
-
 private:
     struct Link;
 

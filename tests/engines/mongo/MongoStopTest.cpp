@@ -46,9 +46,10 @@ TEST_F(MongoStop, FreesTheEngineAlsoWhenTheServerRefusesToKill)
 {
     server.holdBack("find");
     server.setFailureReply("killSessions", "not supported");
-    const auto running = start("db.c.find()");
+    std::stop_source stop;
+    const auto running = start("db.c.find()", stop.get_token());
     ASSERT_TRUE(eventually([this] { return server.heldCount() == 1; }));
-    engine->cancelActiveQuery();
+    stop.request_stop();
     EXPECT_EQ(promptFailureOf(running), cancelled);
     EXPECT_EQ(table("db.c.countDocuments()"), "count:int64 | 0");
 }

@@ -76,7 +76,7 @@ TEST_F(GridSearchTest, StepsThroughMarkedMatchesAndWrapsAround)
     EXPECT_EQ(grid.nextSearchMatch(), 2);
     EXPECT_THAT(grid.selectedRows(), ElementsAre(2));
 
-    grid.resetSearch();
+    grid.search({});
     grid.clearSelection();
     EXPECT_EQ(grid.nextSearchMatch(), 0);
     EXPECT_EQ(groundOf(2, 2), plain);
