@@ -7,6 +7,7 @@
 #include "platform/Folders.h"
 #include "platform/Keychain.h"
 #include "platform/Log.h"
+#include "platform/Stopping.h"
 
 using enum CloudAccountStatus;
 
@@ -151,8 +152,7 @@ QCoro::Task<QString> CloudAccountStore::validAccessToken(QUuid accountID, Supaba
     if (stored->expiresAt > currentTimestamp() + std::chrono::minutes(5))
         co_return stored->accessToken;
     const OAuthTokens renewed = co_await awaitFor(this, provider.refreshTokens(stored->refreshToken, stop));
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
     co_await awaitFor(this, CloudSecrets::saveTokens(renewed, accountID));
     co_return renewed.accessToken;
 }

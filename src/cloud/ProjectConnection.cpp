@@ -3,6 +3,7 @@
 #include "connections/ConnectionManager.h"
 #include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
+#include "platform/Stopping.h"
 
 QCoro::Task<> testCloudProjectConnection(ConnectionManager *connections, CloudProject project, QString password,
                                          std::stop_token stop)
@@ -18,8 +19,7 @@ QCoro::Task<> testCloudProjectConnection(ConnectionManager *connections, CloudPr
             throw;
         }
     }
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
 }
 
 bool isRefusedLogin(const std::exception &error)

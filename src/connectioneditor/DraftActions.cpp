@@ -6,6 +6,7 @@
 #include "platform/Files.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
+#include "platform/Stopping.h"
 
 #include <QFileInfo>
 
@@ -64,8 +65,7 @@ QCoro::Task<> testDraft(ConnectionManager *manager, ConnectionDraft draft, std::
     }
     const Connection saved = manager->connection(draft.original.id).value_or(draft.original);
     const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToTest(draft, saved, stop));
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
     ConnectionSession session = co_await manager->openSession(draft.appliedTo(saved), secrets, stop);
     co_await session.close();
 }

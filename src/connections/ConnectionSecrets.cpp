@@ -5,7 +5,7 @@
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
-#include "platform/WaitAtMost.h"
+#include "platform/Stopping.h"
 
 namespace {
 
@@ -20,9 +20,7 @@ QCoro::Task<std::optional<QString>> readSecret(QString account, std::stop_token 
     co_await waitAtMost(signOfLife, userConnectionTimeout().value_or(std::chrono::seconds(10)), stop);
     if (!signOfLife.isFinished())
         throw KeychainError::noAnswer();
-    const auto secret = keychainRead(account);
-    co_await waitAtMost(QFuture<void>(secret), std::nullopt, stop);
-    co_return secret.result();
+    co_return co_await untilStopped(keychainRead(account), stop);
 }
 
 /// All are queued before the first wait, so that they are done even if the program is ended next.

@@ -8,6 +8,7 @@
 #include "engines/sql/sqlite/SQLiteEngine.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
+#include "platform/Stopping.h"
 
 #include <QFileInfo>
 
@@ -76,8 +77,7 @@ QCoro::Task<ConnectionSession> ConnectionSession::open(SSHTunnelManager *tunnels
     try {
         session.m_engine = makeEngine(connection, secrets.password, tunnelPort);
         co_await asTask(session.m_engine->connect(stop));
-        if (stop.stop_requested())
-            throw UserCancelled();
+        throwIfStopped(stop);
         co_return std::move(session);
     } catch (const std::exception &) {
         // The engine then knows only that the tunnel's local port hung up on it.

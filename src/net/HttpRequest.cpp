@@ -1,6 +1,7 @@
 #include "net/HttpRequest.h"
 
 #include "platform/Await.h"
+#include "platform/Stopping.h"
 
 #include <QNetworkAccessManager>
 #include <QNetworkReply>
@@ -74,8 +75,7 @@ private:
     {
         qsizetype start = 0;
         for (qsizetype end = 0; (end = m_received.indexOf('\n', start)) >= 0; start = end + 1) {
-            if (m_stop.stop_requested())
-                throw UserCancelled();
+            throwIfStopped(m_stop);
             const bool hasReturn = end > start && m_received[end - 1] == '\r';
             m_request.onLine(m_received.sliced(start, end - start - hasReturn));
         }

@@ -7,6 +7,7 @@
 #include "ai/service/providers/CLIProvider.h"
 #include "ai/service/providers/HttpProviders.h"
 #include "platform/Await.h"
+#include "platform/Stopping.h"
 
 static std::optional<CLIProvider> cliProvider(AIProviderType type, const AIConfiguration &configuration)
 {
@@ -52,8 +53,7 @@ QCoro::Task<AIResponse> AIService::streamResponse(AIRequest request, DatabaseTyp
 {
     const AIProviderType type = configuration().selectedProvider;
     co_await m_store->loadKey(type);
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
     const auto provider = makeProvider(type);
     const QString answer = co_await provider->streamCompletion(
         AIContextBuilder::userPrompt(request, databaseType),

@@ -1,7 +1,7 @@
 #include "cloud/signin/LocalCallbackServer.h"
 
 #include "platform/Error.h"
-#include "platform/WaitAtMost.h"
+#include "platform/Stopping.h"
 
 #include <QCoreApplication>
 #include <QTcpSocket>

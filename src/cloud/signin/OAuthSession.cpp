@@ -2,6 +2,7 @@
 
 #include "cloud/signin/LocalCallbackServer.h"
 #include "platform/Error.h"
+#include "platform/Stopping.h"
 
 #include <QCryptographicHash>
 #include <QDesktopServices>
@@ -38,8 +39,7 @@ bool constantTimeEquals(const QString &left, const QString &right)
 
 QCoro::Task<OAuthTokens> OAuthSession::authorize(SupabaseProvider provider, bool forcePromptLogin, std::stop_token stop)
 {
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
     const QString verifier = randomText(64, "-._~");
     const QString state = randomText(32, "-_");
     LocalCallbackServer server(SupabaseProvider::callbackPath);

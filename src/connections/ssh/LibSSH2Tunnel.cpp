@@ -4,7 +4,7 @@
 #include "model/UserSettings.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
-#include "platform/WaitAtMost.h"
+#include "platform/Stopping.h"
 
 using namespace std::chrono_literals;
 

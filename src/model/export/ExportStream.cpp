@@ -1,6 +1,7 @@
 #include "model/export/ExportStream.h"
 
 #include "platform/Files.h"
+#include "platform/Stopping.h"
 
 QStringList ExportStream::distinctColumnNames() const
 {
@@ -39,8 +40,7 @@ bool ExportStream::holdsBytes(int column) const
 
 void ExportStream::flush(qsizetype rowsWritten)
 {
-    if (m_request.stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(m_request.stop);
     if (m_device.write(m_text.data(), std::ssize(m_text)) != std::ssize(m_text))
         throw FileError("Could not write the export: " + m_device.errorString());
     m_text.clear();

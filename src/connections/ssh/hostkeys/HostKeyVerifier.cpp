@@ -4,6 +4,7 @@
 #include "connections/ssh/SSHTunnelError.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
+#include "platform/Stopping.h"
 
 HostKeyVerifier::HostKeyVerifier(QString host, quint16 port, HostKeyPrompt prompt)
     : m_host(std::move(host)),
@@ -42,8 +43,7 @@ QCoro::Task<> HostKeyVerifier::verify(HostKey key, std::stop_token stop) const
     HostKeyAnswer answer = HostKeyAnswer::refuse;
     if (m_prompt)
         answer = co_await asTask(m_prompt({ hasChanged ? keyChanged : unknownHost, m_hostText, key }, stop));
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
     if (answer == HostKeyAnswer::refuse) {
         throw hasChanged ? SSHTunnelError::hostKeyMismatch(m_host, "stored key", key.fingerprint())
                          : SSHTunnelError::hostKeyVerificationFailed();

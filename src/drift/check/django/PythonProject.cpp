@@ -2,6 +2,7 @@
 
 #include "drift/check/source/SourceFiles.h"
 #include "platform/Error.h"
+#include "platform/Stopping.h"
 
 PythonProject::PythonProject(const QString &root, std::stop_token stop) : m_root(root), m_stop(std::move(stop))
 {
@@ -26,8 +27,7 @@ PythonProject::PythonProject(const QString &root, std::stop_token stop) : m_root
 
 const PythonModule *PythonProject::module(const QString &path)
 {
-    if (m_stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(m_stop);
     const auto found = m_modules.find(path);
     if (found == m_modules.end())
         return nullptr;

@@ -5,6 +5,7 @@
 #include "drift/check/source/SourceCode.h"
 #include "drift/check/source/SourceFiles.h"
 #include "platform/text/Characters.h"
+#include "platform/Stopping.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -40,8 +41,7 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
     const QString folder = QDir(project.root).filePath("database/migrations");
     eloquent::SchemaDraft schema { project.databaseType, isBeforeLaravel11(project.root) };
     for (const QString &name : migrationFiles(folder)) {
-        if (stop.stop_requested())
-            throw UserCancelled();
+        throwIfStopped(stop);
         try {
             applyMigration(SourceCode::read(folder + '/' + name, SourceLanguage::php).tokens(), schema);
         } catch (const eloquent::Unknowable &reason) {

@@ -1,6 +1,7 @@
 #include "drift/check/source/SourceFiles.h"
 
 #include "drift/check/ORMSchemaInfo.h"
+#include "platform/Stopping.h"
 
 #include <QFile>
 #include <QFileInfo>
@@ -13,8 +14,7 @@ constexpr qint64 largestFileMegabytes = 16;
 struct Walk {
     void visit(const std::filesystem::path &folder)
     {
-        if (stop.stop_requested())
-            throw UserCancelled();
+        throwIfStopped(stop);
         std::error_code error;
         std::vector<std::filesystem::directory_entry> entries;
         for (std::filesystem::directory_iterator each(folder, error), end; !error && each != end; each.increment(error))

@@ -2,6 +2,7 @@
 
 #include "drift/check/source/SourceFiles.h"
 #include "drift/check/typeorm/Refusal.h"
+#include "platform/Stopping.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -34,8 +35,7 @@ ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
     static const QRegularExpression entity(R"(@(?:\w+\.)?Entity\s*\()"), declaration(R"(\bclass\s+([\w$]+))");
     for (const QString &path :
          findSourceFiles(root, { "node_modules", "dist", "build", "coverage" }, isSourceFile, stop)) {
-        if (stop.stop_requested())
-            throw UserCancelled();
+        throwIfStopped(stop);
         const QString text = roughText(path);
         if (text.contains(entity))
             m_entityFiles.append(path);

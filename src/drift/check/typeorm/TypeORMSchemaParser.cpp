@@ -5,6 +5,7 @@
 #include "drift/check/typeorm/Relations.h"
 #include "drift/check/typeorm/SupportedSetup.h"
 #include "platform/process/Shell.h"
+#include "platform/Stopping.h"
 
 using namespace typeorm;
 
@@ -15,8 +16,7 @@ std::vector<ParsedEntity> readEntities(ProjectClasses &classes, const ORMProject
     const QString defaultSchema = dataSourceSchema(project);
     std::vector<ParsedEntity> entities;
     for (const QString &path : classes.entityFiles()) {
-        if (stop.stop_requested())
-            throw UserCancelled();
+        throwIfStopped(stop);
         for (const DecoratedClass &found : classes.classesIn(path)) {
             checkSupported(found);
             if (!found.decorator(u"Entity"))

@@ -1,6 +1,7 @@
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
 
 #include "snapshot/copy/planning/Padding.h"
+#include "platform/Stopping.h"
 
 #include <QCryptographicHash>
 #include <set>
@@ -96,8 +97,7 @@ private:
             const SnapshotTableID table = m_unfollowed.firstKey();
             const QList<SnapshotRow> rows = m_unfollowed.take(table);
             for (const SnapshotRelationship &relationship : relationships.value(table)) {
-                if (m_stop.stop_requested())
-                    throw UserCancelled();
+                throwIfStopped(m_stop);
                 if (m_isOverBudget)
                     return;
                 (this->*step)(relationship, rows);

@@ -5,6 +5,7 @@
 #include "platform/process/Docker.h"
 #include "platform/process/Shell.h"
 #include "platform/text/Redaction.h"
+#include "platform/Stopping.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>
@@ -89,8 +90,7 @@ SnapshotProcessError SnapshotProcessError::timedOut(const QString &program)
 QCoro::Task<QString> SnapshotProcessRunner::run(SnapshotProcessSpec program, std::chrono::milliseconds limit,
                                                 std::stop_token stop)
 {
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
     try {
         const ChildProcess::Result result = co_await asTask(makeProcess(program, limit).run(stop));
         if (result.exitCode != 0)
@@ -104,8 +104,7 @@ QCoro::Task<QString> SnapshotProcessRunner::run(SnapshotProcessSpec program, std
 QCoro::Task<> SnapshotProcessRunner::runSchemaPipeline(QList<SnapshotProcessSpec> programs,
                                                        std::chrono::milliseconds limit, std::stop_token stop)
 {
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
     QList<ChildProcess> children;
     for (const SnapshotProcessSpec &program : programs)
         children << makeProcess(program, limit);

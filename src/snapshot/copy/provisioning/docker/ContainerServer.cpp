@@ -4,6 +4,7 @@
 #include "platform/Await.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
+#include "platform/Stopping.h"
 
 #include <QCoroTimer>
 #include <QDeadlineTimer>
@@ -33,8 +34,7 @@ QCoro::Task<std::shared_ptr<PostgreSQLEngine>> waitForPostgreSQL(Connection conn
             co_await asTask(engine->connect(stop));
             co_return engine;
         } catch (const DatabaseError &error) {
-            if (stop.stop_requested())
-                throw UserCancelled();
+            throwIfStopped(stop);
             if (error.sqlState() == wrongPassword) // waiting would not change that
                 throw;
         }

@@ -3,6 +3,7 @@
 #include "platform/process/Docker.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
+#include "platform/Stopping.h"
 
 #include <QRegularExpression>
 
@@ -39,8 +40,7 @@ QCoro::Task<QString> requireDocker(std::stop_token stop)
 {
     if (co_await isDockerAvailable(stop))
         co_return dockerClient();
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
     throw LocalSnapshotProvisioningError::dockerUnavailable();
 }
 

@@ -10,6 +10,7 @@
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 #include "snapshot/copy/provisioning/docker/DockerOwnership.h"
+#include "platform/Stopping.h"
 
 #include <QRandomGenerator>
 #include <QRegularExpression>
@@ -83,8 +84,7 @@ struct NewResources {
                     throw;
             }
             co_await removeContainer();
-            if (stop.stop_requested())
-                throw UserCancelled();
+            throwIfStopped(stop);
         }
     }
 
@@ -138,8 +138,7 @@ QCoro::Task<ProvisionedSnapshotDestination> provisionDockerDestination(QUuid sou
         const auto engine = co_await waitForPostgreSQL(connection, resources.password, stop);
         const QStringList missing = co_await fetchMissingExtensions(engine, requiredExtensions, stop);
         co_await disconnectQuietly(engine);
-        if (stop.stop_requested())
-            throw UserCancelled();
+        throwIfStopped(stop);
         if (!missing.isEmpty())
             throw Failure::unsupportedDockerExtensions(missing);
         co_return ProvisionedSnapshotDestination { connection, resources.password };

@@ -8,7 +8,7 @@
 #include "platform/Log.h"
 #include "platform/RandomBytes.h"
 #include "platform/UUID.h"
-#include "platform/WaitAtMost.h"
+#include "platform/Stopping.h"
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
@@ -24,13 +24,6 @@ using Mode = DestinationChoice::Mode;
 namespace {
 
 constexpr auto cloningStatus = "Cloning PostgreSQL schema…";
-
-/// The key ring may wait for the user to unlock it.
-template <typename T> QCoro::Task<T> untilStopped(QFuture<T> answer, std::stop_token stop)
-{
-    co_await waitAtMost(QFuture<void>(answer), std::nullopt, stop);
-    co_return co_await asTask(answer);
-}
 
 QCoro::Task<QByteArray> transformKeyOf(QUuid profileID, std::stop_token stop)
 {
@@ -210,7 +203,6 @@ void SnapshotRun::report(Phase phase, const QString &status)
 
 void SnapshotRun::beginStep(Phase phase, const QString &status)
 {
-    if (m_stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(m_stop);
     report(phase, status);
 }

@@ -1,12 +1,17 @@
-#include "platform/WaitAtMost.h"
+#include "platform/Stopping.h"
 
-#include "platform/Await.h"
 #include "platform/Error.h"
 
 #include <QFutureWatcher>
 #include <QTimer>
 
 using namespace std::chrono_literals;
+
+void throwIfStopped(const std::stop_token &stop)
+{
+    if (stop.stop_requested())
+        throw UserCancelled();
+}
 
 QCoro::Task<> waitAtMost(QFuture<void> work, std::optional<std::chrono::seconds> limit, std::stop_token stop)
 {
@@ -20,6 +25,5 @@ QCoro::Task<> waitAtMost(QFuture<void> work, std::optional<std::chrono::seconds>
         QTimer::singleShot(std::min<std::chrono::seconds>(*limit, 24h), Qt::PreciseTimer, &watcher, end);
     const std::stop_callback onStop(stop, end);
     co_await asTask(over.future());
-    if (stop.stop_requested())
-        throw UserCancelled();
+    throwIfStopped(stop);
 }

@@ -1,0 +1,21 @@
+#pragma once
+
+#include "platform/Await.h"
+
+#include <chrono>
+#include <optional>
+#include <stop_token>
+
+// All of these throw UserCancelled after a stop.
+
+void throwIfStopped(const std::stop_token &stop);
+
+/// Returns when the work has finished or the limit, if there is one, has passed; the work goes on.
+QCoro::Task<> waitAtMost(QFuture<void> work, std::optional<std::chrono::seconds> limit, std::stop_token stop);
+
+/// Awaits work that cannot itself be stopped, such as a key ring that waits for the user to unlock it.
+template <typename T> QCoro::Task<T> untilStopped(QFuture<T> answer, std::stop_token stop)
+{
+    co_await waitAtMost(QFuture<void>(answer), std::nullopt, stop);
+    co_return co_await asTask(answer);
+}
