@@ -1,11 +1,12 @@
 #include "grid/GridContextMenu.h"
 
 #include "ui/Symbols.h"
+#include "ui/MenuItems.h"
 
-/// In a menu "&" marks a mnemonic, a tab begins the shortcut, and nothing limits the width.
+/// Nothing else limits the width of a menu.
 static QString menuText(const QString &text, const QMenu &menu)
 {
-    return menu.fontMetrics().elidedText(text, Qt::ElideRight, 480).replace('&', "&&").replace('\t', ' ');
+    return plainTitle(menu.fontMetrics().elidedText(text, Qt::ElideRight, 480));
 }
 
 GridContextMenu::GridContextMenu(const std::optional<Cell> &cell, QWidget *parent) : QMenu(parent)

@@ -7,11 +7,11 @@
 #include <QMenu>
 #include <QRegularExpression>
 
+QString plainTitle(QString title) { return title.replace(QRegularExpression(R"(\R|\t)"), " ").replace('&', "&&"); }
+
 void addMenuItem(QMenu &menu, const QString &symbolName, const QString &title, std::function<void()> action)
 {
-    // In a menu "&" marks a key and a tab begins the shortcut.
-    const QString text = QString(title).replace(QRegularExpression(R"(\R|\t)"), " ").replace('&', "&&");
-    menu.addAction(symbolName.isEmpty() ? QIcon() : symbol(symbolName), text, &menu, std::move(action));
+    menu.addAction(symbolName.isEmpty() ? QIcon() : symbol(symbolName), plainTitle(title), &menu, std::move(action));
 }
 
 void addCopyItem(QMenu &menu, const QString &symbolName, const QString &title, const QString &text)

@@ -4,12 +4,12 @@
 #include "drift/views/DriftTexts.h"
 #include "platform/text/CountText.h"
 #include "ui/BNThemedView.h"
-#include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/MenuItems.h"
 #include "ui/Symbols.h"
 #include "ui/TextRun.h"
 #include "ui/controls/Badge.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QAbstractButton>
 #include <QContextMenuEvent>
@@ -35,7 +35,7 @@ DynamicColor colorOf(DriftDirection direction)
     }
 }
 
-class DriftDiffSentenceView final : public Label {
+class DriftDiffSentenceView final : public WrappingLabel {
 public:
     explicit DriftDiffSentenceView(const DriftItem &item) : m_color(colorOf(driftDirection({ item })))
     {
@@ -46,8 +46,6 @@ public:
         setTextFormat(Qt::RichText);
         setText(differenceSentenceHTML(item));
         setAccessibleName(QTextDocumentFragment::fromHtml(text()).toPlainText());
-        setWordWrap(true);
-        setMinimumWidth(1);
         setContentsMargins(textIndent, 6, inset, 6);
     }
 

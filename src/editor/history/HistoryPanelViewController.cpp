@@ -10,6 +10,7 @@
 #include "ui/controls/SearchField.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Alerts.h"
+#include "ui/MenuItems.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -180,7 +181,7 @@ void HistoryPanelViewController::showMenu(const HistoryEntry &entry, const QPoin
     menu->addAction(symbol("trash"), "Delete", this, [this, entry] { launch(deleteEntry(entry)); });
     if (entry.status == HistoryEntry::Status::error && entry.errorMessage) {
         menu->addSeparator();
-        menu->addAction(oneLinePreview(entry.errorMessage->simplified(), 120).replace('&', "&&"))->setEnabled(false);
+        menu->addAction(plainTitle(oneLinePreview(entry.errorMessage->simplified(), 120)))->setEnabled(false);
     }
     menu->popup(globalPlace);
 }

@@ -37,3 +37,9 @@ QString quotedWhereNeeded(const QString &name, DatabaseType type)
         || (type == DatabaseType::sqlite && isPlainForSQLite(name));
     return isPlain ? name : SQLMutationBuilder(type).quoteIdentifier(name);
 }
+
+QString withoutQuotes(QStringView quoted)
+{
+    const QChar quote = quoted.front();
+    return quoted.mid(1, quoted.size() - 2).toString().replace(QString(2, quote), quote);
+}

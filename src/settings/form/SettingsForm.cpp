@@ -3,6 +3,7 @@
 #include "ui/BNThemedView.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
+#include "ui/controls/WrappingLabel.h"
 
 using namespace DesignTokens;
 
@@ -85,11 +86,8 @@ void ChangingView::setContent(QWidget *content)
 
 Label *makeNote(const QString &text, DynamicColor color)
 {
-    auto *note = new Label(text, Font::caption(), color);
+    auto *note = new WrappingLabel(text, Font::caption(), color);
     note->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
-    note->setWordWrap(true);
-    // A long path has no place to break at, and must not widen the form.
-    note->setMinimumWidth(1);
     return note;
 }
 

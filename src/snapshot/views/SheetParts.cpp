@@ -23,14 +23,6 @@ QWidget *makeSheetHeading(const QString &symbolName, const QString &title, const
     return heading;
 }
 
-Label *makeWrappingLabel(const QString &text, const QFont &font, DynamicColor color)
-{
-    auto *label = new Label(text, font, color);
-    label->setWordWrap(true);
-    label->setMinimumWidth(1); // a long word must not widen the sheet
-    return label;
-}
-
 SymbolNote::SymbolNote(const QString &symbolName, const QString &text, DynamicColor color, const QFont &font)
     : m_label(new Label(text, font, color))
 {

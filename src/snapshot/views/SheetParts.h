@@ -8,9 +8,6 @@
 /// The head of a sheet without a title of its own; for `Sheet::addTitleControl`.
 QWidget *makeSheetHeading(const QString &symbolName, const QString &title, const QString &subtitle);
 
-/// Takes the width that there is, and as many lines as it then needs.
-Label *makeWrappingLabel(const QString &text, const QFont &font, DesignTokens::DynamicColor color);
-
 /// A text behind a symbol, both in one colour.
 class SymbolNote final : public QWidget {
 public:

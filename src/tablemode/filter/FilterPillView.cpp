@@ -2,6 +2,7 @@
 
 #include "ui/Labels.h"
 #include "ui/Look.h"
+#include "ui/MenuItems.h"
 
 #include <QBoxLayout>
 #include <QPainter>
@@ -25,9 +26,8 @@ FilterPillView::FilterPillView(const FilterCondition &filter, QWidget *parent) :
     edit->setFlat(true);
     edit->setProperty("small", true);
     edit->setFont(Font::small());
-    edit->setText(edit->fontMetrics()
-                      .elidedText(QString(text).replace('\n', ' '), Qt::ElideMiddle, widestText)
-                      .replace('&', "&&"));
+    edit->setText(
+        plainTitle(edit->fontMetrics().elidedText(QString(text).replace('\n', ' '), Qt::ElideMiddle, widestText)));
     edit->setToolTip(plainToolTip(text));
     connect(edit, &QPushButton::clicked, this, &FilterPillView::editRequested);
     layOut(edit, 0);

@@ -2,10 +2,8 @@
 
 #include <QTextDocument>
 
-MessageLabel::MessageLabel(const QFont &font, DesignTokens::DynamicColor color) : Label({}, font, color)
+MessageLabel::MessageLabel(const QFont &font, DesignTokens::DynamicColor color) : WrappingLabel({}, font, color)
 {
-    setWordWrap(true);
-    setMinimumWidth(1);
     setTextInteractionFlags(Qt::TextSelectableByMouse);
 }
 

@@ -1,6 +1,7 @@
 #include "ui/forms/FormRow.h"
 
 #include "ui/Labels.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QBoxLayout>
 
@@ -9,7 +10,7 @@ using namespace DesignTokens;
 constexpr int titleWidth = 108;
 constexpr int titleGap = 12;
 
-FormRow::FormRow(const QString &title, const QWidgetList &controls) : m_message(new Label({}, Font::caption()))
+FormRow::FormRow(const QString &title, const QWidgetList &controls) : m_message(new WrappingLabel({}, Font::caption()))
 {
     auto *titleLabel = new Label(title);
     titleLabel->setAlignment(Qt::AlignRight | Qt::AlignVCenter);
@@ -26,10 +27,7 @@ FormRow::FormRow(const QString &title, const QWidgetList &controls) : m_message(
     if (!controls.first()->sizePolicy().expandingDirections().testFlag(Qt::Horizontal))
         line->addStretch();
 
-    m_message->setWordWrap(true);
     m_message->setContentsMargins(titleWidth + titleGap, 0, 0, 0);
-    // A long path has no place to break at, and must not widen the form.
-    m_message->setMinimumWidth(1);
     m_message->hide();
 
     auto *layout = new QVBoxLayout(this);

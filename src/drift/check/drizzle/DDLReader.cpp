@@ -1,6 +1,7 @@
 #include "drift/check/drizzle/DDLReader.h"
 
 #include "platform/text/Characters.h"
+#include "model/sql/SQLNames.h"
 
 #include <QStringTokenizer>
 
@@ -9,12 +10,6 @@ namespace {
 using Kind = SQLToken::Kind;
 
 constexpr qsizetype quotedCharacters = 240;
-
-QString unquoted(QStringView text)
-{
-    const QChar quote = text.front();
-    return text.sliced(1, text.size() - 2).toString().replace(QString(2, quote), quote);
-}
 
 QString nameOfUnterminated(const SQLToken &token)
 {
@@ -106,7 +101,7 @@ QString DDLReader::takeIdentifier()
     if (atEnd() || (m_rest[0].kind != Kind::word && m_rest[0].kind != Kind::quotedName))
         throw invalid();
     const SQLToken &token = std::exchange(m_rest, m_rest.subspan(1)).front();
-    return token.kind == Kind::word ? token.text.toString().toLower() : unquoted(token.text);
+    return token.kind == Kind::word ? token.text.toString().toLower() : withoutQuotes(token.text);
 }
 
 QualifiedName DDLReader::takeQualifiedName(const QString &usualSchema)
@@ -123,7 +118,7 @@ QString DDLReader::takeStringLiteral()
 {
     if (m_rest.size() != 1 || !m_rest[0].text.startsWith('\''))
         throw invalid();
-    return unquoted(std::exchange(m_rest, {}).front().text);
+    return withoutQuotes(std::exchange(m_rest, {}).front().text);
 }
 
 QList<DDLReader> DDLReader::takeList()

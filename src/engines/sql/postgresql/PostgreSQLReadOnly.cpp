@@ -1,6 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 
 #include "model/sql/SQLLexer.h"
+#include "model/sql/SQLNames.h"
 
 using Tokens = QList<SQLToken>;
 
@@ -30,7 +31,7 @@ QString nameOf(const SQLToken &token)
     if (token.kind == SQLToken::Kind::word)
         return QString::fromUtf8(token.text.toUtf8().toLower());
     if (token.kind == SQLToken::Kind::quotedName && token.isTerminated)
-        return token.text.sliced(1).chopped(1).toString().replace("\"\"", "\"");
+        return withoutQuotes(token.text);
     return {};
 }
 

@@ -1,6 +1,7 @@
 #include "snapshot/copy/privacy/RelatedColumns.h"
 
 #include "model/sql/SQLLexer.h"
+#include "model/sql/SQLNames.h"
 
 QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relationships)
 {
@@ -38,7 +39,7 @@ QStringList columnsComputedFrom(const TableInfo &table, const ColumnDefinition &
             continue;
         QString name = token.text.toString();
         if (token.kind == SQLToken::Kind::quotedName)
-            name = name.sliced(1).chopped(1).replace("\"\"", "\"");
+            name = withoutQuotes(token.text);
         else if (token.kind != SQLToken::Kind::word)
             continue;
         if (table.column(name) && !names.contains(name))

@@ -2,24 +2,19 @@
 
 #include "connections/ConnectionSession.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
-#include "model/editing/SQLMutationBuilder.h"
 #include "platform/Await.h"
 #include "snapshot/copy/DevelopmentDatabase.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
 #include "platform/Stopping.h"
+#include "snapshot/copy/planning/SnapshotSQL.h"
 
 namespace {
 
 using Engine = std::shared_ptr<PostgreSQLEngine>;
 using Failure = LocalSnapshotProvisioningError;
 
-QString identifier(const QString &name) { return SQLMutationBuilder(DatabaseType::postgresql).quoteIdentifier(name); }
-
-QString literal(const QString &text)
-{
-    return SQLMutationBuilder(DatabaseType::postgresql).literal(DatabaseValue::text(text));
-}
+QString literal(const QString &text) { return sqlLiteral(DatabaseValue::text(text)); }
 
 QString databaseName(const QUuid &snapshotID)
 {
@@ -61,7 +56,7 @@ QCoro::Task<> dropDatabase(Engine engine, QString name)
         co_await asTask(engine->executeCommand("SELECT pg_terminate_backend(pid) FROM pg_stat_activity WHERE datname = "
                                                + literal(name)));
     co_await asTask(
-        engine->executeCommand("DROP DATABASE IF EXISTS " + identifier(name) + (knowsForce ? " WITH (FORCE)" : "")));
+        engine->executeCommand("DROP DATABASE IF EXISTS " + sqlIdentifier(name) + (knowsForce ? " WITH (FORCE)" : "")));
 }
 
 QCoro::Task<> createDatabase(Engine engine, QUuid snapshotID, int sourceMajorVersion, QSet<QString> extensions,
@@ -76,9 +71,9 @@ QCoro::Task<> createDatabase(Engine engine, QUuid snapshotID, int sourceMajorVer
         if (const QStringList missing = co_await fetchMissingExtensions(engine, extensions, stop); !missing.isEmpty())
             throw Failure::unsupportedLocalExtensions(missing);
         // These two are not stopped: nobody would know whether the database is there, or whose it is.
-        co_await asTask(engine->executeCommand("CREATE DATABASE " + identifier(name)));
+        co_await asTask(engine->executeCommand("CREATE DATABASE " + sqlIdentifier(name)));
         isCreated = true;
-        co_await asTask(engine->executeCommand("COMMENT ON DATABASE " + identifier(name) + " IS "
+        co_await asTask(engine->executeCommand("COMMENT ON DATABASE " + sqlIdentifier(name) + " IS "
                                                + literal(ownershipComment(snapshotID))));
         throwIfStopped(stop);
         co_return;

@@ -11,6 +11,7 @@
 #include "ui/controls/ConnectionStatusDotView.h"
 #include "ui/forms/FormBindings.h"
 #include "ui/controls/InlineButton.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QGroupBox>
 
@@ -118,7 +119,7 @@ QWidget *makeRelatedDataBox(const LocalSnapshotViewModel &model)
     QVBoxLayout *column = makeBoxColumn(box);
     column->addLayout(totals);
     column->addWidget(
-        makeWrappingLabel("Starting from " + model.root().table.description()
+        new WrappingLabel("Starting from " + model.root().table.description()
                               + ". Brindle follows foreign keys so the local row keeps the context it needs.",
                           Font::caption(), Color::secondaryLabel));
     column->addWidget(details);
@@ -150,7 +151,7 @@ QWidget *makePrivacyBox(LocalSnapshotViewModel &model)
                           0, Qt::AlignLeft);
         column->addWidget(rows);
     }
-    column->addWidget(makeWrappingLabel(
+    column->addWidget(new WrappingLabel(
         "Local de-identification reduces accidental exposure. It is not a guarantee of legal anonymization.",
         Font::caption(), Color::tertiaryLabel));
     return box;

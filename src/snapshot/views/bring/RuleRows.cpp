@@ -4,6 +4,7 @@
 #include "snapshot/views/bring/BoxParts.h"
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/Layouts.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QBasicTimer>
 #include <QComboBox>
@@ -35,7 +36,7 @@ QWidget *makeRuleRow(LocalSnapshotViewModel &model, const SensitiveColumnCandida
     auto *line = new QWidget;
     QHBoxLayout *row = flushRow(line);
     row->setSpacing(spacing);
-    row->addWidget(makeTitleWithNote(name, makeWrappingLabel(candidate.reason, Font::caption(), Color::secondaryLabel)),
+    row->addWidget(makeTitleWithNote(name, new WrappingLabel(candidate.reason, Font::caption(), Color::secondaryLabel)),
                    1);
     row->addWidget(picker, 0, Qt::AlignTop);
     return line;

@@ -8,6 +8,7 @@
 #include "ui/Symbols.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/forms/FormBindings.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QPushButton>
 
@@ -33,7 +34,7 @@ QVBoxLayout *makeCentredColumn(QWidget *screen)
 
 Label *addCentredLabel(QVBoxLayout *column, const QString &text, const QFont &font, DynamicColor color)
 {
-    Label *label = makeWrappingLabel(text, font, color);
+    Label *label = new WrappingLabel(text, font, color);
     label->setAlignment(Qt::AlignHCenter);
     column->addWidget(label);
     return label;

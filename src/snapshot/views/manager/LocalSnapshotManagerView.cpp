@@ -9,6 +9,7 @@
 #include "ui/Layouts.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/overlays/Alerts.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QGroupBox>
 #include <QPushButton>
@@ -207,7 +208,7 @@ QWidget *LocalSnapshotManagerView::makeOrphansBox(const QList<OrphanLocalSnapsho
     auto *rows = new QVBoxLayout(box);
     rows->setSpacing(12);
     rows->addWidget(
-        makeWrappingLabel("These Docker resources are owned by Brindle but no longer belong to a saved Local Snapshot.",
+        new WrappingLabel("These Docker resources are owned by Brindle but no longer belong to a saved Local Snapshot.",
                           Font::caption(), Color::secondaryLabel));
     for (const OrphanLocalSnapshotResource &orphan : orphans)
         rows->addWidget(makeOrphanRow(orphan));
