@@ -4,8 +4,8 @@
 #include "platform/Await.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
-#include "platform/UUID.h"
 #include "platform/Stopping.h"
+#include "platform/UUID.h"
 
 namespace {
 

@@ -1,7 +1,7 @@
 #include "connections/ConnectionSession.h"
 
-#include "engines/mongo/driver/MongoClient.h"
 #include "engines/mongo/MongoEngine.h"
+#include "engines/mongo/driver/MongoClient.h"
 #include "engines/mongo/driver/MongoURI.h"
 #include "engines/sql/mysql/MySQLEngine.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"

@@ -6,11 +6,11 @@
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
+#include "ui/MenuItems.h"
 #include "ui/Symbols.h"
 #include "ui/controls/SearchField.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Alerts.h"
-#include "ui/MenuItems.h"
 
 #include <QApplication>
 #include <QClipboard>

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "engines/mongo/documents/MongoBSONDocument.h"
 #include "engines/mongo/MongoCapabilities.h"
 #include "engines/mongo/MongoCollectionEntry.h"
+#include "engines/mongo/documents/MongoBSONDocument.h"
 #include "engines/mongo/shell/MongoRequest.h"
 #include "model/connection/Connection.h"
 #include "model/engine/EngineQueue.h"

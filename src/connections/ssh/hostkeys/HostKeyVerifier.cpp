@@ -1,7 +1,7 @@
 #include "connections/ssh/hostkeys/HostKeyVerifier.h"
 
-#include "connections/ssh/hostkeys/HostKeyStore.h"
 #include "connections/ssh/SSHTunnelError.h"
+#include "connections/ssh/hostkeys/HostKeyStore.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
 #include "platform/Stopping.h"

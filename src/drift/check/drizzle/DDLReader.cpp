@@ -1,7 +1,7 @@
 #include "drift/check/drizzle/DDLReader.h"
 
-#include "platform/text/Characters.h"
 #include "model/sql/SQLNames.h"
+#include "platform/text/Characters.h"
 
 #include <QStringTokenizer>
 

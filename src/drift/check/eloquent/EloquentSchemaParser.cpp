@@ -4,8 +4,8 @@
 #include "drift/check/eloquent/MigrationReplay.h"
 #include "drift/check/source/SourceCode.h"
 #include "drift/check/source/SourceFiles.h"
-#include "platform/text/Characters.h"
 #include "platform/Stopping.h"
+#include "platform/text/Characters.h"
 
 #include <QDir>
 #include <QRegularExpression>

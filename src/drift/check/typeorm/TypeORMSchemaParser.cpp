@@ -4,8 +4,8 @@
 #include "drift/check/typeorm/Refusal.h"
 #include "drift/check/typeorm/Relations.h"
 #include "drift/check/typeorm/SupportedSetup.h"
-#include "platform/process/Shell.h"
 #include "platform/Stopping.h"
+#include "platform/process/Shell.h"
 
 using namespace typeorm;
 

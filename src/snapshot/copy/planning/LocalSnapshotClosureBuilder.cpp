@@ -1,7 +1,7 @@
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
 
-#include "snapshot/copy/planning/Padding.h"
 #include "platform/Stopping.h"
+#include "snapshot/copy/planning/Padding.h"
 
 #include <QCryptographicHash>
 #include <set>

@@ -3,11 +3,11 @@
 #include "connections/ConnectionSession.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "platform/Await.h"
+#include "platform/Stopping.h"
 #include "snapshot/copy/DevelopmentDatabase.h"
+#include "snapshot/copy/planning/SnapshotSQL.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
-#include "platform/Stopping.h"
-#include "snapshot/copy/planning/SnapshotSQL.h"
 
 namespace {
 

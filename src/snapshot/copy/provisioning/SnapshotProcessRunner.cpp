@@ -1,11 +1,11 @@
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
 
 #include "platform/Await.h"
+#include "platform/Stopping.h"
 #include "platform/process/ChildProcess.h"
 #include "platform/process/Docker.h"
 #include "platform/process/Shell.h"
 #include "platform/text/Redaction.h"
-#include "platform/Stopping.h"
 
 #include <QFileInfo>
 #include <QRegularExpression>

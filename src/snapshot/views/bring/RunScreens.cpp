@@ -6,9 +6,9 @@
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
+#include "ui/controls/WrappingLabel.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/forms/FormBindings.h"
-#include "ui/controls/WrappingLabel.h"
 
 #include <QPushButton>
 

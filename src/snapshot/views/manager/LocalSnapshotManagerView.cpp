@@ -7,9 +7,9 @@
 #include "snapshot/views/manager/ManagedSnapshotRow.h"
 #include "ui/BNThemedView.h"
 #include "ui/Layouts.h"
+#include "ui/controls/WrappingLabel.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/overlays/Alerts.h"
-#include "ui/controls/WrappingLabel.h"
 
 #include <QGroupBox>
 #include <QPushButton>

@@ -2,9 +2,9 @@
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "platform/Await.h"
+#include "platform/Stopping.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
-#include "platform/Stopping.h"
 
 #include <QCoroTimer>
 #include <QDeadlineTimer>

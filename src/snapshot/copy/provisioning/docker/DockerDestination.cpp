@@ -1,8 +1,9 @@
 #include "snapshot/copy/provisioning/docker/DockerDestination.h"
 
-#include "platform/RandomBytes.h"
 #include "connections/ConnectionSession.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "platform/RandomBytes.h"
+#include "platform/Stopping.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
@@ -10,7 +11,6 @@
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 #include "snapshot/copy/provisioning/docker/DockerOwnership.h"
-#include "platform/Stopping.h"
 
 #include <QRandomGenerator>
 #include <QRegularExpression>

@@ -1,0 +1,25 @@
+#include "app/terminal/TerminalTabViewController.h"
+
+#include "platform/Await.h"
+#include "terminal/TerminalCoordinator.h"
+#include "terminal/TerminalPane.h"
+#include "ui/Layouts.h"
+
+using namespace std::chrono_literals;
+
+TerminalTabViewController::TerminalTabViewController(const TabModel &tab, TabsCoordinator &tabs,
+                                                     TerminalCoordinator &coordinator)
+    : TabViewController(tab, tabs),
+      m_coordinator(coordinator),
+      m_pane(new TerminalPane(coordinator, TerminalPane::Place::tab))
+{
+    m_pane->attach(kind().sessionID());
+    stackFlush(this, { m_pane });
+    setFocusProxy(m_pane);
+}
+
+void TerminalTabViewController::didClose()
+{
+    m_pane->detachCurrent(); // else, when it is deleted, it takes the keyboard from a terminal that has moved on
+    launch(m_coordinator.closeSession(kind().sessionID(), 100ms));
+}
