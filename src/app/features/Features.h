@@ -7,5 +7,5 @@
 ///
 /// A capability is one file of this folder with one function, which Features.cpp names:
 ///
-///     void addDiagrams(Services &services, MainWindowController &window)
+///     void addNotebooks(Services &services, MainWindowController &window)
 void addFeatures(Services &services, MainWindowController &window);

@@ -9,9 +9,9 @@
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
 #include "ui/controls/ConnectionStatusDotView.h"
-#include "ui/forms/FormBindings.h"
 #include "ui/controls/InlineButton.h"
 #include "ui/controls/WrappingLabel.h"
+#include "ui/forms/FormBindings.h"
 
 #include <QGroupBox>
 
