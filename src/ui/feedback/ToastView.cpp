@@ -73,8 +73,7 @@ void ToastView::paintEvent(QPaintEvent *)
     Look::drawShadow(painter, card, radius);
     Look::drawPanel(painter, card, Color::popoverBackground, Color::controlBorder, radius);
 
-    const QString symbolName
-        = std::array { "checkmark.circle.fill", "info.circle.fill", "arrow.down.circle.fill" }.at(size_t(m_style));
+    const QString symbolName = std::array { "checkmark.circle.fill", "info.circle.fill" }.at(size_t(m_style));
     drawSymbol(painter, { card.left() + 12, card.top(), Metric::icon, card.height() }, symbolName,
                m_style == ToastStyle::success ? Color::systemGreen : Color::accent);
 
