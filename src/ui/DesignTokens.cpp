@@ -52,7 +52,6 @@ QFont title() { return system(16, QFont::Medium); }
 QFont monoCaption() { return monospaced(11); }
 QFont monoSmall() { return monospaced(12); }
 QFont code() { return monospaced(13); }
-QFont editor() { return monospaced(14); }
 
 }
 
