@@ -39,7 +39,7 @@ if(BRINDLE_TESTS)
         else()
             add_test(NAME ${NAME} COMMAND test-${NAME})
         endif()
-        set_tests_properties(${NAME} PROPERTIES TIMEOUT 900)
+        set_tests_properties(${NAME} PROPERTIES TIMEOUT 1800) # waiting for the container engine counts too
     endforeach()
     add_custom_target(test-installing DEPENDS programs)
     add_test(NAME installing COMMAND ${CMAKE_SOURCE_DIR}/tests/installing ${CMAKE_BINARY_DIR} ${BRINDLE_CACHE})

@@ -88,11 +88,14 @@ void BringToLocal::choose(const QString &destination)
 
 QComboBox *BringToLocal::rulePicker(const QString &column) const
 {
-    for (QComboBox *picker : sheet->findChildren<QComboBox *>()) {
-        if (picker->accessibleName() == "Privacy rule for public." + column)
-            return picker;
-    }
-    throw Error("There is no rule for " + column + " in: " + shownText());
+    const auto find = [&]() -> QComboBox * {
+        const auto pickers = sheet->findChildren<QComboBox *>();
+        const auto found = std::ranges::find(pickers, "Privacy rule for public." + column, &QWidget::accessibleName);
+        return found == pickers.end() ? nullptr : *found;
+    };
+    if (!eventually(find)) // the rows come a few at a time
+        throw Error("There is no rule for " + column + " in: " + shownText());
+    return find();
 }
 
 void BringToLocal::create()
