@@ -75,7 +75,8 @@ QCoro::Task<QList<DockerVolumeInfo>> listSnapshotVolumes(QString docker, std::st
 
 QCoro::Task<QHash<QString, qint64>> volumeDiskUsage(QString docker, std::stop_token stop)
 {
-    const QString report = co_await runDocker(docker, { "system", "df", "-v", "--format", "json" }, 30s, stop);
+    // Debian 12's client knows no format called "json".
+    const QString report = co_await runDocker(docker, { "system", "df", "-v", "--format", "{{json .}}" }, 30s, stop);
     QHash<QString, qint64> sizes;
     try {
         const Json volumes = parseJson(report.toUtf8()).at("Volumes");
