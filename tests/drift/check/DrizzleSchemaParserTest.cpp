@@ -67,12 +67,27 @@ TEST(Drizzle, TellsWhyTheRealKitGivesNothingToCompare)
 {
     EXPECT_THAT(failureIn(projectWithKit({ { "schema.ts", "import './gone';" } })),
                 testing::AllOf(HasSubstr("drizzle-kit export failed: "), HasSubstr("./gone")));
-    EXPECT_THAT(failureIn(projectWithKit(
-                    { { "drizzle.config.ts", "export default { schema: 'schema.ts', casing: 'snake_case' }" },
-                      { "schema.ts",
-                        "import { pgTable, text } from 'drizzle-orm/pg-core';\n"
-                        "export const users = pgTable('users', { firstName: text() });" } })),
-                HasSubstr("the name of users.firstName is not known"));
+}
+
+TEST(Drizzle, NamesColumnsByTheCasingOfTheConfiguration)
+{
+    const QByteArray configuration = "export default { schema: 'schema.ts', casing: 'snake_case' }";
+    const QByteArray schema = "import { pgTable, text } from 'drizzle-orm/pg-core';\n"
+                              "export const users = pgTable('users', { firstName: text(), lastName: text('Last') });";
+    const QString root = projectWithKit({ { "drizzle.config.ts", configuration }, { "schema.ts", schema } });
+    EXPECT_EQ(outline(parseProject("Drizzle", { root }).tables), "users(first_name text?, Last text?)");
+    EXPECT_EQ(QDir(root).entryList(QDir::AllEntries | QDir::NoDotAndDotDot),
+              (QStringList { "drizzle.config.ts", "schema.ts" }));
+
+    EXPECT_THAT(
+        failureIn(projectWithKit({ { "drizzle.config.ts", configuration }, { "schema.ts", "import './gone';" } })),
+        HasSubstr("./gone"));
+
+    const QByteArray other = "export default { schema: 'schema.ts', introspect: { casing: 'preserve' } }";
+    EXPECT_EQ(
+        outline(parseProject("Drizzle", { projectWithKit({ { "drizzle.config.ts", other }, { "schema.ts", schema } }) })
+                    .tables),
+        "users(firstName text?, Last text?)");
 }
 
 TEST(Drizzle, FindsTheSchemaOrSaysWhatIsMissing)
@@ -89,6 +104,8 @@ TEST(Drizzle, FindsTheSchemaOrSaysWhatIsMissing)
         { { { "drizzle.config.ts", "export default { schema: ['a.ts'] }" } }, "schema arrays are not supported" },
         { { { "drizzle.config.ts", "export default { schema: `${folder}/a.ts` }" } },
           "must contain a literal schema path" },
+        { { { "drizzle.config.ts", "export default { schema: 'a.ts', casing: CASING }" } },
+          "must contain a literal casing" },
         { { { "schema.ts", "" } }, "Project-local drizzle-kit was not found" },
         { { { "schema.ts", "" }, { "node_modules/drizzle-kit/package.json", R"({"bin": "../../schema.ts"})" } },
           "Project-local drizzle-kit was not found" },

@@ -1,5 +1,6 @@
 #include "drift/check/drizzle/DrizzleKitExporter.h"
 
+#include "drift/check/source/SourceFiles.h"
 #include "platform/Files.h"
 #include "platform/json/Json.h"
 #include "platform/process/CLIProcess.h"
@@ -9,6 +10,7 @@
 
 #include <QDir>
 #include <QRegularExpression>
+#include <QTemporaryDir>
 
 namespace {
 
@@ -71,7 +73,7 @@ QString extractVersion(const QString &output)
 
 }
 
-QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, QString projectRoot,
+QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, QString projectRoot, QString casing,
                                                             std::stop_token stop)
 {
     const QString entry = locateBinary(projectRoot);
@@ -87,10 +89,20 @@ QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, 
                        .stdoutLimit = 64 << 10 };
     const QString version = extractVersion(validatedOutput(co_await runCLIProcess(kit, stop)));
 
+    const QTemporaryDir migrations;
     kit.arguments = { entry, "export", "--dialect=postgresql", "--schema=" + schemaPath };
+    // The export pays no heed to the casing; a first migration is the same SQL, and does.
+    if (!casing.isEmpty()) {
+        kit.arguments[1] = "generate";
+        kit.arguments << "--casing=" + casing << "--out=" + migrations.path();
+    }
     kit.stdoutLimit = 16 << 20;
     const auto run = co_await runCLIProcess(kit, stop);
-    const QString sql = validatedOutput(run);
+    QString sql = validatedOutput(run);
+    if (!casing.isEmpty()) {
+        const QStringList names = QDir(migrations.path()).entryList({ "*.sql" });
+        sql = names.isEmpty() ? QString() : readSourceText(migrations.filePath(names.first()));
+    }
     if (!sql.trimmed().isEmpty())
         co_return { sql, version, schemaPath };
     // It exits with 0 even when it cannot load the schema.

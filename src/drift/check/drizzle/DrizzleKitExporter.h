@@ -20,7 +20,9 @@ public:
 namespace DrizzleKitExporter {
 
 /// Has the project's own drizzle-kit, never a global one, print the schema as PostgreSQL DDL. That runs the project's
-/// code, so it gets no variable that looks like a credential. Also throws CLIProviderError.
-QCoro::Task<DrizzleKitExport> exportSQL(QString schemaPath, QString projectRoot, std::stop_token stop = {});
+/// code, so it gets no variable that looks like a credential. `casing` is how columns without a name of their own are
+/// named after their keys; empty for just so. Also throws CLIProviderError.
+QCoro::Task<DrizzleKitExport> exportSQL(QString schemaPath, QString projectRoot, QString casing = {},
+                                        std::stop_token stop = {});
 
 }

@@ -3,7 +3,6 @@
 #include "drift/check/drizzle/DrizzleKitExporter.h"
 #include "drift/check/drizzle/PostgreSQLDDLParser.h"
 #include "drift/check/source/ConfigOption.h"
-#include "drift/check/source/Identifiers.h"
 #include "drift/check/source/SourceCode.h"
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
@@ -14,7 +13,6 @@ namespace {
 
 struct Configuration {
     QString schemaPath;
-    /// How columns without a name of their own are named after their keys; empty for just so.
     QString casing = {};
 };
 
@@ -28,7 +26,12 @@ Configuration readConfigurationFile(const QString &path)
     const QString schemaPath = stringValue(schema).value_or("");
     if (schemaPath.isEmpty())
         throw ORMSchemaParserError::parseError("drizzle.config must contain a literal schema path");
-    return { schemaPath, stringValue(configOption(code.tokens(), u"casing")).value_or("") };
+    const SourceTokens casing = configOption(code.tokens(), u"casing");
+    if (!casing.empty() && !stringValue(casing))
+        throw ORMSchemaParserError::parseError("drizzle.config must contain a literal casing");
+    // `introspect` has one too, of other values.
+    const QString name = stringValue(casing).value_or("");
+    return { schemaPath, name == u"snake_case" || name == u"camelCase" ? name : QString() };
 }
 
 Configuration readConfiguration(const ORMProject &project)
@@ -47,21 +50,6 @@ Configuration readConfiguration(const ORMProject &project)
     throw ORMSchemaParserError::fileNotFound(file.filePath());
 }
 
-/// The export pays no heed to the casing, and does not tell a column's own name from one that the casing would change.
-void checkCasing(const QList<TableInfo> &tables, const QString &casing)
-{
-    for (const TableInfo &table : tables) {
-        for (const ColumnDefinition &column : table.columns) {
-            if ((casing == u"snake_case" && column.name != snakeCased(column.name))
-                || (casing == u"camelCase" && column.name != camelCased(column.name)))
-                throw ORMSchemaParserError::parseError(
-                    "drizzle-kit exports without the casing of drizzle.config, so the name of " + table.name + '.'
-                    + column.name
-                    + " is not known. Connection remains available, but Drift is disabled to avoid false positives.");
-        }
-    }
-}
-
 }
 
 QCoro::Task<ORMSchemaInfo> DrizzleSchemaParser::parse(ORMProject project, std::stop_token stop) const
@@ -71,7 +59,7 @@ QCoro::Task<ORMSchemaInfo> DrizzleSchemaParser::parse(ORMProject project, std::s
     const Configuration configuration
         = co_await asTask(runInBackground([project] { return readConfiguration(project); }));
     const DrizzleKitExport exported
-        = co_await DrizzleKitExporter::exportSQL(configuration.schemaPath, project.root, stop);
+        = co_await DrizzleKitExporter::exportSQL(configuration.schemaPath, project.root, configuration.casing, stop);
 
     ORMSchemaInfo info { .ormName = ormName,
                          .schemaFilePath = exported.schemaPath,
@@ -80,7 +68,6 @@ QCoro::Task<ORMSchemaInfo> DrizzleSchemaParser::parse(ORMProject project, std::s
                          .sourceVersion = exported.version };
     info.tables
         = co_await asTask(runInBackground([sql = exported.sql] { return PostgreSQLDDLParser::parseSchema(sql); }));
-    checkCasing(info.tables, configuration.casing);
     for (const TableInfo &table : std::as_const(info.tables))
         info.managedSchemas.insert(table.schema);
     co_return info;
