@@ -1,11 +1,12 @@
-import { Column, Entity, Index, JoinColumn, JoinTable, ManyToMany, ManyToOne, PrimaryColumn } from 'typeorm'
+import { Column, Entity, Generated, Index, JoinColumn, JoinTable, ManyToMany, ManyToOne, PrimaryColumn } from 'typeorm'
 import { BaseEntity, Content } from '../base'
 import { Legacy, User } from './accounts'
 
 @Entity()
 export class Tag extends BaseEntity {
     @Column() label!: string
-    @ManyToOne((type) => Tag) parent?: Tag
+    @ManyToOne('Tag') parent?: Tag
+    @ManyToMany(() => Tag) @JoinTable() related!: Tag[]
 }
 
 @Index(['written_by', 'title'], { unique: true })
@@ -58,6 +59,7 @@ export class BlogPost extends Content {
 export class Vote {
     @PrimaryColumn() postId!: number
     @PrimaryColumn() voterEmail!: string
+    @Column() @Generated('uuid') receipt!: string
 
     @ManyToOne(() => BlogPost)
     post!: BlogPost
