@@ -165,6 +165,11 @@ TEST(FindingTheDatabase, InDjangoProjects)
         { django("env = environ.Env()\nDATABASES = {'default': "
                  "env.db(default='postgis://u:p@far/a')}\nDATABASES['default']['NAME'] = 'b'"),
           "postgresql://u:p@far:5432/b" },
+        { django(postgreSQL
+                     + "if env.bool('LIVE', False) or config('STAGED', default=True, cast=bool):\n"
+                       "    DATABASES['default']['HOST'] = 'far'\n",
+                 { { ".env", "STAGED=off" } }),
+          "u:@near:5432/a" },
         { django("DATABASES = {'default': dj_database_url.parse('sqlite:///a.db')}", { { "a.db", "" } }),
           "local ~/a.db" },
         { django("DATABASES = {'default': dj_database_url.config()}"), "DATABASE_URL is not set" },

@@ -62,6 +62,16 @@ Value djangoDatabase(const Value &url)
     }
 }
 
+/// By the words on which the usual libraries agree.
+Value asBoolean(const Value &value)
+{
+    if (value.kind != Value::Kind::text)
+        return value;
+    const QString word = value.text.toLower();
+    const bool isTrue = isOneOf(word, { "true", "yes", "y", "on", "1" });
+    return isTrue || isOneOf(word, { "false", "no", "n", "off", "0", "" }) ? Value::ofBoolean(isTrue) : Value {};
+}
+
 /// `env("A")` and `config("A")` may have been told to turn the text into something else.
 Value converted(const Value &value, const Value &cast)
 {
@@ -71,6 +81,8 @@ Value converted(const Value &value, const Value &cast)
         = value.kind == Value::Kind::text && isOneOf(value.text.toLower(), { "false", "off", "no", "0" });
     if (cast.text == "int")
         return asNumber(value);
+    if (cast.text == "bool")
+        return asBoolean(value);
     return (cast.isNone() && !mayMeanFalse) || cast.text == "str" ? value : Value {};
 }
 
@@ -147,6 +159,8 @@ Value callFunction(const QString &name, const Value &arguments, const Reading &r
         return insistOnVariable();
     if (name == "env.int")
         return asNumber(insistOnVariable());
+    if (name == "env.bool")
+        return asBoolean(insistOnVariable());
     if (isOneOf(name, { "env", "config" }))
         return converted(insistOnVariable(), arguments["cast"]);
     if (name == "dj_database_url.parse")

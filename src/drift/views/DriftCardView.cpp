@@ -47,6 +47,9 @@ public:
         setText(differenceSentenceHTML(item));
         setAccessibleName(QTextDocumentFragment::fromHtml(text()).toPlainText());
         setContentsMargins(textIndent, 6, inset, 6);
+        // Two keys or indexes on the same columns may differ in the rest only.
+        if (item.status != DriftStatus::different)
+            setToolTip(plainToolTip(item.ormValue.value_or(item.dbValue.value_or(""))));
     }
 
 private:

@@ -133,6 +133,15 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
                              "app_home, app_person, maps_place" }));
 }
 
+TEST(DjangoSchemaParser, FixesWithTheProjectsOwnPython)
+{
+    const QString root = projectFolder({ { "app/models.py", "class A(Model): pass" } });
+    EXPECT_EQ(parsed(root).resolveCommand, "python3 manage.py makemigrations && python3 manage.py migrate");
+    QDir(root).mkpath(".venv/bin");
+    QFile::link("/bin/true", root + "/.venv/bin/python");
+    EXPECT_EQ(parsed(root).pullCommand, ".venv/bin/python manage.py inspectdb > models.py");
+}
+
 TEST(DjangoSchemaParser, RefusesWhatItCannotRead)
 {
     QByteArray endlessChain = "class C0(Model): pass\n";

@@ -4,10 +4,22 @@
 
 #include <QDir>
 
+/// The user's shell has not entered the project's environment, and Debian's own Python is no plain "python".
+static QString pythonOf(const QDir &project)
+{
+    for (const QString python : { ".venv/bin/python", "venv/bin/python", "env/bin/python" }) {
+        if (QFileInfo(project.filePath(python)).isExecutable())
+            return python;
+    }
+    return "python3";
+}
+
 ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
 {
     DjangoModels models(QDir(project.root).absolutePath(), project.databaseType, stop);
     ORMSchemaInfo schema = schemaInfo({}, models.modelFiles().value(0));
+    for (QString *command : { &schema.resolveCommand, &schema.pullCommand })
+        command->replace("python ", pythonOf(project.root) + ' ');
     QSet<QString> foreignTables = models.doubtfulTables();
 
     // A copy: following a relation may come upon a further class.
