@@ -3,6 +3,7 @@
 #include "support/Testing.h"
 #include "support/Widgets.h"
 #include "ui/Look.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QBoxLayout>
 
@@ -42,4 +43,16 @@ TEST(Labels, FollowTheAppearanceAlsoWhileHiddenOrWithoutAWindow)
         label->setEnabled(false);
         EXPECT_TRUE(isDrawnIn(label, Color::quaternaryLabel));
     }
+}
+
+TEST(Labels, AWrappingOneIsAsHighAsItsLinesUnderAnySizePolicy)
+{
+    QWidget window;
+    auto *column = new QVBoxLayout(&window);
+    auto *label = new WrappingLabel("Words that take more than a single line at this width, but not many more");
+    label->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Preferred);
+    column->addWidget(label);
+    column->addStretch();
+    showAndActivate(&window, 300, 600);
+    EXPECT_EQ(label->height(), label->heightForWidth(label->width()));
 }

@@ -13,4 +13,7 @@ public:
         setWordWrap(true);
         setMinimumWidth(1);
     }
+
+    /// QLabel notes this in its size policy, where setting another one would lose it.
+    bool hasHeightForWidth() const override { return true; }
 };
