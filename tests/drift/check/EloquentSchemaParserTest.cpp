@@ -76,6 +76,11 @@ TEST(Eloquent, ReplaysWhatAMigrationDoes)
         { "Schema::create('audit.logs', fn ($t) => $t->id());", "a(id bigint) logs(id bigint)" },
         { "if (Schema::hasTable('a')) { return; } Schema::drop('a');", "a(id bigint)" },
         { "DB::transaction(function () { Schema::rename('a', $this->name); });", "b(id bigint)" },
+        { onTable("foreach (['x', 'y'] as $name) { $t->text($name)->index($name); }"),
+          "a(id bigint, x text, y text; index x; index y)" },
+        { "$all = ['gone', 'a', 'id']; foreach ($all as $each) { if (!Schema::hasTable($each)) { continue; }"
+          "Schema::table($each, function ($each) { $each->date('x'); }); break; }",
+          "a(id bigint, x date)" },
         { "if (app()->isLocal()) { DB::table('a')->insert([]); } DB::statement('DROP TABLE a');", "a(id bigint)" },
     };
     for (const auto &[statements, expected] : cases)
@@ -105,7 +110,7 @@ TEST(Eloquent, DoesNotAnswerForTablesThatItKnowsOnlyInPart)
 TEST(Eloquent, RefusesWhatItCannotKnow)
 {
     const std::pair<QByteArray, std::string> cases[] {
-        { onTable("foreach (['x', 'y'] as $name) { $t->text($name); }"),
+        { onTable("foreach (['x', $y] as $name) { $t->text($name); }"),
           "cannot safely resolve the name $name in 1_change.php" },
         { "foreach ($all as $each) Schema::table($each, fn ($t) => $t->softDeletes());", "the name $each" },
         { onTable("$t->userstamps();"), "the call userstamps()" },

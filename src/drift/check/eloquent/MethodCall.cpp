@@ -2,6 +2,17 @@
 
 namespace eloquent {
 
+/// What `self::NAME`, `$this->name` or `$name` is called where it gets its value; empty for anything else.
+static QString declaredName(SourceTokens tokens)
+{
+    if (tokens.size() == 1 && tokens[0].isWord())
+        return tokens[0].text.toString();
+    if (tokens.size() == 3 && startsWith(tokens, { u"$this", u"->", u"" }))
+        return '$' + tokens[2].text.toString();
+    const bool isOwn = tokens.size() == 3 && (tokens[0].is(u"self") || tokens[0].is(u"static"));
+    return isOwn ? tokens[2].text.toString() : QString();
+}
+
 void Constants::collect(SourceTokens tokens)
 {
     for (size_t index = 0; index < tokens.size(); ++index) {
@@ -14,19 +25,16 @@ void Constants::collect(SourceTokens tokens)
             const QString name = (isProperty ? "$" : "") + rest[0].text.toString();
             const auto value = rest[3].is(u";") ? stringValue(rest.subspan(2, 1)) : std::nullopt;
             m_texts.insert(name, m_texts.value(name, value) == value ? value : std::nullopt);
+            const bool isList = rest[3].is(u";") && rest[2].isGroup('[') && !m_lists.contains(name);
+            m_lists.insert(name, isList ? rest.subspan(2, 1) : SourceTokens());
         }
     }
 }
 
 std::optional<QString> Constants::text(SourceTokens tokens) const
 {
-    if (tokens.size() == 1 && tokens[0].isWord())
-        return m_texts.value(tokens[0].text.toString());
-    if (tokens.size() == 3 && startsWith(tokens, { u"$this", u"->", u"" }))
-        return m_texts.value('$' + tokens[2].text.toString());
-    if (tokens.size() == 3 && (tokens[0].is(u"self") || tokens[0].is(u"static")))
-        return m_texts.value(tokens[2].text.toString());
-    return stringValue(tokens);
+    const QString name = declaredName(tokens);
+    return name.isEmpty() ? stringValue(tokens) : m_texts.value(name);
 }
 
 QString Constants::name(SourceTokens tokens) const
@@ -42,6 +50,21 @@ QStringList Constants::names(SourceTokens tokens) const
     for (const SourceTokens item : listItems(startsWith(tokens, { u"array", u"(" }) ? tokens.subspan(1) : tokens))
         values << name(item);
     return values;
+}
+
+std::optional<QStringList> Constants::list(SourceTokens tokens) const
+{
+    const SourceTokens written = m_lists.value(declaredName(tokens), tokens);
+    if (!startsWith(written, { u"[" }))
+        return std::nullopt;
+    QStringList texts;
+    for (const SourceTokens item : listItems(written)) {
+        const auto value = text(item);
+        if (!value)
+            return std::nullopt;
+        texts << *value;
+    }
+    return texts;
 }
 
 CallChain::CallChain(SourceTokens tokens)

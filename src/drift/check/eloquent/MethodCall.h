@@ -13,7 +13,8 @@ public:
     using Error::Error;
 };
 
-/// The texts that a file gives to its constants, properties and variables; nothing for one that is given two values.
+/// The texts, and lists of texts, that a file gives to its constants, properties and variables; nothing for one that is
+/// given two values.
 class Constants {
 public:
     explicit Constants(SourceTokens file) { collect(file); }
@@ -23,11 +24,20 @@ public:
     /// Of one name, or of each in a list. Both throw Unknowable.
     QString name(SourceTokens tokens) const;
     QStringList names(SourceTokens tokens) const;
+    /// Nothing unless every item of the list is known.
+    std::optional<QStringList> list(SourceTokens tokens) const;
+
+    /// For the variable of a loop.
+    void setText(QStringView variable, const std::optional<QString> &text)
+    {
+        m_texts.insert(variable.toString(), text);
+    }
 
 private:
     void collect(SourceTokens tokens);
 
     QHash<QString, std::optional<QString>> m_texts;
+    QHash<QString, SourceTokens> m_lists;
 };
 
 struct MethodCall {

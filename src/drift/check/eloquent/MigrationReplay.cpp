@@ -55,6 +55,9 @@ SourceTokens takeBody(SourceTokens &tokens)
     return std::exchange(tokens, tokens.subspan(std::min(length + 1, tokens.size()))).first(length);
 }
 
+/// Where a piece of code surely leads.
+enum class Flow { on, toNextRound, outOfLoop, outOfMethod };
+
 /// Where the replay stands.
 struct Scope {
     /// Inside a table's closure, with the variable that holds it there.
@@ -84,19 +87,19 @@ private:
         }
     }
 
-    /// Tells whether the code surely returns.
-    bool run(SourceTokens tokens, const Scope &scope)
+    Flow run(SourceTokens tokens, const Scope &scope)
     {
         const auto leave = qScopeGuard([this] { --m_depth; });
         ++m_depth;
         while (!tokens.empty()) {
             if (m_depth > deepestCalls || ++m_steps > mostSteps)
                 throw Unknowable("calls that go on without end");
-            if (startsWith(tokens, { u"return", u";" }))
-                return scope.doubt.isEmpty();
-            if (startsWith(tokens, { u"if", u"(" })) {
-                if (runBranches(tokens, scope))
-                    return true;
+            if (const Flow flow = jumpAt(tokens, scope); flow != Flow::on)
+                return flow;
+            if (startsWith(tokens, { u"if", u"(" }) || startsWith(tokens, { u"foreach", u"(" })) {
+                const Flow flow = tokens[0].is(u"if") ? runBranches(tokens, scope) : runLoop(tokens, scope);
+                if (flow != Flow::on)
+                    return flow;
             } else if (startsWith(tokens, { u"switch", u"(", u"{" }) || startsWith(tokens, { u"match", u"(", u"{" })) {
                 run(tokens[2].children, { scope.blueprint, scope.variable, sourceText(tokens.first(2)) });
                 tokens = tokens.subspan(3);
@@ -109,7 +112,42 @@ private:
                 tokens = tokens.subspan(1 + chain.tokenCount);
             }
         }
-        return false;
+        return Flow::on;
+    }
+
+    static Flow jumpAt(SourceTokens tokens, const Scope &scope)
+    {
+        for (const auto &[word, flow] : { std::pair { u"return", Flow::outOfMethod },
+                                          { u"continue", Flow::toNextRound },
+                                          { u"break", Flow::outOfLoop } }) {
+            if (startsWith(tokens, { word, u";" }) && scope.doubt.isEmpty())
+                return flow;
+        }
+        return Flow::on;
+    }
+
+    /// Takes a `foreach` off the front. It has one round for each text of a list that is known.
+    Flow runLoop(SourceTokens &tokens, const Scope &scope)
+    {
+        const QList<SourceTokens> sides = splitAt(tokens[1].children, u"as");
+        tokens = tokens.subspan(2);
+        const SourceTokens body = takeBody(tokens);
+        const auto texts = sides.size() == 2 && sides[1].size() == 1 ? m_constants.list(sides[0]) : std::nullopt;
+        if (!texts) {
+            run(body, scope);
+            return Flow::on;
+        }
+        const QStringView variable = sides[1][0].text;
+        const auto forget = qScopeGuard([&] { m_constants.setText(variable, std::nullopt); });
+        for (const QString &text : *texts) {
+            m_constants.setText(variable, text);
+            const Flow flow = run(body, scope);
+            if (flow == Flow::outOfMethod)
+                return flow;
+            if (flow == Flow::outOfLoop)
+                break;
+        }
+        return Flow::on;
     }
 
     /// What the first token holds: a block, or the arguments of a call that is none of ours.
@@ -128,9 +166,10 @@ private:
     }
 
     /// Takes an `if` with all its branches off the front.
-    bool runBranches(SourceTokens &tokens, Scope scope)
+    Flow runBranches(SourceTokens &tokens, Scope scope)
     {
-        bool isSettled = false, returns = false;
+        bool isSettled = false;
+        Flow flow = Flow::on;
         for (size_t keywords = 1; keywords > 0;) {
             const SourceToken &condition = tokens[keywords];
             tokens = tokens.subspan(keywords + 1);
@@ -138,7 +177,7 @@ private:
             if (const auto holds = evaluate(condition.children); !isSettled && holds != false) {
                 if (!holds)
                     scope.doubt = condition.text;
-                returns = run(body, scope);
+                flow = run(body, scope);
                 isSettled = holds.has_value();
             }
             keywords = startsWith(tokens, { u"elseif", u"(" }) ? 1
@@ -148,9 +187,9 @@ private:
         if (startsWith(tokens, { u"else" })) {
             tokens = tokens.subspan(1);
             if (const SourceTokens body = takeBody(tokens); !isSettled)
-                returns = run(body, scope);
+                flow = run(body, scope);
         }
-        return returns;
+        return flow;
     }
 
     /// Knows the questions that migrations commonly ask: for a table, for a column, for the driver.
@@ -292,7 +331,7 @@ private:
     }
 
     SchemaDraft &m_schema;
-    const Constants m_constants;
+    Constants m_constants;
     QHash<QString, Function> m_methods;
     int m_depth = 0;
     int m_steps = 0;
