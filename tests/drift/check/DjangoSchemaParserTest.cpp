@@ -157,6 +157,8 @@ TEST(DjangoSchemaParser, RefusesWhatItCannotRead)
         { "class A(Model):\n b = TextField()\n c =\n", unfinished },
         { "class A(Model):\n b = TextField()\nclass B(Model):\n # c", unfinished },
         { "class A(Model):\n b = TextField()\nclass B", unfinished },
+        { "class A(Model):\n b = TextField()\n c", unfinished },
+        { "class A(Model):\n b = TextField()\n c = models.TextF", unfinished },
         { "\xFF\xFE", "Failed to parse schema: Cannot read ROOT/app/models.py: it is not UTF-8 text" },
         { "class A(Model):\n class Meta:\n  db_table = f'{PREFIX}_a'",
           "Failed to parse schema: ROOT/app/models.py, class A: db_table must be a literal text" },

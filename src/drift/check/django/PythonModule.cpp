@@ -56,14 +56,20 @@ PythonClass readClass(const PythonModule &module, SourceTokens head, Lines body,
     return read;
 }
 
-/// Whether no Python file can end in this line.
+/// Whether no Python file can end in this line, or would have a reason to.
 bool isUnfinished(SourceTokens line)
 {
+    static const QStringList wholeStatements { "pass", "return", "continue", "break", "raise", "yield" };
     const SourceToken &last = line.back();
     const bool isHead = line[0].is(u"class") || line[0].is(u"def");
     const bool followsNumber = line.size() > 1 && line[line.size() - 2].kind == SourceToken::Kind::number; // "1."
-    return last.is(u":") || last.is(u"=") || (last.is(u".") && !followsNumber) || last.is(u"import") || line[0].is(u"@")
-        || (isHead && std::ranges::none_of(line, [](const SourceToken &token) { return token.is(u":"); }));
+    if (last.is(u":") || last.is(u"=") || (last.is(u".") && !followsNumber) || last.is(u"import") || line[0].is(u"@")
+        || (isHead && std::ranges::none_of(line, [](const SourceToken &token) { return token.is(u":"); })))
+        return true;
+    // `titl`, and `title = models.CharF`, but not `on_delete = models.CASCADE`
+    const QStringList assigned = line.size() > 2 ? dottedName(line.subspan(2)) : QStringList();
+    return (!dottedName(line).isEmpty() && !wholeStatements.contains(last.text))
+        || (line.size() > 2 && line[1].is(u"=") && assigned.value(0) == u"models" && !assigned.last().isUpper());
 }
 
 void readImport(PythonModule &module, SourceTokens line)
