@@ -114,23 +114,26 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
         { "retired/models.py", "class Old(Model): pass" },
         { "app/models.py",
           "from package import Dated, Page\n"
+          "class Kept(Model):\n log = HistoricalRecords(inherit=True)\n class Meta: abstract = True\n"
+          "class Word(Kept):\n texts = TranslatedFields(text=models.TextField())\n"
           "class Home(Page): pass\n"
           "class Person(Dated):\n boss = models.ForeignKey(settings.AUTH_USER_MODEL)\n age = models.IntegerField()" },
         { "venv/lib/other/models.py", "class Other(models.Model): pass" },
     }));
     const SQLTestDatabase database(
         sqlite,
-        "CREATE TABLE app_home (page_ptr_id integer);"
+        "CREATE TABLE app_home (page_ptr_id integer); CREATE TABLE app_word (id integer PRIMARY KEY NOT NULL);"
+        "CREATE TABLE app_historicalword (id integer); CREATE TABLE app_word_translation (id integer);"
         "CREATE TABLE app_person (id integer, dated text, boss_id integer NOT NULL REFERENCES app_person);"
         "CREATE TABLE maps_place (id integer PRIMARY KEY NOT NULL, spot text);"
         "CREATE INDEX boss ON app_person (boss_id)");
-    EXPECT_EQ(outline(schema), "app_person(boss_id>app_person, age) maps_place(id*)");
+    EXPECT_EQ(outline(schema), "app_word(id*) app_person(boss_id>app_person, age) maps_place(id*)");
     const DriftResult result = DriftComparator::compare(schema, wait(database.engine->fetchSchema()), sqlite);
     EXPECT_EQ(driftLines(result), QStringList { "app_person column age missingInDB" });
     EXPECT_EQ(result.notes,
               (QStringList { "Not compared, because the settings do not name their app: retired/models.py",
                              "Not fully compared, because not all of their definition can be read from your code: "
-                             "app_home, app_person, maps_place" }));
+                             "app_historicalword, app_home, app_person, app_word_translation, maps_place" }));
 }
 
 TEST(DjangoSchemaParser, FixesWithTheProjectsOwnPython)

@@ -107,6 +107,21 @@ TEST(Eloquent, DoesNotAnswerForTablesThatItKnowsOnlyInPart)
     }
 }
 
+TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
+{
+    const ORMSchemaInfo schema = parseProject(
+        "Eloquent",
+        { projectFolder(
+            { { "database/schema/pgsql-schema.sql",
+                "CREATE TABLE public.users (\n);\nCREATE TABLE IF NOT EXISTS `gone` (\n);\nCREATE TABLE \"a\" (\n);" },
+              { "database/migrations/1_more.php",
+                "<?php Schema::create('a', fn ($t) => $t->id()); Schema::drop('gone');" } }) });
+    EXPECT_EQ(outline(schema.tables), "a(id bigint)");
+    EXPECT_EQ(schema.partlyKnownTables, QSet<QString> { "users" });
+    EXPECT_FALSE(schema.owns("users"));
+    EXPECT_TRUE(schema.owns("gone"));
+}
+
 TEST(Eloquent, RefusesWhatItCannotKnow)
 {
     const std::pair<QByteArray, std::string> cases[] {

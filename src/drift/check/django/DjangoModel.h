@@ -53,5 +53,8 @@ struct DjangoModel {
     bool hasUnknownBase = false;
     bool hasConditionalPart = false;
     bool isUser = false;
+    // Packages keep these in a table beside its own.
+    bool hasHistory = false;
+    bool hasTranslations = false;
     int inheritanceDepth = 0;
 };

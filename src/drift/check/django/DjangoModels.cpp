@@ -191,6 +191,9 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
         if (const auto field = readField(source, name, value)) {
             read.fields << *field;
             isModel |= betraysModel(*field, value, m_dialect);
+        } else if (const auto call = PythonCall::read(value)) {
+            read.hasHistory |= call->callee.last() == u"HistoricalRecords";
+            read.hasTranslations |= call->callee.last() == u"TranslatedFields";
         }
     }
 
@@ -217,6 +220,10 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
     }
     if (read.kind == Kind::table || read.kind == Kind::unmanaged)
         addImplicitKey(read);
+    if (read.kind == Kind::table && read.hasHistory)
+        m_doubtfulTables << shortened(read.appLabel + "_historical" + read.name);
+    if (read.kind == Kind::table && read.hasTranslations)
+        m_doubtfulTables << read.tableName + "_translation";
     return read;
 }
 
@@ -257,6 +264,7 @@ bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, Source
     child.hasUnknownBase |= base->hasUnknownBase;
     child.hasConditionalPart |= base->hasConditionalPart;
     child.isUser |= base->isUser;
+    child.hasHistory |= base->hasHistory;
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include "drift/check/eloquent/MigrationReplay.h"
 #include "drift/check/source/SourceCode.h"
 #include "drift/check/source/SourceFiles.h"
+#include "platform/Files.h"
 #include "platform/Stopping.h"
 #include "platform/text/Characters.h"
 
@@ -34,6 +35,21 @@ bool isBeforeLaravel11(const QString &root)
     return version.hasMatch() && version.captured(1).toInt() < 11;
 }
 
+/// Those that `artisan schema:dump` wrote down in place of the migrations that made them.
+QStringList squashedTables(const QString &root)
+{
+    static const QRegularExpression creation(R"(^CREATE TABLE (?:IF NOT EXISTS )?(?:public\.)?["`]?(\w+))",
+                                             QRegularExpression::MultilineOption);
+    const QDir folder(root + "/database/schema");
+    QStringList names;
+    for (const QString &file : folder.entryList({ "*.sql", "*.dump" }, QDir::Files)) {
+        const QString text = readFile(folder.filePath(file)).value_or("");
+        for (const QRegularExpressionMatch &match : creation.globalMatch(text))
+            names << match.captured(1);
+    }
+    return names;
+}
+
 }
 
 ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
@@ -49,6 +65,10 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
                 "Eloquent Drift cannot safely resolve " + firstCharacters(errorMessage(reason).simplified(), 120)
                 + " in " + name + ". Connection remains available, but Drift is disabled to avoid false positives.");
         }
+    }
+    for (const QString &name : squashedTables(project.root)) {
+        if (!schema.table(name) && !schema.droppedTables.contains(name))
+            schema.disown(name);
     }
 
     QList<TableInfo> tables;
