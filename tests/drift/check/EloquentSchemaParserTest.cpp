@@ -70,8 +70,12 @@ TEST(Eloquent, ReplaysWhatAMigrationDoes)
           "a(id bigint)" },
         { onTable("$t->date('x'); $t->date('y'); $t->date('z');") + "Schema::dropColumns('a', ['x', 'z']);",
           "a(id bigint, y date)" },
+        { onTable("if (Schema::hasColumns('a', ['id', 'x'])) return; $t->text('x');"), "a(id bigint, x text)" },
         { onTable("if (!Schema::hasColumn('a', 'id') && $any) $t->text('id'); elseif (Schema::hasTable('a')) "
                   "$t->text('x'); else $t->text('y');"),
+          "a(id bigint, x text)" },
+        { "Schema::whenTableHasColumn('a', 'id', fn ($t) => $t->text('x'));"
+          "Schema::whenTableDoesntHaveColumn('a', 'id', fn ($t) => $t->text('y'));",
           "a(id bigint, x text)" },
         { "Schema::create('audit.logs', fn ($t) => $t->id());", "a(id bigint) logs(id bigint)" },
         { "if (Schema::hasTable('a')) { return; } Schema::drop('a');", "a(id bigint)" },

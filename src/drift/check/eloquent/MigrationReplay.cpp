@@ -227,6 +227,8 @@ private:
             return table != nullptr;
         if (tableName && column && method == u"hascolumn")
             return table && table->column(*column);
+        if (const auto columns = m_constants.list(arguments.at(1)); tableName && columns && method == u"hascolumns")
+            return table && std::ranges::all_of(*columns, [table](const QString &each) { return table->column(each); });
         return std::nullopt;
     }
 
@@ -279,7 +281,16 @@ private:
 
     bool runSchemaCall(const MethodCall &call, const Scope &scope)
     {
-        static const QStringList changes { "create", "table", "drop", "dropifexists", "rename", "dropcolumns" };
+        static const QStringList changes {
+            "create",
+            "table",
+            "drop",
+            "rename",
+            "dropcolumns",
+            "dropifexists",
+            "whentablehascolumn",
+            "whentabledoesnthavecolumn",
+        };
         if (!changes.contains(call.name))
             return false;
         const SourceTokens first = call.arguments.at(0, call.name == u"rename" ? u"from" : u"table");
@@ -293,7 +304,14 @@ private:
         }
         const QString name = m_constants.name(first);
         if (call.name == u"create" || call.name == u"table") {
-            runBlueprint(name, call, scope);
+            runBlueprint(name, call.name == u"create", call.arguments.at(1, u"callback"), scope);
+            return true;
+        }
+        if (call.name.startsWith(u"when")) {
+            const TableInfo *table = m_schema.table(name);
+            const bool hasColumn = table && table->column(m_constants.name(call.arguments.at(1, u"column")));
+            if (!table || hasColumn == (call.name == u"whentablehascolumn"))
+                runBlueprint(name, false, call.arguments.at(2, u"callback"), scope);
             return true;
         }
         requireCertainty(scope);
@@ -308,14 +326,13 @@ private:
         return true;
     }
 
-    void runBlueprint(const QString &name, const MethodCall &call, const Scope &scope)
+    void runBlueprint(const QString &name, bool isNew, SourceTokens callback, const Scope &scope)
     {
-        const bool isNew = call.name == u"create";
         if (isNew ? !scope.doubt.isEmpty() : !m_schema.table(name)) {
             m_schema.disown(name);
             return;
         }
-        const auto closure = readFunction(call.arguments.at(1, u"callback"));
+        const auto closure = readFunction(callback);
         if (!closure)
             throw Unknowable("the callback for the table " + name);
         if (isNew)
