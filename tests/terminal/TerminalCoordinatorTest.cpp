@@ -50,7 +50,7 @@ protected:
     {
         open(login);
         wait(coordinator->runPreset(CliPreset::mysql, id, login.password, login.loopbackPort));
-        if (const QString failure = shown(R"((ERROR.*)\n|\]>)"); !failure.isEmpty())
+        if (const QString failure = shown(R"((ERROR.*)\n|\[)" + login.connection.database + "\\]>"); !failure.isEmpty())
             return failure;
         type("SELECT concat('I am ', current_user()) AS '';");
         return shown(R"(I am (\w+)@)");
@@ -174,7 +174,8 @@ TEST_F(Terminals, MariaDBsClientLogsInWithEveryOddPassword)
         const QString literal = QString(password).replace('\\', "\\\\").replace('\'', "''");
         MariaDBServer::query(
             database,
-            QString("DROP USER IF EXISTS %1; CREATE USER %1 IDENTIFIED BY '%2'").arg(login.connection.user, literal));
+            QString("DROP USER IF EXISTS %1; CREATE USER %1 IDENTIFIED BY '%2'; GRANT SELECT ON %1.* TO %1")
+                .arg(login.connection.user, literal));
         login.password = password;
         EXPECT_EQ(logInToMariaDB(login), login.connection.user) << password;
         ASSERT_EQ(temporary.files().size(), 1);

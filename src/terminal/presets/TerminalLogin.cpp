@@ -113,6 +113,8 @@ QString TerminalLogin::mySQLOptionFile() const
         lines << "password=" + optionValue(*password);
     lines << "host=" + optionValue(hostOf(*this)) << "port=" + portOf(*this);
     lines << "protocol=TCP"; // "localhost" would mean a socket file, whatever the port
+    if (!connection.database.isEmpty())
+        lines << "database=" + optionValue(connection.database);
     lines << mySQLOptionsForTLS(*this);
     return lines.join('\n') + '\n';
 }
