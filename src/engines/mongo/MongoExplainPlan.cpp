@@ -66,13 +66,20 @@ QString textForm(JsonSyntax value)
 }
 
 QueryPlanNode parseMongoPlanStage(const JsonSyntax &stage);
+std::optional<QueryPlanNode> parseExplanation(const JsonSyntax &explanation);
 
+/// A shard gives its plan alone, or a whole explanation of its own.
 QueryPlanNode parseMongoShardPlan(const JsonSyntax &shard, const QString &name)
 {
-    const JsonSyntax *winningPlan = shard.member(u"winningPlan", Kind::object);
-    QueryPlanNode plan = parseMongoPlanStage(winningPlan ? *winningPlan : shard);
-    plan.extra.remove("shardName");
-    return { .nodeType = "<SHARD>", .relation = name, .children = { std::move(plan) } };
+    std::optional<QueryPlanNode> plan = parseExplanation(shard);
+    for (const QStringView key : { u"executionStages", u"winningPlan" }) {
+        if (const JsonSyntax *stage = shard.member(key, Kind::object); stage && !plan)
+            plan = parseMongoPlanStage(*stage);
+    }
+    if (!plan)
+        plan = parseMongoPlanStage(shard);
+    plan->extra.remove("shardName");
+    return { .nodeType = "<SHARD>", .relation = name, .children = { *std::move(plan) } };
 }
 
 /// The objects in the array of this name.
@@ -94,16 +101,20 @@ QueryPlanNode parseMongoPlanStage(const JsonSyntax &stage)
     if (const JsonSyntax *wrapped = stage.member(u"queryPlan", Kind::object); wrapped && !stage.member(u"stage"))
         return parseMongoPlanStage(*wrapped);
 
+    // The last four belong to the joins and branches of the slot-based engine.
+    static const QStringList inputKeys { "inputStage", "outerStage", "innerStage", "thenStage", "elseStage" };
     QueryPlanNode node { .nodeType = readString(stage.member(u"stage")).value_or("UNKNOWN") };
-    if (const JsonSyntax *input = stage.member(u"inputStage", Kind::object))
-        node.children.push_back(parseMongoPlanStage(*input));
+    for (const QString &key : inputKeys) {
+        if (const JsonSyntax *input = stage.member(key, Kind::object))
+            node.children.push_back(parseMongoPlanStage(*input));
+    }
     for (const JsonSyntax *input : objectsIn(stage, u"inputStages"))
         node.children.push_back(parseMongoPlanStage(*input));
     for (const JsonSyntax *shard : objectsIn(stage, u"shards"))
         node.children.push_back(
             parseMongoShardPlan(*shard, readString(shard->member(u"shardName")).value_or("<shard>")));
 
-    static const QStringList structuralKeys { "stage", "inputStage", "inputStages", "shards" };
+    static const QStringList structuralKeys = inputKeys + QStringList { "stage", "inputStages", "shards" };
     for (const JsonSyntax &member : stage.children) {
         const QString key = member.key();
         if (key == "executionTimeMillisEstimate")
@@ -152,6 +163,27 @@ QueryPlanNode parseMongoPipelineStage(const JsonSyntax &stage)
     return node;
 }
 
+std::optional<QueryPlanNode> parseExplanation(const JsonSyntax &explanation)
+{
+    if (explanation.member(u"stages", Kind::array)) {
+        QueryPlanNode pipeline { .nodeType = "PIPELINE" };
+        for (const JsonSyntax *element : objectsIn(explanation, u"stages")) {
+            if (!element->children.empty())
+                pipeline.children.push_back(parseMongoPipelineStage(element->children.front()));
+        }
+        return pipeline;
+    }
+    if (explanation.member(u"queryPlanner", Kind::object))
+        return parseQueryPlan(explanation);
+    if (const JsonSyntax *shards = explanation.member(u"shards", Kind::object)) {
+        QueryPlanNode node { .nodeType = "SHARDS" };
+        for (const JsonSyntax &shard : shards->children)
+            node.children.push_back(parseMongoShardPlan(shard.isObject() ? shard : JsonSyntax(), shard.key()));
+        return node;
+    }
+    return std::nullopt;
+}
+
 }
 
 std::optional<QueryPlanNode> parseMongoExplainPlan(const QString &reply)
@@ -160,22 +192,5 @@ std::optional<QueryPlanNode> parseMongoExplainPlan(const QString &reply)
     if (!root)
         return std::nullopt;
     unwrapNumbers(*root);
-
-    if (root->member(u"stages", Kind::array)) {
-        QueryPlanNode pipeline { .nodeType = "PIPELINE" };
-        for (const JsonSyntax *element : objectsIn(*root, u"stages")) {
-            if (!element->children.empty())
-                pipeline.children.push_back(parseMongoPipelineStage(element->children.front()));
-        }
-        return pipeline;
-    }
-    if (root->member(u"queryPlanner", Kind::object))
-        return parseQueryPlan(*root);
-    if (const JsonSyntax *shards = root->member(u"shards", Kind::object)) {
-        QueryPlanNode node { .nodeType = "SHARDS" };
-        for (const JsonSyntax &shard : shards->children)
-            node.children.push_back(parseMongoShardPlan(shard.isObject() ? shard : JsonSyntax(), shard.key()));
-        return node;
-    }
-    return std::nullopt;
+    return parseExplanation(*root);
 }

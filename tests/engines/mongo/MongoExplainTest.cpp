@@ -55,7 +55,15 @@ TEST(MongoExplain, FindsTheTreeInEachShapeOfReply)
         { R"({"queryPlanner": {"winningPlan": {"stage": "MERGE", "shards": [
               {"shardName": "s1", "winningPlan": {"stage": "A"}}, {"executionStages": {}}]}}})",
           "MERGE(<SHARD>s1(A) <SHARD><shard>(UNKNOWN))" },
+        { R"({"queryPlanner": {}, "executionStats": {"executionStages": {"stage": "SHARD_MERGE", "shards": [
+              {"shardName": "s1", "nReturned": 1, "executionStages": {"stage": "A"}}]}}})",
+          "SHARD_MERGE(<SHARD>s1(A))" },
         { R"({"shards": {"z": {"winningPlan": {"stage": "A"}}, "a": 1}})", "SHARDS(<SHARD>z(A) <SHARD>a(UNKNOWN))" },
+        { R"({"shards": {"x": {"queryPlanner": {"winningPlan": {"stage": "A"}}}, "y": {"stages": [{"$sort": {}}]}}})",
+          "SHARDS(<SHARD>x(A) <SHARD>y(PIPELINE($sort)))" },
+        { R"({"queryPlanner": {}, "executionStats": {"executionStages": {"stage": "nlj",
+              "innerStage": {"stage": "seek"}, "outerStage": {"stage": "ixseek"}}}})",
+          "nlj(ixseek seek)" },
         { R"({"queryPlanner": {}})", "" },
         { "[1]", "" },
         { "not JSON", "" },
