@@ -93,3 +93,21 @@ TEST_F(MongoFrozenServer, HoldsUpNeitherDisconnectingNorDroppingAnEngine)
     EXPECT_EQ(promptFailureOf(running), cancelled);
     EXPECT_EQ(promptFailureOf(idle->disconnect()), "");
 }
+
+TEST_F(MongoFrozenServer, IsFoundOutInTheTimeToConnectWhichBindsNoQuery)
+{
+    Connection connection = server.database().connection;
+    connection.connectionString
+        = QString("mongodb://127.0.0.1:%1/?connectTimeoutMS=500&serverSelectionTimeoutMS=500").arg(server.port());
+    engine = std::make_shared<MongoEngine>(connection);
+    wait(engine->connect());
+
+    server.holdBack("find");
+    const auto slow = start("db.c.find()");
+    EXPECT_FALSE(eventually([&slow] { return slow.isFinished(); }, 1'000));
+    server.release();
+    EXPECT_EQ(promptFailureOf(slow), "");
+
+    server.freeze();
+    EXPECT_THAT(promptFailureOf(engine->checkConnection()).toStdString(), testing::StartsWith("Connection failed: "));
+}

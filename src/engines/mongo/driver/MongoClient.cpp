@@ -5,6 +5,7 @@
 #include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
 
+#include <QScopeGuard>
 #include <QScopedValueRollback>
 #include <mutex>
 #include <span>
@@ -54,6 +55,9 @@ URI parseURI(const MongoTarget &target)
             mongoc_uri_set_option_as_int32(uri.get(), limit, int32_t(timeout.count()));
         }
     }
+    // By itself the driver gives up a query after five minutes, and then sends it once more.
+    if (!mongoc_uri_has_option(uri.get(), MONGOC_URI_SOCKETTIMEOUTMS))
+        mongoc_uri_set_option_as_int32(uri.get(), MONGOC_URI_SOCKETTIMEOUTMS, std::numeric_limits<int32_t>::max());
     if (target.tunnelPort) {
         if (mongoc_uri_get_srv_hostname(uri.get()) || mongoc_uri_get_hosts(uri.get())->next)
             throw DatabaseError::connectionFailed("An SSH tunnel leads to one server. Name one host and turn SRV off.");
@@ -117,6 +121,12 @@ mongoc_client_t *MongoClient::raw()
 
 void MongoClient::ping()
 {
+    // A query may take any time; a sign of life may not.
+    const auto limitAnswers = [this](int64_t limit) { mongoc_client_set_sockettimeoutms(raw(), int32_t(limit)); };
+    const int32_t usualLimit
+        = mongoc_uri_get_option_as_int32(mongoc_client_get_uri(raw()), MONGOC_URI_SOCKETTIMEOUTMS, 0);
+    limitAnswers(std::min<int64_t>(usualLimit, connectLimit(m_target).count()));
+    const auto restore = qScopeGuard([&] { limitAnswers(usualLimit); });
     const MongoBSONDocument command(BCON_NEW("ping", BCON_INT32(1)));
     bson_error_t error;
     if (!mongoc_client_command_simple(raw(), "admin", command.raw(), nullptr, nullptr, &error))
