@@ -78,6 +78,8 @@ TEST_F(MongoSchema, WhatMayNotBeListedIsSkipped)
     server.insert("users", R"([{"_id": 1}])");
     server.setFailureReply("listIndexes", "no");
     EXPECT_EQ(columnsOf(wait(engine->fetchSchema()), "users"), "_id:int32!");
+    const Json listing = server.commands("listCollections").first();
+    EXPECT_TRUE(listing["nameOnly"] == true && listing["authorizedCollections"] == true);
     server.setFailureReply("listCollections", "no");
     EXPECT_THAT(wait(engine->fetchSchema()).schemas, testing::IsEmpty());
     server.setFailureReply("listDatabases", "no");

@@ -81,9 +81,13 @@ QList<MongoCollectionEntry> MongoSession::listCollections(const QString &databas
     constexpr const char *failure = "listCollections: ";
     const MongoHandle<mongoc_database_t, mongoc_database_destroy> handle(
         mongoc_client_get_database(m_client.raw(), checkedDatabaseName(database)));
+    // With these two a user who may read only some of the collections is told those, and not refused.
+    const DraftDocument options = sessionOptions(failure);
+    BSON_APPEND_BOOL(options.get(), "nameOnly", true);
+    BSON_APPEND_BOOL(options.get(), "authorizedCollections", true);
     QList<MongoCollectionEntry> entries;
-    for (const MongoBSONDocument &entry : drainCursor(
-             mongoc_database_find_collections_with_opts(handle.get(), sessionOptions(failure).get()), failure)) {
+    for (const MongoBSONDocument &entry :
+         drainCursor(mongoc_database_find_collections_with_opts(handle.get(), options.get()), failure)) {
         using Kind = MongoCollectionEntry::Kind;
         const auto name = MongoBSONValue::ofField(entry, "name").string();
         const auto type = MongoBSONValue::ofField(entry, "type").string();
