@@ -22,7 +22,6 @@ struct MongoEngine::Link {
 
 namespace {
 
-constexpr qint64 defaultFindLimit = 100;
 /// How long the server may take to end a stopped request, and to answer a goodbye.
 constexpr milliseconds patience = 1200ms;
 /// Lets the driver, whose message says more, be the first to notice that the time to connect is up.
@@ -66,7 +65,7 @@ std::optional<MongoServerVersion> detectServerVersion(MongoClient &client)
 struct OperationRunner {
     QueryResult operator()(MongoRequest::Find find) const
     {
-        find.options.limit = find.options.limit.value_or(defaultFindLimit);
+        find.options.limit = find.options.limit.value_or(MongoEngine::defaultFindLimit);
         return makeQueryResult(session.find(database, find));
     }
 

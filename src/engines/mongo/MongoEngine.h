@@ -37,7 +37,8 @@ public:
     QFuture<MongoDocuments> find(QString database, MongoRequest::Find request, std::stop_token stop = {});
     /// All documents that the pipeline yields.
     QFuture<MongoDocuments> aggregate(QString database, MongoRequest::Aggregate request, std::stop_token stop = {});
-    /// Any request, as a table with the time it took. A find that names no limit gives at most 100 documents.
+    /// Any request, as a table with the time it took. A find that names no limit gets this one.
+    static constexpr qint64 defaultFindLimit = 100;
     QFuture<QueryResult> execute(MongoRequest request, QString database, std::stop_token stop = {});
     /// The server's reply as Extended JSON, for parseMongoExplainPlan. A verbosity that the request names itself holds.
     QFuture<QueryPlanResult> explain(MongoRequest request, QString database, ExplainVerbosity verbosity,

@@ -15,6 +15,12 @@
 
 static constexpr const char *formatFailurePrefix = "Cannot format: ";
 
+static bool isCutByEngine(const MongoRequest &request, const QueryResult &result)
+{
+    const auto *find = std::get_if<MongoRequest::Find>(&request.operation);
+    return find && !find->options.limit && result.rowCount == MongoEngine::defaultFindLimit;
+}
+
 MongoQueryTabViewController::MongoQueryTabViewController(const TabModel &tab, TabsCoordinator &tabs,
                                                          ConnectionManager &connections)
     : QueryTabViewController(tab, tabs, connections, EditorLanguage::mongoShell),
@@ -139,6 +145,7 @@ std::optional<MongoRequest> MongoQueryTabViewController::sendableRequest(const Q
     try {
         return MongoShellParser::parse(text.trimmed());
     } catch (const MongoShellParserError &error) {
+        results().showGrid();
         results().clearRows();
         setStatus(withWarningSign(error.message()), StatusKind::error);
         return std::nullopt;
@@ -165,7 +172,7 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
         const QueryResult result
             = co_await awaitFor(this, engine<MongoEngine>()->execute(request, m_state.selectedDatabase, stop));
         if (!dropped.stop_requested()) {
-            results().showStatementResults({ { text, result } });
+            results().showStatementResults({ { text, result } }, isCutByEngine(request, result));
             setStatus({});
         }
     } catch (const std::exception &error) {

@@ -94,6 +94,22 @@ TEST_F(MongoQueryTab, RunsTheSelectionOrAllInThePickedDatabase)
     EXPECT_EQ(rowCount(), 1);
 }
 
+TEST_F(MongoQueryTab, SaysWhenAFindWasCut)
+{
+    server.insertOrders("many", 150);
+    open();
+    const std::pair<const char *, const char *> cases[] {
+        { "db.many.find()", "first 100 rows" },
+        { "db.many.find({_id: {$lt: 100}})", "99 rows" },
+        { "db.many.find().limit(100)", "100 rows" },
+        { "db.many.aggregate([{$limit: 100}])", "100 rows" },
+    };
+    for (const auto &[text, figure] : cases) {
+        run(text);
+        EXPECT_EQ(find<QLabel>("rowCount")->text(), figure) << text;
+    }
+}
+
 TEST_F(MongoQueryTab, SendsNothingOfWhatWritesOrCannotBeRead)
 {
     open();
@@ -158,6 +174,10 @@ TEST_F(MongoQueryTab, AFailedRunTakesTheOldRowsAwayAndAFailedExplainDoesNot)
     EXPECT_EQ(status(), withWarningSign(find<ErrorBannerView>()->message()));
     EXPECT_EQ(rowCount(), -1);
     savePictures(&contents, "mongo-query-failed");
+
+    start("nonsense");
+    EXPECT_TRUE(status().contains("Syntax error"));
+    EXPECT_FALSE(find<ErrorBannerView>()->isVisible());
 }
 
 TEST_F(MongoQueryTab, ExplainsWithEachVerbosity)
