@@ -11,6 +11,7 @@
 #include <QToolButton>
 
 using namespace DesignTokens;
+using namespace std::chrono_literals;
 
 static void shareRoom(QBoxLayout *layout, const QList<int> &stretchFactors)
 {
@@ -54,6 +55,7 @@ DriftContentView::DriftContentView()
     m_pageColumn->addWidget(m_standardPage, 1);
     m_pageColumn->addWidget(m_footer);
     setState({});
+    startTimer(10s, Qt::VeryCoarseTimer);
 }
 
 QWidget *DriftContentView::makeFooter()
@@ -75,12 +77,20 @@ QWidget *DriftContentView::makeFooter()
     return footer;
 }
 
+void DriftContentView::timerEvent(QTimerEvent *)
+{
+    if (isVisible())
+        showCheckTime();
+}
+
+void DriftContentView::showCheckTime()
+{
+    m_checkTime->setText(m_checkedAt ? "Checked " + relativeTimeText(*m_checkedAt, RelativeStyle::named) : "Checking…");
+}
+
 void DriftContentView::setState(const DriftViewState &state)
 {
     const auto &result = state.result;
-    const QString checkTime = result && !state.isChecking
-        ? "Checked " + relativeTimeText(result->checkedAt, RelativeStyle::named)
-        : "Checking…";
     if (m_prismaPage && !(result && m_prismaPage->shows(*result)))
         delete std::exchange(m_prismaPage, nullptr);
     if (result && result->prismaReport && !m_prismaPage)
@@ -92,7 +102,8 @@ void DriftContentView::setState(const DriftViewState &state)
     m_footer->setVisible(result.has_value());
     if (result) {
         m_source->setText(result->ormName + " · " + result->schemaFilePath);
-        m_checkTime->setText(checkTime);
+        m_checkedAt = state.isChecking ? std::nullopt : std::optional(result->checkedAt);
+        showCheckTime();
         shareRoom(m_bannerRow, { 0, 1, 0 });
         shareRoom(m_column, { 0, 0, 1, m_cards.isEmpty() });
     } else { // the banner stands alone, in the middle

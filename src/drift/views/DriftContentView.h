@@ -22,8 +22,12 @@ signals:
     void fixTableRequested(const QString &tableName);
     void refreshRequested();
 
+protected:
+    void timerEvent(QTimerEvent *event) override;
+
 private:
     QWidget *makeFooter();
+    void showCheckTime();
     void showCards(const DriftViewState &state);
 
     QBoxLayout *m_pageColumn;
@@ -40,4 +44,6 @@ private:
     QWidget *m_footer;
     ElidedLabel *m_source;
     Label *m_checkTime;
+    /// Nothing while a check runs.
+    std::optional<Timestamp> m_checkedAt;
 };

@@ -1,6 +1,7 @@
 #include "drift/check/DriftChecker.h"
 #include "drift/check/fix/FixRunner.h"
 #include "drift/views/DriftCardView.h"
+#include "drift/views/DriftContentView.h"
 #include "drift/views/DriftViewController.h"
 #include "drift/views/PrismaConsentSheet.h"
 #include "model/NotificationNames.h"
@@ -12,6 +13,7 @@
 #include <QClipboard>
 #include <QDialog>
 #include <QGuiApplication>
+#include <QRegularExpression>
 #include <QTextDocumentFragment>
 
 using testing::Contains;
@@ -111,6 +113,12 @@ TEST_F(DriftViews, FollowTheOutcomesOfTheirOwnConnection)
     EXPECT_THAT(textsOf(&view),
                 IsSupersetOf<QString>({ "Everything matches", "4 tables checked · Django", "Not compared: maps" }));
     savePictures(&view, "drift-in-sync");
+    const auto hasAged = [this] {
+        QTimerEvent tick(0);
+        QCoreApplication::sendEvent(view.findChild<DriftContentView *>(), &tick);
+        return textsOf(&view).join('|').contains(QRegularExpression("Checked \\d+ seconds? ago"));
+    };
+    EXPECT_TRUE(eventually(hasAged));
 
     checker.observeDriftNotifications();
     checker.setProject(DriftProject { { project }, connectionID, "Knex" });
