@@ -55,8 +55,13 @@ QList<ColumnDefinition> readColumns(SQLiteConnection &connection, const QString 
 {
     enum Hidden { no, byVirtualTable, generatedVirtual, generatedStored };
     QList<ColumnDefinition> columns;
-    auto row = connection.prepare(
-        R"(SELECT name, type, "notnull", dflt_value, pk, cid, hidden FROM pragma_table_xinfo(?, 'main'))", table);
+    // A primary key without an index is the row's own number, which is never NULL.
+    auto row = connection.prepare(R"(
+        SELECT name, type,
+               "notnull" OR (pk > 0 AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1, 'main') WHERE origin = 'pk')),
+               dflt_value, pk, cid, hidden
+        FROM pragma_table_xinfo(?1, 'main'))",
+                                  table);
     while (row.step()) {
         const auto hidden = Hidden(row.integer(6));
         if (hidden == byVirtualTable)

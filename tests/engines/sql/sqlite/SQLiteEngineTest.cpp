@@ -152,6 +152,17 @@ TEST(SQLiteEngine, RebuildsATableWithoutLosingTheRowsThatReferToIt)
     }
 }
 
+TEST(SQLiteEngine, SavesRowsThatATriggerPutsIntoAnOlderSearchIndex)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, R"(
+        CREATE TABLE notes (id INTEGER PRIMARY KEY, body);
+        CREATE VIRTUAL TABLE words USING fts4 (body);
+        CREATE TRIGGER indexing AFTER INSERT ON notes BEGIN INSERT INTO words VALUES (new.body); END)");
+    wait(database.engine->executeTransaction({ { "INSERT INTO notes VALUES (1, 'one two')" } }));
+    EXPECT_EQ(firstCell(*database.engine, "SELECT body FROM words WHERE words MATCH 'one AND (two OR three)'"),
+              "one two");
+}
+
 TEST(SQLiteEngine, ReadOnlyRunsAndPlansLeaveTheSettingsAlone)
 {
     const SQLTestDatabase database(DatabaseType::sqlite,
@@ -185,6 +196,7 @@ TEST(SQLiteEngine, DescribesTheSchema)
 
     ASSERT_EQ(schema.tables().size(), 2);
     EXPECT_EQ(schema.tables()[0].primaryKeyColumns(), (QStringList { "a", "b" }));
+    EXPECT_TRUE(schema.tables()[0].columns[0].isNullable);
     const TableInfo odd = schema.tables()[1];
     EXPECT_EQ(odd.id(), "main.odd \" name");
     EXPECT_EQ(
@@ -192,6 +204,7 @@ TEST(SQLiteEngine, DescribesTheSchema)
         (QList<ColumnDefinition> {
             { .name = "id",
               .dataType = "INTEGER",
+              .isNullable = false,
               .isPrimaryKey = true,
               .declaredType = "INTEGER",
               .primaryKeyPosition = 1 },
