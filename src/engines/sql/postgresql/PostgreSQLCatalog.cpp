@@ -37,7 +37,8 @@ SELECT c.table_schema, c.table_name, c.column_name,
                    ELSE ''
               END,
        CASE WHEN c.is_identity = 'YES' THEN 'GENERATED ' || c.identity_generation || ' AS IDENTITY'
-            WHEN c.is_generated = 'ALWAYS' THEN 'GENERATED ALWAYS AS (' || c.generation_expression || ') STORED'
+            WHEN c.is_generated = 'ALWAYS' THEN 'GENERATED ALWAYS AS (' || c.generation_expression || ') '
+                 || CASE to_jsonb(a) ->> 'attgenerated' WHEN 'v' THEN 'VIRTUAL' ELSE 'STORED' END
        END
 FROM information_schema.columns c
 JOIN pg_catalog.pg_namespace n ON n.nspname = c.table_schema
