@@ -69,9 +69,10 @@ NotebookCellView *NotebookViewController::makeCellView(const QString &cellId)
         m_completions->supply(*query);
         connect(query, &NotebookQueryCellView::runRequested, this, [this, cellId] { runCell(cellId); });
         connect(query, &NotebookQueryCellView::stopRequested, this, [this, cellId] { m_runner->stop(cellId); });
-        connect(query, &NotebookQueryCellView::chartChosen, this, [this, cellId](const ChartConfig &chart) {
-            changeCell(cellId, [&chart](NotebookCell &charted) { charted.chart = chart; });
-        });
+        connect(query, &NotebookQueryCellView::chartChosen, this,
+                [this, cellId](const std::optional<ChartConfig> &chart) {
+                    changeCell(cellId, [&chart](NotebookCell &charted) { charted.chart = chart; });
+                });
         view = query;
     }
     connect(view, &NotebookCellView::sourceChanged, this,
@@ -119,7 +120,9 @@ void NotebookViewController::updateSource(const QString &cellId, const QString &
 
 void NotebookViewController::setDatabase(const QString &database)
 {
-    m_document.connection = NotebookConnection { .id = uuidText(m_session.connectionId), .database = database };
+    m_document.connection = NotebookConnection { .id = uuidText(m_session.connectionId),
+                                                 .source = m_session.connection()->name,
+                                                 .database = database };
     m_databaseBar->setDatabase(database);
     m_completions->setMongoDatabase(database);
 }

@@ -163,7 +163,7 @@ TEST_F(NotebookEditor, KeepsAFailureAsAnErrorAndDrawsTheChartAgainAtTheNextSucce
     run("SELECT * FROM price");
     clickButton(view(0), "Configure chart");
     QTest::keyClick(QApplication::activePopupWidget()->findChild<SegmentedPicker *>(), Qt::Key_Right);
-    clickButton(QApplication::activePopupWidget(), "Apply");
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
     EXPECT_EQ(cell(0).chart, (ChartConfig { ChartType::line, "name", "amount" }));
     savePictures(notebook.get(), "notebook-chart");
 
@@ -176,6 +176,9 @@ TEST_F(NotebookEditor, KeepsAFailureAsAnErrorAndDrawsTheChartAgainAtTheNextSucce
     run("SELECT * FROM price WHERE amount > 10");
     EXPECT_EQ(shown(0, "cellError"), "");
     EXPECT_EQ(view(0)->findChild<NotebookChartView *>()->points(), (QList<ChartPoint> { { "fig", 19.9 } }));
+    clickButton(view(0), "Configure chart");
+    clickButton(QApplication::activePopupWidget(), "Remove Chart");
+    EXPECT_FALSE(cell(0).chart || view(0)->findChild<NotebookChartView *>());
 }
 
 TEST_F(NotebookEditor, SaysWhatTheServerDidAndAsksBeforeItDestroys)

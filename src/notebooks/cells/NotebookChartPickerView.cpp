@@ -27,6 +27,7 @@ NotebookChartPickerView::NotebookChartPickerView(const QStringList &columns, con
     QComboBox *x = makeColumnMenu(columns, first.xColumn);
     QComboBox *y = makeColumnMenu(columns, first.yColumn);
 
+    setFocusProxy(type);
     setFixedWidth(260);
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(16, 16, 16, 16);
@@ -44,6 +45,12 @@ NotebookChartPickerView::NotebookChartPickerView(const QStringList &columns, con
     auto *apply = new QPushButton("Apply");
     apply->setDefault(true);
     column->addWidget(apply);
-    connect(apply, &QPushButton::clicked, this,
-            [=, this] { emit applied({ ChartType(type->currentIndex()), x->currentText(), y->currentText() }); });
+    connect(apply, &QPushButton::clicked, this, [=, this] {
+        emit applied(ChartConfig { ChartType(type->currentIndex()), x->currentText(), y->currentText() });
+    });
+    if (!current)
+        return;
+    auto *remove = new QPushButton("Remove Chart");
+    column->addWidget(remove);
+    connect(remove, &QPushButton::clicked, this, [this] { emit applied({}); });
 }

@@ -11,5 +11,6 @@ public:
     NotebookChartPickerView(const QStringList &columns, const std::optional<ChartConfig> &current);
 
 signals:
-    void applied(const ChartConfig &chart);
+    /// Nothing when the chart is to go.
+    void applied(const std::optional<ChartConfig> &chart);
 };

@@ -174,9 +174,10 @@ void NotebookQueryCellView::showChartPicker()
     auto *picker = new NotebookChartPickerView(m_result->columns, m_chart);
     auto *popover = new Popover(picker, Popover::Kind::Arrow, this);
     connect(popover, &Popover::closed, popover, &QObject::deleteLater);
-    connect(picker, &NotebookChartPickerView::applied, this, [this, popover](const ChartConfig &chart) {
+    connect(picker, &NotebookChartPickerView::applied, this, [this, popover](const std::optional<ChartConfig> &chart) {
         popover->hide();
         emit chartChosen(chart);
     });
     popover->showAt(m_chartButton, m_chartButton->rect());
+    picker->setFocus();
 }

@@ -27,7 +27,7 @@ public:
 signals:
     void runRequested();
     void stopRequested();
-    void chartChosen(const ChartConfig &chart);
+    void chartChosen(const std::optional<ChartConfig> &chart);
 
 protected:
     void updateStateIcon() override;

@@ -24,7 +24,7 @@ struct NotebookCell {
 
 struct NotebookConnection {
     QString id;
-    /// Only carried along.
+    /// Its name, for the reader of an export.
     std::optional<QString> source;
     /// Where MongoDB cells run.
     std::optional<QString> database;

@@ -4,8 +4,10 @@
 #include "ui/Look.h"
 
 #include <QGuiApplication>
+#include <QKeyEvent>
 #include <QPainter>
 #include <QPainterPath>
+#include <QPushButton>
 #include <QScreen>
 #include <QVBoxLayout>
 
@@ -83,6 +85,14 @@ void Popover::hideEvent(QHideEvent *event)
 {
     QWidget::hideEvent(event);
     emit closed();
+}
+
+void Popover::keyPressEvent(QKeyEvent *event)
+{
+    const QList<QPushButton *> buttons = findChildren<QPushButton *>();
+    const auto button = std::ranges::find_if(buttons, &QPushButton::isDefault);
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    isReturn &&button != buttons.end() ? (*button)->click() : QWidget::keyPressEvent(event);
 }
 
 void Popover::paintEvent(QPaintEvent *)

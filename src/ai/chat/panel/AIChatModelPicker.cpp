@@ -7,7 +7,6 @@
 #include "ui/Layouts.h"
 
 #include <QComboBox>
-#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
 
@@ -68,14 +67,6 @@ AIChatModelPicker::AIChatModelPicker(AIConfiguration initialConfiguration)
         emit finished();
     });
     showProvider();
-}
-
-void AIChatModelPicker::keyPressEvent(QKeyEvent *event)
-{
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
-        m_apply->click();
-    else
-        QWidget::keyPressEvent(event);
 }
 
 AIProviderType AIChatModelPicker::provider() const { return AIProviderType(m_provider->currentIndex()); }

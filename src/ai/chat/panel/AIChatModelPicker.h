@@ -20,9 +20,6 @@ signals:
     /// After Apply too.
     void finished();
 
-protected:
-    void keyPressEvent(QKeyEvent *event) override;
-
 private:
     AIProviderType provider() const;
     void showProvider();
