@@ -1,9 +1,12 @@
 #include "net/HttpRequest.h"
 
 #include "platform/Await.h"
+#include "platform/SerialQueue.h"
 #include "platform/Stopping.h"
 
+#include <QHostAddress>
 #include <QNetworkAccessManager>
+#include <QNetworkProxy>
 #include <QNetworkReply>
 #include <QPromise>
 #include <QTimer>
@@ -13,7 +16,7 @@ namespace {
 /// A request on its way. Deletes itself when it has ended.
 class Exchange final : public QObject {
 public:
-    Exchange(const HttpRequest &request, std::stop_token stop)
+    Exchange(const HttpRequest &request, const QNetworkProxy &proxy, std::stop_token stop)
         : m_request(request),
           m_stop(stop),
           m_onStop(stop,
@@ -24,6 +27,7 @@ public:
         for (const auto &[name, value] : request.headers)
             sent.setRawHeader(name, value);
         m_promise.start();
+        m_network.setProxy(proxy);
         m_reply = m_network.sendCustomRequest(sent, request.method, request.body);
         connect(m_reply, &QNetworkReply::readyRead, this, [this] { read(false); });
         connect(m_reply, &QNetworkReply::finished, this, [this] { read(true); });
@@ -121,6 +125,22 @@ private:
     const std::stop_callback<std::function<void()>> m_onStop;
 };
 
+bool isOnThisMachine(const QString &host) { return host == "localhost" || QHostAddress(host).isLoopback(); }
+
+/// As the desktop or the environment names it. That may take a while, since it may be a script on a server.
+QNetworkProxy findProxy(const QUrl &url)
+{
+    return QNetworkProxyFactory::systemProxyForQuery(QNetworkProxyQuery(url)).first();
+}
+
+QCoro::Task<HttpResponse> sendThroughProxy(HttpRequest request, std::stop_token stop)
+{
+    QNetworkProxy proxy(QNetworkProxy::NoProxy);
+    if (!isOnThisMachine(request.url.host()))
+        proxy = co_await asTask(runInBackground(std::bind(findProxy, request.url)));
+    co_return co_await asTask((new Exchange(request, proxy, stop))->response());
+}
+
 }
 
 HttpError HttpError::brokenOff(const QString &host, const QString &reason)
@@ -128,7 +148,4 @@ HttpError HttpError::brokenOff(const QString &host, const QString &reason)
     return HttpError("The reply from " + host + " broke off: " + reason);
 }
 
-QCoro::Task<HttpResponse> HttpRequest::send(std::stop_token stop) const
-{
-    return asTask((new Exchange(*this, stop))->response());
-}
+QCoro::Task<HttpResponse> HttpRequest::send(std::stop_token stop) const { return sendThroughProxy(*this, stop); }

@@ -47,6 +47,20 @@ TEST_F(Http, PutsLinesTogetherFromAnyPieces)
     EXPECT_EQ(lines.size(), 3);
 }
 
+TEST_F(Http, TakesTheProxyOfTheEnvironmentButNotToThisMachine)
+{
+    HttpServer proxy;
+    proxy.replyWith({ "by proxy" });
+    server.replyWith({ "directly" });
+    qputenv("http_proxy", proxy.url().toUtf8());
+    const auto reset = qScopeGuard([] { qunsetenv("http_proxy"); });
+    wait(request.send());
+    request.url = "http://models.example/ask";
+    wait(request.send());
+    EXPECT_THAT(lines, ElementsAre("directly", "by proxy"));
+    EXPECT_EQ(proxy.requests().last().path, "http://models.example/ask");
+}
+
 TEST_F(Http, SaysWhyNoWholeReplyCame)
 {
     server.replyWith({ .body = "whole\nhal", .end = End::brokenOff });
