@@ -25,6 +25,7 @@ constexpr CommandEntry table[] {
     { Command::checkForUpdates, "Check for Updates..." },
     { Command::newConnection, "New Connection…" },
     { Command::newTerminal, "New Terminal", "Ctrl+Shift+T" },
+    { Command::openNotebook, "Open Notebook…", "Ctrl+O" },
     { Command::save, "Save", "Ctrl+S" },
     { Command::saveAs, "Save As…", "Ctrl+Shift+S" },
 

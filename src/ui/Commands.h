@@ -13,6 +13,7 @@ enum class Command {
     checkForUpdates,
     newConnection,
     newTerminal,
+    openNotebook,
     save,
     saveAs,
 

@@ -230,6 +230,11 @@ TEST_F(Notebook, WhatItsFolderRefusesIsRescuedInTheNotebooksFolder)
     EXPECT_TRUE(shows("Notebook saved outside the Brindle folder"));
     answer("OK");
     EXPECT_TRUE(files().isEmpty());
+    press("Ctrl+W");
+    ASSERT_TRUE(eventually([this] { return tabTitles().size() == 1; }));
+    press("Ctrl+O");
+    chooseFile(elsewhere + "/away.bnnotebook");
+    EXPECT_EQ(cellText(), "SELECT * FROM fruit ");
 
     ASSERT_TRUE(QDir(elsewhere).removeRecursively()); // permissions would not stop root
     cellText();

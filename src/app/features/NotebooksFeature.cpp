@@ -5,6 +5,9 @@
 #include "sidebar/SidebarContainerViewController.h"
 #include "sidebar/SidebarSection.h"
 #include "tabcontent/NotebookTabViewController.h"
+#include "ui/Commands.h"
+
+#include <QFileDialog>
 
 static SidebarSection sectionOf(const NotebookStore &store, MainWindowController &window)
 {
@@ -23,6 +26,18 @@ static SidebarSection sectionOf(const NotebookStore &store, MainWindowController
                                   .onOpen = enter });
     }
     return section;
+}
+
+/// The sidebar lists those of one folder only.
+static void chooseNotebook(const NotebookStore &store, QWidget *window)
+{
+    auto *panel = new QFileDialog(window, "Open Notebook", store.folder(),
+                                  QString("Notebook files (*.%1)").arg(notebookExtension));
+    panel->setAttribute(Qt::WA_DeleteOnClose);
+    panel->setFileMode(QFileDialog::ExistingFile);
+    QObject::connect(panel, &QFileDialog::fileSelected,
+                     [](const QString &path) { notifications().post(brindleOpenNotebook, { path }); });
+    panel->open();
 }
 
 /// A notebook that is asked for while no connection has tabs opens after the next connect.
@@ -49,6 +64,7 @@ void addNotebooks(Services &services, MainWindowController &window)
     services.quitSteps.add(QuitSteps::Stage::endWork, "Saving the notebooks", std::chrono::seconds(30),
                            [] { return asTask(NotebookFile::pendingWork()); });
 
+    handleCommand(&window, Command::openNotebook, [store, &window] { chooseNotebook(*store, &window); });
     observeRequestsToOpen(services.tabs, *store, window);
     notifications().observe(brindleNotebooksChanged, &window,
                             [&window, store] { window.sidebar().setSection(sectionOf(*store, window)); });

@@ -21,7 +21,7 @@ static void addCommands(QMenu *menu, const QList<QList<Command>> &groups)
 MainMenu::MainMenu(QWidget *parent) : QMenuBar(parent)
 {
     addCommands(addMenu("&File"),
-                { { newConnection, newTerminal }, { save, saveAs }, { Command::settings }, { quit } });
+                { { newConnection, newTerminal }, { openNotebook, save, saveAs }, { Command::settings }, { quit } });
     addCommands(addMenu("&Edit"), { { undo, redo }, { cut, copy, paste, selectAll } });
     addCommands(addMenu("&View"),
                 { { toggleSidebar, toggleHistory },
