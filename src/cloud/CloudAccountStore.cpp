@@ -98,12 +98,16 @@ QCoro::Task<> CloudAccountStore::link(bool forcePromptLogin)
 QCoro::Task<> CloudAccountStore::disconnectAccount(QUuid id)
 {
     co_await awaitFor(this, CloudSecrets::removeAll(id));
+    forgetAccount(id);
+    // Tokens or a password may have been handed to the key ring while it was busy with the above.
+    co_await awaitFor(this, CloudSecrets::removeAll(id));
+}
+
+void CloudAccountStore::forgetAccount(const QUuid &id)
+{
     m_accounts.removeIf([&](const CloudAccount &account) { return account.id == id; });
     m_listings.erase(id);
-    // Tokens or a password may have been handed to the key ring while it was busy with the above.
-    const QFuture<void> stragglers = CloudSecrets::removeAll(id);
     save();
-    co_await awaitFor(this, stragglers);
 }
 
 // Listing projects

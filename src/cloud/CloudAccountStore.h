@@ -34,6 +34,8 @@ public:
     void stopLinking() { m_linking.stop(); }
     /// With its secrets. Throws KeychainError, and then the account stays.
     QCoro::Task<> disconnectAccount(QUuid id);
+    /// Without its secrets, for when no key ring is there that could hold them.
+    void forgetAccount(const QUuid &id);
 
     /// Lists the projects anew, unless that is under way. The outcome is the account's status.
     void refresh(const QUuid &accountID);

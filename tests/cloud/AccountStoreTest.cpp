@@ -1,6 +1,7 @@
 #include "CloudTest.h"
 #include "model/UserSettings.h"
 #include "support/HttpServer.h"
+#include "ui/overlays/Sheet.h"
 
 using enum CloudAccountStatus;
 using testing::HasSubstr;
@@ -120,17 +121,28 @@ TEST_F(AccountStore, LeavesNothingInTheKeyRingAfterADisconnect)
     EXPECT_TRUE(store->accounts().isEmpty());
 }
 
-TEST_F(AccountStore, StaysLinkedWhileTheKeyRingIsLockedOrMissing)
+TEST_F(AccountStore, StaysLinkedWhileTheKeyRingIsLocked)
 {
-    const std::pair<void (*)(), QString> cases[] { { KeyRing::lock, "The key ring is locked" },
-                                                   { KeyRing::stop, "This desktop has no key ring" } };
-    for (const auto &[spoil, reason] : cases) {
-        spoil();
-        actions->disconnectAccount(id);
-        EXPECT_EQ(takeAlert(), "Could not disconnect the account: Could not delete from the Keychain: " + reason);
-    }
+    KeyRing::lock();
+    actions->disconnectAccount(id);
+    EXPECT_EQ(takeAlert(),
+              "Could not disconnect the account: Could not delete from the Keychain: The key ring is locked");
     start();
     EXPECT_EQ(store->accounts().size(), 1);
+}
+
+TEST_F(AccountStore, LeavesTheListWithoutAKeyRingOnceTheUserAgrees)
+{
+    KeyRing::stop();
+    for (const char *answer : { "Cancel", "Remove Account" }) {
+        EXPECT_EQ(store->accounts().size(), 1);
+        actions->disconnectAccount(id);
+        ASSERT_TRUE(comesToSay("This desktop has no key ring."));
+        clickButton(waitForSheet(), answer);
+        ASSERT_TRUE(eventually([this] { return !window->findChild<Sheet *>(); }));
+    }
+    start();
+    EXPECT_TRUE(store->accounts().isEmpty());
 }
 
 TEST_F(AccountStore, RecoversFromARefreshThatNeverEndedAndKeepsADamagedFile)

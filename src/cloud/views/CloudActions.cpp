@@ -7,6 +7,7 @@
 #include "connections/ConnectionManager.h"
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
+#include "platform/Keychain.h"
 #include "ui/Labels.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/feedback/ToastManager.h"
@@ -95,9 +96,19 @@ QCoro::Task<> CloudActions::link(bool forcePromptLogin)
         showAlert(window ? window.data() : m_view, title, failure);
 }
 
-void CloudActions::disconnectAccount(const QUuid &accountID)
+void CloudActions::disconnectAccount(const QUuid &accountID) { launch(disconnect(accountID)); }
+
+QCoro::Task<> CloudActions::disconnect(QUuid accountID)
 {
-    launch(alertOnFailure("Could not disconnect the account", m_store.disconnectAccount(accountID)));
+    if (co_await awaitFor(this, hasKeyRing())) {
+        co_await alertOnFailure("Could not disconnect the account", m_store.disconnectAccount(accountID));
+    } else if (co_await awaitFor(this,
+                                 confirmDestructive(windowInUse(), "Remove the account from the list?",
+                                                    "This desktop has no key ring. If the account's sign-in and "
+                                                    "passwords were saved in one, they stay there.",
+                                                    "Remove Account"))) {
+        m_store.forgetAccount(accountID);
+    }
 }
 
 // Projects

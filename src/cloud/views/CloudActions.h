@@ -23,11 +23,13 @@ public:
     /// Adds a saved connection, untested and without a password.
     void pin(const CloudProject &project);
     void forgetPassword(const CloudProject &project);
+    /// Where no key ring is, it only takes the account off the list, after asking.
     void disconnectAccount(const QUuid &accountID);
 
 private:
     QWidget *windowInUse() const;
     QCoro::Task<> link(bool forcePromptLogin);
+    QCoro::Task<> disconnect(QUuid accountID);
     QCoro::Task<> alertOnFailure(QString title, QCoro::Task<> work);
     QCoro::Task<> open(CloudProject project, CloudProvider provider);
     QCoro::Task<bool> connectWithSavedPassword(CloudProject project);

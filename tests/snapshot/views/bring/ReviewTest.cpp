@@ -182,6 +182,17 @@ TEST_F(BringToLocal, MakesNothingOnADesktopWithoutAKeyRing)
     create();
     EXPECT_TRUE(shownText().contains("This desktop has no key ring")) << shownText();
     EXPECT_THAT(snapshotDatabases(), testing::IsEmpty());
+
+    // A new sheet says so before it asks for anything.
+    letOwnerAnswer(true);
+    approvalRequests.clear();
+    openSheet();
+    EXPECT_TRUE(shownText().contains("This desktop has no key ring")) << shownText();
+    EXPECT_THAT(approvalRequests, testing::IsEmpty());
+    KeyRing::use();
+    clickButton(sheet, "Try Again");
+    waitUntilIdle();
+    EXPECT_EQ(model().stage(), Stage::planned) << shownText();
 }
 
 TEST_F(BringToLocal, OffersOnlyConnectionsThatMayBeWrittenInto)

@@ -4,8 +4,10 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
+#include "platform/Keychain.h"
 #include "platform/Log.h"
 #include "platform/OwnerCheck.h"
+#include "platform/Stopping.h"
 #include "snapshot/copy/planning/InheritedKeys.h"
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 #include "snapshot/copy/planning/LocalSnapshotPlanner.h"
@@ -135,6 +137,7 @@ void LocalSnapshotViewModel::chooseDestination(DestinationChoice::Mode mode)
 void LocalSnapshotViewModel::selectConnection(const QUuid &id)
 {
     m_destination.select(id);
+    m_errorMessage.reset();
     emit changed();
 }
 
@@ -158,6 +161,10 @@ QCoro::Task<> LocalSnapshotViewModel::planSnapshot(std::stop_token stop)
         co_return enter(Stage::ready, "Reconnect to the PostgreSQL source before planning this snapshot.");
     enter(Stage::planning);
     try {
+        // Better said now than after the review.
+        if (!co_await awaitFor(this, untilStopped(hasKeyRing(), stop)))
+            throw Error(
+                "This desktop has no key ring, in which a snapshot keeps its passwords. Start one and try again.");
         co_await awaitFor(this, requestProductionApproval("plan a Local Snapshot from " + m_source.name));
         if (!m_destination.sourceMajorVersion)
             co_await awaitFor(this, detectCapabilities(stop));
