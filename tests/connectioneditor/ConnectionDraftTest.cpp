@@ -41,6 +41,7 @@ TEST(ConnectionDraft, AURLGivesItsFieldsAndItsPassword)
         { "postgresql://ada:p@s:s@db/shop", "postgresql ada p@s:s db 5432 shop" },
         { "postgresql://ada:a/b?c#d@db/shop", "postgresql ada a/b?c#d db 5432 shop" },
         { "postgresql://ada:12#34@db", "postgresql ada 12#34 db 5432 " },
+        { "postgresql://ada:12/34@db", "postgresql ada 12/34 db 5432 " },
         { "postgresql://ada:[YOUR-PASSWORD]@db/shop", "postgresql ada  db 5432 shop" },
         { "postgresql://ada:pw@db/shop?application_name=a@b", "postgresql ada pw db 5432 shop" },
         { "mongodb://ada:p@ss/word@a:1,b:2/shop", "mongodb ada p@ss/word a 1 shop" },

@@ -52,7 +52,10 @@ PastedURL readServerURL(const QString &scheme, const QString &rest)
     const qsizetype end = authorityEnd(rest);
     const qsizetype regularAt = rest.left(end).lastIndexOf('@');
     const PastedURL regular = readWithUserPartUpTo(regularAt, scheme, rest);
-    if (regular.connection && !rest.mid(end).contains(addressBehindAuthority))
+    const QString remainder = rest.mid(end);
+    // Without a user, "12/34@host" would else be a port and a database.
+    const bool hasLateUserPart = regularAt < 0 && remainder.section('?', 0, 0).contains('@');
+    if (regular.connection && !hasLateUserPart && !remainder.contains(addressBehindAuthority))
         return regular;
     const PastedURL widest = readWithUserPartUpTo(rest.lastIndexOf('@'), scheme, rest);
     return widest.connection || regularAt < 0 ? widest : regular;
