@@ -5,6 +5,9 @@
 #include "platform/Folders.h"
 
 #include <QFile>
+#include <QScopedValueRollback>
+#include <cstring>
+#include <span>
 
 namespace {
 
@@ -17,19 +20,48 @@ void logIn(SSHSession &session, Reason whenRefused, const std::function<int()> &
                                : SSHTunnelError::authenticationFailed(whenRefused);
 }
 
+/// What the thread's keyboard-interactive login answers.
+thread_local const char *typedPassword = nullptr;
+
+void answerPrompts(const char *, int, const char *, int, int count, const LIBSSH2_USERAUTH_KBDINT_PROMPT *,
+                   LIBSSH2_USERAUTH_KBDINT_RESPONSE *responses, void **)
+{
+    for (LIBSSH2_USERAUTH_KBDINT_RESPONSE &response : std::span(responses, size_t(count)))
+        response = { strdup(typedPassword), unsigned(strlen(typedPassword)) }; // the library frees it
+}
+
 class PasswordAuthenticator final : public SSHAuthenticator {
 public:
     explicit PasswordAuthenticator(const QString &password) : m_password(password.toUtf8()) { }
 
     void authenticate(SSHSession &session, const QByteArray &user) const override
     {
+        const QByteArrayList methods = offeredMethods(session, user);
+        if (libssh2_userauth_authenticated(session.handle()))
+            return; // the server wants no password
+        // Some servers take a password only as the answer to a question of theirs.
+        const bool isAsked = methods.contains("keyboard-interactive") && !methods.contains("password");
+        const QScopedValueRollback typed(typedPassword, m_password.constData());
         logIn(session, Reason::password, [&] {
-            return libssh2_userauth_password_ex(session.handle(), user, unsigned(user.size()), m_password,
-                                                unsigned(m_password.size()), nullptr);
+            return isAsked
+                ? libssh2_userauth_keyboard_interactive_ex(session.handle(), user, unsigned(user.size()), answerPrompts)
+                : libssh2_userauth_password_ex(session.handle(), user, unsigned(user.size()), m_password,
+                                               unsigned(m_password.size()), nullptr);
         });
     }
 
 private:
+    static QByteArrayList offeredMethods(SSHSession &session, const QByteArray &user)
+    {
+        const char *methods = nullptr;
+        session.complete([&] {
+            methods = libssh2_userauth_list(session.handle(), user, unsigned(user.size()));
+            const bool isAnswered = methods || libssh2_userauth_authenticated(session.handle());
+            return isAnswered ? 0 : libssh2_session_last_errno(session.handle());
+        });
+        return QByteArray(methods).split(',');
+    }
+
     QByteArray m_password;
 };
 

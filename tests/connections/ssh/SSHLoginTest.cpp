@@ -72,6 +72,13 @@ TEST_F(SSHLogin, LetsInWhoeverHasThePasswordOrAKey)
         EXPECT_EQ(failureToOpen(config, secret), failure) << name;
 }
 
+TEST_F(SSHLogin, AnswersAServerThatAsksForThePassword)
+{
+    const SSHServer server = SSHServer::own({ "-o", "UsePAM=yes", "-o", "PasswordAuthentication=no" }).trusted();
+    EXPECT_EQ(failureToOpen(server.passwordLogin(), SSHServer::password), "");
+    EXPECT_EQ(failureToOpen(server.passwordLogin(), "guess"), "SSH authentication failed: wrong password");
+}
+
 TEST_F(SSHLogin, TriesEachKeyOfTheAgentThatTheConnectionNames)
 {
     const SSHServer server = SSHServer::shared().trusted();
