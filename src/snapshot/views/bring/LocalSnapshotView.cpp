@@ -54,6 +54,13 @@ void LocalSnapshotView::reject()
         Sheet::reject();
 }
 
+bool LocalSnapshotView::event(QEvent *event)
+{
+    if (event->type() == QEvent::WindowActivate)
+        m_model.checkObstaclesAgain();
+    return Sheet::event(event);
+}
+
 /// The controls of a plan are made after the buttons below them.
 bool LocalSnapshotView::focusNextPrevChild(bool next)
 {

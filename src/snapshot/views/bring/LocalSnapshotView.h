@@ -21,6 +21,7 @@ public:
     void reject() override;
 
 protected:
+    bool event(QEvent *event) override;
     bool focusNextPrevChild(bool next) override;
 
 private:

@@ -2,6 +2,7 @@
 
 #include "BringToLocal.h"
 
+#include "support/HttpServer.h"
 #include "support/KeyRing.h"
 
 #include <QAbstractButton>
@@ -231,6 +232,25 @@ TEST_F(BringToLocal, OffersOnlyConnectionsThatMayBeWrittenInto)
     EXPECT_TRUE(shownText().contains("Docker is unavailable.")) << shownText();
     EXPECT_FALSE(findButton(sheet, "Create Local Snapshot")->isEnabled());
     savePictures(&window, "bring-nowhere");
+}
+
+TEST_F(BringToLocal, NoticesThatDockerWasStartedMeanwhile)
+{
+    openSheet();
+    clickButton(sheet, "Change…");
+    EXPECT_FALSE(findButton(sheet, docker)->isEnabled());
+
+    HttpServer engine;
+    engine.replyWith([](const HttpServer::Request &request) -> HttpServer::Reply {
+        return { .body = request.method == "HEAD" ? "" : R"({"ServerVersion": "1"})", .isChunked = false };
+    });
+    const QByteArray noEngine = qgetenv("DOCKER_HOST");
+    qputenv("DOCKER_HOST", engine.url().replace("http", "tcp").toUtf8());
+    QWidget terminal;
+    showAndActivate(&terminal);
+    window.activateWindow();
+    EXPECT_TRUE(eventually([this] { return findButton(sheet, docker)->isEnabled(); }));
+    qputenv("DOCKER_HOST", noEngine);
 }
 
 TEST_F(BringToLocal, NamesWhatIsMissingForEachDestination)

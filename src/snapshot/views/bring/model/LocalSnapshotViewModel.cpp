@@ -124,6 +124,20 @@ QCoro::Task<> LocalSnapshotViewModel::detectCapabilities(std::stop_token stop)
     emit changed();
 }
 
+void LocalSnapshotViewModel::checkObstaclesAgain()
+{
+    if (!isBusy() && !m_isDetectingCapabilities
+        && m_destination.capabilities != LocalSnapshotCapabilities { true, true })
+        launch(detectNewCapabilities());
+}
+
+QCoro::Task<> LocalSnapshotViewModel::detectNewCapabilities()
+{
+    m_destination.capabilities
+        = co_await awaitFor(this, LocalSnapshotCapabilities::detect(m_destination.sourceMajorVersion));
+    emit changed();
+}
+
 void LocalSnapshotViewModel::chooseDestination(DestinationChoice::Mode mode)
 {
     if (isBusy())

@@ -22,6 +22,8 @@ public:
     /// Looks for the best destination, then plans.
     QCoro::Task<> prepare();
     bool isDetectingCapabilities() const { return m_isDetectingCapabilities; }
+    /// For a user who comes back from starting Docker or installing tools.
+    void checkObstaclesAgain();
     const DestinationChoice &destination() const { return m_destination; }
     void chooseDestination(DestinationChoice::Mode mode);
     void selectConnection(const QUuid &id);
@@ -55,6 +57,7 @@ signals:
 
 private:
     QCoro::Task<> detectCapabilities(std::stop_token stop);
+    QCoro::Task<> detectNewCapabilities();
     QCoro::Task<> planSnapshot(std::stop_token stop);
     QCoro::Task<> runSnapshot(std::stop_token stop);
     QCoro::Task<> openCompletedDestination(std::stop_token stop);
