@@ -51,7 +51,7 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
 
     const std::stop_token stop = m_runs[cell.id].stop.get_token();
     const auto running = m_session.manager.noteRunningScript(stop);
-    co_await follow(cell.id, asOneResult(engine->executeStatements(cell.source, stop)));
+    co_await follow(cell, asOneResult(engine->executeStatements(cell.source, stop)));
     // Also after a failure: the statements before it may have taken effect.
     launch(m_session.manager.refreshSchemaAfter(cell.source));
 }
@@ -65,19 +65,19 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database)
         co_return refuse(cell.id, "No database selected. Pick one from the notebook toolbar.");
     try {
         const MongoRequest request = MongoShellParser::parse(cell.source);
-        co_await follow(cell.id, asTask(engine->execute(request, database, m_runs[cell.id].stop.get_token())));
+        co_await follow(cell, asTask(engine->execute(request, database, m_runs[cell.id].stop.get_token())));
     } catch (const MongoShellParserError &error) {
         refuse(cell.id, error.message());
     }
 }
 
-QCoro::Task<> CellRunner::follow(QString cellId, QCoro::Task<QueryResult> run)
+QCoro::Task<> CellRunner::follow(NotebookCell cell, QCoro::Task<QueryResult> run)
 {
     const int order = ++m_executionCounter;
-    const std::stop_token stop = m_runs[cellId].stop.get_token();
-    m_runs[cellId].running.append(order);
-    m_runs[cellId].refusal.reset();
-    emit stateChanged(cellId);
+    const std::stop_token stop = m_runs[cell.id].stop.get_token();
+    m_runs[cell.id].running.append(order);
+    m_runs[cell.id].refusal.reset();
+    emit stateChanged(cell.id);
 
     std::optional<CellResult> result;
     try {
@@ -86,13 +86,13 @@ QCoro::Task<> CellRunner::follow(QString cellId, QCoro::Task<QueryResult> run)
         if (!stop.stop_requested() || !isCancellation(error))
             result = CellResult::failure(errorMessage(error));
     }
-    m_runs[cellId].running.removeOne(order);
+    m_runs[cell.id].running.removeOne(order);
     if (result) {
-        m_runs[cellId].lastFinished = order;
-        m_runs[cellId].refusal.reset();
-        emit finished(cellId, *result);
+        m_runs[cell.id].lastFinished = order;
+        m_runs[cell.id].refusal.reset();
+        emit finished(cell, *result);
     }
-    emit stateChanged(cellId);
+    emit stateChanged(cell.id);
 }
 
 void CellRunner::refuse(const QString &cellId, const QString &reason)

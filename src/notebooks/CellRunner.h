@@ -27,8 +27,8 @@ public:
     CellRunState stateOf(const QString &cellId) const;
 
 signals:
-    /// Also with a failure. `stateChanged` follows.
-    void finished(const QString &cellId, const CellResult &result);
+    /// Also with a failure. `ran` is the cell as it was at the start. `stateChanged` follows.
+    void finished(const NotebookCell &ran, const CellResult &result);
     void stateChanged(const QString &cellId);
 
 private:
@@ -42,7 +42,7 @@ private:
 
     QCoro::Task<> runSQL(NotebookCell cell);
     QCoro::Task<> runMongoShell(NotebookCell cell, QString database);
-    QCoro::Task<> follow(QString cellId, QCoro::Task<QueryResult> run);
+    QCoro::Task<> follow(NotebookCell cell, QCoro::Task<QueryResult> run);
     void refuse(const QString &cellId, const QString &reason);
 
     NotebookSession m_session;

@@ -39,8 +39,13 @@ NotebookViewController::NotebookViewController(std::optional<NotebookDocument> d
     m_column->setCells(m_document.cells);
 
     connect(m_runner, &CellRunner::stateChanged, this, &NotebookViewController::showStateOf);
-    connect(m_runner, &CellRunner::finished, this, [this](const QString &cellId, const CellResult &result) {
-        changeCell(cellId, [&result](NotebookCell &cell) { cell.result = result; });
+    connect(m_runner, &CellRunner::finished, this, [this](const NotebookCell &ran, const CellResult &result) {
+        changeCell(ran.id, [&](NotebookCell &cell) {
+            cell.result = result;
+            // What was typed during the run is newer than the result, even in the file, which keeps whole seconds.
+            if (cell.source != ran.source)
+                cell.sourceModifiedAt = result.executedAt + std::chrono::seconds(1);
+        });
     });
     connect(m_completions, &CellCompletions::changed, this, [this] {
         for (NotebookQueryCellView *view : m_column->findChildren<NotebookQueryCellView *>())

@@ -142,11 +142,13 @@ TEST_F(NotebookEditor, RunsTheCellThatHasTheKeyboardAndKeepsItsResultWhereverItG
     press("Ctrl+Shift+Up");
     press("Ctrl+Shift+M");
     ASSERT_TRUE(findButton(view(3), "Stop"));
+    view(3)->editorTextView()->appendPlainText("LIMIT 0");
     wait(database.engine->execute("COMMIT"));
     waitUntilIdle();
 
     EXPECT_FALSE(cell(0).result);
     EXPECT_THAT(ShownGrid(view(3)).column(0), ElementsAre("19.90", "5.00"));
+    EXPECT_TRUE(cell(3).isStale());
     EXPECT_THAT(shown(3, "cellStatus"), StartsWith("#1 · 2 rows · "));
     EXPECT_TRUE(findButton(view(3), "Done"));
 
@@ -260,6 +262,10 @@ TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
     press("Ctrl+Return");
     waitUntilIdle();
     EXPECT_THAT(ShownGrid(view(0)).column(0), ElementsAre("1", "2", "3"));
+
+    server.insertOrders("many", 150);
+    run("db.many.find()");
+    EXPECT_THAT(shown(0, "cellStatus"), HasSubstr(" · first 100 rows · "));
 
     auto *databases = notebook->findChild<QComboBox *>();
     ASSERT_TRUE(eventually([databases] { return databases->findText("archive") >= 0; }));

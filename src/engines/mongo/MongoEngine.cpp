@@ -222,6 +222,12 @@ QFuture<QueryResult> MongoEngine::execute(MongoRequest request, QString database
     });
 }
 
+bool MongoEngine::hasCutRows(const MongoRequest &request, qint64 rowCount)
+{
+    const auto *find = std::get_if<MongoRequest::Find>(&request.operation);
+    return find && !find->options.limit && rowCount == defaultFindLimit;
+}
+
 QFuture<QueryPlanResult> MongoEngine::explain(MongoRequest request, QString database, ExplainVerbosity verbosity,
                                               std::stop_token stop)
 {

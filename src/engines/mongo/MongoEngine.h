@@ -40,6 +40,8 @@ public:
     /// Any request, as a table with the time it took. A find that names no limit gets this one.
     static constexpr qint64 defaultFindLimit = 100;
     QFuture<QueryResult> execute(MongoRequest request, QString database, std::stop_token stop = {});
+    /// That limit was reached, so there may be more documents.
+    static bool hasCutRows(const MongoRequest &request, qint64 rowCount);
     /// The server's reply as Extended JSON, for parseMongoExplainPlan. A verbosity that the request names itself holds.
     QFuture<QueryPlanResult> explain(MongoRequest request, QString database, ExplainVerbosity verbosity,
                                      std::stop_token stop = {});

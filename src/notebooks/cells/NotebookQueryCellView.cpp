@@ -68,6 +68,8 @@ void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunStat
     const bool isNewResult = std::exchange(m_result, cell.result) != cell.result;
     const bool isNewChart = std::exchange(m_chart, cell.chart) != cell.chart;
     m_run = run;
+    if (isNewResult && m_result)
+        m_countsText = cell.countsText();
 
     const auto error = shownError();
     const CellResult *table = m_result && !error && !m_result->columns.isEmpty() ? &*m_result : nullptr;
@@ -125,7 +127,7 @@ void NotebookQueryCellView::updateStatusLabel()
         if (m_run.executionOrder > 0)
             parts << '#' + QString::number(m_run.executionOrder);
         if (!m_result->error)
-            parts << m_result->counts().text() << QString::number(m_result->duration) + "ms";
+            parts << m_countsText << QString::number(m_result->duration) + "ms";
         parts << relativeTimeText(m_result->executedAt, RelativeStyle::abbreviated);
     }
     m_statusLabel->setText(parts.join(" · "));

@@ -55,6 +55,7 @@ private:
     std::optional<CellInspector> m_inspector;
 
     std::optional<CellResult> m_result;
+    QString m_countsText;
     std::optional<ChartConfig> m_chart;
     CellRunState m_run;
 };

@@ -1,5 +1,7 @@
 #include "notebooks/document/NotebookDocument.h"
 
+#include "engines/mongo/MongoEngine.h"
+#include "engines/mongo/shell/MongoShellParser.h"
 #include "platform/UUID.h"
 
 static QString firstTextOf(CellType type)
@@ -12,9 +14,22 @@ static QString firstTextOf(CellType type)
     Q_UNREACHABLE();
 }
 
+static bool isCutByEngine(const NotebookCell &cell)
+{
+    if (cell.type != CellType::mongoShell || cell.isStale())
+        return false;
+    try {
+        return MongoEngine::hasCutRows(MongoShellParser::parse(cell.source), cell.result->rowCount);
+    } catch (const MongoShellParserError &) {
+        return false;
+    }
+}
+
 NotebookCell NotebookCell::make(CellType type) { return { freshId(), type, firstTextOf(type) }; }
 
 QString NotebookCell::freshId() { return uuidText(QUuid::createUuid()); }
+
+QString NotebookCell::countsText() const { return (isCutByEngine(*this) ? "first " : "") + result->counts().text(); }
 
 qsizetype NotebookDocument::indexOf(const QString &cellId) const
 {

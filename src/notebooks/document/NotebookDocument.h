@@ -20,6 +20,8 @@ struct NotebookCell {
 
     /// The text has changed since its result was made.
     bool isStale() const { return result && sourceModifiedAt && *sourceModifiedAt > result->executedAt; }
+    /// "39 rows", or "first 100 rows" when there may be more. For a cell with a result.
+    QString countsText() const;
 };
 
 struct NotebookConnection {

@@ -48,7 +48,7 @@ QString queryContent(const NotebookCell &cell)
     }
     if (!result.error) {
         html += element("footer", "bn-cell-footer-meta",
-                        QString("Executed in %1ms · %2").arg(result.duration).arg(result.counts().text()));
+                        QString("Executed in %1ms · %2").arg(result.duration).arg(cell.countsText()));
     }
     return html;
 }

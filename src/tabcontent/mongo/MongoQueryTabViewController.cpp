@@ -15,12 +15,6 @@
 
 static constexpr const char *formatFailurePrefix = "Cannot format: ";
 
-static bool isCutByEngine(const MongoRequest &request, const QueryResult &result)
-{
-    const auto *find = std::get_if<MongoRequest::Find>(&request.operation);
-    return find && !find->options.limit && result.rowCount == MongoEngine::defaultFindLimit;
-}
-
 MongoQueryTabViewController::MongoQueryTabViewController(const TabModel &tab, TabsCoordinator &tabs,
                                                          ConnectionManager &connections)
     : QueryTabViewController(tab, tabs, connections, EditorLanguage::mongoShell),
@@ -172,7 +166,7 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
         const QueryResult result
             = co_await awaitFor(this, engine<MongoEngine>()->execute(request, m_state.selectedDatabase, stop));
         if (!dropped.stop_requested()) {
-            results().showStatementResults({ { text, result } }, isCutByEngine(request, result));
+            results().showStatementResults({ { text, result } }, MongoEngine::hasCutRows(request, result.rowCount));
             setStatus({});
         }
     } catch (const std::exception &error) {
