@@ -87,10 +87,11 @@ void addRelation(ParsedEntity &entity, const Member &member, const Decorator &re
 
 SourceArguments joinColumnOptions(const Member &member, const SourceArguments &joinTable, const QString &key)
 {
-    const SourceTokens value = joinTable[key];
-    if (joinTable.has(QString(key + 's')) || (!value.empty() && !value[0].isGroup('{')))
+    const SourceTokens value = joinTable.has(key) ? joinTable[key] : joinTable[QString(key + 's')];
+    const auto written = value.empty() ? SourceArguments() : onlyOptions(value);
+    if (!written)
         throw refusal("does not yet model composite many-to-many join columns safely in " + member.fileName + '.');
-    const SourceArguments options(value.empty() ? SourceTokens() : value[0].children, u":");
+    const SourceArguments &options = *written;
     if (options.has(u"name") && !stringValue(options[u"name"]))
         throw notModelled("computed arguments of @JoinTable", member.fileName);
     return options;
