@@ -31,9 +31,10 @@ const Names ipNames { u"ip", u"ip_address", u"last_ip", u"remote_ip", u"client_i
 const Names birthDateNames { u"birth_date", u"birthdate", u"date_of_birth", u"dob", u"birthday" };
 const Names freeTextNames { u"notes",   u"note",     u"message", u"body",    u"description",
                             u"comment", u"comments", u"content", u"metadata" };
-const Names suspiciousWords { u"password", u"pass",   u"secret",    u"secrets",    u"token",    u"salt",   u"otp",
-                              u"hash",     u"hashed", u"encrypted", u"ciphertext", u"hmac",     u"backup", u"email",
-                              u"emails",   u"phone",  u"fax",       u"firstname",  u"lastname", u"address" };
+const Names suspiciousWords { u"password", u"pass",     u"secret",    u"secrets",    u"token",    u"salt",    u"otp",
+                              u"hash",     u"hashed",   u"encrypted", u"ciphertext", u"hmac",     u"backup",  u"email",
+                              u"emails",   u"phone",    u"fax",       u"firstname",  u"lastname", u"address", u"pwd",
+                              u"ssn",      u"passport", u"iban",      u"card",       u"cvv" };
 
 /// What a column looks like. Where it suggests `preserve`, the user has to decide.
 struct Finding {

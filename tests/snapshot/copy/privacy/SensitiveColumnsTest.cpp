@@ -51,6 +51,8 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         { "address2", "text", "unknown review" },
         { "emails", "text", "unknown review" },
         { "username", "text", "unknown review" },
+        { "cardNumber", "text", "unknown review" },
+        { "ssn", "varchar(11)", "unknown review" },
         { "company_name", "text", "unknown review" },
         // The column could not hold a fake.
         { "cc_email", "varchar(40)[]", "email redact" },
@@ -62,6 +64,7 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         { "password_changed_at", "timestamptz", "" },
         { "addressID", "text", "" },
         { "compass", "text", "" },
+        { "discard", "text", "" },
         { "search", "tsvector GENERATED ALWAYS AS (to_tsvector('simple', notes)) STORED", "" },
         { "notes_hash", "text GENERATED ALWAYS AS (md5(notes)) STORED", "" },
     };
