@@ -121,9 +121,9 @@ QCoro::Task<> cloneSchemaIntoDockerDestination(SnapshotPostgreSQLEndpoint source
     const Clients to = Clients::inContainer(container, inside);
 
     const SchemaDump dump = runtime.isSupabase() ? SchemaDump::ofSupabase() : SchemaDump::plain();
-    const SnapshotProcessSpec roles
-        = from.session({ "--no-align", "--tuples-only", "--command", dump.missingRolesQuery() });
-    co_await SnapshotProcessRunner::runSchemaPipeline({ roles, to.session() }, 600s, stop);
+    const SnapshotProcessSpec prerequisites
+        = from.session({ "--no-align", "--tuples-only", "--command", dump.prerequisitesQuery() });
+    co_await SnapshotProcessRunner::runSchemaPipeline({ prerequisites, to.session() }, 600s, stop);
     co_await replay(dump, from, to, stop);
     if (runtime.isSupabase()) {
         inside.connection.user = "supabase_admin";

@@ -72,18 +72,31 @@ SnapshotProcessSpec SchemaDump::filter(bool psqlKnowsRestrict) const
     return sed;
 }
 
-/// The login becomes a member, or it could not set a role's default privileges.
-QString SchemaDump::missingRolesQuery() const
+QString SchemaDump::prerequisitesQuery() const
 {
-    const QString query = R"(
+    // The login becomes a member, or it could not set a role's default privileges.
+    const QString roles = R"(
         SELECT pg_catalog.format(
             E'SELECT %L WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_roles WHERE rolname = %L) \\gexec',
             pg_catalog.format('CREATE ROLE %I NOLOGIN ROLE CURRENT_USER', rolname), rolname)
         FROM pg_catalog.pg_roles
         WHERE oid IN (SELECT pg_catalog.unnest(polroles) FROM pg_catalog.pg_policy))";
-    if (arguments.contains("--no-privileges"))
-        return query;
-    return query + R"( OR oid IN (SELECT refobjid FROM pg_catalog.pg_shdepend
-                                  JOIN pg_catalog.pg_database d ON d.oid = dbid
-                                  WHERE datname = pg_catalog.current_database()))";
+    if (!arguments.contains("--no-privileges"))
+        return roles + R"( OR oid IN (SELECT refobjid FROM pg_catalog.pg_shdepend
+                                      JOIN pg_catalog.pg_database d ON d.oid = dbid
+                                      WHERE datname = pg_catalog.current_database()))";
+    // The small images know no locale of the system's, but all of ICU's.
+    return roles + R"(
+        UNION ALL
+        SELECT pg_catalog.format(
+            E'SELECT %L WHERE NOT EXISTS (SELECT FROM pg_catalog.pg_collation WHERE collname = %L) \\gexec',
+            pg_catalog.format('CREATE COLLATION pg_catalog.%I (%s)', collname,
+                CASE WHEN collname ~ '^(C|POSIX)\M' THEN 'LOCALE = "C"'
+                     ELSE pg_catalog.format('PROVIDER = icu, LOCALE = %L',
+                                            pg_catalog.translate(substring(collname FROM '^[^.@]+'), '_', '-')) END),
+            collname)
+        FROM pg_catalog.pg_collation
+        WHERE collprovider = 'c' AND collnamespace = 'pg_catalog'::regnamespace
+          AND oid IN (SELECT refobjid FROM pg_catalog.pg_depend
+                      WHERE refclassid = 'pg_catalog.pg_collation'::regclass))";
 }

@@ -17,6 +17,7 @@ struct SchemaDump {
     /// dropped only for a `psql` that would stop at them.
     SnapshotProcessSpec filter(bool psqlKnowsRestrict) const;
 
-    /// A query for the source whose rows, given to `psql`, create those of the roles in the dump that are missing.
-    QString missingRolesQuery() const;
+    /// A query for the source whose rows, given to `psql`, create what the dump takes for granted and a new server may
+    /// lack: roles, and the collations that come with an operating system.
+    QString prerequisitesQuery() const;
 };
