@@ -67,6 +67,8 @@ public:
         followAll(m_graph.childrenByTable, &Walk::selectChildren);
         m_unfollowed = m_rows;
         followAll(m_graph.parentsByTable, &Walk::selectParents);
+        for (const SnapshotTableID &table : m_source.fetchRestrictedTables(m_stop) & m_searched)
+            m_warnings.insert(SnapshotPlanWarning::rowsMayBeHidden(table));
         return { m_rows, { m_warnings.begin(), m_warnings.end() } };
     }
 
@@ -78,6 +80,7 @@ private:
     void selectRoot(const TableInfo &shownIn, const QList<SnapshotPredicate> &predicates)
     {
         const auto selectFrom = [&](const TableInfo &table) {
+            m_searched.insert(snapshotTableID(table));
             const auto rows = m_source.fetchRows(table, predicates, m_limits.maximumTotalRows + 1LL, m_stop);
             select(table, rows);
             return !rows.isEmpty();
@@ -150,8 +153,10 @@ private:
 
     /// An answer that reaches the total limit passes the budget, even when each group drops a row.
     QList<QList<SnapshotRow>> fetch(const TableInfo &table, const SnapshotLookups &lookups,
-                                    std::optional<qint64> groupLimit) const
+                                    std::optional<qint64> groupLimit)
     {
+        if (!lookups.groups.isEmpty())
+            m_searched.insert(snapshotTableID(table));
         const qint64 totalLimit = m_limits.maximumTotalRows + 2 * lookups.groups.size();
         return m_source.fetchRowBatches(table, lookups, groupLimit, totalLimit, m_stop);
     }
@@ -189,6 +194,8 @@ private:
 
     SnapshotRowsByTable m_rows;
     SnapshotRowsByTable m_unfollowed;
+    /// Also where nothing was found.
+    QSet<SnapshotTableID> m_searched;
     QHash<SnapshotTableID, QSet<QByteArray>> m_identities;
     /// By the id of the relationship.
     QHash<QString, QSet<QByteArray>> m_askedParents;

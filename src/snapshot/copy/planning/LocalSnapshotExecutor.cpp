@@ -3,7 +3,7 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/DevelopmentDatabase.h"
 #include "snapshot/copy/planning/BlockingWork.h"
-#include "snapshot/copy/planning/InheritedKeys.h"
+#include "snapshot/copy/planning/SnapshotSchema.h"
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
 #include "snapshot/copy/planning/writing/SnapshotWriter.h"
 #include "snapshot/copy/privacy/PrivacyReview.h"
@@ -83,7 +83,7 @@ QFuture<SnapshotSchemas> fetchSnapshotSchemas(std::shared_ptr<PostgreSQLEngine> 
         const DatabaseValue path = blockFor(source->queryPreservingNumerics(searchPathQuery, stop)).value(0, 0);
         blockFor(destination->executeCommand(
             "SELECT pg_catalog.set_config('search_path', " + sqlLiteral(path) + ", false)", stop));
-        const QFuture<SchemaInfo> ofDestination = fetchSchemaWithInheritedKeys(destination, stop);
-        return SnapshotSchemas { blockFor(fetchSchemaWithInheritedKeys(source, stop)), blockFor(ofDestination) };
+        const QFuture<SchemaInfo> ofDestination = fetchSnapshotSchema(destination, stop);
+        return SnapshotSchemas { blockFor(fetchSnapshotSchema(source, stop)), blockFor(ofDestination) };
     });
 }

@@ -36,7 +36,7 @@ struct SnapshotTablePlan {
 
 /// What the user must see before a plan runs.
 struct SnapshotPlanWarning {
-    enum class Kind { relationshipTruncated, rowBudgetReached, tableWithoutPrimaryKey };
+    enum class Kind { relationshipTruncated, rowBudgetReached, tableWithoutPrimaryKey, rowsMayBeHidden };
 
     static SnapshotPlanWarning relationshipTruncated(QString relationshipID, int limit)
     {
@@ -49,6 +49,11 @@ struct SnapshotPlanWarning {
     static SnapshotPlanWarning tableWithoutPrimaryKey(SnapshotTableID table)
     {
         return { .kind = Kind::tableWithoutPrimaryKey, .table = std::move(table) };
+    }
+    /// By row-level security, from this login.
+    static SnapshotPlanWarning rowsMayBeHidden(SnapshotTableID table)
+    {
+        return { .kind = Kind::rowsMayBeHidden, .table = std::move(table) };
     }
 
     Kind kind = Kind::relationshipTruncated;

@@ -14,6 +14,14 @@ std::optional<std::string_view> SnapshotRow::bytes(const QString &column) const
     return m_answer->rows->bytes(m_row, index);
 }
 
+qsizetype SnapshotRow::size() const
+{
+    qsizetype size = 0;
+    for (int column = 0; column < m_answer->rows->columnCount(); ++column)
+        size += qsizetype(m_answer->rows->bytes(m_row, column).size());
+    return size;
+}
+
 bool SnapshotRow::hasNullIn(const QStringList &columns) const
 {
     return std::ranges::any_of(columns, [this](const QString &column) { return !bytes(column); });

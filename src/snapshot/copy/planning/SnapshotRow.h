@@ -20,6 +20,8 @@ public:
     bool hasColumn(const QString &column) const { return m_answer->columnsByName.contains(column); }
     /// NULL for a column that did not come.
     DatabaseValue value(const QString &column) const;
+    /// In bytes, all cells together.
+    qsizetype size() const;
     bool hasNullIn(const QStringList &columns) const;
     /// Equal for two rows when they hold the same in these columns.
     QByteArray key(const QStringList &columns) const;

@@ -30,15 +30,16 @@ QList<SnapshotRow> SnapshotRowSource::fetchRows(const TableInfo &table, const QL
     return rowsOf(read(table, selectSQL(table, predicates, limit), stop));
 }
 
-QList<SnapshotTableID> SnapshotRowSource::fetchHeirsHolding(const TableInfo &table,
-                                                            const QList<SnapshotPredicate> &predicates,
-                                                            const std::stop_token &stop) const
+QSet<SnapshotTableID> SnapshotRowSource::fetchHeirsHolding(const TableInfo &table,
+                                                           const QList<SnapshotPredicate> &predicates,
+                                                           const std::stop_token &stop) const
 {
-    const QueryResult found = read(table, heirsHoldingSQL(table, predicates), stop);
-    QList<SnapshotTableID> heirs;
-    for (qsizetype row = 0; row < found.rows->count(); ++row)
-        heirs.append({ found.value(row, 0).asText(), found.value(row, 1).asText() });
-    return heirs;
+    return tablesIn(read(table, heirsHoldingSQL(table, predicates), stop));
+}
+
+QSet<SnapshotTableID> SnapshotRowSource::fetchRestrictedTables(const std::stop_token &stop) const
+{
+    return tablesIn(blockFor(query(restrictedTablesSQL(), stop)));
 }
 
 QList<QList<SnapshotRow>> SnapshotRowSource::fetchRowBatches(const TableInfo &table, const SnapshotLookups &lookups,

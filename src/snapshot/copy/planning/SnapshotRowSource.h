@@ -20,8 +20,10 @@ public:
     QList<SnapshotRow> fetchRows(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit,
                                  const std::stop_token &stop) const;
     /// A table also shows the rows of those that INHERIT from it, which the other calls leave out. These have such rows.
-    QList<SnapshotTableID> fetchHeirsHolding(const TableInfo &table, const QList<SnapshotPredicate> &predicates,
-                                             const std::stop_token &stop) const;
+    QSet<SnapshotTableID> fetchHeirsHolding(const TableInfo &table, const QList<SnapshotPredicate> &predicates,
+                                            const std::stop_token &stop) const;
+    /// Those whose policies may hide rows from this login.
+    QSet<SnapshotTableID> fetchRestrictedTables(const std::stop_token &stop) const;
     /// One list for each group of the lookups. One that reaches `groupLimit` holds its first rows in the order of the primary
     /// key. Once `totalLimit` rows have come, the rest is missing.
     QList<QList<SnapshotRow>> fetchRowBatches(const TableInfo &table, const SnapshotLookups &lookups,

@@ -51,6 +51,20 @@ void requireFinite(const DatabaseValue &value, const ColumnDefinition &column)
         throw DatabaseError::unsupportedOperation("Non-finite numeric snapshot value");
 }
 
+/// Without those where a policy shows this login every row, as production often does for readers.
+constexpr auto restrictedTables = R"(
+SELECT n.nspname, r.relname
+FROM pg_catalog.pg_class r
+JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
+CROSS JOIN LATERAL (
+    SELECT bool_or(polpermissive AND shows_all) AND bool_and(polpermissive OR shows_all) AS all_visible
+    FROM (SELECT polpermissive, pg_catalog.pg_get_expr(polqual, polrelid) = 'true' AS shows_all
+          FROM pg_catalog.pg_policy
+          WHERE polrelid = r.oid AND polcmd IN ('r', '*')
+            AND EXISTS (SELECT FROM pg_catalog.unnest(polroles) AS role
+                        WHERE role = 0 OR pg_catalog.pg_has_role(role, 'USAGE'))) applying) policies
+WHERE r.relrowsecurity AND pg_catalog.row_security_active(r.oid) AND all_visible IS NOT TRUE)";
+
 /// %1 is the table, %2 the number that a row has drawn; %3 and %4 are the table's and the column's name as texts.
 constexpr auto sequenceReset = R"(
 SELECT pg_catalog.setval(s.seqrelid, drawn.last::bigint)
@@ -92,7 +106,17 @@ QString heirsHoldingSQL(const TableInfo &table, const QList<SnapshotPredicate> &
 {
     return "SELECT nspname, relname FROM pg_catalog.pg_class r JOIN pg_catalog.pg_namespace n ON n.oid = relnamespace "
            "WHERE NOT relispartition AND r.oid IN (SELECT tableoid FROM "
-        + sqlTableName(snapshotTableID(table)) + " WHERE " + conditionOf(predicates) + ") ORDER BY 1, 2";
+        + sqlTableName(snapshotTableID(table)) + " WHERE " + conditionOf(predicates) + ")";
+}
+
+QString restrictedTablesSQL() { return restrictedTables; }
+
+QSet<SnapshotTableID> tablesIn(const QueryResult &answer)
+{
+    QSet<SnapshotTableID> tables;
+    for (qsizetype row = 0; row < answer.rows->count(); ++row)
+        tables.insert({ answer.value(row, 0).asText(), answer.value(row, 1).asText() });
+    return tables;
 }
 
 QString lookupSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64 totalLimit)

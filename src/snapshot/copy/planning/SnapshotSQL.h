@@ -2,6 +2,9 @@
 
 #include "model/SchemaInfo.h"
 #include "model/SnapshotRoot.h"
+#include "model/result/QueryResult.h"
+
+#include <QSet>
 
 // The statements that read a snapshot's rows from one PostgreSQL database and write them to another.
 
@@ -22,6 +25,10 @@ QString sqlLiteral(const DatabaseValue &value);
 QString selectSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit);
 /// The schema and the name of each table in which such rows really lie, of this one and those that INHERIT from it.
 QString heirsHoldingSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates);
+/// The schema and the name of each table whose policies may hide rows from the login.
+QString restrictedTablesSQL();
+/// Of an answer that holds a schema and a name in each row.
+QSet<SnapshotTableID> tablesIn(const QueryResult &answer);
 /// Reads the table once for all groups, and so cannot limit each.
 QString lookupSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64 totalLimit);
 /// Gives the first rows of each group in the order of the primary key, and for that reads the table once a group.

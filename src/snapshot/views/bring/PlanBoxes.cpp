@@ -28,6 +28,9 @@ QString messageOf(const SnapshotPlanWarning &warning)
     case SnapshotPlanWarning::Kind::rowBudgetReached:
         return "Planning stopped at the " + groupedDigits(warning.limit)
             + " row safety budget. Increase/review the scope before running.";
+    case SnapshotPlanWarning::Kind::rowsMayBeHidden:
+        return "Row-level security may hide rows of " + warning.table.description()
+            + " from this login. Hidden rows are not copied.";
     case SnapshotPlanWarning::Kind::tableWithoutPrimaryKey: break;
     }
     return warning.table.description() + " has no primary key and cannot be executed safely.";

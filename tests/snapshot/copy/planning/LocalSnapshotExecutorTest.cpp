@@ -266,6 +266,33 @@ TEST(LocalSnapshotExecutor, TriggersKeepQuietAndWorkAfterwards)
     }
 }
 
+TEST(LocalSnapshotExecutor, PoliciesThatBindTheOwnerNeitherRefuseRowsNorHideThem)
+{
+    Copy copy("CREATE TABLE users (id int PRIMARY KEY); ALTER TABLE users ENABLE ROW LEVEL SECURITY, "
+              "FORCE ROW LEVEL SECURITY",
+              "INSERT INTO users VALUES (1)");
+    const QString owner = copy.destination.connection.database;
+    copy.copied(QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; ALTER TABLE users OWNER TO %1").arg(owner));
+    copy.destination.connection.user = owner;
+
+    copy.run(rowOf("users"));
+
+    EXPECT_EQ(copy.copied("SELECT relforcerowsecurity FROM pg_class WHERE relname = 'users'"), "t");
+    EXPECT_EQ(failureOf([&] { copy.run(rowOf("users")); }),
+              "Destination table public.users already holds rows. Choose an empty database.");
+}
+
+TEST(LocalSnapshotExecutor, TheTablesOfAnExtensionStayAsItFilledThem)
+{
+    Copy copy("CREATE TABLE systems (id int PRIMARY KEY); INSERT INTO systems VALUES (1), (2);"
+              "CREATE EXTENSION citext; ALTER EXTENSION citext ADD TABLE systems;"
+              "CREATE TABLE places (id int PRIMARY KEY, system int REFERENCES systems)",
+              "INSERT INTO places VALUES (1, 2)");
+
+    EXPECT_EQ(copy.run(rowOf("places")).totalRows, 1);
+    EXPECT_EQ(copy.copied("SELECT count(*) FROM places JOIN systems ON systems.id = system"), "1");
+}
+
 TEST(LocalSnapshotExecutor, ALoginThatMayOnlyReadAndASearchPathOfItsOwnAreEnough)
 {
     Copy copy("CREATE SCHEMA extensions; CREATE EXTENSION citext SCHEMA extensions;"

@@ -96,6 +96,29 @@ TEST(LocalSnapshotPlanner, ReportsWhatLimitsAndBudgetLeaveOut)
     }
 }
 
+TEST(LocalSnapshotPlanner, WarnsWherePoliciesMayHideRowsFromTheLogin)
+{
+    TestDatabase database = createDatabase(shop);
+    const QString login = database.connection.database;
+    query(database,
+          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO %1;"
+                  "ALTER TABLE orders ENABLE ROW LEVEL SECURITY; CREATE POLICY few ON orders USING (id < 3);"
+                  "ALTER TABLE lines ENABLE ROW LEVEL SECURITY;"
+                  "ALTER TABLE coupons ENABLE ROW LEVEL SECURITY;"
+                  "ALTER TABLE products ENABLE ROW LEVEL SECURITY; CREATE POLICY every ON products TO %1 USING (true)")
+              .arg(login));
+    EXPECT_TRUE(wait(plannerFor(database).plan({ rowOf("customers") })).warnings.isEmpty()) << "the owner sees all";
+
+    database.connection.user = login;
+    const LocalSnapshotPlan plan = wait(plannerFor(database).plan({ rowOf("customers") }));
+
+    EXPECT_EQ(counts(plan), "customers 1, orders 2");
+    EXPECT_EQ(plan.warnings,
+              (QList<Warning> { Warning::rowsMayBeHidden({ "public", "lines" }),
+                                Warning::rowsMayBeHidden({ "public", "orders" }) }))
+        << "coupons are not looked for, since the customer has no code";
+}
+
 TEST(LocalSnapshotPlanner, CountsTheRowsOfPartitionsOnceAndMissesNone)
 {
     const LocalSnapshotPlanner planner = plannerFor(createDatabase(R"(

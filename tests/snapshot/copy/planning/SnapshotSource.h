@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
-#include "snapshot/copy/planning/InheritedKeys.h"
+#include "snapshot/copy/planning/SnapshotSchema.h"
 #include "snapshot/copy/planning/LocalSnapshotPlanner.h"
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
@@ -16,7 +16,7 @@ inline SnapshotRoot rowOf(const QString &table, qint64 id = 1)
 inline LocalSnapshotPlanner plannerFor(const TestDatabase &source, SnapshotPlanningLimits limits = {})
 {
     const auto engine = PostgreSQLServer::connectedEngine(source);
-    return { SchemaRelationshipGraph(wait(fetchSchemaWithInheritedKeys(engine))),
+    return { SchemaRelationshipGraph(wait(fetchSnapshotSchema(engine))),
              std::make_shared<SQLSnapshotRowSource>(engine, 2), limits };
 }
 

@@ -11,6 +11,19 @@ namespace {
 constexpr auto foreignKeyViolation = "23503";
 constexpr auto uniqueViolation = "23505";
 
+/// The server takes no statement of 1 GB, which a few hundred scanned documents reach.
+constexpr qsizetype largestBatch = 8'000'000;
+
+/// The rows from `start` on that go into one statement: at least one, and no more than `limit`.
+QList<SnapshotRow> nextBatch(const QList<SnapshotRow> &rows, qsizetype start, qsizetype limit)
+{
+    qsizetype end = start, size = 0;
+    do
+        size += rows[end++].size();
+    while (end < rows.size() && end - start < limit && size < largestBatch);
+    return rows.mid(start, end - start);
+}
+
 QList<QList<DatabaseValue>> sanitized(const QList<SnapshotRow> &rows, const QList<ColumnDefinition> &columns,
                                       const QList<SnapshotSanitizer::Substitution> &substitutions)
 {
@@ -49,7 +62,6 @@ void SnapshotWriter::write(const QList<SnapshotTableRows> &tables)
 
 void SnapshotWriter::fill(const QList<SnapshotTableRows> &tables)
 {
-    QStringList closing { "SET CONSTRAINTS ALL IMMEDIATE" };
     for (const auto &[table, rows] : tables) {
         const SnapshotTriggers triggers = SnapshotTriggers::of(snapshotTableID(table), m_engine, m_stop);
         run(triggers.disabling);
@@ -58,9 +70,9 @@ void SnapshotWriter::fill(const QList<SnapshotTableRows> &tables)
         insert(table, rows);
         if (triggers.needsReplicaRole)
             run({ "SET LOCAL session_replication_role = DEFAULT" });
-        closing += triggers.restoring;
+        m_closing += triggers.restoring;
     }
-    run(closing);
+    run(m_closing);
 }
 
 void SnapshotWriter::run(const QStringList &statements)
@@ -72,9 +84,23 @@ void SnapshotWriter::run(const QStringList &statements)
 void SnapshotWriter::lockEmpty(const SnapshotTableID &table)
 {
     run({ "LOCK TABLE " + sqlTableName(table) + " IN SHARE ROW EXCLUSIVE MODE" });
+    liftForcedPolicies(table);
     const QString anyRow = "SELECT 1 FROM " + sqlTableName(table) + " LIMIT 1";
     if (blockFor(m_engine.queryPreservingNumerics(anyRow, m_stop)).rows->count() > 0)
         throw LocalSnapshotExecutionError::destinationNotEmpty(table);
+}
+
+/// Row-level security that binds the owner too would hide the rows that are there, and refuse those that come.
+void SnapshotWriter::liftForcedPolicies(const SnapshotTableID &table)
+{
+    const QString name = sqlTableName(table);
+    const QString isForced = "SELECT relforcerowsecurity AND pg_catalog.row_security_active(oid) "
+                             "AND pg_catalog.pg_has_role(relowner, 'USAGE') FROM pg_catalog.pg_class WHERE oid = "
+        + sqlLiteral(DatabaseValue::text(name)) + "::regclass";
+    if (!blockFor(m_engine.queryPreservingNumerics(isForced, m_stop)).value(0, 0).asBoolean())
+        return;
+    run({ "ALTER TABLE " + name + " NO FORCE ROW LEVEL SECURITY" });
+    m_closing.append("ALTER TABLE " + name + " FORCE ROW LEVEL SECURITY");
 }
 
 void SnapshotWriter::insert(const TableInfo &table, const QList<SnapshotRow> &rows)
@@ -90,8 +116,10 @@ void SnapshotWriter::insert(const TableInfo &table, const QList<SnapshotRow> &ro
     try {
         // While the server runs one statement, the next is sanitized and written.
         QFuture<void> running;
-        for (qsizetype start = 0; start < rows.size(); start += m_batchSize) {
-            const QString sql = insertSQL(id, columns, sanitized(rows.mid(start, m_batchSize), columns, substitutions));
+        for (qsizetype start = 0; start < rows.size();) {
+            const QList<SnapshotRow> batch = nextBatch(rows, start, m_batchSize);
+            start += batch.size();
+            const QString sql = insertSQL(id, columns, sanitized(batch, columns, substitutions));
             blockFor(std::exchange(running, m_engine.executeCommand(sql, m_stop)));
         }
         blockFor(running);

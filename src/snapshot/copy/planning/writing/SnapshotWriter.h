@@ -27,6 +27,7 @@ public:
 private:
     void run(const QStringList &statements);
     void lockEmpty(const SnapshotTableID &table);
+    void liftForcedPolicies(const SnapshotTableID &table);
     void fill(const QList<SnapshotTableRows> &tables);
     void insert(const TableInfo &table, const QList<SnapshotRow> &rows);
     void resetSequences(const SnapshotTableID &table);
@@ -36,4 +37,6 @@ private:
     const SnapshotSanitizer &m_sanitizer;
     const int m_batchSize;
     const std::stop_token m_stop;
+    /// What puts the tables back as they were, once they are full.
+    QStringList m_closing { "SET CONSTRAINTS ALL IMMEDIATE" };
 };

@@ -8,9 +8,9 @@
 #include "platform/Log.h"
 #include "platform/OwnerCheck.h"
 #include "platform/Stopping.h"
-#include "snapshot/copy/planning/InheritedKeys.h"
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 #include "snapshot/copy/planning/LocalSnapshotPlanner.h"
+#include "snapshot/copy/planning/SnapshotSchema.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
 
 namespace {
@@ -183,7 +183,7 @@ QCoro::Task<> LocalSnapshotViewModel::planSnapshot(std::stop_token stop)
         if (!m_destination.sourceMajorVersion)
             co_await awaitFor(this, detectCapabilities(stop));
         // Not the schema from the time of connecting: a column that was added since must show in the review.
-        const SchemaRelationshipGraph graph(co_await awaitFor(this, fetchSchemaWithInheritedKeys(engine, stop)));
+        const SchemaRelationshipGraph graph(co_await awaitFor(this, fetchSnapshotSchema(engine, stop)));
         const LocalSnapshotPlanner planner { graph, std::make_shared<SQLSnapshotRowSource>(engine) };
         m_plan = co_await awaitFor(this, planner.plan({ m_root }, {}, stop));
         m_startingTable = graph.nodeOf(m_root.table);

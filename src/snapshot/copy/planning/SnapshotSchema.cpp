@@ -1,7 +1,8 @@
-#include "snapshot/copy/planning/InheritedKeys.h"
+#include "snapshot/copy/planning/SnapshotSchema.h"
 
 #include "snapshot/copy/planning/BlockingWork.h"
 #include "snapshot/copy/planning/SchemaRelationshipGraph.h"
+#include "snapshot/copy/planning/SnapshotSQL.h"
 
 namespace {
 
@@ -19,6 +20,13 @@ JOIN pg_catalog.pg_class a ON a.oid = ancestor
 JOIN pg_catalog.pg_namespace an ON an.oid = a.relnamespace
 ORDER BY 3, 4)";
 
+constexpr auto extensionTablesQuery = R"(
+SELECT n.nspname, r.relname
+FROM pg_catalog.pg_depend d
+JOIN pg_catalog.pg_class r ON r.oid = d.objid
+JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
+WHERE d.classid = 'pg_catalog.pg_class'::regclass AND d.deptype = 'e')";
+
 void inheritKeys(TableInfo &heir, const TableInfo &ancestor)
 {
     const QList<ForeignKeyInfo> own = heir.foreignKeys;
@@ -30,7 +38,7 @@ void inheritKeys(TableInfo &heir, const TableInfo &ancestor)
 
 }
 
-QFuture<SchemaInfo> fetchSchemaWithInheritedKeys(std::shared_ptr<PostgreSQLEngine> engine, std::stop_token stop)
+QFuture<SchemaInfo> fetchSnapshotSchema(std::shared_ptr<PostgreSQLEngine> engine, std::stop_token stop)
 {
     return runOnOwnQueue([engine, stop] {
         const SchemaInfo declared = blockFor(engine->fetchSchema(stop));
@@ -41,8 +49,13 @@ QFuture<SchemaInfo> fetchSchemaWithInheritedKeys(std::shared_ptr<PostgreSQLEngin
             if (const TableInfo *ancestor = declared.find(text(2), text(3)))
                 ancestors[{ text(0), text(1) }].append(ancestor);
         }
+        const QSet<SnapshotTableID> ofExtensions
+            = tablesIn(blockFor(engine->executeReadOnlyPreservingNumerics(extensionTablesQuery, stop)));
+
         SchemaInfo schema = declared;
         for (SchemaEntry &entry : schema.schemas) {
+            entry.tables.removeIf(
+                [&](const TableInfo &table) { return ofExtensions.contains(snapshotTableID(table)); });
             for (TableInfo &table : entry.tables) {
                 for (const TableInfo *ancestor : ancestors.value(snapshotTableID(table)))
                     inheritKeys(table, *ancestor);
