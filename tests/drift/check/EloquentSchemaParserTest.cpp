@@ -111,6 +111,24 @@ TEST(Eloquent, DoesNotAnswerForTablesThatItKnowsOnlyInPart)
     }
 }
 
+TEST(Eloquent, LeavesOutATableWhoseChangesItCannotKnow)
+{
+    const std::pair<QByteArray, QString> cases[] {
+        { "function ($t) { foreach (['x', $y] as $name) { $t->text($name); } }", "the name $name" },
+        { "fn ($t) => $t->userstamps()", "the call userstamps()" },
+        { "fn ($t) => Audit::addColumns($t)", "code that is handed $t" },
+        { "function ($t) { if (config('x')) { $t->text('x'); } }", "the condition (config('x'))" },
+        { "[$this, 'change']", "the callback [$this, 'change']" },
+    };
+    for (const auto &[callback, reason] : cases) {
+        const ORMSchemaInfo schema
+            = parseUp("Schema::create('b', fn ($t) => $t->id()); Schema::table('b', " + callback + ");");
+        EXPECT_EQ(outline(schema.tables), "a(id bigint)");
+        EXPECT_FALSE(schema.owns("b"));
+        EXPECT_EQ(schema.notes, QStringList { "Not compared: b, because of " + reason + " in 1_change.php" });
+    }
+}
+
 TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
 {
     const ORMSchemaInfo schema = parseProject(
@@ -129,13 +147,11 @@ TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
 TEST(Eloquent, RefusesWhatItCannotKnow)
 {
     const std::pair<QByteArray, std::string> cases[] {
-        { onTable("foreach (['x', $y] as $name) { $t->text($name); }"),
-          "cannot safely resolve the name $name in 1_change.php" },
+        { "if (config('x')) { Schema::drop('a'); }",
+          "cannot safely resolve the condition (config('x')) in 1_change.php" },
+        { "Schema::rename('a', name());", "the name name()" },
         { "foreach ($all as $each) Schema::table($each, fn ($t) => $t->softDeletes());", "the name $each" },
-        { onTable("$t->userstamps();"), "the call userstamps()" },
-        { onTable("Audit::addColumns($t);"), "code that is handed $t" },
-        { onTable("if (config('x')) { $t->text('x'); }"), "the condition (config('x'))" },
-        { "Schema::table('a', [$this, 'change']);", "the callback for the table a" },
+        { onTable("$t->userstamps();"), "Not compared: a, because of the call userstamps()" },
         { "$this->up();", "calls that go on without end" },
         { "if (true) {", "a bracket is never closed" },
         { QByteArray(50'000, '[') + QByteArray(50'000, ']'), "nested too deeply" },

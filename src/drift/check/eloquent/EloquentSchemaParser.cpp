@@ -59,7 +59,7 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
     for (const QString &name : migrationFiles(folder)) {
         throwIfStopped(stop);
         try {
-            applyMigration(SourceCode::read(folder + '/' + name, SourceLanguage::php).tokens(), schema);
+            applyMigration(SourceCode::read(folder + '/' + name, SourceLanguage::php), schema);
         } catch (const eloquent::Unknowable &reason) {
             throw ORMSchemaParserError::parseError(
                 "Eloquent Drift cannot safely resolve " + firstCharacters(errorMessage(reason).simplified(), 120)
@@ -79,10 +79,16 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
         }
         tables.append(std::move(table));
     }
+    if (tables.isEmpty() && !schema.notes.isEmpty())
+        throw ORMSchemaParserError::parseError(schema.notes.first());
     if (tables.isEmpty())
         throw ORMSchemaParserError::noModelsFound(folder);
     ORMSchemaInfo info = schemaInfo(std::move(tables), folder);
     info.partlyKnownTables = schema.foreignTables;
+    for (const auto &[name, note] : schema.notes.asKeyValueRange()) {
+        info.partlyKnownTables.remove(name);
+        info.notes << firstCharacters(note.simplified(), 250);
+    }
     // Where a table's name is unknown, any table may be that one.
     if (!schema.unknownNames.isEmpty())
         info.notes << "Tables that only your database has are not reported, because a migration computes the names of "

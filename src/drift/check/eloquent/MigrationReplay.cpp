@@ -69,11 +69,14 @@ struct Scope {
 
 class Replay {
 public:
-    Replay(SourceTokens file, SchemaDraft &schema) : m_schema(schema), m_constants(file)
+    Replay(const SourceCode &file, SchemaDraft &schema)
+        : m_schema(schema),
+          m_constants(file.tokens()),
+          m_fileName(file.path().section('/', -1))
     {
-        collectMethods(file);
+        collectMethods(file.tokens());
         const auto up = m_methods.constFind("up");
-        run(up == m_methods.cend() ? file : up->body, {});
+        run(up == m_methods.cend() ? file.tokens() : up->body, {});
     }
 
 private:
@@ -332,13 +335,19 @@ private:
             m_schema.disown(name);
             return;
         }
-        const auto closure = readFunction(callback);
-        if (!closure)
-            throw Unknowable("the callback for the table " + name);
         if (isNew)
             m_schema.tables[name] = { .name = name, .schema = "public" };
-        Blueprint blueprint(m_schema, name, isNew, m_constants);
-        run(closure->body, { &blueprint, closure->parameter(0), scope.doubt });
+        try {
+            const auto closure = readFunction(callback);
+            if (!closure)
+                throw Unknowable("the callback " + sourceText(callback).toString());
+            Blueprint blueprint(m_schema, name, isNew, m_constants);
+            run(closure->body, { &blueprint, closure->parameter(0), scope.doubt });
+        } catch (const Unknowable &reason) {
+            m_schema.disown(name);
+            m_schema.notes.insert(
+                name, "Not compared: " + name + ", because of " + errorMessage(reason) + " in " + m_fileName);
+        }
     }
 
     static void requireCertainty(const Scope &scope)
@@ -349,6 +358,7 @@ private:
 
     SchemaDraft &m_schema;
     Constants m_constants;
+    const QString m_fileName;
     QHash<QString, Function> m_methods;
     int m_depth = 0;
     int m_steps = 0;
@@ -356,6 +366,6 @@ private:
 
 }
 
-void applyMigration(SourceTokens file, SchemaDraft &schema) { Replay { file, schema }; }
+void applyMigration(const SourceCode &file, SchemaDraft &schema) { Replay { file, schema }; }
 
 }

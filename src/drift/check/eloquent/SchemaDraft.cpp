@@ -17,6 +17,7 @@ void SchemaDraft::disown(const QString &name)
 void SchemaDraft::dropTable(const QString &name)
 {
     tables.erase(name);
+    notes.remove(name);
     droppedTables.insert(name);
 }
 

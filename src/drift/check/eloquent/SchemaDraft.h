@@ -3,6 +3,7 @@
 #include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 
+#include <QMap>
 #include <QSet>
 #include <map>
 
@@ -27,6 +28,8 @@ struct SchemaDraft {
     /// The expressions, as written, under whose unknown values tables were created.
     QSet<QString> unknownNames = {};
     QSet<QString> droppedTables = {};
+    /// Sentences on the tables of which a migration does what cannot be known without running it, by their names.
+    QMap<QString, QString> notes = {};
 };
 
 }
