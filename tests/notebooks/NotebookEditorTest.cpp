@@ -324,3 +324,21 @@ TEST_F(NotebookEditor, MakesViewsOnlyForCellsThatComeIntoSight)
     }
     EXPECT_LT(column().views().size(), 30);
 }
+
+TEST_F(NotebookEditor, WrapsLinesWithoutPushingTheTextSideways)
+{
+    NotebookDocument document;
+    for (const CellType type : { CellType::sql, CellType::sql, CellType::markdown })
+        document.cells.append(cellOf(type,
+                                     "SELECT * FROM (select rating, count(*) as films, avg(length) as minutes from "
+                                     "film group by 1 order by 1) x"));
+    // At some widths the blank at which a line wraps lies beyond the edge.
+    for (int width = 500; width > 380; width -= 6) {
+        notebook = std::make_unique<NotebookViewController>(document, NotebookSession { connections, QUuid() });
+        showAndActivate(notebook.get(), width, 800);
+        notebook->setFocus();
+        QCoreApplication::processEvents();
+        for (int index = 0; index < 3; ++index)
+            EXPECT_EQ(view(index)->editorTextView()->horizontalScrollBar()->value(), 0) << width << ' ' << index;
+    }
+}

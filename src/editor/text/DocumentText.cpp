@@ -3,6 +3,7 @@
 #include "editor/text/StandIns.h"
 
 #include <QPlainTextEdit>
+#include <QScrollBar>
 
 static QTextCursor cursorOver(QTextDocument &document, qsizetype anchor, qsizetype caret)
 {
@@ -51,6 +52,15 @@ void loadText(QPlainTextEdit &view, const QString &text)
     insertWithStandIns(cursor, text);
     view.setUndoRedoEnabled(true);
     selectRange(view, 0, 0);
+}
+
+void keepWrappedLinesInPlace(QPlainTextEdit &view)
+{
+    QScrollBar *bar = view.horizontalScrollBar();
+    QObject::connect(bar, &QScrollBar::rangeChanged, bar, [bar, &view] {
+        if (view.lineWrapMode() != QPlainTextEdit::NoWrap)
+            bar->setRange(0, 0);
+    });
 }
 
 QString oneLinePreview(const QString &text, int limit)

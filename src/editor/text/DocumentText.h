@@ -23,5 +23,8 @@ void replaceAsOneStep(QPlainTextEdit &view, int start, int end, const QString &t
 /// In place of all text, with nothing left to undo. The caret stands at the start.
 void loadText(QPlainTextEdit &view, const QString &text);
 
+/// A blank where a line wraps reaches beyond the edge, and would let the caret push all text sideways.
+void keepWrappedLinesInPlace(QPlainTextEdit &view);
+
 /// For a row of a list: the text on one line, cut to `limit` characters and then followed by "...".
 QString oneLinePreview(const QString &text, int limit);

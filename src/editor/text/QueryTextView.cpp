@@ -28,6 +28,7 @@ QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent)
     setFrameShape(NoFrame);
     setCursorWidth(2);
     document()->setDocumentMargin(0);
+    keepWrappedLinesInPlace(*this);
 
     m_hint->setObjectName("editorHint");
     m_hint->setTextFormat(Qt::PlainText);

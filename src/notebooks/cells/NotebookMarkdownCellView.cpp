@@ -19,6 +19,7 @@ static QPlainTextEdit *makeProseEditor()
     editor->setCursorWidth(2);
     editor->setPlaceholderText("Write markdown…");
     editor->document()->setDocumentMargin(Metric::gap);
+    keepWrappedLinesInPlace(*editor);
     return editor;
 }
 
