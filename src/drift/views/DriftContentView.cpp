@@ -6,12 +6,12 @@
 #include "platform/text/TimeText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
+#include "ui/UpdateWhileShown.h"
 
 #include <QScrollArea>
 #include <QToolButton>
 
 using namespace DesignTokens;
-using namespace std::chrono_literals;
 
 static void shareRoom(QBoxLayout *layout, const QList<int> &stretchFactors)
 {
@@ -55,7 +55,7 @@ DriftContentView::DriftContentView()
     m_pageColumn->addWidget(m_standardPage, 1);
     m_pageColumn->addWidget(m_footer);
     setState({});
-    startTimer(10s, Qt::VeryCoarseTimer);
+    updateWhileShown(this, [this] { showCheckTime(); });
 }
 
 QWidget *DriftContentView::makeFooter()
@@ -75,12 +75,6 @@ QWidget *DriftContentView::makeFooter()
     row->addWidget(m_checkTime);
     row->addWidget(refresh);
     return footer;
-}
-
-void DriftContentView::timerEvent(QTimerEvent *)
-{
-    if (isVisible())
-        showCheckTime();
 }
 
 void DriftContentView::showCheckTime()

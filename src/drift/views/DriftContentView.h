@@ -22,9 +22,6 @@ signals:
     void fixTableRequested(const QString &tableName);
     void refreshRequested();
 
-protected:
-    void timerEvent(QTimerEvent *event) override;
-
 private:
     QWidget *makeFooter();
     void showCheckTime();

@@ -10,6 +10,7 @@
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
+#include "ui/UpdateWhileShown.h"
 #include "ui/chart/NotebookChartView.h"
 #include "ui/controls/Card.h"
 #include "ui/feedback/Spinner.h"
@@ -58,7 +59,7 @@ NotebookQueryCellView::NotebookQueryCellView(const NotebookCell &cell)
     results->addWidget(m_errorLabel);
     addBelowCard(m_resultCard);
     handleCopyCommands(this);
-    startTimer(std::chrono::seconds(10), Qt::VeryCoarseTimer);
+    updateWhileShown(this, [this] { updateStatusLabel(); }); // it says how long ago the run was
 }
 
 QueryTextView &NotebookQueryCellView::textView() const { return *static_cast<QueryTextView *>(editorTextView()); }
@@ -104,15 +105,6 @@ void NotebookQueryCellView::updateStateIcon()
         show(symbol("play.fill", tint), "Run");
     stateIcon()->setToolTip(m_run.isRunning ? "Stop" : "Run cell (" + shortcutText(NotebookKey::runAndAdvance) + ')');
     m_spinner->setVisible(m_run.isRunning);
-}
-
-// The status says how long ago the run was.
-void NotebookQueryCellView::showEvent(QShowEvent *) { updateStatusLabel(); }
-
-void NotebookQueryCellView::timerEvent(QTimerEvent *)
-{
-    if (isVisible())
-        updateStatusLabel();
 }
 
 std::optional<QString> NotebookQueryCellView::shownError() const

@@ -31,8 +31,6 @@ signals:
 
 protected:
     void updateStateIcon() override;
-    void showEvent(QShowEvent *event) override;
-    void timerEvent(QTimerEvent *event) override;
 
 private:
     std::optional<QString> shownError() const;

@@ -7,6 +7,7 @@
 #include "settings/cloud/SupabaseApplicationCard.h"
 #include "ui/FocusOrder.h"
 #include "ui/Symbols.h"
+#include "ui/UpdateWhileShown.h"
 
 #include <QLayout>
 #include <QPushButton>
@@ -71,6 +72,7 @@ void addAccount(SettingsCard *card, const CloudAccount &account, CloudAccountSto
         reconnect->setVisible(current->status == CloudAccountStatus::needsReauth);
     };
     update();
+    updateWhileShown(card, update);
     QObject::connect(&store, &CloudAccountStore::changed, card, update);
 }
 

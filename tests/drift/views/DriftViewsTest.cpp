@@ -1,7 +1,6 @@
 #include "drift/check/DriftChecker.h"
 #include "drift/check/fix/FixRunner.h"
 #include "drift/views/DriftCardView.h"
-#include "drift/views/DriftContentView.h"
 #include "drift/views/DriftViewController.h"
 #include "drift/views/PrismaConsentSheet.h"
 #include "model/NotificationNames.h"
@@ -114,8 +113,8 @@ TEST_F(DriftViews, FollowTheOutcomesOfTheirOwnConnection)
                 IsSupersetOf<QString>({ "Everything matches", "4 tables checked · Django", "Not compared: maps" }));
     savePictures(&view, "drift-in-sync");
     const auto hasAged = [this] {
-        QTimerEvent tick(0);
-        QCoreApplication::sendEvent(view.findChild<DriftContentView *>(), &tick);
+        view.hide();
+        view.show();
         return textsOf(&view).join('|').contains(QRegularExpression("Checked \\d+ seconds? ago"));
     };
     EXPECT_TRUE(eventually(hasAged));
