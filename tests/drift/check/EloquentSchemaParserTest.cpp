@@ -74,6 +74,9 @@ TEST(Eloquent, ReplaysWhatAMigrationDoes)
         { onTable("if (!Schema::hasColumn('a', 'id') && $any) $t->text('id'); elseif (Schema::hasTable('a')) "
                   "$t->text('x'); else $t->text('y');"),
           "a(id bigint, x text)" },
+        { "$driver = DB::connection()->getDriverName(); if ($driver === 'sqlite') { return; }"
+              + onTable("if ($driver != 'pgsql') { $t->text('x'); } else { $t->text('y'); }"),
+          "a(id bigint, y text)" },
         { "Schema::whenTableHasColumn('a', 'id', fn ($t) => $t->text('x'));"
           "Schema::whenTableDoesntHaveColumn('a', 'id', fn ($t) => $t->text('y'));",
           "a(id bigint, x text)" },

@@ -23,18 +23,27 @@ void Constants::collect(SourceTokens tokens)
         } else if (rest.size() > 3 && startsWith(rest, { u"", u"=" })) {
             const bool isProperty = index > 0 && tokens[index - 1].is(u"->");
             const QString name = (isProperty ? "$" : "") + rest[0].text.toString();
-            const auto value = rest[3].is(u";") ? stringValue(rest.subspan(2, 1)) : std::nullopt;
-            m_texts.insert(name, m_texts.value(name, value) == value ? value : std::nullopt);
+            constexpr size_t longestValue = 12;
+            const SourceTokens value = rest.subspan(2, std::min(rest.size() - 2, longestValue));
+            const auto text = literalText(
+                value.first(std::ranges::find(value, QStringView(u";"), &SourceToken::text) - value.begin()));
+            m_texts.insert(name, m_texts.value(name, text) == text ? text : std::nullopt);
             const bool isList = rest[3].is(u";") && rest[2].isGroup('[') && !m_lists.contains(name);
             m_lists.insert(name, isList ? rest.subspan(2, 1) : SourceTokens());
         }
     }
 }
 
+std::optional<QString> Constants::literalText(SourceTokens tokens) const
+{
+    const bool isDriver = tokens.size() > 2 && startsWith(tokens.last(2), { u"getDriverName", u"(" });
+    return isDriver ? std::optional(m_driver) : stringValue(tokens);
+}
+
 std::optional<QString> Constants::text(SourceTokens tokens) const
 {
     const QString name = declaredName(tokens);
-    return name.isEmpty() ? stringValue(tokens) : m_texts.value(name);
+    return name.isEmpty() ? literalText(tokens) : m_texts.value(name);
 }
 
 QString Constants::name(SourceTokens tokens) const

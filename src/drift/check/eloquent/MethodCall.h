@@ -17,9 +17,10 @@ public:
 /// given two values.
 class Constants {
 public:
-    explicit Constants(SourceTokens file) { collect(file); }
+    /// `driver` is what Laravel calls the database.
+    Constants(SourceTokens file, QString driver) : m_driver(std::move(driver)) { collect(file); }
 
-    /// Of a literal, `self::NAME`, `$this->name` or `$name`.
+    /// Of a literal, `self::NAME`, `$this->name`, `$name` or a call of `getDriverName()`.
     std::optional<QString> text(SourceTokens tokens) const;
     /// Of one name, or of each in a list. Both throw Unknowable.
     QString name(SourceTokens tokens) const;
@@ -35,7 +36,9 @@ public:
 
 private:
     void collect(SourceTokens tokens);
+    std::optional<QString> literalText(SourceTokens tokens) const;
 
+    QString m_driver;
     QHash<QString, std::optional<QString>> m_texts;
     QHash<QString, SourceTokens> m_lists;
 };

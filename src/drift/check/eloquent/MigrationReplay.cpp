@@ -44,6 +44,11 @@ std::optional<Function> readFunction(SourceTokens tokens)
     return std::nullopt;
 }
 
+QString driverName(DatabaseType dialect)
+{
+    return dialect == DatabaseType::postgresql ? "pgsql" : dialect == DatabaseType::mysql ? "mysql" : "sqlite";
+}
+
 bool isSchemaFacade(const SourceToken &token) { return token.is(u"Schema") || token.text.endsWith(u"\\Schema"); }
 
 /// Takes the block, or the one statement, off the front.
@@ -71,7 +76,7 @@ class Replay {
 public:
     Replay(const SourceCode &file, SchemaDraft &schema)
         : m_schema(schema),
-          m_constants(file.tokens()),
+          m_constants(file.tokens(), driverName(schema.dialect)),
           m_fileName(file.path().section('/', -1))
     {
         collectMethods(file.tokens());
@@ -215,7 +220,7 @@ private:
         condition = condition.subspan(isNegated);
         const auto holds = condition.size() == 1 && condition[0].isGroup('(') ? evaluate(condition[0].children)
             : condition.size() == 4 && isSchemaFacade(condition[0])           ? exists(CallChain(condition.subspan(1)))
-                                                                              : isDriver(condition);
+                                                                              : compare(condition);
         return holds ? std::optional(*holds != isNegated) : std::nullopt;
     }
 
@@ -235,18 +240,16 @@ private:
         return std::nullopt;
     }
 
-    std::optional<bool> isDriver(SourceTokens comparison) const
+    std::optional<bool> compare(SourceTokens comparison) const
     {
-        if (comparison.size() < 4 || !startsWith(comparison.last(4), { u"getDriverName", u"(" }))
+        if (comparison.size() < 3)
             return std::nullopt;
         const QStringView sign = comparison[comparison.size() - 2].text;
-        const auto driver = stringValue(comparison.last(1));
-        if (!driver || !sign.endsWith('='))
+        const auto one = m_constants.text(comparison.first(comparison.size() - 2)),
+                   other = m_constants.text(comparison.last(1));
+        if (!one || !other || sign.size() < 2 || !sign.endsWith('='))
             return std::nullopt;
-        const char *own = m_schema.dialect == DatabaseType::postgresql ? "pgsql"
-            : m_schema.dialect == DatabaseType::mysql                  ? "mysql"
-                                                                       : "sqlite";
-        return (*driver == own) != sign.startsWith('!');
+        return (*one == *other) != sign.startsWith('!');
     }
 
     /// False for a call that says nothing about tables.
