@@ -97,15 +97,25 @@ QStringList readNames(SQLiteStatement row)
     return names;
 }
 
-using IndexDefinitions = QHash<QString, QString>;
+/// Read in one go: the list of all objects has no index to find one by.
+struct ObjectList {
+    QHash<QString, QString> indexDefinitions;
+    /// By their names in lower case. As in SQLite, that is the case of ASCII letters only.
+    QHash<QString, QString> tableNames;
 
-/// In one go: the list of all objects has no index to find one by.
-IndexDefinitions readIndexDefinitions(SQLiteConnection &connection)
+    static QString lowercased(const QString &name) { return QString::fromUtf8(name.toUtf8().toLower()); }
+};
+
+ObjectList readObjectList(SQLiteConnection &connection)
 {
-    IndexDefinitions definitions;
-    for (auto row = connection.prepare("SELECT name, sql FROM main.sqlite_master WHERE type = 'index'"); row.step();)
-        definitions.insert(row.text(0), row.text(1));
-    return definitions;
+    ObjectList objects;
+    for (auto row = connection.prepare("SELECT type, name, sql FROM main.sqlite_master"); row.step();) {
+        if (row.text(0) == "index")
+            objects.indexDefinitions.insert(row.text(1), row.text(2));
+        else if (row.text(0) == "table")
+            objects.tableNames.insert(ObjectList::lowercased(row.text(1)), row.text(1));
+    }
+    return objects;
 }
 
 QStringList readIndexColumns(SQLiteConnection &connection, const QString &index)
@@ -113,7 +123,7 @@ QStringList readIndexColumns(SQLiteConnection &connection, const QString &index)
     return readNames(connection.prepare("SELECT name FROM pragma_index_info(?, 'main') WHERE name NOT NULL", index));
 }
 
-QList<IndexInfo> readIndexes(SQLiteConnection &connection, const QString &table, const IndexDefinitions &definitions)
+QList<IndexInfo> readIndexes(SQLiteConnection &connection, const QString &table, const ObjectList &objects)
 {
     QList<IndexInfo> indexes;
     auto row
@@ -123,7 +133,7 @@ QList<IndexInfo> readIndexes(SQLiteConnection &connection, const QString &table,
                                .columns = readIndexColumns(connection, row.text(0)),
                                .isUnique = row.integer(1) == 1,
                                .indexType = "btree",
-                               .definition = definitions[row.text(0)] };
+                               .definition = objects.indexDefinitions[row.text(0)] };
     }
     return indexes;
 }
@@ -143,19 +153,15 @@ QStringList readPrimaryKey(SQLiteConnection &connection, const QString &table)
         connection.prepare("SELECT name FROM pragma_table_info(?, 'main') WHERE pk > 0 ORDER BY pk", table));
 }
 
-QList<ForeignKeyInfo> readForeignKeys(SQLiteConnection &connection, const QString &table)
+QList<ForeignKeyInfo> readForeignKeys(SQLiteConnection &connection, const QString &table, const ObjectList &objects)
 {
     QList<ForeignKeyInfo> keys;
-    // A key may spell its parent in another case than the parent does itself.
-    auto row = connection.prepare(R"(
-        SELECT id, seq, "from",
-               coalesce((SELECT name FROM main.sqlite_master WHERE type = 'table' AND name = "table" COLLATE NOCASE),
-                        "table"),
-               "to", on_delete, on_update
-        FROM pragma_foreign_key_list(?, 'main'))",
-                                  table);
+    auto row = connection.prepare(
+        R"(SELECT id, seq, "from", "table", "to", on_delete, on_update FROM pragma_foreign_key_list(?, 'main'))",
+        table);
     while (row.step()) {
-        const QString parent = row.text(3);
+        // A key may spell its parent in another case than the parent does itself.
+        const QString parent = objects.tableNames.value(ObjectList::lowercased(row.text(3)), row.text(3));
         // A key that names no columns points to the parent's primary key.
         const QString target = row.isNull(4) ? readPrimaryKey(connection, parent).value(row.integer(1)) : row.text(4);
         keys << ForeignKeyInfo { .name = QString("fk_%1_%2_%3").arg(table, row.text(2), row.text(0)),
@@ -170,14 +176,14 @@ QList<ForeignKeyInfo> readForeignKeys(SQLiteConnection &connection, const QStrin
 }
 
 TableInfo readTable(SQLiteConnection &connection, const QString &name, SchemaTableKind kind, const QString &sql,
-                    const IndexDefinitions &indexDefinitions)
+                    const ObjectList &objects)
 {
     TableInfo table { .name = name, .schema = "main", .kind = kind };
     try {
         table.columns = readColumns(connection, name, sql);
-        table.indexes = readIndexes(connection, name, indexDefinitions);
+        table.indexes = readIndexes(connection, name, objects);
         table.unnamedUniqueKeys = readUniqueConstraints(connection, name);
-        table.foreignKeys = readForeignKeys(connection, name);
+        table.foreignKeys = readForeignKeys(connection, name, objects);
     } catch (const SQLiteError &error) {
         // A view of a dropped table, or a virtual table whose module we lack, must not hide the rest of the file.
         if (error.code() != SQLITE_ERROR)
@@ -190,13 +196,13 @@ TableInfo readTable(SQLiteConnection &connection, const QString &name, SchemaTab
 
 SchemaInfo SQLiteCatalog::readSchema(SQLiteConnection &connection)
 {
-    const IndexDefinitions indexDefinitions = readIndexDefinitions(connection);
+    const ObjectList objects = readObjectList(connection);
     SchemaEntry entry { .name = "main" };
     for (auto row = connection.prepare(tablesQuery); row.step();) {
         if (row.text(1) == "view")
-            entry.views << readTable(connection, row.text(0), SchemaTableKind::view, row.text(2), indexDefinitions);
+            entry.views << readTable(connection, row.text(0), SchemaTableKind::view, row.text(2), objects);
         else
-            entry.tables << readTable(connection, row.text(0), SchemaTableKind::table, row.text(2), indexDefinitions);
+            entry.tables << readTable(connection, row.text(0), SchemaTableKind::table, row.text(2), objects);
     }
     return { { entry } };
 }
