@@ -3,6 +3,7 @@
 #include <QList>
 #include <QStringView>
 
-/// Cuts a MySQL script at the semicolons outside quotes and comments. The statements are trimmed and keep their
-/// comments; what holds nothing but comments is left out.
+/// Cuts a MySQL script at the semicolons that end its statements: not at those in quotes, in comments, and between the
+/// BEGIN and END of a routine, trigger or event. The statements are trimmed and keep their comments; what holds nothing
+/// but comments is left out.
 QList<QStringView> splitSQLStatements(QStringView script);

@@ -301,6 +301,15 @@ TEST_F(MySQLEngineTest, ListsRoutinesAndShowsTheirSource)
     EXPECT_THROW(wait(engine.fetchRoutineSource({ function, "missing", schema })), DatabaseError);
 }
 
+TEST_F(MySQLEngineTest, RunsTheSourceThatItShowsOfARoutine)
+{
+    database.query("CREATE PROCEDURE twice() BEGIN SELECT 1; SELECT 2; END");
+    const QString source = wait(engine.fetchRoutineSource({ RoutineRef::Kind::procedure, "twice", database.schema() }));
+    const auto results = wait(engine.executeStatements("DROP PROCEDURE twice; " + source + "; CALL twice()"));
+    ASSERT_EQ(results.size(), 3);
+    EXPECT_EQ(results.last().result.value(0, 0), DatabaseValue::integer(2));
+}
+
 TEST_F(MySQLEngineTest, ExplainsAndRunsTheStatementOnlyToAnalyzeIt)
 {
     const QueryPlanResult plan = wait(engine.explain("DELETE FROM t WHERE id > 1", false));
