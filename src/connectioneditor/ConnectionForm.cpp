@@ -408,5 +408,8 @@ QCoro::Task<> ConnectionForm::resolveSSHAlias()
         m_draft.takeSSHSettings(*settings);
     else
         m_sshAliasProblem = QString("ssh knows no settings for %1.").arg(m_sshAlias);
+    if (settings && (settings->proxyJump || settings->proxyCommand))
+        m_sshAliasProblem
+            = QString("ssh goes to %1 through another host. Brindle goes there directly.").arg(m_sshAlias);
     emit edited();
 }

@@ -40,6 +40,20 @@ QList<SSHConfigEntry> entriesOfHostLine(const QString &patterns)
     return entries;
 }
 
+/// The client tries one after the other, and where nothing is configured it names every kind of key there is.
+std::optional<QString> identityFileIn(const QStringList &lines)
+{
+    QStringList paths;
+    for (const QString &line : lines) {
+        if (line.startsWith("identityfile "))
+            paths.append(expandTilde(line.section(' ', 1)));
+    }
+    const auto existing = std::ranges::find_if(paths, [](const QString &path) { return QFile::exists(path); });
+    if (existing != paths.end())
+        return *existing;
+    return paths.isEmpty() ? std::nullopt : std::optional(paths.constFirst());
+}
+
 void applySetting(SSHConfigEntry &entry, const QString &keyword, const QString &value)
 {
     if (keyword == "hostname")
@@ -100,14 +114,14 @@ std::optional<SSHResolvedConfig> parseResolvedConfig(const QByteArray &output)
         const auto found = std::ranges::find_if(lines, [&](const QString &line) { return line.startsWith(key + ' '); });
         return found == lines.end() ? std::nullopt : std::optional(found->mid(key.size() + 1));
     };
-    const auto hostname = first("hostname"), identityFile = first("identityfile");
+    const auto hostname = first("hostname");
     if (!hostname)
         return std::nullopt;
     return SSHResolvedConfig {
         .hostname = *hostname,
         .port = integerOf(first("port")).value_or(22),
         .user = first("user").value_or(qEnvironmentVariable("USER")),
-        .identityFile = identityFile ? std::optional(expandTilde(*identityFile)) : std::nullopt,
+        .identityFile = identityFileIn(lines),
         .identityAgent = first("identityagent"),
         .proxyJump = first("proxyjump"),
         .proxyCommand = first("proxycommand"),

@@ -20,7 +20,7 @@ struct SSHResolvedConfig {
     QString hostname;
     qint64 port = 22;
     QString user;
-    /// The client names one for every host, whether or not the file exists.
+    /// The first that exists, or else just the first: the client names some for every host.
     std::optional<QString> identityFile;
     std::optional<QString> identityAgent;
     std::optional<QString> proxyJump;

@@ -62,4 +62,8 @@ TEST(SSHConfigResolver, TakesTheFirstLineOfEachSetting)
     EXPECT_EQ(resolved->connectTimeout, std::nullopt);
     EXPECT_EQ(resolved->serverAliveInterval, 15);
     EXPECT_FALSE(parseResolvedConfig("user me\nport 22\n"));
+
+    appendToSSHFile("b", "a key");
+    const auto withKey = parseResolvedConfig("hostname h\nidentityfile ~/.ssh/a\nidentityfile ~/.ssh/b\n");
+    EXPECT_EQ(withKey->identityFile, QDir::homePath() + "/.ssh/b") << "the first that exists";
 }
