@@ -147,6 +147,9 @@ TEST_F(BringToLocal, SaysWhyARowCannotBePlannedOrCopied)
     EXPECT_THAT(visibleTexts(sheet),
                 testing::Contains("public.clicks has no primary key and cannot be executed safely."));
     savePictures(&window, "bring-warning");
+    create();
+    EXPECT_TRUE(shownText().contains("public.clicks has no primary key and cannot be copied safely.")) << shownText();
+    EXPECT_THAT(statuses, testing::IsEmpty());
 
     inShop("DROP TABLE clicks; DELETE FROM orders; DELETE FROM customers");
     openSheet();

@@ -26,6 +26,15 @@ bool callsForNewPlan(const std::exception &error)
     return refusal && refusal->isAboutUnresolvedColumns();
 }
 
+/// The copy would refuse it too, but only once a destination has been made.
+void refuseTablesWithoutPrimaryKey(const LocalSnapshotPlan &plan)
+{
+    for (const SnapshotPlanWarning &warning : plan.warnings) {
+        if (warning.kind == SnapshotPlanWarning::Kind::tableWithoutPrimaryKey)
+            throw LocalSnapshotExecutionError::missingPrimaryKey(warning.table);
+    }
+}
+
 TableInfo tableToOpen(const SchemaInfo &schema, const SnapshotTableID &wanted)
 {
     const TableInfo *table = schema.find(wanted.schema, wanted.name);
@@ -220,6 +229,7 @@ void LocalSnapshotViewModel::startRun()
 QCoro::Task<> LocalSnapshotViewModel::runSnapshot(std::stop_token stop)
 {
     try {
+        refuseTablesWithoutPrimaryKey(*m_plan);
         const SnapshotSanitizationRules rules = m_privacy.checkedRules();
         m_runPhase = SnapshotRun::Phase::preparingSource;
         m_runStatus = "Preparing source…";
