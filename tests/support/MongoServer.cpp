@@ -33,7 +33,7 @@ MongoServer::MongoServer(Options options)
     : m_hasOwnProcess(options.hasOwnProcess),
       m_process(m_hasOwnProcess ? TestRun::startServer("mongodb") : TestRun::sharedServer("mongodb"))
 {
-    Json details { { "password", options.password } };
+    Json details { { "password", options.password }, { "hasSessions", options.hasSessions } };
     if (options.certificate) {
         details["certificate"] = Certificates::certificate(*options.certificate);
         details["key"] = Certificates::key(*options.certificate);

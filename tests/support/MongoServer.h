@@ -15,6 +15,8 @@ public:
         std::optional<Certificates::Kind> certificate;
         /// Makes `database()` log in as "tester". A wrong password is refused; a client without a user gets in.
         QString password;
+        /// Servers that merely speak MongoDB's language may lack them.
+        bool hasSessions = true;
         /// Needed for `freeze`; takes a second or so.
         bool hasOwnProcess = false;
     };

@@ -4,6 +4,11 @@ namespace {
 
 using MongoStop = MongoEngineFixture;
 
+class MongoWithoutSessions : public MongoEngineFixture {
+protected:
+    MongoWithoutSessions() : MongoEngineFixture({ .hasSessions = false }) { }
+};
+
 class MongoFrozenServer : public MongoEngineFixture {
 protected:
     MongoFrozenServer() : MongoEngineFixture({ .hasOwnProcess = true }) { }
@@ -75,6 +80,19 @@ TEST_F(MongoStop, EndsAConnectThatHangs)
     ASSERT_TRUE(eventually([this] { return server.heldCount() == 1; }));
     stop.request_stop();
     EXPECT_EQ(promptFailureOf(connecting), cancelled);
+}
+
+TEST_F(MongoWithoutSessions, AnswersAndCanBeLeftBehind)
+{
+    server.insert("c", R"([{"_id": 1}])");
+    EXPECT_EQ(wait(engine->fetchSchema()).tables().size(), 1);
+    server.holdBack("find");
+    std::stop_source stop;
+    const auto running = start("db.c.find()", stop.get_token());
+    ASSERT_TRUE(eventually([this] { return server.heldCount() == 1; }));
+    stop.request_stop();
+    EXPECT_EQ(promptFailureOf(running), cancelled);
+    EXPECT_EQ(table("db.c.countDocuments()"), "count:int64 | 1");
 }
 
 TEST_F(MongoFrozenServer, HoldsUpNeitherDisconnectingNorDroppingAnEngine)

@@ -172,21 +172,28 @@ MongoBSONDocument MongoSession::runCommand(const QString &database, const QStrin
 
 MongoSession::DraftDocument MongoSession::sessionOptions(const char *failurePrefix)
 {
-    bson_error_t error;
-    if (!m_session) {
-        const MongoHandle<mongoc_session_opt_t, mongoc_session_opts_destroy> settings(mongoc_session_opts_new());
-        mongoc_session_opts_set_causal_consistency(settings.get(), false);
-        m_session.reset(mongoc_client_start_session(m_client.raw(), settings.get(), &error));
-        if (!m_session)
-            fail(failurePrefix, error);
-        const MongoBSONDocument id(bson_copy(mongoc_client_session_get_lsid(m_session.get())));
-        m_killOnStop.emplace(m_stop, [target = m_client.target(), id] { MongoClient(target).killSession(id.raw()); });
-    }
+    if (!std::exchange(m_hasBegun, true))
+        begin(failurePrefix);
     EngineQueue::throwIfStopped(m_stop);
     DraftDocument options;
-    if (!mongoc_client_session_append(m_session.get(), options.get(), &error))
+    bson_error_t error;
+    if (m_session && !mongoc_client_session_append(m_session.get(), options.get(), &error))
         fail(failurePrefix, error);
     return options;
+}
+
+void MongoSession::begin(const char *failurePrefix)
+{
+    const MongoHandle<mongoc_session_opt_t, mongoc_session_opts_destroy> settings(mongoc_session_opts_new());
+    mongoc_session_opts_set_causal_consistency(settings.get(), false);
+    bson_error_t error;
+    m_session.reset(mongoc_client_start_session(m_client.raw(), settings.get(), &error));
+    if (m_session) {
+        const MongoBSONDocument id(bson_copy(mongoc_client_session_get_lsid(m_session.get())));
+        m_killOnStop.emplace(m_stop, [target = m_client.target(), id] { MongoClient(target).killSession(id.raw()); });
+    } else if (error.code != MONGOC_ERROR_CLIENT_SESSION_FAILURE) {
+        fail(failurePrefix, error);
+    }
 }
 
 MongoHandle<mongoc_collection_t, mongoc_collection_destroy> MongoSession::openCollection(const QString &database,

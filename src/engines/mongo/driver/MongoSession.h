@@ -8,7 +8,8 @@
 #include "model/engine/EngineQueue.h"
 
 /// The blocking operations of one request. They run in a server session of their own, which a stop kills from a second
-/// client. All throw DatabaseError, which has the server's code when it was the server that refused.
+/// client; some hosted look-alikes of MongoDB have no sessions, and their work cannot be stopped. All throw
+/// DatabaseError, which has the server's code when it was the server that refused.
 class MongoSession {
 public:
     MongoSession(MongoClient &client, std::stop_token stop) : m_client(client), m_stop(std::move(stop)) { }
@@ -30,6 +31,7 @@ private:
 
     /// Options that put a call into this session, which begins with the first call.
     DraftDocument sessionOptions(const char *failurePrefix);
+    void begin(const char *failurePrefix);
     MongoHandle<mongoc_collection_t, mongoc_collection_destroy> openCollection(const QString &database,
                                                                                const QString &collection);
     /// Takes over the cursor.
@@ -38,6 +40,8 @@ private:
 
     MongoClient &m_client;
     std::stop_token m_stop;
+    bool m_hasBegun = false;
+    /// Null where the server has no sessions.
     MongoHandle<mongoc_client_session_t, mongoc_client_session_destroy> m_session;
     // Goes first: the driver gives the session's identifier to the next request, which no late kill must hit.
     std::optional<CancelOnStop> m_killOnStop;
