@@ -324,10 +324,17 @@ TEST(FindingTheDatabase, WhatJavaScriptMayHaveChangedIsNotGuessed)
         { typeORM("new DataSource({ type: 'postgres', database: 'a', replication: { master: { host: 'far' } } })"),
           "replication is not supported" },
         { typeORM("new DataSource({ type: 'postgres' })"), "data-source.ts names no database" },
+        { typeORM("const configService = new ConfigService()\nnew DataSource({ type: 'mysql',\n"
+                  " host: configService.get<string>('H'), database: configService.getOrThrow('D') })"),
+          "D is not set",
+          { "H=far" } },
 
         { knex("host: process.env.H", "process.env.H = 'far'"), "u:@far:5432/a" },
         { knex("host: env.H ?? 'near'", "import { env } from 'node:process'", "console.log(c)"), "u:@near:5432/a" },
         { knex("host: Number(process.env.LIVE) ? 'far' : 'near'"), "u:@near:5432/a", { "LIVE=0" } },
+        { knex("host: configService.get<string>('H')", "const configService = new ConfigService()"),
+          "u:@far:5432/a",
+          { "H=far" } },
         { knex(""), "u:p@far:6000/a", { "PGHOST=far", "PGPORT=6000", "PGUSER=loses", "PGPASSWORD=p" } },
         { { { "knexfile.js", "exports.client = 'sqlite3'; exports.connection = path.join(__dirname, '/a.db')" },
             { "a.db", "" } },

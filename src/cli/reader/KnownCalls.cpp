@@ -155,7 +155,7 @@ Value callFunction(const QString &name, const Value &arguments, const Reading &r
 
     if (isOneOf(name, { "os.getenv", "getenv", "os.environ.get", "environ.get" }))
         return variableOrDefault(first, fallback, reading);
-    if (isOneOf(name, { "env.str", "ENV.fetch" }))
+    if (isOneOf(name, { "env.str", "ENV.fetch", "configService.get", "configService.getOrThrow" }))
         return insistOnVariable();
     if (name == "env.int")
         return asNumber(insistOnVariable());

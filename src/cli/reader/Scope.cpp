@@ -239,9 +239,12 @@ Value Scope::evaluateOperand(Tokens tokens)
     for (size_t at = 1; at < tokens.size(); ++at) {
         const Token &token = tokens[at];
         const auto takeArguments = [&]() -> std::optional<Value> {
-            if (at + 1 == tokens.size() || !tokens[at + 1].isGroup('('))
+            size_t list = at + 1;
+            if (list < tokens.size() && tokens[list].is(u"<")) // get<string>("HOST")
+                list += find(tokens.subspan(list), { u">" }) + 1;
+            if (list >= tokens.size() || !tokens[list].isGroup('('))
                 return std::nullopt;
-            const Value arguments = evaluateMembers(tokens[++at]);
+            const Value arguments = evaluateMembers(tokens[at = list]);
             if (m_language == Language::ruby && at + 1 < tokens.size() && tokens[at + 1].isGroup('{'))
                 arguments.set("default", evaluate(tokens[++at].children));
             return arguments;
