@@ -160,13 +160,21 @@ QCoro::Task<ConnectionSession> ConnectionManager::openSession(Connection connect
     return ConnectionSession::open(&m_tunnels, std::move(connection), std::move(secrets), std::move(stop));
 }
 
+/// Then the owner need not be asked for what is stored.
+static bool areComplete(const ConnectionSecrets &secrets, const Connection &connection)
+{
+    return (secrets.password || !ConnectionSecrets::passwordAccount(connection))
+        && (secrets.ssh || !ConnectionSecrets::sshAccount(connection));
+}
+
 QCoro::Task<> ConnectionManager::openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given,
                                                  bool hasAsked)
 {
     ConnectionSecrets secrets;
     bool isKeyRingSilent = false;
     try {
-        secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop));
+        if (!areComplete(given, connection))
+            secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop));
     } catch (const KeychainError &) {
         isKeyRingSilent = true; // the server may want no password
     }
@@ -277,6 +285,11 @@ QCoro::Task<> ConnectionManager::refreshSchemaAfter(QString sql)
     SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(stop));
     if (stop.stop_requested() || m_activeEngine != engine)
         co_return;
+    refreshSchema(std::move(schema));
+}
+
+void ConnectionManager::refreshSchema(SchemaInfo schema)
+{
     setCurrentSchema(std::move(schema));
     emit schemaRefreshed();
 }

@@ -69,6 +69,8 @@ public:
     bool isSessionLost() const { return m_watch.isLost(); }
     const std::optional<SchemaInfo> &currentSchema() const { return m_currentSchema; }
     void setCurrentSchema(std::optional<SchemaInfo> schema);
+    /// For one that was read anew: the routines are listed again too.
+    void refreshSchema(SchemaInfo schema);
     /// Reads the active schema again if the run of `sql` may have changed it. After a failure the old one stays.
     QCoro::Task<> refreshSchemaAfter(QString sql);
 
@@ -108,7 +110,7 @@ signals:
     /// Of the same session.
     void sessionLostChanged();
     void currentSchemaChanged();
-    /// After `currentSchemaChanged`, when `refreshSchemaAfter` was the cause. The routines are still to be listed.
+    /// After `currentSchemaChanged`, when the schema was read anew. The routines are still to be listed.
     void schemaRefreshed();
     void isConnectingChanged();
 

@@ -46,6 +46,8 @@ end)");
     database.query("ALTER TABLE users DROP COLUMN age");
     clickButton(window, "Refresh drift check");
     clickButton(window, "Table users, 1 difference, Code ahead");
+    tree->expand(row("users"));
+    EXPECT_TRUE(row("Columns (1)").isValid());
     savePictures(window, "window-drift");
 
     clickButton(window, "Fix All");
@@ -58,6 +60,7 @@ end)");
     database.query("ALTER TABLE users ADD COLUMN age integer");
     writeFileAtomically(project + "/migrated", "");
     EXPECT_TRUE(shows("Everything matches"));
+    EXPECT_TRUE(row("Columns (2)").isValid());
 
     QFile::remove(project + "/begun");
     QFile::remove(project + "/migrated");

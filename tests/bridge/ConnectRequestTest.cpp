@@ -1,5 +1,7 @@
 #include "BridgeTest.h"
 
+#include "platform/OwnerCheck.h"
+
 #include <QSignalSpy>
 
 using namespace std::chrono_literals;
@@ -100,6 +102,24 @@ TEST_F(ConnectRequests, ProductionIsMarkedAndStaysSavedWhenItCannotBeOpened)
     const Connection saved = connections.connections().value(0);
     EXPECT_EQ(saved.color, ConnectionColor::red);
     EXPECT_TRUE(saved.requiresTouchID);
+}
+
+TEST_F(ConnectRequests, APasswordThatComesAlongNeedsNoOwnerCheck)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    int questions = 0;
+    setOwnerPrompt([&questions](const QString &) {
+        ++questions;
+        return QtFuture::makeReadyFuture(false);
+    });
+    CLIConnectRequest request = requestFor(database);
+    request.environment = "production";
+    EXPECT_EQ(ask(request), opened);
+    EXPECT_EQ(questions, 0);
+    request.password.reset();
+    EXPECT_FALSE(ask(request).success);
+    EXPECT_EQ(questions, 1);
+    setOwnerPrompt({});
 }
 
 TEST_F(ConnectRequests, WhatIsRefusedIsNotSaved)

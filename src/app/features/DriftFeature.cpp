@@ -21,6 +21,12 @@ void addDrift(Services &services, MainWindowController &window)
     DriftChecker &checker = services.cliHandler.drift();
     checker.observeDriftNotifications();
     checker.setConsentPrompt(std::bind_front(askForPrismaConsent, &window));
+    // After a fix above all: the sidebar must not contradict the Drift tab.
+    QObject::connect(&checker, &DriftChecker::liveSchemaRead, &services.connections,
+                     [&connections = services.connections](const QUuid &id, const SchemaInfo &schema) {
+                         if (connections.engineOf<DatabaseEngine>(id))
+                             connections.refreshSchema(schema);
+                     });
     services.quitSteps.add(QuitSteps::Stage::endWork, "Stopping drift checks", 2s,
                            std::bind_front(endChecks, &checker));
 

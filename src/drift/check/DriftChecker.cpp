@@ -113,7 +113,8 @@ QCoro::Task<DriftResult> DriftChecker::compareWithParser(DriftProject project, s
         const auto engine = m_engineOf(project.connectionID);
         if (!engine)
             throw DatabaseError::notConnected();
-        liveSchema = co_await asTask(engine->fetchSchema(stop));
+        liveSchema = co_await awaitFor(this, engine->fetchSchema(stop));
+        emit liveSchemaRead(project.connectionID, *liveSchema);
     }
     const ORMSchemaInfo declared = co_await parser->parse(project, stop);
     co_return co_await asTask(runInBackground([declared, live = *liveSchema, type = project.databaseType] {

@@ -59,6 +59,8 @@ public:
 signals:
     void projectChanged();
     void isCheckingChanged();
+    /// The database's, as a check has just found it.
+    void liveSchemaRead(const QUuid &connectionID, const SchemaInfo &schema);
 
 private:
     QCoro::Task<DriftResult> check(std::optional<SchemaInfo> liveSchema, std::stop_token stop);
