@@ -48,8 +48,7 @@ public:
         setAccessibleName(QTextDocumentFragment::fromHtml(text()).toPlainText());
         setContentsMargins(textIndent, 6, inset, 6);
         // Two keys or indexes on the same columns may differ in the rest only.
-        if (item.status != DriftStatus::different)
-            setToolTip(plainToolTip(item.ormValue.value_or(item.dbValue.value_or(""))));
+        setToolTip(plainToolTip(definitionText(item)));
     }
 
 private:

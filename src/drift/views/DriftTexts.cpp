@@ -37,6 +37,17 @@ QString differenceSentenceHTML(const DriftItem &item)
     }
 }
 
+QString definitionText(const DriftItem &item)
+{
+    if (item.status == DriftStatus::different)
+        return {};
+    // A project's source files do not tell all that a foreign key has.
+    return item.ormValue.value_or(item.dbValue.value_or(""))
+        .simplified()
+        .replace("→ .", "→ ")
+        .remove("() ON DELETE ON UPDATE");
+}
+
 QString differenceSummary(const QList<DriftItem> &items)
 {
     if (items.isEmpty() || items.first().objectType != DriftObjectType::table)

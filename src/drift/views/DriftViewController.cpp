@@ -11,9 +11,6 @@
 #include "ui/overlays/Alerts.h"
 
 #include <QDir>
-#include <QTimer>
-
-using namespace std::chrono_literals;
 
 static QString commandAndFolder(const ResolvedCommand &command)
 {
@@ -55,15 +52,10 @@ DriftViewController::DriftViewController(const DriftChecker &checker, FixRunner 
     connect(&checker, &DriftChecker::projectChanged, this, &DriftViewController::catchUp);
     connect(&checker, &DriftChecker::isCheckingChanged, this, &DriftViewController::render);
     connect(&fixes, &FixRunner::changed, this, &DriftViewController::render);
-    auto *ageing = new QTimer(this); // of "Checked a minute ago"
-    ageing->callOnTimeout(this, [this] {
-        if (isVisible())
-            render();
-    });
-    ageing->start(30s);
     catchUp();
 }
 
+/// The time of the check has aged meanwhile.
 void DriftViewController::showEvent(QShowEvent *) { render(); }
 
 void DriftViewController::catchUp()

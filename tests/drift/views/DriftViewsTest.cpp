@@ -1,6 +1,7 @@
 #include "drift/check/DriftChecker.h"
 #include "drift/check/fix/FixRunner.h"
 #include "drift/views/DriftCardView.h"
+#include "drift/views/DriftTexts.h"
 #include "drift/views/DriftViewController.h"
 #include "drift/views/PrismaConsentSheet.h"
 #include "model/NotificationNames.h"
@@ -168,6 +169,15 @@ TEST_F(DriftViews, SayInPlainWordsWhatDiffersAndKeepCardsOpen)
     EXPECT_THAT(textsOf(cards()[0]),
                 testing::UnorderedElementsAre(QString("Column <b>age exists in your code but not in your database"),
                                               QString("python manage.py makemigrations && python manage.py migrate")));
+}
+
+TEST(DriftTexts, TellWhatMakesTwoKeysOnTheSameColumnsDiffer)
+{
+    EXPECT_EQ(definitionText({ .status = missingInDB, .ormValue = "unique  index(email)" }), "unique index(email)");
+    EXPECT_EQ(definitionText({ .status = missingInCode, .dbValue = "boss → .people() ON DELETE  ON UPDATE " }),
+              "boss → people");
+    const QString whole = "boss → public.people(id) ON DELETE CASCADE ON UPDATE NO ACTION";
+    EXPECT_EQ(definitionText({ .status = missingInCode, .dbValue = whole }), whole);
 }
 
 TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
