@@ -402,8 +402,8 @@ TEST(FindingTheDatabase, AnAddressIsReadAsItsDriverWould)
         { url("mysql://u@localhost/a?socket=/srv/other.sock"), "the MySQL socket /srv/other.sock is not supported" },
         { mySQL("socket: /srv/other.sock"), "the MySQL socket /srv/other.sock is not supported" },
         { mySQL("socket: /var/run/mysqld/mysqld.sock"), "@localhost:3306/a" },
-        // The summary would show these passwords.
-        { url("postgres://u:12/secret@far"), "its URL cannot be read" },
+        { url("postgres://u:12/secret@far"), "postgresql://u:12/secret@far:5432/u" },
+        // The summary would show this password.
         { mySQL("host: mysql://u:secret@far/a"), "a URL stands in the place of a host, user or database" },
     });
 }

@@ -55,9 +55,6 @@ DriftViewController::DriftViewController(const DriftChecker &checker, FixRunner 
     catchUp();
 }
 
-/// The time of the check has aged meanwhile.
-void DriftViewController::showEvent(QShowEvent *) { render(); }
-
 void DriftViewController::catchUp()
 {
     m_state = {};

@@ -16,9 +16,6 @@ class DriftViewController final : public QWidget {
 public:
     DriftViewController(const DriftChecker &checker, FixRunner &fixes, const QUuid &connectionID);
 
-protected:
-    void showEvent(QShowEvent *event) override;
-
 private:
     void catchUp();
     void showResult(DriftResult result, const QString &projectRoot);
