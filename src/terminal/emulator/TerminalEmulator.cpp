@@ -77,6 +77,12 @@ struct TerminalEmulator::Callbacks {
 
     static int erase(VTermRect rect, int /*isSelective*/, void *user)
     {
+        // What is written to an emptied row does not continue the one above: zsh goes to a new line that way.
+        if (rect.start_col == 0 && rect.end_col == of(user).activeScreen().columns())
+            const_cast<VTermLineInfo *>(
+                vterm_state_get_lineinfo(vterm_obtain_state(of(user).m_terminal.get()), rect.start_row))
+                ->continuation
+                = 0;
         of(user).activeScreen().erase(areaOf(rect), of(user).m_pen.background);
         return true;
     }

@@ -85,8 +85,9 @@ void TerminalScreen::erase(QRect area, quint32 background)
             std::fill_n(openCells(line, area.left(), area.right() + 1), area.width(),
                         TerminalCell { .style = { .background = background } });
     }
-    if (area == QRect({}, m_size) && topLine() > m_firstLine)
-        m_lines[m_lines.size() - rows() - 1].wraps = false;
+    const qint64 above = topLine() + area.top() - 1;
+    if (reachesEdge && area.left() == 0 && above >= m_firstLine)
+        m_lines[above - m_firstLine].wraps = false;
 }
 
 void TerminalScreen::scroll(QRect area, QPoint distance, quint32 background)

@@ -157,6 +157,11 @@ TEST(TerminalEmulator, ResizingWrapsScreenAndScrollBackAnewAndLosesNothing)
     EXPECT_EQ(rowsOf(emulator).first(), "cleared");
     emulator.feed("\x1b[3J");
     EXPECT_EQ(terminalText(emulator), "cleared");
+
+    // How zsh puts its prompt below output that does not end its last line.
+    emulator.feed("\x1b[H\x1b[Joutput%" + QByteArray(59, ' ') + "\r \r\x1b[J$");
+    emulator.resize({ 90, 30 });
+    EXPECT_EQ(terminalText(emulator), "output%\n$");
 }
 
 TEST(TerminalEmulator, AnswersTheStandardReportsAndRepeatsNoTextOfTheProgram)
