@@ -37,7 +37,10 @@ TEST_F(SettingsInTheProgram, OpenOnceWorkByKeyboardAndChangeTheWindowBehindThem)
     start();
     connectTo("Orchard");
     EXPECT_FALSE(canDispatchCommand(Command::checkForUpdates));
+    clickButton(window, "Choose connection");
+    EXPECT_TRUE(QApplication::activePopupWidget());
     const QPointer<QWidget> settingsWindow = openSettings();
+    EXPECT_FALSE(QApplication::activePopupWidget());
     activate();
     EXPECT_EQ(openSettings(), settingsWindow);
 

@@ -4,9 +4,8 @@
 #include "sidebar/SidebarContainerViewController.h"
 #include "ui/Commands.h"
 #include "ui/overlays/KeyablePanel.h"
+#include "ui/overlays/Popover.h"
 #include "ui/overlays/Sheet.h"
-
-#include <QApplication>
 
 static KeyablePanel *openPalette(const ConnectionManager &connections, MainWindowController &window)
 {
@@ -59,8 +58,7 @@ void addPalette(Services &services, MainWindowController &window)
     const auto panel = std::make_shared<QPointer<KeyablePanel>>();
     const auto toggle = [panel, &services, &window] {
         // The key may come from a popover or from the settings window.
-        if (QWidget *popup = QApplication::activePopupWidget())
-            popup->close();
+        closePopups();
         window.bringForward();
         if (*panel && (*panel)->isVisible())
             (*panel)->dismiss();

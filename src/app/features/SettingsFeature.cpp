@@ -9,6 +9,7 @@
 #include "settings/ai/AISettingsView.h"
 #include "settings/integrations/IntegrationsSettingsView.h"
 #include "ui/Commands.h"
+#include "ui/overlays/Popover.h"
 #include "wire/CLIToolLink.h"
 #include "wire/MCPInstaller.h"
 
@@ -75,6 +76,7 @@ void addSettings(Services &services, MainWindowController &window)
         constexpr int aiPane = 2;
         const QWidget *assistant = window.rightColumn().content();
         const bool isFromAssistant = assistant && assistant->isAncestorOf(QApplication::focusWidget());
+        closePopups();
         presenter->show(isFromAssistant ? std::optional(aiPane) : std::nullopt);
     });
     services.quitSteps.add(QuitSteps::Stage::endWork, "Saving the settings", std::chrono::seconds(5),

@@ -3,7 +3,7 @@
 #include "ui/Commands.h"
 #include "ui/Look.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QKeyEvent>
 #include <QPainter>
 #include <QPainterPath>
@@ -42,7 +42,8 @@ Popover::Popover(QWidget *content, Kind kind, QWidget *parent)
     layout->setContentsMargins(margin, margin, margin, margin);
     layout->addWidget(content);
     // A popup keeps the keys of the menus from its window.
-    addAction(commandAction(Command::commandPalette));
+    for (const Command command : { Command::commandPalette, Command::settings, Command::quit })
+        addAction(commandAction(command));
 }
 
 void Popover::showAt(const QWidget *widget, const QRect &place)
@@ -117,4 +118,12 @@ void Popover::paintEvent(QPaintEvent *)
     painter.setPen(QPen(QColor(Color::controlBorder), 1));
     painter.setBrush(QColor(Color::popoverBackground));
     painter.drawPath(outline);
+}
+
+void closePopups()
+{
+    while (QWidget *popup = QApplication::activePopupWidget()) {
+        if (!popup->close())
+            break;
+    }
 }

@@ -4,6 +4,7 @@
 #include "ui/Labels.h"
 #include "ui/Look.h"
 #include "ui/Symbols.h"
+#include "ui/overlays/Popover.h"
 #include "ui/overlays/SheetShade.h"
 
 #include <QApplication>
@@ -198,10 +199,7 @@ void Sheet::setVisible(bool visible)
 /// keyboard in one.
 void Sheet::enter(QWidget *window)
 {
-    while (QWidget *popup = QApplication::activePopupWidget()) {
-        if (!popup->close())
-            break;
-    }
+    closePopups();
     QWidget *firstFocus = focusWidget() ? focusWidget() : this;
     if (parentWidget() != window)
         connect(parentWidget(), &QObject::destroyed, this, [this] { delete this; });
