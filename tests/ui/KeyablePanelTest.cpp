@@ -34,4 +34,10 @@ TEST(KeyablePanel, GoesWithAClickBesideItOrWithTheKeyboard)
     second->setFocus();
     EXPECT_TRUE(eventually([&] { return !panel; }));
     EXPECT_TRUE(second->hasFocus());
+
+    panel = open();
+    auto *next = new KeyablePanel(new QLineEdit, &window);
+    EXPECT_TRUE(eventually([&] { return !panel; }));
+    next->dismiss();
+    EXPECT_TRUE(first->hasFocus());
 }

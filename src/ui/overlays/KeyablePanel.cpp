@@ -22,6 +22,11 @@ KeyablePanel::KeyablePanel(QWidget *content, QWidget *window, int lift)
       m_lift(lift),
       m_previousFocus(window->focusWidget())
 {
+    // One that takes another's place gives the keyboard back to where that had it from.
+    for (const QWidget *holder = m_previousFocus; holder; holder = holder->parentWidget()) {
+        if (const auto *replaced = qobject_cast<const KeyablePanel *>(holder))
+            m_previousFocus = replaced->m_previousFocus;
+    }
     setAttribute(Qt::WA_NoMousePropagation);
     content->setParent(this);
     content->setAttribute(Qt::WA_NoMousePropagation);
