@@ -72,7 +72,8 @@ void SidebarContainerViewController::updateSwitcher()
     // The saved record, so that a new name shows at once.
     if (active)
         active = m_manager.connection(active->id).value_or(*active);
-    m_switcher->setState({ m_manager.connections(), active, m_manager.pendingConnection(), m_manager.isSessionLost() });
+    m_switcher->setState({ m_manager.connections(), active, m_manager.pendingConnection(), m_manager.isSessionLost(),
+                           m_manager.unreadableFileName() });
 }
 
 void SidebarContainerViewController::connectTo(const Connection &connection)

@@ -1,4 +1,5 @@
 #include "SidebarTest.h"
+#include "platform/Files.h"
 #include "platform/Folders.h"
 #include "sidebar/switcher/ConnectionRow.h"
 #include "support/MongoServer.h"
@@ -60,6 +61,21 @@ protected:
     QString shownConnection() const { return findButton(sidebar, "Choose connection")->accessibleDescription(); }
 };
 
+struct DamagedConnections {
+    DamagedConnections() { writeFileAtomically(applicationSupportFolder() + "/connections.json", "[{"); }
+};
+
+class SwitcherWithDamagedFile : private DamagedConnections, public Switcher { };
+
+}
+
+TEST_F(SwitcherWithDamagedFile, SaysWhyTheConnectionsAreMissing)
+{
+    QWidget *list = openList();
+    EXPECT_THAT(visibleTexts(list),
+                Contains("Your connections are missing: connections.json could not be read. The "
+                         "file is kept."));
+    savePictures(&window, "sidebar-damaged");
 }
 
 TEST_F(Switcher, SearchesTheConnections)

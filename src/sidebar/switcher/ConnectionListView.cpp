@@ -2,10 +2,10 @@
 
 #include "sidebar/switcher/ConnectionRow.h"
 #include "ui/BNThemedView.h"
-#include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
 #include "ui/controls/SearchField.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -44,7 +44,7 @@ ConnectionListView::ConnectionListView(SwitcherActions addedActions, QWidget *pa
       m_search(new SearchField("Search connections")),
       m_scrollArea(new QScrollArea),
       m_rowLayout(new QVBoxLayout),
-      m_emptyNote(new Label({}, Font::body(), Color::secondaryLabel))
+      m_emptyNote(new WrappingLabel({}, Font::body(), Color::secondaryLabel))
 {
     m_search->setObjectName("connectionSearch");
     m_search->installEventFilter(this);
@@ -103,8 +103,10 @@ QLayout *ConnectionListView::makeBottomBar()
 }
 
 void ConnectionListView::setConnections(const QList<Connection> &connections,
-                                        const std::optional<Connection> &activeConnection, bool isActiveLost)
+                                        const std::optional<Connection> &activeConnection, bool isActiveLost,
+                                        const std::optional<QString> &unreadableFile)
 {
+    m_unreadableFile = unreadableFile;
     // Later, because it may be a row's own click that has changed the connections.
     for (ConnectionRow *row : std::exchange(m_rows, {})) {
         row->hide();
@@ -158,7 +160,13 @@ void ConnectionListView::applySearch()
     const auto matching = matchingRows();
     for (ConnectionRow *row : std::as_const(m_rows))
         row->setVisible(matching.contains(row));
-    m_emptyNote->setText(m_rows.isEmpty() ? "No saved connections yet." : "No matching connections.");
+    if (!m_rows.isEmpty())
+        m_emptyNote->setText("No matching connections.");
+    else if (m_unreadableFile)
+        m_emptyNote->setText("Your connections are missing: " + *m_unreadableFile
+                             + " could not be read. The file is kept.");
+    else
+        m_emptyNote->setText("No saved connections yet.");
     m_emptyNote->setVisible(matching.isEmpty());
 }
 

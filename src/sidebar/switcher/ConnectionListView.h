@@ -16,9 +16,9 @@ class ConnectionListView final : public QWidget {
 public:
     explicit ConnectionListView(SwitcherActions addedActions, QWidget *parent = nullptr);
 
-    /// The search text stays.
+    /// The search text stays. `unreadableFile` holds connections that are missing from these.
     void setConnections(const QList<Connection> &connections, const std::optional<Connection> &activeConnection,
-                        bool isActiveLost);
+                        bool isActiveLost, const std::optional<QString> &unreadableFile);
 
 signals:
     void connectionSelected(const Connection &connection);
@@ -42,5 +42,6 @@ private:
     QScrollArea *m_scrollArea;
     QVBoxLayout *m_rowLayout;
     QLabel *m_emptyNote;
+    std::optional<QString> m_unreadableFile;
     QList<ConnectionRow *> m_rows;
 };

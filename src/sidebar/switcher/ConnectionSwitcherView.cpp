@@ -79,7 +79,7 @@ void ConnectionSwitcherView::setState(State state)
     setAccessibleDescription(active ? spokenSummary(*active) + (m_state.isActiveLost ? ", connection lost" : "")
                                     : "Not connected");
     if (m_list)
-        m_list->setConnections(m_state.connections, active, m_state.isActiveLost);
+        m_list->setConnections(m_state.connections, active, m_state.isActiveLost, m_state.unreadableFile);
 }
 
 void ConnectionSwitcherView::showList()
@@ -87,7 +87,7 @@ void ConnectionSwitcherView::showList()
     if (m_list && m_list->isVisible())
         return;
     m_list = new ConnectionListView(m_addedActions);
-    m_list->setConnections(m_state.connections, m_state.activeConnection, m_state.isActiveLost);
+    m_list->setConnections(m_state.connections, m_state.activeConnection, m_state.isActiveLost, m_state.unreadableFile);
     auto *popover = new Popover(m_list, Popover::Kind::Arrow, this);
     popover->setAttribute(Qt::WA_DeleteOnClose);
 

@@ -21,6 +21,8 @@ public:
         /// The one that is being opened, which can be stopped.
         std::optional<Connection> pendingConnection;
         bool isActiveLost = false;
+        /// Holds connections that are missing from these.
+        std::optional<QString> unreadableFile;
     };
 
     explicit ConnectionSwitcherView(QWidget *parent = nullptr);
