@@ -174,6 +174,16 @@ TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
     findButton(&panel, "Stop generating")->click();
     ask("three", "Whole");
     expectShown({ "one", "two", "Half", "three", "Whole" });
+
+    server.replyWith(
+        { .body = line("First:\n```sql\nSELECT 1\n```\n```sql\nDELETE FROM fruit"), .end = End::heldOpen });
+    send("four");
+    waitFor("[PGSQL|DELETE FROM fruit]");
+    const auto cards = panel.findChildren<AICodeCard *>();
+    EXPECT_TRUE(findButton(cards.first(), "Insert")->isEnabled());
+    EXPECT_FALSE(findButton(cards.last(), "Insert")->isEnabled());
+    server.continueReply(line("\nWHERE name = 'fig'\n```\nDone."), End::complete);
+    EXPECT_TRUE(eventually([&] { return findButton(cards.last(), "Insert")->isEnabled(); }));
     EXPECT_TRUE(eventually([this] { return !server.hasClient(); }));
 }
 

@@ -19,6 +19,14 @@ qsizetype endOfStep(const QString &source, qsizetype start)
     return end < source.size() && source[end].isLowSurrogate() ? end + 1 : end;
 }
 
+void markLastAsUnfinished(std::vector<AnswerBlock> &blocks)
+{
+    if (!blocks.empty()) {
+        blocks.back().isUnfinished = true;
+        markLastAsUnfinished(blocks.back().children);
+    }
+}
+
 /// A new height climbs one layout in each round of the event loop, and the rounds between would be painted.
 void settleLayouts()
 {
@@ -37,9 +45,10 @@ AIChatMarkdownView::AIChatMarkdownView(DatabaseType dialect, const QueryActions 
     m_pause.callOnTimeout(this, &AIChatMarkdownView::drawMore);
 }
 
-void AIChatMarkdownView::setSource(const QString &source)
+void AIChatMarkdownView::setSource(const QString &source, bool isGrowing)
 {
-    if (std::exchange(m_source, source) == source)
+    const bool wasGrowing = std::exchange(m_isGrowing, isGrowing);
+    if (std::exchange(m_source, source) == source && wasGrowing == isGrowing)
         return;
     m_isOutOfDate = true;
     if (!m_pause.isActive())
@@ -51,8 +60,12 @@ void AIChatMarkdownView::drawMore()
     if (!m_isOutOfDate)
         return;
     m_length = endOfStep(m_source, std::min(m_length, m_source.size()));
-    m_blocks->setBlocks(parseAnswer(m_source.first(m_length)));
-    settleLayouts();
     m_isOutOfDate = m_length < m_source.size();
+    const QString drawn = m_source.first(m_length);
+    std::vector<AnswerBlock> blocks = parseAnswer(drawn);
+    if ((m_isGrowing || m_isOutOfDate) && !drawn.trimmed().endsWith("```"))
+        markLastAsUnfinished(blocks);
+    m_blocks->setBlocks(blocks);
+    settleLayouts();
     m_pause.start(m_isOutOfDate ? 8ms : 50ms);
 }

@@ -13,13 +13,15 @@ class AIChatMarkdownView final : public QWidget {
 public:
     AIChatMarkdownView(DatabaseType dialect, const QueryActions &actions);
 
-    void setSource(const QString &source);
+    /// While the text grows, a code block that has not ended can be neither inserted nor run.
+    void setSource(const QString &source, bool isGrowing);
 
 private:
     void drawMore();
 
     BlockStack *m_blocks;
     QString m_source;
+    bool m_isGrowing = false;
     /// How much of the source is drawn.
     qsizetype m_length = 0;
     bool m_isOutOfDate = false;

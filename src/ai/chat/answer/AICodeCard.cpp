@@ -92,6 +92,14 @@ void AICodeCard::setQuery(const ProposedQuery &query)
     fitCodeHeight();
 }
 
+void AICodeCard::setUnfinished(bool isUnfinished)
+{
+    for (QPushButton *button : { m_insert, m_run }) {
+        button->setEnabled(!isUnfinished);
+        button->setToolTip(isUnfinished ? "The query is not complete" : "");
+    }
+}
+
 void AICodeCard::fitCodeHeight()
 {
     const int lines = std::min(m_code->blockCount(), mostLines);

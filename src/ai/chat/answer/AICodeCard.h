@@ -20,6 +20,8 @@ public:
     explicit AICodeCard(const QueryActions &actions);
 
     void setQuery(const ProposedQuery &query);
+    /// Half a DELETE may lack its WHERE, so such a query goes nowhere by itself.
+    void setUnfinished(bool isUnfinished);
 
 protected:
     void paintEvent(QPaintEvent *event) override;

@@ -29,6 +29,8 @@ struct AnswerBlock {
     QString label;
     /// Of a heading.
     int level = 0;
+    /// More of it may follow.
+    bool isUnfinished = false;
     /// The cells of a table's row are paragraphs; its first row is the header.
     std::vector<AnswerBlock> children;
 

@@ -97,7 +97,7 @@ void AIMessageView::setMessage(const ChatMessage &message)
     m_status->setVisible(!status.isEmpty());
 
     const bool hasText = !message.isError && !QStringView(message.content).trimmed().isEmpty();
-    m_text->setSource(hasText ? message.content : QString());
+    m_text->setSource(hasText ? message.content : QString(), message.isGrowing);
     m_text->setVisible(hasText);
 
     // A query and an error are the end of an answer, and never change.

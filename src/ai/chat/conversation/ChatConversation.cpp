@@ -20,6 +20,7 @@ bool ChatConversation::sendMessage(const QString &text, bool isAboutQuery)
     const AIRequest request = makeRequest(prompt, isAboutQuery);
     m_messages << ChatMessage { ChatMessage::Role::user, prompt }
                << ChatMessage { ChatMessage::Role::assistant, {}, m_context.databaseType() };
+    m_messages.last().isGrowing = true;
     emit messageCountChanged();
     setLoading(true);
     launch(generateResponse(request, m_generation.begin()));
@@ -76,6 +77,7 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
     }
     if (stop.stop_requested())
         co_return;
+    answer.isGrowing = false;
     // A query of the growing answer may have been run already.
     answer.execution = m_messages.last().execution;
     m_messages.last() = answer;

@@ -41,6 +41,8 @@ struct ChatMessage {
     std::optional<ProposedQuery> query;
     std::optional<AIChartSpec> chart;
     AIInlineExecutionState execution;
+    /// More of the answer is on its way.
+    bool isGrowing = false;
     bool isError = false;
     /// The provider failed before its first word, so it may not be set up.
     bool pointsToSettings = false;
