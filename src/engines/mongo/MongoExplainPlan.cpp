@@ -152,10 +152,15 @@ std::optional<QueryPlanNode> parseQueryPlan(const JsonSyntax &explanation)
     return std::nullopt;
 }
 
-/// `stage` is the member whose key names the stage.
-QueryPlanNode parseMongoPipelineStage(const JsonSyntax &stage)
+/// The first member's key names the stage; what it took may stand beside it.
+QueryPlanNode parseMongoPipelineStage(const JsonSyntax &element)
 {
+    const JsonSyntax &stage = element.children.front();
     QueryPlanNode node { .nodeType = stage.key() };
+    if (const JsonSyntax *time = element.member(u"executionTimeMillisEstimate"))
+        node.actualTotalTime = readNumber(*time);
+    if (const JsonSyntax *rows = element.member(u"nReturned"))
+        node.actualRows = readCount(*rows);
     if (node.nodeType != "$cursor" || !stage.isObject())
         node.extra.insert("body", textForm(stage));
     else if (auto plan = parseQueryPlan(stage))
@@ -169,7 +174,7 @@ std::optional<QueryPlanNode> parseExplanation(const JsonSyntax &explanation)
         QueryPlanNode pipeline { .nodeType = "PIPELINE" };
         for (const JsonSyntax *element : objectsIn(explanation, u"stages")) {
             if (!element->children.empty())
-                pipeline.children.push_back(parseMongoPipelineStage(element->children.front()));
+                pipeline.children.push_back(parseMongoPipelineStage(*element));
         }
         return pipeline;
     }

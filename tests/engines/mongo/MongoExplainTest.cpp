@@ -87,4 +87,10 @@ TEST(MongoExplain, ReadsTheFiguresOfAStage)
     EXPECT_EQ(plan->filter, R"({"a":2,"z":"x"})");
     EXPECT_EQ(plan->keyPattern, R"({"b":1,"a":-1})");
     EXPECT_EQ(plan->extra, (QMap<QString, QString> { { "direction", "forward" }, { "isUnique", "1" } }));
+
+    const auto pipeline = parseMongoExplainPlan(R"({"stages": [{"$sort": {}, "nReturned": {"$numberLong": "9"},
+        "executionTimeMillisEstimate": {"$numberLong": "4"}}]})");
+    ASSERT_TRUE(pipeline);
+    EXPECT_EQ(pipeline->children.at(0).actualRows, 9);
+    EXPECT_EQ(pipeline->children.at(0).actualTotalTime, 4);
 }
