@@ -170,6 +170,9 @@ TEST(FindingTheDatabase, InDjangoProjects)
                        "    DATABASES['default']['HOST'] = 'far'\n",
                  { { ".env", "STAGED=off" } }),
           "u:@near:5432/a" },
+        { django(
+              "from os import environ as env\nDATABASES = {'default': {'ENGINE': 'mysql', 'NAME': env.get('N', 'a')}}"),
+          "@localhost:3306/a" },
         { django("DATABASES = {'default': dj_database_url.parse('sqlite:///a.db')}", { { "a.db", "" } }),
           "local ~/a.db" },
         { django("DATABASES = {'default': dj_database_url.config()}"), "DATABASE_URL is not set" },

@@ -153,7 +153,7 @@ Value callFunction(const QString &name, const Value &arguments, const Reading &r
         return given.contains("default") || given.contains("1") ? value : required(value);
     };
 
-    if (isOneOf(name, { "os.getenv", "getenv", "os.environ.get", "environ.get" }))
+    if (isOneOf(name, { "os.getenv", "getenv", "os.environ.get", "environ.get", "env.get" }))
         return variableOrDefault(first, fallback, reading);
     if (isOneOf(name, { "env.str", "ENV.fetch", "configService.get", "configService.getOrThrow" }))
         return insistOnVariable();
