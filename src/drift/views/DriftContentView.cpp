@@ -8,6 +8,7 @@
 #include "ui/Layouts.h"
 #include "ui/UpdateWhileShown.h"
 
+#include <QPointer>
 #include <QScrollArea>
 #include <QToolButton>
 
@@ -85,6 +86,8 @@ void DriftContentView::showCheckTime()
 void DriftContentView::setState(const DriftViewState &state)
 {
     const auto &result = state.result;
+    const QPointer focus = window()->focusWidget();
+    const bool hasKeyboard = isAncestorOf(focus);
     if (m_prismaPage && !(result && m_prismaPage->shows(*result)))
         delete std::exchange(m_prismaPage, nullptr);
     if (result && result->prismaReport && !m_prismaPage)
@@ -104,6 +107,9 @@ void DriftContentView::setState(const DriftViewState &state)
         shareRoom(m_bannerRow, { 1, state.error && !state.isChecking ? 8 : 0, 1 });
         shareRoom(m_column, { 1, 0, 0, 1 });
     }
+    // The pressed button may be gone. Qt has then passed the keyboard on to a control that may lie anywhere.
+    if (hasKeyboard && window()->focusWidget() != focus)
+        (focus && focus->isVisibleTo(this) ? focus.data() : this)->setFocus();
 }
 
 void DriftContentView::showCards(const DriftViewState &state)

@@ -1,6 +1,7 @@
 #include "drift/check/DriftChecker.h"
 #include "drift/check/fix/FixRunner.h"
 #include "drift/views/DriftCardView.h"
+#include "drift/views/DriftContentView.h"
 #include "drift/views/DriftTexts.h"
 #include "drift/views/DriftViewController.h"
 #include "drift/views/PrismaConsentSheet.h"
@@ -13,8 +14,10 @@
 #include <QClipboard>
 #include <QDialog>
 #include <QGuiApplication>
+#include <QPushButton>
 #include <QRegularExpression>
 #include <QTextDocumentFragment>
+#include <QVBoxLayout>
 
 using testing::Contains;
 using testing::IsSupersetOf;
@@ -169,6 +172,20 @@ TEST_F(DriftViews, SayInPlainWordsWhatDiffersAndKeepCardsOpen)
     EXPECT_THAT(textsOf(cards()[0]),
                 testing::UnorderedElementsAre(QString("Column <b>age exists in your code but not in your database"),
                                               QString("python manage.py makemigrations && python manage.py migrate")));
+}
+
+TEST(DriftContentView, KeepsTheKeyboardWhenThePressedButtonGoes)
+{
+    QWidget window;
+    auto *column = new QVBoxLayout(&window);
+    column->addWidget(new QPushButton("Elsewhere"));
+    auto *content = new DriftContentView;
+    column->addWidget(content);
+    content->setState({ .error = "No models found" });
+    showAndActivate(&window);
+    findButton(content, "Retry")->setFocus();
+    content->setState({ .error = "No models found", .isChecking = true });
+    EXPECT_EQ(window.focusWidget(), content);
 }
 
 TEST(DriftTexts, TellWhatMakesTwoKeysOnTheSameColumnsDiffer)
