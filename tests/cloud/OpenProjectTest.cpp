@@ -4,6 +4,7 @@
 #include "ui/feedback/ToastView.h"
 
 #include <QAbstractButton>
+#include <QLabel>
 #include <QLineEdit>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -89,6 +90,17 @@ TEST_F(OpenProject, AsksForThePasswordAndLeavesAConnectionThatWorks)
     actions->forgetPassword(project());
     EXPECT_TRUE(eventually([this] { return !store->hasSavedPassword(project()); }));
     EXPECT_EQ(connectionPassword(), password);
+}
+
+TEST_F(OpenProject, ShowsALongHostWhole)
+{
+    actions->openCloudProject(project(1));
+    ASSERT_TRUE(comesToSay("Connect to blog"));
+    clickButton(&*window, "Connection details");
+    const auto labels = window->findChildren<QLabel *>();
+    const auto host = std::ranges::find(labels, "aws-0-eu-west-1.pooler.supabase.com", &QLabel::text);
+    ASSERT_NE(host, labels.end());
+    EXPECT_TRUE(eventually([&] { return (*host)->height() >= (*host)->heightForWidth((*host)->width()); }));
 }
 
 TEST_F(OpenProject, RemembersForTheProjectOnlyWhenAskedTo)

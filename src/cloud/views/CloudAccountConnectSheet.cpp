@@ -62,6 +62,7 @@ QWidget *makeDetails(const CloudProject &project)
     rows->setContentsMargins(Metric::sectionGap, 0, 0, 0);
     rows->setHorizontalSpacing(Metric::controlPadding);
     rows->setVerticalSpacing(4);
+    rows->setFieldGrowthPolicy(QFormLayout::AllNonFixedFieldsGrow); // a host may need the whole line
     const auto add = [rows](const QString &title, const QString &text) {
         auto *value = new MessageLabel(Font::monoCaption());
         value->setText(text);
