@@ -93,6 +93,8 @@ QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, 
     kit.arguments = { entry, "export", "--dialect=postgresql", "--schema=" + schemaPath };
     // The export pays no heed to the casing; a first migration is the same SQL, and does.
     if (!casing.isEmpty()) {
+        if (!migrations.isValid()) // it would write into the project
+            throw DrizzleKitExportError("drizzle-kit export failed: " + migrations.errorString());
         kit.arguments[1] = "generate";
         kit.arguments << "--casing=" + casing << "--out=" + migrations.path();
     }
