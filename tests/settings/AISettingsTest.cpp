@@ -78,6 +78,8 @@ TEST_F(AISettings, FindTheProgramAndPassOnItsModel)
     panel->accept();
     EXPECT_TRUE(comesToSay(elsewhere + "/program"));
     EXPECT_EQ(settings().value(UserSettings::aiCodexCLIPath), elsewhere + "/program");
+    enter("Executable", elsewhere + "/nothing");
+    EXPECT_TRUE(comesToSay("Codex CLI was not found"));
 }
 
 TEST_F(AISettings, KeysAreStoredReplacedAndDeletedInTheKeyRingAlone)

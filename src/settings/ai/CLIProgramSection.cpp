@@ -19,11 +19,12 @@ CLIProgramSection::CLIProgramSection(AIProviderType program, AIChoices choices)
     : SettingsCard(rawValue(program)),
       m_program(program),
       m_choices(std::move(choices)),
+      m_path(program == AIProviderType::claudeCLI ? &AIConfiguration::claudeCLIPath : &AIConfiguration::codexCLIPath),
       m_status(new ChangingView),
       m_foundPath(makeLiteral({}))
 {
-    const bool isClaude = program == AIProviderType::claudeCLI;
-    addModelRow(isClaude ? &AIConfiguration::claudeCLIModel : &AIConfiguration::codexCLIModel);
+    addModelRow(program == AIProviderType::claudeCLI ? &AIConfiguration::claudeCLIModel
+                                                     : &AIConfiguration::codexCLIModel);
 
     auto *refresh = new QPushButton("Refresh");
     connect(refresh, &QPushButton::clicked, this, [this] { launch(refreshCLIStatus(true)); });
@@ -31,7 +32,7 @@ CLIProgramSection::CLIProgramSection(AIProviderType program, AIChoices choices)
     addRow({ m_status, refresh });
     addDetail({ m_foundPath });
 
-    addPathRows(isClaude ? &AIConfiguration::claudeCLIPath : &AIConfiguration::codexCLIPath);
+    addPathRows();
     addRow({ makeNote(
         "Brindle sends your schema, request, AI conversation, and a current query or database error when asking "
         "for a fix through your CLI account. Query-result rows and connection credentials are not "
@@ -55,16 +56,20 @@ void CLIProgramSection::addModelRow(AIChoices::Text model)
     addRow("Model:", { field, suggest });
 }
 
-void CLIProgramSection::addPathRows(AIChoices::Text path)
+void CLIProgramSection::addPathRows()
 {
     auto *disclosure = new DisclosureButton("Advanced");
     addRow({ disclosure, nullptr });
 
-    SettingField *field = m_choices.makeField(path, "Automatic");
+    SettingField *field = m_choices.makeField(m_path, "Automatic");
     field->setAccessibleName("Executable");
     field->setMaximumWidth(QWIDGETSIZE_MAX);
+    connect(field, &QLineEdit::editingFinished, this, [this] {
+        if (m_choices.current().*m_path != m_probedPath)
+            launch(refreshCLIStatus(true));
+    });
     auto *choose = new QPushButton("Choose…");
-    connect(choose, &QPushButton::clicked, this, [this, path] { chooseCLIExecutable(path); });
+    connect(choose, &QPushButton::clicked, this, [this] { chooseCLIExecutable(); });
     QWidget *row = addDetail({ field, choose });
     row->hide();
     connect(disclosure, &QPushButton::clicked, row, [=] {
@@ -73,15 +78,15 @@ void CLIProgramSection::addPathRows(AIChoices::Text path)
     });
 }
 
-void CLIProgramSection::chooseCLIExecutable(AIChoices::Text path)
+void CLIProgramSection::chooseCLIExecutable()
 {
     auto *panel = new QFileDialog(this, "Choose " + title(), QDir::homePath());
     panel->setAttribute(Qt::WA_DeleteOnClose);
     panel->setFileMode(QFileDialog::ExistingFile);
     panel->setFilter(panel->filter() | QDir::Hidden);
     panel->setLabelText(QFileDialog::Accept, "Choose");
-    connect(panel, &QFileDialog::fileSelected, this, [this, path](const QString &chosen) {
-        m_choices.set(path, QFileInfo(chosen).canonicalFilePath());
+    connect(panel, &QFileDialog::fileSelected, this, [this](const QString &chosen) {
+        m_choices.set(m_path, QFileInfo(chosen).canonicalFilePath());
         launch(refreshCLIStatus(true));
     });
     panel->open();
@@ -90,6 +95,7 @@ void CLIProgramSection::chooseCLIExecutable(AIChoices::Text path)
 QCoro::Task<> CLIProgramSection::refreshCLIStatus(bool forceRefresh)
 {
     const auto stop = m_probe.begin();
+    m_probedPath = m_choices.current().*m_path;
     m_status->setContent(makeRow({ new Spinner, nullptr }));
     m_foundPath->parentWidget()->hide();
     const auto status = co_await awaitFor(this, m_choices.service().cliStatus(m_program, forceRefresh));

@@ -11,12 +11,14 @@ public:
 
 private:
     void addModelRow(AIChoices::Text model);
-    void addPathRows(AIChoices::Text path);
-    void chooseCLIExecutable(AIChoices::Text path);
+    void addPathRows();
+    void chooseCLIExecutable();
     QCoro::Task<> refreshCLIStatus(bool forceRefresh);
 
     AIProviderType m_program;
     AIChoices m_choices;
+    AIChoices::Text m_path;
+    QString m_probedPath;
     ChangingView *m_status;
     Label *m_foundPath;
     LatestRequest m_probe;
