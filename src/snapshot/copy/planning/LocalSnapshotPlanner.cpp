@@ -8,8 +8,9 @@ QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots,
                                                       std::stop_token stop) const
 {
     return runOnOwnQueue([*this, roots, policies, stop] {
+        // Counting rows takes no more than their keys, and the source may be far away.
         const auto [rows, warnings]
-            = LocalSnapshotClosureBuilder { graph, *source, limits }.build(roots, policies, stop);
+            = LocalSnapshotClosureBuilder { graph.keepingKeyColumns(), *source, limits }.build(roots, policies, stop);
         if (rows.isEmpty())
             throw LocalSnapshotPlanningError::rootRowNotFound();
         const QByteArray salt = randomBytes(32);

@@ -132,6 +132,22 @@ SchemaRelationshipGraph SchemaRelationshipGraph::keepingOnly(const QList<Snapsho
     return graph;
 }
 
+SchemaRelationshipGraph SchemaRelationshipGraph::keepingKeyColumns() const
+{
+    SchemaRelationshipGraph graph = *this;
+    for (TableInfo &table : graph.tables) {
+        QStringList keys = table.primaryKeyColumns();
+        if (keys.isEmpty())
+            continue;
+        for (const SnapshotRelationship &key : parentsByTable.value(snapshotTableID(table)))
+            keys += key.sourceColumns;
+        for (const SnapshotRelationship &key : childrenByTable.value(snapshotTableID(table)))
+            keys += key.referencedColumns;
+        table.columns.removeIf([&keys](const ColumnDefinition &column) { return !keys.contains(column.name); });
+    }
+    return graph;
+}
+
 std::optional<QList<SnapshotTableID>>
 SchemaRelationshipGraph::topologicalOrder(const QSet<SnapshotTableID> &wanted) const
 {

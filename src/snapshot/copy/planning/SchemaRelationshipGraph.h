@@ -37,6 +37,9 @@ public:
     /// The same tables with some of the relationships.
     SchemaRelationshipGraph keepingOnly(const QList<SnapshotRelationship> &kept) const;
 
+    /// The same, but of each table that has a primary key only the columns of keys.
+    SchemaRelationshipGraph keepingKeyColumns() const;
+
     /// The table itself, or the partitioned table that stands for it.
     SnapshotTableID nodeOf(const SnapshotTableID &table) const { return m_rootsByPartition.value(table, table); }
 

@@ -21,6 +21,11 @@ template <typename Items, typename Write> QString joined(const Items &items, con
 
 QString identifierList(const QStringList &names) { return joined(names, ", ", sqlIdentifier); }
 
+QString columnList(const QList<ColumnDefinition> &columns)
+{
+    return joined(columns, ", ", [](const ColumnDefinition &column) { return sqlIdentifier(column.name); });
+}
+
 QString tuple(const QList<DatabaseValue> &values) { return '(' + joined(values, ", ", sqlLiteral) + ')'; }
 
 QString predicateClause(const SnapshotPredicate &predicate)
@@ -99,7 +104,7 @@ QString sqlLiteral(const DatabaseValue &value)
 
 QString selectSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit)
 {
-    return "SELECT *" + ownRowsWhere(table) + conditionOf(predicates) + limitClause(limit);
+    return "SELECT " + columnList(table.columns) + ownRowsWhere(table) + conditionOf(predicates) + limitClause(limit);
 }
 
 QString heirsHoldingSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates)
@@ -129,14 +134,15 @@ QString lookupSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64
         cases += " WHEN " + columns + " = " + values + " THEN " + QString::number(tuples.size());
         tuples.append(values);
     }
-    return "SELECT CASE" + cases + " END AS " + snapshotGroupColumn + ", *" + ownRowsWhere(table) + columns + " IN ("
-        + tuples.join(", ") + ')' + limitClause(totalLimit);
+    return "SELECT CASE" + cases + " END AS " + snapshotGroupColumn + ", " + columnList(table.columns)
+        + ownRowsWhere(table) + columns + " IN (" + tuples.join(", ") + ')' + limitClause(totalLimit);
 }
 
 QString batchSelectSQL(const TableInfo &table, const SnapshotLookups &lookups, qint64 groupLimit, qint64 totalLimit)
 {
     const QStringList key = table.primaryKeyColumns();
-    const QString search = "SELECT *" + ownRowsWhere(table) + '(' + identifierList(lookups.columns) + ") = ";
+    const QString search
+        = "SELECT " + columnList(table.columns) + ownRowsWhere(table) + '(' + identifierList(lookups.columns) + ") = ";
     const QString firstRows = (key.isEmpty() ? "" : " ORDER BY " + identifierList(key)) + limitClause(groupLimit);
     QStringList branches;
     for (const QList<DatabaseValue> &group : lookups.groups) {
@@ -156,7 +162,6 @@ QList<ColumnDefinition> insertableColumns(const TableInfo &table)
 QString insertSQL(const SnapshotTableID &table, const QList<ColumnDefinition> &columns,
                   const QList<QList<DatabaseValue>> &rows)
 {
-    const auto name = [](const ColumnDefinition &column) { return sqlIdentifier(column.name); };
     const auto values = [&columns](const QList<DatabaseValue> &row) {
         for (qsizetype index = 0; index < columns.size(); ++index)
             requireFinite(row[index], columns[index]);
@@ -164,7 +169,7 @@ QString insertSQL(const SnapshotTableID &table, const QList<ColumnDefinition> &c
     };
     const bool overrides = std::ranges::any_of(
         columns, [](const ColumnDefinition &column) { return column.generation == ColumnGeneration::identityAlways; });
-    return "INSERT INTO " + sqlTableName(table) + " (" + joined(columns, ", ", name) + ')'
+    return "INSERT INTO " + sqlTableName(table) + " (" + columnList(columns) + ')'
         + (overrides ? " OVERRIDING SYSTEM VALUE" : "") + " VALUES " + joined(rows, ", ", values);
 }
 

@@ -154,8 +154,7 @@ TEST(LocalSnapshotPlanner, SaysWhyItCannotPlan)
     EXPECT_EQ(failure(rowOf("orders", 99)),
               "The chosen row is no longer in the source. Refresh the table and choose again.");
 
-    planner.source = std::make_shared<SQLSnapshotRowSource>(
-        connectedEngine(createDatabase(QString(shop) + "ALTER TABLE orders DROP customer")));
+    planner.graph.tables[{ "public", "orders" }].columns.removeLast();
     EXPECT_EQ(failure(rowOf("orders")),
               "Snapshot source did not return public.orders.customer, which is required to follow a relationship.");
 
