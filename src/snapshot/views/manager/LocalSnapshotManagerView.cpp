@@ -6,6 +6,7 @@
 #include "snapshot/views/manager/InventoryViews.h"
 #include "snapshot/views/manager/ManagedSnapshotRow.h"
 #include "ui/BNThemedView.h"
+#include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
 #include "ui/controls/WrappingLabel.h"
 #include "ui/feedback/Spinner.h"
@@ -104,6 +105,10 @@ void LocalSnapshotManagerView::reject()
 
 void LocalSnapshotManagerView::showModel()
 {
+    // Else the keyboard would pass from the control that began the action to that of another snapshot.
+    if (m_model.isBusy() && m_close->isEnabled())
+        m_close->setFocus();
+    setEnabledKeepingFocus(m_close, !m_model.isBusy());
     const auto &inventory = m_model.inventory();
     if (inventory != m_shownInventory) {
         m_shownInventory = inventory;
@@ -119,7 +124,6 @@ void LocalSnapshotManagerView::showModel()
     m_refresh->setEnabled(isIdle);
     m_deleteAll->setVisible(inventory && !inventory->snapshots.isEmpty());
     m_deleteAll->setEnabled(isIdle);
-    m_close->setEnabled(!m_model.isBusy());
     fitToContent();
 }
 

@@ -157,6 +157,7 @@ TEST_F(SnapshotManager, DeletesOnlyAfterAskingAndOneFailureSparesTheRest)
     answer("Delete Snapshot");
     waitUntilIdle();
     EXPECT_FALSE(exists(third));
+    EXPECT_EQ(window.focusWidget(), findButton(sheet, "Close"));
     EXPECT_FALSE(connections.activeConnection());
     EXPECT_TRUE(exists(second));
 
