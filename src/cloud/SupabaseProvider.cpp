@@ -3,10 +3,9 @@
 #include "cloud/CloudErrors.h"
 #include "model/UserSettings.h"
 #include "net/HttpRequest.h"
+#include "net/ThisMachine.h"
 #include "platform/Log.h"
 #include "platform/json/Json.h"
-
-#include <QHostAddress>
 
 namespace {
 
@@ -17,8 +16,7 @@ constexpr auto projectsEndpoint = "/v1/projects";
 
 bool keepsTokensPrivate(const QUrl &address)
 {
-    const bool isThisMachine = address.host() == "localhost" || QHostAddress(address.host()).isLoopback();
-    return address.scheme() == "https" || (address.scheme() == "http" && isThisMachine);
+    return address.scheme() == "https" || (address.scheme() == "http" && isOnThisMachine(address.host()));
 }
 
 bool isSuccess(const HttpResponse &response) { return response.status >= 200 && response.status < 300; }

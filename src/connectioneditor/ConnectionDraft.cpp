@@ -2,10 +2,10 @@
 
 #include "connections/ssh/SSHConfigResolver.h"
 #include "model/connection/PastedURL.h"
+#include "net/ThisMachine.h"
 #include "platform/Folders.h"
 
 #include <QFileInfo>
-#include <QHostAddress>
 #include <QUrlQuery>
 
 namespace {
@@ -199,11 +199,10 @@ QStringList ConnectionDraft::mongoHosts() const
 
 SSLMode ConnectionDraft::sslMode() const
 {
-    const QString name = host.trimmed().toLower();
-    const bool isOnThisMachine = !usesTunnel() && (name == "localhost" || QHostAddress(name).isLoopback());
     // For MySQL every other mode checks the certificate, and a server as it is installed has signed its own.
-    return chosenSSLMode.value_or(dbType == DatabaseType::mysql && isOnThisMachine ? SSLMode::disable
-                                                                                   : SSLMode::prefer);
+    const bool isUnsignedMySQL
+        = dbType == DatabaseType::mysql && !usesTunnel() && isOnThisMachine(host.trimmed().toLower());
+    return chosenSSLMode.value_or(isUnsignedMySQL ? SSLMode::disable : SSLMode::prefer);
 }
 
 QString ConnectionDraft::absoluteFilePath() const

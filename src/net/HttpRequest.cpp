@@ -1,10 +1,10 @@
 #include "net/HttpRequest.h"
 
+#include "net/ThisMachine.h"
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
 #include "platform/Stopping.h"
 
-#include <QHostAddress>
 #include <QNetworkAccessManager>
 #include <QNetworkProxy>
 #include <QNetworkReply>
@@ -125,8 +125,6 @@ private:
     const std::stop_callback<std::function<void()>> m_onStop;
 };
 
-bool isOnThisMachine(const QString &host) { return host == "localhost" || QHostAddress(host).isLoopback(); }
-
 /// As the desktop or the environment names it. That may take a while, since it may be a script on a server.
 QNetworkProxy findProxy(const QUrl &url)
 {
@@ -137,7 +135,7 @@ QCoro::Task<HttpResponse> sendThroughProxy(HttpRequest request, std::stop_token 
 {
     QNetworkProxy proxy(QNetworkProxy::NoProxy);
     if (!isOnThisMachine(request.url.host()))
-        proxy = co_await asTask(runInBackground(std::bind(findProxy, request.url)));
+        proxy = co_await untilStopped(runInBackground(std::bind(findProxy, request.url)), stop);
     co_return co_await asTask((new Exchange(request, proxy, stop))->response());
 }
 

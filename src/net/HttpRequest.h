@@ -26,7 +26,8 @@ struct HttpResponse {
 
 using HttpHeaders = QList<std::pair<QByteArray, QByteArray>>;
 
-/// One request, through the user's proxy if there is one. Redirects are followed within the same origin only, so that a key never travels to another host.
+/// One request, through the user's proxy if there is one. Redirects are followed within the same origin only, so that a
+/// key never travels to another host.
 struct HttpRequest {
     QByteArray method = "GET";
     QUrl url;

@@ -2,6 +2,10 @@
 #include "support/HttpServer.h"
 #include "support/Testing.h"
 
+#include <QThreadPool>
+#include <QTimer>
+#include <semaphore>
+
 namespace {
 
 using End = HttpServer::End;
@@ -59,6 +63,22 @@ TEST_F(Http, TakesTheProxyOfTheEnvironmentButNotToThisMachine)
     wait(request.send());
     EXPECT_THAT(lines, ElementsAre("directly", "by proxy"));
     EXPECT_EQ(proxy.requests().last().path, "http://models.example/ask");
+}
+
+TEST_F(Http, AStopDoesNotWaitForTheSearchOfAProxy)
+{
+    std::binary_semaphore isFound { 0 };
+    QThreadPool *threads = QThreadPool::globalInstance();
+    for (int busy = 0; busy < threads->maxThreadCount(); ++busy)
+        threads->start([&isFound] { isFound.acquire(), isFound.release(); });
+    const auto end = qScopeGuard([&] {
+        isFound.release();
+        threads->waitForDone();
+    });
+    request.url = "http://models.example/ask";
+    std::stop_source source;
+    QTimer::singleShot(0, [&source] { source.request_stop(); });
+    EXPECT_THROW(wait(request.send(source.get_token())), UserCancelled);
 }
 
 TEST_F(Http, SaysWhyNoWholeReplyCame)
