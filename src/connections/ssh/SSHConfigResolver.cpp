@@ -122,13 +122,8 @@ std::optional<SSHResolvedConfig> parseResolvedConfig(const QByteArray &output)
         .port = integerOf(first("port")).value_or(22),
         .user = first("user").value_or(qEnvironmentVariable("USER")),
         .identityFile = identityFileIn(lines),
-        .identityAgent = first("identityagent"),
         .proxyJump = first("proxyjump"),
         .proxyCommand = first("proxycommand"),
-        .strictHostKeyChecking = first("stricthostkeychecking"),
-        .userKnownHostsFile = first("userknownhostsfile"),
-        .serverAliveInterval = integerOf(first("serveraliveinterval")),
-        .connectTimeout = integerOf(first("connecttimeout")),
     };
 }
 

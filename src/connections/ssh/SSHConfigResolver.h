@@ -22,13 +22,8 @@ struct SSHResolvedConfig {
     QString user;
     /// The first that exists, or else just the first: the client names some for every host.
     std::optional<QString> identityFile;
-    std::optional<QString> identityAgent;
     std::optional<QString> proxyJump;
     std::optional<QString> proxyCommand;
-    std::optional<QString> strictHostKeyChecking;
-    std::optional<QString> userKnownHostsFile;
-    std::optional<qint64> serverAliveInterval;
-    std::optional<qint64> connectTimeout;
 };
 
 /// The user's own SSH configuration, to fill in a connection from. Tunnels never read it. Nothing here throws.

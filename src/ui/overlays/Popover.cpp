@@ -93,7 +93,10 @@ void Popover::keyPressEvent(QKeyEvent *event)
     const QList<QPushButton *> buttons = findChildren<QPushButton *>();
     const auto button = std::ranges::find_if(buttons, &QPushButton::isDefault);
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
-    isReturn &&button != buttons.end() ? (*button)->click() : QWidget::keyPressEvent(event);
+    if (isReturn && button != buttons.end())
+        (*button)->click();
+    else
+        QWidget::keyPressEvent(event);
 }
 
 void Popover::paintEvent(QPaintEvent *)

@@ -54,13 +54,11 @@ TEST(SSHConfigResolver, AsksTheSystemsClientAndNeverPassesAHostAsAnOption)
 TEST(SSHConfigResolver, TakesTheFirstLineOfEachSetting)
 {
     const auto resolved = parseResolvedConfig("user me\nhostname h\nidentityfile ~/.ssh/a\nidentityfile b\n"
-                                              "proxycommand nc %h %p\nconnecttimeout none\nserveraliveinterval 15\n");
+                                              "proxycommand nc %h %p\n");
     ASSERT_TRUE(resolved);
     EXPECT_EQ(resolved->port, 22);
     EXPECT_EQ(resolved->identityFile, QDir::homePath() + "/.ssh/a");
     EXPECT_EQ(resolved->proxyCommand, "nc %h %p");
-    EXPECT_EQ(resolved->connectTimeout, std::nullopt);
-    EXPECT_EQ(resolved->serverAliveInterval, 15);
     EXPECT_FALSE(parseResolvedConfig("user me\nport 22\n"));
 
     appendToSSHFile("b", "a key");

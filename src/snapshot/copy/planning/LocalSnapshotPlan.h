@@ -74,7 +74,6 @@ struct LocalSnapshotPlan {
     QList<SnapshotPlanWarning> warnings;
     QString selectionFingerprint;
     QByteArray fingerprintSalt;
-    Timestamp plannedAt;
 
     bool hasWarning(SnapshotPlanWarning::Kind kind) const;
     QSet<SnapshotTableID> tableIDs() const;

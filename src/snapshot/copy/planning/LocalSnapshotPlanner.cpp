@@ -21,7 +21,6 @@ QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots,
             .warnings = warnings,
             .selectionFingerprint = LocalSnapshotClosureBuilder::selectionFingerprint(graph.tables, salt, rows),
             .fingerprintSalt = salt,
-            .plannedAt = currentTimestamp(),
         };
     });
 }
