@@ -128,10 +128,11 @@ TEST(Alerts, OnlyTheActionButtonConfirms)
     clickButton(waitForSheet(), "Delete");
     EXPECT_TRUE(wait(answer));
 
-    answer = ask();
-    QTest::keyClick(waitForSheet(), Qt::Key_Return);
-    QTest::keyClick(waitForSheet(), Qt::Key_Escape);
-    EXPECT_FALSE(wait(answer));
+    for (const Qt::Key key : { Qt::Key_Return, Qt::Key_Escape }) {
+        answer = ask();
+        QTest::keyClick(waitForSheet(), key);
+        EXPECT_FALSE(wait(answer));
+    }
 
     answer = ask();
     window.reset();

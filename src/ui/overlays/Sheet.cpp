@@ -290,8 +290,13 @@ void Sheet::keyPressEvent(QKeyEvent *event)
         if (shortcut->isEnabled() && shortcut->keys().contains(key))
             return emit shortcut->activated();
     }
+    const bool isReturn = key == QKeySequence(Qt::Key_Return) || key == QKeySequence(Qt::Key_Enter);
+    const bool hasDefault = std::ranges::any_of(findChildren<QPushButton *>(), &QPushButton::isDefault);
+    auto *answer = qobject_cast<QPushButton *>(focusWidget());
     if (commandAction(Command::quit)->shortcuts().contains(key))
         dispatchCommand(Command::quit);
+    else if (m_isAlert && answer && !hasDefault && isReturn && !event->isAutoRepeat())
+        answer->click();
     else
         QDialog::keyPressEvent(event);
     event->accept();
