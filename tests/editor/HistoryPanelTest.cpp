@@ -21,7 +21,7 @@ protected:
     {
         wait(store.clear());
         const Timestamp now = currentTimestamp();
-        wait(store.add({ .sql = "select *\nfrom users\n",
+        wait(store.add({ .sql = "select *\n    from users\n",
                          .executedAt = now - std::chrono::hours(2),
                          .durationMs = 1234,
                          .rowsAffected = 500 }));
@@ -65,7 +65,7 @@ TEST_F(HistoryPanel, SearchesChoosesAndDeletesByKeys)
     QTest::keyClick(table, Qt::Key_Delete);
     ASSERT_TRUE(shows({ "select * from users" }));
     QTest::keyClick(table, Qt::Key_Return);
-    EXPECT_EQ(chosen, (QList<QVariantList> { { "select *\nfrom users\n" } }));
+    EXPECT_EQ(chosen, (QList<QVariantList> { { "select *\n    from users\n" } }));
     EXPECT_EQ(wait(store.count()), 2);
 }
 

@@ -65,9 +65,18 @@ void keepWrappedLinesInPlace(QPlainTextEdit &view)
 
 QString oneLinePreview(const QString &text, int limit)
 {
-    const QStringView trimmed = QStringView(text).trimmed();
-    if (trimmed.size() > limit && trimmed[limit].isLowSurrogate())
+    QString line;
+    for (const QStringView piece : QStringView(text).tokenize(u'\n')) {
+        const QStringView words = piece.trimmed();
+        if (line.size() > limit)
+            break;
+        if (!line.isEmpty() && !words.isEmpty())
+            line += ' ';
+        line += words.left(limit + 1);
+    }
+    if (line.size() <= limit)
+        return line;
+    if (line[limit].isLowSurrogate())
         --limit;
-    const QString line = trimmed.left(limit).toString().replace('\n', ' ');
-    return trimmed.size() > limit ? line + "..." : line;
+    return line.left(limit) + "...";
 }
