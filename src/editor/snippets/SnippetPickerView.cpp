@@ -179,8 +179,8 @@ QCoro::Task<> SnippetPickerView::saveSnippet(Snippet snippet, SnippetEditorView 
     try {
         co_await awaitFor(sheet, SnippetStore::shared().save(snippet));
         sheet->accept();
-    } catch (const Error &error) {
-        sheet->showRefusal(error.message());
+    } catch (const std::exception &error) {
+        sheet->showRefusal(errorMessage(error));
     }
 }
 

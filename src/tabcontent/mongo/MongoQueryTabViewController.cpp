@@ -225,11 +225,11 @@ QCoro::Task<> MongoQueryTabViewController::refreshDatabases()
         if (m_showsConnectionProblem)
             setStatus({});
         selectDatabase(m_state.selectedDatabase.isEmpty() ? databases.value(0) : m_state.selectedDatabase);
-    } catch (const Error &error) {
+    } catch (const std::exception &error) {
         if (stop.stop_requested())
             co_return;
         m_state.isRefreshing = false;
-        showConnectionProblem(error.message());
+        showConnectionProblem(errorMessage(error));
     }
 }
 

@@ -62,10 +62,10 @@ QCoro::Task<> SchemaMapTabViewController::loadSchema()
             co_return;
         m_cardsFrom = collections.isEmpty() ? nullptr : engine;
         m_canvas->setGroups(SchemaMapLayout::groups(collections));
-    } catch (const Error &error) {
+    } catch (const std::exception &error) {
         if (stop.stop_requested())
             co_return;
-        m_errorBanner->showError(error.message());
+        m_errorBanner->showError(errorMessage(error));
     }
     setLoading(false);
 }

@@ -33,8 +33,8 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
         co_await awaitFor(this, engine->executeTransaction({ m_draft->updateStatement() }, m_saveRequest.begin()));
         emit saved();
         setDraft(std::nullopt);
-    } catch (const Error &error) {
-        setState(false, error.message());
+    } catch (const std::exception &error) {
+        setState(false, errorMessage(error));
     }
 }
 
