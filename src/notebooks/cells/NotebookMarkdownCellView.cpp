@@ -2,6 +2,7 @@
 
 #include "editor/text/DocumentText.h"
 #include "markdown/MarkdownHTML.h"
+#include "markdown/OpenableLink.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
 
@@ -23,10 +24,9 @@ static QPlainTextEdit *makeProseEditor()
     return editor;
 }
 
-/// A notebook may come from anybody, and other kinds of address start programs or open files.
 static void openLink(const QString &link)
 {
-    if (const QUrl url(link); QStringList { "http", "https", "mailto" }.contains(url.scheme()))
+    if (const QUrl url = openableLink(link); !url.isEmpty())
         QDesktopServices::openUrl(url);
 }
 

@@ -1,6 +1,7 @@
 #include "ai/chat/answer/AnswerBlocks.h"
 
 #include "markdown/MarkdownTree.h"
+#include "markdown/OpenableLink.h"
 
 #include <QRegularExpression>
 
@@ -11,17 +12,6 @@ using Face = StyledRun::Face;
 
 /// Deeper quotes and lists would have no room left, and are shown as their text.
 constexpr int deepestNesting = 8;
-
-/// Any other address could open a file or start a program.
-QUrl openableLink(cmark_node *link)
-{
-    const QUrl url(QString::fromUtf8(cmark_node_get_url(link)));
-    // Some mail programs attach the file that a parameter names.
-    if (url.isValid() && url.scheme() == "mailto")
-        return url.adjusted(QUrl::RemoveQuery | QUrl::RemoveFragment);
-    const bool isWeb = url.scheme() == "http" || url.scheme() == "https";
-    return url.isValid() && isWeb && !url.host().isEmpty() ? url : QUrl();
-}
 
 /// The innermost style wins; an image gives its description.
 StyledText styledText(cmark_node *container)
@@ -43,7 +33,7 @@ StyledText styledText(cmark_node *container)
         case CMARK_NODE_LINEBREAK: run.text = "\n"; return runs.append(run);
         case CMARK_NODE_STRONG: run.face = Face::strong; break;
         case CMARK_NODE_EMPH: run.face = Face::emphasis; break;
-        case CMARK_NODE_LINK: run.link = openableLink(node); break;
+        case CMARK_NODE_LINK: run.link = openableLink(QString::fromUtf8(cmark_node_get_url(node))); break;
         default: run.isStruck |= kindOf(node) == "strikethrough";
         }
         styles << run;
