@@ -97,7 +97,14 @@ void QueryEditorViewController::replaceText(const QString &text, int caret)
 
 void QueryEditorViewController::insertText(const QString &text)
 {
-    replaceAsOneStep(*m_textView, caret(), m_textView->textCursor().selectionEnd(), text);
+    const int start = caret();
+    const int end = m_textView->textCursor().selectionEnd();
+    const auto lineBreakBeside = [this, start, end](int position, QStringView mayTouch) {
+        const QChar neighbour = m_textView->document()->characterAt(position);
+        const bool touches = !neighbour.isNull() && !neighbour.isSpace() && !mayTouch.contains(neighbour);
+        return start == end && touches ? "\n" : "";
+    };
+    replaceAsOneStep(*m_textView, start, end, lineBreakBeside(start - 1, u"(") + text + lineBreakBeside(end, u"),;"));
     setFocus();
 }
 

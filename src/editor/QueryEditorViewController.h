@@ -30,7 +30,8 @@ public:
     void setText(const QString &text);
     /// Not reported. The first text of an empty editor, such as a restored one, cannot be undone; a later one can.
     void replaceText(const QString &text, int caret);
-    /// In place of the selection; one step to undo, and reported.
+    /// In place of the selection, or at the caret: there a query gets lines of its own where it would touch other words.
+    /// One step to undo, and reported.
     void insertText(const QString &text);
     /// The same, after asking for the snippet's variables.
     void insertSnippet(const Snippet &snippet);

@@ -133,6 +133,22 @@ TEST_F(QueryEditor, ARestoredTextIsNoEditButASetOneIs)
     EXPECT_EQ(editor.text(), "again");
 }
 
+TEST_F(QueryEditor, AnInsertedQueryTouchesNoOtherWords)
+{
+    const std::pair<QString, QString> cases[] {
+        { "|", "SELECT 1" },
+        { "SELECT a FROM t|", "SELECT a FROM t\nSELECT 1" },
+        { "|SELECT a;\n", "SELECT 1\nSELECT a;\n" },
+        { "SELECT a;\n|", "SELECT a;\nSELECT 1" },
+        { "WHERE id IN (|)", "WHERE id IN (SELECT 1)" },
+    };
+    for (const auto &[before, after] : cases) {
+        editor.replaceText(QString(before).remove('|'), int(before.indexOf('|')));
+        editor.insertText("SELECT 1");
+        EXPECT_EQ(editor.text(), after);
+    }
+}
+
 TEST_F(QueryEditor, FormatsInOneStepAndKeepsTheSelection)
 {
     editor.replaceText("select 'not set'\nfrom t", 0);
