@@ -72,13 +72,15 @@ TEST_P(PlanOfEngine, ShowsAsTreeWhereThereIsOneAndAlwaysAsText)
     }
 }
 
-TEST(QueryPlanView, OpensOnTheTextWhenTheTreeLacksATable)
+TEST(QueryPlanView, HoldsTheTablesBelowASortAGroupingAndASubquery)
 {
     SQLTestDatabase database(DatabaseType::mysql, shop);
-    const QString sql = "SELECT name, (SELECT sum(total) FROM orders WHERE customer_id = c.id) FROM customers c";
-    const ShownPlan shown(DatabaseType::mysql, wait(database.engine->explain(sql, false)));
-    EXPECT_TRUE(shown.text->isVisible());
-    EXPECT_TRUE(shown.picker->isVisible());
+    const QString sql = "SELECT name, (SELECT sum(total) FROM orders WHERE customer_id = c.id), count(*) "
+                        "FROM customers c GROUP BY name ORDER BY 3 DESC";
+    ShownPlan shown(DatabaseType::mysql, wait(database.engine->explain(sql, false)));
+    EXPECT_TRUE(shown.tree->isVisible());
+    EXPECT_EQ(shown.tree->findItems(" on ", Qt::MatchContains | Qt::MatchRecursive).size(), 2);
+    savePictures(&shown.view, "plan-grouping");
 }
 
 TEST(QueryPlanView, MarksCostsAndListsTheFieldsOfTheChosenNode)
@@ -104,11 +106,11 @@ TEST(QueryPlanView, MarksCostsAndListsTheFieldsOfTheChosenNode)
     savePictures(&shown.view, "plan-costs");
 }
 
-TEST(QueryPlanView, OpensOnTextWhenTheTreeSaysNothing)
+TEST(QueryPlanView, ShowsOnlyTheTextOfAPlanWithoutTables)
 {
     ShownPlan shown(DatabaseType::mysql, { QueryPlanResult::Kind::json, R"({"query_block": {"filesort": {}}})" });
     EXPECT_TRUE(shown.text->isVisible());
-    EXPECT_EQ(shown.picker->currentIndex(), 1);
+    EXPECT_FALSE(shown.picker->isVisible());
     savePictures(&shown.view, "plan-text");
 
     shown.view.setPlan({});

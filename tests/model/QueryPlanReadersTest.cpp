@@ -35,10 +35,34 @@ TEST(QueryPlanReaders, ReadTheTablesOfMySQLAndMariaDB)
               expected);
 }
 
+TEST(QueryPlanReaders, FindEveryTableOfMySQLWhateverHoldsIt)
+{
+    const QueryPlanNode subquery { .nodeType = "Attached Subqueries",
+                                   .children = { { .nodeType = "Query Block",
+                                                   .children = { { .nodeType = "index", .relation = "b" } } } } };
+    const QueryPlanNode table { .nodeType = "ALL", .relation = "a", .children = { subquery } };
+    const QueryPlanNode grouping { .nodeType = "Grouping Operation",
+                                   .children = { { .nodeType = "Query Block", .children = { table } } } };
+    const QueryPlanNode expected {
+        .nodeType = "Query Block",
+        .totalCost = 3,
+        .children
+        = { { .nodeType = "Ordering Operation", .sortKey = QStringList { "a.x desc" }, .children = { grouping } } }
+    };
+    EXPECT_EQ(
+        parseMySQLPlan(R"({"query_block": {"select_id": 1, "cost_info": {"query_cost": "3"}, "ordering_operation": {
+        "using_filesort": true, "sort_key": "a.x desc", "grouping_operation": {"nested_loop": [{"table": {
+            "table_name": "a", "access_type": "ALL", "attached_subqueries": [{"dependent": true, "query_block": {
+                "table": {"table_name": "b", "access_type": "index", "used_columns": ["x"]}}}]}}]}}}})"),
+        expected);
+    const QueryPlanNode empty { .nodeType = "Query Block", .children = { { .nodeType = "Impossible WHERE" } } };
+    EXPECT_EQ(parseMySQLPlan(R"({"query_block": {"table": {"message": "Impossible WHERE"}}})"), empty);
+}
+
 TEST(QueryPlanReaders, GiveNothingForOtherShapes)
 {
-    for (const char *json :
-         { "", "{", "3", "[]", "{}", R"([{}, {"Plan": {}}])", R"([{"Plan": {}}, 1])", R"({"query_block": []})" }) {
+    for (const char *json : { "", "{", "3", "[]", "{}", R"([{}, {"Plan": {}}])", R"([{"Plan": {}}, 1])",
+                              R"({"query_block": []})", R"({"query_block": {"filesort": {}}})" }) {
         EXPECT_FALSE(parsePostgreSQLPlan(json)) << json;
         EXPECT_FALSE(parseMySQLPlan(json)) << json;
     }

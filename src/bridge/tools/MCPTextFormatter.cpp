@@ -157,9 +157,8 @@ QString formatQueryResult(const QueryResult &result, bool isTruncated)
 QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType)
 {
     if (plan.kind == QueryPlanResult::Kind::json) {
-        const bool isMySQL = databaseType == DatabaseType::mysql;
-        const auto root = isMySQL ? parseMySQLPlan(plan.content) : parsePostgreSQLPlan(plan.content);
-        if (root && (!isMySQL || isWholeMySQLPlan(*root, plan)))
+        const auto parse = databaseType == DatabaseType::mysql ? parseMySQLPlan : parsePostgreSQLPlan;
+        if (const auto root = parse(plan.content))
             return formatPlanNode(*root, 0).join('\n');
     }
     return plan.content.isEmpty() ? "No query plan available." : plan.content;

@@ -4,7 +4,6 @@
 #include "inspectors/InspectorTextView.h"
 #include "inspectors/plan/PlanDescription.h"
 #include "inspectors/plan/PlanTreeView.h"
-#include "model/engine/QueryPlanReaders.h"
 #include "ui/Layouts.h"
 #include "ui/controls/CopyButton.h"
 #include "ui/controls/SegmentedPicker.h"
@@ -53,8 +52,7 @@ void QueryPlanViewController::setPlan(const QueryPlanResult &plan)
     Page page = plan.content.trimmed().isEmpty() ? emptyPage : textPage;
     const auto root = parsePlan(plan, m_databaseType);
     if (root) {
-        if (m_databaseType != DatabaseType::mysql || isWholeMySQLPlan(*root, plan))
-            page = treePage;
+        page = treePage;
         m_treeView->setRoot(*root);
         m_picker->setCurrentIndex(page);
     }

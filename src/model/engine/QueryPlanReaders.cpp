@@ -106,10 +106,23 @@ std::optional<double> readMySQLCost(Json &object)
     return cost.is_string() ? parseDouble(cost.get_ref<const std::string &>()) : std::nullopt;
 }
 
-QueryPlanNode readMySQLTable(Json table)
+/// "temporary_table" becomes "Temporary Table".
+QString mySQLOperationName(const std::string &key)
 {
-    return {
-        .nodeType = asText(take(table, "access_type")).value_or("Unknown"),
+    QStringList words = QString::fromStdString(key).split('_');
+    for (QString &word : words)
+        word = word.left(1).toUpper() + word.mid(1);
+    return words.join(' ');
+}
+
+void addMySQLSteps(QueryPlanNode &node, Json &object);
+
+QueryPlanNode readMySQLTable(Json &table)
+{
+    // Without a table there is but a message, such as "Impossible WHERE".
+    const QString message = asText(take(table, "message")).value_or("Unknown");
+    QueryPlanNode node {
+        .nodeType = asText(take(table, "access_type")).value_or(message),
         .relation = asText(take(table, "table_name")),
         .totalCost = readMySQLCost(table),
         .planRows
@@ -117,32 +130,46 @@ QueryPlanNode readMySQLTable(Json table)
         .filter = asText(take(table, "attached_condition")),
         .indexName = asText(take(table, "key")),
     };
+    addMySQLSteps(node, table);
+    return node;
 }
 
-QueryPlanNode readMySQLBlock(Json block)
+QueryPlanNode readMySQLOperation(const QString &name, Json &value)
 {
-    QueryPlanNode node { .nodeType = "Query Block", .totalCost = readMySQLCost(block) };
-    if (Json table = take(block, "table"); table.is_object())
-        node.children.push_back(readMySQLTable(std::move(table)));
-    if (Json loop = take(block, "nested_loop"); isArrayOf(loop, Json::value_t::object)) {
-        for (Json &step : loop) {
-            // MariaDB wraps a table that it joins without an index.
-            if (Json wrapper = take(step, "block-nl-join"); wrapper.is_object())
-                step = std::move(wrapper);
-            if (Json table = take(step, "table"); table.is_object())
-                node.children.push_back(
-                    { .nodeType = "Query Block", .children = { readMySQLTable(std::move(table)) } });
-        }
+    QueryPlanNode node { .nodeType = name };
+    if (value.is_object()) {
+        node.relation = asText(take(value, "table_name"));
+        node.totalCost = readMySQLCost(value);
+        if (const auto key = asText(take(value, "sort_key")))
+            node.sortKey = QStringList(*key);
+        addMySQLSteps(node, value);
+    } else if (isArrayOf(value, Json::value_t::object)) {
+        for (Json &item : value)
+            addMySQLSteps(node, item);
     }
     return node;
 }
 
-qsizetype relationCount(const QueryPlanNode &node)
+/// The servers nest tables in sorts, groupings, subqueries and much else, and each version adds to that. So every
+/// entry that holds a table somewhere is a step.
+void addMySQLSteps(QueryPlanNode &node, Json &object)
 {
-    qsizetype count = node.relation.has_value();
-    for (const QueryPlanNode &child : node.children)
-        count += relationCount(child);
-    return count;
+    const auto addUnlessEmpty = [&node](QueryPlanNode step) {
+        if (!step.children.empty())
+            node.children.push_back(std::move(step));
+    };
+    for (auto &[key, value] : object.items()) {
+        if (key == "table" && value.is_object()) {
+            node.children.push_back(readMySQLTable(value));
+        } else if (key == "nested_loop" && isArrayOf(value, Json::value_t::object)) {
+            for (Json &step : value)
+                addUnlessEmpty(readMySQLOperation("Query Block", step));
+        } else if (key == "block-nl-join" && value.is_object()) {
+            addMySQLSteps(node, value); // MariaDB wraps a table that it joins without an index.
+        } else {
+            addUnlessEmpty(readMySQLOperation(mySQLOperationName(key), value));
+        }
+    }
 }
 
 }
@@ -160,10 +187,8 @@ std::optional<QueryPlanNode> parseMySQLPlan(const QString &json)
 {
     Json document = parseOrNull(json);
     Json block = take(document, "query_block");
-    return block.is_object() ? std::optional(readMySQLBlock(std::move(block))) : std::nullopt;
-}
-
-bool isWholeMySQLPlan(const QueryPlanNode &root, const QueryPlanResult &plan)
-{
-    return !root.children.empty() && relationCount(root) == plan.content.count(R"("table_name")");
+    if (!block.is_object())
+        return std::nullopt;
+    QueryPlanNode root = readMySQLOperation("Query Block", block);
+    return root.children.empty() ? std::nullopt : std::optional(std::move(root));
 }

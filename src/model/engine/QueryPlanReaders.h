@@ -9,6 +9,3 @@ std::optional<QueryPlanNode> parsePostgreSQLPlan(const QString &json);
 
 /// Reads the output of EXPLAIN FORMAT=JSON, MariaDB's too.
 std::optional<QueryPlanNode> parseMySQLPlan(const QString &json);
-
-/// The reader of MySQL's plans does not find the tables below a sort, a grouping or a subquery.
-bool isWholeMySQLPlan(const QueryPlanNode &root, const QueryPlanResult &plan);
