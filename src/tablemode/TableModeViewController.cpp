@@ -137,6 +137,7 @@ void TableModeViewController::connectRowPanel()
     connect(m_rowPanel, &RowDetailPanel::bringToLocalRequested, this, [this] { bringToLocal(*m_rowEditor->draft()); });
     connect(m_rowPanel, &RowDetailPanel::focusReleased, m_grid, qOverload<>(&QWidget::setFocus));
     connect(m_rowEditor, &RowEditor::saved, m_pager, &TablePager::refreshAfterUpdate);
+    connect(m_rowEditor, &RowEditor::closedAfterRefusal, m_pager, &TablePager::refreshAfterUpdate);
     connect(m_rowEditor, &RowEditor::rowChanged, this, [this] {
         // A click on a row that is still selected would not open it again.
         if (!m_rowEditor->draft())

@@ -29,9 +29,10 @@ PendingChanges changesOf(const TableInfo &table, DatabaseType type = DatabaseTyp
 QStringList statementsOf(const PendingChanges &changes)
 {
     QStringList texts;
-    for (const auto &[sql, expectedRowCount] : changes.buildStatements()) {
-        EXPECT_EQ(expectedRowCount, sql.startsWith("INSERT") ? std::nullopt : std::optional<qint64>(1));
-        texts.append(sql);
+    for (const TransactionStatement &statement : changes.buildStatements()) {
+        const bool isInsertion = statement.sql.startsWith("INSERT");
+        EXPECT_EQ(statement.expectedRowCount, isInsertion ? std::nullopt : std::optional<qint64>(1));
+        texts.append(statement.sql);
     }
     return texts;
 }

@@ -225,6 +225,26 @@ TEST_P(SavingEdits, AwkwardNamesWorkAndAnEmptyRowTakesTheDefaults)
     EXPECT_EQ(database.query(QString("SELECT SUM(%1) FROM %1").arg(quoted)), "57");
 }
 
+TEST_P(SavingEdits, WhatAnotherClientHasChangedMeanwhileIsNotOverwritten)
+{
+    database.query(
+        "CREATE TABLE t (k INT PRIMARY KEY, a TEXT, b TEXT); INSERT INTO t VALUES (1, 'a', 'b'), (2, 'c', NULL)");
+    PendingChanges changes = load("t");
+    changes.setValue(0, 1, Value::text("mine"));
+    changes.setValue(1, 2, Value::text("mine"));
+    database.query("UPDATE t SET b = 'theirs' WHERE k = 2");
+    EXPECT_TRUE(
+        failureOf([&] { save(changes); }).endsWith(R"(The value in "b" was changed meanwhile. Nothing was saved.)"));
+    EXPECT_EQ(database.query("SELECT max(a) FROM t"), "c");
+    EXPECT_EQ(database.query("SELECT max(b) FROM t"), "theirs");
+
+    // Another cell of the same row is no reason to refuse.
+    changes.setValue(1, 2, Value::null());
+    database.query("UPDATE t SET b = 'theirs' WHERE k = 1");
+    save(changes);
+    EXPECT_EQ(database.query("SELECT max(a) FROM t WHERE b = 'theirs'"), "mine");
+}
+
 TEST_P(SavingEdits, NothingIsSavedWhenARowIsGoneMeanwhile)
 {
     database.query("CREATE TABLE t (k INT PRIMARY KEY); INSERT INTO t VALUES (1), (2)");

@@ -4,10 +4,32 @@
 
 #include "model/engine/DatabaseEngine.h"
 
+#include <functional>
+
 /// The engine's own transaction would commit or roll back the user's.
 inline DatabaseError transactionIsOpen()
 {
     return DatabaseError::queryFailed("A transaction is open on this connection. Commit it or roll it back first.");
+}
+
+/// Comes before the first statement, because that may change other cells through a trigger. Whether a row is still there
+/// is told by the count of changed rows.
+inline void checkOverwrittenCells(const QList<TransactionStatement> &statements,
+                                  const std::function<QueryResult(const QString &sql)> &run)
+{
+    for (const TransactionStatement &statement : statements) {
+        if (!statement.overwrittenCells)
+            continue;
+        const auto &[query, values] = *statement.overwrittenCells;
+        const QueryResult current = run(query);
+        for (int column = 0; current.rowCount > 0 && column < values.size(); ++column) {
+            const DatabaseValue value = current.value(0, column);
+            if (value != values[column].loaded && value != values[column].next) {
+                throw DatabaseError::queryFailed("The value in \"" + current.columns[column].name
+                                                 + "\" was changed meanwhile. Nothing was saved.");
+            }
+        }
+    }
 }
 
 /// Throws when the statement changed another number of rows than it had to.

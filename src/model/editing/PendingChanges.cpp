@@ -111,8 +111,17 @@ QList<TransactionStatement> PendingChanges::buildStatements() const
     QList<TransactionStatement> statements;
     for (const qsizetype row : m_deletedRows)
         statements.append({ m_sqlBuilder.deleteStatement(m_tableInfo, keyValues(row)), 1 });
-    for (const auto &[row, edits] : m_editedRows)
-        statements.append({ m_sqlBuilder.updateStatement(m_tableInfo, named(edits), keyValues(row)), 1 });
+    for (const auto &[row, edits] : m_editedRows) {
+        const QList<ColumnValue> key = keyValues(row);
+        OverwrittenCells overwritten;
+        QStringList editedColumns;
+        for (const auto &[column, value] : edits) {
+            editedColumns.append(columns()[column].name);
+            overwritten.values.append({ m_loaded.value(row, column), value });
+        }
+        overwritten.query = m_sqlBuilder.lockingQuery(m_tableInfo, editedColumns, key);
+        statements.append({ m_sqlBuilder.updateStatement(m_tableInfo, named(edits), key), 1, overwritten });
+    }
     // No count is expected here: a trigger may put the row into another table.
     for (const RowEdits &values : m_insertedRows)
         statements.append({ m_sqlBuilder.insertStatement(m_tableInfo, named(values)), std::nullopt });

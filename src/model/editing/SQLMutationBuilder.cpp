@@ -182,6 +182,16 @@ QString SQLMutationBuilder::deleteStatement(const TableInfo &table, const QList<
     return "DELETE FROM " + qualifiedTableName(table.schema, table.name) + " WHERE " + keyCondition(table, key);
 }
 
+QString SQLMutationBuilder::lockingQuery(const TableInfo &table, const QStringList &columns,
+                                         const QList<ColumnValue> &key) const
+{
+    QStringList names;
+    for (const QString &column : columns)
+        names.append(quoteIdentifier(column));
+    return "SELECT " + names.join(", ") + " FROM " + qualifiedTableName(table.schema, table.name) + " WHERE "
+        + keyCondition(table, key) + (m_databaseType == DatabaseType::sqlite ? "" : " FOR UPDATE");
+}
+
 QString SQLMutationBuilder::keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const
 {
     if (key.isEmpty())

@@ -36,6 +36,8 @@ public:
     QString updateStatement(const TableInfo &table, const QList<ColumnValue> &values,
                             const QList<ColumnValue> &key) const;
     QString deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const;
+    /// Reads the cells and, where the server can, keeps others from changing them until the transaction ends.
+    QString lockingQuery(const TableInfo &table, const QStringList &columns, const QList<ColumnValue> &key) const;
     /// What stands after WHERE to find the row with this key.
     QString keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const;
     /// What to compare with a value that was read from this column: nearly always the column itself.

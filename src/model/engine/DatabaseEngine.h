@@ -30,10 +30,27 @@ public:
     virtual QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) = 0;
 };
 
+/// The cells that a statement overwrites, in the order in which the query reads them.
+struct OverwrittenCells {
+    struct Values {
+        DatabaseValue loaded;
+        DatabaseValue next;
+
+        bool operator==(const Values &) const = default;
+    };
+
+    QString query;
+    QList<Values> values;
+
+    bool operator==(const OverwrittenCells &) const = default;
+};
+
 struct TransactionStatement {
     QString sql;
     /// When the statement changes any other number of rows, the whole transaction is rolled back.
     std::optional<qint64> expectedRowCount;
+    /// If another client has changed one of these since it was loaded, nothing of the transaction is run.
+    std::optional<OverwrittenCells> overwrittenCells {};
 
     bool operator==(const TransactionStatement &) const = default;
 };

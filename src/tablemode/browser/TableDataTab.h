@@ -41,6 +41,7 @@ private:
     void setCommitting(bool isCommitting);
 
     QCoro::Task<> loadRows();
+    void discardChanges();
     QCoro::Task<> commitChanges();
     void previewSQL();
 
@@ -56,4 +57,5 @@ private:
     LatestRequest m_commitRequest;
     bool m_hasMoreRows = false;
     bool m_isCommitting = false;
+    bool m_wasCommitRefused = false;
 };

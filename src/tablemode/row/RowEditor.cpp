@@ -10,8 +10,12 @@ void RowEditor::open(std::optional<RowDraft> draft)
 
 void RowEditor::close()
 {
-    if (!m_isSaving)
-        setDraft(std::nullopt);
+    if (m_isSaving)
+        return;
+    const bool wasRefused = !m_failure.isEmpty() && !m_isStranded;
+    setDraft(std::nullopt);
+    if (wasRefused)
+        emit closedAfterRefusal();
 }
 
 void RowEditor::setText(int column, const QString &text)

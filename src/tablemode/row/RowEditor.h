@@ -38,6 +38,8 @@ signals:
     /// The texts, `isSaving` or `failure`.
     void stateChanged();
     void saved();
+    /// The row may hold newer values than the one that was open.
+    void closedAfterRefusal();
 
 private:
     void setDraft(std::optional<RowDraft> draft);

@@ -185,9 +185,18 @@ TEST_P(BrowserOnEngine, SavesAllOrNothingAndKeepsWhatWasTyped)
     EXPECT_THAT(texts(), HasSubstr("The row was changed or deleted meanwhile"));
     EXPECT_EQ(contentOf(database), "1 fig 10 a, 2 fig 30 c, 2 nut 40 NULL");
 
-    // The loaded value takes the edit back, and a row that already holds the new value is no lost race.
+    // The loaded value takes the edit back.
     edit(1, amount, "20");
     EXPECT_THAT(visibleTexts(&*browser), Contains("1 pending change"));
+    database.query("UPDATE stock SET note = 'theirs' WHERE amount = 10");
+    commit();
+    EXPECT_THAT(texts(), HasSubstr("The value in \"note\" was changed meanwhile"));
+    EXPECT_EQ(grid().cellValue(0, note), V::text("typed"));
+    clickButton(&*browser, "Discard");
+    EXPECT_EQ(grid().cellValue(0, note), V::text("theirs"));
+
+    // A row that already holds the new value is no lost race.
+    edit(0, note, "typed");
     database.query("UPDATE stock SET note = 'typed' WHERE amount = 10");
     commit();
     EXPECT_FALSE(browser->hasUncommittedChanges());

@@ -164,6 +164,7 @@ void runTransaction(MySQLConnection &connection, const QList<TransactionStatemen
         throw transactionIsOpen();
     const auto suspension = suspendAutocommit(connection);
     try {
+        checkOverwrittenCells(statements, [&](const QString &sql) { return runStatement(connection, sql, stop); });
         for (const TransactionStatement &statement : statements) {
             runStatement(connection, statement.sql, stop);
             checkRowCount(statement, connection.affectedRows());

@@ -92,6 +92,7 @@ void runTransaction(PostgreSQLConnection &connection, const QList<TransactionSta
         return;
     requireNoTransaction(connection);
     PostgreSQLTransaction transaction(connection, Access::readWrite, stop);
+    checkOverwrittenCells(statements, [&](const QString &sql) { return connection.runStatement(sql, stop).result; });
     for (const TransactionStatement &statement : statements) {
         const PostgreSQLConnection::Reply reply = connection.runStatement(statement.sql, stop);
         if (reply.isQuery)

@@ -139,6 +139,10 @@ void runTransaction(SQLiteConnection &connection, const QList<TransactionStateme
     if (statements.isEmpty())
         return;
     connection.write([&] {
+        checkOverwrittenCells(statements, [&](const QString &sql) {
+            SQLiteStatement query = connection.prepare(sql);
+            return readResult(connection, query);
+        });
         for (const TransactionStatement &statement : statements) {
             connection.execute(statement.sql);
             checkRowCount(statement, connection.changes());
