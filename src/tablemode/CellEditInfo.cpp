@@ -11,12 +11,14 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
                         .columnName = loaded.name,
                         .dataType = loaded.dataType,
                         .currentValue = changes.value(row, column).value_or(DatabaseValue()) };
+    info.isInNewRow = changes.isRowInserted(row);
     if (databaseType != DatabaseType::sqlite)
         info.reportedType = loaded.dataType;
     if (const ColumnDefinition *definition = changes.tableInfo().column(loaded.name)) {
         info.dataType = definition->dataType;
         info.isNullable = definition->isNullable;
         info.isUntyped = definition->underlyingDataType == "ANY";
+        info.isSetByDatabase = definition->valueClause.value_or("").startsWith("GENERATED ALWAYS");
         // An array of an enumeration has labels too, but is not one of them.
         if (definition->underlyingDataType != "ARRAY")
             info.enumValues = definition->enumValues.value_or(QStringList());
@@ -26,7 +28,7 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
 
 CellEditInfo::Editor CellEditInfo::editor() const
 {
-    if (currentValue.kind() == DatabaseValue::Kind::data)
+    if (isSetByDatabase || currentValue.kind() == DatabaseValue::Kind::data)
         return Editor::text;
     if (const QString type = dataType.toLower(); type == "boolean" || type == "bool")
         return Editor::boolean;
@@ -35,6 +37,8 @@ CellEditInfo::Editor CellEditInfo::editor() const
 
 std::optional<QString> CellEditInfo::whyNotTypable() const
 {
+    if (isSetByDatabase)
+        return "The database sets this value by itself.";
     constexpr int longestText = 100'000; // a one-line field lays out all of its text at each key
     if (currentValue.kind() == DatabaseValue::Kind::data)
         return "Bytes cannot be edited here."; // their text only tells their number
@@ -59,6 +63,10 @@ DatabaseValue CellEditInfo::valueOfText(const QString &text) const
         return currentValue;
     if (editor() == Editor::enumeration)
         return DatabaseValue::text(text);
+    // An identifier that was looked at and left empty is still to be numbered by the server.
+    const bool takesNoEmptyText = DatabaseValue::parse("0", dataType).kind() != DatabaseValue::Kind::text;
+    if (isInNewRow && text.isEmpty() && takesNoEmptyText)
+        return DatabaseValue::null();
     if (reportedType) {
         const DatabaseValue value = DatabaseValue::parse(text, *reportedType);
         // The servers' floating point is loaded as its digits, and a typed "3" is to equal a loaded one.

@@ -25,6 +25,10 @@ struct CellEditInfo {
     std::optional<QString> reportedType;
     /// An SQLite column without a type, or of type BLOB or ANY, stores "5" and 5 just as they are written.
     bool isUntyped = false;
+    /// The row is being added, so NULL stands for the column's default.
+    bool isInNewRow = false;
+    /// A generated column, or an identity that is always generated: the server refuses any value for it.
+    bool isSetByDatabase = false;
 
     /// The cell must lie in the grid.
     static CellEditInfo of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType);

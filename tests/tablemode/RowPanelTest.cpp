@@ -106,6 +106,35 @@ TEST_P(RowPanel, SaysWhyNothingWasSavedAndKeepsWhatWasTyped)
     EXPECT_EQ(database->query("SELECT COUNT(*) FROM seats WHERE guest IN ('b', 'c')"), "2");
 }
 
+TEST_P(RowPanel, AClickOnNullLetsTheTypedTextReplaceIt)
+{
+    open("CREATE TABLE seats (seat INTEGER PRIMARY KEY, guest VARCHAR(20)); INSERT INTO seats VALUES (1, NULL)",
+         "seats");
+    grid.click(0, 0);
+    QLineEdit *guest = control("guest");
+    QTest::mouseClick(guest, Qt::LeftButton);
+    EXPECT_TRUE(eventually([guest] { return guest->hasSelectedText(); }));
+    QTest::keyClicks(guest, "Ada");
+    press("Save");
+    EXPECT_EQ(database->query("SELECT guest FROM seats"), "Ada");
+}
+
+TEST_P(RowPanel, ShowsWhatAnotherClientHasWrittenMeanwhileInsteadOfOverwritingIt)
+{
+    open("CREATE TABLE seats (seat INTEGER PRIMARY KEY, guest VARCHAR(20)); INSERT INTO seats VALUES (1, 'a')",
+         "seats");
+    grid.click(0, 0);
+    type("guest", "mine");
+    database->query("UPDATE seats SET guest = 'theirs'");
+    press("Save");
+    EXPECT_TRUE(error().contains("changed meanwhile")) << error();
+    EXPECT_EQ(control("guest")->text(), "mine");
+    EXPECT_EQ(database->query("SELECT guest FROM seats"), "theirs");
+
+    press("Close row");
+    EXPECT_TRUE(eventually([this] { return grid.column(1) == QStringList("theirs"); }));
+}
+
 TEST_P(RowPanel, ForeignKeysLeadToTheirRowWhateverTheCellHolds)
 {
     using V = DatabaseValue;

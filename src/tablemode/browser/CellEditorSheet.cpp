@@ -6,7 +6,9 @@
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QComboBox>
+#include <QCoreApplication>
 #include <QGridLayout>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QRadioButton>
@@ -33,15 +35,41 @@ CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
         if (!isNull)
             m_editor.widget->setFocus();
     });
-    m_nullBox->setVisible(m_info.isNullable);
+    m_nullBox->setVisible(m_info.isNullable && !m_info.isSetByDatabase);
     m_nullBox->setChecked(m_info.isNullable && m_info.currentValue.isNull());
     (m_nullBox->isChecked() ? m_nullBox : m_editor.widget)->setFocus();
+    m_editor.widget->installEventFilter(this);
+    for (QWidget *part : m_editor.widget->findChildren<QRadioButton *>())
+        part->installEventFilter(this);
 
     connect(addButton("Cancel"), &QPushButton::clicked, this, &QDialog::reject);
     connect(addDefaultButton("Save"), &QPushButton::clicked, this, [this] {
         emit saved(m_nullBox->isChecked() ? DatabaseValue::null() : m_editor.value());
         accept();
     });
+}
+
+// Whoever types a value or clicks on the editor does not mean NULL any more.
+
+void CellEditorSheet::keyPressEvent(QKeyEvent *event)
+{
+    const QString typed = event->text();
+    const bool isValue = (!typed.isEmpty() && typed[0].isPrint()) || event->matches(QKeySequence::Paste);
+    const bool isTypable = m_info.editor() != CellEditInfo::Editor::boolean && !m_info.whyNotTypable();
+    if (!m_nullBox->isChecked() || !isValue || !isTypable)
+        return Sheet::keyPressEvent(event);
+    m_nullBox->setChecked(false);
+    if (auto *field = qobject_cast<QLineEdit *>(m_editor.widget))
+        field->selectAll();
+    QCoreApplication::sendEvent(m_editor.widget, event);
+}
+
+bool CellEditorSheet::eventFilter(QObject *watched, QEvent *event)
+{
+    // The editor takes the click itself, being enabled by now.
+    if (event->type() == QEvent::MouseButtonPress && watched != content()->parentWidget())
+        m_nullBox->setChecked(false);
+    return Sheet::eventFilter(watched, event);
 }
 
 QLayout *CellEditorSheet::makeHeader() const

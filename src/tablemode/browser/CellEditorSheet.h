@@ -17,6 +17,10 @@ signals:
     /// Also when nothing was changed.
     void saved(const DatabaseValue &value);
 
+protected:
+    void keyPressEvent(QKeyEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
     struct Editor {
         QWidget *widget;

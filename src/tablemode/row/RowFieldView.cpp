@@ -33,6 +33,7 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     m_field->setFont(Font::monoSmall());
     m_field->setProperty("small", true);
     m_field->setMaxLength(std::numeric_limits<int>::max()); // by default it cuts off a text without a word
+    m_field->installEventFilter(this);
     connect(m_field, &QLineEdit::textEdited, this, &RowFieldView::edited);
     connect(m_field, &QLineEdit::returnPressed, this, &RowFieldView::returnPressed);
 
@@ -93,6 +94,14 @@ void RowFieldView::setState(bool isChanged, bool isLocked)
     m_field->setReadOnly(isLocked);
     m_changeMark->setVisible(isChanged);
     update();
+}
+
+bool RowFieldView::eventFilter(QObject *watched, QEvent *event)
+{
+    // What is typed after a click is to replace the word, not to make "NULL5". The click itself still moves the caret.
+    if (event->type() == QEvent::FocusIn && m_field->text() == "NULL")
+        QMetaObject::invokeMethod(m_field, &QLineEdit::selectAll, Qt::QueuedConnection);
+    return QWidget::eventFilter(watched, event);
 }
 
 void RowFieldView::paintEvent(QPaintEvent *)

@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QRadioButton>
 
 namespace {
 
@@ -32,6 +33,26 @@ Input click(const QString &text)
     return [text](QWidget *sheet) { clickButton(sheet, text); };
 }
 
+Input typeAtFocus(const QString &text)
+{
+    return [text](QWidget *sheet) {
+        for (const QChar letter : text)
+            QTest::keyClicks(sheet->focusWidget(), letter);
+    };
+}
+
+/// Also on a disabled button.
+Input press(const QString &text)
+{
+    return [text](QWidget *sheet) {
+        for (auto *button : sheet->findChildren<QRadioButton *>()) {
+            if (button->text() == text)
+                QTest::mouseClick(sheet->window()->windowHandle(), Qt::LeftButton, {},
+                                  button->mapTo(sheet->window(), QPoint(8, button->height() / 2)));
+        }
+    };
+}
+
 Input choose(const QString &label)
 {
     return [label](QWidget *sheet) { sheet->findChild<QComboBox *>()->setCurrentText(label); };
@@ -44,6 +65,20 @@ CellEditInfo cell(const QString &dataType, const V &value, bool isNullable = tru
              .isNullable = isNullable,
              .enumValues = dataType == "mood" ? QStringList { "glad", "sad" } : QStringList(),
              .currentValue = value };
+}
+
+CellEditInfo cellOfNewRow(const QString &dataType)
+{
+    CellEditInfo info = cell(dataType, V::null(), false);
+    info.isInNewRow = true;
+    return info;
+}
+
+CellEditInfo generatedCell()
+{
+    CellEditInfo info = cell("boolean", V::boolean(true));
+    info.isSetByDatabase = true;
+    return info;
 }
 
 class CellEditor : public testing::Test {
@@ -85,8 +120,16 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         { "long lines", cell("text", V::text(lines)), { append("!") }, V::text(lines + '!') },
         { "untouched NULL", cell("text", V::null()), { leaveAlone }, V::null() },
         { "NULL unticked", cell("text", V::null()), { click("NULL") }, V::text("") },
+        { "typed over NULL", cell("text", V::null()), { typeAtFocus("a b") }, V::text("a b") },
+        { "typed after the box NULL", cell("text", V::text("a")), { click("NULL"), typeAtFocus("b") }, V::text("b") },
+        { "a label typed over NULL", cell("mood", V::null()), { typeAtFocus("s") }, V::text("sad") },
+        { "a click over NULL", cell("bool", V::null()), { press("true") }, V::boolean(true) },
+        { "a letter over a Boolean NULL", cell("bool", V::null()), { typeAtFocus("x") }, V::null() },
         { "a new NOT NULL cell", cell("text", V::null(), false), { type("a") }, V::text("a") },
         { "a new NOT NULL Boolean", cell("bool", V::null(), false), { leaveAlone }, V::boolean(false) },
+        { "a new identifier left empty", cellOfNewRow("integer"), { leaveAlone }, V::null() },
+        { "a new text left empty", cellOfNewRow("text"), { leaveAlone }, V::text("") },
+        { "a generated value", generatedCell(), { type("x") }, V::boolean(true) },
         { "untouched fraction", cell("datetime(6)", moment), { leaveAlone }, moment },
         { "untouched text in a number column", cell("integer", V::text("007")), { leaveAlone }, V::text("007") },
         { "untouched Boolean 1", cell("BOOLEAN", V::integer(1)), { leaveAlone }, V::integer(1) },
