@@ -25,7 +25,7 @@ protected:
     {
         storeOnly({
             { .name = "Everything", .keyword = "qall", .sql = "SELECT * FROM ${table} WHERE ${cursor} LIMIT 1" },
-            { .name = "One column", .keyword = "qcol", .sql = "SELECT ${x} ${table}.${column} -- ${database}" },
+            { .name = "One column", .keyword = "qcol", .sql = "SELECT ${x} ${column} FROM ${table} -- ${database}" },
         });
         editor.setSchema({ .database = "shop" }, shopSchema());
         editor.addActions({ commandAction(Command::executeQuery), commandAction(Command::executeSelection) });
@@ -235,9 +235,25 @@ TEST_F(QueryEditor, ReturnCompletesAPartOfAWordOrWhatWasChosen)
     press(Qt::Key_Down);
     press(Qt::Key_Return);
     EXPECT_EQ(editor.text(), "select 1 from t order by id ASC");
-    typedAnew("select");
-    press(Qt::Key_Tab);
-    EXPECT_EQ(editor.text(), "SELECT");
+}
+
+TEST_F(QueryEditor, ACompleteWordStaysWhatItIs)
+{
+    editor.setSchema({ .database = "shop" },
+                     { { { "public", { tableWith("film", { "description", "id" }), tableWith("film_actor", {}) } } } });
+    const std::tuple<QString, QStringList, QString> cases[] = {
+        { "select", {}, "select\t" },
+        { "select 1 from film order by id desc", {}, "select 1 from film order by id desc\t" },
+        { "select 1 from film where film.id", {}, "select 1 from film where film.id\t" },
+        { "select 1 from film", { "film", "film_actor" }, "select 1 from film" },
+        { "select desc", { "DESC", "description" }, "select DESC" },
+    };
+    for (const auto &[typed, expectedOffer, afterTab] : cases) {
+        typedAnew(typed);
+        EXPECT_EQ(offered(), expectedOffer) << typed;
+        press(Qt::Key_Tab);
+        EXPECT_EQ(editor.text(), afterTab);
+    }
 }
 
 TEST_F(QueryEditor, NoListOpensWhereAnAliasIsNamed)
@@ -341,6 +357,21 @@ TEST_F(QueryEditor, TabExpandsAKeywordOrIndents)
     EXPECT_EQ(editor.text(), "\tx qallx ");
 }
 
+TEST_F(QueryEditor, TabIndentsSelectedLinesAndShiftTabTakesItBack)
+{
+    editor.setText("select\n  a\n\nfrom t");
+    view->selectAll();
+    press(Qt::Key_Tab);
+    EXPECT_EQ(editor.text(), "\tselect\n\t  a\n\n\tfrom t");
+    press(Qt::Key_Backtab, Qt::ShiftModifier);
+    press(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(editor.text(), "select\na\n\nfrom t");
+    view->undo();
+    view->undo();
+    view->undo();
+    EXPECT_EQ(editor.text(), "select\n  a\n\nfrom t");
+}
+
 TEST_F(QueryEditor, ASnippetAsksForItsVariablesInTurn)
 {
     type("QC");
@@ -364,7 +395,7 @@ TEST_F(QueryEditor, ASnippetAsksForItsVariablesInTurn)
     press(Qt::Key_Return);
     EXPECT_THAT(offered(), ElementsAre("shop"));
     press(Qt::Key_Return);
-    EXPECT_EQ(editor.text(), "SELECT ${x} users.name -- shop-");
+    EXPECT_EQ(editor.text(), "SELECT ${x} name FROM users -- shop-");
     view->undo();
     EXPECT_EQ(editor.text(), "QC-");
 }

@@ -34,6 +34,8 @@ TEST(SQLSuggestions, FollowTheContextOfTheWord)
         { "😀sel", "SELECT" },
         { "SELECT id FROM users WHERE u", "updated_at@users users UPDATE UNION UNIQUE" },
         { "SELECT id FROM users WHERE a = u", "users updated_at@users UPDATE UNION UNIQUE" },
+        { "SELECT id FROM users WHERE id = 1 u", "UPDATE UNION UNIQUE" },
+        { "SELECT id FROM users ORDER BY name u", "UPDATE UNION UNIQUE" },
         { "SELECT id FROM ord", "ordering.customers orders ordering ORDER" },
         { "SELECT id, na", "nation@customers name@public.users" },
         { "SELECT id, na| FROM USERS", "name@users" },

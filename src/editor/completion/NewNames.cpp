@@ -13,6 +13,8 @@ constexpr QStringView openers[] = { u"(", u"CASE" };
 constexpr QStringView closers[] = { u")", u"END" };
 constexpr QStringView definingKeywords[] = { u"CREATE", u"ADD", u"RENAME", u"CHANGE", u"DROP", u"TRUNCATE" };
 constexpr QStringView keywordsBeforeNewName[] = { u"WITH", u"RECURSIVE", u"WINDOW", u"SAVEPOINT", u"TEMP", u"TO" };
+/// That stand between two values, but are not coloured.
+constexpr QStringView infixWords[] = { u"TO", u"FOR", u"DIV", u"MOD", u"XOR", u"REGEXP", u"RLIKE", u"OVER" };
 constexpr QStringView keywordsBeforeKnownWord[] = { u"CREATE", u"DROP", u"REFERENCES", u"ON" };
 
 /// Takes the last word, or else the last sign, off the text; it is empty at the beginning.
@@ -34,17 +36,18 @@ bool endsTableOrValue(QStringView token)
         || wordRole(token.toString(), DatabaseType::postgresql) != SyntaxRole::keyword;
 }
 
-bool endsInClauseWithAliases(QStringView text)
+/// The keyword that began the clause in which the text ends, on the same level of parentheses; it may be empty.
+QStringView clauseAtEnd(QStringView text)
 {
     for (int depth = 0; depth >= 0;) {
         const QStringView token = takeLastToken(text);
-        if (token.isEmpty() || token == u";" || (depth == 0 && isOneOfIgnoringCase(token, otherClauses)))
+        if (token.isEmpty() || token == u";")
             break;
-        if (depth == 0 && isOneOfIgnoringCase(token, clausesWithAliases))
-            return true;
+        if (depth == 0 && (isOneOfIgnoringCase(token, clausesWithAliases) || isOneOfIgnoringCase(token, otherClauses)))
+            return token;
         depth += isOneOfIgnoringCase(token, closers) - isOneOfIgnoringCase(token, openers);
     }
-    return false;
+    return {};
 }
 
 bool endsInDefinition(QStringView text)
@@ -72,7 +75,16 @@ bool isNamingAlias(QStringView textBeforeCaret)
     const QStringView lastButOne = takeLastToken(line);
     const bool hasAliasAlready = isWordCharacter(last.back()) && !isOneOfIgnoringCase(last, valueKeywords)
         && (isAs(lastButOne) || endsTableOrValue(lastButOne));
-    return !hasAliasAlready && endsInClauseWithAliases(before);
+    return !hasAliasAlready && isOneOfIgnoringCase(clauseAtEnd(before), clausesWithAliases);
+}
+
+bool followsValue(QStringView textBeforeCaret)
+{
+    const QStringView before = textBeforeCaret.chopped(trailingWord(textBeforeCaret).size());
+    QStringView rest = before;
+    const QStringView last = takeLastToken(rest);
+    return endsTableOrValue(last) && !isOneOfIgnoringCase(last, infixWords)
+        && isOneOfIgnoringCase(clauseAtEnd(before), otherClauses);
 }
 
 bool mayBeNewName(QStringView textBeforeCaret)

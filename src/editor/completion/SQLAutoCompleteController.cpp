@@ -7,7 +7,15 @@
 
 using namespace DesignTokens;
 
-void SQLAutoCompleteController::textDidChange(const Excerpt &excerpt)
+/// The spelling of a name may matter to the server, that of a keyword does not.
+static bool isTyped(const Suggestion &suggestion, QStringView word)
+{
+    return word.compare(suggestion.text,
+                        suggestion.kind == SuggestionKind::keyword ? Qt::CaseInsensitive : Qt::CaseSensitive)
+        == 0;
+}
+
+bool SQLAutoCompleteController::textDidChange(const Excerpt &excerpt)
 {
     // In the order of SuggestionKind.
     static const std::pair<QString, DynamicColor> marks[] = {
@@ -16,12 +24,21 @@ void SQLAutoCompleteController::textDidChange(const Excerpt &excerpt)
         { "folder", Color::systemOrange },
         { "textformat", Color::systemPurple },
     };
-    const QList<Suggestion> suggestions = sqlSuggestions(excerpt.text, excerpt.caret, m_names);
+    QList<Suggestion> suggestions = sqlSuggestions(excerpt.text, excerpt.caret, m_names);
+    const QStringView word = trailingWord(excerpt.beforeCaret());
+    // First, so that Tab does not turn a complete word into a longer one.
+    std::ranges::stable_partition(suggestions,
+                                  [word](const Suggestion &suggestion) { return isTyped(suggestion, word); });
+    if (suggestions.size() == 1 && isTyped(suggestions.first(), word)) {
+        m_list.dismiss();
+        return true;
+    }
     QList<CompletionRow> rows;
     rows.reserve(suggestions.size());
     for (const Suggestion &suggestion : suggestions) {
         const auto &[symbolName, tint] = marks[size_t(suggestion.kind)];
         rows.append({ .text = suggestion.text, .symbolName = symbolName, .tint = tint, .detail = suggestion.detail });
     }
-    m_list.showReplacements(rows, {}, trailingWord(excerpt.beforeCaret()).size());
+    m_list.showReplacements(rows, {}, word.size());
+    return !rows.isEmpty();
 }

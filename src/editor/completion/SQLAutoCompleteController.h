@@ -9,7 +9,8 @@ class SQLAutoCompleteController {
 public:
     SQLAutoCompleteController(CompletionList &list, const SchemaNames &names) : m_list(list), m_names(names) { }
 
-    void textDidChange(const Excerpt &excerpt);
+    /// False when it knows nothing that begins with the word. A word that is complete gets no list.
+    bool textDidChange(const Excerpt &excerpt);
 
 private:
     CompletionList &m_list;

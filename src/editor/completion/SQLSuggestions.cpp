@@ -198,6 +198,10 @@ QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const Schema
         return keywordsInPlaceOfAlias(before, word);
 
     Collector found(word, mostSuggestions);
+    if (followsValue(text.first(caret))) {
+        found.addAll(sqlKeywords, SuggestionKind::keyword, "keyword");
+        return found.suggestions;
+    }
     const CompletionContext context = contextAfter(before);
     if (context == CompletionContext::columns)
         found.addColumnsOfTablesIn(text, names);

@@ -106,7 +106,11 @@ auto SnippetAutoCompleteController::insertionOver(const Snippet &snippet, int st
         cursor.setKeepPositionOnInsert(true);
         return cursor;
     };
-    return { snippet, mark(start), mark(end), snippetVariables(snippet) };
+    QStringList variables = snippetVariables(snippet);
+    // A query names its columns first, but only the table tells which there are.
+    if (const qsizetype column = variables.indexOf("column"); column >= 0 && column < variables.indexOf("table"))
+        variables.move(column, variables.indexOf("table"));
+    return { snippet, mark(start), mark(end), variables };
 }
 
 QStringList SnippetAutoCompleteController::choicesFor(const Insertion &insertion) const

@@ -105,12 +105,9 @@ void TypingAssistant::offerCompletions()
         return m_list.dismiss();
     if (m_language == EditorLanguage::mongoShell)
         return m_mongo.textDidChange(excerpt);
-    if (isNamingAlias(excerpt.beforeCaret()))
-        return m_sql.textDidChange(excerpt); // and no snippets
     // Names and keywords go first, but snippets that are already offered keep the list.
-    if (!m_snippets.isOffering())
-        m_sql.textDidChange(excerpt);
-    if (m_snippets.isOffering() || !m_list.isShown())
+    const bool mayBeSnippet = !isNamingAlias(excerpt.beforeCaret());
+    if ((mayBeSnippet && m_snippets.isOffering()) || (!m_sql.textDidChange(excerpt) && mayBeSnippet))
         m_snippets.textDidChange(excerpt);
 }
 
