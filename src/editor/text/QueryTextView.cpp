@@ -84,12 +84,42 @@ void QueryTextView::keyPressEvent(QKeyEvent *event)
 void QueryTextView::pressTab(QKeyEvent *event)
 {
     const bool goesBack = event->key() == Qt::Key_Backtab || event->modifiers() & Qt::ShiftModifier;
-    if (goesBack || event->modifiers() & Qt::ControlModifier)
+    const QTextCursor selection = textCursor();
+    const bool hasLines
+        = document()->findBlock(selection.selectionStart()) != document()->findBlock(selection.selectionEnd());
+    if (hasLines && !tabChangesFocus() && !(event->modifiers() & Qt::ControlModifier))
+        indentLines(selection, goesBack);
+    else if (goesBack || event->modifiers() & Qt::ControlModifier)
         QAbstractScrollArea::focusNextPrevChild(!goesBack); // that of a text view refuses
     else if (settings().value(UserSettings::editorInsertSpaces))
         insertPlainText(blanksToNextTabStop());
     else
         QPlainTextEdit::keyPressEvent(event);
+}
+
+/// A selection of lines would else be replaced by a tab.
+void QueryTextView::indentLines(const QTextCursor &selection, bool outwards)
+{
+    const int tabSize = settings().value(UserSettings::editorTabSize);
+    const QString indent = settings().value(UserSettings::editorInsertSpaces) ? QString(tabSize, ' ') : QString('\t');
+    QTextCursor edit(document());
+    edit.beginEditBlock();
+    for (QTextBlock line = document()->findBlock(selection.selectionStart());
+         line.isValid() && line.position() < selection.selectionEnd(); line = line.next()) {
+        const QString text = line.text();
+        if (text.isEmpty() || continuesLine(line))
+            continue;
+        edit.setPosition(line.position());
+        if (!outwards) {
+            edit.insertText(indent, {}); // without the format of a stand-in
+            continue;
+        }
+        const auto firstOther = std::find_if_not(text.begin(), text.end(), [](QChar c) { return c == ' '; });
+        const int blanks = text.startsWith('\t') ? 1 : std::min(tabSize, int(firstOther - text.begin()));
+        edit.setPosition(line.position() + blanks, QTextCursor::KeepAnchor);
+        edit.removeSelectedText();
+    }
+    edit.endEditBlock();
 }
 
 void QueryTextView::inputMethodEvent(QInputMethodEvent *event)

@@ -36,6 +36,7 @@ protected:
 private:
     void type(const std::function<void()> &edit);
     void pressTab(QKeyEvent *event);
+    void indentLines(const QTextCursor &selection, bool outwards);
     void insert(const QString &text);
     QString blanksToNextTabStop() const;
     void applySettings();
