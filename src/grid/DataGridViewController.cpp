@@ -222,6 +222,8 @@ void DataGridViewController::showExportPanel() { m_exporter->showPanel(); }
 
 void DataGridViewController::copyResults(ExportFormat format) { m_exporter->copy(format); }
 
+bool DataGridViewController::isExporting() const { return m_exporter->isWritingFile(); }
+
 qsizetype DataGridViewController::rowOf(const QModelIndex &index) const { return m_model->order().rowAt(index.row()); }
 
 QModelIndex DataGridViewController::indexOf(qsizetype row, int column) const

@@ -81,6 +81,8 @@ public:
     // They take the loaded rows in the order shown, without pending edits, and do nothing when there are none.
     void showExportPanel();
     void copyResults(ExportFormat format);
+    /// Into a file. It ends with the grid.
+    bool isExporting() const;
 
 signals:
     /// `current` counts from 1, and is 0 without matches.

@@ -2,6 +2,7 @@
 
 #include "grid/DataGridEditingDelegate.h"
 #include "grid/DataGridViewController.h"
+#include "support/EndlessResult.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
 
@@ -40,19 +41,6 @@ protected:
                                          { V::integer(2), V::text("emil"), V::null() },
                                          { V::integer(3), V::text("Aiko"), V::text("sad") },
                                          { V::integer(4), V::text("Mina"), V::text("glad") } });
-    }
-
-    /// Rows that take longer to work through than any test waits: decoding one takes 10 ms.
-    static QueryResult endlessResult()
-    {
-        const auto decode = [](std::string_view) {
-            std::this_thread::sleep_for(std::chrono::milliseconds(10));
-            return V::text(QString(10'000, 's'));
-        };
-        const auto rows = ResultRows::create({ ColumnFormat { decode } });
-        for (int row = 0; row < 100'000; ++row)
-            rows->append(std::array<std::string_view, 1> { "x" });
-        return { { { "slow", "text" } }, rows, rows->count() };
     }
 
     GridTest()

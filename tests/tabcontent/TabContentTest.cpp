@@ -1,5 +1,8 @@
+#include "grid/DataGridViewController.h"
 #include "model/NotificationNames.h"
+#include "support/EndlessResult.h"
 #include "support/Testing.h"
+#include "support/Widgets.h"
 #include "tabcontent/frame/TabBarView.h"
 #include "tabcontent/frame/TabCellView.h"
 #include "tabcontent/frame/TabContentContainer.h"
@@ -8,8 +11,11 @@
 #include "ui/overlays/Sheet.h"
 
 #include <QBoxLayout>
+#include <QDir>
+#include <QFileDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QThreadPool>
 #include <QToolButton>
 
 namespace {
@@ -277,6 +283,37 @@ TEST_F(TabContent, QuittingAsksAboutTheEditsOfEveryConnection)
     }
 }
 
+TEST_F(TabContent, ARunningExportEndsOnlyAfterAYes)
+{
+    tabs.activateConnection(shop);
+    const auto exporting = open(table("orders"));
+    auto *grid = new DataGridViewController(exporting);
+    grid->showResult(endlessResult(), {});
+    grid->showExportPanel();
+    auto *panel = qobject_cast<QFileDialog *>(waitForSheet());
+    const QString folder = TestRun::makeFolder();
+    panel->setDirectory(folder);
+    clickButton(panel, "&Save");
+    ASSERT_TRUE(eventually([&] { return exporting->isExporting(); }));
+
+    tabs.activateConnection(billing);
+    deletePendingObjects();
+    ASSERT_TRUE(exporting) << "a switch of connection leaves it alone";
+    for (const QString given : { "Cancel", "Stop" }) {
+        auto mayQuit = container->confirmQuit();
+        answer(given);
+        EXPECT_EQ(wait(std::move(mayQuit)), given == "Stop");
+        EXPECT_TRUE(exporting->isExporting());
+    }
+
+    tabs.activateConnection(shop);
+    tabs.closeActiveTab();
+    answer("Stop");
+    EXPECT_TRUE(eventually([&] { return !exporting; }));
+    ASSERT_TRUE(QThreadPool::globalInstance()->waitForDone(60'000));
+    EXPECT_TRUE(QDir(folder).isEmpty());
+}
+
 TEST_F(TabContent, TheBarOpensSelectsAndClosesByClicks)
 {
     tabs.activateConnection(shop);
@@ -298,6 +335,24 @@ TEST_F(TabContent, TheBarOpensSelectsAndClosesByClicks)
 
     QTest::mouseClick(closeButton(3), Qt::LeftButton);
     EXPECT_EQ(titles(), "Untitled customers_with_a_very_long_name orders");
+    QTest::mouseClick(cells().at(1), Qt::MiddleButton);
+    EXPECT_EQ(titles(), "Untitled orders");
+}
+
+TEST_F(TabContent, AToolTipTellsTabsOfOneNameApart)
+{
+    const auto toolTip = [this](int index) {
+        TabCellView *cell = cells().at(index);
+        QHelpEvent hover(QEvent::ToolTip, cell->rect().center(), cell->mapToGlobal(cell->rect().center()));
+        QCoreApplication::sendEvent(cell, &hover);
+        return cell->toolTip();
+    };
+    tabs.activateConnection(shop);
+    open(table("orders"));
+    EXPECT_EQ(toolTip(0), "Untitled");
+    EXPECT_EQ(toolTip(1), "public.orders");
+    tabs.updatePayload(tabs.activeTabSet()->tabs.first().id, SQLPayload { "\nselect 1\n" });
+    EXPECT_EQ(toolTip(0), "select 1");
 }
 
 TEST_F(TabContent, TheBarScrollsThroughManyTabsAndRevealsTheActiveOne)

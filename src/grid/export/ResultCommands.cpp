@@ -19,6 +19,11 @@ void handleResultCommands(QWidget *view)
     handleCopyCommands(view);
 }
 
+bool isExportingFrom(const QWidget *view)
+{
+    return std::ranges::any_of(view->findChildren<DataGridViewController *>(), &DataGridViewController::isExporting);
+}
+
 void handleCopyCommands(QWidget *view)
 {
     const auto showsResult = [view] { return shownGrid(view) != nullptr; };

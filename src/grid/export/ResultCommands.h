@@ -4,5 +4,7 @@ class QWidget;
 
 /// From now on `view` answers "Export Results..." and "Copy as …" while a grid inside it shows a result.
 void handleResultCommands(QWidget *view);
+/// A file is being written from a grid inside `view`, and would be given up with it.
+bool isExportingFrom(const QWidget *view);
 /// "Copy as …" alone.
 void handleCopyCommands(QWidget *view);

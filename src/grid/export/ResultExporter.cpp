@@ -58,6 +58,7 @@ QCoro::Task<> ResultExporter::writeFile(Rows rows, ExportFormat format, QString 
         exportToFile(path, format, rows.request(progress));
         return path;
     };
+    ++m_filesInWork;
     try {
         if (co_await awaitFor(this, work->run(write))) {
             m_toasts->show("Exported " + rows.countText(), name);
@@ -66,6 +67,7 @@ QCoro::Task<> ResultExporter::writeFile(Rows rows, ExportFormat format, QString 
     } catch (const std::exception &error) {
         showAlert(m_grid, "Export failed", errorMessage(error));
     }
+    --m_filesInWork;
     work->deleteLater();
 }
 

@@ -21,6 +21,8 @@ public:
     void copy(ExportFormat format);
     void copyValue(qsizetype row, int column);
 
+    bool isWritingFile() const { return m_filesInWork > 0; }
+
 private:
     /// The rows of the moment of the command; the grid may show others before they are written.
     struct Rows {
@@ -39,4 +41,5 @@ private:
     QWidget *m_grid;
     BackgroundWork *m_copying;
     ToastManager *m_toasts;
+    int m_filesInWork = 0;
 };

@@ -10,6 +10,15 @@
 #include <QBoxLayout>
 #include <QScopeGuard>
 
+/// For what is lost both with the tab and at quit.
+static QList<TabViewController::CloseWarning> exportWarning(const TabViewController &controller)
+{
+    if (!controller.isExporting())
+        return {};
+    return { { "Stop the running export?",
+               "A result of this tab is still being written, and its file would be missing.", "Stop" } };
+}
+
 TabContentContainer::TabContentContainer(TabsCoordinator &tabs, Factory factory, QWidget *parent)
     : BNThemedView(DesignTokens::Color::controlBackground, {}, parent),
       m_tabs(tabs),
@@ -47,7 +56,8 @@ TabContentContainer::~TabContentContainer()
 QCoro::Task<bool> TabContentContainer::confirmQuit()
 {
     for (const QUuid &tabId : m_cache.keys()) {
-        if (!co_await awaitFor(this, askAbout(tabId, {})))
+        const TabViewController *controller = m_cache.value(tabId);
+        if (controller && !co_await awaitFor(this, askAbout(tabId, exportWarning(*controller))))
             co_return false;
     }
     co_return true;
@@ -62,7 +72,8 @@ void TabContentContainer::prepareToQuit()
 QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
 {
     // Only its content knows what a tab has to lose, so one that has not been shown yet gets it now.
-    return askAbout(tabId, controllerFor(*m_tabs.registry().tab(tabId))->closeWarnings());
+    const TabViewController *controller = controllerFor(*m_tabs.registry().tab(tabId));
+    return askAbout(tabId, exportWarning(*controller) + controller->closeWarnings());
 }
 
 QCoro::Task<bool> TabContentContainer::askAbout(QUuid tabId, QList<TabViewController::CloseWarning> warnings)
@@ -150,7 +161,9 @@ bool TabContentContainer::isOpen(const TabViewController &controller) const
 bool TabContentContainer::isStillNeeded(const TabViewController &controller) const
 {
     const TabSet *shown = m_tabs.activeTabSet();
-    return isOpen(controller) && ((shown && shown->tab(controller.tabId())) || controller.outlivesConnectionSwitch());
+    return isOpen(controller)
+        && ((shown && shown->tab(controller.tabId())) || controller.outlivesConnectionSwitch()
+            || controller.isExporting());
 }
 
 void TabContentContainer::drop(TabViewController *controller)

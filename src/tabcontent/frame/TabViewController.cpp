@@ -23,6 +23,8 @@ QCoro::Task<bool> TabViewController::confirmClose()
                                      "Discard"));
 }
 
+bool TabViewController::isExporting() const { return isExportingFrom(this); }
+
 void TabViewController::setExecuting(bool isExecuting)
 {
     if (std::exchange(m_isExecuting, isExecuting) != isExecuting)

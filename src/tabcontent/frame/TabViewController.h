@@ -41,6 +41,9 @@ public:
     /// A yes must not discard anything yet: the next tab that is asked may still call the whole thing off.
     virtual QCoro::Task<bool> confirmClose();
 
+    /// A result that is still being written to a file.
+    bool isExporting() const;
+
     struct CloseWarning {
         QString title;
         QString explanation;
