@@ -1,6 +1,7 @@
 #include "tabcontent/frame/TabBarView.h"
 
 #include "model/NotificationNames.h"
+#include "platform/text/Characters.h"
 #include "tabcontent/frame/TabCellView.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
@@ -22,6 +23,26 @@ static constexpr int neighbourPeek = 40;
 static QList<TabModel> shownTabs(const TabsCoordinator &tabs)
 {
     return tabs.activeTabSet() ? tabs.activeTabSet()->tabs : QList<TabModel>();
+}
+
+/// Tells apart two tables of one name, and the queries, which are all called alike.
+static QString toolTipOf(const TabModel &tab)
+{
+    QString owner;
+    if (tab.kind.type() == TabKind::Type::table)
+        owner = tab.kind.tableRef().schema;
+    else if (tab.kind.type() == TabKind::Type::collection)
+        owner = tab.kind.collectionRef().database;
+    if (!owner.isEmpty())
+        return owner + '.' + tab.title;
+
+    QString query;
+    if (const auto *sql = std::get_if<SQLPayload>(&tab.payload))
+        query = sql->sqlText;
+    else if (const auto *mongo = std::get_if<MongoQueryPayload>(&tab.payload))
+        query = mongo->text;
+    query = firstCharacters(query.left(2000).trimmed(), 300);
+    return query.isEmpty() ? tab.title : query;
 }
 
 TabBarView::TabBarView(TabsCoordinator &tabs, QWidget *parent)
@@ -76,6 +97,10 @@ TabCellView *TabBarView::makeCell(QUuid tabId)
     auto *cell = new TabCellView(m_strip);
     connect(cell, &TabCellView::selected, this, [this, tabId] { m_tabs.activateTab(tabId); });
     connect(cell, &TabCellView::closeRequested, this, [this, tabId] { m_tabs.closeTab(tabId); });
+    connect(cell, &TabCellView::toolTipWanted, this, [this, cell, tabId] {
+        if (const TabModel *tab = m_tabs.registry().tab(tabId))
+            cell->setToolTip(plainToolTip(toolTipOf(*tab)));
+    });
     return cell;
 }
 

@@ -32,17 +32,6 @@ QString tabSymbolName(const TabKind &kind)
     Q_UNREACHABLE();
 }
 
-/// Tells apart two tables of one name.
-static QString fullTitle(const TabCellView::State &state)
-{
-    QString owner;
-    if (state.kind.type() == TabKind::Type::table)
-        owner = state.kind.tableRef().schema;
-    else if (state.kind.type() == TabKind::Type::collection)
-        owner = state.kind.collectionRef().database;
-    return owner.isEmpty() ? state.title : owner + '.' + state.title;
-}
-
 TabCellView::TabCellView(QWidget *parent)
     : QWidget(parent),
       m_closeButton(makeSymbolButton("xmark", "Close", closeButtonSize, 12))
@@ -59,7 +48,6 @@ void TabCellView::setState(const State &state)
         return;
     m_state = state;
     setAccessibleName(state.title);
-    setToolTip(plainToolTip(fullTitle(state)));
     refresh();
 }
 
@@ -67,6 +55,13 @@ void TabCellView::refresh()
 {
     m_closeButton->setVisible(m_state.isActive || underMouse());
     update();
+}
+
+bool TabCellView::event(QEvent *event)
+{
+    if (event->type() == QEvent::ToolTip)
+        emit toolTipWanted();
+    return QWidget::event(event);
 }
 
 void TabCellView::paintEvent(QPaintEvent *)
@@ -102,6 +97,8 @@ void TabCellView::mousePressEvent(QMouseEvent *event)
 {
     if (event->button() == Qt::LeftButton)
         emit selected();
+    else if (event->button() == Qt::MiddleButton)
+        emit closeRequested();
 }
 
 void TabCellView::enterEvent(QEnterEvent *) { refresh(); }

@@ -30,8 +30,11 @@ public:
 signals:
     void selected();
     void closeRequested();
+    /// The tool tip is about to show.
+    void toolTipWanted();
 
 protected:
+    bool event(QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
