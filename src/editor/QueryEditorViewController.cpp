@@ -67,7 +67,9 @@ QueryEditorViewController::QueryEditorViewController(EditorLanguage language, QW
     m_textView->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(m_textView, &QWidget::customContextMenuRequested, this, &QueryEditorViewController::showContextMenu);
     handleCommand(this, Command::executeQuery, [this] { executeQuery(); });
-    handleCommand(this, Command::executeSelection, [this] { executeSelection(); });
+    handleCommand(
+        this, Command::executeSelection, [this] { executeSelection(); },
+        [this] { return m_textView->textCursor().hasSelection(); });
     notifications().observe(brindleConnected, this,
                             [this](const ConnectedInfo &info) { setSchema(info.connection, info.schema); });
 }

@@ -39,10 +39,12 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
         handleCommand(this, command, std::move(handler), [this, command] { return accepts(command); });
     };
     offer(Command::executeQuery, [this] { m_editor->executeQuery(); });
-    offer(Command::executeSelection, [this] { m_editor->executeSelection(); });
     offer(Command::explain, [this] { explain(false); });
     offer(Command::explainAnalyze, [this] { explain(true); });
     offer(Command::formatQuery, [this] { formatQuery(); });
+    handleCommand(
+        this, Command::executeSelection, [this] { m_editor->executeSelection(); },
+        [this] { return accepts(Command::executeSelection) && !m_editor->selectedText().isEmpty(); });
 
     DataGridViewController *grid = &results().dataGrid();
     grid->onCellInspect = [this, grid](qsizetype row, int column) {

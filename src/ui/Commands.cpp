@@ -3,9 +3,10 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QLabel>
+#include <QLineEdit>
 #include <QMenuBar>
+#include <QPlainTextEdit>
 #include <QPointer>
-#include <QWidget>
 
 namespace {
 
@@ -107,6 +108,41 @@ std::function<void()> ownHandler(const QObject *responder, Command command)
     return {};
 }
 
+struct TextState {
+    bool canUndo = true;
+    bool canRedo = true;
+    bool hasSelection = true;
+    bool isReadOnly = false;
+};
+
+TextState stateOf(const QWidget *field)
+{
+    const auto ofDocument = [](const auto *view) {
+        return TextState { view->document()->isUndoAvailable(), view->document()->isRedoAvailable(),
+                           view->textCursor().hasSelection(), view->isReadOnly() };
+    };
+    if (const auto *line = qobject_cast<const QLineEdit *>(field))
+        return { line->isUndoAvailable(), line->isRedoAvailable(), line->hasSelectedText(), line->isReadOnly() };
+    if (const auto *view = qobject_cast<const QPlainTextEdit *>(field))
+        return ofDocument(view);
+    if (const auto *view = qobject_cast<const QTextEdit *>(field))
+        return ofDocument(view);
+    return {};
+}
+
+bool hasEffectOn(const QWidget *field, Command command)
+{
+    const TextState state = stateOf(field);
+    switch (command) {
+    case Command::undo: return state.canUndo && !state.isReadOnly;
+    case Command::redo: return state.canRedo && !state.isReadOnly;
+    case Command::cut: return state.hasSelection && !state.isReadOnly;
+    case Command::copy: return state.hasSelection;
+    case Command::paste: return !state.isReadOnly;
+    default: return true;
+    }
+}
+
 std::function<void()> textHandler(QWidget *field, Command command)
 {
     if (const auto *label = qobject_cast<QLabel *>(field);
@@ -115,7 +151,7 @@ std::function<void()> textHandler(QWidget *field, Command command)
             QApplication::clipboard()->setText(label->selectedText().replace(QChar::ParagraphSeparator, '\n'));
         };
     const char *slot = entryOf(command).textSlot;
-    if (!slot || field->metaObject()->indexOfSlot(QByteArray(slot) + "()") < 0)
+    if (!slot || field->metaObject()->indexOfSlot(QByteArray(slot) + "()") < 0 || !hasEffectOn(field, command))
         return {};
     return [field, slot] { QMetaObject::invokeMethod(field, slot); };
 }

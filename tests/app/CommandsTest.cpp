@@ -39,6 +39,11 @@ TEST_F(Commands, EachIsAnsweredSomewhere)
     run("SELECT * FROM fruit");
     grid();
     strikeAnswered();
+    write("SELECT 1");
+    for (const Command command : { Command::undo, Command::selectAll }) {
+        ASSERT_TRUE(dispatchCommand(command));
+        strikeAnswered();
+    }
     write("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n");
     press("Ctrl+Return");
     strikeAnswered();

@@ -3,6 +3,7 @@
 #include "ui/Commands.h"
 
 #include <QLineEdit>
+#include <QPlainTextEdit>
 
 namespace {
 
@@ -48,6 +49,32 @@ TEST(Commands, GoToTheFocusThenItsParentsThenTheFallbacks)
     field->deselect();
     EXPECT_TRUE(dispatchCommand(Command::selectAll));
     EXPECT_EQ(field->selectedText(), "text");
+}
+
+TEST(Commands, ATextAnswersOnlyThoseThatWouldChangeSomething)
+{
+    QWidget window;
+    auto *line = new QLineEdit(&window);
+    auto *page = new QPlainTextEdit(&window);
+    showAndActivate(&window);
+    const auto possible = [] {
+        QList<Command> commands { Command::undo, Command::redo, Command::cut, Command::copy, Command::paste };
+        commands.removeIf([](Command command) { return !canDispatchCommand(command); });
+        return commands;
+    };
+    for (QWidget *field : QWidgetList { line, page }) {
+        field->setFocus();
+        EXPECT_EQ(possible(), QList { Command::paste });
+        QTest::keyClicks(field, "ab");
+        EXPECT_EQ(possible(), (QList { Command::undo, Command::paste }));
+        dispatchCommand(Command::undo);
+        EXPECT_EQ(possible(), (QList { Command::redo, Command::paste }));
+        dispatchCommand(Command::redo);
+        dispatchCommand(Command::selectAll);
+        EXPECT_EQ(possible(), (QList { Command::undo, Command::cut, Command::copy, Command::paste }));
+        field->setProperty("readOnly", true);
+        EXPECT_EQ(possible(), QList { Command::copy });
+    }
 }
 
 }
