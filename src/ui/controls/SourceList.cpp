@@ -34,6 +34,12 @@ void SourceList::drawRow(QPainter *painter, const QStyleOptionViewItem &option, 
     QTreeView::drawRow(painter, option, index);
 }
 
+void SourceList::currentChanged(const QModelIndex &current, const QModelIndex &previous)
+{
+    QTreeView::currentChanged(current, previous);
+    viewport()->update(); // Qt leaves out the triangle, and with it a part of the line round the row
+}
+
 void SourceList::drawBranches(QPainter *painter, const QRect &rect, const QModelIndex &index) const
 {
     if (index.parent().isValid()) // section titles have no triangle
