@@ -98,7 +98,12 @@ void AppDelegate::reportFailedSaves()
 
 void AppDelegate::restoreTabs()
 {
-    m_tabPersistence.restore();
+    if (!m_tabPersistence.restore()) {
+        QTimer::singleShot(0, this, [this] { // over the window, which is not shown yet
+            showAlert(m_window.get(), "The tabs of last time are missing",
+                      "The file tabs.json could not be read. Brindle keeps it, as tabs.json.unreadable.");
+        });
+    }
     if (const auto connectionId = m_services.tabs.activeConnectionId())
         m_window->sidebar().offerToReconnect(*connectionId);
 }

@@ -12,6 +12,7 @@ public:
 
     /// Never fails: a file that cannot be understood is logged and gives no tabs, and the next save keeps it aside.
     TabRegistry load();
+    bool isUnreadable() const { return m_file.isUnreadable(); }
 
     /// Leaves out previews and the kinds that end with the program. Whenever the program stops, the file holds the
     /// old tabs or the new ones; afterwards the old ones lie in tabs.json.bak. Throws FileError.

@@ -21,10 +21,11 @@ TabPersistenceController::TabPersistenceController(TabsCoordinator &tabs, QStrin
     connect(&tabs, &TabsCoordinator::payloadDidChange, this, &TabPersistenceController::scheduleSave);
 }
 
-void TabPersistenceController::restore()
+bool TabPersistenceController::restore()
 {
     m_tabs.restore(m_queue.run([this] { return m_persistence.load(); }).result());
     cancelScheduledSave();
+    return !m_persistence.isUnreadable();
 }
 
 std::optional<QString> TabPersistenceController::saveNow() { return save("saveNow").result(); }

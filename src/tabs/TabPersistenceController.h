@@ -16,8 +16,9 @@ class TabPersistenceController final : public QObject {
 public:
     explicit TabPersistenceController(TabsCoordinator &tabs, QString filePath = TabPersistence::defaultFilePath());
 
-    /// Hands the saved tabs to the coordinator. Without this, the first change overwrites them.
-    void restore();
+    /// Hands the saved tabs to the coordinator; false when there are some that cannot be read. Without this, the first
+    /// change overwrites them.
+    bool restore();
     /// Returns when the file is written, or with the reason why it is not.
     std::optional<QString> saveNow();
 

@@ -128,6 +128,7 @@ TEST_F(TabSaving, KeepsEveryDamagedFileAside)
         writeFileAtomically(path, content);
         TabPersistence persistence(path);
         EXPECT_TRUE(persistence.load() == TabRegistry()) << suffix;
+        EXPECT_TRUE(persistence.isUnreadable());
         for (const char *text : { "one", "two", "three" })
             persistence.save(registryWithText(text));
         EXPECT_EQ(textSavedIn(path), "three");

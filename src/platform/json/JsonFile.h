@@ -28,6 +28,8 @@ public:
     void save(const Json &json, int indent = -1);
     /// The first half of `save`, for whoever writes the file in another way.
     void keepAsideIfUnreadable();
+    /// Since the last `load`, until it has been moved aside.
+    bool isUnreadable() const { return m_isUnreadable; }
     /// The name of a file whose records are missing from what was loaded: this one, or one that was moved aside.
     std::optional<QString> unreadableFileName() const;
 
