@@ -27,8 +27,3 @@ void throwIfHungUp(int socket)
     if (socket < 0 || poll(&watched, 1, 0) > 0)
         throw DatabaseError::connectionFailed("The server has closed the connection.");
 }
-
-QString withAdviceToReconnect(const QString &failure)
-{
-    return failure + "\nThe connection is lost. Connect again to go on.";
-}

@@ -1,5 +1,7 @@
 #include "model/engine/DatabaseError.h"
 
+static constexpr auto adviceToReconnect = "\nThe connection is lost. Connect again to go on.";
+
 DatabaseError::DatabaseError(Kind kind, const char *prefix, QString detail, QString sqlState)
     : Error(prefix + detail),
       m_kind(kind),
@@ -18,6 +20,11 @@ DatabaseError DatabaseError::queryFailed(const QString &detail, const QString &s
     return { Kind::queryFailed, "Query failed: ", detail, sqlState };
 }
 
+DatabaseError DatabaseError::connectionLost(const QString &detail, const QString &sqlState)
+{
+    return { Kind::connectionLost, "Query failed: ", detail + adviceToReconnect, sqlState };
+}
+
 DatabaseError DatabaseError::schemaFetchFailed(const QString &detail)
 {
     return { Kind::schemaFetchFailed, "Schema fetch failed: ", detail };
@@ -31,5 +38,11 @@ DatabaseError DatabaseError::unsupportedOperation(const QString &detail)
 DatabaseError DatabaseError::notConnected() { return { Kind::notConnected, "Not connected to database" }; }
 
 DatabaseError DatabaseError::queryCancelled() { return { Kind::queryCancelled, "Query was cancelled" }; }
+
+DatabaseError DatabaseError::cancelUnconfirmed()
+{
+    return { Kind::cancelUnconfirmed, "The server did not confirm the cancel, and may still carry out the query.",
+             adviceToReconnect };
+}
 
 DatabaseError DatabaseError::timeout() { return { Kind::timeout, "Operation timed out" }; }

@@ -8,19 +8,25 @@ public:
     enum class Kind {
         connectionFailed,
         queryFailed,
+        connectionLost,
         schemaFetchFailed,
         unsupportedOperation,
         notConnected,
         queryCancelled,
+        cancelUnconfirmed,
         timeout,
     };
 
     static DatabaseError connectionFailed(const QString &detail, const QString &sqlState = {});
     static DatabaseError queryFailed(const QString &detail, const QString &sqlState = {});
+    /// While the server was working on a statement. The message adds what helps.
+    static DatabaseError connectionLost(const QString &detail, const QString &sqlState = {});
     static DatabaseError schemaFetchFailed(const QString &detail);
     static DatabaseError unsupportedOperation(const QString &detail);
     static DatabaseError notConnected();
     static DatabaseError queryCancelled();
+    /// Not what the user wanted, so no cancellation: the server may carry the statement out.
+    static DatabaseError cancelUnconfirmed();
     static DatabaseError timeout();
 
     Kind kind() const { return m_kind; }

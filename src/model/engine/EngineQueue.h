@@ -15,8 +15,8 @@ public:
     EngineQueue(DatabaseEngine &engine, std::string name) : m_engine(engine), m_queue(std::move(name)) { }
 
     /// Runs `job(std::stop_token)` in its turn; that token reports `stop` and `stopAll` alike. A stop fails a job that
-    /// still waits at once, and turns whatever a running one throws afterwards into `queryCancelled`. A job that
-    /// succeeds all the same gives its answer: what it did has happened.
+    /// still waits at once, and turns whatever a running one throws afterwards into `queryCancelled`, but a lost
+    /// connection into `cancelUnconfirmed`. A job that succeeds all the same gives its answer: what it did has happened.
     template <typename Job>
     auto run(std::stop_token stop, Job job) -> QFuture<std::invoke_result_t<Job, std::stop_token>>
     {
@@ -25,6 +25,11 @@ public:
             try {
                 throwIfStopped(token);
                 return job(token);
+            } catch (const DatabaseError &error) {
+                if (token.stop_requested() && error.kind() == DatabaseError::Kind::connectionLost)
+                    throw DatabaseError::cancelUnconfirmed();
+                throwIfStopped(token);
+                throw;
             } catch (...) {
                 throwIfStopped(token);
                 throw;

@@ -89,7 +89,7 @@ DatabaseError queryFailure(unsigned code, const char *message, const char *sqlSt
 {
     const QString text = mySQLErrorText(code, message);
     const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST;
-    return DatabaseError::queryFailed(isLost ? withAdviceToReconnect(text) : text, sqlState);
+    return isLost ? DatabaseError::connectionLost(text, sqlState) : DatabaseError::queryFailed(text, sqlState);
 }
 
 void check(MYSQL_STMT *statement, bool hasFailed)

@@ -1,6 +1,5 @@
 #include "engines/sql/postgresql/PostgreSQLConnection.h"
 
-#include "engines/sql/LostConnection.h"
 #include "model/engine/ChangedRows.h"
 #include "model/engine/EngineQueue.h"
 #include "platform/Log.h"
@@ -276,8 +275,9 @@ DatabaseError PostgreSQLConnection::failure(const PGresult *result) const
     // The server announces with this severity that it is about to hang up.
     const bool isLost = PQstatus(m_handle.get()) == CONNECTION_BAD
         || qstrcmp(PQresultErrorField(result, PG_DIAG_SEVERITY_NONLOCALIZED), "FATAL") == 0;
-    if (isLost)
-        message.replace("\n\t", "\n"); // libpq indents its hints for a terminal
-    return DatabaseError::queryFailed(isLost ? withAdviceToReconnect(message) : message,
-                                      PQresultErrorField(result, PG_DIAG_SQLSTATE));
+    const char *sqlState = PQresultErrorField(result, PG_DIAG_SQLSTATE);
+    if (!isLost)
+        return DatabaseError::queryFailed(message, sqlState);
+    message.replace("\n\t", "\n"); // libpq indents its hints for a terminal
+    return DatabaseError::connectionLost(message, sqlState);
 }
