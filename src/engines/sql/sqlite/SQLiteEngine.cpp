@@ -20,6 +20,15 @@ template <typename Run> QueryResult measured(StatementType type, Run run)
     return result;
 }
 
+/// In WAL mode SQLite itself goes on: it writes into the old file, and into the log that the new one uses.
+void throwIfMoved(const SQLiteConnection &connection)
+{
+    int hasMoved = 0;
+    sqlite3_file_control(connection.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    if (hasMoved)
+        throw DatabaseError::connectionFailed("The file has been moved, replaced or deleted. Connect again to go on.");
+}
+
 QueryResult runText(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     return measured(detectStatementType(sql), [&] { return SQLiteExecution::runScript(connection, sql, stop); });
@@ -75,6 +84,7 @@ template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseEr
     return m_queue.run(stop, [this, failure, work = std::move(work)](std::stop_token stop) {
         if (!m_connection)
             throw DatabaseError::notConnected();
+        throwIfMoved(*m_connection);
         const CancelOnStop cancel(stop, [this] { m_connection->interrupt(); });
         try {
             return work(*m_connection, stop);
@@ -87,12 +97,7 @@ template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseEr
 
 QFuture<void> SQLiteEngine::checkConnection()
 {
-    return run({}, queryFailed, [](SQLiteConnection &connection, std::stop_token) {
-        int hasMoved = 0;
-        sqlite3_file_control(connection.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
-        if (hasMoved)
-            throw DatabaseError::connectionFailed("The file has been moved, replaced or deleted.");
-    });
+    return run({}, queryFailed, [](SQLiteConnection &, std::stop_token) { });
 }
 
 QFuture<SchemaInfo> SQLiteEngine::fetchSchema(std::stop_token stop)
