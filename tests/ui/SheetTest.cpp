@@ -107,6 +107,43 @@ TEST_F(Sheets, KeepTheKeyboardWhileTheWindowRests)
     EXPECT_EQ(commandsRun, 1);
 }
 
+TEST_F(Sheets, ReturnPressesTheButtonThatTabHasReachedAndAtFirstTheMainOne)
+{
+    for (const int fieldCount : { 0, 1 }) {
+        for (const bool goesOn : { false, true }) {
+            const QPointer<Sheet> sheet = open(&window, fieldCount);
+            auto *other = sheet->addSideButton("Other");
+            int others = 0;
+            QObject::connect(other, &QPushButton::clicked, [&others] { ++others; });
+            other->show();
+            while (goesOn && !other->hasFocus())
+                press(Qt::Key_Tab);
+            press(Qt::Key_Return);
+            EXPECT_EQ(others, int(goesOn));
+            EXPECT_EQ(frontSheet(), goesOn ? sheet : nullptr);
+            if (sheet)
+                sheet->reject();
+        }
+    }
+}
+
+TEST_F(Sheets, ClosingTheWindowAnswersAQuestionLikeEscapeAndKeepsWhatWasTyped)
+{
+    const Sheet *form = open(&window, 1);
+    auto *field = form->findChild<QLineEdit *>();
+    press(Qt::Key_X);
+    Sheet *question = Sheet::notice("trash", "Sure?", {}, &window);
+    QSignalSpy answers(question, &QDialog::rejected);
+    question->open();
+
+    EXPECT_TRUE(window.close());
+    EXPECT_EQ(answers.count(), 1);
+    showAndActivate(&window, 700, 500);
+    EXPECT_EQ(frontSheet(), form);
+    press(Qt::Key_Y);
+    EXPECT_EQ(field->text(), "xy");
+}
+
 TEST_F(Sheets, GiveTheKeyboardToTheFieldThatAsksForItOverAnotherSheet)
 {
     Sheet *lower = open(&window, 1);

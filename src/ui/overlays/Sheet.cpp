@@ -192,7 +192,19 @@ void Sheet::setVisible(bool visible)
     QDialog::setVisible(true);
     fitToContent(); // some controls know their size only once they are shown
     if (focusWidget() == this)
-        focusNextChild();
+        focusFirstControl();
+}
+
+/// Where there is nothing to fill in, that is the main button: Return would else press the one that comes first.
+void Sheet::focusFirstControl()
+{
+    focusNextChild();
+    if (!qobject_cast<QPushButton *>(focusWidget()))
+        return;
+    for (QPushButton *button : findChildren<QPushButton *>()) {
+        if (button->isDefault())
+            button->setFocus();
+    }
 }
 
 /// As a part of the window, since Wayland lets no program place a window and not every window manager keeps the
@@ -292,11 +304,13 @@ void Sheet::keyPressEvent(QKeyEvent *event)
     }
     const bool isReturn = key == QKeySequence(Qt::Key_Return) || key == QKeySequence(Qt::Key_Enter);
     const bool hasDefault = std::ranges::any_of(findChildren<QPushButton *>(), &QPushButton::isDefault);
-    auto *answer = qobject_cast<QPushButton *>(focusWidget());
+    // Only then does a button show that it has the focus.
+    const bool isReachedByKeyboard = window()->testAttribute(Qt::WA_KeyboardFocusChange);
+    auto *button = qobject_cast<QPushButton *>(focusWidget());
     if (commandAction(Command::quit)->shortcuts().contains(key))
         dispatchCommand(Command::quit);
-    else if (m_isAlert && answer && !hasDefault && isReturn && !event->isAutoRepeat())
-        answer->click();
+    else if (button && isReturn && !event->isAutoRepeat() && (isReachedByKeyboard || (m_isAlert && !hasDefault)))
+        button->click();
     else
         QDialog::keyPressEvent(event);
     event->accept();

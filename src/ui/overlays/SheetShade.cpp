@@ -32,9 +32,8 @@ bool SheetShade::eventFilter(QObject *, QEvent *event)
     if (event->type() == QEvent::Resize) {
         setGeometry(window()->rect());
         m_sheet->fitToContent();
-    } else if (event->type() == QEvent::Close && event->spontaneous()) {
-        event->ignore();
-        return true;
+    } else if (event->type() == QEvent::Close && m_sheet->isAlert()) {
+        m_sheet->reject(); // and with it goes this
     }
     return false;
 }
