@@ -117,6 +117,8 @@ public:
         if (first.text == "runCommand")
             return parseCommand();
         const bool isNamedByString = first.text == "getCollection" && comesNext('(');
+        if (!isNamedByString && comesNext('('))
+            refuseMethod(first); // of the database, such as db.stats()
         return parseMethodCall(isNamedByString ? parseCollectionName(first) : first.text);
     }
 

@@ -130,6 +130,7 @@ TEST(MongoShellParser, WordsItsErrorsForTheUser)
         { "db.c.find({a: /x})", "JSON error: Unterminated regex (line 1, col 5)" },
         { "db.c.drop()", "Write operations not supported in v1 (saw `drop`)" },
         { "db.c.foo()", "Unsupported method `foo`" },
+        { "db.stats()", "Unsupported method `stats`" },
     };
     for (const auto &[statement, message] : cases)
         EXPECT_EQ(failureOf([&] { MongoShellParser::parse(statement); }), message);
