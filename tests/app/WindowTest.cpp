@@ -24,6 +24,8 @@ using testing::Contains;
 
 namespace {
 
+const QString endless = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n";
+
 class Window : public AppTest {
 protected:
     void startInOrchard()
@@ -177,6 +179,20 @@ TEST_F(Window, TreeAndCompletionFollowAChangeOfTheSchema)
     type("harv");
     press("Tab");
     EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM harvest");
+}
+
+TEST_F(Window, ATableIsSelectedBesideARunningStatementNotOverIt)
+{
+    startInOrchard();
+    write(endless);
+    press("Ctrl+Return");
+    choose(openMenu("fruit"), "SELECT * FROM fruit LIMIT 100");
+    activate();
+    press("Ctrl+1");
+    EXPECT_EQ(editor()->toPlainText(), endless);
+    clickButton(window, "Stop Query");
+    press("Ctrl+2");
+    EXPECT_TRUE(eventually([this] { return cell(0, 1) == "fig"; }));
 }
 
 TEST_F(Window, AHeldKeyRunsItsStatementOnce)
@@ -361,7 +377,6 @@ TEST_F(Window, ASignalEndsTheWorkWhileAQuestionIsOpenAndAStatementRuns)
     choose(openMenu("fruit"), "Edit Data");
     renameFirstFruit("pear");
     press("Ctrl+T");
-    const QString endless = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n";
     write(endless);
     press("Ctrl+Return");
     ASSERT_TRUE(visibleTab()->isExecuting());

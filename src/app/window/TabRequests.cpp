@@ -48,6 +48,13 @@ SQLTabViewController *TabRequests::visibleOrNewSQLTab()
     return visible ? visible : newSQLTab();
 }
 
+/// What runs in a tab keeps its text, and the place for its result.
+SQLTabViewController *TabRequests::idleOrNewSQLTab()
+{
+    SQLTabViewController *tab = visibleOrNewSQLTab();
+    return tab && tab->isExecuting() ? newSQLTab() : tab;
+}
+
 void TabRequests::openSQL(const QString &sql)
 {
     if (SQLTabViewController *tab = newSQLTab())
@@ -56,7 +63,7 @@ void TabRequests::openSQL(const QString &sql)
 
 void TabRequests::runSQL(const QString &sql)
 {
-    if (SQLTabViewController *tab = visibleOrNewSQLTab()) {
+    if (SQLTabViewController *tab = idleOrNewSQLTab()) {
         tab->editor().setText(sql);
         tab->run(sql);
     }
@@ -64,9 +71,6 @@ void TabRequests::runSQL(const QString &sql)
 
 void TabRequests::editTableData(const TableInfo &table)
 {
-    SQLTabViewController *tab = visibleOrNewSQLTab();
-    if (tab && tab->isExecuting())
-        tab = newSQLTab();
-    if (tab)
+    if (SQLTabViewController *tab = idleOrNewSQLTab())
         launch(tab->editTableData(table));
 }

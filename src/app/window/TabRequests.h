@@ -23,6 +23,7 @@ private:
     // Null when there is none, or none can be opened.
     SQLTabViewController *newSQLTab();
     SQLTabViewController *visibleOrNewSQLTab();
+    SQLTabViewController *idleOrNewSQLTab();
 
     void openSQL(const QString &sql);
     void runSQL(const QString &sql);
