@@ -47,7 +47,8 @@ QCoro::Task<> ConnectionActions::confirmAndDelete(Connection connection)
     const QString consequence = isSnapshot ? "This Local Snapshot is managed by Brindle. Deleting it also removes its "
                                              "PostgreSQL database/container and stored data."
                                            : "This will remove the connection and its saved password.";
-    const auto answer = confirmDestructive(m_view, "Delete \"" + connection.name + "\"?", consequence, "Delete");
+    const auto answer = confirmDestructive(m_view, "Delete \"" + connection.name + "\"?",
+                                           consequence + " Its tabs, and what was typed in them, go too.", "Delete");
     if (!co_await awaitFor(this, answer))
         co_return;
     try {
