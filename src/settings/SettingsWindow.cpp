@@ -8,6 +8,7 @@
 #include "ui/Symbols.h"
 
 #include <QButtonGroup>
+#include <QKeyEvent>
 #include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
@@ -81,3 +82,5 @@ SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
 void SettingsWindow::showPane(int index) { m_tabs->button(index)->setChecked(true); }
 
 bool SettingsWindow::focusNextPrevChild(bool next) { return moveFocusInLayoutOrder(this, next); }
+
+void SettingsWindow::keyPressEvent(QKeyEvent *event) { event->setAccepted(pressFocusedButton(this, *event)); }

@@ -1,5 +1,7 @@
 #include "ui/FocusOrder.h"
 
+#include <QAbstractButton>
+#include <QKeyEvent>
 #include <QLayout>
 #include <QSplitter>
 
@@ -58,6 +60,17 @@ bool moveFocusInLayoutOrder(QWidget *window, bool forwards)
     if (!next || next == current)
         return false;
     next->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
+    return true;
+}
+
+bool pressFocusedButton(const QWidget *window, const QKeyEvent &event)
+{
+    const bool isReturn = (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter)
+        && !(event.modifiers() & ~Qt::KeypadModifier) && !event.isAutoRepeat();
+    auto *button = isReturn ? qobject_cast<QAbstractButton *>(window->focusWidget()) : nullptr;
+    if (!button || button->isCheckable())
+        return false;
+    button->click();
     return true;
 }
 

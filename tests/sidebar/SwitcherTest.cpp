@@ -127,7 +127,15 @@ TEST_F(Switcher, ConnectsByKeyboard)
     EXPECT_EQ(shownConnection(), "First, SQLite, development");
 
     list = openList();
-    for (const Qt::Key key : { Qt::Key_Down, Qt::Key_Down, Qt::Key_Return })
+    QTest::keyClick(list->focusWidget(), Qt::Key_Tab);
+    EXPECT_EQ(list->focusWidget()->accessibleName(), "First");
+    QTest::keyClick(list->focusWidget(), Qt::Key_Tab);
+    QTest::keyClick(list->focusWidget(), Qt::Key_Return);
+    QWidget *actions = QApplication::activePopupWidget();
+    EXPECT_TRUE(qobject_cast<QMenu *>(actions));
+    actions->close();
+    QTest::keyClick(list->focusWidget(), Qt::Key_Backtab);
+    for (const Qt::Key key : { Qt::Key_Down, Qt::Key_Return })
         QTest::keyClick(list->focusWidget(), key);
     EXPECT_TRUE(eventually([this] { return shownConnection().startsWith("Second"); }));
 }
@@ -138,7 +146,8 @@ TEST_F(Switcher, AddsAndEditsThroughTheEditor)
     clickButton(waitForSheet(), "Cancel");
 
     const SQLTestDatabase database(DatabaseType::sqlite, "CREATE TABLE notes (id)");
-    clickButton(openList(), "Add Connection…");
+    findButton(openList(), "Add Connection…")->setFocus();
+    QTest::keyClick(QApplication::activePopupWidget()->focusWidget(), Qt::Key_Return);
     QDialog *editor = waitForSheet();
     QTest::keyClicks(editor->focusWidget(), "sqlite://" + *database.connection.filePath);
     clickButton(editor, "Connect");

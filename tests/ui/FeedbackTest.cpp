@@ -128,10 +128,15 @@ TEST(Alerts, OnlyTheActionButtonConfirms)
     clickButton(waitForSheet(), "Delete");
     EXPECT_TRUE(wait(answer));
 
-    for (const Qt::Key key : { Qt::Key_Return, Qt::Key_Escape }) {
+    // Return presses the button that has the keyboard, which at first is the harmless one.
+    for (const auto &[keys, isConfirmed] : { std::pair { QList { Qt::Key_Escape }, false },
+                                             { { Qt::Key_Return }, false },
+                                             { { Qt::Key_Tab, Qt::Key_Return }, true } }) {
         answer = ask();
-        QTest::keyClick(waitForSheet(), key);
-        EXPECT_FALSE(wait(answer));
+        const QWidget *sheet = waitForSheet();
+        for (const Qt::Key key : keys)
+            QTest::keyClick(sheet->focusWidget(), key);
+        EXPECT_EQ(wait(answer), isConfirmed);
     }
 
     answer = ask();

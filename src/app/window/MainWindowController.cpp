@@ -15,6 +15,7 @@
 #include "ui/Layouts.h"
 
 #include <QBoxLayout>
+#include <QKeyEvent>
 #include <QScreen>
 
 static const SettingKey<QByteArray> windowGeometry { "BrindleMainWindow" };
@@ -68,6 +69,8 @@ SidePane &MainWindowController::rightColumn() const { return m_split->rightColum
 void MainWindowController::hideEvent(QHideEvent *) { settings().setValue(windowGeometry, saveGeometry()); }
 
 bool MainWindowController::focusNextPrevChild(bool next) { return moveFocusInLayoutOrder(this, next); }
+
+void MainWindowController::keyPressEvent(QKeyEvent *event) { event->setAccepted(pressFocusedButton(this, *event)); }
 
 void MainWindowController::placeOnScreen()
 {

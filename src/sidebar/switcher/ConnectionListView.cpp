@@ -170,10 +170,10 @@ void ConnectionListView::applySearch()
     m_emptyNote->setVisible(matching.isEmpty());
 }
 
-void ConnectionListView::moveFocus(int step)
+void ConnectionListView::moveFocus(const QObject *from, int step)
 {
     const auto rows = matchingRows();
-    const qsizetype next = rows.indexOf(qobject_cast<ConnectionRow *>(focusWidget())) + step;
+    const qsizetype next = rows.indexOf(from) + step;
     if (next < 0) {
         m_search->setFocus();
     } else if (next < rows.size()) {
@@ -182,11 +182,11 @@ void ConnectionListView::moveFocus(int step)
     }
 }
 
-bool ConnectionListView::eventFilter(QObject *, QEvent *event)
+bool ConnectionListView::eventFilter(QObject *watched, QEvent *event)
 {
     const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent *>(event)->key() : 0;
     if (key != Qt::Key_Up && key != Qt::Key_Down)
         return false;
-    moveFocus(key == Qt::Key_Up ? -1 : 1);
+    moveFocus(watched, key == Qt::Key_Up ? -1 : 1);
     return true;
 }

@@ -35,7 +35,7 @@ private:
     void showMenu(const Connection &connection, const QPoint &globalPlace);
     void applySearch();
     QList<ConnectionRow *> matchingRows() const;
-    void moveFocus(int step);
+    void moveFocus(const QObject *from, int step);
 
     SwitcherActions m_addedActions;
     QLineEdit *m_search;

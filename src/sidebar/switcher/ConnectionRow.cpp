@@ -70,7 +70,8 @@ void ConnectionRow::paintEvent(QPaintEvent *)
 
 void ConnectionRow::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter)
+    const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (isReturn && hasFocus()) // and not the button of its actions
         click();
     else
         QAbstractButton::keyPressEvent(event);

@@ -1,6 +1,7 @@
 #include "ui/overlays/Popover.h"
 
 #include "ui/Commands.h"
+#include "ui/FocusOrder.h"
 #include "ui/Look.h"
 
 #include <QApplication>
@@ -88,8 +89,12 @@ void Popover::hideEvent(QHideEvent *event)
     emit closed();
 }
 
+bool Popover::focusNextPrevChild(bool next) { return moveFocusInLayoutOrder(this, next); }
+
 void Popover::keyPressEvent(QKeyEvent *event)
 {
+    if (pressFocusedButton(this, *event))
+        return;
     const QList<QPushButton *> buttons = findChildren<QPushButton *>();
     const auto button = std::ranges::find_if(buttons, &QPushButton::isDefault);
     const bool isReturn = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
