@@ -45,6 +45,12 @@ void TabsCoordinator::openTab(const TabKind &kind, bool preview, const std::opti
         changeActiveSet(open);
 }
 
+void TabsCoordinator::openQueryTab()
+{
+    if (requireConnection())
+        openTab(m_queryKind(*activeConnectionId()));
+}
+
 void TabsCoordinator::addTab(TabModel tab)
 {
     changeActiveSet([&tab](TabSet &set) {
@@ -113,7 +119,7 @@ void TabsCoordinator::activateConnection(QUuid id)
     const bool isNew = !m_registry.tabSet(id);
     m_registry.activate(id);
     if (isNew)
-        m_registry.sets[id].open({ .connectionId = id, .kind = TabKind::sql() });
+        m_registry.sets[id].open({ .connectionId = id, .kind = m_queryKind(id) });
     notifications().post(brindleTabsDidChange);
 }
 

@@ -7,10 +7,12 @@
 #include "support/MongoServer.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "tabcontent/mongo/SchemaMapCardView.h"
+#include "ui/Commands.h"
 #include "ui/controls/SegmentedPicker.h"
 
 #include <QApplication>
 #include <QComboBox>
+#include <QToolButton>
 
 namespace {
 
@@ -101,20 +103,32 @@ TEST_F(MongoWindow, LeadsFromACollectionToAQueryThatIsStillThereAfterARestart)
     EXPECT_EQ(inTab<QComboBox>()->currentText(), "warehouse");
     connectTo("Shop");
     ASSERT_TRUE(eventually([this] { return inTab<QComboBox>()->count() == 2; }));
-    EXPECT_THAT(visibleTexts(window), testing::Not(testing::Contains("Not a Mongo connection")));
+    EXPECT_THAT(visibleTexts(window), testing::Not(testing::Contains("Not connected")));
     clickButton(window, "Run Query");
     EXPECT_TRUE(shows("0 rows"));
     quit();
 }
 
-TEST_F(MongoWindow, TheFirstTabSaysWhereQueriesAreRun)
+TEST_F(MongoWindow, EachNewTabTakesItsQueriesAndAnSQLTabSaysWhereTheyAreRun)
 {
     start();
     connectTo("Shop");
     activate();
-    QTest::keyClicks(inTab<QPlainTextEdit>(), "db.orders.find()");
-    press("Ctrl+Return");
-    EXPECT_TRUE(eventually([this] { return shows("For a MongoDB query tab, click “SQL” in the toolbar."); }));
+    const auto showsAfterRun = [this](const QString &text) {
+        write("db.orders.find().limit(2)");
+        press("Ctrl+Return");
+        return shows(text);
+    };
+    const auto hasDatabase = [this] { return inTab<QComboBox>() && inTab<QComboBox>()->currentText() == "shop"; };
+    ASSERT_TRUE(eventually(hasDatabase));
+    EXPECT_TRUE(showsAfterRun("2 rows"));
+    press("Ctrl+T");
+    ASSERT_TRUE(eventually(hasDatabase));
+    QTest::mouseClick(window->findChild<QToolButton *>("newTab"), Qt::LeftButton);
+    ASSERT_TRUE(eventually(hasDatabase));
+
+    dispatchCommand(Command::switchToSQL);
+    EXPECT_TRUE(showsAfterRun("For a MongoDB query tab, click “SQL” in the toolbar."));
 }
 
 TEST_F(MongoWindow, TheDiagramIsAMapWhoseCardsOpenTheirCollections)

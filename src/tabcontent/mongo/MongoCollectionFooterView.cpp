@@ -68,7 +68,7 @@ QWidget *MongoCollectionFooterView::makeQueryButton()
 
 void MongoCollectionFooterView::setState(const State &state)
 {
-    m_range->setText(state.error ? withWarningSign(*state.error) : state.page.rangeText());
+    m_range->setText(state.error ? withWarningSign(*state.error) : state.notice.value_or(state.page.rangeText()));
     m_range->setColor(state.error ? Color::systemRed : Color::secondaryLabel);
     m_previous->setEnabled(state.page.canGoPrev() && !state.isLoading);
     m_next->setEnabled(state.page.canGoNext() && !state.isLoading);

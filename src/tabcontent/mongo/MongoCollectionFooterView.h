@@ -16,8 +16,9 @@ public:
     struct State {
         CollectionPage page;
         bool isLoading = false;
-        /// Stands in place of the range.
-        std::optional<QString> error;
+        // Stand in place of the range.
+        std::optional<QString> error = {};
+        std::optional<QString> notice = {};
     };
 
     explicit MongoCollectionFooterView(QWidget *parent = nullptr);

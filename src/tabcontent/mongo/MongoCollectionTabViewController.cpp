@@ -74,8 +74,10 @@ void MongoCollectionTabViewController::goTo(qint64 skip)
 QCoro::Task<> MongoCollectionTabViewController::loadPage()
 {
     const auto engine = m_connections.engineOf<MongoEngine>(connectionId());
-    if (!engine)
-        co_return showState(false, notMongoConnectionText);
+    if (!engine) {
+        m_loadedFrom.reset();
+        co_return m_footer->setState({ .page = m_page, .notice = missingEngineText(m_connections, connectionId()) });
+    }
 
     const auto [database, name] = kind().collectionRef();
     const MongoRequest::Find find { .collection = name, .options = { .limit = m_page.pageSize, .skip = m_page.skip } };

@@ -129,7 +129,7 @@ void MongoQueryTabViewController::addExplainItems(QMenu &menu)
 std::optional<MongoRequest> MongoQueryTabViewController::sendableRequest(const QString &text)
 {
     if (!engine<MongoEngine>()) {
-        showConnectionProblem(notMongoConnectionText);
+        showConnectionProblem(missingEngineText(connections(), connectionId()));
         return std::nullopt;
     }
     if (m_state.selectedDatabase.isEmpty()) {
@@ -211,7 +211,7 @@ QCoro::Task<> MongoQueryTabViewController::refreshDatabases()
 {
     const auto mongo = engine<MongoEngine>();
     if (!mongo)
-        co_return showConnectionProblem(notMongoConnectionText);
+        co_return showConnectionProblem(missingEngineText(connections(), connectionId()), StatusKind::neutral);
 
     const auto stop = m_databasesRequest.begin();
     m_state.isRefreshing = true;
@@ -224,13 +224,21 @@ QCoro::Task<> MongoQueryTabViewController::refreshDatabases()
         m_state.databases = databases;
         if (m_showsConnectionProblem)
             setStatus({});
-        selectDatabase(m_state.selectedDatabase.isEmpty() ? databases.value(0) : m_state.selectedDatabase);
+        selectDatabase(m_state.selectedDatabase.isEmpty() ? firstDatabase() : m_state.selectedDatabase);
     } catch (const std::exception &error) {
         if (stop.stop_requested())
             co_return;
         m_state.isRefreshing = false;
         showConnectionProblem(errorMessage(error));
     }
+}
+
+/// That of the connection, as in the shell. One may log in to a database that holds only the users.
+QString MongoQueryTabViewController::firstDatabase() const
+{
+    const auto &connection = connections().activeConnection();
+    const bool isListed = connection && m_state.databases.contains(connection->database);
+    return isListed ? connection->database : m_state.databases.value(0);
 }
 
 QCoro::Task<> MongoQueryTabViewController::refreshCollections()
@@ -260,8 +268,8 @@ void MongoQueryTabViewController::setStatus(const QString &text, StatusKind kind
     m_footer->setState(m_state);
 }
 
-void MongoQueryTabViewController::showConnectionProblem(const QString &text)
+void MongoQueryTabViewController::showConnectionProblem(const QString &text, StatusKind kind)
 {
-    setStatus(text, StatusKind::error);
+    setStatus(text, kind);
     m_showsConnectionProblem = true;
 }

@@ -42,11 +42,12 @@ private:
 
     void selectDatabase(const QString &name);
     QCoro::Task<> refreshDatabases();
+    QString firstDatabase() const;
     QCoro::Task<> refreshCollections();
 
     void setStatus(const QString &text, StatusKind kind = StatusKind::neutral);
     /// A status that holds only until the server has listed its databases.
-    void showConnectionProblem(const QString &text);
+    void showConnectionProblem(const QString &text, StatusKind kind = StatusKind::error);
 
     MongoQueryFooterView *m_footer;
     MongoQueryFooterView::State m_state;

@@ -88,7 +88,7 @@ TEST_F(CollectionTab, FillsOnceItsOwnConnectionIsOpen)
     other.insertOrders("orders", 7);
     connectTo(other);
     show(TabKind::collection({ "shop", "orders" }));
-    EXPECT_EQ(range(), withWarningSign("Not a Mongo connection"));
+    EXPECT_EQ(range(), "Not connected");
 
     connectTo(server);
     finish();

@@ -77,7 +77,8 @@ protected:
 
 TEST_F(MongoQueryTab, RunsTheSelectionOrAllInThePickedDatabase)
 {
-    server.insert("orders", R"([{"archived": true}])", "zarchive");
+    server.insert("orders", R"([{"archived": true}])", "archive");
+    server.setReply("listDatabases", R"({"ok": 1, "databases": [{"name": "archive"}, {"name": "shop"}]})");
     open({});
     EXPECT_EQ(saved().currentDatabase, "shop");
     run("db.orders.find({ total: { $gt: 20 } })");
@@ -85,8 +86,8 @@ TEST_F(MongoQueryTab, RunsTheSelectionOrAllInThePickedDatabase)
     EXPECT_EQ(status(), "");
     savePictures(&contents, "mongo-query");
 
-    pick("zarchive");
-    EXPECT_EQ(saved().currentDatabase, "zarchive");
+    pick("archive");
+    EXPECT_EQ(saved().currentDatabase, "archive");
     tab().editor().setText("nonsense\ndb.orders.find()");
     QTest::keyClick(find<QPlainTextEdit>("queryText"), Qt::Key_Home, Qt::ShiftModifier);
     dispatchCommand(Command::executeQuery);
@@ -233,7 +234,7 @@ TEST_F(MongoQueryTab, ARestoredTabKeepsItsDatabaseAndFillsOnConnecting)
 {
     show(TabKind::mongoQuery(), MongoQueryPayload { "db.orders.find()", 3, 0, "gone" });
     EXPECT_EQ(tab().editor().caret(), 3);
-    EXPECT_EQ(status(), "Not a Mongo connection");
+    EXPECT_EQ(status(), "Not connected");
 
     connectTo(server);
     awaitDatabases();
