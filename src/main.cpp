@@ -8,6 +8,9 @@
 
 int main(int argc, char **argv)
 {
+    // It would lead every PostgreSQL connection through a socket to another server.
+    qunsetenv("PGHOSTADDR");
+
     QApplication application(argc, argv);
     QApplication::setApplicationName("Brindle");
     QApplication::setApplicationVersion(BRINDLE_VERSION);
