@@ -45,12 +45,6 @@ void TabsCoordinator::openTab(const TabKind &kind, bool preview, const std::opti
         changeActiveSet(open);
 }
 
-void TabsCoordinator::openQueryTab()
-{
-    if (requireConnection())
-        openTab(m_queryKind(*activeConnectionId()));
-}
-
 void TabsCoordinator::addTab(TabModel tab)
 {
     changeActiveSet([&tab](TabSet &set) {
@@ -119,7 +113,7 @@ void TabsCoordinator::activateConnection(QUuid id)
     const bool isNew = !m_registry.tabSet(id);
     m_registry.activate(id);
     if (isNew)
-        m_registry.sets[id].open({ .connectionId = id, .kind = m_queryKind(id) });
+        m_registry.sets[id].open({ .connectionId = id, .kind = TabKind::sql() });
     notifications().post(brindleTabsDidChange);
 }
 

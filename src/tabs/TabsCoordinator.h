@@ -14,17 +14,11 @@ class TabsCoordinator final : public QObject {
     Q_OBJECT
 public:
     using CloseGuard = std::function<QCoro::Task<bool>(QUuid tabId)>;
-    using QueryKind = std::function<TabKind(QUuid connectionId)>;
 
     using QObject::QObject;
 
     /// Is asked before a tab is closed or a preview is replaced; after a no, nothing happens.
     void setCloseGuard(CloseGuard mayClose) { m_mayClose = std::move(mayClose); }
-
-    /// Says in which kind of tab a connection is queried. Without it that is SQL.
-    void setQueryKind(QueryKind queryKind) { m_queryKind = std::move(queryKind); }
-    /// Requires a connection. An empty tab for its queries.
-    void openQueryTab();
 
     const TabRegistry &registry() const { return m_registry; }
     std::optional<QUuid> activeConnectionId() const { return m_registry.activeConnectionId; }
@@ -62,7 +56,7 @@ public:
     /// Before saving: brings the announced changes into the registry.
     void collectPayloads() { emit payloadsWanted(); }
 
-    /// Shows the connection's tabs; one that is new gets a query tab.
+    /// Shows the connection's tabs; one that is new gets an SQL tab.
     void activateConnection(QUuid id);
     /// For a deleted connection: its tabs go unasked, since their edits have nowhere left to go.
     void forgetConnection(QUuid id);
@@ -82,5 +76,4 @@ private:
 
     TabRegistry m_registry;
     CloseGuard m_mayClose;
-    QueryKind m_queryKind = [](QUuid) { return TabKind::sql(); };
 };

@@ -7,12 +7,10 @@
 #include "support/MongoServer.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "tabcontent/mongo/SchemaMapCardView.h"
-#include "ui/Commands.h"
 #include "ui/controls/SegmentedPicker.h"
 
 #include <QApplication>
 #include <QComboBox>
-#include <QToolButton>
 
 namespace {
 
@@ -109,26 +107,14 @@ TEST_F(MongoWindow, LeadsFromACollectionToAQueryThatIsStillThereAfterARestart)
     quit();
 }
 
-TEST_F(MongoWindow, EachNewTabTakesItsQueriesAndAnSQLTabSaysWhereTheyAreRun)
+TEST_F(MongoWindow, TheFirstTabSaysWhereQueriesAreRun)
 {
     start();
     connectTo("Shop");
     activate();
-    const auto showsAfterRun = [this](const QString &text) {
-        write("db.orders.find().limit(2)");
-        press("Ctrl+Return");
-        return shows(text);
-    };
-    const auto hasDatabase = [this] { return inTab<QComboBox>() && inTab<QComboBox>()->currentText() == "shop"; };
-    ASSERT_TRUE(eventually(hasDatabase));
-    EXPECT_TRUE(showsAfterRun("2 rows"));
-    press("Ctrl+T");
-    ASSERT_TRUE(eventually(hasDatabase));
-    QTest::mouseClick(window->findChild<QToolButton *>("newTab"), Qt::LeftButton);
-    ASSERT_TRUE(eventually(hasDatabase));
-
-    dispatchCommand(Command::switchToSQL);
-    EXPECT_TRUE(showsAfterRun("For a MongoDB query tab, click “SQL” in the toolbar."));
+    QTest::keyClicks(inTab<QPlainTextEdit>(), "db.orders.find()");
+    press("Ctrl+Return");
+    EXPECT_TRUE(eventually([this] { return shows("For a MongoDB query tab, click “SQL” in the toolbar."); }));
 }
 
 TEST_F(MongoWindow, TheDiagramIsAMapWhoseCardsOpenTheirCollections)

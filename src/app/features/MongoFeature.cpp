@@ -10,12 +10,6 @@ void addMongoTabs(Services &services, MainWindowController &window)
     services.tabFactory.add<MongoCollectionTabViewController>(TabKind::Type::collection);
     services.tabFactory.add<SchemaMapTabViewController>(TabKind::Type::schemaMap);
 
-    services.tabs.setQueryKind([&services](const QUuid &connectionId) {
-        const auto saved = services.connections.connection(connectionId);
-        const auto &connection = saved ? saved : services.connections.activeConnection();
-        return connection && connection->type == DatabaseType::mongodb ? TabKind::mongoQuery() : TabKind::sql();
-    });
-
     notifications().observe(brindleBrowseCollection, &window, [&services](const BrowseCollectionRequest &request) {
         services.tabs.openTab(TabKind::collection({ request.database, request.name }), request.isPreview);
     });

@@ -10,14 +10,15 @@ namespace {
 
 enum Segment { query, diagram, drift, notebook };
 
-void openTab(Segment segment, TabsCoordinator &tabs, bool isMongo)
+TabKind kindFor(Segment segment, bool isMongo)
 {
     switch (segment) {
-    case query: return tabs.openQueryTab();
-    case diagram: return tabs.openTab(isMongo ? TabKind::schemaMap() : TabKind::erd());
-    case drift: return tabs.openTab(TabKind::drift());
-    case notebook: return tabs.openTab(TabKind::notebook(QUuid::createUuid()));
+    case query: return isMongo ? TabKind::mongoQuery() : TabKind::sql();
+    case diagram: return isMongo ? TabKind::schemaMap() : TabKind::erd();
+    case drift: return TabKind::drift();
+    case notebook: return TabKind::notebook(QUuid::createUuid());
     }
+    Q_UNREACHABLE();
 }
 
 }
@@ -41,7 +42,7 @@ QWidget *makeOpenTabPicker(const ConnectionManager &connections, TabsCoordinator
             showAlert(picker, "Drift not available",
                       "Drift v1 supports SQL engines only. MongoDB drift detection is on the roadmap.");
         } else {
-            openTab(Segment(segment), tabs, isMongo);
+            tabs.openTab(kindFor(Segment(segment), isMongo));
         }
     });
     return picker;
