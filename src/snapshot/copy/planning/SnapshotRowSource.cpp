@@ -7,7 +7,7 @@
 
 namespace {
 
-void appendRows(QList<SnapshotRow> &rows, const QueryResult &result)
+QList<SnapshotRow> rowsOf(const QueryResult &result)
 {
     const auto answer = std::make_shared<SnapshotRow::Answer>(SnapshotRow::Answer { .rows = result.rows });
     for (const ColumnInfo &column : result.columns) {
@@ -15,37 +15,11 @@ void appendRows(QList<SnapshotRow> &rows, const QueryResult &result)
             throw DatabaseError::unsupportedOperation("Snapshot source returned the column " + column.name + " twice");
         answer->columnsByName.insert(column.name, column.position);
     }
-    rows.reserve(rows.size() + result.rows->count());
+    QList<SnapshotRow> rows;
+    rows.reserve(result.rows->count());
     for (qsizetype row = 0; row < result.rows->count(); ++row)
         rows.emplaceBack(answer, row);
-}
-
-QList<SnapshotRow> rowsOf(const QList<QueryResult> &portions)
-{
-    QList<SnapshotRow> rows;
-    for (const QueryResult &portion : portions)
-        appendRows(rows, portion);
     return rows;
-}
-
-QSet<SnapshotTableID> tablesIn(const QList<QueryResult> &portions)
-{
-    QSet<SnapshotTableID> tables;
-    for (const QueryResult &portion : portions)
-        tables += tablesIn(portion);
-    return tables;
-}
-
-/// How many rows like these make a portion that arrives in good time.
-qsizetype nextPortion(const QueryResult &last)
-{
-    constexpr qint64 portionSize = 4'000'000;
-    constexpr qsizetype mostRows = 10'000;
-    const QList<SnapshotRow> rows = rowsOf({ last });
-    qint64 size = 1;
-    for (const SnapshotRow &row : rows)
-        size += row.size();
-    return std::clamp<qsizetype>(portionSize * rows.size() / size, 1, mostRows);
 }
 
 }
@@ -65,7 +39,7 @@ QSet<SnapshotTableID> SnapshotRowSource::fetchHeirsHolding(const TableInfo &tabl
 
 QSet<SnapshotTableID> SnapshotRowSource::fetchRestrictedTables(const std::stop_token &stop) const
 {
-    return tablesIn(query(restrictedTablesSQL(), stop));
+    return tablesIn(blockFor(query(restrictedTablesSQL(), stop)));
 }
 
 QList<QList<SnapshotRow>> SnapshotRowSource::fetchRowBatches(const TableInfo &table, const SnapshotLookups &lookups,
@@ -75,7 +49,7 @@ QList<QList<SnapshotRow>> SnapshotRowSource::fetchRowBatches(const TableInfo &ta
     QList<QList<SnapshotRow>> rowsByGroup(lookups.groups.size());
     for (qsizetype start = 0; start < lookups.groups.size() && totalLimit > 0; start += m_batchSize) {
         const SnapshotLookups batch { lookups.columns, lookups.groups.mid(start, m_batchSize) };
-        const QList<SnapshotRow> rows = fetchBatch(table, batch, groupLimit, totalLimit, stop);
+        const QList<SnapshotRow> rows = rowsOf(fetchBatch(table, batch, groupLimit, totalLimit, stop));
         const QString groupColumn = snapshotGroupColumn;
         for (const SnapshotRow &row : rows) {
             const DatabaseValue group = row.value(groupColumn);
@@ -90,22 +64,21 @@ QList<QList<SnapshotRow>> SnapshotRowSource::fetchRowBatches(const TableInfo &ta
 }
 
 /// Where all groups together stay below the limit of one, none needs limiting, and the cheap question was enough.
-QList<SnapshotRow> SnapshotRowSource::fetchBatch(const TableInfo &table, const SnapshotLookups &batch,
-                                                 std::optional<qint64> groupLimit, qint64 totalLimit,
-                                                 const std::stop_token &stop) const
+QueryResult SnapshotRowSource::fetchBatch(const TableInfo &table, const SnapshotLookups &batch,
+                                          std::optional<qint64> groupLimit, qint64 totalLimit,
+                                          const std::stop_token &stop) const
 {
     const qint64 limit = std::min(groupLimit.value_or(totalLimit), totalLimit);
-    const QList<SnapshotRow> together = rowsOf(read(table, lookupSQL(table, batch, limit), stop));
-    if (together.size() != groupLimit)
+    const QueryResult together = read(table, lookupSQL(table, batch, limit), stop);
+    if (together.rows->count() != groupLimit)
         return together;
-    return rowsOf(read(table, batchSelectSQL(table, batch, *groupLimit, totalLimit), stop));
+    return read(table, batchSelectSQL(table, batch, *groupLimit, totalLimit), stop);
 }
 
-SnapshotRowSource::Portions SnapshotRowSource::read(const TableInfo &table, const QString &sql,
-                                                    const std::stop_token &stop) const
+QueryResult SnapshotRowSource::read(const TableInfo &table, const QString &sql, const std::stop_token &stop) const
 {
     try {
-        return query(sql, stop);
+        return blockFor(query(sql, stop));
     } catch (const DatabaseError &error) {
         // Of a time limit or a lock, the server does not say which table it met.
         if (error.kind() == DatabaseError::Kind::queryFailed)
@@ -114,28 +87,15 @@ SnapshotRowSource::Portions SnapshotRowSource::read(const TableInfo &table, cons
     }
 }
 
-QList<QueryResult> SQLSnapshotRowSource::query(const QString &sql, const std::stop_token &stop) const
+QFuture<QueryResult> SQLSnapshotRowSource::query(const QString &sql, const std::stop_token &stop) const
 {
     auto *engine = dynamic_cast<PostgreSQLEngine *>(m_engine.get());
     if (!engine)
         throw DatabaseError::unsupportedOperation("Local Snapshot planning currently supports PostgreSQL only");
-    return { blockFor(engine->executeReadOnlyPreservingNumerics(sql, stop)) };
+    return engine->executeReadOnlyPreservingNumerics(sql, stop);
 }
 
-QList<QueryResult> PostgreSQLSnapshotTransactionSource::query(const QString &sql, const std::stop_token &stop) const
+QFuture<QueryResult> PostgreSQLSnapshotTransactionSource::query(const QString &sql, const std::stop_token &stop) const
 {
-    // All rows are wanted, so the server shall not prefer a plan that only starts quickly.
-    blockFor(m_engine->executeCommand("SET LOCAL cursor_tuple_fraction = 1; CLOSE ALL; "
-                                      "DECLARE snapshot_rows NO SCROLL CURSOR FOR "
-                                          + sql,
-                                      stop));
-    QList<QueryResult> portions;
-    // The first tells how large the rows are.
-    for (qsizetype wanted = 10; portions.isEmpty() || portions.last().rows->count() == wanted;) {
-        if (!portions.isEmpty())
-            wanted = nextPortion(portions.last());
-        portions.append(blockFor(
-            m_engine->queryPreservingNumerics("FETCH " + QString::number(wanted) + " FROM snapshot_rows", stop)));
-    }
-    return portions;
+    return m_engine->queryPreservingNumerics(sql, stop);
 }

@@ -4,6 +4,7 @@
 #include "snapshot/copy/planning/SnapshotRow.h"
 #include "snapshot/copy/planning/SnapshotSQL.h"
 
+#include <QFuture>
 #include <stop_token>
 
 class PostgreSQLEngine;
@@ -33,14 +34,10 @@ protected:
     explicit SnapshotRowSource(int batchSize) : m_batchSize(std::max(batchSize, 1)) { }
 
 private:
-    using Portions = QList<QueryResult>;
-
-    QList<SnapshotRow> fetchBatch(const TableInfo &table, const SnapshotLookups &batch,
-                                  std::optional<qint64> groupLimit, qint64 totalLimit,
-                                  const std::stop_token &stop) const;
-    Portions read(const TableInfo &table, const QString &sql, const std::stop_token &stop) const;
-    /// At least one portion.
-    virtual Portions query(const QString &sql, const std::stop_token &stop) const = 0;
+    QueryResult fetchBatch(const TableInfo &table, const SnapshotLookups &batch, std::optional<qint64> groupLimit,
+                           qint64 totalLimit, const std::stop_token &stop) const;
+    QueryResult read(const TableInfo &table, const QString &sql, const std::stop_token &stop) const;
+    virtual QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const = 0;
 
     int m_batchSize;
 };
@@ -55,13 +52,12 @@ public:
     }
 
 private:
-    QList<QueryResult> query(const QString &sql, const std::stop_token &stop) const override;
+    QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const override;
 
     std::shared_ptr<SQLDatabaseEngine> m_engine;
 };
 
-/// All queries in the transaction that the caller has opened, so that they see one state of the database. Its time limit
-/// is for a portion, and so for the source's work rather than for a slow line or large documents.
+/// All queries in the transaction that the caller has opened, so that they see one state of the database.
 class PostgreSQLSnapshotTransactionSource final : public SnapshotRowSource {
 public:
     explicit PostgreSQLSnapshotTransactionSource(std::shared_ptr<PostgreSQLEngine> engine)
@@ -71,7 +67,7 @@ public:
     }
 
 private:
-    QList<QueryResult> query(const QString &sql, const std::stop_token &stop) const override;
+    QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const override;
 
     std::shared_ptr<PostgreSQLEngine> m_engine;
 };

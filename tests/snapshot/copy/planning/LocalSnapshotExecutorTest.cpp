@@ -208,19 +208,6 @@ TEST(LocalSnapshotExecutor, InsertsParentsFirstAndPassesCyclesThroughEmptyKeys)
               "1>2 2>3 3>4 4>5 5>6 6>7 7>8 8>9 9>9");
 }
 
-TEST(LocalSnapshotExecutor, LargeDocumentsArriveWhole)
-{
-    Copy copy("CREATE TABLE users (id int PRIMARY KEY);"
-              "CREATE TABLE scans (id int PRIMARY KEY, owner int REFERENCES users, page bytea)",
-              "INSERT INTO users VALUES (1); INSERT INTO scans "
-              "SELECT n, 1, convert_to(repeat(n || '-', CASE WHEN n % 20 = 3 THEN 200000 ELSE 100 END), 'UTF8') "
-              "FROM generate_series(1, 50) n");
-    const QString pages = "SELECT md5(string_agg(md5(page), '' ORDER BY id)) FROM scans";
-
-    EXPECT_EQ(copy.run(rowOf("users")).totalRows, 51);
-    EXPECT_EQ(copy.copied(pages), query(copy.source, pages));
-}
-
 TEST(LocalSnapshotExecutor, TheNextInsertGetsFreeNumbers)
 {
     Copy copy(
