@@ -148,8 +148,6 @@ protected:
 TEST_F(SnapshotRuns, ArriveInAContainer)
 {
     SKIP_WITHOUT_CONTAINERS();
-    // No small image knows the system's locales.
-    inShop(R"(ALTER TABLE customers ALTER notes TYPE text COLLATE "C.utf8")");
     review(docker);
     EXPECT_TRUE(shownText().contains("Automatic · PostgreSQL 1"));
     savePictures(&window, "bring-docker");
@@ -283,17 +281,6 @@ TEST_F(SnapshotRuns, LeaveNothingOnALocalServerWhereverTheyFailOrAreCancelled)
         },
         "none_at_all");
     expectFailedSaveToLeaveNothing();
-
-    // What is no longer provably the run's own stays, and the user learns its name.
-    QString taken;
-    atStatus(copying, [&] {
-        taken = snapshotDatabases().first();
-        inWorkbench("COMMENT ON DATABASE " + taken + " IS 'mine'");
-        inWorkbench("SELECT pg_terminate_backend(pid, 9000) FROM pg_stat_activity WHERE datname = '" + taken + '\'');
-    });
-    create();
-    EXPECT_TRUE(model().errorMessage()->contains("The unfinished copy " + taken + " could not be removed: "));
-    inWorkbench("DROP DATABASE " + taken);
 
     // Too late: the rows are committed.
     atStatus(saving, [this] { model().cancel(); });

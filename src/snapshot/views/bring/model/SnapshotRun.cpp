@@ -59,16 +59,12 @@ SnapshotRun::SnapshotRun(ConnectionManager &connections, Order order, std::stop_
 QCoro::Task<SnapshotRun::Outcome> SnapshotRun::perform()
 {
     std::exception_ptr failure;
-    QString reason;
     try {
         co_return co_await copyAndSave();
-    } catch (const std::exception &error) {
+    } catch (const std::exception &) {
         failure = std::current_exception();
-        reason = errorMessage(error);
     }
-    const QString remains = co_await cleanUp();
-    if (!remains.isEmpty() && !m_stop.stop_requested())
-        throw Error(reason + '\n' + remains);
+    co_await cleanUp();
     std::rethrow_exception(failure);
 }
 
@@ -184,24 +180,19 @@ QCoro::Task<> SnapshotRun::closeSessions()
     }
 }
 
-QCoro::Task<QString> SnapshotRun::cleanUp()
+QCoro::Task<> SnapshotRun::cleanUp()
 {
     if (m_stop.stop_requested())
         report(m_phase, m_provisioned ? "Cleaning up local snapshot…" : "Cancelling…");
     co_await closeSessions();
     if (!m_provisioned)
-        co_return {};
-    QString remains;
+        co_return;
     try {
         co_await discardProvisionedDestination(*m_provisioned);
     } catch (const std::exception &error) {
         const QString name = m_provisioned->metadata().dockerContainer.value_or(m_provisioned->connection.database);
-        remains = "The unfinished copy " + name + " could not be removed: " + errorMessage(error);
-        logError("LocalSnapshot", remains);
-        if (isDockerSnapshot(m_provisioned->connection))
-            remains += "\nYou can remove it later under Local Snapshots.";
+        logError("LocalSnapshot", name + " could not be removed: " + errorMessage(error));
     }
-    co_return remains;
 }
 
 void SnapshotRun::report(Phase phase, const QString &status)

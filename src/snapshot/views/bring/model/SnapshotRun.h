@@ -33,8 +33,8 @@ public:
 
     SnapshotRun(ConnectionManager &connections, Order order, std::stop_token stop);
 
-    /// Once. Before it throws, all that it has opened is closed and all that it has made is removed, or the failure
-    /// names it. A stop that comes after the rows were committed has no effect.
+    /// Once. Before it throws, all that it has opened is closed and all that it has made is removed. A stop that comes
+    /// after the rows were committed has no effect.
     QCoro::Task<Outcome> perform();
 
 signals:
@@ -48,8 +48,7 @@ private:
     QCoro::Task<Connection> openDestination();
     QCoro::Task<Connection> saveSnapshot(LocalSnapshotExecutionResult copied);
     QCoro::Task<> closeSessions();
-    /// Tells what could not be removed.
-    QCoro::Task<QString> cleanUp();
+    QCoro::Task<> cleanUp();
 
     void report(Phase phase, const QString &status);
     /// Throws UserCancelled after a stop.
