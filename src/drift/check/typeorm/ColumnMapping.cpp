@@ -98,12 +98,6 @@ std::optional<ParsedColumn> parseColumn(const Member &member, DatabaseType diale
         strategy = found->leadingString().value_or("increment");
         namedType = options[u"type"];
         usualType = strategy == u"uuid" ? "uuid" : "integer";
-    } else if (const Decorator *generated = member.decorator(u"Generated")) {
-        strategy = generated->leadingString().value_or("increment");
-        if (strategy == u"uuid") {
-            namedType = {};
-            usualType = "uuid";
-        }
     } else if (kind == u"VersionColumn") {
         usualType = "integer";
     } else if (kind.endsWith(u"DateColumn")) {

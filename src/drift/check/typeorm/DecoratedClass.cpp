@@ -20,8 +20,8 @@ QList<Decorator> takeDecorators(SourceTokens &tokens)
             tokens = tokens.subspan(3);
         if (startsWith(tokens, { u"(" })) {
             for (const SourceTokens argument : splitAt(tokens[0].children, u",")) {
-                if (const auto options = onlyOptions(argument))
-                    decorator.options = *options;
+                if (argument[0].isGroup('{'))
+                    decorator.options = SourceArguments(argument[0].children, u":");
                 else
                     decorator.arguments.append(argument);
             }
@@ -79,13 +79,6 @@ QList<Member> readMembers(SourceTokens body, const QString &fileName)
     return members;
 }
 
-}
-
-std::optional<SourceArguments> onlyOptions(SourceTokens value)
-{
-    const QList<SourceTokens> items = listItems(value);
-    return items.size() == 1 && items[0][0].isGroup('{') ? std::optional(SourceArguments(items[0][0].children, u":"))
-                                                         : std::nullopt;
 }
 
 const Decorator *Decorated::decorator(QStringView decoratorName) const

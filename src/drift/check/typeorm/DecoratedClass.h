@@ -14,9 +14,6 @@ struct Decorator {
     std::optional<QString> leadingString() const { return stringValue(arguments.value(0)); }
 };
 
-/// Of `{ … }`, or of a list with only that in it, as programs that write entities prefer; nothing for anything else.
-std::optional<SourceArguments> onlyOptions(SourceTokens value);
-
 struct Decorated {
     /// Null when it has none of this name.
     const Decorator *decorator(QStringView decoratorName) const;

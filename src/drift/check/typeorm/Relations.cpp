@@ -13,11 +13,9 @@ constexpr auto manyToMany = "many-to-many relation";
 const ParsedEntity &targetOf(const Member &member, const Decorator &relation, const EntitiesByName &entities,
                              const QString &kind)
 {
-    // `() => User` or 'User'
-    const SourceTokens named = relation.arguments.value(0);
-    const bool isArrow = named.size() > 2 && named[named.size() - 2].is(u"=>");
-    const ParsedEntity *target
-        = entities.value(isArrow ? named.back().text.toString() : stringValue(named).value_or(""));
+    const SourceTokens arrow = relation.arguments.value(0);
+    const bool isArrow = arrow.size() > 2 && arrow[arrow.size() - 2].is(u"=>");
+    const ParsedEntity *target = isArrow ? entities.value(arrow.back().text.toString()) : nullptr;
     if (!target)
         throw refusal("cannot resolve the target entity for a " + kind + " in " + member.fileName + '.');
     if (member.name.isEmpty())
@@ -87,11 +85,10 @@ void addRelation(ParsedEntity &entity, const Member &member, const Decorator &re
 
 SourceArguments joinColumnOptions(const Member &member, const SourceArguments &joinTable, const QString &key)
 {
-    const SourceTokens value = joinTable.has(key) ? joinTable[key] : joinTable[QString(key + 's')];
-    const auto written = value.empty() ? SourceArguments() : onlyOptions(value);
-    if (!written)
+    const SourceTokens value = joinTable[key];
+    if (joinTable.has(QString(key + 's')) || (!value.empty() && !value[0].isGroup('{')))
         throw refusal("does not yet model composite many-to-many join columns safely in " + member.fileName + '.');
-    const SourceArguments &options = *written;
+    const SourceArguments options(value.empty() ? SourceTokens() : value[0].children, u":");
     if (options.has(u"name") && !stringValue(options[u"name"]))
         throw notModelled("computed arguments of @JoinTable", member.fileName);
     return options;
@@ -112,33 +109,26 @@ TableInfo junctionTable(const ParsedEntity &owner, const Member &member, const D
         throw refusal("does not yet model schema/database-qualified @JoinTable metadata safely in " + member.fileName
                       + '.');
 
+    const QString property = owner.declaration.name + '.' + member.name;
     TableInfo table { .name = junctionName(owner, member, target), .schema = owner.table.schema };
-    QStringList names;
-    QList<const ColumnDefinition *> referencedColumns;
     for (const auto &[side, key] : { std::pair { &owner, "joinColumn" }, { &target, "inverseJoinColumn" } }) {
         const SourceArguments joinColumn = joinColumnOptions(member, options, key);
         const ColumnDefinition *referenced = side->columnOf(referencedProperty(joinColumn, *side));
         if (!referenced)
-            throw refusal("cannot resolve single-column primary/referenced keys for " + owner.declaration.name + '.'
-                          + member.name + '.');
-        names << stringValue(joinColumn[u"name"]).value_or(camelCased(side->table.name + '_' + referenced->name));
-        referencedColumns << referenced;
-    }
-    // As in a relation of an entity with itself.
-    if (names[0] == names[1])
-        names = { names[0] + "_1", names[1] + "_2" };
-
-    for (int position = 0; position < 2; ++position) {
-        const QString &name = names[position];
-        const ColumnDefinition &referenced = *referencedColumns[position];
+            throw refusal("cannot resolve single-column primary/referenced keys for " + property + '.');
+        const QString name
+            = stringValue(joinColumn[u"name"]).value_or(camelCased(side->table.name + '_' + referenced->name));
+        if (table.column(name))
+            throw refusal("cannot safely infer duplicate junction column names for " + property
+                          + "; specify distinct joinColumn names.");
         table.columns.append({ .name = name,
-                               .dataType = referenced.dataType,
+                               .dataType = referenced->dataType,
                                .isNullable = false,
                                .isPrimaryKey = true,
-                               .position = position });
+                               .position = int(table.columns.size()) });
         table.indexes.append({ table.name + '_' + name + "_idx", { name }, false, "btree" });
         if (makesForeignKeys(relation))
-            table.foreignKeys.append(foreignKey(table, name, (position == 0 ? owner : target).table, referenced.name));
+            table.foreignKeys.append(foreignKey(table, name, side->table, referenced->name));
     }
     return table;
 }

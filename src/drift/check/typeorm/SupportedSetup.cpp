@@ -34,6 +34,7 @@ bool isComputed(const Decorator &decorator)
 QString unsupportedFeature(const Decorator &decorator)
 {
     static const QHash<QStringView, QString> features {
+        { u"Generated", "@Generated columns" },
         { u"ForeignKey", "standalone @ForeignKey decorators" },
         { u"Tree", "tree-entity metadata" },
         { u"TreeParent", "tree-entity metadata" },

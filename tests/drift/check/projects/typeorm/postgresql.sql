@@ -11,7 +11,7 @@ CREATE INDEX "IDX_355317027e4afe162299a694bc" ON "blog_post" ("created_at") ;
 CREATE INDEX "IDX_735788cfe897575503ea9517df" ON "blog_post" ("writtenById") ;
 CREATE INDEX "by_rank" ON "blog_post" ("rank", "created_at") ;
 CREATE UNIQUE INDEX "IDX_14e22f4b6bac0971f9d3db0df9" ON "blog_post" ("writtenById", "title") ;
-CREATE TABLE "vote" ("postId" integer NOT NULL, "voterEmail" character varying NOT NULL, "receipt" uuid NOT NULL DEFAULT uuid_generate_v4(), CONSTRAINT "PK_f498be2689ecdb914ab843dbdbb" PRIMARY KEY ("postId", "voterEmail"));
+CREATE TABLE "vote" ("postId" integer NOT NULL, "voterEmail" character varying NOT NULL, CONSTRAINT "PK_f498be2689ecdb914ab843dbdbb" PRIMARY KEY ("postId", "voterEmail"));
 CREATE TABLE "users_granted_roles_api_role" ("usersId" uuid NOT NULL, "apiRoleRoleCode" character varying(20) NOT NULL, CONSTRAINT "PK_053be01d558efa87def5abab555" PRIMARY KEY ("usersId", "apiRoleRoleCode"));
 CREATE INDEX "IDX_45609cec2e7e1c65045d08b7ad" ON "users_granted_roles_api_role" ("usersId") ;
 CREATE INDEX "IDX_a3bea9d750567347ef02680693" ON "users_granted_roles_api_role" ("apiRoleRoleCode") ;
@@ -33,9 +33,4 @@ ALTER TABLE "profile_wishes" ADD CONSTRAINT "FK_059fa77b2e0f34342c1a840e2a3" FOR
 ALTER TABLE "profile_wishes" ADD CONSTRAINT "FK_313c351fd5e7e5cc0ddb5d22ce0" FOREIGN KEY ("apiRoleRoleCode") REFERENCES "api_role"("role_code") ON DELETE CASCADE ON UPDATE CASCADE;
 ALTER TABLE "blog_post_tags_tag" ADD CONSTRAINT "FK_bf05feace838b79c501de1af846" FOREIGN KEY ("blogPostId") REFERENCES "blog_post"("id") ON DELETE CASCADE ON UPDATE CASCADE;
 ALTER TABLE "blog_post_tags_tag" ADD CONSTRAINT "FK_90bd0ea937555c1536bb633ff3a" FOREIGN KEY ("tagId") REFERENCES "tag"("id") ON DELETE CASCADE ON UPDATE CASCADE;
-CREATE TABLE "tag_related_tag" ("tagId_1" integer NOT NULL, "tagId_2" integer NOT NULL, CONSTRAINT "PK_cf82859acfce93ceaeb4dcf92fd" PRIMARY KEY ("tagId_1", "tagId_2"));
-CREATE INDEX "IDX_7a900dd1ed333a13dd10ac8685" ON "tag_related_tag" ("tagId_1");
-CREATE INDEX "IDX_ceba98b2af048bfb8f0d321f8e" ON "tag_related_tag" ("tagId_2");
-ALTER TABLE "tag_related_tag" ADD CONSTRAINT "FK_7a900dd1ed333a13dd10ac86850" FOREIGN KEY ("tagId_1") REFERENCES "tag"("id") ON DELETE CASCADE ON UPDATE CASCADE;
-ALTER TABLE "tag_related_tag" ADD CONSTRAINT "FK_ceba98b2af048bfb8f0d321f8eb" FOREIGN KEY ("tagId_2") REFERENCES "tag"("id") ON DELETE CASCADE ON UPDATE CASCADE;
 CREATE INDEX made_by_hand ON blog_post (lower(title));

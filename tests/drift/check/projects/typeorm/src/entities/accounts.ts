@@ -59,7 +59,7 @@ export class Profile {
     @PrimaryGeneratedColumn('increment', { type: 'integer' })
     id!: number;
 
-    @JoinColumn([{ name: 'user_id', referencedColumnName: 'id' }])
+    @JoinColumn({ name: 'user_id' })
     @OneToOne(() => User, { nullable: false, onDelete: 'CASCADE' })
     user!: User;
 
@@ -68,7 +68,7 @@ export class Profile {
     balance!: string;
 
     @ManyToMany(() => APIRole)
-    @JoinTable({ name: 'profile_wishes', joinColumns: [{ name: 'profile' }] })
+    @JoinTable({ name: 'profile_wishes', joinColumn: { name: 'profile' } })
     wishes!: APIRole[];
 }
 

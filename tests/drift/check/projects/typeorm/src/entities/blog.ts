@@ -1,12 +1,11 @@
-import { Column, Entity, Generated, Index, JoinColumn, JoinTable, ManyToMany, ManyToOne, PrimaryColumn } from 'typeorm'
+import { Column, Entity, Index, JoinColumn, JoinTable, ManyToMany, ManyToOne, PrimaryColumn } from 'typeorm'
 import { BaseEntity, Content } from '../base'
 import { Legacy, User } from './accounts'
 
 @Entity()
 export class Tag extends BaseEntity {
     @Column() label!: string
-    @ManyToOne('Tag') parent?: Tag
-    @ManyToMany(() => Tag) @JoinTable() related!: Tag[]
+    @ManyToOne((type) => Tag) parent?: Tag
 }
 
 @Index(['written_by', 'title'], { unique: true })
@@ -59,7 +58,6 @@ export class BlogPost extends Content {
 export class Vote {
     @PrimaryColumn() postId!: number
     @PrimaryColumn() voterEmail!: string
-    @Column() @Generated('uuid') receipt!: string
 
     @ManyToOne(() => BlogPost)
     post!: BlogPost
