@@ -11,8 +11,6 @@
 #include "platform/Keychain.h"
 #include "platform/Log.h"
 
-#include <QCoroSignal>
-
 ConnectionManager::ConnectionManager(const std::optional<QString> &storagePath, QObject *parent)
     : QObject(parent),
       m_file(storagePath ? *storagePath : applicationSupportFolder() + "/connections.json", "ConnectionManager"),
@@ -78,10 +76,8 @@ void ConnectionManager::saveTimeOfConnect(const Connection &connection)
 
 QCoro::Task<> ConnectionManager::removeConnection(Connection connection)
 {
-    while (m_pendingConnection && m_pendingConnection->id == connection.id) {
+    if (m_pendingConnection && m_pendingConnection->id == connection.id)
         stopConnecting();
-        co_await awaitFor(this, qCoro(this, &ConnectionManager::isConnectingChanged));
-    }
     if (m_activeConnection && m_activeConnection->id == connection.id) {
         if (!co_await awaitFor(this, confirmLeaving()))
             throw UserCancelled();
