@@ -4,11 +4,11 @@
 #include <QApplication>
 #include <csignal>
 
-// PAM and libssh2 lose a few bytes of their own; on Debian 13 so do GLib's proxy of an unlock prompt and Qt's call to the
+// PAM and libssh2 lose a few bytes of their own; on Debian 13 so do GLib's proxies and Qt's call to the
 // desktop portal.
 extern "C" const char *__lsan_default_suppressions()
 {
-    return "leak:libpam\nleak:pam_\nleak:libssh2\nleak:g_malloc0\nleak:QGenericUnixServices\n";
+    return "leak:libpam\nleak:pam_\nleak:libssh2\nleak:g_malloc0\nleak:g_realloc\nleak:QGenericUnixServices\n";
 }
 extern "C" const char *__ubsan_default_options() { return "print_stacktrace=1"; }
 

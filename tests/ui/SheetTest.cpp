@@ -140,6 +140,7 @@ TEST_F(Sheets, ClosingTheWindowAnswersAQuestionLikeEscapeAndKeepsWhatWasTyped)
     EXPECT_EQ(answers.count(), 1);
     showAndActivate(&window, 700, 500);
     EXPECT_EQ(frontSheet(), form);
+    press(Qt::Key_End); // newer versions of Qt select the text when the focus comes back
     press(Qt::Key_Y);
     EXPECT_EQ(field->text(), "xy");
 }
