@@ -51,10 +51,12 @@ namespace ContainerEngine {
 
 bool canRun()
 {
-    // Root within another container often may not.
-    static const bool mayMakeNamespaces
-        = QProcess::execute("unshare", { "--mount", "--net", "--pid", "--fork", "true" }) == 0;
-    return mayMakeNamespaces;
+    // Root within another container often may not make namespaces. In a chroot, what is run in a container or copied
+    // into it would end up in the system around the chroot.
+    static const bool can = QProcess::execute("unshare", { "--mount", "--net", "--pid", "--fork", "true" }) == 0
+        && QProcess::execute("sh", { "-c", "r='stat -c %d:%i /'; [ $($r) = $(nsenter --mount=/proc/self/ns/mnt $r) ]" })
+            == 0;
+    return can;
 }
 
 void use()
