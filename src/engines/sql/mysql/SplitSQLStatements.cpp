@@ -10,52 +10,80 @@ public:
     /// Takes the next token; comments are left out.
     void read(const SQLToken &token)
     {
-        const SQLToken previous = std::exchange(m_previous, token);
+        m_beforePrevious = std::exchange(m_previous, std::exchange(m_token, token));
         if (m_kind == Kind::unknown)
-            m_kind = kindAfter(previous);
+            m_kind = kindSoFar();
         // In NEW.end and the like they are names.
-        else if (m_kind == Kind::definesRoutine && !previous.isSymbol('.'))
-            followBlocks(previous);
+        if (m_kind == Kind::holdsStatements && !m_previous.isSymbol('.'))
+            followBlocks();
     }
 
     bool isInBlock() const { return !m_openBlocks.isEmpty(); }
 
 private:
-    enum class Kind { unknown, definesRoutine, other };
-    enum class Block { begin, caseOf };
+    enum class Kind { unknown, holdsStatements, other };
+    enum class Block {
+        /// BEGIN, IF … THEN and most loops, which end behind a semicolon.
+        statements,
+        /// CASE and REPEAT … UNTIL, which may end behind a value.
+        endsAnywhere,
+        /// From WHEN or ELSEIF to its THEN.
+        condition,
+    };
 
-    Kind kindAfter(const SQLToken &previous) const
+    Kind kindSoFar()
     {
-        const SQLToken &token = m_previous;
-        if (previous.text.isEmpty())
-            return token.isAnyWord({ u"CREATE", u"ALTER" }) ? Kind::unknown : Kind::other;
-        if (token.isAnyWord({ u"PROCEDURE", u"FUNCTION", u"TRIGGER", u"EVENT", u"PACKAGE" }))
-            return Kind::definesRoutine;
-        const bool isOfDefiner = token.kind != SQLToken::Kind::word || previous.isSymbol('=') || previous.isSymbol('@');
-        const bool leavesOpen = isOfDefiner || token.isAnyWord({ u"OR", u"REPLACE", u"DEFINER", u"AGGREGATE" });
+        if (m_previous.text.isEmpty()) {
+            // MariaDB runs these outside of routines too.
+            if (m_token.isAnyWord({ u"IF", u"CASE", u"LOOP", u"WHILE", u"REPEAT", u"FOR" }))
+                return Kind::holdsStatements;
+            return m_token.isAnyWord({ u"CREATE", u"ALTER", u"BEGIN" }) ? Kind::unknown : Kind::other;
+        }
+        if (m_previous.isWord(u"BEGIN") && m_token.isWord(u"NOT")) {
+            m_openBlocks << Block::statements;
+            return Kind::holdsStatements;
+        }
+        if (m_token.isAnyWord({ u"PROCEDURE", u"FUNCTION", u"TRIGGER", u"EVENT", u"PACKAGE" }))
+            return Kind::holdsStatements;
+        const bool isOfDefiner
+            = m_token.kind != SQLToken::Kind::word || m_previous.isSymbol('=') || m_previous.isSymbol('@');
+        const bool leavesOpen = isOfDefiner || m_token.isAnyWord({ u"OR", u"REPLACE", u"DEFINER", u"AGGREGATE" });
         return leavesOpen ? Kind::unknown : Kind::other;
     }
 
-    void followBlocks(const SQLToken &previous)
+    void followBlocks()
     {
-        const SQLToken &token = m_previous;
-        // What an END closes shows only behind it: END IF and its like close what is not counted here.
-        if (m_endsBlock && !token.isAnyWord({ u"IF", u"LOOP", u"REPEAT", u"WHILE" }))
-            m_openBlocks.removeLast();
-        m_endsBlock = false;
-
-        if (token.isWord(u"BEGIN"))
-            m_openBlocks << Block::begin;
-        else if (token.isWord(u"CASE") && !previous.isWord(u"END"))
-            m_openBlocks << Block::caseOf;
-        else if (token.isWord(u"END") && isInBlock())
-            m_endsBlock = m_openBlocks.last() == Block::caseOf || previous.isSymbol(';') || previous.isWord(u"BEGIN");
+        const auto isIn = [this](Block block) { return isInBlock() && m_openBlocks.last() == block; };
+        if (m_token.isWord(u"END")) {
+            if (isIn(Block::endsAnywhere)
+                || (isIn(Block::statements) && (m_previous.isSymbol(';') || m_previous.isWord(u"BEGIN"))))
+                m_openBlocks.removeLast();
+        } else if (m_token.isWord(u"THEN")) {
+            // IF is a function too, but only the statement has a THEN of its own.
+            if (isIn(Block::condition))
+                m_openBlocks.removeLast();
+            else
+                m_openBlocks << Block::statements;
+        } else if (m_token.isAnyWord({ u"WHEN", u"ELSEIF" })) {
+            m_openBlocks << Block::condition;
+        } else if (m_token.isWord(u"BEGIN") && m_token.depth == 0) {
+            m_openBlocks << Block::statements;
+        } else if (m_token.isWord(u"IN") && m_beforePrevious.isWord(u"FOR")) {
+            m_openBlocks << Block::statements;
+        } else if (m_previous.isWord(u"END")) {
+            // These words say what has ended.
+        } else if (m_token.isAnyWord({ u"LOOP", u"WHILE" })) {
+            m_openBlocks << Block::statements;
+        } else if (m_token.isAnyWord({ u"CASE", u"REPEAT" })) {
+            m_openBlocks << Block::endsAnywhere;
+        } else if (m_token.isSymbol('(') && m_previous.isWord(u"REPEAT")) {
+            m_openBlocks.removeLast(); // the function
+        }
     }
 
     Kind m_kind = Kind::unknown;
-    SQLToken m_previous;
+    SQLToken m_token, m_previous, m_beforePrevious;
     QList<Block> m_openBlocks;
-    bool m_endsBlock = false;
 };
 
 }

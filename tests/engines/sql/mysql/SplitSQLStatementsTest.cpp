@@ -36,6 +36,19 @@ TEST(SplitSQLStatements, LeavesTheBodyOfARoutineWhole)
         "CREATE OR REPLACE TRIGGER t BEFORE INSERT ON s FOR EACH ROW l: BEGIN SET NEW.end = 1, NEW.begin = 2; END l",
         "ALTER EVENT e DO BEGIN DELETE FROM s; /* END; */ END",
         "CREATE PROCEDURE q() DELETE FROM s",
+        R"(CREATE TRIGGER IF NOT EXISTS t BEFORE INSERT ON s FOR EACH ROW
+           IF NOT IF(NEW.a, 0, 1) THEN SET NEW.b = REPEAT('b', 2); SET NEW.c = 1;
+           ELSEIF CASE NEW.a WHEN 1 THEN 0 END THEN SET NEW.b = IF(1, 2, 3);
+           ELSE SET NEW.b = 4; END IF)",
+        "CREATE EVENT e ON SCHEDULE EVERY 1 DAY DO CASE DAY(NOW()) WHEN 1 THEN DO 1; DO 2; ELSE DO 3; END CASE",
+        "CREATE PROCEDURE r() l: LOOP SET @a = 1; LEAVE l; END LOOP l",
+        "CREATE PROCEDURE r(a INT) WHILE a > 0 DO SET a = a - 1; SET @b = a; END WHILE",
+        "CREATE PROCEDURE r(a INT) REPEAT SET a = a - 1; UNTIL a < 0 END REPEAT",
+        "CREATE PROCEDURE r() BEGIN FOR i IN 1..3 DO SET @a = i; END FOR; INSERT INTO s (begin, end) VALUES (1, 2); "
+        "END",
+        "CREATE FUNCTION f(a INT) RETURNS INT RETURN IF(a, REPEAT('a', 2), CASE WHEN IF(a, 1, 2) THEN 3 END)",
+        "BEGIN NOT ATOMIC SET @a = 1; SET @b = 2; END",
+        "IF @a THEN SET @a = 1; SET @b = 2; END IF",
         "CREATE TABLE event (begin int, end int)",
         "BEGIN",
         "SELECT CASE 1 WHEN 1 THEN 2 END",
