@@ -135,7 +135,7 @@ template <typename Work> auto MongoEngine::onQueue(std::stop_token stop, Work wo
         });
         if (!answer) {
             releaseInBackground(std::exchange(m_link, std::make_shared<Link>(m_link->client.target())));
-            throw DatabaseError::queryCancelled();
+            throw DatabaseError::cancelUnconfirmed(false);
         }
         return std::move(*answer);
     });

@@ -13,8 +13,8 @@
 /// failures arrive as DatabaseError where the future is awaited.
 ///
 /// A stop drops a request that still waits and cancels a running one on the server; it then fails with
-/// `queryCancelled`, or with `cancelUnconfirmed` when the server was out of reach. Neither asking for a stop nor
-/// dropping the engine holds up the calling thread.
+/// `queryCancelled`, or with `cancelUnconfirmed` when the server did not say that it has ended. Neither asking for a
+/// stop nor dropping the engine holds up the calling thread.
 class DatabaseEngine : public std::enable_shared_from_this<DatabaseEngine> {
 public:
     virtual ~DatabaseEngine() = default;

@@ -39,10 +39,10 @@ DatabaseError DatabaseError::notConnected() { return { Kind::notConnected, "Not 
 
 DatabaseError DatabaseError::queryCancelled() { return { Kind::queryCancelled, "Query was cancelled" }; }
 
-DatabaseError DatabaseError::cancelUnconfirmed()
+DatabaseError DatabaseError::cancelUnconfirmed(bool isConnectionLost)
 {
     return { Kind::cancelUnconfirmed, "The server did not confirm the cancel, and may still carry out the query.",
-             adviceToReconnect };
+             isConnectionLost ? adviceToReconnect : "" };
 }
 
 DatabaseError DatabaseError::timeout() { return { Kind::timeout, "Operation timed out" }; }

@@ -26,7 +26,7 @@ public:
     static DatabaseError notConnected();
     static DatabaseError queryCancelled();
     /// Not what the user wanted, so no cancellation: the server may carry the statement out.
-    static DatabaseError cancelUnconfirmed();
+    static DatabaseError cancelUnconfirmed(bool isConnectionLost);
     static DatabaseError timeout();
 
     Kind kind() const { return m_kind; }

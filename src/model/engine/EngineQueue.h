@@ -27,8 +27,9 @@ public:
                 return job(token);
             } catch (const DatabaseError &error) {
                 if (token.stop_requested() && error.kind() == DatabaseError::Kind::connectionLost)
-                    throw DatabaseError::cancelUnconfirmed();
-                throwIfStopped(token);
+                    throw DatabaseError::cancelUnconfirmed(true);
+                if (error.kind() != DatabaseError::Kind::cancelUnconfirmed)
+                    throwIfStopped(token);
                 throw;
             } catch (...) {
                 throwIfStopped(token);

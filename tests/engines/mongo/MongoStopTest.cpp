@@ -23,6 +23,7 @@ template <typename T> QString promptFailureOf(QFuture<T> future)
 }
 
 const QString cancelled = "Query was cancelled";
+const QString unconfirmed = "The server did not confirm the cancel, and may still carry out the query.";
 
 }
 
@@ -55,7 +56,7 @@ TEST_F(MongoStop, FreesTheEngineAlsoWhenTheServerRefusesToKill)
     const auto running = start("db.c.find()", stop.get_token());
     ASSERT_TRUE(eventually([this] { return server.heldCount() == 1; }));
     stop.request_stop();
-    EXPECT_EQ(promptFailureOf(running), cancelled);
+    EXPECT_EQ(promptFailureOf(running), unconfirmed);
     EXPECT_EQ(table("db.c.countDocuments()"), "count:int64 | 0");
 }
 
@@ -91,7 +92,7 @@ TEST_F(MongoWithoutSessions, AnswersAndCanBeLeftBehind)
     const auto running = start("db.c.find()", stop.get_token());
     ASSERT_TRUE(eventually([this] { return server.heldCount() == 1; }));
     stop.request_stop();
-    EXPECT_EQ(promptFailureOf(running), cancelled);
+    EXPECT_EQ(promptFailureOf(running), unconfirmed);
     EXPECT_EQ(table("db.c.countDocuments()"), "count:int64 | 1");
 }
 
@@ -108,7 +109,7 @@ TEST_F(MongoFrozenServer, HoldsUpNeitherDisconnectingNorDroppingAnEngine)
 
     dropped.reset();
     EXPECT_EQ(promptFailureOf(engine->disconnect()), "");
-    EXPECT_EQ(promptFailureOf(running), cancelled);
+    EXPECT_EQ(promptFailureOf(running), unconfirmed);
     EXPECT_EQ(promptFailureOf(idle->disconnect()), "");
 }
 

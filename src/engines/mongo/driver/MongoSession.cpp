@@ -221,6 +221,8 @@ MongoDocuments MongoSession::drainCursor(mongoc_cursor_t *owned, const char *fai
 
 void MongoSession::fail(const char *prefix, const bson_error_t &error) const
 {
+    if (m_stop.stop_requested() && error.domain == MONGOC_ERROR_STREAM)
+        throw DatabaseError::cancelUnconfirmed(false);
     EngineQueue::throwIfStopped(m_stop);
     const bool isRefusal = error.domain == MONGOC_ERROR_QUERY || error.domain == MONGOC_ERROR_SERVER;
     throw DatabaseError::queryFailed(QString(prefix) + error.message, isRefusal ? QString::number(error.code) : "");

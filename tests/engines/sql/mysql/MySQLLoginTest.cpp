@@ -123,7 +123,7 @@ TEST(MySQLLogin, StopGivesUpTheConnectionWhenNoSecondOneCanBeOpened)
     const auto endless = engine->execute("SELECT SLEEP(600)", source.get_token());
     ASSERT_TRUE(eventually([&] { return secondsAsleep(database) > 0; }));
     source.request_stop();
-    EXPECT_EQ(failureOf([&] { wait(endless); }), DatabaseError::cancelUnconfirmed().message());
+    EXPECT_EQ(failureOf([&] { wait(endless); }), DatabaseError::cancelUnconfirmed(true).message());
 }
 
 TEST(MySQLLogin, TakesLocalhostForTCPAndReportsARefusalWithItsState)

@@ -216,7 +216,7 @@ TEST_F(PostgreSQLEngineTest, StopsEvenWhenTheCancelRequestCannotReachTheServer)
     const auto sleeping = connectedEngine(relayed)->execute("SELECT pg_sleep(600)", stop.get_token());
     ASSERT_TRUE(eventually([&] { return isSleeping(); }));
     stop.request_stop();
-    EXPECT_EQ(failureOf([&] { wait(sleeping); }), DatabaseError::cancelUnconfirmed().message());
+    EXPECT_EQ(failureOf([&] { wait(sleeping); }), DatabaseError::cancelUnconfirmed(true).message());
 }
 
 TEST_F(PostgreSQLEngineTest, ReportsALostConnectionUntilItIsOpenedAgain)
