@@ -76,8 +76,10 @@ void ConnectionManager::saveTimeOfConnect(const Connection &connection)
 
 QCoro::Task<> ConnectionManager::removeConnection(Connection connection)
 {
-    if (m_pendingConnection && m_pendingConnection->id == connection.id)
+    while (m_pendingConnection && m_pendingConnection->id == connection.id) {
         stopConnecting();
+        co_await awaitFor(this, m_connectEnd.future());
+    }
     if (m_activeConnection && m_activeConnection->id == connection.id) {
         if (!co_await awaitFor(this, confirmLeaving()))
             throw UserCancelled();
@@ -303,5 +305,9 @@ void ConnectionManager::setCurrentSchema(std::optional<SchemaInfo> schema)
 void ConnectionManager::setPendingConnection(std::optional<Connection> connection)
 {
     m_pendingConnection = std::move(connection);
+    if (isConnecting())
+        (m_connectEnd = {}).start();
+    else
+        m_connectEnd.finish();
     emit isConnectingChanged();
 }

@@ -5,6 +5,8 @@
 #include "platform/LatestRequest.h"
 #include "platform/json/JsonFile.h"
 
+#include <QPromise>
+
 /// What ending the active session would cut short.
 struct UnfinishedWork {
     QString connectionName;
@@ -48,8 +50,8 @@ public:
     void saveConnection(const Connection &connection);
     /// With its secrets.
     void deleteConnection(QUuid id);
-    /// What the user means by deleting: disconnects if it is the active one, deletes it, and has its tabs forgotten.
-    /// Throws UserCancelled when `confirmLeaving` says no.
+    /// What the user means by deleting: stops a connect to it, disconnects if it is the active one, deletes it, and has
+    /// its tabs forgotten. Throws UserCancelled when `confirmLeaving` says no.
     QCoro::Task<> removeConnection(Connection connection);
 
     /// As it was when it was connected. Present exactly when there is an engine.
@@ -143,4 +145,6 @@ private:
     bool m_isAskingToLeave = false;
     std::optional<Connection> m_pendingConnection;
     std::stop_source m_connectStop;
+    /// Finishes also when this object is destroyed.
+    QPromise<void> m_connectEnd;
 };

@@ -274,6 +274,37 @@ TEST_F(ActiveSession, RemovingTheActiveConnectionDisconnectsFirstAndHasItsTabsFo
     EXPECT_TRUE(ConnectionManager().connections().isEmpty());
 }
 
+TEST_F(ActiveSession, RemovingAConnectionEndsAReconnectToItFirst)
+{
+    const Connection active = save(sqliteFile());
+    ASSERT_EQ(failureToConnect(active), "");
+    MongoServer slow;
+    slow.holdBack("listDatabases");
+    TestDatabase edited = slow.database();
+    edited.connection.id = active.id;
+    auto connecting = m_manager.connect(save(edited));
+    ASSERT_TRUE(eventually([&] { return slow.heldCount() == 1; }));
+
+    wait(m_manager.removeConnection(edited.connection));
+    EXPECT_THROW(wait(std::move(connecting)), Error);
+    EXPECT_FALSE(m_manager.activeEngine());
+    EXPECT_TRUE(m_manager.connections().isEmpty());
+}
+
+TEST_F(ActiveSession, TheProgramMayEndWhileAConnectionIsBeingRemoved)
+{
+    MongoServer slow;
+    slow.holdBack("listDatabases");
+    auto manager = std::make_unique<ConnectionManager>();
+    const Connection connection = save(slow.database());
+    auto connecting = manager->connect(connection);
+    ASSERT_TRUE(eventually([&] { return slow.heldCount() == 1; }));
+    auto removing = manager->removeConnection(connection);
+    manager.reset();
+    EXPECT_THROW(wait(std::move(removing)), OwnerGone);
+    EXPECT_THROW(wait(std::move(connecting)), OwnerGone);
+}
+
 TEST_F(ActiveSession, ASnapshotThatCannotBeStartedOrDeletedStaysAsItIs)
 {
     const auto refuse = [](auto...) -> QCoro::Task<> {
