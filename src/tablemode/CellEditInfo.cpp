@@ -3,6 +3,18 @@
 #include "model/editing/PendingChanges.h"
 #include "platform/text/NumberText.h"
 
+#include <QRegularExpression>
+
+/// MySQL may make the date 0000-00-00 of it, and SQLite stores it as it is.
+static bool hasNoEmptyText(const QString &dataType)
+{
+    static const QRegularExpression pointOrSpanOfTime(
+        R"(\A(date|datetime|time|timetz|timestamp|timestamptz|year|interval)\b)",
+        QRegularExpression::CaseInsensitiveOption);
+    return DatabaseValue::parse("0", dataType).kind() != DatabaseValue::Kind::text
+        || pointOrSpanOfTime.match(dataType).hasMatch();
+}
+
 CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {
     const ColumnInfo &loaded = changes.columns()[column];
@@ -64,8 +76,7 @@ DatabaseValue CellEditInfo::valueOfText(const QString &text) const
     if (editor() == Editor::enumeration)
         return DatabaseValue::text(text);
     // An identifier that was looked at and left empty is still to be numbered by the server.
-    const bool takesNoEmptyText = DatabaseValue::parse("0", dataType).kind() != DatabaseValue::Kind::text;
-    if (isInNewRow && text.isEmpty() && takesNoEmptyText)
+    if (isInNewRow && text.isEmpty() && hasNoEmptyText(dataType))
         return DatabaseValue::null();
     if (reportedType) {
         const DatabaseValue value = DatabaseValue::parse(text, *reportedType);

@@ -128,6 +128,7 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         { "a new NOT NULL cell", cell("text", V::null(), false), { type("a") }, V::text("a") },
         { "a new NOT NULL Boolean", cell("bool", V::null(), false), { leaveAlone }, V::boolean(false) },
         { "a new identifier left empty", cellOfNewRow("integer"), { leaveAlone }, V::null() },
+        { "a new date left empty", cellOfNewRow("datetime(6)"), { leaveAlone }, V::null() },
         { "a new text left empty", cellOfNewRow("text"), { leaveAlone }, V::text("") },
         { "a generated value", generatedCell(), { type("x") }, V::boolean(true) },
         { "untouched fraction", cell("datetime(6)", moment), { leaveAlone }, moment },
