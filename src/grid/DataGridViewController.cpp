@@ -99,11 +99,49 @@ void DataGridViewController::showResult(const QueryResult &result, const QString
 
 void DataGridViewController::refreshResult(const QueryResult &result, const QString &sql)
 {
-    if (!queryResult() || queryResult()->columns != result.columns)
-        return showResult(result, sql);
-    const int topRow = sql == m_sql ? m_table->verticalScrollBar()->value() : 0;
-    setResult(result, sql);
-    m_table->verticalScrollBar()->setValue(topRow);
+    const std::optional<QueryResult> former = queryResult();
+    const bool isSameQuery = former && sql == m_sql;
+    const QModelIndex selected = m_table->currentIndex();
+    const int column = selected.column();
+    const qsizetype row = selected.isValid() && m_table->selectionModel()->hasSelection() ? rowOf(selected) : -1;
+    const int top = m_table->verticalScrollBar()->value(), left = m_table->horizontalScrollBar()->value();
+    if (former && former->columns == result.columns)
+        setResult(result, sql);
+    else
+        showResult(result, sql);
+    if (!isSameQuery)
+        return;
+    if (const QModelIndex current = row < 0 ? QModelIndex() : findAgain(*former, row, column); current.isValid())
+        m_table->showCell(current);
+    m_table->verticalScrollBar()->setValue(top);
+    m_table->horizontalScrollBar()->setValue(left);
+}
+
+QModelIndex DataGridViewController::findAgain(const QueryResult &former, qsizetype row, int column) const
+{
+    QStringList names;
+    for (const ColumnDefinition &definition : m_columnDefinitions.value_or(QList<ColumnDefinition>())) {
+        if (definition.isPrimaryKey)
+            names.append(definition.name);
+    }
+    if (names.isEmpty()) {
+        for (const ColumnInfo &each : former.columns)
+            names.append(each.name);
+    }
+    QList<std::pair<int, DatabaseValue>> wanted;
+    for (const QString &name : std::as_const(names)) {
+        const auto before = former.columnIndex(name), now = queryResult()->columnIndex(name);
+        if (!before || !now)
+            return {};
+        wanted.append({ *now, former.value(row, *before) });
+    }
+    for (qsizetype candidate = 0; candidate < queryResult()->rows->count(); ++candidate) {
+        const auto isThere
+            = [&](const auto &cell) { return cell.second == queryResult()->value(candidate, cell.first); };
+        if (std::ranges::all_of(wanted, isThere))
+            return indexOf(candidate, queryResult()->columnIndex(former.columns[column].name).value_or(0));
+    }
+    return {};
 }
 
 void DataGridViewController::clear()

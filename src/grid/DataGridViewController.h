@@ -41,11 +41,14 @@ public:
 
     /// Builds the columns anew. The sorts of a host stay; the grid's own stay only for the same query.
     void showResult(const QueryResult &result, const QString &sql);
-    /// Other rows for the same columns, which keep their order and widths. The same query keeps its scroll position.
+    /// Other rows for the same columns, which keep their order and widths. The same query keeps its scroll position and
+    /// its current row, which is found by the primary key among the column definitions, or else by all its values.
     void refreshResult(const QueryResult &result, const QString &sql);
     /// Also forgets the column definitions.
     void clear();
     const std::optional<QueryResult> &queryResult() const;
+    /// The query of that result.
+    const QString &sql() const { return m_sql; }
     /// Forgets what the user has clicked in the header, without telling `onSortChanged`.
     void resetSorts();
 
@@ -101,6 +104,7 @@ private:
     std::optional<ColumnDefinition> definitionOf(int column) const;
     qsizetype rowOf(const QModelIndex &index) const;
     QModelIndex indexOf(qsizetype row, int column) const;
+    QModelIndex findAgain(const QueryResult &former, qsizetype row, int column) const;
     void openCell(const QModelIndex &index);
     void sortByColumn(int column);
     void showMenu(const QModelIndex &index, const QPoint &globalPosition);

@@ -155,12 +155,13 @@ void TableModeViewController::loadTable(const TableInfo &table, std::shared_ptr<
                                         const QString &initialFilter)
 {
     m_hasReportedInteraction = false;
-    m_currentTab = TableViewTab::data;
     m_grid->clear();
     m_grid->resetSorts();
     m_pager->load(table, std::move(engine), initialFilter);
+    m_filterBar->setFilters(m_pager->query().filters);
     m_filterBar->setVisible(m_pager->query().filters.activeCount() > 0);
     showTable();
+    showTab(TableViewTab::data);
     m_footer->show();
 }
 
@@ -170,14 +171,11 @@ bool TableModeViewController::setEngine(std::shared_ptr<SQLDatabaseEngine> engin
         return false;
     m_pager->setEngine(std::move(engine), table);
     showTable();
+    showStructure();
     return true;
 }
 
-void TableModeViewController::refresh()
-{
-    m_rowEditor->open(std::nullopt); // it would go on showing the old values beside the new ones
-    m_pager->refresh();
-}
+void TableModeViewController::refresh() { m_pager->refresh(); }
 
 void TableModeViewController::strandRowEdits() { m_rowEditor->strand(); }
 
@@ -197,7 +195,7 @@ void TableModeViewController::showTable()
     QStringList columns;
     for (const ColumnDefinition &column : query.table.columns)
         columns.append(column.name);
-    m_filterBar->setState(query.filters, columns);
+    m_filterBar->setColumns(columns);
 
     const bool canBringToLocal = onBringRowToLocal && query.databaseType == DatabaseType::postgresql
         && !query.table.isView() && !query.table.primaryKeyColumns().isEmpty();
@@ -205,20 +203,29 @@ void TableModeViewController::showTable()
     m_grid->onBringRowToLocal = nullptr;
     if (canBringToLocal)
         m_grid->onBringRowToLocal = [this](qsizetype row) { bringToLocal(rowAt(row)); };
-    showTab(m_currentTab);
 }
 
 void TableModeViewController::showTab(TableViewTab tab)
 {
     m_currentTab = tab;
     m_rowEditor->open(std::nullopt);
-    delete m_pages->widget(1);
-    if (tab != TableViewTab::data) {
-        m_filterBar->hide();
-        const TableQuery &query = m_pager->query();
-        m_pages->setCurrentIndex(m_pages->addWidget(makeStructureView(tab, query.table, query.databaseType)));
-    }
+    showStructure();
     showState();
+}
+
+void TableModeViewController::showStructure()
+{
+    QWidget *former = m_pages->widget(1);
+    const bool hadKeyboard = former && former->isAncestorOf(window()->focusWidget());
+    delete former;
+    if (m_currentTab == TableViewTab::data)
+        return;
+    m_filterBar->hide();
+    const TableQuery &query = m_pager->query();
+    QWidget *view = makeStructureView(m_currentTab, query.table, query.databaseType);
+    m_pages->setCurrentIndex(m_pages->addWidget(view));
+    if (hadKeyboard)
+        view->setFocus();
 }
 
 void TableModeViewController::showState()
@@ -233,6 +240,7 @@ void TableModeViewController::showState()
 
 void TableModeViewController::showPage(const QueryResult &page, const QString &sql, bool keepColumns)
 {
+    const bool areTheSameRows = sql == m_grid->sql();
     m_errorBanner->hide();
     showInPlaceOf(m_grid, m_failureView);
     m_grid->setColumnDefinitions(m_pager->query().table.columns);
@@ -240,6 +248,9 @@ void TableModeViewController::showPage(const QueryResult &page, const QString &s
         m_grid->refreshResult(page, sql);
     else
         m_grid->showResult(page, sql);
+    // A row that is gone, or not known to be the same, would go on showing its old values beside the new ones.
+    if (areTheSameRows && m_grid->selectedRows().isEmpty())
+        m_rowEditor->open(std::nullopt);
 }
 
 void TableModeViewController::showPageFailure(const QString &message)

@@ -31,8 +31,8 @@ public:
     /// Shows the first page, without sorts. Its only filter is `initialFilter`, an SQL condition that the program wrote.
     void loadTable(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine,
                    const QString &initialFilter = {});
-    /// The loaded table after a reconnect or a change of the schema: page, filters and sorts stay. Gives false and does
-    /// nothing when both are what it has.
+    /// The loaded table after a reconnect or a change of the schema: page, filters, sorts and the open row stay. Gives
+    /// false and does nothing when both are what it has.
     bool setEngine(std::shared_ptr<SQLDatabaseEngine> engine, const TableInfo &table);
     /// Fetches the page and counts again.
     void refresh();
@@ -62,6 +62,7 @@ private:
 
     void showTable();
     void showTab(TableViewTab tab);
+    void showStructure();
     void showState();
     void showPage(const QueryResult &page, const QString &sql, bool keepColumns);
     void showPageFailure(const QString &message);

@@ -128,6 +128,38 @@ TEST_F(TableTab, KeepsARowEditOverAChangeOfItsTable)
     EXPECT_EQ(m_database.query("SELECT name FROM pets WHERE id = 1"), "xc");
 }
 
+TEST_F(TableTab, AChangeOfTheSchemaDisturbsNeitherTheOpenRowNorAFilterThatIsBeingTyped)
+{
+    const auto changeSchema = [this](const QString &change) {
+        m_database.query(change);
+        wait(m_connections.refreshSchemaAfter(change));
+        EXPECT_EQ(shownIds(), "1 2 3");
+    };
+    connectTo(m_database.connection);
+    open();
+    EXPECT_EQ(shownIds(), "1 2 3");
+    grid().click(1, 0);
+    clickButton(&m_container, "Filter");
+    clickButton(&m_container, "Add filter");
+    QTest::keyClicks(QApplication::focusWidget(), "ha");
+    const QWidget *filter = QApplication::focusWidget();
+
+    changeSchema("CREATE TABLE others (id INTEGER)");
+    EXPECT_TRUE(findButton(&m_container, "Close row"));
+    changeSchema("ALTER TABLE pets ADD age INTEGER DEFAULT 7");
+    EXPECT_EQ(QApplication::focusWidget(), filter);
+    EXPECT_EQ(grid().table()->currentIndex().row(), 1);
+    QLineEdit *age = m_container.findChildren<QLineEdit *>().last();
+    EXPECT_EQ(age->text(), "7");
+
+    age->setFocus();
+    changeSchema("UPDATE pets SET age = 8; ALTER TABLE pets ADD colour TEXT");
+    QTest::keyClicks(QApplication::focusWidget(), "1");
+    clickButton(&m_container, "Save");
+    EXPECT_EQ(shownIds(), "1 2 3");
+    EXPECT_EQ(m_database.query("SELECT group_concat(age) FROM pets"), "8,18,8");
+}
+
 TEST_F(TableTab, CopiesAndExportsItsPageWhileThatShows)
 {
     connectTo(m_database.connection);

@@ -35,13 +35,17 @@ FilterBarView::FilterBarView(QWidget *parent)
     m_rowList->addLayout(m_buttonLine);
 }
 
-void FilterBarView::setState(const FilterSet &filters, const QStringList &columns)
+void FilterBarView::setFilters(const FilterSet &filters)
 {
-    for (FilterRowView *row : std::exchange(m_rows, {}))
-        discard(row);
     m_filters = filters;
-    m_columns = columns;
     showFilters();
+}
+
+void FilterBarView::setColumns(const QStringList &columns)
+{
+    m_columns = columns;
+    for (FilterRowView *row : std::as_const(m_rows))
+        row->setColumns(columns);
 }
 
 void FilterBarView::addFilter()

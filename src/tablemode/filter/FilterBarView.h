@@ -16,7 +16,9 @@ class FilterBarView final : public BNThemedView {
 public:
     explicit FilterBarView(QWidget *parent = nullptr);
 
-    void setState(const FilterSet &filters, const QStringList &columns);
+    void setFilters(const FilterSet &filters);
+    /// The ones to choose from. Filters that are being edited stay as they are.
+    void setColumns(const QStringList &columns);
 
 signals:
     /// After every change by the user.

@@ -23,8 +23,7 @@ FilterRowView::FilterRowView(FilterCondition filter, const QStringList &columns,
     connect(m_combinator, &QPushButton::clicked, this, &FilterRowView::combinatorToggled);
 
     m_column->setAccessibleName("Column");
-    m_column->addItems(columns);
-    m_column->setCurrentIndex(int(columns.indexOf(m_filter.column)));
+    setColumns(columns);
     m_operator->setAccessibleName("Operator");
     for (const FilterOperator op : allCases<FilterOperator>())
         m_operator->addItem(rawValue(op));
@@ -60,6 +59,14 @@ FilterRowView::FilterRowView(FilterCondition filter, const QStringList &columns,
 
     m_value->setVisible(takesValue(m_filter.op));
     setFocusProxy(takesValue(m_filter.op) ? static_cast<QWidget *>(m_value) : m_operator);
+}
+
+void FilterRowView::setColumns(const QStringList &columns)
+{
+    const QSignalBlocker isNoEdit(m_column);
+    m_column->clear();
+    m_column->addItems(columns);
+    m_column->setCurrentIndex(int(columns.indexOf(m_filter.column)));
 }
 
 void FilterRowView::setCombinator(std::optional<FilterCombinator> combinator)

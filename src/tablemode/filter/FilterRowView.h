@@ -15,6 +15,7 @@ public:
     /// The row shows what the user makes of `filter`, so the caret is never disturbed.
     FilterRowView(FilterCondition filter, const QStringList &columns, QWidget *parent = nullptr);
 
+    void setColumns(const QStringList &columns);
     /// The word that joins it to the conditions before it; nothing for the first.
     void setCombinator(std::optional<FilterCombinator> combinator);
 

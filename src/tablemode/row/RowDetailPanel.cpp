@@ -130,10 +130,15 @@ void RowDetailPanel::showRow()
         return hide();
     }
     if (draft->table() != m_table || draft->columns() != m_columns) {
+        const auto focused = std::ranges::find_if(
+            m_fields, [this](const RowFieldView *field) { return field->isAncestorOf(window()->focusWidget()); });
+        const QString focusedName = focused == m_fields.end() ? QString() : (*focused)->name();
         qDeleteAll(std::exchange(m_fields, {}));
         m_table = draft->table();
         m_columns = draft->columns();
         addFields();
+        if (const auto same = std::ranges::find(m_fields, focusedName, &RowFieldView::name); same != m_fields.end())
+            (*same)->setFocus();
     } else {
         for (RowFieldView *field : std::as_const(m_fields))
             field->showValue(*draft);

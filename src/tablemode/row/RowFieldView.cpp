@@ -34,6 +34,7 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     m_field->setProperty("small", true);
     m_field->setMaxLength(std::numeric_limits<int>::max()); // by default it cuts off a text without a word
     m_field->installEventFilter(this);
+    setFocusProxy(m_field);
     connect(m_field, &QLineEdit::textEdited, this, &RowFieldView::edited);
     connect(m_field, &QLineEdit::returnPressed, this, &RowFieldView::returnPressed);
 
@@ -66,6 +67,8 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     layout->addLayout(value);
     showValue(draft);
 }
+
+QString RowFieldView::name() const { return m_field->accessibleName(); }
 
 void RowFieldView::showValue(const RowDraft &draft)
 {

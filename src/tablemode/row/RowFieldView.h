@@ -13,6 +13,8 @@ class RowFieldView final : public QWidget {
 public:
     RowFieldView(const RowDraft &draft, int column, QWidget *parent = nullptr);
 
+    /// Of the column.
+    QString name() const;
     /// For any row of the table and columns that it was made for.
     void showValue(const RowDraft &draft);
     void setState(bool isChanged, bool isLocked);
