@@ -29,6 +29,7 @@ static QCoro::Task<bool> confirmAbandoningForms()
 
 AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_services))
 {
+    const bool areSettingsMissing = settings().isFileUnreadable(); // the first change moves the file aside
     setOwnerPrompt([](const QString &reason) { return OwnerCheckSheet::ask(reason); });
     setConnectionHooks();
     handleCommand(m_window.get(), Command::quit, [this] { launch(quit()); });
@@ -51,6 +52,11 @@ AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_s
         // Qt misses an activation while a popover is open, and the window would then show no caret and no focus.
         connect(m_window->windowHandle(), &QWindow::activeChanged, &m_window->sidebar(),
                 &SidebarContainerViewController::showConnectionSwitcher, Qt::SingleShotConnection);
+    }
+
+    if (areSettingsMissing) {
+        showAlert(m_window.get(), "Some settings of last time are missing",
+                  "The file settings.ini is damaged. Brindle keeps it, as settings.ini.unreadable.");
     }
 
     notifications().observe(brindleConnected, this, [this] {
@@ -87,13 +93,17 @@ void AppDelegate::reportFailedSaves()
     };
     connect(&m_tabPersistence, &TabPersistenceController::saveFailed, this,
             [this, report](const QString &reason) { report(m_window.get(), "The tabs cannot be saved", reason); });
-    notifications().observe(brindleSettingsSaveFailed, this, [this, report](const QString &reason) {
-        if (std::exchange(m_hasReportedUnsavedSettings, true))
-            return;
-        // Later, because a setting may be written by a window or a panel that is closing.
-        QTimer::singleShot(0, this,
-                           [report, reason] { report(frontWindow(), "The settings cannot be saved", reason); });
-    });
+    const auto reportOnce = [this, report](const NotificationName<QString> &name, const QString &title) {
+        notifications().observe(name, this, [this, report, title](const QString &reason) {
+            if (m_reportedFailures.contains(title))
+                return;
+            m_reportedFailures.insert(title);
+            // Later, because a setting may be written by a window or a panel that is closing.
+            QTimer::singleShot(0, this, [report, title, reason] { report(frontWindow(), title, reason); });
+        });
+    };
+    reportOnce(brindleSettingsSaveFailed, "The settings cannot be saved");
+    reportOnce(brindleHistorySaveFailed, "The history cannot be saved");
 }
 
 void AppDelegate::restoreTabs()

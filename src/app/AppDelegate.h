@@ -40,5 +40,6 @@ private:
     TabPersistenceController m_tabPersistence { m_services.tabs };
     std::unique_ptr<MainWindowController> m_window;
     Phase m_phase = Phase::running;
-    bool m_hasReportedUnsavedSettings = false;
+    /// By their titles.
+    QSet<QString> m_reportedFailures;
 };

@@ -69,6 +69,8 @@ inline constexpr NotificationName<> brindleTabsDidChange { "brindleTabsDidChange
 // History and saved queries
 
 inline constexpr NotificationName<> brindleHistoryChanged { "brindleHistoryChanged" };
+/// A run has left no entry. With the reason.
+inline constexpr NotificationName<QString> brindleHistorySaveFailed { "brindleHistorySaveFailed" };
 
 struct LoadSavedQueryRequest {
     QString sql;

@@ -45,34 +45,48 @@ QVariant decodedValue(const QByteArray &text)
     return value;
 }
 
+struct LoadedValues {
+    QVariantHash values;
+    /// There is more in the file.
+    bool isIncomplete = false;
+};
+
 /// Earlier versions had QSettings write the file. It begins with a section's name, and spells values in its own way.
-QVariantHash loadEarlierValues()
+LoadedValues loadEarlierValues()
 {
     const QSettings file(filePath(), QSettings::IniFormat);
-    QVariantHash values;
+    LoadedValues loaded;
     for (const QString &name : file.allKeys())
-        values.insert(name, file.value(name));
-    return values;
+        loaded.values.insert(name, file.value(name));
+    loaded.isIncomplete = file.status() != QSettings::NoError;
+    return loaded;
 }
 
-QVariantHash loadValues()
+LoadedValues loadValues()
 try {
     const QByteArray content = readFile(filePath()).value_or("");
     if (content.startsWith('['))
         return loadEarlierValues();
-    QVariantHash values;
+    LoadedValues loaded;
     for (const QByteArray &line : content.split('\n')) {
-        if (const qsizetype equals = line.indexOf('='); equals > 0)
-            values.insert(decodedText(line.first(equals)), decodedValue(line.sliced(equals + 1)));
+        if (const qsizetype equals = line.indexOf('='); equals > 0 && !line.contains('\0'))
+            loaded.values.insert(decodedText(line.first(equals)), decodedValue(line.sliced(equals + 1)));
+        else if (!line.trimmed().isEmpty() && !line.startsWith('#') && !line.startsWith(';'))
+            loaded.isIncomplete = true;
     }
-    return values;
+    if (loaded.isIncomplete)
+        logError("Settings", "settings.ini is damaged");
+    return loaded;
 } catch (const FileError &error) {
     logError("Settings", error.message());
-    return {};
+    return { .isIncomplete = true };
 }
 
-void saveValues(const QVariantHash &values)
+void saveValues(const QVariantHash &values, bool &isFileUnreadable)
 try {
+    if (isFileUnreadable)
+        keepUnreadableFileAside(filePath());
+    isFileUnreadable = false;
     QByteArrayList lines;
     for (const auto &[name, value] : values.asKeyValueRange()) {
         if (value.isValid())
@@ -93,7 +107,9 @@ Settings::Settings() { reload(); }
 void Settings::reload()
 {
     const std::lock_guard lock(m_mutex);
-    m_values = loadValues();
+    const LoadedValues loaded = loadValues();
+    m_values = loaded.values;
+    m_isFileUnreadable = loaded.isIncomplete;
 }
 
 QVariant Settings::read(const QString &name) const
@@ -110,7 +126,7 @@ void Settings::write(const QString &name, const QVariant &value)
             return;
         m_values.insert(name, value);
     }
-    saveValues(m_values);
+    saveValues(m_values, m_isFileUnreadable);
     emit changed(name);
 }
 

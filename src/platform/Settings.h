@@ -70,6 +70,8 @@ public:
 
     /// Reads the file again.
     void reload();
+    /// Wholly or in part. The next change moves the file aside.
+    bool isFileUnreadable() const { return m_isFileUnreadable; }
 
 signals:
     void changed(const QString &name);
@@ -80,6 +82,7 @@ private:
 
     mutable std::mutex m_mutex;
     QVariantHash m_values;
+    bool m_isFileUnreadable = false;
 };
 
 Settings &settings();

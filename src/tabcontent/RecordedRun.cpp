@@ -6,6 +6,7 @@
 #include "model/sql/ReadOnlySQLQuery.h"
 #include "model/store/HistoryStore.h"
 #include "platform/Await.h"
+#include "platform/Log.h"
 #include "platform/UUID.h"
 
 RowCounts RunOutcome::totalRows() const
@@ -31,8 +32,14 @@ double RunOutcome::totalTime() const
 static QCoro::Task<> record(HistoryEntry entry)
 {
     entry.executedAt = currentTimestamp();
-    co_await asTask(HistoryStore::shared().add(entry));
-    notifications().post(brindleHistoryChanged);
+    try {
+        co_await asTask(HistoryStore::shared().add(entry));
+        notifications().post(brindleHistoryChanged);
+    } catch (const std::exception &error) {
+        logError("History", errorMessage(error));
+        const QString reason = errorMessage(error).section(" - while executing", 0, 0);
+        notifications().post(brindleHistorySaveFailed, "Could not write history.db: " + reason);
+    }
 }
 
 static void recordFailure(HistoryEntry entry, const std::exception &error)

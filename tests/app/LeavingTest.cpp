@@ -3,6 +3,7 @@
 #include "AppTest.h"
 
 #include "model/UserSettings.h"
+#include "model/store/AppDatabase.h"
 #include "platform/Folders.h"
 #include "support/FullDisk.h"
 #include "support/KeyRing.h"
@@ -219,6 +220,21 @@ TEST_F(Leaving, TabsThatCannotBeSavedAreMentionedOnceAndAgainAtQuit)
     waitForEnd();
     start();
     EXPECT_EQ(editor()->toPlainText(), "SELECT 'late'");
+}
+
+TEST_F(Leaving, AHistoryThatCannotBeSavedIsMentionedOnce)
+{
+    saveOrchard("North");
+    start();
+    clickInSwitcher("North");
+    waitUntilConnectedTo("North");
+    const auto changeHistory
+        = [](const QString &sql) { wait(AppDatabase::open().write([sql](SQLiteConnection &db) { db.execute(sql); })); };
+    changeHistory("CREATE TRIGGER refuse BEFORE INSERT ON history BEGIN SELECT RAISE(ABORT, 'damaged'); END");
+    run("SELECT 1");
+    EXPECT_TRUE(shows("The history cannot be saved"));
+    answer("OK");
+    changeHistory("DROP TRIGGER refuse");
 }
 
 TEST_F(Leaving, SettingsThatCannotBeSavedAreMentionedOnce)

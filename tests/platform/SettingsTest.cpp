@@ -81,6 +81,28 @@ TEST(Settings, FallBackToTheDefaultForWhatMakesNoSense)
     EXPECT_EQ(settings().storedValue(UserSettings::queryRowLimit), std::nullopt);
 }
 
+TEST(Settings, ThatCannotBeReadAreKeptAside)
+{
+    const QString path = configurationFolder() + "/settings.ini";
+    const auto countKept
+        = [&path] { return QFileInfo(path).dir().entryList({ "settings.ini.unreadable*" }, QDir::Files).size(); };
+    QDir().mkpath(configurationFolder());
+    for (const QByteArray &damaged : { QByteArray("appTheme=light\neditorFo"), QByteArray("appTheme=light\n\0\0=", 18),
+                                       QByteArray("[General]\nappTheme=light\neditorFo") }) {
+        const qsizetype keptBefore = countKept();
+        writeFileAtomically(path, damaged);
+        settings().reload();
+        EXPECT_TRUE(settings().isFileUnreadable());
+        for (const int size : { 2, 3 })
+            settings().setValue(UserSettings::editorTabSize, size);
+        EXPECT_EQ(countKept(), keptBefore + 1) << damaged.toStdString();
+        settings().reload();
+        EXPECT_FALSE(settings().isFileUnreadable());
+        EXPECT_EQ(settings().value(UserSettings::appTheme), AppTheme::light);
+    }
+    EXPECT_EQ(readFile(path + ".unreadable"), "appTheme=light\neditorFo");
+}
+
 TEST(Notifications, ReachTheLivingObserversOfTheirName)
 {
     auto owner = std::make_unique<QObject>();
