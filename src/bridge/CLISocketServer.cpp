@@ -18,20 +18,14 @@ static FileDescriptor listenAt(const QString &path)
         if (!succeeded)
             throw Error(failure + qt_error_string(errno));
     };
-    const auto address = socketAddress(path);
-    if (!address) {
-        throw Error(QString("Socket path too long (%1 > %2): ")
-                        .arg(QFile::encodeName(path).size() + 1)
-                        .arg(sizeof(sockaddr_un::sun_path))
-                    + path);
-    }
+    const sockaddr_un address = socketAddress(path);
     QDir().mkpath(QFileInfo(path).path());
-    unlink(address->sun_path); // only one Brindle runs, so this was left by one that crashed
+    unlink(address.sun_path); // only one Brindle runs, so this was left by one that crashed
 
     FileDescriptor listener(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     // The file takes its mode from the socket: there is no moment in which others could open it.
     require(listener && fchmod(listener.get(), S_IRUSR | S_IWUSR) == 0, "Failed to create socket: ");
-    require(bind(listener.get(), reinterpret_cast<const sockaddr *>(&*address), sizeof *address) == 0, "Bind failed: ");
+    require(bind(listener.get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0, "Bind failed: ");
     require(listen(listener.get(), SOMAXCONN) == 0, "Listen failed: ");
     return listener;
 }

@@ -91,15 +91,14 @@ void MCPStdioServer::answerFinishedCalls()
 void MCPStdioServer::take(const MCPProtocol::Answer &answer) { writeMessage(answer.message); }
 
 void MCPStdioServer::take(const MCPProtocol::Call &call)
-{
+try {
     auto socket = SocketCall::connect();
-    if (!socket) {
-        const QString text = "Brindle is not running (no answer at " + socketPath() + "). Start it and try again.";
-        writeMessage(MCPProtocol::toolResult(call.id, text, true));
-        return;
-    }
+    if (!socket)
+        throw Error("Brindle is not running (no answer at " + socketPath() + "). Start it and try again.");
     socket->send(IPCMessage::carrying(call.request));
     m_calls.push_back({ call.id, std::move(*socket), QDeadlineTimer(patience) });
+} catch (const Error &error) {
+    writeMessage(MCPProtocol::toolResult(call.id, error.message(), true));
 }
 
 void MCPStdioServer::take(const MCPProtocol::Cancellation &cancellation)

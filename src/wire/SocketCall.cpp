@@ -8,16 +8,16 @@
 
 std::optional<SocketCall> SocketCall::connect()
 {
-    const auto address = socketAddress(socketPath());
+    const sockaddr_un address = socketAddress(socketPath());
     FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
-    if (!address || !socket)
+    if (!socket)
         return std::nullopt;
 
     // Blocking, because a socket that does not block fails while others wait to be accepted. The limit holds for
     // connecting and sending, and is met only by a Brindle that hangs.
     const timeval limit { .tv_sec = 10 };
     setsockopt(socket.get(), SOL_SOCKET, SO_SNDTIMEO, &limit, sizeof limit);
-    while (::connect(socket.get(), reinterpret_cast<const sockaddr *>(&*address), sizeof *address) != 0) {
+    while (::connect(socket.get(), reinterpret_cast<const sockaddr *>(&address), sizeof address) != 0) {
         if (errno != EINTR)
             return std::nullopt;
     }

@@ -8,7 +8,7 @@
 /// A client's side of one request to the running Brindle. Needs no event loop.
 class SocketCall {
 public:
-    /// Nothing when nobody listens at `socketPath()`.
+    /// Nothing when nobody listens at `socketPath()`. Throws Error when nobody ever could.
     static std::optional<SocketCall> connect();
 
     /// A failure shows in the reply: Brindle may have said why it stopped reading.

@@ -139,6 +139,12 @@ TEST_F(Brin, SendsNothingWithoutAYesAndPrintsNoPassword)
     EXPECT_THAT(brin({ "--new-window" }), testing::StartsWith("2: "));
     EXPECT_EQ(runningBrindle(), 0);
 
+    const QString dataFolder = environment.value("XDG_DATA_HOME");
+    environment.insert("XDG_DATA_HOME", '/' + QString(120, 'x'));
+    EXPECT_EQ(brin({ url, "-y" }),
+              "1: " + summary + "Socket path too long (132 > 108): /" + std::string(120, 'x') + "/brin.sock\n");
+    environment.insert("XDG_DATA_HOME", dataFolder);
+
     environment.insert("QT_QPA_PLATFORM", "none-such");
     EXPECT_EQ(brin({ url, "-y" }),
               "1: " + summary + "Brindle did not start. Run " + TestRun::buildFolder().toStdString()
