@@ -60,6 +60,9 @@ SQLiteConnection SQLiteEngine::open() const
             connection.execute("PRAGMA foreign_keys = ON");
         return connection;
     } catch (const SQLiteError &error) {
+        if (error.code() == SQLITE_NOTADB && !m_passphraseProvider)
+            throw DatabaseError::connectionFailed(
+                "The file is no SQLite database, or it is encrypted and needs its key.");
         const bool blamesKey = m_passphraseProvider && error.code() != SQLITE_BUSY;
         throw DatabaseError::connectionFailed(blamesKey ? "Invalid SQLite encryption key" : error.message());
     }

@@ -42,7 +42,7 @@ TEST(SQLiteEngine, OpensAnEncryptedFileOnlyWithItsKey)
         { giving("wrong"), "Connection failed: Invalid SQLite encryption key" },
         { giving(""), "Connection failed: Encrypted SQLite requires a passphrase" },
         { giving(std::nullopt), "Connection failed: Encrypted SQLite requires a passphrase" },
-        { nullptr, "Connection failed: SQLite error 26: file is not a database" },
+        { nullptr, "Connection failed: The file is no SQLite database, or it is encrypted and needs its key." },
     };
     for (const auto &[provider, message] : refused)
         EXPECT_THAT(failureOf([&] { connected(path, provider); }).toStdString(), testing::StartsWith(message));
