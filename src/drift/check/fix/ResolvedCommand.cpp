@@ -69,12 +69,21 @@ std::optional<ResolvedCommand::Backup> ResolvedCommand::backup() const
     return Backup { fileName, copyName };
 }
 
+/// The reason stands at the beginning, or at the end of a trace.
+static QString bothEnds(const QString &text)
+{
+    if (characterCount(text) <= 500)
+        return text;
+    const QString end = text.right(300);
+    return firstCharacters(text, 200) + "\n…\n" + end.sliced(end.indexOf('\n') + 1);
+}
+
 QString CommandResult::failureMessage() const
 {
     if (wasStopped)
         return standardError;
     const QString said = (standardOutput.trimmed() + '\n' + standardError.trimmed()).trimmed();
-    return said.isEmpty() ? "Command failed with exit code " + QString::number(exitCode) : firstCharacters(said, 500);
+    return said.isEmpty() ? "Command failed with exit code " + QString::number(exitCode) : bothEnds(said);
 }
 
 static void makeBackup(const ResolvedCommand &command)

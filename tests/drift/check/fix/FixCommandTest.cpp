@@ -70,6 +70,18 @@ TEST_F(FixCommand, RunsInTheProjectWithTheUsersSetUpAndIsLoggedWithoutCredential
     EXPECT_FALSE(QFile::permissions(log) & (QFile::ReadGroup | QFile::ReadOther));
 }
 
+TEST_F(FixCommand, TellsTheReasonWhereverItStandsInALongOutput)
+{
+    const QString trace = QString("  in a function\n").repeated(100);
+    for (const QString &output :
+         { "rails aborted!\n" + trace + "See above", "Traceback:\n" + trace + "KeyError: 'USER'" }) {
+        const QString message = CommandResult { .exitCode = 1, .standardError = output }.failureMessage();
+        EXPECT_TRUE(message.startsWith(output.first(200)));
+        EXPECT_TRUE(message.endsWith(output.last(20)));
+        EXPECT_LT(message.size(), 510);
+    }
+}
+
 TEST_F(FixCommand, EndsAtItsTimeLimitWithAllItsChildren)
 {
     const ResolvedCommand stubborn("(trap '' TERM; sleep 600 & echo $! > child; echo begun; wait); true", project);
