@@ -187,6 +187,20 @@ TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
     EXPECT_TRUE(eventually([this] { return !server.hasClient(); }));
 }
 
+TEST_F(ChatPanel, KeepsCodeInsideItsCardWhenTheTextShrinks)
+{
+    const QString code = "SELECT 1\nWHERE 1 = " + QString(60, '1') + "\nORDER BY 1\nLIMIT 1";
+    server.replyWith({ .body = line("```sql\n" + code + "\n``"), .end = End::heldOpen });
+    send("one");
+    waitFor("[PGSQL|" + code + "\n``|Run]");
+    server.continueReply(line("`\nDone."));
+    waitFor("Done.");
+    const auto *card = panel.findChild<AICodeCard *>();
+    ASSERT_TRUE(eventually([&] { return card->height() == card->sizeHint().height(); }));
+    QApplication::sendPostedEvents();
+    EXPECT_TRUE(card->rect().adjusted(1, 1, -1, -1).contains(card->findChild<QPlainTextEdit *>()->geometry()));
+}
+
 TEST_F(ChatPanel, ShowsAFailureAndSendsAgain)
 {
     server.replyWith({ .body = line("DELETE FROM fruit"), .end = End::brokenOff });

@@ -63,7 +63,9 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     m_code->setFrameShape(QFrame::NoFrame);
     m_code->setFocusPolicy(Qt::ClickFocus);
     m_code->document()->setDocumentMargin(codePadding);
-    connect(m_code->horizontalScrollBar(), &QScrollBar::rangeChanged, this, &AICodeCard::fitCodeHeight);
+    // Queued, as a new height can uncover a longer line and so change the range again.
+    connect(m_code->horizontalScrollBar(), &QScrollBar::rangeChanged, this, &AICodeCard::fitCodeHeight,
+            Qt::QueuedConnection);
 
     auto *column = flushColumn(this);
     // The code's square ground stays clear of the round corners.
