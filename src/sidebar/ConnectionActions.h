@@ -25,6 +25,7 @@ public:
     QCoro::Task<> exploreDemo();
 
 private:
+    QCoro::Task<> remove(Connection connection);
     Connection savedDemoConnection(const QString &path);
 
     ConnectionManager &m_manager;

@@ -250,8 +250,11 @@ TEST_F(Switcher, ASnapshotTellsWhereItComesFromAndGoesWithItsData)
     QDialog *question = waitForSheet();
     EXPECT_THAT(visibleTexts(question).join(' ').toStdString(), testing::HasSubstr("container and stored data"));
     clickButton(question, "Delete");
-    EXPECT_THAT(visibleTexts(waitForSheet()), ElementsAre("Could Not Delete Local Snapshot", "The volume is in use."));
+    question = waitForSheet();
+    EXPECT_THAT(visibleTexts(question).join(' ').toStdString(), testing::HasSubstr("The volume is in use."));
     EXPECT_EQ(manager.connections().size(), 2);
+    clickButton(question, "Remove from List");
+    EXPECT_TRUE(eventually([this] { return manager.connections().size() == 1; }));
 }
 
 TEST_F(Switcher, TheDemoIsOneReadOnlyConnection)

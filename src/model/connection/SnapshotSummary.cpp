@@ -13,3 +13,16 @@ QString summaryOf(const ManagedSnapshotMetadata &snapshot)
     parts << relativeTimeText(snapshot.createdAt, RelativeStyle::abbreviated).replace(' ', QChar::Nbsp);
     return parts.join(" · ");
 }
+
+QString leftBehindText(const Connection &snapshot)
+{
+    const ManagedSnapshotMetadata &metadata = *snapshot.managedSnapshot;
+    QString place = QString("Its database %1 on %2:%3 then stays, unless that server")
+                        .arg(snapshot.database, snapshot.host)
+                        .arg(snapshot.port);
+    if (metadata.backend == ManagedSnapshotMetadata::Backend::docker) {
+        place = "Its container " + metadata.dockerContainer.value_or("")
+            + " and its data volume then stay, unless that Docker";
+    }
+    return "If this cannot be mended, you can still remove the snapshot from the list. " + place + " is gone for good.";
+}

@@ -1,5 +1,6 @@
 #include "snapshot/views/manager/LocalSnapshotManagerView.h"
 
+#include "model/connection/SnapshotSummary.h"
 #include "platform/Await.h"
 #include "snapshot/copy/provisioning/ProvisionedSnapshotDestination.h"
 #include "snapshot/views/SheetParts.h"
@@ -57,6 +58,12 @@ LocalSnapshotManagerView::LocalSnapshotManagerView(ConnectionManager &connection
     content()->addWidget(m_body, 1);
     addButtons();
     connect(&m_model, &LocalSnapshotManagerViewModel::changed, this, &LocalSnapshotManagerView::showModel);
+    connect(&m_model, &LocalSnapshotManagerViewModel::deletionFailed, this,
+            [this](const Connection &snapshot, const QString &reason) {
+                launch(askBefore([this, snapshot] { m_model.forgetSnapshot(snapshot); },
+                                 "Could Not Delete Local Snapshot",
+                                 errorExcerpt(reason) + "\n\n" + leftBehindText(snapshot), "Remove from List"));
+            });
     launch(m_model.refresh());
 }
 

@@ -46,8 +46,11 @@ void LocalSnapshotManagerViewModel::stopSnapshot(const Connection &snapshot)
     launch(perform(snapshot.id, [this, snapshot] { return stopManagedSnapshot(snapshot, &m_connections); }));
 }
 
-void LocalSnapshotManagerViewModel::deleteSnapshot(const Connection &snapshot)
+void LocalSnapshotManagerViewModel::deleteSnapshot(const Connection &snapshot) { launch(deleteOne(snapshot)); }
+
+void LocalSnapshotManagerViewModel::forgetSnapshot(Connection snapshot)
 {
+    snapshot.managedSnapshot.reset();
     launch(perform(snapshot.id, [this, snapshot] { return m_connections.removeConnection(snapshot); }));
 }
 
@@ -82,6 +85,15 @@ QCoro::Task<> LocalSnapshotManagerViewModel::perform(QUuid snapshotID, std::func
     m_isBusy = false;
     m_busySnapshotID = {};
     co_await refresh();
+}
+
+QCoro::Task<> LocalSnapshotManagerViewModel::deleteOne(Connection snapshot)
+{
+    if (!isIdle())
+        co_return;
+    co_await perform(snapshot.id, [this, snapshot] { return m_connections.removeConnection(snapshot); });
+    if (m_errorMessage && !m_connections.isConnecting())
+        emit deletionFailed(snapshot, *m_errorMessage);
 }
 
 QCoro::Task<> LocalSnapshotManagerViewModel::deleteEach(QList<ManagedLocalSnapshotResource> snapshots)

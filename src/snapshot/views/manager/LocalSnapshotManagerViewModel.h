@@ -35,14 +35,18 @@ public:
     void startSnapshot(const Connection &snapshot);
     void stopSnapshot(const Connection &snapshot);
     void deleteSnapshot(const Connection &snapshot);
+    /// Deletes its saved connection only.
+    void forgetSnapshot(Connection snapshot);
     void deleteAllSnapshots();
     void cleanOrphans();
 
 signals:
     void changed();
+    void deletionFailed(const Connection &snapshot, const QString &reason);
 
 private:
     QCoro::Task<> perform(QUuid snapshotID, std::function<QCoro::Task<>()> action);
+    QCoro::Task<> deleteOne(Connection snapshot);
     QCoro::Task<> deleteEach(QList<ManagedLocalSnapshotResource> snapshots);
     QCoro::Task<> cleanUp(QList<OrphanLocalSnapshotResource> orphans);
 

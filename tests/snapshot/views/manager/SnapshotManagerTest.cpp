@@ -173,6 +173,36 @@ TEST_F(SnapshotManager, DeletesOnlyAfterAskingAndOneFailureSparesTheRest)
     savePictures(&window, "snapshots-failure");
 }
 
+TEST_F(SnapshotManager, OneWhoseServerIsGoneLeavesTheListOnceTheUserKnowsWhatStays)
+{
+    const ManagedSnapshotMetadata metadata { .snapshotID = QUuid::createUuid(),
+                                             .backend = ManagedSnapshotMetadata::Backend::localPostgreSQL,
+                                             .createdAt = currentTimestamp() };
+    save({ .connection = { .name = "Lost",
+                           .host = "127.0.0.1",
+                           .port = 1,
+                           .user = "me",
+                           .database = "brindle_snapshot_1",
+                           .managedSnapshot = metadata },
+           .password = "unused" });
+    open();
+    waitUntilIdle();
+    for (const QString &choice : { "Cancel", "Remove from List" }) {
+        askToDelete("Lost");
+        answer("Delete Snapshot");
+        ASSERT_TRUE(eventually([this] { return frontSheet() != sheet.data(); }));
+        const QString question = visibleTexts(frontSheet()).join(' ');
+        EXPECT_THAT(question.toStdString(), testing::HasSubstr("Connection refused"));
+        EXPECT_THAT(question.toStdString(), testing::HasSubstr("brindle_snapshot_1 on 127.0.0.1:1 then stays"));
+        EXPECT_EQ(connections.connections().size(), 1);
+        savePictures(&window, "snapshots-gone");
+        answer(choice);
+        waitUntilIdle();
+    }
+    EXPECT_TRUE(connections.connections().isEmpty());
+    EXPECT_THAT(visibleTexts(sheet), Contains("No local snapshots"));
+}
+
 TEST_F(SnapshotManager, StopsStartsCleansAndDeletesInDocker)
 {
     SKIP_WITHOUT_CONTAINERS();
