@@ -239,7 +239,10 @@ constexpr auto triggeredSchema = R"(
     CREATE TRIGGER always BEFORE INSERT ON profiles EXECUTE FUNCTION note();
     CREATE TRIGGER replica BEFORE INSERT ON profiles EXECUTE FUNCTION note();
     ALTER TABLE few DISABLE TRIGGER "Partly";
-    ALTER TABLE profiles ENABLE ALWAYS TRIGGER always, ENABLE REPLICA TRIGGER replica)";
+    ALTER TABLE profiles ENABLE ALWAYS TRIGGER always, ENABLE REPLICA TRIGGER replica;
+    CREATE FUNCTION audit() RETURNS event_trigger LANGUAGE plpgsql AS 'BEGIN INSERT INTO log VALUES (TG_TAG); END';
+    CREATE EVENT TRIGGER "Audit" ON ddl_command_end EXECUTE FUNCTION audit();
+    ALTER EVENT TRIGGER "Audit" ENABLE ALWAYS)";
 
 }
 
@@ -249,13 +252,16 @@ TEST(LocalSnapshotExecutor, TriggersKeepQuietAndWorkAfterwards)
         SCOPED_TRACE(ownsUsers);
         Copy copy(triggeredSchema, "INSERT INTO users VALUES (1)");
         if (!ownsUsers) {
+            // Nobody but its owner could keep it quiet.
+            copy.copied("DROP EVENT TRIGGER \"Audit\"");
             copy.copied(QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT ALL ON users TO %1; "
                                 "GRANT ALL ON log TO %1; GRANT SET ON PARAMETER session_replication_role TO %1; "
                                 "ALTER TABLE profiles OWNER TO %1")
                             .arg(copy.destination.connection.database));
             copy.destination.connection.user = copy.destination.connection.database;
         }
-        const QString modes = "SELECT array_agg(tgenabled ORDER BY oid) FROM pg_trigger";
+        const QString modes = "SELECT array_agg(tgenabled ORDER BY oid) || (SELECT array_agg(evtenabled) "
+                              "FROM pg_event_trigger) FROM pg_trigger";
         const QString modesBefore = copy.copied(modes);
 
         copy.run(rowOf("users"));

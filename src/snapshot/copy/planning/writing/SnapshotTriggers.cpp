@@ -56,3 +56,18 @@ SnapshotTriggers SnapshotTriggers::of(const SnapshotTableID &table, PostgreSQLEn
     }
     return triggers;
 }
+
+SnapshotTriggers SnapshotTriggers::ofCommands(PostgreSQLEngine &destination, const std::stop_token &stop)
+{
+    const QueryResult listed = blockFor(
+        destination.queryPreservingNumerics("SELECT evtname, evtenabled FROM pg_catalog.pg_event_trigger "
+                                            "WHERE evtenabled <> 'D' AND pg_catalog.pg_has_role(evtowner, 'USAGE')",
+                                            stop));
+    SnapshotTriggers triggers;
+    for (qsizetype row = 0; row < listed.rows->count(); ++row) {
+        const QString alter = "ALTER EVENT TRIGGER " + sqlIdentifier(listed.value(row, 0).asText()) + ' ';
+        triggers.disabling.append(alter + "DISABLE");
+        triggers.restoring.append(alter + commandForMode(listed.value(row, 1).asText()));
+    }
+    return triggers;
+}

@@ -14,6 +14,9 @@ struct SnapshotTriggers {
     static SnapshotTriggers of(const SnapshotTableID &table, PostgreSQLEngine &destination,
                                const std::stop_token &stop);
 
+    /// Those of the database, which fire for each ALTER TABLE of the copy. Only their owner can disable them. Blocks.
+    static SnapshotTriggers ofCommands(PostgreSQLEngine &destination, const std::stop_token &stop);
+
     QStringList disabling;
     /// Back to the mode that each had. The server refuses them while checks are still deferred.
     QStringList restoring;

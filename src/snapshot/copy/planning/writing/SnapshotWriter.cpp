@@ -45,6 +45,8 @@ void SnapshotWriter::write(const QList<SnapshotTableRows> &tables)
 {
     blockFor(m_engine.begin(m_stop));
     const RollbackAtEnd rollback(m_engine);
+    const SnapshotTriggers ofCommands = SnapshotTriggers::ofCommands(m_engine, m_stop);
+    run(ofCommands.disabling);
     for (const auto &[table, rows] : tables)
         lockEmpty(snapshotTableID(table));
     try {
@@ -54,6 +56,7 @@ void SnapshotWriter::write(const QList<SnapshotTableRows> &tables)
             throw LocalSnapshotExecutionError::missingParent(error.detail());
         throw;
     }
+    run(ofCommands.restoring);
     // Last, because no rollback takes a sequence back.
     for (const auto &[table, rows] : tables)
         resetSequences(snapshotTableID(table));
