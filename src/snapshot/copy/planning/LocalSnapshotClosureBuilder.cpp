@@ -2,8 +2,10 @@
 
 #include "platform/Stopping.h"
 #include "snapshot/copy/planning/Padding.h"
+#include "snapshot/copy/privacy/SnapshotColumnType.h"
 
 #include <QCryptographicHash>
+#include <QRegularExpression>
 #include <set>
 
 namespace {
@@ -28,10 +30,30 @@ bool insertNew(QSet<QByteArray> &keys, const QByteArray &key)
     return keys.size() > countBefore;
 }
 
+/// The other end of a foreign key.
+struct KeyTarget {
+    const TableInfo &table;
+    const QStringList &columns;
+};
+
+/// A numeric(10,2) key writes 5.00, which the server does not take for an integer column. Nothing where none equals it.
+std::optional<DatabaseValue> asInteger(const DatabaseValue &number)
+{
+    static const QRegularExpression noFraction(R"(\.0*$)");
+    bool isInteger = false;
+    const qint64 value = number.description().remove(noFraction).toLongLong(&isInteger);
+    return isInteger ? std::optional(DatabaseValue::integer(value)) : std::nullopt;
+}
+
 /// The values of these columns, one group for each key that is new. A key with a NULL leads nowhere.
 QList<QList<DatabaseValue>> newKeys(const TableInfo &table, const QList<SnapshotRow> &rows, const QStringList &columns,
-                                    const std::function<bool(const QByteArray &)> &isNew)
+                                    const KeyTarget &target, const std::function<bool(const QByteArray &)> &isNew)
 {
+    QList<bool> wantsInteger;
+    for (const QString &name : target.columns) {
+        const ColumnDefinition *column = target.table.column(name);
+        wantsInteger.append(column && SnapshotColumnType(*column).is(SnapshotColumnType::integer));
+    }
     QList<QList<DatabaseValue>> groups;
     for (const SnapshotRow &row : rows) {
         for (const QString &column : columns) {
@@ -40,9 +62,18 @@ QList<QList<DatabaseValue>> newKeys(const TableInfo &table, const QList<Snapshot
         }
         if (row.hasNullIn(columns) || !isNew(row.key(columns)))
             continue;
-        QList<DatabaseValue> &values = groups.emplaceBack();
-        for (const QString &column : columns)
-            values.append(isPadded(table.column(column)) ? withoutPadding(row.value(column)) : row.value(column));
+        QList<DatabaseValue> values;
+        for (qsizetype place = 0; place < columns.size(); ++place) {
+            std::optional<DatabaseValue> value = row.value(columns[place]);
+            if (isPadded(table.column(columns[place])))
+                value = withoutPadding(*value);
+            else if (wantsInteger.value(place) && value->kind() != DatabaseValue::Kind::integer)
+                value = asInteger(*value);
+            if (value)
+                values.append(*value);
+        }
+        if (values.size() == columns.size())
+            groups.append(values);
     }
     return groups;
 }
@@ -118,7 +149,8 @@ private:
         const auto isNew = [&asked](const QByteArray &key) { return insertNew(asked, key); };
         const SnapshotLookups lookups { relationship.sourceColumns,
                                         newKeys(tableOf(relationship.referenced), parents,
-                                                relationship.referencedColumns, isNew) };
+                                                relationship.referencedColumns,
+                                                { tableOf(relationship.source), relationship.sourceColumns }, isNew) };
         // One more than the limit shows whether there are more.
         const auto groupLimit = policy.kind == PolicyKind::limit ? std::optional(policy.limit + 1LL) : std::nullopt;
         const TableInfo &table = tableOf(relationship.source);
@@ -144,7 +176,7 @@ private:
         };
         const SnapshotLookups lookups { relationship.referencedColumns,
                                         newKeys(tableOf(relationship.source), children, relationship.sourceColumns,
-                                                isNew) };
+                                                { table, relationship.referencedColumns }, isNew) };
         QList<SnapshotRow> parents;
         for (const QList<SnapshotRow> &group : fetch(table, lookups, std::nullopt))
             parents += group;

@@ -118,6 +118,20 @@ TEST(LocalSnapshotExecutor, CopiesEveryTypeExactlyWhateverTheSessionsSettings)
               original);
 }
 
+TEST(LocalSnapshotExecutor, FollowsIntegersThatPointToAKeyWithDecimals)
+{
+    Copy copy("CREATE TABLE accounts (id numeric(22,2) PRIMARY KEY, parent bigint REFERENCES accounts);"
+              "CREATE TABLE bookings (id int PRIMARY KEY, account int REFERENCES accounts)",
+              "INSERT INTO accounts VALUES (1, NULL), (2, 1), (2.5, 2), (99999999999999999999, 2);"
+              "INSERT INTO bookings VALUES (1, 1), (2, 2)");
+
+    copy.run(rowOf("accounts", 2));
+
+    EXPECT_EQ(copy.copied("SELECT string_agg(id::text, ' ' ORDER BY id) FROM accounts"),
+              "1.00 2.00 2.50 99999999999999999999.00");
+    EXPECT_EQ(copy.copied("SELECT string_agg(id::text, ' ') FROM bookings"), "2");
+}
+
 TEST(LocalSnapshotExecutor, SubstitutesStillJoinAndNoOriginalArrives)
 {
     Copy copy(R"(CREATE TABLE users (id int PRIMARY KEY, email text UNIQUE, city text);

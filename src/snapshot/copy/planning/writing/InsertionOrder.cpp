@@ -3,6 +3,8 @@
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 #include "snapshot/copy/privacy/SnapshotColumnType.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 QList<SnapshotTableID> tablesParentsFirst(const SchemaRelationshipGraph &graph, const SnapshotRowsByTable &rows)
@@ -21,13 +23,25 @@ QList<SnapshotTableID> tablesParentsFirst(const SchemaRelationshipGraph &graph, 
     throw LocalSnapshotExecutionError::cyclicReferences(cyclic);
 }
 
-/// As the server compares it.
-QByteArray keyOf(const SnapshotRow &row, const QStringList &columns, const QList<bool> &ignoresCase)
+/// As the server compares it: in a citext key case does not count, in a numeric one the number of decimals.
+QByteArray keyOf(const SnapshotRow &row, const QStringList &columns, const QList<SnapshotColumnType> &referencedTypes)
 {
+    static const QRegularExpression lastZeros(R"(\.?0*$)");
+    if (row.hasNullIn(columns))
+        return {};
     QByteArray key;
     for (qsizetype place = 0; place < columns.size(); ++place) {
-        const QByteArray part = row.key({ columns[place] });
-        key += ignoresCase[place] ? QString::fromUtf8(part).toLower().toUtf8() : part;
+        const SnapshotColumnType &type = referencedTypes[place];
+        if (!type.ignoresCase && !type.is(SnapshotColumnType::numeric)) {
+            key += row.key({ columns[place] });
+            continue;
+        }
+        QString text = row.value(columns[place]).description();
+        if (type.ignoresCase)
+            text = text.toLower();
+        else if (text.contains('.'))
+            text.remove(lastZeros);
+        appendWithLength(key, text.toUtf8());
     }
     return key;
 }
@@ -38,17 +52,17 @@ QList<SnapshotRow> rowsParentsFirst(const TableInfo &table, const QList<Snapshot
     QList<QList<qsizetype>> children(rows.size());
     QList<int> missingParents(rows.size());
     for (const SnapshotRelationship &reference : selfReferences) {
-        QList<bool> ignoresCase;
+        QList<SnapshotColumnType> types;
         for (const QString &name : reference.referencedColumns)
-            ignoresCase.append(table.column(name) && SnapshotColumnType(*table.column(name)).ignoresCase);
+            types.append(SnapshotColumnType(table.column(name) ? *table.column(name) : ColumnDefinition()));
         QHash<QByteArray, qsizetype> rowsByKey;
         for (qsizetype row = 0; row < rows.size(); ++row) {
             if (!rows[row].hasNullIn(reference.referencedColumns))
-                rowsByKey.insert(keyOf(rows[row], reference.referencedColumns, ignoresCase), row);
+                rowsByKey.insert(keyOf(rows[row], reference.referencedColumns, types), row);
         }
         for (qsizetype row = 0; row < rows.size(); ++row) {
             // A row that points to itself waits for no other.
-            if (const qsizetype parent = rowsByKey.value(keyOf(rows[row], reference.sourceColumns, ignoresCase), row);
+            if (const qsizetype parent = rowsByKey.value(keyOf(rows[row], reference.sourceColumns, types), row);
                 parent != row) {
                 children[parent].append(row);
                 ++missingParents[row];
