@@ -29,7 +29,20 @@ SELECT c.table_schema, c.table_name, c.column_name,
        END,
        CASE WHEN element.typtype = 'e' THEN element.oid ELSE t.oid END,
        c.character_maximum_length, c.numeric_precision, c.numeric_scale,
-       CASE WHEN t.typtype = 'd' AND c.udt_name = 'citext' THEN 'citext' ELSE c.data_type END,
+       CASE WHEN t.typtype = 'd' AND c.udt_name = 'citext' THEN 'citext'
+            -- A domain over another one: the information schema looks one step down only.
+            WHEN t.typtype = 'd' AND c.data_type = 'USER-DEFINED' THEN coalesce((
+                WITH RECURSIVE domain AS (
+                    SELECT t.typbasetype AS base, t.typtypmod AS modifier
+                    UNION ALL
+                    SELECT inner_domain.typbasetype, inner_domain.typtypmod
+                    FROM domain JOIN pg_catalog.pg_type inner_domain ON inner_domain.oid = domain.base
+                    WHERE inner_domain.typtype = 'd')
+                SELECT pg_catalog.format_type(base, modifier)
+                FROM domain JOIN pg_catalog.pg_type ON pg_type.oid = base
+                WHERE typtype = 'b' AND typnamespace = 'pg_catalog'::regnamespace), c.data_type)
+            ELSE c.data_type
+       END,
        pg_catalog.format_type(a.atttypid, a.atttypmod)
            || CASE WHEN a.attcollation <> t.typcollation
                    THEN ' COLLATE ' || coalesce(quote_ident(nullif(c.collation_schema, 'pg_catalog')) || '.', '')

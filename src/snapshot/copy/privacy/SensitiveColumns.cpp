@@ -180,6 +180,13 @@ const Finding *classifySensitiveColumn(const ColumnDefinition &column, const Typ
     return canHoldWords ? findByPartOfName(name) : nullptr;
 }
 
+Rule::Kind suggestedRule(const Finding &finding, const Type &type)
+{
+    if (finding.rule != Rule::redact && type.allows(finding.rule))
+        return finding.rule;
+    return type.canBeRedacted() ? Rule::redact : Rule::preserve;
+}
+
 void addDirectCandidates(Candidates &candidates, const TableInfo &table)
 {
     QList<SensitiveColumnCandidate> names;
@@ -189,12 +196,13 @@ void addDirectCandidates(Candidates &candidates, const TableInfo &table)
         const Finding *finding = classifySensitiveColumn(column, type);
         if (!finding)
             continue;
+        const Rule::Kind rule = suggestedRule(*finding, type);
         const SensitiveColumnCandidate candidate {
             .id = { snapshotTableID(table), column.name },
             .category = finding->category,
-            .suggestedRule = type.allows(finding->rule) ? finding->rule : Rule::redact,
-            .requiresExplicitReview = finding->rule == Rule::preserve,
-            .reason = finding->reason,
+            .suggestedRule = rule,
+            .requiresExplicitReview = rule == Rule::preserve,
+            .reason = finding->reason + QString(type.canBeRedacted() ? "" : " Its type cannot be redacted."),
         };
         holdsContacts |= finding == &email || finding == &phone;
         if (finding == &nameOfContact)

@@ -27,6 +27,7 @@ Type::Family familyOf(const QString &name)
         { "char", Type::text },
         { "bpchar", Type::text },
         { "name", Type::text },
+        { "oid", Type::integer },
         { "numeric", Type::numeric },
         { "decimal", Type::numeric },
         { "real", Type::floatingPoint },
@@ -74,7 +75,7 @@ SnapshotColumnType::SnapshotColumnType(const ColumnDefinition &column)
     ignoresCase = isCitext(base);
 
     // The catalog gives sizes for a column or its domain, but not for the elements of an array.
-    const QRegularExpressionMatch size = sizes.match(name);
+    const QRegularExpressionMatch size = sizes.match(name + underlying);
     if (family == numeric) {
         if (column.numericPrecision)
             digits = { *column.numericPrecision, signedScale(column.numericScale.value_or(0)) };
@@ -106,4 +107,11 @@ bool SnapshotColumnType::allows(SnapshotSanitizationRule::Kind rule) const
     case Rule::placeholder: break;
     }
     return true;
+}
+
+bool SnapshotColumnType::canBeRedacted() const
+{
+    // The substitutes of these need no quotes in an array.
+    constexpr std::array elements { text, integer, numeric, uuid, boolean, network };
+    return isArray ? std::ranges::count(elements, family) > 0 : family != enumeration && family != other;
 }

@@ -35,12 +35,14 @@ struct SnapshotColumnType {
     bool is(Family wanted) const { return !isArray && family == wanted; }
     /// False where the rule writes a kind of value that the column cannot hold, as a name into a number.
     bool allows(SnapshotSanitizationRule::Kind rule) const;
+    /// Whether "Redact" knows what to write here.
+    bool canBeRedacted() const;
 
     bool isArray = false;
     // Of an array, these describe the elements.
     QString name;
     Family family = other;
-    /// That of four bytes where the type does not tell, which suits an oid too.
+    /// That of four bytes for an oid.
     qint64 integerMaximum = 0;
     bool hasTimeZone = false;
     bool ignoresCase = false;

@@ -57,6 +57,9 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         // The column could not hold a fake.
         { "cc_email", "varchar(40)[]", "email redact" },
         { "last_email", "timestamptz", "email redact" },
+        { "api_key", "bit(8)", "credential review" },
+        { "refresh_token", "timestamp[]", "credential review" },
+        { "contact_email", "inner_mailbox", "email fakeEmail" },
         // Left alone.
         { "receiveMonthlyDigestEmail", "boolean", "" },
         { "email", "channel", "" },
@@ -72,7 +75,8 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
     for (const auto &each : cases)
         columns << '"' + each.name + "\" " + each.type;
     const SchemaOnServer server(R"(
-        CREATE EXTENSION citext; CREATE DOMAIN mailbox AS citext; CREATE DOMAIN document AS jsonb;
+        CREATE EXTENSION citext; CREATE DOMAIN mailbox AS citext;
+        CREATE DOMAIN short AS varchar(30); CREATE DOMAIN inner_mailbox AS short; CREATE DOMAIN document AS jsonb;
         CREATE TYPE channel AS ENUM ('on', 'off');
         CREATE TABLE genres (name text, sort_name text);
         CREATE VIEW contacts AS SELECT '' AS email;

@@ -63,7 +63,7 @@ private:
         }
         return R"(CREATE SCHEMA extensions; CREATE EXTENSION citext SCHEMA extensions;
                   CREATE DOMAIN mailbox AS extensions.citext CHECK (VALUE LIKE '%@%');
-                  CREATE DOMAIN code AS varchar(6); CREATE DOMAIN moment AS timestamp;
+                  CREATE DOMAIN code AS varchar(6); CREATE DOMAIN sku AS code; CREATE DOMAIN moment AS timestamp;
                   CREATE DOMAIN amount AS numeric(4,-2); CREATE DOMAIN id AS uuid; CREATE DOMAIN user_id AS id;
                   CREATE TYPE mood AS ENUM ('good');
                   CREATE TABLE cases ()"
@@ -95,6 +95,7 @@ TEST(SnapshotSanitizer, WritesWhatRealColumnsAccept)
         { "varchar(29)", Rule::fakeEmail, email, "[0-9a-f]{22}@e.test" },
         { "char(8)", Rule::fakeEmail, email, ".@e.test" },
         { "code", Rule::fakeEmail, email, "..@e.t" },
+        { "sku", Rule::fakeEmail, email, "..@e.t" },
         { "varchar(3)", Rule::fakeEmail, email, ".@e" },
         { "varchar(2)", Rule::fakeEmail, "'a'", "[0-9a-f]{2}" },
         { "name", Rule::fakeName, "'Ada'", "Person_[0-9a-f]{10}" },

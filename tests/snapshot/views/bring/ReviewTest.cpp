@@ -55,18 +55,21 @@ TEST_F(BringToLocal, AsksAProductionSourceNothingBeforeOneApprovalThatCoversPlan
 
 TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision)
 {
-    inShop("ALTER TABLE orders ADD COLUMN details jsonb NOT NULL DEFAULT '{}'");
+    inShop("ALTER TABLE orders ADD COLUMN details jsonb NOT NULL DEFAULT '{}', ADD COLUMN secret interval");
     openSheet();
     savePictures(&window, "bring-planned");
     EXPECT_THAT(visibleTexts(sheet),
-                IsSupersetOf({ "6 rows", "across 3 tables", "3 fields automatically protected", "2 need review",
+                IsSupersetOf({ "6 rows", "across 3 tables", "3 fields automatically protected", "3 need review",
                                "public.customers.notes", "public.orders.details" }));
     EXPECT_THAT(itemsOf(rulePicker("orders.details")), ElementsAre("Choose…", "Redact", "Keep original"));
     EXPECT_THAT(itemsOf(rulePicker("customers.notes")), ElementsAre("Choose…", "Redact", "Set NULL", "Keep original"));
+    EXPECT_THAT(itemsOf(rulePicker("orders.secret")), ElementsAre("Choose…", "Set NULL"));
+    EXPECT_TRUE(shownText().contains("copied verbatim. Its type cannot be redacted."));
     EXPECT_THAT(itemsOf(rulePicker("customers.email")), ElementsAre("Replace email", "Redact", "Keep original"));
     EXPECT_THAT(itemsOf(rulePicker("customers.password_hash")), ElementsAre("Redact", "Set NULL"));
 
     rulePicker("customers.notes")->setCurrentText("Keep original");
+    rulePicker("orders.secret")->setCurrentText("Set NULL");
     EXPECT_FALSE(findButton(sheet, "Create Local Snapshot")->isEnabled());
     QTest::keyClick(sheet, Qt::Key_Return);
     EXPECT_EQ(model().stage(), Stage::planned);
@@ -74,7 +77,7 @@ TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision
     EXPECT_TRUE(findButton(sheet, "Create Local Snapshot")->isEnabled());
 
     clickButton(sheet, "Show details");
-    clickButton(sheet, "Review all 5 fields");
+    clickButton(sheet, "Review all 6 fields");
     EXPECT_THAT(visibleTexts(sheet),
                 IsSupersetOf({ "Ready", "Starting row", "public.products", "public.customers.email" }));
     EXPECT_FALSE(shownText().contains("staff"));

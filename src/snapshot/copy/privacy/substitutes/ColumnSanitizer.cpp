@@ -24,21 +24,6 @@ QString truncateToCharacterLimit(const QString &text, qint64 limit)
 
 bool isEmptyText(const DatabaseValue &value) { return value.kind() == Kind::text && value.asText().isEmpty(); }
 
-/// The family that fits a value whose column's type is not known, such as a domain over a domain.
-Type::Family familyOf(Kind kind)
-{
-    switch (kind) {
-    case Kind::integer: return Type::integer;
-    case Kind::double_:
-    case Kind::decimal: return Type::floatingPoint;
-    case Kind::boolean: return Type::boolean;
-    case Kind::data: return Type::bytea;
-    case Kind::json: return Type::json;
-    case Kind::uuid: return Type::uuid;
-    default: return Type::other;
-    }
-}
-
 }
 
 ColumnSanitizer::ColumnSanitizer(const QByteArray &key, SnapshotSanitizationRule rule, const SnapshotTableID &table,
@@ -122,11 +107,7 @@ DatabaseValue ColumnSanitizer::redact(const DatabaseValue &value) const
 
 DatabaseValue ColumnSanitizer::redactArray(const DatabaseValue &value) const
 {
-    // The substitutes of these need no quotes in an array.
-    constexpr std::array supported {
-        Type::text, Type::integer, Type::numeric, Type::uuid, Type::boolean, Type::network
-    };
-    if (std::ranges::count(supported, m_type.family) == 0)
+    if (!m_type.canBeRedacted())
         refuse("array element type " + m_type.name + " is not supported for deterministic redaction");
     return DatabaseValue::array('{' + redactSingle(value).description() + '}');
 }
@@ -134,15 +115,14 @@ DatabaseValue ColumnSanitizer::redactArray(const DatabaseValue &value) const
 DatabaseValue ColumnSanitizer::redactSingle(const DatabaseValue &value) const
 {
     using namespace Substitutes;
-    const Type::Family family = m_type.family == Type::other ? familyOf(value.kind()) : m_type.family;
     const char *label = "redact";
-    if (family == Type::numeric)
+    if (m_type.family == Type::numeric)
         label = "redact-numeric";
-    else if (family == Type::network)
+    else if (m_type.family == Type::network)
         label = m_type.isArray ? "redact-array-ip" : "redact-ip";
     const QString digest = m_digest(value, label);
 
-    switch (family) {
+    switch (m_type.family) {
     case Type::text:
     case Type::tsvector: return DatabaseValue::text(redactedText(digest, m_limit));
     case Type::integer: return DatabaseValue::integer(digestNumber(digest, 0, 15) % m_type.integerMaximum);

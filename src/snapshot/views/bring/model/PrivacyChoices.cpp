@@ -83,10 +83,11 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
     if (const auto leading = leadingOption(candidate.category);
         leading && column && SnapshotColumnType(*column).allows(*leading))
         options << *leading;
-    options << Rule::redact;
+    if (column && SnapshotColumnType(*column).canBeRedacted())
+        options << Rule::redact;
     if (column && column->isNullable)
         options << Rule::null;
-    if (candidate.category != SensitiveDataCategory::credential)
+    if (candidate.category != SensitiveDataCategory::credential || options.isEmpty())
         options << Rule::safeToPreserve;
     // A suggestion may have come along a foreign key from a column of another kind.
     if (!options.contains(suggestedOption(candidate)))
