@@ -8,6 +8,7 @@
 #include "snapshot/copy/planning/SnapshotSQL.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
+#include "snapshot/copy/provisioning/UnfinishedSnapshots.h"
 
 namespace {
 
@@ -127,23 +128,24 @@ provisionLocalDatabaseDestination(QUuid sourceConnectionID, int sourceMajorVersi
     if (!canHoldSnapshotDatabases(server))
         throw Failure::invalidLocalServer();
     const QUuid snapshotID = QUuid::createUuid();
-    co_await administer(server, password, stop, [&](Engine engine) {
-        return createDatabase(engine, snapshotID, sourceMajorVersion, requiredExtensions, stop);
-    });
     const ManagedSnapshotMetadata metadata { .snapshotID = snapshotID,
                                              .backend = ManagedSnapshotMetadata::Backend::localPostgreSQL,
                                              .sourceConnectionID = sourceConnectionID,
                                              .createdAt = currentTimestamp(),
                                              .parentConnectionID = server.id };
-    co_return ProvisionedSnapshotDestination { { .name = name,
-                                                 .host = server.host,
-                                                 .port = server.port,
-                                                 .user = server.user,
-                                                 .database = databaseName(snapshotID),
-                                                 .sslMode = server.sslMode,
-                                                 .environment = ConnectionEnvironment::local,
-                                                 .managedSnapshot = metadata },
-                                               password.value_or("") };
+    const Connection snapshot { .name = name,
+                                .host = server.host,
+                                .port = server.port,
+                                .user = server.user,
+                                .database = databaseName(snapshotID),
+                                .sslMode = server.sslMode,
+                                .environment = ConnectionEnvironment::local,
+                                .managedSnapshot = metadata };
+    noteUnfinishedSnapshot(snapshot);
+    co_await administer(server, password, stop, [&](Engine engine) {
+        return createDatabase(engine, snapshotID, sourceMajorVersion, requiredExtensions, stop);
+    });
+    co_return ProvisionedSnapshotDestination { snapshot, password.value_or("") };
 }
 
 QCoro::Task<> dropManagedLocalDatabase(Connection snapshot, std::optional<QString> password)
@@ -151,4 +153,5 @@ QCoro::Task<> dropManagedLocalDatabase(Connection snapshot, std::optional<QStrin
     if (!snapshot.managedSnapshot || isDockerSnapshot(snapshot) || !isOnThisMachine(snapshot))
         throw Failure::invalidLocalServer();
     co_await administer(snapshot, password, {}, [&](Engine engine) { return dropIfOwned(engine, snapshot); });
+    forgetUnfinishedSnapshot(snapshot.managedSnapshot->snapshotID);
 }

@@ -4,6 +4,7 @@
 #include "platform/Await.h"
 #include "platform/Log.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
+#include "snapshot/copy/provisioning/UnfinishedSnapshots.h"
 #include "snapshot/copy/provisioning/docker/ManagedContainer.h"
 
 QCoro::Task<> registerProvisionedDestination(ProvisionedSnapshotDestination destination, ConnectionManager *manager)
@@ -11,6 +12,8 @@ QCoro::Task<> registerProvisionedDestination(ProvisionedSnapshotDestination dest
     co_await awaitFor(manager, ConnectionSecrets::store(destination.connection, { destination.password }));
     std::exception_ptr failure;
     try {
+        // First, so that a saved snapshot is never taken for the remains of one.
+        forgetUnfinishedSnapshot(destination.metadata().snapshotID);
         manager->saveConnection(destination.connection);
         co_return;
     } catch (const std::exception &) {

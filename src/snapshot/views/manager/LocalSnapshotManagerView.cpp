@@ -3,6 +3,7 @@
 #include "model/connection/SnapshotSummary.h"
 #include "platform/Await.h"
 #include "snapshot/copy/provisioning/ProvisionedSnapshotDestination.h"
+#include "snapshot/copy/provisioning/UnfinishedSnapshots.h"
 #include "snapshot/views/SheetParts.h"
 #include "snapshot/views/manager/InventoryViews.h"
 #include "snapshot/views/manager/ManagedSnapshotRow.h"
@@ -64,6 +65,7 @@ LocalSnapshotManagerView::LocalSnapshotManagerView(ConnectionManager &connection
                                  "Could Not Delete Local Snapshot",
                                  errorExcerpt(reason) + "\n\n" + leftBehindText(snapshot), "Remove from List"));
             });
+    launch(dropUnfinishedSnapshots(connections));
     launch(m_model.refresh());
 }
 

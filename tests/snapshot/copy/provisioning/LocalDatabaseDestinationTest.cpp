@@ -5,6 +5,7 @@
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
+#include "snapshot/copy/provisioning/UnfinishedSnapshots.h"
 #include "support/FullDisk.h"
 #include "support/KeyRing.h"
 
@@ -56,6 +57,23 @@ TEST_F(LocalDatabaseDestination, IsSavedWithItsPasswordAndDeletedEvenWhileInUse)
     EXPECT_EQ(databases(), before);
     EXPECT_TRUE(manager.connections().isEmpty());
     wait(discardProvisionedDestination(destination));
+}
+
+TEST_F(LocalDatabaseDestination, WhatAKilledProgramHasLeftIsDroppedTheNextTime)
+{
+    KeyRing::use();
+    ConnectionManager manager;
+    manager.saveConnection(server.connection);
+    wait(ConnectionSecrets::store(server.connection, { server.password }));
+    newDatabaseOn(server); // and nobody registers or discards it
+    const auto finished = newDatabaseOn(server);
+    wait(registerProvisionedDestination(finished, &manager));
+
+    for (int time = 0; time < 2; ++time) {
+        wait(dropUnfinishedSnapshots(manager));
+        EXPECT_EQ(databases().split(' ').size(), before.split(' ').size() + 1);
+        EXPECT_THAT(databases().toStdString(), HasSubstr(finished.connection.database.toStdString()));
+    }
 }
 
 TEST_F(LocalDatabaseDestination, NoOtherDatabaseIsDroppedInItsPlace)

@@ -15,6 +15,7 @@
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
 #include "snapshot/copy/provisioning/SupabaseCustomizations.h"
+#include "snapshot/copy/provisioning/UnfinishedSnapshots.h"
 #include "snapshot/copy/provisioning/clone/SchemaClone.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 #include "snapshot/copy/provisioning/docker/DockerDestination.h"
@@ -136,6 +137,7 @@ QCoro::Task<> SnapshotRun::makeLocalDatabase()
         throw LocalSnapshotProvisioningError::invalidLocalServer();
     const ConnectionSecrets secrets = co_await ConnectionSecrets::read(*m_order.target, m_stop);
     beginStep(Phase::preparingDestination, "Creating local PostgreSQL database…");
+    launch(dropUnfinishedSnapshots(m_connections));
     m_provisioned
         = co_await provisionLocalDatabaseDestination(m_order.source.id, m_runtime.majorVersion, m_extensions,
                                                      *m_order.target, secrets.password, snapshotName(), m_stop);
