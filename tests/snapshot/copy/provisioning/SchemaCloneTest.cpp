@@ -2,6 +2,7 @@
 
 #include "support/SnapshotDestinations.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
+#include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/clone/SchemaDump.h"
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 #include "support/ContainerEngine.h"
@@ -105,6 +106,28 @@ TEST(SchemaClone, ForeignTablesArriveWithoutALoginToTheirServer)
     expectEmptyShopIn(destination);
     EXPECT_EQ(queryIn(destination, "SELECT concat(to_regclass('invoices'), count(*)) FROM pg_user_mappings"),
               "invoices0");
+}
+
+TEST(SchemaClone, EventTriggersArriveWhereTheLoginMayMakeThem)
+{
+    const TestDatabase source = PostgreSQLServer::createDatabase(shop + R"(
+        CREATE FUNCTION watch() RETURNS event_trigger LANGUAGE plpgsql AS 'BEGIN END';
+        CREATE EVENT TRIGGER first ON sql_drop WHEN TAG IN ('DROP TABLE') EXECUTE FUNCTION watch();
+        CREATE EVENT TRIGGER second ON ddl_command_end EXECUTE FUNCTION watch();
+        ALTER EVENT TRIGGER first DISABLE;
+        COMMENT ON EVENT TRIGGER first IS E'one;\ntwo')");
+    TestDatabase server = PostgreSQLServer::createDatabaseOnSecondServer("CREATE ROLE developer CREATEDB LOGIN "
+                                                                         "PASSWORD 'secret'");
+    for (const auto &[login, triggers] : { std::pair { server.connection.user, "2" }, { QString("developer"), "0" } }) {
+        server.connection.user = login;
+        const auto destination = newDatabaseOn(server);
+        wait(cloneSchemaIntoLocalServer(endpointOf(source), runtimeFor(), destination));
+        expectEmptyShopIn(destination);
+        EXPECT_EQ(queryIn(destination, "SELECT count(*) FROM pg_event_trigger"), triggers);
+        wait(discardProvisionedDestination(destination));
+    }
+    server.connection.user = source.connection.user;
+    query(server, "DROP ROLE developer");
 }
 
 TEST(SchemaClone, ThroughATunnelTheCertificateMustNameTheSavedHost)

@@ -139,6 +139,11 @@ QCoro::Task<> cloneSchemaIntoLocalServer(SnapshotPostgreSQLEndpoint source, Snap
     const auto tools = co_await PostgreSQLToolchain::locate(runtime.majorVersion, stop);
     if (!tools)
         throw PostgreSQLSchemaCloneError::noCompatibleToolchain();
-    co_await replay(SchemaDump::plain(), Clients::onHost(*tools, source),
-                    Clients::onHost(*tools, { destination.connection, destination.password }), stop);
+    const Clients to = Clients::onHost(*tools, { destination.connection, destination.password });
+    SchemaDump dump = SchemaDump::plain();
+    const SnapshotProcessSpec question
+        = to.session({ "--no-align", "--tuples-only", "--command", "SHOW is_superuser" });
+    if (const QString answer = co_await SnapshotProcessRunner::run(question, 30s, stop); answer.trimmed() != "on")
+        dump.leaveOutEventTriggers();
+    co_await replay(dump, Clients::onHost(*tools, source), to, stop);
 }

@@ -62,6 +62,15 @@ SchemaDump SchemaDump::ofSupabase(const std::optional<QString> &schema)
              } };
 }
 
+void SchemaDump::leaveOutEventTriggers()
+{
+    // With their modes and comments: all up to the next heading.
+    expressions << R"re(/^-- Name: (.*; Type: EVENT TRIGGER|EVENT TRIGGER .*; Type: COMMENT); /{
+n;n;:event
+N;/\n--$/!bevent
+s/.*\n//})re";
+}
+
 SnapshotProcessSpec SchemaDump::filter(bool psqlKnowsRestrict) const
 {
     SnapshotProcessSpec sed { "/usr/bin/sed", { "-E" }, { { "LC_ALL", "C" } } };

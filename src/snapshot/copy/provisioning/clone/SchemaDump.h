@@ -13,6 +13,9 @@ struct SchemaDump {
     /// Only `schema`; without it, all but the schemas that the Supabase image brings along.
     static SchemaDump ofSupabase(const std::optional<QString> &schema = {});
 
+    /// For a login that may not make them.
+    void leaveOutEventTriggers();
+
     /// `\restrict` keeps `psql` from running commands that the source has planted in the dump, so its lines are
     /// dropped only for a `psql` that would stop at them.
     SnapshotProcessSpec filter(bool psqlKnowsRestrict) const;
