@@ -69,6 +69,12 @@ TEST_F(HistoryPanel, SearchesChoosesAndDeletesByKeys)
     EXPECT_EQ(wait(store.count()), 2);
 }
 
+TEST_F(HistoryPanel, OnlyFinishedQueriesHaveADurationAndRows)
+{
+    EXPECT_THAT(textsIn(table, HistoryTableModel::duration), ElementsAre("", "", "1.23 s"));
+    EXPECT_THAT(textsIn(table, HistoryTableModel::rows), ElementsAre("", "", "500"));
+}
+
 TEST_F(HistoryPanel, TheMenuOfAFailedQueryTellsWhy)
 {
     table->selectRow(0);

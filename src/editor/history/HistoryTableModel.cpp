@@ -22,6 +22,9 @@ QString timeText(Timestamp time)
 
 QString textOf(const HistoryEntry &entry, int column)
 {
+    // The history does not know how far a run came that failed or was stopped.
+    if (entry.status != HistoryEntry::Status::success && (column == Column::duration || column == Column::rows))
+        return {};
     switch (column) {
     case Column::status: return "●";
     case Column::sql: return oneLinePreview(entry.sql, 120);
