@@ -72,10 +72,10 @@ std::optional<ResolvedCommand::Backup> ResolvedCommand::backup() const
 /// The reason stands at the beginning, or at the end of a trace.
 static QString bothEnds(const QString &text)
 {
-    if (characterCount(text) <= 500)
+    if (text.size() <= 800)
         return text;
     const QString end = text.right(300);
-    return firstCharacters(text, 200) + "\n…\n" + end.sliced(end.indexOf('\n') + 1);
+    return firstCharacters(text, 500) + "\n…\n" + end.sliced(end.indexOf('\n') + 1);
 }
 
 QString CommandResult::failureMessage() const

@@ -76,9 +76,9 @@ TEST_F(FixCommand, TellsTheReasonWhereverItStandsInALongOutput)
     for (const QString &output :
          { "rails aborted!\n" + trace + "See above", "Traceback:\n" + trace + "KeyError: 'USER'" }) {
         const QString message = CommandResult { .exitCode = 1, .standardError = output }.failureMessage();
-        EXPECT_TRUE(message.startsWith(output.first(200)));
+        EXPECT_TRUE(message.startsWith(output.first(500)));
         EXPECT_TRUE(message.endsWith(output.last(20)));
-        EXPECT_LT(message.size(), 510);
+        EXPECT_LT(message.size(), 810);
     }
 }
 
