@@ -370,6 +370,14 @@ TEST_F(QueryEditor, TabIndentsSelectedLinesAndShiftTabTakesItBack)
     view->undo();
     view->undo();
     EXPECT_EQ(editor.text(), "select\n  a\n\nfrom t");
+
+    editor.setText("select 1");
+    view->selectAll();
+    press(Qt::Key_Tab);
+    press(Qt::Key_Tab);
+    EXPECT_EQ(editor.text(), "\t\tselect 1");
+    press(Qt::Key_Backtab, Qt::ShiftModifier);
+    EXPECT_EQ(editor.text(), "\tselect 1");
 }
 
 TEST_F(QueryEditor, ASnippetAsksForItsVariablesInTurn)

@@ -85,8 +85,10 @@ void QueryTextView::pressTab(QKeyEvent *event)
 {
     const bool goesBack = event->key() == Qt::Key_Backtab || event->modifiers() & Qt::ShiftModifier;
     const QTextCursor selection = textCursor();
-    const bool hasLines
-        = document()->findBlock(selection.selectionStart()) != document()->findBlock(selection.selectionEnd());
+    const QTextBlock firstLine = document()->findBlock(selection.selectionStart());
+    const bool hasLines = selection.hasSelection()
+        && (firstLine != document()->findBlock(selection.selectionEnd())
+            || selection.selectedText().trimmed() == firstLine.text().trimmed());
     if (hasLines && !tabChangesFocus() && !(event->modifiers() & Qt::ControlModifier))
         indentLines(selection, goesBack);
     else if (goesBack || event->modifiers() & Qt::ControlModifier)
@@ -97,7 +99,7 @@ void QueryTextView::pressTab(QKeyEvent *event)
         QPlainTextEdit::keyPressEvent(event);
 }
 
-/// A selection of lines would else be replaced by a tab.
+/// Selected lines, or one as a whole, would else be replaced by a tab.
 void QueryTextView::indentLines(const QTextCursor &selection, bool outwards)
 {
     const int tabSize = settings().value(UserSettings::editorTabSize);
