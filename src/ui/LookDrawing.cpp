@@ -130,7 +130,7 @@ void drawMenuItem(QPainter &painter, const QStyleOptionMenuItem *item, const QRe
     const QStringList parts = item->text.split('\t');
     painter.setFont(item->font);
     painter.setPen(text);
-    painter.drawText(texts, Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine | Qt::TextShowMnemonic,
+    painter.drawText(texts, Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine | Qt::TextHideMnemonic,
                      parts.first());
     if (parts.size() > 1) {
         painter.setPen(enabled ? Color::secondaryLabel : Color::quaternaryLabel);
