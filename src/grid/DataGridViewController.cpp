@@ -101,9 +101,12 @@ void DataGridViewController::refreshResult(const QueryResult &result, const QStr
 {
     const std::optional<QueryResult> former = queryResult();
     const bool isSameQuery = former && sql == m_sql;
-    const QModelIndex selected = m_table->currentIndex();
-    const int column = selected.column();
-    const qsizetype row = selected.isValid() && m_table->selectionModel()->hasSelection() ? rowOf(selected) : -1;
+    const QModelIndex cell = m_table->currentIndex();
+    const int column = cell.column();
+    const qsizetype row = cell.isValid() ? rowOf(cell) : -1;
+    const QItemSelectionModel::SelectionFlags selecting = m_table->selectionModel()->hasSelection()
+        ? QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows
+        : QItemSelectionModel::NoUpdate;
     const int top = m_table->verticalScrollBar()->value(), left = m_table->horizontalScrollBar()->value();
     if (former && former->columns == result.columns)
         setResult(result, sql);
@@ -112,7 +115,7 @@ void DataGridViewController::refreshResult(const QueryResult &result, const QStr
     if (!isSameQuery)
         return;
     if (const QModelIndex current = row < 0 ? QModelIndex() : findAgain(*former, row, column); current.isValid())
-        m_table->showCell(current);
+        m_table->selectionModel()->setCurrentIndex(current, selecting);
     m_table->verticalScrollBar()->setValue(top);
     m_table->horizontalScrollBar()->setValue(left);
 }

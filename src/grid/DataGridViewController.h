@@ -42,7 +42,7 @@ public:
     /// Builds the columns anew. The sorts of a host stay; the grid's own stay only for the same query.
     void showResult(const QueryResult &result, const QString &sql);
     /// Other rows for the same columns, which keep their order and widths. The same query keeps its scroll position and
-    /// its current row, which is found by the primary key among the column definitions, or else by all its values.
+    /// its current cell, whose row is found by the primary key among the column definitions, or else by all its values.
     void refreshResult(const QueryResult &result, const QString &sql);
     /// Also forgets the column definitions.
     void clear();

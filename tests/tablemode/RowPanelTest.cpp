@@ -381,6 +381,8 @@ TEST_P(RowPanelSQLite, SavingLeavesTheGridWhereItWas)
     press("Save");
     EXPECT_EQ(grid.column(1)[150], "saved");
     EXPECT_EQ(grid.table()->rowAt(0), topRow);
+    QTest::keyClick(grid.table(), Qt::Key_Down);
+    EXPECT_EQ(grid.table()->currentIndex().row(), 151);
 }
 
 TEST_P(RowPanelSQLite, KeepsLongTextsWholeAndReachesTheLastColumnOfAWideTable)
