@@ -1,9 +1,10 @@
 #include "snapshot/copy/provisioning/UnfinishedSnapshots.h"
 
-#include "connections/ConnectionManager.h"
+#include "connections/ConnectionSecrets.h"
 #include "model/connection/ConnectionJson.h"
 #include "platform/Folders.h"
 #include "platform/Log.h"
+#include "platform/json/JsonFile.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 
 static JsonFile noteFile() { return { applicationSupportFolder() + "/unfinished-snapshots.json", "LocalSnapshot" }; }
@@ -29,22 +30,16 @@ void forgetUnfinishedSnapshot(const QUuid &snapshotID)
         file.save(snapshots);
 }
 
-QCoro::Task<> dropUnfinishedSnapshots(const ConnectionManager &connections)
+QCoro::Task<> dropUnfinishedSnapshots(QList<Connection> servers)
 {
-    struct Remains {
-        Connection snapshot, server;
-    };
-    QList<Remains> remains;
     JsonFile file = noteFile();
     for (const Connection &snapshot : notedSnapshots(file)) {
-        const auto server = connections.connection(snapshot.managedSnapshot->parentConnectionID.value_or(QUuid()));
+        const auto server = std::ranges::find(servers, snapshot.managedSnapshot->parentConnectionID, &Connection::id);
         // The owner is not asked for this.
-        if (server && !server->requiresTouchID)
-            remains.append({ snapshot, *server });
-    }
-    for (const auto &[snapshot, server] : std::as_const(remains)) {
+        if (server == servers.end() || server->requiresTouchID)
+            continue;
         try {
-            const ConnectionSecrets secrets = co_await ConnectionSecrets::read(server);
+            const ConnectionSecrets secrets = co_await ConnectionSecrets::read(*server);
             co_await dropManagedLocalDatabase(snapshot, secrets.password);
         } catch (const std::exception &error) {
             logError("LocalSnapshot", "Failed to remove what is left of a snapshot: " + errorMessage(error));

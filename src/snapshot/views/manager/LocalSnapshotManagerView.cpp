@@ -1,5 +1,6 @@
 #include "snapshot/views/manager/LocalSnapshotManagerView.h"
 
+#include "connections/ConnectionManager.h"
 #include "model/connection/SnapshotSummary.h"
 #include "platform/Await.h"
 #include "snapshot/copy/provisioning/ProvisionedSnapshotDestination.h"
@@ -65,7 +66,7 @@ LocalSnapshotManagerView::LocalSnapshotManagerView(ConnectionManager &connection
                                  "Could Not Delete Local Snapshot",
                                  errorExcerpt(reason) + "\n\n" + leftBehindText(snapshot), "Remove from List"));
             });
-    launch(dropUnfinishedSnapshots(connections));
+    launch(dropUnfinishedSnapshots(connections.connections()));
     launch(m_model.refresh());
 }
 

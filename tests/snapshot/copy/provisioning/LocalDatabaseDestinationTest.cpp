@@ -70,7 +70,7 @@ TEST_F(LocalDatabaseDestination, WhatAKilledProgramHasLeftIsDroppedTheNextTime)
     wait(registerProvisionedDestination(finished, &manager));
 
     for (int time = 0; time < 2; ++time) {
-        wait(dropUnfinishedSnapshots(manager));
+        wait(dropUnfinishedSnapshots(manager.connections()));
         EXPECT_EQ(databases().split(' ').size(), before.split(' ').size() + 1);
         EXPECT_THAT(databases().toStdString(), HasSubstr(finished.connection.database.toStdString()));
     }

@@ -137,7 +137,7 @@ QCoro::Task<> SnapshotRun::makeLocalDatabase()
         throw LocalSnapshotProvisioningError::invalidLocalServer();
     const ConnectionSecrets secrets = co_await ConnectionSecrets::read(*m_order.target, m_stop);
     beginStep(Phase::preparingDestination, "Creating local PostgreSQL database…");
-    launch(dropUnfinishedSnapshots(m_connections));
+    launch(dropUnfinishedSnapshots(m_connections.connections()));
     m_provisioned
         = co_await provisionLocalDatabaseDestination(m_order.source.id, m_runtime.majorVersion, m_extensions,
                                                      *m_order.target, secrets.password, snapshotName(), m_stop);
