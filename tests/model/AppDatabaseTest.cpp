@@ -64,10 +64,13 @@ TEST(AppDatabase, AnOlderFileMigratesAndKeepsItsRows)
 
 TEST(AppDatabase, WorksInMemoryAndLeavesAloneWhatItCannotOpen)
 {
-    const QString damaged = newPath();
+    const QString damaged = newPath(), halfDamaged = newPath();
     const QByteArray content(4096, 'x');
     writeFileAtomically(damaged, content);
-    for (const QString &path : { damaged, TestRun::makeFolder() }) {
+    wait(AppDatabase(halfDamaged).isInMemory());
+    const QByteArray whole = *readFile(halfDamaged);
+    writeFileAtomically(halfDamaged, whole.first(4096) + QByteArray(whole.size() - 4096, 'x'));
+    for (const QString &path : { damaged, halfDamaged, TestRun::makeFolder() }) {
         AppDatabase database(path);
         EXPECT_TRUE(wait(database.isInMemory()));
         wait(SnippetStore(database).save({ .name = "kept for now" }));

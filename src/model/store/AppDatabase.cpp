@@ -38,14 +38,24 @@ void AppDatabase::openAndMigrate(const QString &path)
 {
     try {
         m_db = openFile(path);
+        if (migrate() != SQLITE_CORRUPT)
+            return;
+        logError("AppDatabase", path + " is damaged. Using in-memory fallback.");
     } catch (const SQLiteError &error) {
         logError("AppDatabase", "Failed to open " + path + ": " + error.message() + ". Using in-memory fallback.");
-        m_isInMemory = true;
-        m_db = SQLiteConnection::inMemory();
     }
+    m_isInMemory = true;
+    m_db = SQLiteConnection::inMemory();
+    migrate();
+}
+
+int AppDatabase::migrate()
+{
     try {
         migrateAppDatabase(*m_db);
+        return SQLITE_OK;
     } catch (const SQLiteError &error) {
         logError("AppDatabase", "Migration failed: " + error.message());
+        return error.code();
     }
 }

@@ -30,6 +30,8 @@ public:
 
 private:
     void openAndMigrate(const QString &path);
+    /// The result code of SQLite.
+    int migrate();
 
     std::optional<SQLiteConnection> m_db;
     bool m_isInMemory = false;
