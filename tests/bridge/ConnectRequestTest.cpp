@@ -1,6 +1,7 @@
 #include "BridgeTest.h"
 
 #include "platform/OwnerCheck.h"
+#include "support/MongoServer.h"
 
 #include <QSignalSpy>
 
@@ -125,6 +126,13 @@ TEST_F(ConnectRequests, APasswordThatComesAlongNeedsNoOwnerCheck)
 TEST_F(ConnectRequests, WhatIsRefusedIsNotSaved)
 {
     EXPECT_EQ(ask({ .type = "postgres" }).error, "Unknown database type: postgres");
+
+    MongoServer slow;
+    slow.holdBack("listDatabases");
+    launch(connections.connect(slow.database().connection));
+    ASSERT_TRUE(eventually([&] { return slow.heldCount() == 1; }));
+    EXPECT_EQ(ask(requestFor({ { .type = DatabaseType::sqlite, .filePath = "/none" } })).error,
+              "Brindle is still connecting to \"MongoDB\". Try again in a moment.");
     EXPECT_TRUE(connections.connections().isEmpty());
 }
 
