@@ -1,11 +1,13 @@
 #include "grid/DataGridViewController.h"
 #include "support/Testing.h"
+#include "support/Widgets.h"
 #include "tabcontent/results/ResultsContainerVC.h"
 #include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/ErrorBannerView.h"
 #include "ui/feedback/ProgressBarView.h"
 
+#include <QApplication>
 #include <QLabel>
 
 namespace {
@@ -77,6 +79,21 @@ TEST_F(ResultsContainer, FollowsARunFromStartToEnd)
     EXPECT_EQ(visibleParts(), "grid banner");
     EXPECT_FALSE(results.dataGrid().queryResult());
     savePictures(&results, "results-failed");
+}
+
+TEST_F(ResultsContainer, FindsTextInItsRows)
+{
+    showAndActivate(&results, 800, 320);
+    results.showStatementResults({ statement("SELECT 1", 20) });
+    results.dataGrid().setFocus();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F, Qt::ControlModifier);
+    QTest::keyClicks(QApplication::focusWidget(), "19");
+    EXPECT_TRUE(eventually([this] { return visibleTexts(&results).contains("1 of 1"); }));
+    savePictures(&results, "results-find");
+    results.showStatementResults({ statement("SELECT 2", 2) });
+    EXPECT_TRUE(eventually([this] { return visibleTexts(&results).contains("No matches"); }));
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    EXPECT_FALSE(visibleTexts(&results).contains("No matches"));
 }
 
 TEST_F(ResultsContainer, OffersEachStatementOfAScript)

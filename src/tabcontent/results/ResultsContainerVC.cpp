@@ -4,6 +4,7 @@
 #include "inspectors/plan/QueryPlanViewController.h"
 #include "tabcontent/results/ResultPickerBar.h"
 #include "tabcontent/results/StatusBarView.h"
+#include "tablemode/FindBarView.h"
 #include "ui/Commands.h"
 #include "ui/Layouts.h"
 #include "ui/feedback/EmptyStateView.h"
@@ -26,13 +27,17 @@ ResultsContainerVC::ResultsContainerVC(QWidget *parent)
       m_picker(new ResultPickerBar),
       m_pages(new QStackedWidget),
       m_emptyState(new EmptyStateView("tablecells", "Run a query to see results", shortcutHints())),
+      m_gridPage(new QWidget),
       m_dataGrid(new DataGridViewController),
       m_statusBar(new StatusBarView),
       m_errorBanner(new ErrorBannerView(this)),
       m_progressBar(new ProgressBarView(this))
 {
+    auto *gridColumn = flushColumn(m_gridPage);
+    gridColumn->addWidget(new FindBarView(m_dataGrid, m_gridPage));
+    gridColumn->addWidget(m_dataGrid, 1);
     m_pages->addWidget(m_emptyState);
-    m_pages->addWidget(m_dataGrid);
+    m_pages->addWidget(m_gridPage);
     // The user may drag the area smaller than any of its pages would like.
     m_pages->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
     connect(m_picker, &ResultPickerBar::picked, this, &ResultsContainerVC::showStatement);
@@ -67,7 +72,7 @@ void ResultsContainerVC::showGrid()
 {
     settle();
     setStatementResults({});
-    m_pages->setCurrentWidget(m_dataGrid);
+    m_pages->setCurrentWidget(m_gridPage);
     m_statusBar->show();
     if (QWidget *replaced = std::exchange(m_replacement, nullptr)) {
         m_pages->removeWidget(replaced);
@@ -86,7 +91,7 @@ void ResultsContainerVC::showError(const QString &message, const QString &detail
 {
     settle();
     if (!m_replacement)
-        m_pages->setCurrentWidget(m_dataGrid);
+        m_pages->setCurrentWidget(m_gridPage);
     if (!m_statementResults.isEmpty())
         showFigures();
     m_errorBanner->showError(message, detail);

@@ -57,6 +57,7 @@ private:
     ResultPickerBar *m_picker;
     QStackedWidget *m_pages;
     EmptyStateView *m_emptyState;
+    QWidget *m_gridPage;
     DataGridViewController *m_dataGrid;
     QWidget *m_replacement = nullptr;
     StatusBarView *m_statusBar;
