@@ -8,6 +8,7 @@
 #include "notebooks/cells/NotebookQueryCellView.h"
 #include "platform/Await.h"
 #include "platform/UUID.h"
+#include "ui/Commands.h"
 #include "ui/Layouts.h"
 #include "ui/overlays/Alerts.h"
 
@@ -219,6 +220,18 @@ void NotebookViewController::runCell(const QString &cellId)
     }
 }
 
+bool NotebookViewController::isAtQuery() const
+{
+    const qsizetype index = m_document.indexOf(m_focusedCellId);
+    return index >= 0 && m_document.cells.at(index).type != CellType::markdown;
+}
+
+void NotebookViewController::runCurrentCell()
+{
+    focusCell(m_focusedCellId);
+    runCell(m_focusedCellId);
+}
+
 void NotebookViewController::focusCell(const QString &cellId)
 {
     m_column->reveal(cellId).takeKeyboard();
@@ -248,6 +261,7 @@ void NotebookViewController::markFocused(const QString &cellId)
     m_focusedCellId = cellId;
     for (NotebookCellView *view : m_column->views())
         view->setFocused(view->cellId() == cellId);
+    notifications().post(brindleAvailableCommandsChanged);
 }
 
 bool NotebookViewController::eventFilter(QObject *, QEvent *event)

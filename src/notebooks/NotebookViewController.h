@@ -26,6 +26,10 @@ public:
     /// As a cell of its own after the current one, which it replaces if nothing was done with that yet.
     void insertQuery(const QString &source);
 
+    /// The current cell is the one that has the keyboard, or had it last.
+    bool isAtQuery() const;
+    void runCurrentCell();
+
 signals:
     void textEdited();
     /// In any other way: cells, results, charts, the database.

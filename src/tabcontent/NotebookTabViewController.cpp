@@ -80,6 +80,9 @@ NotebookTabViewController::NotebookTabViewController(const TabModel &tab, TabsCo
     handleCommand(this, Command::save, [this] { launch(ignoringAnswer(save())); }, isLoaded);
     handleCommand(this, Command::saveAs, [this] { launch(ignoringAnswer(saveAs())); }, isLoaded);
     handleCommand(this, Command::exportResults, [this] { showExportMenu(); }, isLoaded);
+    handleCommand(
+        this, Command::executeQuery, [this] { m_inner->runCurrentCell(); },
+        [this] { return m_inner && m_inner->isAtQuery(); });
     launch(load());
 }
 

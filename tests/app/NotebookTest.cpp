@@ -84,6 +84,18 @@ protected:
 
 }
 
+TEST_F(Notebook, RunsTheCurrentCellFromTheToolbar)
+{
+    start();
+    connectTo("North");
+    beginNotebook("fruit");
+    clickButton(window, "Run Query");
+    EXPECT_EQ(cell(1, 1), "lime");
+
+    press("Ctrl+Shift+M");
+    EXPECT_TRUE(eventually([this] { return !findButton(window, "Run Query")->isEnabled(); }));
+}
+
 TEST_F(Notebook, IsSavedOnQuittingAndComesBackWithItsResult)
 {
     start();
