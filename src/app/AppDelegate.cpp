@@ -9,6 +9,7 @@
 #include "platform/Await.h"
 #include "platform/OwnerCheck.h"
 #include "platform/SettingsFailure.h"
+#include "platform/text/CountText.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "ui/Commands.h"
@@ -25,6 +26,21 @@ static QCoro::Task<bool> confirmAbandoningForms()
     co_return !Sheet::isAnyFormOpen()
         || co_await asTask(confirmDestructive(frontWindow(), "Quit while a dialog is open?",
                                               "What you have entered or begun in it is given up.", "Quit"));
+}
+
+/// How many tabs hold a query that is kept nowhere else, as nobody has run it.
+static qsizetype countUnrunQueries(const TabRegistry &registry)
+{
+    const auto isUnrun = [](const TabModel &tab) {
+        if (const auto *sql = std::get_if<SQLPayload>(&tab.payload))
+            return !sql->hasRun && !sql->sqlText.trimmed().isEmpty();
+        const auto *query = std::get_if<MongoQueryPayload>(&tab.payload);
+        return query && !query->hasRun && !query->text.trimmed().isEmpty();
+    };
+    qsizetype count = 0;
+    for (const TabSet &set : registry.sets)
+        count += std::ranges::count_if(set.tabs, isUnrun);
+    return count;
 }
 
 AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_services))
@@ -131,6 +147,7 @@ QCoro::Task<> AppDelegate::quit()
     m_phase = Phase::askingToQuit;
     if (co_await awaitFor(this, m_services.quitSteps.confirm())
         && co_await awaitFor(this, m_window->tabContents().confirmQuit()) && co_await awaitFor(this, saveTabsOrAsk())
+        && co_await awaitFor(this, confirmStartingAfresh())
         && co_await awaitFor(this, m_services.connections.confirmLeaving()))
         shutDown();
     else if (m_phase == Phase::askingToQuit)
@@ -145,6 +162,16 @@ QCoro::Task<bool> AppDelegate::saveTabsOrAsk()
     const QString explanation
         = *failure + "\n\nWhat you have typed since they were last saved is lost if you quit now.";
     co_return co_await asTask(confirmDestructive(m_window.get(), "Quit without saving the tabs?", explanation, "Quit"));
+}
+
+QCoro::Task<bool> AppDelegate::confirmStartingAfresh()
+{
+    const qsizetype count = countUnrunQueries(m_services.tabs.registry());
+    if (count == 0 || settings().value(UserSettings::startupBehavior) == StartupBehavior::restore)
+        co_return true;
+    co_return co_await asTask(confirmDestructive(
+        m_window.get(), "Discard the text of " + counted(count, "tab") + "?",
+        "It is not what last ran there, and the next start is without tabs, as the settings say.", "Discard"));
 }
 
 void AppDelegate::shutDown()

@@ -32,6 +32,8 @@ private:
     void restoreTabs();
     QCoro::Task<> quit();
     QCoro::Task<bool> saveTabsOrAsk();
+    /// Asks when the next start would drop queries that nobody has run.
+    QCoro::Task<bool> confirmStartingAfresh();
     QCoro::Task<> warnIfHistoryIsNotKept();
     void showAbout();
 

@@ -352,6 +352,25 @@ TEST_F(Window, StartsAsTheUserHasSetItUp)
     EXPECT_TRUE(QApplication::activeWindow()) << "or no field would show its caret afterwards";
 }
 
+TEST_F(Window, AsksBeforeANewStartWithoutTabsDropsQueriesThatNeverRan)
+{
+    saveOrchard("South");
+    startInOrchard();
+    settings().setValue(UserSettings::startupBehavior, StartupBehavior::fresh);
+    write("SELECT 'never run'");
+    connectTo("South");
+    run("SELECT 1");
+    press("Ctrl+Q");
+    EXPECT_TRUE(shows("Discard the text of 1 tab?"));
+    answer("Cancel");
+
+    settings().setValue(UserSettings::startupBehavior, StartupBehavior::restore);
+    press("Ctrl+Q");
+    waitForEnd();
+    start();
+    EXPECT_EQ(editor()->toPlainText(), "SELECT 1");
+}
+
 TEST_F(Window, AGuardedPasswordStaysLockedUntilTheOwnerHasAnswered)
 {
     KeyRing::use();
