@@ -92,6 +92,9 @@ TEST_F(ResultsContainer, FindsTextInItsRows)
     savePictures(&results, "results-find");
     results.showStatementResults({ statement("SELECT 2", 2) });
     EXPECT_TRUE(eventually([this] { return visibleTexts(&results).contains("No matches"); }));
+    results.showFailedRun("ERROR: no such column");
+    const QWidget *bar = QApplication::focusWidget()->parentWidget();
+    EXPECT_TRUE(eventually([&] { return banner->y() > bar->mapTo(&results, QPoint(0, bar->height())).y(); }));
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     EXPECT_FALSE(visibleTexts(&results).contains("No matches"));
 }

@@ -48,6 +48,7 @@ ResultsContainerVC::ResultsContainerVC(QWidget *parent)
     column->addWidget(m_statusBar);
     m_errorBanner->raise();
     m_progressBar->raise();
+    m_dataGrid->installEventFilter(this);
 }
 
 void ResultsContainerVC::showRunning()
@@ -128,6 +129,13 @@ void ResultsContainerVC::showPlan(const QueryPlanResult &plan, DatabaseType data
     showReplacement(view);
 }
 
+bool ResultsContainerVC::eventFilter(QObject *, QEvent *event)
+{
+    if (event->type() == QEvent::Move) // below the find bar, for one
+        placeOverlays();
+    return false;
+}
+
 void ResultsContainerVC::resizeEvent(QResizeEvent *) { placeOverlays(); }
 
 /// Takes away what belonged to the state before.
@@ -162,6 +170,8 @@ void ResultsContainerVC::placeOverlays()
 {
     constexpr int bannerInset = 12;
     const int bannerWidth = width() - 2 * bannerInset;
-    m_errorBanner->setGeometry(bannerInset, Metric::gap, bannerWidth, m_errorBanner->heightForWidth(bannerWidth));
+    const QWidget *below = m_dataGrid->isVisibleTo(this) ? static_cast<QWidget *>(m_dataGrid) : m_pages;
+    m_errorBanner->setGeometry(bannerInset, below->mapTo(this, QPoint()).y() + Metric::gap, bannerWidth,
+                               m_errorBanner->heightForWidth(bannerWidth));
     m_progressBar->resize(width(), m_progressBar->height());
 }

@@ -45,6 +45,7 @@ public:
     QWidget *replacement() const { return m_replacement; }
 
 protected:
+    bool eventFilter(QObject *grid, QEvent *event) override;
     void resizeEvent(QResizeEvent *event) override;
 
 private:
