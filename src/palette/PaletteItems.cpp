@@ -93,6 +93,16 @@ std::optional<QString> otherOriginOf(const HistoryEntry &entry, const PaletteSou
     return saved == sources.connections.end() ? "another connection" : saved->name;
 }
 
+QString outcomeOf(const HistoryEntry &entry)
+{
+    switch (entry.status) {
+    case HistoryEntry::Status::success: return QString::number(entry.rowsAffected) + " rows";
+    case HistoryEntry::Status::error: return "failed";
+    case HistoryEntry::Status::cancelled: break;
+    }
+    return "cancelled";
+}
+
 /// What was meant for one database must not run on another unseen, so such an entry only opens.
 Item itemFor(const HistoryEntry &entry, const PaletteSources &sources, const std::optional<QString> &mongoDatabase)
 {
@@ -105,7 +115,7 @@ Item itemFor(const HistoryEntry &entry, const PaletteSources &sources, const std
     return { .id = idOf("history:", entry.id, title),
              .title = title,
              .subtitle = locale.toString(time, locale.dateFormat(QLocale::ShortFormat) + ", " + timeFormat) + " · "
-                 + QString::number(entry.rowsAffected) + " rows" + (origin ? " · from " + *origin : QString()),
+                 + outcomeOf(entry) + (origin ? " · from " + *origin : QString()),
              .iconName = "clock",
              .category = Category::history,
              .action = [sql = entry.sql, runs = !origin, mongoDatabase] { openQuery(sql, runs, mongoDatabase); } };

@@ -185,7 +185,9 @@ TEST_F(Palette, ShortensTheLastTwentyQueriesAndOpensThemWhole)
     const QString longest = "\nselect\n" + QString(113, 'x');
     for (int number = 0; number < 25; ++number)
         wait(HistoryStore::shared().add({ .sql = "select 1", .executedAt = currentTimestamp() - hours(1) }));
-    wait(HistoryStore::shared().add({ .sql = longest + '\n', .executedAt = currentTimestamp() - minutes(1) }));
+    wait(HistoryStore::shared().add({ .sql = longest + '\n',
+                                      .executedAt = currentTimestamp() - minutes(1),
+                                      .status = HistoryEntry::Status::cancelled }));
     wait(HistoryStore::shared().add({ .sql = longest + 'y', .rowsAffected = 3 }));
 
     QList<CommandPaletteItem> items = wait(loadPaletteItems({}));
@@ -194,6 +196,7 @@ TEST_F(Palette, ShortensTheLastTwentyQueriesAndOpensThemWhole)
     EXPECT_EQ(items[1].title, "select " + QString(113, 'x'));
     EXPECT_EQ(items[0].title, items[1].title + "...");
     EXPECT_TRUE(items[0].subtitle.contains(" · 3 rows"));
+    EXPECT_TRUE(items[1].subtitle.contains(" · cancelled"));
 
     const QObject owner;
     notifications().observe(brindleRunSQL, &owner, [this](const RunSQLRequest &request) { ran << request.sql; });
