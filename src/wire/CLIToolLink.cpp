@@ -49,6 +49,15 @@ bool CLIToolLink::isTheProgramItself(const QString &path) const
     return file.isFile() && !file.isSymLink() && file == QFileInfo(m_program);
 }
 
+/// Many logins put the home's folder on the PATH only if it was there when they began.
+QString CLIToolLink::whatToDoNow(const QString &path) const
+{
+    if (path.startsWith(m_homeFolder + '/') && !qEnvironmentVariable("PATH").split(':').contains(m_homeFolder))
+        return "Installed to: " + path
+            + "\nThat folder is not on your PATH yet. Log in again or add it, then use 'brin .' from the terminal.";
+    return "You can now use 'brin .' from the terminal.\nInstalled to: " + path;
+}
+
 CLIToolLink::Outcome CLIToolLink::installCLITool() const
 {
     if (!QFileInfo(m_program).isFile())
@@ -61,7 +70,7 @@ CLIToolLink::Outcome CLIToolLink::installCLITool() const
             QDir().mkpath(m_homeFolder);
         const std::error_code error = isTheProgramItself(path) ? std::error_code() : replaceByLink(path, m_program);
         if (!error)
-            return { true, "CLI Tool Installed", "You can now use 'brin .' from the terminal.\nInstalled to: " + path };
+            return { true, "CLI Tool Installed", whatToDoNow(path) };
         failure = "Could not create " + describe(path, error);
     }
     return { false, "Installation Failed", failure };

@@ -35,6 +35,7 @@ public:
 
 private:
     QStringList linkPaths() const;
+    QString whatToDoNow(const QString &path) const;
     bool isTheProgramItself(const QString &path) const;
 
     QString m_program;

@@ -5,6 +5,7 @@
 #include "wire/MCPInstaller.h"
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 namespace {
 
@@ -103,6 +104,17 @@ TEST_F(Installers, TheLinkReplacesAnOldOneInTheFirstFolderThatTakesIt)
     EXPECT_EQ(QFile::symLinkTarget(system + "/brin"), brin);
     EXPECT_EQ(link.installed()->foreignTarget, std::nullopt);
     EXPECT_FALSE(QFile::exists(home + "/.local"));
+}
+
+TEST_F(Installers, ALinkInTheHomeSaysWhetherThePathLeadsThere)
+{
+    const CLIToolLink inHome(home, programs, {});
+    const QByteArray path = qgetenv("PATH");
+    EXPECT_THAT(inHome.installCLITool().text.toStdString(), HasSubstr("not on your PATH yet. Log in again"));
+    qputenv("PATH", path + ':' + (home + "/.local/bin").toUtf8());
+    EXPECT_EQ(inHome.installCLITool().text,
+              "You can now use 'brin .' from the terminal.\nInstalled to: " + home + "/.local/bin/brin");
+    qputenv("PATH", path);
 }
 
 TEST_F(Installers, AFolderNamedBrinIsLeftAloneAndADanglingLinkRemoved)

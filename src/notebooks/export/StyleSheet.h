@@ -62,7 +62,8 @@ td.bn-cell-null { color: var(--null-color); font-style: italic; }
 .bn-md-content li > input + p { display: inline; }
 .bn-md-content table { border-collapse: collapse; width: 100%; margin: 12px 0; font-size: 13px; }
 .bn-md-content th, .bn-md-content td { padding: 6px 10px; border: var(--line); }
-.bn-md-content th { background: var(--code-bg); font-weight: 600; text-align: left; }
+.bn-md-content th { background: var(--code-bg); font-weight: 600; }
+.bn-md-content th:not([align]) { text-align: left; }
 .bn-footer { margin-top: 48px; padding-top: 16px; border-top: var(--line); text-align: center; font-size: 11px;
   color: var(--text-muted); }
 .bn-footer a { color: var(--accent); text-decoration: none; }
