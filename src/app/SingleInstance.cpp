@@ -9,8 +9,19 @@
 #include <QThread>
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/socket.h>
+#include <unistd.h>
 
 using namespace std::chrono_literals;
+
+/// Every user of this machine can reach a name in the abstract namespace, or take it first.
+static bool leadsToSameUser(const QLocalSocket &socket)
+{
+    ucred peer {};
+    socklen_t size = sizeof peer;
+    return getsockopt(int(socket.socketDescriptor()), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0
+        && peer.uid == geteuid();
+}
 
 SingleInstance::Role SingleInstance::claim()
 {
@@ -45,8 +56,9 @@ bool SingleInstance::tryLock()
 void SingleInstance::listen()
 {
     connect(&m_server, &QLocalServer::newConnection, this, [this] {
-        delete m_server.nextPendingConnection();
-        emit startedAgain();
+        const std::unique_ptr<QLocalSocket> caller(m_server.nextPendingConnection());
+        if (leadsToSameUser(*caller))
+            emit startedAgain();
     });
     m_server.setSocketOptions(QLocalServer::AbstractNamespaceOption);
     if (!m_server.listen(socketName()))
@@ -58,5 +70,5 @@ bool SingleInstance::callRunningProgram() const
     QLocalSocket socket;
     socket.setSocketOptions(QLocalSocket::AbstractNamespaceOption);
     socket.connectToServer(socketName());
-    return socket.waitForConnected(1000);
+    return socket.waitForConnected(1000) && leadsToSameUser(socket);
 }
