@@ -2,8 +2,6 @@
 
 #include "support/TestRun.h"
 
-#include <QStringList>
-
 inline constexpr int relayRoundTripMilliseconds = 40;
 
 /// A port of 127.0.0.1 that leads to the given one as a distant link would: late, but as fast as it likes.

@@ -8,7 +8,6 @@
 #include "sidebar/outline/SidebarOutline.h"
 #include "sidebar/outline/SidebarTrees.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
 #include "ui/controls/SearchField.h"
 
 #include <QKeyEvent>

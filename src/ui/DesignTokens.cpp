@@ -1,7 +1,5 @@
 #include "ui/DesignTokens.h"
 
-#include <QStringList>
-
 namespace DesignTokens {
 
 DynamicColor::operator QColor() const

@@ -3,11 +3,9 @@
 #include "ui/Symbols.h"
 
 #include <QApplication>
-#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QGroupBox>
-#include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
 #include <QStyleFactory>

@@ -95,7 +95,7 @@ protected:
     QString error() const
     {
         const auto *banner = control<ErrorBannerView>("Query error");
-        return banner ? banner->message() : QString();
+        return banner ? visibleTexts(banner).value(0) : QString();
     }
 
     std::optional<SQLTestDatabase> database;

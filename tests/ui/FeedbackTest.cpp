@@ -57,7 +57,7 @@ TEST(Feedback, ABannerBreaksANameThatIsLongerThanALine)
     };
     const QString name = QString("customer_").repeated(20);
     EXPECT_TRUE(showsItsEnd(name));
-    EXPECT_EQ(banner->message(), name + "b");
+    EXPECT_EQ(visibleTexts(banner), QStringList { name + "b" });
     EXPECT_EQ(window.width(), 600);
 
     const int height = banner->height();

@@ -14,7 +14,6 @@
 #include <QAbstractButton>
 #include <QContextMenuEvent>
 #include <QMenu>
-#include <QStyleOption>
 #include <QStylePainter>
 #include <QTextDocumentFragment>
 

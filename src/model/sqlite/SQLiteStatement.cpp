@@ -45,17 +45,10 @@ std::string_view SQLiteStatement::blob(int column) const
 
 int SQLiteStatement::bindAt(int index, std::nullopt_t) { return sqlite3_bind_null(handle(), index); }
 
-int SQLiteStatement::bindAt(int index, double number) { return sqlite3_bind_double(handle(), index, number); }
-
 int SQLiteStatement::bindAt(int index, const QString &text)
 {
     const QByteArray bytes = text.toUtf8();
     return sqlite3_bind_text64(handle(), index, bytes.constData(), bytes.size(), SQLITE_TRANSIENT, SQLITE_UTF8);
-}
-
-int SQLiteStatement::bindAt(int index, const QByteArray &blob)
-{
-    return sqlite3_bind_blob64(handle(), index, blob.constData(), blob.size(), SQLITE_TRANSIENT);
 }
 
 void SQLiteStatement::check(int code) const

@@ -2,7 +2,6 @@
 
 #include "model/sqlite/SQLiteError.h"
 
-#include <QByteArray>
 #include <memory>
 #include <optional>
 #include <sqlcipher/sqlite3.h>
@@ -55,10 +54,8 @@ private:
 
     int bindAt(int index, std::nullopt_t);
     int bindAt(int index, std::integral auto number) { return sqlite3_bind_int64(handle(), index, number); }
-    int bindAt(int index, double number);
     int bindAt(int index, const QString &text);
     int bindAt(int index, const char *text) { return bindAt(index, QString(text)); }
-    int bindAt(int index, const QByteArray &blob);
     template <typename T> int bindAt(int index, const std::optional<T> &value)
     {
         return value ? bindAt(index, *value) : bindAt(index, std::nullopt);

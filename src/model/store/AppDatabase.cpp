@@ -4,8 +4,6 @@
 #include "platform/Folders.h"
 #include "platform/Log.h"
 
-#include <QCoreApplication>
-
 static SQLiteConnection openFile(const QString &path)
 {
     SQLiteConnection db(path, SQLiteConnection::Mode::readWriteCreate);

@@ -9,7 +9,6 @@
 #include <QPushButton>
 #include <QScopedValueRollback>
 #include <QScrollBar>
-#include <QToolButton>
 
 using namespace DesignTokens;
 

@@ -5,7 +5,6 @@
 #include "platform/process/PseudoTerminal.h"
 #include "platform/process/ShellJobs.h"
 
-#include <QCoreApplication>
 #include <QDeadlineTimer>
 #include <QFile>
 #include <condition_variable>

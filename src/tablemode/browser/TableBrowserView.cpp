@@ -86,8 +86,6 @@ void TableBrowserView::stopCommit()
         dataTab()->stopCommit();
 }
 
-DataGridViewController *TableBrowserView::dataGrid() const { return dataTab() ? dataTab()->dataGrid() : nullptr; }
-
 QCoro::Task<> TableBrowserView::pickTab(TableViewTab tab)
 {
     if (tab == m_selectedTab)

@@ -7,7 +7,6 @@
 
 #include <QCoroTask>
 
-class DataGridViewController;
 class SegmentedPicker;
 class TableDataTab;
 
@@ -33,9 +32,6 @@ public:
     bool isCommitting() const;
     /// Unless it is too late, the commit is rolled back and the edits stay.
     void stopCommit();
-
-    /// Null while no rows are shown. Not to be kept: it goes with the Data tab.
-    DataGridViewController *dataGrid() const;
 
 signals:
     /// Not sent when the browser is deleted during a commit.

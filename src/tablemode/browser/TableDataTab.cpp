@@ -104,15 +104,10 @@ void TableDataTab::setEngine(std::shared_ptr<SQLDatabaseEngine> engine)
     if (engine == m_engine)
         return;
     m_engine = std::move(engine);
-    if (!dataGrid())
+    if (m_pages->currentIndex() != rowsPage)
         launch(loadRows());
     else if (m_engine)
         m_coordinator.setAllowsWrites(!m_engine->isReadOnly());
-}
-
-DataGridViewController *TableDataTab::dataGrid() const
-{
-    return m_pages->currentIndex() == rowsPage ? m_grid : nullptr;
 }
 
 qsizetype TableDataTab::changeCount() const

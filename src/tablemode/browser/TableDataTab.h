@@ -20,8 +20,6 @@ public:
     /// Null, or an engine for the same database. Rows that are shown stay, with their edits; else they are loaded.
     void setEngine(std::shared_ptr<SQLDatabaseEngine> engine);
 
-    /// Null while it shows no rows.
-    DataGridViewController *dataGrid() const;
     qsizetype changeCount() const;
     bool isCommitting() const { return m_isCommitting; }
     void stopCommit() { m_commitRequest.stop(); }

@@ -50,8 +50,6 @@ void ErrorBannerView::showError(const QString &message, const QString &detail)
     show();
 }
 
-QString ErrorBannerView::message() const { return isHidden() ? QString() : m_message->text(); }
-
 void ErrorBannerView::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);

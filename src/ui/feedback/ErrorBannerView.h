@@ -13,9 +13,6 @@ public:
 
     void showError(const QString &message, const QString &detail = {});
 
-    /// Empty while the banner is hidden.
-    QString message() const;
-
 signals:
     /// By the user, after the banner was hidden.
     void dismissed();

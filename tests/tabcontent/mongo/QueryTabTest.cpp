@@ -166,13 +166,13 @@ TEST_F(MongoQueryTab, AFailedRunTakesTheOldRowsAwayAndAFailedExplainDoesNot)
     run("db.orders.find()");
     server.setFailureReply("explain", "no plan today");
     run("db.orders.find()", Command::explain);
-    EXPECT_TRUE(find<ErrorBannerView>()->message().contains("no plan today"));
+    EXPECT_TRUE(visibleTexts(find<ErrorBannerView>()).value(0).contains("no plan today"));
     EXPECT_EQ(rowCount(), 5);
 
     server.setFailureReply("find", "no rows today");
     run("db.orders.find()");
     EXPECT_TRUE(status().contains("no rows today"));
-    EXPECT_EQ(status(), withWarningSign(find<ErrorBannerView>()->message()));
+    EXPECT_EQ(status(), withWarningSign(visibleTexts(find<ErrorBannerView>()).value(0)));
     EXPECT_EQ(rowCount(), -1);
     savePictures(&contents, "mongo-query-failed");
 

@@ -83,7 +83,7 @@ TEST_F(SchemaMap, SaysWhyItIsEmptyAndIsReadAgainUntilItHasCards)
     tab().didAppear();
     finish();
     EXPECT_TRUE(find<ErrorBannerView>()->isVisible());
-    EXPECT_TRUE(find<ErrorBannerView>()->message().contains("not authorized"));
+    EXPECT_TRUE(visibleTexts(find<ErrorBannerView>()).value(0).contains("not authorized"));
     savePictures(&contents, "schema-map-failed");
 
     server.setReply("listDatabases", {});

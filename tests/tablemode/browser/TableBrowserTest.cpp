@@ -56,12 +56,18 @@ protected:
         grid();
     }
 
+    /// Null while no rows are shown.
+    DataGridViewController *shownGrid() const
+    {
+        auto *grid = browser->findChild<DataGridViewController *>();
+        return grid && grid->isVisible() ? grid : nullptr;
+    }
     /// Waits until rows are shown.
     DataGridViewController &grid()
     {
-        if (!eventually([this] { return browser->dataGrid(); }))
+        if (!eventually([this] { return shownGrid(); }))
             throw Error("No rows are shown: " + visibleTexts(&*browser).join('\n'));
-        return *browser->dataGrid();
+        return *shownGrid();
     }
     QTableView &table() { return *grid().findChild<QTableView *>(); }
     QPoint centreOf(qsizetype row, int column)
@@ -228,7 +234,7 @@ TEST_P(BrowserOnEngine, SaysWhyItCannotLoadAndTriesAgain)
     pickNextTab(Qt::Key_Left);
     ASSERT_TRUE(eventually([this] { return offers("Retry"); }));
     EXPECT_THAT(texts(), HasSubstr("Query failed"));
-    EXPECT_FALSE(browser->dataGrid());
+    EXPECT_FALSE(shownGrid());
     if (GetParam() == DatabaseType::postgresql)
         savePictures(&*browser, "table-browser-load-failed");
 
@@ -331,7 +337,7 @@ TEST_F(BrowserTest, AsksBeforeEditsAreLost)
     pickNextTab(Qt::Key_Right);
     clickButton(waitForSheet(), "Discard");
     EXPECT_TRUE(eventually([this] { return browser->findChild<TableStructureView *>(); }));
-    EXPECT_FALSE(browser->dataGrid());
+    EXPECT_FALSE(shownGrid());
     savePictures(&*browser, "table-browser-structure");
     pickNextTab(Qt::Key_Left);
     EXPECT_EQ(grid().cellValue(0, note), V::text("a"));

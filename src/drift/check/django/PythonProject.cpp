@@ -1,7 +1,6 @@
 #include "drift/check/django/PythonProject.h"
 
 #include "drift/check/source/SourceFiles.h"
-#include "platform/Error.h"
 #include "platform/Stopping.h"
 
 PythonProject::PythonProject(const QString &root, std::stop_token stop) : m_root(root), m_stop(std::move(stop))

@@ -2,8 +2,6 @@
 
 #include "model/sql/CanonicalSQL.h"
 
-#include <QHash>
-
 namespace typeorm {
 
 namespace {

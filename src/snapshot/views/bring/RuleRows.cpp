@@ -1,6 +1,5 @@
 #include "snapshot/views/bring/RuleRows.h"
 
-#include "snapshot/views/SheetParts.h"
 #include "snapshot/views/bring/BoxParts.h"
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/Layouts.h"
