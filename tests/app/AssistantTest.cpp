@@ -147,10 +147,15 @@ TEST_F(Assistant, HasRoomInTheSmallestWindowAndLeavesOneThatIsForcedSmaller)
     const QSize smallest = window->minimumSize();
     window->resize(smallest);
     const auto *content = window->findChild<TabContentContainer *>();
-    EXPECT_TRUE(eventually([&] {
+    const auto hasRoom = [&] {
         return chat->mapTo(window, QPoint(chat->width(), 0)).x() == smallest.width()
             && content->mapTo(window, QPoint(content->width(), 0)).x() <= chat->mapTo(window, QPoint()).x();
-    }));
+    };
+    EXPECT_TRUE(eventually(hasRoom));
+    dispatchCommand(Command::toggleAI);
+    EXPECT_TRUE(eventually([this] { return !chat->isVisible(); }));
+    dispatchCommand(Command::toggleAI);
+    EXPECT_TRUE(eventually(hasRoom));
     window->setFixedWidth(smallest.width() - 100);
     EXPECT_TRUE(eventually([this] { return !chat->isVisible(); }));
     window->setFixedWidth(smallest.width());

@@ -110,7 +110,9 @@ void SidePane::settle()
     setSmallestSize(m_sizes.smallest);
     takeSize(m_isOpen ? m_sizes.open : 0);
     layout()->setEnabled(true);
-    layout()->update();
+    // What it missed while it was disabled counts as done, and the window may not have had room for the whole size.
+    layout()->invalidate();
+    layout()->activate();
 }
 
 void SidePane::setSmallestSize(int size)
