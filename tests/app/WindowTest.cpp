@@ -234,6 +234,11 @@ TEST_F(Window, SwitchingConnectionsKeepsTextsAndEditsWhichNeverGoUnasked)
     waitUntilIdle();
 
     ASSERT_TRUE(eventually([this] { return cell(0, 1) == "pear"; }));
+    renameFirstFruit("cherry");
+    findButton(window, "Discard")->setFocus(); // as a click does
+    clickButton(window, "Discard");
+    EXPECT_EQ(cell(0, 1), "pear");
+    EXPECT_TRUE(qobject_cast<QTableView *>(window->focusWidget()));
     renameFirstFruit("quince");
     press("Ctrl+Return");
     answer("Discard");

@@ -186,6 +186,7 @@ QCoro::Task<> TableDataTab::loadRows()
 
 void TableDataTab::discardChanges()
 {
+    m_grid->setFocus(); // the button goes, and would pass the focus on, out of the tab
     m_coordinator.discardChanges();
     // What refused the commit may be a newer value, which a new edit has to start from.
     if (m_wasCommitRefused)
