@@ -6,6 +6,7 @@
 #include <QApplication>
 #include <QClipboard>
 #include <QDialog>
+#include <QHeaderView>
 #include <QLineEdit>
 #include <QMenu>
 #include <QSignalSpy>
@@ -73,6 +74,18 @@ TEST_F(HistoryPanel, OnlyFinishedQueriesHaveADurationAndRows)
 {
     EXPECT_THAT(textsIn(table, HistoryTableModel::duration), ElementsAre("", "", "1.23 s"));
     EXPECT_THAT(textsIn(table, HistoryTableModel::rows), ElementsAre("", "", "500"));
+}
+
+TEST_F(HistoryPanel, KeepsTheQueriesReadableInTheSmallestWindow)
+{
+    const auto queryWidth = [this] { return table->columnWidth(HistoryTableModel::sql); };
+    const QHeaderView *columns = table->horizontalHeader();
+    EXPECT_TRUE(eventually([&] { return columns->length() == table->viewport()->width(); }));
+    const int wide = queryWidth();
+    panel.resize(378, 220);
+    EXPECT_TRUE(eventually([&] { return queryWidth() == 200; }));
+    panel.resize(900, 220);
+    EXPECT_TRUE(eventually([&] { return queryWidth() == wide; }));
 }
 
 TEST_F(HistoryPanel, TheMenuOfAFailedQueryTellsWhy)

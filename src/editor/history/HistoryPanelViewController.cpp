@@ -108,7 +108,6 @@ void HistoryPanelViewController::setUpTable()
     columns->setHighlightSections(false);
     columns->setMinimumSectionSize(24);
     columns->setSectionResizeMode(QHeaderView::Fixed);
-    columns->setSectionResizeMode(HistoryTableModel::sql, QHeaderView::Stretch);
     columns->resizeSection(HistoryTableModel::status, 24);
     columns->resizeSection(HistoryTableModel::duration, 88);
     columns->resizeSection(HistoryTableModel::rows, 80);
@@ -123,8 +122,18 @@ void HistoryPanelViewController::setUpTable()
         [this] { return currentEntry().has_value(); });
 }
 
+void HistoryPanelViewController::fitQueryColumn()
+{
+    QHeaderView *columns = m_table->horizontalHeader();
+    const int others = columns->length() - columns->sectionSize(HistoryTableModel::sql);
+    // In a narrow panel the other columns scroll out of sight before the query does.
+    columns->resizeSection(HistoryTableModel::sql, std::max(200, m_table->viewport()->width() - others));
+}
+
 bool HistoryPanelViewController::eventFilter(QObject *watched, QEvent *event)
 {
+    if (event->type() == QEvent::Resize && watched == m_table->viewport())
+        fitQueryColumn();
     if (event->type() == QEvent::ContextMenu && watched != m_search) {
         const auto *request = static_cast<QContextMenuEvent *>(event);
         const bool byMouse = request->reason() == QContextMenuEvent::Mouse;

@@ -29,6 +29,7 @@ protected:
 private:
     QWidget *makeHeader();
     void setUpTable();
+    void fitQueryColumn();
     bool pressKeyInTable(int key);
     std::optional<HistoryEntry> currentEntry() const;
     void showMenu(const HistoryEntry &entry, const QPoint &globalPlace);
