@@ -2,6 +2,7 @@
 #include "support/Widgets.h"
 #include "ui/BNThemedView.h"
 #include "ui/Look.h"
+#include "ui/Symbols.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/ErrorBannerView.h"
 #include "ui/feedback/ToastView.h"
@@ -37,6 +38,21 @@ TEST(Feedback, BannerAndEmptyStateShowTheirTextsAndReportClicks)
     EXPECT_TRUE(banner->isHidden());
     EXPECT_EQ(dismissed.size(), 1);
     EXPECT_EQ(added.size(), 1);
+}
+
+TEST(Feedback, AnEmptyStateGivesUpItsSymbolBeforeItsWords)
+{
+    QWidget window;
+    auto *empty = new EmptyStateView("tablecells", "Nothing yet", "Run a query.");
+    auto *column = new QVBoxLayout(&window);
+    column->setSizeConstraint(QLayout::SetNoConstraint);
+    column->setContentsMargins({});
+    column->addWidget(empty);
+    const auto *symbol = empty->findChild<SymbolView *>();
+    for (const auto &[height, showsSymbol] : { std::pair(200, true), { 76, false }, { 200, true } }) {
+        showAndActivate(&window, 300, height);
+        EXPECT_TRUE(eventually([&] { return symbol->isVisible() == showsSymbol; })) << height;
+    }
 }
 
 TEST(Feedback, ABannerBreaksANameThatIsLongerThanALine)

@@ -1,6 +1,7 @@
 #include "ui/feedback/EmptyStateView.h"
 
 #include "ui/Labels.h"
+#include "ui/Layouts.h"
 #include "ui/Symbols.h"
 
 #include <QBoxLayout>
@@ -10,8 +11,13 @@ using namespace DesignTokens;
 
 EmptyStateView::EmptyStateView(const QString &symbolName, const QString &title, const QString &subtitle,
                                const QString &primaryTitle, const QString &secondaryTitle, QWidget *parent)
-    : QWidget(parent)
+    : QWidget(parent),
+      m_symbol(new QWidget)
 {
+    QVBoxLayout *symbolColumn = flushColumn(m_symbol);
+    symbolColumn->setContentsMargins(0, 0, 0, 12);
+    symbolColumn->addWidget(new SymbolView(symbolName, Color::tertiaryLabel, 32));
+
     auto *column = new QVBoxLayout(this);
     column->setSpacing(0);
     const auto addText = [column](Label *label, int spaceAbove) {
@@ -32,8 +38,8 @@ EmptyStateView::EmptyStateView(const QString &symbolName, const QString &title, 
     };
 
     column->addStretch(10);
-    column->addWidget(new SymbolView(symbolName, Color::tertiaryLabel, 32), 0, Qt::AlignHCenter);
-    addText(new Label(title, Font::bodyMedium(), Color::secondaryLabel), 12);
+    column->addWidget(m_symbol, 0, Qt::AlignHCenter);
+    addText(new Label(title, Font::bodyMedium(), Color::secondaryLabel), 0);
     addText(new Label(subtitle, Font::caption(), Color::tertiaryLabel), 4);
     column->addSpacing(16);
     column->addLayout(buttons);
@@ -43,4 +49,11 @@ EmptyStateView::EmptyStateView(const QString &symbolName, const QString &title, 
     addButton(secondaryTitle, &EmptyStateView::secondaryAction);
     addButton(primaryTitle, &EmptyStateView::primaryAction);
     buttons->addStretch();
+}
+
+void EmptyStateView::resizeEvent(QResizeEvent *)
+{
+    // Where there is too little room for all, the symbol would lie over the words.
+    const int symbolHeight = m_symbol->isHidden() ? m_symbol->sizeHint().height() : 0;
+    m_symbol->setVisible(layout()->totalMinimumHeightForWidth(width()) + symbolHeight <= height());
 }

@@ -13,4 +13,10 @@ public:
 signals:
     void primaryAction();
     void secondaryAction();
+
+protected:
+    void resizeEvent(QResizeEvent *event) override;
+
+private:
+    QWidget *m_symbol;
 };
