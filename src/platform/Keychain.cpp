@@ -5,6 +5,7 @@
 
 #undef signals // a field's name in GLib
 #include <libsecret/secret.h>
+#include <semaphore>
 
 namespace {
 
@@ -23,9 +24,9 @@ struct ServiceFailure {
 /// One visit to the Secret Service. libsecret's shared one would not survive a restart of the service.
 class Visit {
 public:
-    Visit(GCancellable *cancellable, const std::optional<QString> &account) : m_cancellable(cancellable)
+    explicit Visit(const std::optional<QString> &account)
     {
-        m_service = secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_NONE, cancellable, &m_error);
+        m_service = secret_service_open_sync(SECRET_TYPE_SERVICE, nullptr, SECRET_SERVICE_NONE, nullptr, &m_error);
         check();
         m_attributes = secret_attributes_build(&schema, "service", serviceName, nullptr);
         if (account)
@@ -42,8 +43,7 @@ public:
 
     std::optional<QString> read()
     {
-        g_autoptr(SecretValue) value
-            = secret_service_lookup_sync(m_service, &schema, m_attributes, m_cancellable, &m_error);
+        g_autoptr(SecretValue) value = secret_service_lookup_sync(m_service, &schema, m_attributes, nullptr, &m_error);
         check();
         gsize size = 0;
         const char *bytes = value ? secret_value_get(value, &size) : nullptr;
@@ -56,7 +56,7 @@ public:
     {
         g_autoptr(SecretValue) value = secret_value_new(secret.constData(), secret.size(), "text/plain");
         const bool isSaved = secret_service_store_sync(m_service, &schema, m_attributes, SECRET_COLLECTION_DEFAULT,
-                                                       label.toUtf8(), value, m_cancellable, &m_error);
+                                                       label.toUtf8(), value, nullptr, &m_error);
         check();
         if (!isSaved)
             throw locked();
@@ -74,7 +74,7 @@ public:
                 throw locked();
             g_autoptr(GHashTable) attributes = secret_item_get_attributes(item);
             if (QString(static_cast<const char *>(g_hash_table_lookup(attributes, "account"))).startsWith(prefix))
-                secret_item_delete_sync(item, m_cancellable, &m_error);
+                secret_item_delete_sync(item, nullptr, &m_error);
             check();
         }
     }
@@ -85,7 +85,7 @@ private:
     GList *search(SecretSearchFlags flags)
     {
         g_list_free_full(m_items, g_object_unref);
-        m_items = secret_service_search_sync(m_service, &schema, m_attributes, flags, m_cancellable, &m_error);
+        m_items = secret_service_search_sync(m_service, &schema, m_attributes, flags, nullptr, &m_error);
         check();
         return m_items;
     }
@@ -101,7 +101,6 @@ private:
         }
     }
 
-    GCancellable *m_cancellable;
     GError *m_error = nullptr;
     SecretService *m_service = nullptr;
     GHashTable *m_attributes = nullptr;
@@ -109,11 +108,17 @@ private:
 };
 
 struct KeychainThread {
-    // An unlock prompt that nobody answers must not keep the program from ending.
-    ~KeychainThread() { g_cancellable_cancel(cancellable); }
+    /// An unlock prompt that nobody answers must not keep the program from ending: then the thread ends with the
+    /// process. Cancelling the prompt would make gnome-keyring crash, and libsecret wait for it for ever.
+    ~KeychainThread()
+    {
+        const auto isIdle = std::make_shared<std::binary_semaphore>(0);
+        queue->run([isIdle] { isIdle->release(); });
+        if (isIdle->try_acquire_for(std::chrono::seconds(1)))
+            delete queue;
+    }
 
-    GCancellable *cancellable = g_cancellable_new();
-    SerialQueue queue { "brindle.keychain" };
+    SerialQueue *queue = new SerialQueue("brindle.keychain");
 };
 
 KeychainThread &keychainThread()
@@ -125,9 +130,9 @@ KeychainThread &keychainThread()
 template <typename Work, typename OnFailure>
 auto visitKeyRing(std::optional<QString> account, Work work, OnFailure onFailure)
 {
-    return keychainThread().queue.run([=, cancellable = keychainThread().cancellable] {
+    return keychainThread().queue->run([=] {
         try {
-            Visit visit(cancellable, account);
+            Visit visit(account);
             return work(visit);
         } catch (const ServiceFailure &failure) {
             return onFailure(failure);
