@@ -8,6 +8,14 @@ template <typename Record> const Record *named(const QList<Record> &records, con
     return found == records.end() ? nullptr : &*found;
 }
 
+QList<TableInfo> joined(const QList<SchemaEntry> &schemas, QList<TableInfo> SchemaEntry::*list)
+{
+    QList<TableInfo> all;
+    for (const SchemaEntry &entry : schemas)
+        all += entry.*list;
+    return all;
+}
+
 }
 
 QStringList TableInfo::primaryKeyColumns() const
@@ -35,13 +43,9 @@ const ForeignKeyInfo *TableInfo::foreignKey(const QString &columnName) const
     return found == foreignKeys.end() ? nullptr : &*found;
 }
 
-QList<TableInfo> SchemaInfo::tables() const
-{
-    QList<TableInfo> all;
-    for (const SchemaEntry &entry : schemas)
-        all += entry.tables;
-    return all;
-}
+QList<TableInfo> SchemaInfo::tables() const { return joined(schemas, &SchemaEntry::tables); }
+
+QList<TableInfo> SchemaInfo::views() const { return joined(schemas, &SchemaEntry::views); }
 
 const TableInfo *SchemaInfo::find(const QString &schema, const QString &name) const
 {

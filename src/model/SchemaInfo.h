@@ -141,8 +141,9 @@ struct SchemaEntry {
 struct SchemaInfo {
     QList<SchemaEntry> schemas;
 
-    /// Those of all entries, joined in the order of `schemas`.
+    // Those of all entries, joined in the order of `schemas`.
     QList<TableInfo> tables() const;
+    QList<TableInfo> views() const;
     /// A table, collection or view; null when there is none.
     const TableInfo *find(const QString &schema, const QString &name) const;
 

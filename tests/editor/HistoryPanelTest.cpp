@@ -67,7 +67,7 @@ TEST_F(HistoryPanel, SearchesChoosesAndDeletesByKeys)
     ASSERT_TRUE(shows({ "select * from users" }));
     QTest::keyClick(table, Qt::Key_Return);
     EXPECT_EQ(chosen, (QList<QVariantList> { { "select *\n    from users\n" } }));
-    EXPECT_EQ(wait(store.recent()).size(), 2);
+    EXPECT_EQ(wait(store.count()), 2);
 }
 
 TEST_F(HistoryPanel, OnlyFinishedQueriesHaveADurationAndRows)
@@ -107,7 +107,7 @@ TEST_F(HistoryPanel, TheMenuOfAFailedQueryTellsWhy)
 TEST_F(HistoryPanel, ClearsOnlyAfterAYesAndLoadsAnewWhenShown)
 {
     answerClearWith("Cancel");
-    EXPECT_EQ(wait(store.recent()).size(), 3);
+    EXPECT_EQ(wait(store.count()), 3);
     answerClearWith("Clear");
     ASSERT_TRUE(shows({}));
     savePictures(&panel, "history-empty");

@@ -27,7 +27,7 @@ TEST(AppDatabase, KeepsWhatWasStoredAndASecondStartChangesNothing)
     const auto before = readFile(path);
     AppDatabase database(path);
     EXPECT_FALSE(wait(database.isInMemory()));
-    EXPECT_EQ(wait(HistoryStore(database).recent()).size(), 1);
+    EXPECT_EQ(wait(HistoryStore(database).count()), 1);
     EXPECT_TRUE(readFile(path) == before);
 }
 
@@ -84,6 +84,6 @@ TEST(AppDatabase, AfterAFailedMigrationWhatIsThereStillWorks)
     const QString path = newPath();
     writeDirectly(path, "CREATE VIEW snippets AS SELECT 1");
     AppDatabase database(path);
-    EXPECT_EQ(wait(HistoryStore(database).recent()).size(), 0);
+    EXPECT_EQ(wait(HistoryStore(database).count()), 0);
     EXPECT_THROW(wait(SnippetStore(database).fetchAll()), SQLiteError);
 }

@@ -49,7 +49,7 @@ TEST_F(Stores, HistoryIsSearchedByWholeWordsNewestFirst)
         EXPECT_EQ(ids(history.search(query)), expected) << query.left(40);
     EXPECT_EQ(ids(history.search("from", 1)), Ids { 2 });
     EXPECT_EQ(ids(history.search("*", 1)), Ids { 4 });
-    EXPECT_EQ(ids(history.recent(2)), (Ids { 4, 3 }));
+    EXPECT_EQ(ids(history.recent(2, 1)), (Ids { 3, 2 }));
 }
 
 TEST_F(Stores, HistoryEntriesReadBackAndGoFromTheIndexWhenDeleted)
@@ -72,7 +72,7 @@ TEST_F(Stores, HistoryEntriesReadBackAndGoFromTheIndexWhenDeleted)
     wait(history.add(entry));
     EXPECT_EQ(ids(history.search("secret")), Ids { 2 });
     wait(history.clear());
-    EXPECT_EQ(wait(history.recent()).size(), 0);
+    EXPECT_EQ(wait(history.count()), 0);
     EXPECT_NO_THROW(execute("INSERT INTO history_fts(history_fts, rank) VALUES ('integrity-check', 1)"));
 }
 
@@ -82,7 +82,7 @@ TEST_F(Stores, AFullHistoryDropsItsOldestEntry)
         INSERT INTO history (sql, connectionId, executedAt)
         SELECT 'SELECT word' || i, '', datetime('2020-01-01', -i || ' seconds') FROM n)");
     wait(history.add({ .sql = "SELECT newest" }));
-    EXPECT_EQ(wait(history.recent(20'000)).size(), 10'000);
+    EXPECT_EQ(wait(history.count()), 10'000);
     EXPECT_EQ(ids(history.search("word10000 word9999 newest")), (Ids { 10'001, 9999 }));
     EXPECT_EQ(wait(history.search("select")).size(), 500);
 }
@@ -144,6 +144,6 @@ TEST_F(Stores, SavedQueriesAreThoseOfTheConnectionThatRunOnItsEngine)
 TEST(SharedStores, KeepTheirDataInAFile)
 {
     HistoryStore::shared().add({ .sql = "SELECT 1" });
-    EXPECT_GT(wait(HistoryStore::shared().recent()).size(), 0);
+    EXPECT_GT(wait(HistoryStore::shared().count()), 0);
     EXPECT_FALSE(wait(AppDatabase::open().isInMemory()));
 }

@@ -23,11 +23,16 @@ HistoryEntry readEntry(const SQLiteStatement &row)
              .errorMessage = row.optionalText(8) };
 }
 
-void prune(SQLiteConnection &db)
+qint64 countEntries(SQLiteConnection &db)
 {
     SQLiteStatement count = db.prepare("SELECT COUNT(*) FROM history");
     count.step();
-    const qint64 excess = count.integer(0) - HistoryStore::maxEntries;
+    return count.integer(0);
+}
+
+void prune(SQLiteConnection &db)
+{
+    const qint64 excess = countEntries(db) - HistoryStore::maxEntries;
     if (excess > 0)
         db.prepare("DELETE FROM history WHERE id IN (SELECT id FROM history ORDER BY executedAt ASC LIMIT ?)", excess)
             .run();
@@ -56,11 +61,11 @@ QFuture<void> HistoryStore::add(const HistoryEntry &entry) const
     });
 }
 
-QFuture<QList<HistoryEntry>> HistoryStore::recent(int limit) const
+QFuture<QList<HistoryEntry>> HistoryStore::recent(int limit, int offset) const
 {
-    return m_database->read([limit](SQLiteConnection &db) {
-        const QString sql = "SELECT " + columns + " FROM history ORDER BY executedAt DESC, id DESC LIMIT ?";
-        return readAll(db.prepare(sql, limit), readEntry);
+    return m_database->read([limit, offset](SQLiteConnection &db) {
+        const QString sql = "SELECT " + columns + " FROM history ORDER BY executedAt DESC, id DESC LIMIT ? OFFSET ?";
+        return readAll(db.prepare(sql, limit, offset), readEntry);
     });
 }
 
@@ -77,6 +82,8 @@ QFuture<QList<HistoryEntry>> HistoryStore::search(const QString &query, int limi
         return readAll(db.prepare(sql, pattern, limit), readEntry);
     });
 }
+
+QFuture<qint64> HistoryStore::count() const { return m_database->read(&countEntries); }
 
 QFuture<bool> HistoryStore::remove(const HistoryEntry &entry) const
 {

@@ -18,10 +18,11 @@ public:
     QFuture<void> add(const HistoryEntry &entry) const;
 
     /// Newest first.
-    QFuture<QList<HistoryEntry>> recent(int limit = 500) const;
+    QFuture<QList<HistoryEntry>> recent(int limit = 500, int offset = 0) const;
     /// The entries that hold any of the query's words as a whole word, newest first. A query without a word gives
     /// the recent ones.
     QFuture<QList<HistoryEntry>> search(const QString &query, int limit = 500) const;
+    QFuture<qint64> count() const;
 
     /// Whether it was there.
     QFuture<bool> remove(const HistoryEntry &entry) const;

@@ -251,8 +251,8 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
     const SchemaInfo schema = wait(engine.fetchSchema());
     ASSERT_EQ(schema.schemas.size(), 1);
     EXPECT_EQ(schema.tables().size(), 2);
-    ASSERT_EQ(schema.schemas[0].views.size(), 1);
-    EXPECT_EQ(schema.schemas[0].views[0].columns.size(), 1);
+    ASSERT_EQ(schema.views().size(), 1);
+    EXPECT_EQ(schema.views()[0].columns.size(), 1);
 
     const TableInfo *orders = schema.find(database.schema(), "ö rders");
     ASSERT_TRUE(orders);

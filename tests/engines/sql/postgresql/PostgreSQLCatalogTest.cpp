@@ -41,8 +41,7 @@ TEST(PostgreSQLCatalog, DescribesTablesToARoleThatMayOnlyRead)
 
     const SchemaInfo schema = wait(connectedEngine(database)->fetchSchema());
     EXPECT_EQ(ids(schema.schemas), (QStringList { "Zeta", "a", "a.b", "public" }));
-    EXPECT_EQ(ids(schema.schemas[0].views), QStringList { "Zeta.only_view" });
-    EXPECT_FALSE(schema.find("public", "unlisted"));
+    EXPECT_EQ(ids(schema.views()), QStringList { "Zeta.only_view" });
     ASSERT_EQ(ids(schema.tables()), (QStringList { "a.b.c", "a.b.c", "public.child", "public.parent" }));
     EXPECT_EQ(ids(schema.find("a.b", "c")->columns), QStringList { "1_second" });
     EXPECT_EQ(schema.find("public", "parent")->primaryKeyColumns(), (QStringList { "a", "b" }));

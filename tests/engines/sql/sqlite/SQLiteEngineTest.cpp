@@ -245,10 +245,9 @@ TEST(SQLiteEngine, DescribesTheSchema)
                   { "fk_odd \" name_x_0", "x", {}, "SQLiteData", "b", "CASCADE" },
                   { "fk_odd \" name_y_0", "y", {}, "SQLiteData", "a", "CASCADE", "NO ACTION", 0, false, true } }));
 
-    const QList<TableInfo> &views = schema.schemas[0].views;
-    ASSERT_EQ(views.size(), 2);
-    EXPECT_EQ(views[0], (TableInfo { .name = "broken", .schema = "main", .kind = SchemaTableKind::view }));
-    EXPECT_EQ(views[1].columns.size(), 1);
+    ASSERT_EQ(schema.views().size(), 2);
+    EXPECT_EQ(schema.views()[0], (TableInfo { .name = "broken", .schema = "main", .kind = SchemaTableKind::view }));
+    EXPECT_EQ(schema.views()[1].columns.size(), 1);
 }
 
 }
