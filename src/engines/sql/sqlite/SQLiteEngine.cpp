@@ -20,20 +20,6 @@ template <typename Run> QueryResult measured(StatementType type, Run run)
     return result;
 }
 
-/// In WAL mode SQLite itself goes on: it writes into the old file, and into the log that the new one uses.
-void throwIfMoved(const SQLiteConnection &connection)
-{
-    int hasMoved = 0;
-    sqlite3_file_control(connection.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
-    if (hasMoved)
-        throw DatabaseError::connectionFailed("The file has been moved, replaced or deleted. Connect again to go on.");
-}
-
-QueryResult runText(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop)
-{
-    return measured(detectStatementType(sql), [&] { return SQLiteExecution::runScript(connection, sql, stop); });
-}
-
 }
 
 SQLiteEngine::SQLiteEngine(QString filePath, PassphraseProvider passphraseProvider, bool readOnly)
@@ -55,9 +41,12 @@ SQLiteConnection SQLiteEngine::open() const
             connection.setKey(passphrase);
         // Another program may be in the middle of a write. A stop does not end this wait, so it is short.
         connection.setBusyTimeout(3s);
+        SQLiteFileWatch::prepareToRead(connection);
         connection.checkReadable();
         if (!m_isReadOnly)
             connection.execute("PRAGMA foreign_keys = ON");
+        // Nothing of ours is then only in the log when somebody copies the file, or overwrites it.
+        sqlite3_wal_autocheckpoint(connection.handle(), 1);
         return connection;
     } catch (const SQLiteError &error) {
         if (error.code() == SQLITE_NOTADB && !m_passphraseProvider)
@@ -71,23 +60,38 @@ SQLiteConnection SQLiteEngine::open() const
 QFuture<void> SQLiteEngine::connect(std::stop_token stop)
 {
     return m_queue.run(stop, [this](std::stop_token) {
-        m_connection.reset();
+        close();
         m_connection = open();
+        m_watch.emplace(*m_connection, weak_from_this());
     });
 }
 
 QFuture<void> SQLiteEngine::disconnect()
 {
     m_queue.stopAll();
-    return m_queue.run({}, [this](std::stop_token) { m_connection.reset(); });
+    return m_queue.run({}, [this](std::stop_token) { close(); });
+}
+
+void SQLiteEngine::close()
+{
+    m_watch.reset();
+    m_connection.reset();
+    m_hasLostFile = false;
 }
 
 template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseError::Kind failure, Work work)
 {
     return m_queue.run(stop, [this, failure, work = std::move(work)](std::stop_token stop) {
+        if (m_watch && m_watch->hasLostFile()) {
+            close();
+            m_hasLostFile = true;
+        }
+        if (m_hasLostFile)
+            throw DatabaseError::connectionFailed(
+                "The file has been moved, replaced or deleted. Connect again to go on.");
         if (!m_connection)
             throw DatabaseError::notConnected();
-        throwIfMoved(*m_connection);
+        const auto lookAgain = qScopeGuard([this] { m_watch->hasLostFile(); });
         const CancelOnStop cancel(stop, [this] { m_connection->interrupt(); });
         try {
             return work(*m_connection, stop);
@@ -100,7 +104,10 @@ template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseEr
 
 QFuture<void> SQLiteEngine::checkConnection()
 {
-    return run({}, queryFailed, [](SQLiteConnection &, std::stop_token) { });
+    return run({}, queryFailed, [this](SQLiteConnection &, std::stop_token) {
+        if (!m_isReadOnly)
+            m_watch->copyPausedLog();
+    });
 }
 
 QFuture<SchemaInfo> SQLiteEngine::fetchSchema(std::stop_token stop)
@@ -109,16 +116,22 @@ QFuture<SchemaInfo> SQLiteEngine::fetchSchema(std::stop_token stop)
                [](SQLiteConnection &connection, std::stop_token) { return SQLiteCatalog::readSchema(connection); });
 }
 
+QueryResult SQLiteEngine::runText(const QString &sql, const std::stop_token &stop)
+{
+    if (sql.contains("journal_mode", Qt::CaseInsensitive))
+        m_watch->expectNewMode();
+    return measured(detectStatementType(sql), [&] { return SQLiteExecution::runScript(*m_connection, sql, stop); });
+}
+
 QFuture<QueryResult> SQLiteEngine::execute(QString sql, std::stop_token stop)
 {
-    return run(stop, queryFailed,
-               [sql](SQLiteConnection &connection, std::stop_token stop) { return runText(connection, sql, stop); });
+    return run(stop, queryFailed, [this, sql](SQLiteConnection &, std::stop_token stop) { return runText(sql, stop); });
 }
 
 QFuture<QList<SQLStatementResult>> SQLiteEngine::executeStatements(QString script, std::stop_token stop)
 {
-    return run(stop, queryFailed, [script](SQLiteConnection &connection, std::stop_token stop) {
-        return QList { SQLStatementResult { script, runText(connection, script, stop) } };
+    return run(stop, queryFailed, [this, script](SQLiteConnection &, std::stop_token stop) {
+        return QList { SQLStatementResult { script, runText(script, stop) } };
     });
 }
 

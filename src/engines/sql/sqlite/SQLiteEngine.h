@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engines/sql/sqlite/SQLiteFileWatch.h"
 #include "model/engine/EngineQueue.h"
 #include "model/sqlite/SQLiteConnection.h"
 
@@ -37,12 +38,16 @@ public:
 
 private:
     SQLiteConnection open() const;
+    void close();
     /// Queues `work(connection, stop)`, which a stop interrupts, and reports SQLite's errors as `failure`.
     template <typename Work> auto run(std::stop_token stop, DatabaseError::Kind failure, Work work);
+    QueryResult runText(const QString &sql, const std::stop_token &stop);
 
     const QString m_filePath;
     const PassphraseProvider m_passphraseProvider;
     const bool m_isReadOnly;
     std::optional<SQLiteConnection> m_connection;
+    std::optional<SQLiteFileWatch> m_watch;
+    bool m_hasLostFile = false;
     EngineQueue m_queue { *this, "SQLite" };
 };

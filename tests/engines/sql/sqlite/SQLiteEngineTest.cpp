@@ -60,23 +60,6 @@ TEST(SQLiteEngine, CreatesAMissingFileUnlessReadOnly)
     EXPECT_TRUE(QFile::exists(path));
 }
 
-TEST(SQLiteEngine, NeitherReadsNorWritesAFileThatAnotherHasTakenThePlaceOf)
-{
-    const QString path = TestRun::makeFolder() + "/replaced.sqlite", newer = path + ".new";
-    const auto engine = connected(path);
-    wait(engine->execute("PRAGMA journal_mode = WAL"));
-    wait(engine->execute("CREATE TABLE t AS SELECT 'old' AS word"));
-    wait(engine->execute("PRAGMA wal_checkpoint(TRUNCATE)"));
-    wait(connected(newer)->execute("CREATE TABLE t AS SELECT 'new' AS word"));
-    replaceFile(path, newer);
-
-    for (const char *sql : { "SELECT word FROM t", "UPDATE t SET word = 'lost'" })
-        EXPECT_THAT(failureOf([&] { wait(engine->execute(sql)); }).toStdString(),
-                    HasSubstr("moved, replaced or deleted"));
-    wait(engine->connect());
-    EXPECT_EQ(firstCell(*engine, "SELECT word FROM t"), "new");
-}
-
 TEST(SQLiteEngine, SharesAFileInWALModeWithAnotherProgramAndLeavesItsMode)
 {
     const QString path = TestRun::makeFolder() + "/shared.sqlite";

@@ -1,0 +1,304 @@
+#include "engines/sql/sqlite/SQLiteFileWatch.h"
+
+#include "model/engine/DatabaseEngine.h"
+
+#include <QDeadlineTimer>
+#include <QFile>
+#include <QFileInfo>
+#include <QtEndian>
+#include <map>
+#include <mutex>
+#include <sys/stat.h>
+#include <thread>
+
+using namespace std::chrono_literals;
+
+namespace {
+
+/// Shows any writing to a file, but for a mapped one.
+struct Stamp {
+    ino_t file = 0;
+    qint64 size = 0;
+    std::pair<qint64, qint64> modified;
+
+    bool operator==(const Stamp &) const = default;
+};
+
+/// Never opens the file: closing it again would drop the locks that this process holds on it.
+Stamp stampOf(const char *path)
+{
+    struct stat status {};
+    if (stat(path, &status) != 0)
+        return {};
+    return { status.st_ino, status.st_size, { status.st_mtim.tv_sec, status.st_mtim.tv_nsec } };
+}
+
+/// What the log's index says, which all connections to the file share. The layout is part of SQLite's file format.
+struct LogState {
+    struct Checkpoints {
+        quint32 salts[2]; // new with each round of the log
+        quint32 copied;   // frames that are in the file
+        quint32 attempted;
+
+        bool operator==(const Checkpoints &) const = default;
+    };
+
+    quint32 pageSize;
+    quint32 frames;
+    Checkpoints checkpoints;
+
+    bool operator==(const LogState &) const = default;
+};
+
+constexpr int indexSize = 32768;
+constexpr int logHeaderSize = 32, frameHeaderSize = 24;
+enum Lock { checkpointing = 1, recovering = 2 };
+
+sqlite3_file *pointer(const SQLiteConnection &connection, int operation)
+{
+    sqlite3_file *file = nullptr;
+    sqlite3_file_control(connection.handle(), "main", operation, &file);
+    return file && file->pMethods ? file : nullptr;
+}
+
+/// Holds one of the locks by which SQLite's connections agree on the log, unless another has it.
+class LogLock {
+public:
+    LogLock(sqlite3_file *file, Lock lock, int kind) : m_file(file), m_lock(lock), m_kind(kind)
+    {
+        m_result = file->pMethods->xShmLock(file, lock, 1, SQLITE_SHM_LOCK | kind);
+    }
+    ~LogLock()
+    {
+        if (isHeld())
+            m_file->pMethods->xShmLock(m_file, m_lock, 1, SQLITE_SHM_UNLOCK | m_kind);
+    }
+    Q_DISABLE_COPY_MOVE(LogLock)
+
+    bool isHeld() const { return m_result == SQLITE_OK; }
+
+private:
+    sqlite3_file *m_file;
+    Lock m_lock;
+    int m_kind, m_result;
+};
+
+const char *pathOf(const SQLiteConnection &connection) { return sqlite3_db_filename(connection.handle(), "main"); }
+
+Stamp stampOfIndex(const char *path) { return stampOf((path + std::string("-shm")).c_str()); }
+
+/// Null outside WAL mode.
+volatile quint32 *indexOf(sqlite3_file *file)
+{
+    // Mapping would create an index where there is none. Only the lock fails then.
+    if (!file || !LogLock(file, recovering, SQLITE_SHM_SHARED).isHeld())
+        return nullptr;
+    volatile void *index = nullptr;
+    file->pMethods->xShmMap(file, 0, indexSize, false, &index);
+    return static_cast<volatile quint32 *>(index);
+}
+
+LogState read(const volatile quint32 *index)
+{
+    const quint32 pageSize = reinterpret_cast<const volatile quint16 *>(index)[7];
+    return { pageSize == 1 ? 65536 : pageSize, index[4], { { index[8], index[9] }, index[24], index[32] } };
+}
+
+/// Whether the page that was last copied from the log still stands in the file. When only a part of the log has been
+/// copied, that page may not have been: SQLite then skips those that follow again.
+bool holdsLastCopy(const SQLiteConnection &connection, sqlite3_file *file, const LogState &log)
+{
+    const quint32 copied = log.checkpoints.copied;
+    sqlite3_file *logFile = pointer(connection, SQLITE_FCNTL_JOURNAL_POINTER);
+    if (!logFile || copied == 0 || copied != log.frames)
+        return true;
+    const auto hasRead = [](sqlite3_file *from, QByteArray &bytes, qint64 offset) {
+        const int code = from->pMethods->xRead(from, bytes.data(), int(bytes.size()), offset);
+        return code == SQLITE_OK || code == SQLITE_IOERR_SHORT_READ;
+    };
+    QByteArray frame(frameHeaderSize + log.pageSize, 0), page(log.pageSize, 0);
+    if (!hasRead(logFile, frame, logHeaderSize + (copied - 1) * qint64(frame.size())))
+        return true;
+    const qint64 number = qFromBigEndian<quint32>(frame.constData());
+    return number == 0 || !hasRead(file, page, (number - 1) * page.size()) || frame.endsWith(page);
+}
+
+/// Nothing when there is no log, or an empty one.
+QByteArray beginningOfLog(const char *path)
+{
+    QFile log(QFile::decodeName(path));
+    return log.open(QFile::ReadOnly) ? log.read(logHeaderSize) : QByteArray();
+}
+
+}
+
+/// What this program's connections to one file have last seen of it.
+struct SQLiteFileWatch::Sighting {
+    struct Look {
+        LogState::Checkpoints checkpoints;
+        Stamp file, logFile;
+        ino_t indexFile;
+    };
+
+    std::mutex mutex;
+    /// In WAL mode.
+    std::optional<Look> last;
+    /// Counts the files that were lost here.
+    int generation = 0;
+    /// The beginning of a lost file's log that could not be emptied.
+    QByteArray staleLog;
+    std::map<const SQLiteFileWatch *, std::weak_ptr<DatabaseEngine>> engines;
+
+    static std::shared_ptr<Sighting> of(const SQLiteConnection &connection)
+    {
+        static std::mutex mutex;
+        static std::map<QByteArray, std::shared_ptr<Sighting>> sightings;
+        const std::lock_guard lock(mutex);
+        auto &sighting = sightings[pathOf(connection)];
+        if (!sighting)
+            sighting = std::make_shared<Sighting>();
+        return sighting;
+    }
+};
+
+void SQLiteFileWatch::prepareToRead(const SQLiteConnection &connection)
+{
+    const auto seen = Sighting::of(connection);
+    QList<QFuture<void>> looks;
+    {
+        const std::lock_guard lock(seen->mutex);
+        if (seen->last && stampOf(pathOf(connection)) != seen->last->file) {
+            for (const auto &[watch, engine] : seen->engines) {
+                if (const auto alive = engine.lock())
+                    looks << alive->checkConnection();
+            }
+        }
+    }
+    const auto isDone = [](const QFuture<void> &look) { return look.isFinished(); };
+    for (const QDeadlineTimer limit(3s); !std::ranges::all_of(looks, isDone) && !limit.hasExpired();)
+        std::this_thread::sleep_for(5ms);
+
+    const std::lock_guard lock(seen->mutex);
+    if (seen->staleLog.isEmpty())
+        return;
+    const char *log = sqlite3_filename_wal(pathOf(connection));
+    if (beginningOfLog(log) == seen->staleLog) {
+        throw DatabaseError::connectionFailed(
+            QString(
+                "The file was replaced, but %1 still holds changes to the old one, and SQLite would mix them. Close "
+                "the programs that use the file and move that log away, then connect again.")
+                .arg(QFileInfo(QFile::decodeName(log)).fileName()));
+    }
+    seen->staleLog.clear();
+}
+
+SQLiteFileWatch::SQLiteFileWatch(SQLiteConnection &connection, std::weak_ptr<DatabaseEngine> engine)
+    : m_connection(connection),
+      m_seen(Sighting::of(connection))
+{
+    const std::lock_guard lock(m_seen->mutex);
+    m_seen->engines.emplace(this, std::move(engine));
+    m_generation = m_seen->generation;
+}
+
+SQLiteFileWatch::~SQLiteFileWatch()
+{
+    hasLostFile();
+    const std::lock_guard lock(m_seen->mutex);
+    m_seen->engines.erase(this);
+    if (m_seen->engines.empty())
+        m_seen->last.reset();
+}
+
+bool SQLiteFileWatch::hasLostFile()
+{
+    const std::lock_guard lock(m_seen->mutex);
+    if (m_generation == m_seen->generation && isAnotherFile())
+        giveUpFile();
+    const bool hasLost = m_generation != m_seen->generation;
+    if (hasLost)
+        sqlite3_db_config(m_connection.handle(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+    return hasLost;
+}
+
+void SQLiteFileWatch::expectNewMode()
+{
+    const std::lock_guard lock(m_seen->mutex);
+    m_seen->last.reset();
+}
+
+void SQLiteFileWatch::copyPausedLog()
+{
+    const auto *index = indexOf(pointer(m_connection, SQLITE_FCNTL_FILE_POINTER));
+    const LogState log = index ? read(index) : LogState {};
+    const bool hasPaused = std::exchange(m_framesAtLastCall, log.frames) == log.frames;
+    if (hasPaused && log.checkpoints.copied < log.frames)
+        sqlite3_wal_checkpoint_v2(m_connection.handle(), "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
+}
+
+bool SQLiteFileWatch::isAnotherFile()
+{
+    int hasMoved = 0;
+    sqlite3_file_control(m_connection.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    if (hasMoved)
+        return true;
+
+    auto &last = m_seen->last;
+    sqlite3_file *file = pointer(m_connection, SQLITE_FCNTL_FILE_POINTER);
+    const volatile quint32 *index = indexOf(file);
+    if (!index) {
+        last.reset();
+        return false;
+    }
+    const char *path = pathOf(m_connection);
+    const Stamp indexFile = stampOfIndex(path);
+    if (indexFile.size < indexSize) // reading it would crash
+        return true;
+    LogState log = read(index);
+    if (!holdsLastCopy(m_connection, file, log) && read(index) == log)
+        return true;
+
+    const auto look = [&] {
+        log = read(index);
+        return Sighting::Look { log.checkpoints, stampOf(path), stampOf(sqlite3_filename_wal(path)), indexFile.file };
+    };
+    Sighting::Look now = look();
+    if (last && (now.logFile.file != last->logFile.file || now.indexFile != last->indexFile))
+        return true;
+    if (last && now.file != last->file) {
+        const LogLock betweenCheckpoints(file, checkpointing, SQLITE_SHM_EXCLUSIVE);
+        if (!betweenCheckpoints.isHeld())
+            return false;
+        now = look();
+        // Only checkpoints write to the file, and they leave their mark in the index.
+        const auto &[salts, copied, attempted] = now.checkpoints;
+        const bool isNewRound = copied == 0 && attempted == 0 && (log.frames > 0 || now.logFile.size == 0);
+        if (now.checkpoints == last->checkpoints || (isNewRound && now.file.modified > now.logFile.modified))
+            return true;
+    }
+    last = now;
+    return false;
+}
+
+/// The old file's log must neither be copied into the new file nor be read with it.
+void SQLiteFileWatch::giveUpFile()
+{
+    ++m_seen->generation;
+    const auto last = std::exchange(m_seen->last, std::nullopt);
+    const char *path = pathOf(m_connection), *logPath = sqlite3_filename_wal(path);
+    const auto *index = indexOf(pointer(m_connection, SQLITE_FCNTL_FILE_POINTER));
+    if (!index || stampOfIndex(path).size < indexSize)
+        return;
+
+    const LogState log = read(index);
+    const QByteArray beginning = beginningOfLog(logPath);
+    const auto &salts = log.checkpoints.salts;
+    const bool isOldLog = (last && stampOf(logPath) == last->logFile)
+        || (beginning.size() == logHeaderSize && memcmp(beginning.constData() + 16, salts, sizeof salts) == 0);
+    if (!isOldLog) // it came with the new file
+        return;
+    const bool isCopied = log.checkpoints.copied == log.frames;
+    if (!isCopied
+        || sqlite3_wal_checkpoint_v2(m_connection.handle(), "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr, nullptr))
+        m_seen->staleLog = beginning;
+}
