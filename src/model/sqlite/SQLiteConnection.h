@@ -53,10 +53,11 @@ public:
         return function();
     }
 
-    /// Calls the function in a transaction, which is committed when it returns and rolled back when it throws.
+    /// Calls the function in a transaction, which is committed when it returns and rolled back when it throws. It waits
+    /// for other writers at its beginning: once it had read something, SQLite would refuse to wait.
     template <typename Function> auto write(Function function)
     {
-        execute("BEGIN");
+        execute("BEGIN IMMEDIATE");
         const auto rollBack = qScopeGuard([this] { rollBackIfOpen(); });
         if constexpr (std::is_void_v<std::invoke_result_t<Function>>) {
             function();

@@ -58,10 +58,13 @@ bool onlyDescribes(QStringView pragma)
     return describing.contains(pragma, Qt::CaseInsensitive);
 }
 
-/// Inside a transaction BEGIN, VACUUM and their like fail. Worse, some settings are ignored without a word: with
-/// `foreign_keys` still on, the usual rebuild of a table deletes the rows that refer to it.
-bool mustRunOutsideTransaction(const QString &script)
+/// What makes the changes of a script one transaction. Nothing when they must not be one: inside it BEGIN, VACUUM and
+/// their like fail. Worse, some settings are ignored without a word: with `foreign_keys` still on, the usual rebuild of
+/// a table deletes the rows that refer to it.
+std::optional<QString> beginOf(const QString &script)
 {
+    // A report that only fills temporary tables must not keep other programs from writing.
+    QString begin = "BEGIN";
     SQLToken first, previous;
     for (SQLLexer lexer(script, DatabaseType::sqlite); const auto token = lexer.next();) {
         if (token->isComment())
@@ -70,10 +73,13 @@ bool mustRunOutsideTransaction(const QString &script)
             first = *token;
         const bool givesValue = token->isSymbol('=') || (token->isSymbol('(') && !onlyDescribes(previous.text));
         if (first.isAnyWord({ u"BEGIN", u"VACUUM", u"ATTACH", u"DETACH" }) || (first.isWord(u"PRAGMA") && givesValue))
-            return true;
+            return std::nullopt;
+        // As in `SQLiteConnection::write`: the script may begin by reading into a temporary table.
+        if (changesRows(first))
+            begin = "BEGIN IMMEDIATE";
         previous = *token;
     }
-    return false;
+    return begin;
 }
 
 /// After the statement has run.
@@ -109,14 +115,14 @@ QueryResult runScript(SQLiteConnection &connection, const QString &script, const
     std::string_view rest = text;
     QueryResult result;
     ChangedRows changedRows;
-    const bool mayBegin = !mustRunOutsideTransaction(script);
+    const std::optional<QString> begin = beginOf(script);
     bool isOwnTransaction = false;
     while (auto statement = connection.prepareNext(rest)) {
         EngineQueue::throwIfStopped(stop);
-        const bool isFirstOfSeveralChanges = mayBegin && !connection.isInTransaction() && !statement->isReadOnly()
+        const bool isFirstOfSeveralChanges = begin && !connection.isInTransaction() && !statement->isReadOnly()
             && SQLiteConnection::holdsStatement(rest);
         if (isFirstOfSeveralChanges) {
-            connection.execute("BEGIN");
+            connection.execute(*begin);
             isOwnTransaction = true;
         }
         result = readResult(connection, *statement);

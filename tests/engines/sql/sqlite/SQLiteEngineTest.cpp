@@ -137,6 +137,26 @@ TEST(SQLiteEngine, RunsAScriptAsOneTransactionOrInTheOneThatItBrings)
     }
 }
 
+TEST(SQLiteEngine, ATransactionWaitsForAnotherProgramThatWrites)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite,
+                                   "PRAGMA journal_mode = WAL; CREATE TABLE log (n); CREATE TABLE t AS SELECT 0 AS n");
+    QProcess writer;
+    writer.start("sqlite3", { "-cmd", ".timeout 60000", *database.connection.filePath });
+    writer.write("PRAGMA synchronous = OFF;" + QByteArray("INSERT INTO log VALUES (1);").repeated(5000));
+    writer.closeWriteChannel();
+    int edits = 0;
+    for (; writer.state() != QProcess::NotRunning; ++edits) {
+        const OverwrittenCells cells { "SELECT n FROM t", { { DatabaseValue::integer(2 * edits), {} } } };
+        wait(database.engine->executeTransaction({ { "UPDATE t SET n = n + 1", 1, cells } }));
+        wait(database.engine->execute(
+            "CREATE TEMP TABLE seen AS SELECT n FROM t; UPDATE t SET n = n + 1 WHERE n IN seen;"
+            "DROP TABLE seen"));
+    }
+    EXPECT_EQ(database.query("SELECT n = " + QString::number(2 * edits) + " FROM t"), "1");
+    EXPECT_EQ(database.query("SELECT count(*) FROM log"), "5000");
+}
+
 TEST(SQLiteEngine, RebuildsATableWithoutLosingTheRowsThatReferToIt)
 {
     for (const QString off : { "PRAGMA foreign_keys = OFF", "pragma main.foreign_keys /* for now */ (0)" }) {
