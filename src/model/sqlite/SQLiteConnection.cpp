@@ -12,11 +12,12 @@ SQLiteConnection::SQLiteConnection(const QString &path, Mode mode)
         throw error(code);
 }
 
-void SQLiteConnection::setKey(const QString &passphrase)
+void SQLiteConnection::setKey(const QString &passphrase, int cipherVersion)
 {
     const QByteArray key = passphrase.toUtf8();
     if (const int code = sqlite3_key(handle(), key.constData(), int(key.size())); code != SQLITE_OK)
         throw error(code);
+    execute("PRAGMA cipher_compatibility = " + QString::number(cipherVersion));
 }
 
 void SQLiteConnection::checkReadable() { execute("SELECT COUNT(*) FROM sqlite_master"); }

@@ -19,8 +19,9 @@ public:
     SQLiteConnection(const QString &path, Mode mode);
     static SQLiteConnection inMemory() { return { ":memory:", Mode::readWriteCreate }; }
 
-    /// The passphrase of an encrypted file; before any other use. A wrong one shows only when the file is read.
-    void setKey(const QString &passphrase);
+    /// The passphrase of an encrypted file; before any other use. A wrong one shows only when the file is read. Files keep
+    /// the format of the SQLCipher version, from 1 to 4, that made them.
+    void setKey(const QString &passphrase, int cipherVersion = 4);
     void checkReadable();
     /// How long a statement waits for the lock of another process. Without this it fails at once.
     void setBusyTimeout(std::chrono::milliseconds limit);

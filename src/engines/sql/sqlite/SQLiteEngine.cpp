@@ -4,6 +4,7 @@
 #include "engines/sql/sqlite/SQLiteExecution.h"
 
 #include <QElapsedTimer>
+#include <QFileInfo>
 
 using namespace std::chrono_literals;
 using enum DatabaseError::Kind;
@@ -29,16 +30,13 @@ SQLiteEngine::SQLiteEngine(QString filePath, PassphraseProvider passphraseProvid
 {
 }
 
-SQLiteConnection SQLiteEngine::open() const
+std::optional<SQLiteConnection> SQLiteEngine::openWith(const QString &passphrase, int cipherVersion) const
 {
-    const QString passphrase = m_passphraseProvider ? m_passphraseProvider().value_or("") : "";
-    if (m_passphraseProvider && passphrase.isEmpty())
-        throw DatabaseError::connectionFailed("Encrypted SQLite requires a passphrase");
+    using enum SQLiteConnection::Mode;
     try {
-        using enum SQLiteConnection::Mode;
         SQLiteConnection connection(m_filePath, m_isReadOnly ? readOnly : readWriteCreate);
-        if (m_passphraseProvider)
-            connection.setKey(passphrase);
+        if (!passphrase.isEmpty())
+            connection.setKey(passphrase, cipherVersion);
         // Another program may be in the middle of a write. A stop does not end this wait, so it is short.
         connection.setBusyTimeout(3s);
         SQLiteFileWatch::prepareToRead(connection);
@@ -49,12 +47,36 @@ SQLiteConnection SQLiteEngine::open() const
         sqlite3_wal_autocheckpoint(connection.handle(), 1);
         return connection;
     } catch (const SQLiteError &error) {
-        if (error.code() == SQLITE_NOTADB && !m_passphraseProvider)
-            throw DatabaseError::connectionFailed(
-                "The file is no SQLite database, or it is encrypted and needs its key.");
-        const bool blamesKey = m_passphraseProvider && error.code() != SQLITE_BUSY;
-        throw DatabaseError::connectionFailed(blamesKey ? "Invalid SQLite encryption key" : error.message());
+        if (error.code() == SQLITE_NOTADB)
+            return std::nullopt;
+        const QFileInfo file(m_filePath);
+        const bool lacksLog = error.extendedCode() == SQLITE_READONLY_DIRECTORY
+            || (file.exists() && !QFileInfo(file.path()).isWritable());
+        throw DatabaseError::connectionFailed(
+            lacksLog
+                ? QString("SQLite needs a log beside this file, and the folder %1 cannot be written. Copy the file to "
+                          "another folder.")
+                      .arg(file.path())
+                : error.message());
     }
+}
+
+SQLiteConnection SQLiteEngine::open() const
+{
+    if (!m_passphraseProvider) {
+        if (auto connection = openWith({}))
+            return std::move(*connection);
+        throw DatabaseError::connectionFailed("The file is no SQLite database, or it is encrypted and needs its key.");
+    }
+    const QString passphrase = m_passphraseProvider().value_or("");
+    if (passphrase.isEmpty())
+        throw DatabaseError::connectionFailed("Encrypted SQLite requires a passphrase");
+    for (int cipherVersion = 4; cipherVersion >= 1; --cipherVersion) {
+        if (auto connection = openWith(passphrase, cipherVersion))
+            return std::move(*connection);
+    }
+    throw DatabaseError::connectionFailed(openWith({}) ? "The file is not encrypted. Turn off “Encrypted (SQLCipher)”."
+                                                       : "Invalid SQLite encryption key");
 }
 
 QFuture<void> SQLiteEngine::connect(std::stop_token stop)

@@ -38,6 +38,8 @@ public:
 
 private:
     SQLiteConnection open() const;
+    /// Nothing when the file cannot be read that way.
+    std::optional<SQLiteConnection> openWith(const QString &passphrase, int cipherVersion = 0) const;
     void close();
     /// Queues `work(connection, stop)`, which a stop interrupts, and reports SQLite's errors as `failure`.
     template <typename Work> auto run(std::stop_token stop, DatabaseError::Kind failure, Work work);

@@ -4,6 +4,9 @@
 #include "support/SQLTestDatabase.h"
 
 #include <QProcess>
+#include <linux/capability.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 using testing::HasSubstr;
 
@@ -49,6 +52,58 @@ TEST(SQLiteEngine, OpensAnEncryptedFileOnlyWithItsKey)
     EXPECT_TRUE(readFile(path) == content);
 
     EXPECT_EQ(firstCell(*connected(path, giving(key), true), "SELECT word FROM t"), "confidential");
+}
+
+TEST(SQLiteEngine, OpensFilesOfOlderCiphersAndLeavesTheirFormat)
+{
+    const QString folder = TestRun::makeFolder();
+    for (int version = 1; version <= 3; ++version) {
+        const QString path = folder + '/' + QString::number(version);
+        {
+            SQLiteConnection writer(path, SQLiteConnection::Mode::readWriteCreate);
+            writer.setKey("old", version);
+            writer.execute("CREATE TABLE t AS SELECT 'kept' AS word");
+        }
+        wait(connected(path, giving("old"))->execute("UPDATE t SET word = word || '!'"));
+        SQLiteConnection reader(path, SQLiteConnection::Mode::readOnly);
+        reader.setKey("old", version);
+        SQLiteStatement word = reader.prepare("SELECT word FROM t");
+        ASSERT_TRUE(word.step());
+        EXPECT_EQ(word.text(0), "kept!");
+        EXPECT_THAT(failureOf([&] { connected(path, giving("new")); }).toStdString(), HasSubstr("Invalid SQLite"));
+    }
+}
+
+/// Denies this thread, and those that it starts, what only root may write.
+class WithoutPrivilege {
+public:
+    WithoutPrivilege()
+    {
+        syscall(SYS_capget, &m_header, m_former);
+        __user_cap_data_struct reduced[] { m_former[0], m_former[1] };
+        reduced[0].effective &= ~(1U << CAP_DAC_OVERRIDE);
+        syscall(SYS_capset, &m_header, reduced);
+    }
+    ~WithoutPrivilege() { syscall(SYS_capset, &m_header, m_former); }
+
+private:
+    __user_cap_header_struct m_header { _LINUX_CAPABILITY_VERSION_3, 0 };
+    __user_cap_data_struct m_former[2];
+};
+
+TEST(SQLiteEngine, BlamesTheKeyOnlyWhereItIsTheCause)
+{
+    const QString folder = TestRun::makeFolder();
+    wait(connected(folder + "/plain")->execute("CREATE TABLE t (n)"));
+    EXPECT_THAT(failureOf([&] { connected(folder + "/plain", giving("key")); }).toStdString(),
+                HasSubstr("is not encrypted"));
+
+    wait(connected(folder + "/secret", giving("key"))->execute("PRAGMA journal_mode = WAL; CREATE TABLE t (n)"));
+    const WithoutPrivilege asAnyUser;
+    ASSERT_TRUE(QFile::setPermissions(folder, QFile::ReadOwner | QFile::ExeOwner));
+    EXPECT_THAT(failureOf([&] { connected(folder + "/secret", giving("key")); }).toStdString(),
+                HasSubstr("the folder " + folder.toStdString() + " cannot be written"));
+    QFile::setPermissions(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
 }
 
 TEST(SQLiteEngine, CreatesAMissingFileUnlessReadOnly)
