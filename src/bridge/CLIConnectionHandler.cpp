@@ -82,7 +82,11 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
         const ConnectionSecrets secrets { .password = request.password };
         const QList<Connection> saved = m_connectionManager.connections();
         const auto match = std::ranges::find_if(saved, std::bind_front(isSameDatabase, described));
-        auto opening = match == saved.end() ? openNew(described, secrets) : openSaved(*match, secrets);
+        Connection target = match == saved.end() ? described : *match;
+        // For this session the stricter demand holds, whether it was saved or is made now.
+        if (!request.assumesSSLMode.value_or(false))
+            target.sslMode = std::max(target.sslMode, described.sslMode);
+        auto opening = match == saved.end() ? openNew(target, secrets) : openSaved(target, secrets);
         const Connection connection = co_await awaitFor(this, std::move(opening));
         m_drift.setProject(DriftProject::from(request, connection));
         if (m_drift.projectOf(connection.id)) {

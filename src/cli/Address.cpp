@@ -99,7 +99,7 @@ Address Address::fromURL(const QString &text)
                       .user = connection.user,
                       .password = pasted.password,
                       .database = connection.database,
-                      .sslMode = options.hasQueryItem("sslmode") ? std::optional(connection.sslMode) : std::nullopt,
+                      .sslMode = pasted.namesSSLMode ? std::optional(connection.sslMode) : std::nullopt,
                       .url = url };
     applyOptions(address, options);
     return address;

@@ -72,6 +72,8 @@ CLIConnectRequest serverRequest(const Address &address)
     // A stock MySQL offers a certificate that it signed itself, which `prefer` refuses.
     const bool isLocalMySQL = address.type == DatabaseType::mysql && isThisMachine(request.host);
     request.sslMode = rawValue(address.sslMode.value_or(isLocalMySQL ? SSLMode::disable : SSLMode::prefer));
+    if (!address.sslMode)
+        request.assumesSSLMode = true;
     return request;
 }
 

@@ -37,7 +37,7 @@ Connection saveProjectConnection(ConnectionManager &connections, const CloudProj
     Connection connection = match == saved.end() ? project.makeConnection() : *match;
     connection.name = name;
     connection.port = project.port;
-    connection.sslMode = project.sslMode;
+    connection.sslMode = std::max(connection.sslMode, project.sslMode);
     connections.saveConnection(connection);
     return connection;
 }

@@ -147,8 +147,10 @@ void ConnectionDraft::setConnectionString(const QString &url)
 {
     const PastedURL pasted = PastedURL::read(url);
     takeURL(pasted, PastedURL::read(connectionString));
-    if (pasted.connection && !url.contains("sslmode="))
-        chosenSSLMode.reset();
+    if (pasted.connection && !pasted.namesSSLMode) {
+        const bool isSaved = !isNew && dbType == original.type;
+        chosenSSLMode = isSaved ? std::optional(original.sslMode) : std::nullopt;
+    }
     connectionString = url;
 }
 

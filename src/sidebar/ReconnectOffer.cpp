@@ -42,7 +42,10 @@ std::optional<Connection> ReconnectOffer::offered() const
     if (!m_manager.isSessionLost())
         return m_manager.connection(m_connectionId);
     const Connection &lost = *m_manager.activeConnection();
-    return m_manager.connection(lost.id).value_or(lost);
+    Connection connection = m_manager.connection(lost.id).value_or(lost);
+    // The lost session may have been asked to be stricter than what is saved.
+    connection.sslMode = std::max(connection.sslMode, lost.sslMode);
+    return connection;
 }
 
 void ReconnectOffer::refresh()

@@ -58,6 +58,7 @@ static void requestFields(auto &request, const auto &field)
     field("projectRoot", request.projectRoot);
     field("prismaContext", request.prismaContext);
     field("prismaContextError", request.prismaContextError);
+    field("assumesSSLMode", request.assumesSSLMode);
 }
 
 void to_json(Json &json, const CLIConnectRequest &request) { requestFields(request, FieldWriter { json }); }

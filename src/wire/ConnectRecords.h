@@ -32,6 +32,8 @@ struct CLIConnectRequest {
     QString database;
     std::optional<QString> filePath;
     QString sslMode;
+    /// Present when nobody has named `sslMode`: a saved connection then keeps its own.
+    std::optional<bool> assumesSSLMode;
     QString environment;
     /// Where the sender found all this.
     QString source;

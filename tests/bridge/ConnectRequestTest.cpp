@@ -2,6 +2,7 @@
 
 #include "platform/OwnerCheck.h"
 #include "support/MongoServer.h"
+#include "support/PostgreSQLServer.h"
 
 #include <QSignalSpy>
 
@@ -64,6 +65,39 @@ TEST_F(ConnectRequests, ANewDatabaseIsSavedOpenedAndFoundAgain)
     ASSERT_EQ(connections.connections().size(), 1);
     EXPECT_EQ(connections.connections()[0].environment, ConnectionEnvironment::development);
     EXPECT_EQ(announcements.size(), 2);
+}
+
+TEST_F(ConnectRequests, TheStricterSSLModeHoldsForTheSessionAndTheSavedOneStays)
+{
+    using enum SSLMode;
+    const TestDatabase database = PostgreSQLServer::startWithTLS(Certificates::Kind::untrusted);
+    struct {
+        SSLMode saved;
+        SSLMode asked;
+        std::optional<bool> isAssumed;
+        /// Nothing when the certificate is refused.
+        std::optional<SSLMode> used;
+    } const cases[] {
+        { disable, require, {}, require },  { require, disable, {}, require }, { disable, prefer, {}, prefer },
+        { disable, prefer, true, disable }, { prefer, verifyFull, {}, {} },    { verifyCa, prefer, true, {} },
+    };
+    for (const auto &[saved, asked, isAssumed, used] : cases) {
+        Connection connection = database.connection;
+        connection.sslMode = saved;
+        save({ connection, database.password });
+        CLIConnectRequest request = requestFor(database);
+        request.sslMode = rawValue(asked);
+        request.assumesSSLMode = isAssumed;
+        const CLIConnectResponse response = ask(request);
+        SCOPED_TRACE(QString(rawValue(saved)) + ' ' + rawValue(asked));
+        EXPECT_EQ(response.success, used.has_value());
+        if (used)
+            EXPECT_EQ(connections.activeConnection()->sslMode, *used);
+        else
+            EXPECT_TRUE(response.error.value().contains("certificate")) << *response.error;
+        ASSERT_EQ(connections.connections().size(), 1);
+        EXPECT_EQ(connections.connections()[0].sslMode, saved);
+    }
 }
 
 TEST_F(ConnectRequests, OnlyAPasswordThatWorksReplacesTheSavedOne)

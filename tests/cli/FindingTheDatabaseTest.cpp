@@ -138,6 +138,21 @@ TEST(FindingTheDatabase, InJavaScriptProjects)
     });
 }
 
+TEST(FindingTheDatabase, TellsWhetherAnybodyNamedTheSSLMode)
+{
+    const std::tuple<const char *, const char *, bool> cases[] {
+        { "postgres://u@db/a?sslmode=verify-full", "verify-full", false },
+        { "postgres://u@db/a?x=1&SSLMODE=Verify-CA", "verify-ca", false },
+        { "postgres://u:sslmode=@db/a?x=1", "prefer", true },
+        { "mysql://u@localhost/a", "disable", true },
+    };
+    for (const auto &[url, mode, isAssumed] : cases) {
+        const CLIConnectRequest request = requestIn({}, {}, { .target = url });
+        EXPECT_EQ(request.sslMode, mode) << url;
+        EXPECT_EQ(request.assumesSSLMode.has_value(), isAssumed) << url;
+    }
+}
+
 TEST(FindingTheDatabase, InDjangoProjects)
 {
     const QString postgreSQL

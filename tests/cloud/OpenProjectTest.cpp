@@ -1,4 +1,5 @@
 #include "CloudTest.h"
+#include "cloud/ProjectConnection.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "ui/feedback/ToastView.h"
@@ -131,6 +132,10 @@ TEST_F(OpenProject, UpdatesTheMatchingConnectionWithoutAsking)
     pinned.name = "shop";
     EXPECT_EQ(connections.connections(), QList { pinned });
     EXPECT_EQ(connectionPassword(), password);
+
+    pinned.sslMode = SSLMode::verifyFull;
+    connections.saveConnection(pinned);
+    EXPECT_EQ(saveProjectConnection(connections, project(), "shop").sslMode, SSLMode::verifyFull);
 }
 
 TEST_F(OpenProject, ForgetsASavedPasswordOnlyWhenTheServerRefusesIt)

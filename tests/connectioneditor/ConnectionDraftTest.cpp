@@ -317,6 +317,25 @@ TEST(ConnectionDraft, AnAliasBringsOnlyAKeyFileThatExists)
     qunsetenv("SSH_AUTH_SOCK");
 }
 
+TEST(ConnectionDraft, AURLThatNamesNoSSLModeLeavesTheSavedOne)
+{
+    using enum SSLMode;
+    const Connection saved { .host = "db", .port = 5432, .user = "ada", .database = "old", .sslMode = verifyFull };
+    const std::pair<const char *, SSLMode> cases[] = {
+        { "postgresql://ada@db/shop", verifyFull },
+        { "postgresql://ada:sslmode=@db/shop?connect_timeout=5", verifyFull },
+        { "postgresql://ada@db/shop?SSLMODE=require", require },
+        { "mysql://ada@db/shop", prefer },
+    };
+    for (const auto &[url, mode] : cases) {
+        ConnectionDraft draft(saved);
+        draft.setConnectionString(url);
+        const Connection edited = draft.appliedTo(saved);
+        EXPECT_EQ(edited.database, "shop");
+        EXPECT_EQ(edited.sslMode, mode) << url;
+    }
+}
+
 TEST(ConnectionDraft, AMySQLOnThisMachineGoesWithoutSSLUntilAModeIsChosen)
 {
     using enum SSLMode;

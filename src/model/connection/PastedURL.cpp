@@ -23,8 +23,11 @@ PastedURL readWithoutPassword(const QString &scheme, const QString &rest)
         return { .problem = "The URL names no host." };
     if (const QString problem = portProblem(addresses); !problem.isEmpty())
         return { .problem = problem };
-    if (auto connection = Connection::fromConnectionString(scheme + rest))
-        return { .connection = std::move(connection) };
+    if (auto connection = Connection::fromConnectionString(scheme + rest)) {
+        static const QRegularExpression sslMode(R"(\A[^?#]*\?([^#]*&)?sslmode(=|&|#|\z))",
+                                                QRegularExpression::CaseInsensitiveOption);
+        return { .connection = std::move(connection), .namesSSLMode = rest.contains(sslMode) };
+    }
     if (rest.contains("sslmode=", Qt::CaseInsensitive)
         && Connection::fromConnectionString(scheme + rest.section('?', 0, 0)))
         return { .problem = "sslmode must be disable, prefer, require, verify-ca or verify-full." };

@@ -7,6 +7,8 @@ struct PastedURL {
     /// Without the password. Present exactly when `problem` is empty.
     std::optional<Connection> connection;
     QString password;
+    /// Whether the URL names the connection's SSL mode; else that is the default.
+    bool namesSSLMode = false;
     /// Never repeats the URL, which may hold a password.
     QString problem;
 
