@@ -1,5 +1,7 @@
 #include "cli/ProjectFolder.h"
 
+#include "platform/Files.h"
+
 #include <QDir>
 #include <QRegularExpression>
 
@@ -35,10 +37,12 @@ std::optional<QString> ProjectFolder::firstFile(const QStringList &names) const
 
 QString ProjectFolder::read(const QString &name) const
 {
-    QFile file(absolutePath(name));
-    if (!QFileInfo(file).isFile() || file.size() > largestFile || !file.open(QIODevice::ReadOnly | QIODevice::Text))
+    try {
+        const QByteArray text = readProjectFile(absolutePath(name), largestFile).value_or("");
+        return QString::fromUtf8(text).replace("\r\n", "\n").remove(QChar::ByteOrderMark);
+    } catch (const FileError &) {
         return {};
-    return QString::fromUtf8(file.read(largestFile)).remove(QChar::ByteOrderMark);
+    }
 }
 
 std::optional<QString> ProjectFolder::variable(const QString &name) const

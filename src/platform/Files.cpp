@@ -54,6 +54,26 @@ std::optional<QByteArray> readFile(const QString &path)
     return content;
 }
 
+std::optional<QByteArray> readProjectFile(const QString &path, qint64 limit)
+{
+    const auto refuse
+        = [&path](const QString &reason) { throw FileError(QString("Cannot read %1: %2").arg(path, reason)); };
+    const QFileInfo info(path);
+    if (!info.exists())
+        return std::nullopt;
+    if (!info.isFile()) // to open a named pipe would wait for ever
+        refuse("it is not a file");
+    QFile file(path);
+    file.open(QIODevice::ReadOnly);
+    if (file.size() > limit)
+        refuse(QString("it is larger than %1 MB").arg(limit >> 20));
+    // Some of the system's own files say that they are empty, and never end.
+    const QByteArray content = file.isOpen() ? file.read(file.size()) : QByteArray();
+    if (file.error() != QFile::NoError)
+        refuse(file.errorString());
+    return content;
+}
+
 void writeFileAtomically(const QString &path, const std::function<void(QFileDevice &)> &write)
 {
     StrictSaveFile file(path);

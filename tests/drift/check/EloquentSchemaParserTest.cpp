@@ -163,6 +163,10 @@ TEST(Eloquent, RefusesWhatItCannotKnow)
     for (const auto &[statements, message] : cases)
         EXPECT_THAT(failureOf([&] { parseUp(statements); }).toStdString(), HasSubstr(message));
     EXPECT_THAT(failureOf([] { parseUp("Schema::drop('a');"); }).toStdString(), HasSubstr("No models found in "));
+    const QString withHugeDump = projectFolder(
+        { { "database/schema/a.sql", QByteArray(17 << 20, ' ') }, { "database/migrations/1_a.php", "<?php" } });
+    EXPECT_THAT(failureOf([&] { parseProject("Eloquent", { withHugeDump }); }).toStdString(),
+                HasSubstr("a.sql: it is larger than 16 MB"));
     EXPECT_THAT(failureOf([] { parseProject("Eloquent", { projectFolder({}) }); }).toStdString(),
                 HasSubstr("Schema file not found at "));
 }

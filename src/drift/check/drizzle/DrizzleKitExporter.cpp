@@ -18,7 +18,7 @@ namespace {
 QString entryFile(const QString &package)
 {
     try {
-        const Json programs = parseJson(readFile(package + "/package.json").value()).at("bin");
+        const Json programs = parseJson(readProjectFile(package + "/package.json").value()).at("bin");
         const QString entry = (programs.is_object() ? programs.at("drizzle-kit") : programs).get<QString>();
         const QString path = QDir::cleanPath(package + '/' + entry);
         return path.startsWith(package + '/') && QFileInfo(path).isFile() ? path : QString();

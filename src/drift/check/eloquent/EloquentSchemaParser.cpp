@@ -43,7 +43,7 @@ QStringList squashedTables(const QString &root)
     const QDir folder(root + "/database/schema");
     QStringList names;
     for (const QString &file : folder.entryList({ "*.sql", "*.dump" }, QDir::Files)) {
-        const QString text = readFile(folder.filePath(file)).value_or("");
+        const QString text = readProjectFile(folder.filePath(file)).value_or("");
         for (const QRegularExpressionMatch &match : creation.globalMatch(text))
             names << match.captured(1);
     }

@@ -41,7 +41,7 @@ PackageManager detectPackageManager(const QString &folder)
     } while (current.cdUp());
 
     try {
-        const Json manifest = parseJson(readFile(folder + "/package.json").value_or("{}"));
+        const Json manifest = parseJson(readProjectFile(folder + "/package.json").value_or("{}"));
         const QString named = manifest.value("packageManager", QString());
         return fromRawValue<PackageManager>(named.section('@', 0, 0).toLower()).value_or(npm);
     } catch (const std::exception &) {
@@ -95,7 +95,7 @@ static void makeBackup(const ResolvedCommand &command)
     const QString original = project.filePath(backup->fileName);
     writeFileAtomically(project.filePath(backup->copyName), [&original](QFileDevice &copy) {
         copy.setPermissions(QFile::permissions(original));
-        copy.write(readFile(original).value_or(""));
+        copy.write(readProjectFile(original).value_or(""));
     });
 }
 

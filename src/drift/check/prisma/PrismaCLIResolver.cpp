@@ -29,7 +29,7 @@ QString findPackage(const QString &projectRoot)
 Manifest readManifest(const QString &package)
 {
     try {
-        const Json manifest = parseJson(readFile(package + "/package.json").value());
+        const Json manifest = parseJson(readProjectFile(package + "/package.json").value());
         const Json &programs = manifest.at("bin");
         const QString entryPoint = programs.is_string()
             ? programs.get<QString>()

@@ -1,15 +1,13 @@
 #include "drift/check/source/SourceFiles.h"
 
 #include "drift/check/ORMSchemaInfo.h"
+#include "platform/Files.h"
 #include "platform/Stopping.h"
 
 #include <QFile>
-#include <QFileInfo>
 #include <filesystem>
 
 namespace {
-
-constexpr qint64 largestFileMegabytes = 16;
 
 struct Walk {
     void visit(const std::filesystem::path &folder)
@@ -45,25 +43,17 @@ struct Walk {
 
 QString readSourceText(const QString &path)
 {
-    const auto unreadable = [&path](const QString &reason) {
-        return ORMSchemaParserError::parseError("Cannot read " + path + ": " + reason);
-    };
-    const QFileInfo info(path);
-    if (!info.exists())
+    std::optional<QByteArray> bytes;
+    try {
+        bytes = readProjectFile(path);
+    } catch (const FileError &error) {
+        throw ORMSchemaParserError::parseError(error.message());
+    }
+    if (!bytes)
         throw ORMSchemaParserError::fileNotFound(path);
-    // Opening a named pipe would wait for ever.
-    if (!info.isFile())
-        throw unreadable("it is not a file");
-    if (info.size() > largestFileMegabytes << 20)
-        throw unreadable(QString("it is larger than %1 MB").arg(largestFileMegabytes));
-
-    QFile file(path);
-    const QByteArray bytes = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
-    if (file.error() != QFile::NoError)
-        throw unreadable(file.errorString());
-    if (bytes.contains('\0') || !bytes.isValidUtf8())
-        throw unreadable("it is not UTF-8 text");
-    return QString::fromUtf8(bytes).replace("\r\n", "\n");
+    if (bytes->contains('\0') || !bytes->isValidUtf8())
+        throw ORMSchemaParserError::parseError("Cannot read " + path + ": it is not UTF-8 text");
+    return QString::fromUtf8(*bytes).replace("\r\n", "\n");
 }
 
 QStringList findSourceFiles(const QString &root, const QSet<QString> &skippedFolders,
