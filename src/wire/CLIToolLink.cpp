@@ -1,6 +1,7 @@
 #include "wire/CLIToolLink.h"
 
 #include <QDir>
+#include <QStandardPaths>
 #include <filesystem>
 #include <unistd.h>
 
@@ -13,7 +14,7 @@ static QString describe(const QString &path, std::error_code error)
     return path + ": " + QString::fromStdString(error.message());
 }
 
-/// What was at `path` stays until the link exists. A folder of that name is not replaced.
+/// What was at `path` stays until the link exists.
 static std::error_code replaceByLink(const QString &path, const QString &target)
 {
     const fs::path draft = nativePath(path + ".new-" + QString::number(getpid()));
@@ -42,6 +43,17 @@ QStringList CLIToolLink::linkPaths() const
     return paths;
 }
 
+/// Also to another Brindle, and to one that is no longer there.
+bool CLIToolLink::isLinkToBrindle(const QString &path) const
+{
+    const QFileInfo file(path);
+    if (!file.isSymLink())
+        return false;
+    if (!file.exists())
+        return file.symLinkTarget() == m_program || file.symLinkTarget().contains("brindle", Qt::CaseInsensitive);
+    return file == QFileInfo(m_program) || QFileInfo(file.canonicalFilePath()).dir().exists("brindle-mcp");
+}
+
 /// When the programs were put right into one of the folders, there is no link to make or to remove there.
 bool CLIToolLink::isTheProgramItself(const QString &path) const
 {
@@ -52,6 +64,9 @@ bool CLIToolLink::isTheProgramItself(const QString &path) const
 /// Many logins put the home's folder on the PATH only if it was there when they began.
 QString CLIToolLink::whatToDoNow(const QString &path) const
 {
+    const QString found = QStandardPaths::findExecutable("brin");
+    if (!found.isEmpty() && QFileInfo(found) != QFileInfo(m_program))
+        return "Installed to: " + path + "\n'brin' still starts " + found + ", which comes first on your PATH.";
     if (path.startsWith(m_homeFolder + '/') && !qEnvironmentVariable("PATH").split(':').contains(m_homeFolder))
         return "Installed to: " + path
             + "\nThat folder is not on your PATH yet. Log in again or add it, then use 'brin .' from the terminal.";
@@ -68,6 +83,11 @@ CLIToolLink::Outcome CLIToolLink::installCLITool() const
     for (const QString &path : paths) {
         if (path == paths.last())
             QDir().mkpath(m_homeFolder);
+        const bool isFree = !QFileInfo::exists(path) && !QFileInfo(path).isSymLink();
+        if (!isFree && !isLinkToBrindle(path) && !isTheProgramItself(path)) {
+            failure = path + " is not Brindle's. Move it away, then install again.";
+            continue;
+        }
         const std::error_code error = isTheProgramItself(path) ? std::error_code() : replaceByLink(path, m_program);
         if (!error)
             return { true, "CLI Tool Installed", whatToDoNow(path) };
@@ -81,8 +101,7 @@ CLIToolLink::Outcome CLIToolLink::uninstallCLITool() const
     bool removedOne = false;
     QStringList failures;
     for (const QString &path : linkPaths()) {
-        const QFileInfo file(path);
-        if (!file.isSymLink() && (!file.isFile() || isTheProgramItself(path)))
+        if (!isLinkToBrindle(path))
             continue;
         std::error_code error;
         removedOne |= fs::remove(nativePath(path), error);
@@ -100,10 +119,10 @@ std::optional<CLIToolLink::Installed> CLIToolLink::installed() const
 {
     for (const QString &path : linkPaths()) {
         const QFileInfo file(path);
-        if (!file.isFile())
+        if (!file.isFile() || (!isLinkToBrindle(path) && !isTheProgramItself(path)))
             continue;
-        const bool isForeign = file.isSymLink() && file != QFileInfo(m_program);
-        return Installed { path, isForeign ? std::optional(file.symLinkTarget()) : std::nullopt };
+        const bool isOther = file != QFileInfo(m_program);
+        return Installed { path, isOther ? std::optional(file.symLinkTarget()) : std::nullopt };
     }
     return std::nullopt;
 }

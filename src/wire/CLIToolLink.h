@@ -3,7 +3,8 @@
 #include <QStringList>
 #include <optional>
 
-/// The link that puts `brin` on the PATH. It asks for no administrator's rights.
+/// The link that puts `brin` on the PATH. It asks for no administrator's rights. Another program of that name is neither
+/// replaced nor removed.
 class CLIToolLink {
 public:
     static constexpr auto questionTitle = "Install Command Line Tool";
@@ -19,7 +20,7 @@ public:
 
     struct Installed {
         QString path;
-        /// Where it points, when that is another `brin` than ours.
+        /// Where it points, when that is another Brindle's.
         std::optional<QString> foreignTarget;
     };
 
@@ -30,13 +31,14 @@ public:
     Outcome installCLITool() const;
     Outcome uninstallCLITool() const;
 
-    /// The first `brin` of those folders that leads somewhere.
+    /// The first of those folders' links that leads to a Brindle.
     std::optional<Installed> installed() const;
 
 private:
     QStringList linkPaths() const;
     QString whatToDoNow(const QString &path) const;
     bool isTheProgramItself(const QString &path) const;
+    bool isLinkToBrindle(const QString &path) const;
 
     QString m_program;
     QStringList m_systemFolders;

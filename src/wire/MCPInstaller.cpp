@@ -22,7 +22,7 @@ public:
         const auto bytes = readFile(m_path);
         m_isNew = !bytes;
         QStringDecoder decode(QStringDecoder::Utf8, QStringDecoder::Flag::Stateless);
-        m_text = decode(bytes.value_or("{}"));
+        m_text = decode(bytes.value_or("").trimmed().isEmpty() ? "{}" : *bytes);
         if (decode.hasError())
             refuse("It is not UTF-8");
         try {
@@ -54,11 +54,19 @@ public:
         return std::erase_if(m_servers->children, [](const JsonSyntax &server) { return server.key() == "brindle"; });
     }
 
+    /// What the user has added to the entry, such as `env`, stays.
     void setEntry(const QString &serverPath)
     {
-        removeEntry();
         m_entryText = QString(R"({"args": [], "command": %1})").arg(jsonStringLiteral(serverPath));
-        m_servers->children.emplace_back(JsonSyntax::parse(m_entryText)).keyToken = u"\"brindle\"";
+        JsonSyntax entry = JsonSyntax::parse(m_entryText);
+        entry.keyToken = u"\"brindle\"";
+        if (const JsonSyntax *old = m_servers->member(u"brindle", JsonSyntax::Kind::object)) {
+            std::ranges::copy_if(old->children, std::back_inserter(entry.children), [](const JsonSyntax &member) {
+                return member.key() != "args" && member.key() != "command";
+            });
+        }
+        removeEntry();
+        m_servers->children.push_back(std::move(entry));
     }
 
     void save() const

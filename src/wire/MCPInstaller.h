@@ -5,7 +5,8 @@
 #include <optional>
 
 /// Enters `brindle-mcp` in the files of the AI clients of one home folder, and takes it out again. Nothing but the
-/// member "brindle" of "mcpServers" is changed, and a file that is not understood is left as it is.
+/// member "brindle" of "mcpServers" is changed, of which installing keeps what the user has added. A file that is not
+/// understood is left as it is; an empty one counts as new.
 class MCPInstaller {
 public:
     struct ClientInfo {

@@ -67,17 +67,31 @@ TEST_F(Installers, OnlyInstalledClientsGetTheEntryAndOnlyOnce)
 TEST_F(Installers, OthersEntriesKeepTheirOrderAndDigitsThroughInstallingAndRemoving)
 {
     const QByteArray before = R"({"z":12345678901234567890123,"mcpServers":{"other":{"b":1.10,"a":"\u00e9"})";
-    put(cursorFile, before + R"(,"brindle":{"command":"/moved","env":{}}},"a":null})");
+    put(cursorFile, before + R"(,"brindle":{"command":"/moved","env":{"XDG_DATA_HOME":"/d"},"args":["a"]}},"a":null})");
     const auto compact = [this] { return readFile(cursorFile)->simplified().replace(' ', ""); };
     const QList cursor = { *installer.client("Cursor") };
 
     EXPECT_THAT(lines(installer.status(cursor)), ElementsAre("Cursor: Not configured"));
     EXPECT_THAT(lines(installer.install(cursor)), ElementsAre("Cursor: Configured"));
-    EXPECT_EQ(compact(), before + R"(,"brindle":{"args":[],"command":")" + server.toUtf8() + R"("}},"a":null})");
+    EXPECT_EQ(compact(),
+              before + R"(,"brindle":{"args":[],"command":")" + server.toUtf8()
+                  + R"(","env":{"XDG_DATA_HOME":"/d"}}},"a":null})");
     EXPECT_THAT(lines(installer.status(cursor)), ElementsAre("Cursor: Configured"));
     EXPECT_THAT(lines(installer.uninstall(cursor)), ElementsAre("Cursor: Removed"));
     EXPECT_EQ(compact(), before + R"(},"a":null})");
     EXPECT_THAT(lines(installer.uninstall(cursor)), ElementsAre("Cursor: Not configured"));
+}
+
+TEST_F(Installers, AnEmptyFileCountsAsNew)
+{
+    const QList cursor = { *installer.client("Cursor") };
+    for (const QByteArray content : { "", " \n" }) {
+        put(cursorFile, content);
+        EXPECT_THAT(lines(installer.uninstall(cursor)), ElementsAre("Cursor: Not configured"));
+        EXPECT_EQ(readFile(cursorFile), content);
+        EXPECT_THAT(lines(installer.install(cursor)), ElementsAre("Cursor: Configured"));
+        EXPECT_THAT(lines(installer.status(cursor)), ElementsAre("Cursor: Configured"));
+    }
 }
 
 TEST_F(Installers, AFileThatIsNotUnderstoodStaysAndIsNotQuoted)
@@ -130,6 +144,32 @@ TEST_F(Installers, AFolderNamedBrinIsLeftAloneAndADanglingLinkRemoved)
     EXPECT_EQ(link.uninstallCLITool().title, "CLI Tool Removed");
     EXPECT_EQ(link.uninstallCLITool().title, "No CLI Tool Found");
     EXPECT_EQ(readFile(system + "/brin/notes"), "mine");
+}
+
+TEST_F(Installers, AnotherProgramOfThatNameStays)
+{
+    const QString other = TestRun::makeFolder() + "/brin";
+    put(other, "other");
+    const QString paths[] = { system + "/brin", home + "/.local/bin/brin" };
+    put(paths[0], "mine");
+    QDir().mkpath(home + "/.local/bin");
+    QFile::link(other, paths[1]);
+
+    EXPECT_FALSE(link.installed());
+    EXPECT_EQ(link.installCLITool().text, paths[1] + " is not Brindle's. Move it away, then install again.");
+    EXPECT_EQ(link.uninstallCLITool().title, "No CLI Tool Found");
+    EXPECT_EQ(readFile(paths[0]), "mine");
+    EXPECT_EQ(QFile::symLinkTarget(paths[1]), other);
+
+    QFile::remove(paths[1]);
+    const QByteArray path = qgetenv("PATH");
+    qputenv("PATH", (system + ':').toUtf8() + path);
+    QFile::setPermissions(paths[0], QFile::ReadOwner | QFile::ExeOwner);
+    EXPECT_EQ(link.installCLITool().text,
+              "Installed to: " + paths[1] + "\n'brin' still starts " + paths[0] + ", which comes first on your PATH.");
+    qputenv("PATH", path);
+    EXPECT_EQ(link.uninstallCLITool().title, "CLI Tool Removed");
+    EXPECT_EQ(readFile(paths[0]), "mine");
 }
 
 TEST_F(Installers, TheProgramItselfIsNeverReplacedOrRemoved)
