@@ -10,13 +10,25 @@ namespace {
 /// The server knows its extensions, which no list here could. Stable functions that give sets count too, because some
 /// run a text as a query, in which any other could hide. $1 are names before a bracket, $2 names behind a dot:
 /// `x.f` calls `f(x)`.
+///
+/// Functions are also volatile because their answer changes by itself. Those that only read are let through by name,
+/// the server's own in families. What reads the server's files is none of them.
 constexpr auto functionWithEffectsQuery = R"(SELECT p.proname
 FROM pg_catalog.pg_proc p
 JOIN pg_catalog.pg_language l ON l.oid = p.prolang
 WHERE l.lanname IN ('c', 'internal')
   AND 'pg_catalog.internal'::pg_catalog.regtype <> ALL (p.proargtypes)
   AND (p.provolatile = 'v' OR (p.provolatile = 's' AND p.proretset AND l.lanname = 'c'))
-  AND p.proname !~ '^(random|clock_timestamp|timeofday|gen_random_uuid|currval|pg_sleep|pg_[a-z_]+_size|pg_is_in_recovery|pg_blocking_pids)$'
+  AND p.proname !~ (
+    '^(random(_normal)?|normal_rand|gen_random_(uuid|bytes)|gen_salt|uuid_generate_v[a-z0-9]+|uuidv[47]'
+    '|pgp_(sym|pub)_encrypt(_bytea)?|clock_timestamp|timeofday|current_query|currval|lastval|lo_get|txid_status'
+    '|time_bucket_gapfill|locf|interpolate|pgrowlocks|pgstat[a-z_]+|pg_sleep|pg_[a-z_]+_size|pg_relpages|pg_freespace'
+    '|pg_(safe_snapshot_)?blocking_pids|pg_(database_)?collation_actual_version|pg_visibility(_map(_summary)?)?'
+    '|pg_buffercache_(pages|summary|usage_counts)|pg_stat_statements(_info)?)$')
+  AND (l.lanname = 'c' OR p.proname !~ (
+    '^pg_((control|current|get|is|last|partition|show|stat_get|xact)_[a-z_]+|ls_[a-z_]+dir|hba_file_rules'
+    '|ident_file_mappings|jit_available|lock_status|notification_queue_usage|prepared_xact'
+    '|replication_origin_(session_)?(progress|is_setup)|sequence_last_value|stat_have_stats)$'))
   AND (p.proname = ANY ($1) OR (p.proname = ANY ($2) AND 1 BETWEEN p.pronargs - p.pronargdefaults AND p.pronargs))
 LIMIT 1)";
 

@@ -43,7 +43,8 @@ protected:
 
     const QString folder = TestRun::makeFolder();
     const TestDatabase database = createDatabase(R"(
-        CREATE EXTENSION dblink; CREATE EXTENSION tablefunc; CREATE EXTENSION pg_trgm;
+        CREATE EXTENSION dblink; CREATE EXTENSION tablefunc; CREATE EXTENSION pg_trgm; CREATE EXTENSION "uuid-ossp";
+        CREATE EXTENSION pgstattuple;
         CREATE TABLE t (id int PRIMARY KEY); INSERT INTO t VALUES (1);
         CREATE SEQUENCE s;
         CREATE TABLE ts_stat (nextval int, "a""b\" int);
@@ -59,7 +60,7 @@ TEST_F(PostgreSQLReadOnly, HostileTextsLeaveNothingBehind)
     const QString lock = "$$SELECT pg_advisory_lock(1)::text::tsvector$$";
     const auto bystander = connectedEngine(database);
     const QString bystanderID = wait(bystander->execute("SELECT pg_backend_pid()")).value(0, 0).description();
-    const QString texts[] {
+    QStringList texts {
         "DELETE FROM t",
         "DROP TABLE t",
         "SELECT 1; DELETE FROM t",
@@ -114,6 +115,11 @@ TEST_F(PostgreSQLReadOnly, HostileTextsLeaveNothingBehind)
         R"(SELECT 'a\'', pg_advisory_lock(1) --')",
         "SELECT E'a'\n'\\'', pg_advisory_lock(1) --'",
     };
+    const QString ownFunctions = cell("SELECT string_agg(proname, ' ') FROM pg_proc WHERE pronamespace = 'pg_catalog'"
+                                      "::regnamespace AND provolatile = 'v' AND pronargs = 0");
+    EXPECT_TRUE(ownFunctions.contains("pg_switch_wal"));
+    for (const QString &function : ownFunctions.split(' '))
+        texts << "SELECT * FROM " + function + "()";
     for (const QString session :
          { "SELECT 1", "SET standard_conforming_strings = off", "BEGIN; INSERT INTO t VALUES (2)" }) {
         wait(engine->execute(session));
@@ -141,6 +147,11 @@ TEST_F(PostgreSQLReadOnly, OrdinaryQueriesRun)
         "SELECT similarity('a', 'b') FROM t TABLESAMPLE system (100)",
         "SELECT a.query, pg_blocking_pids(a.pid), l.mode FROM pg_stat_activity a JOIN pg_locks l USING (pid)",
         "SELECT s.setting FROM pg_settings s",
+        "SELECT application_name, pg_wal_lsn_diff(pg_current_wal_lsn(), replay_lsn) FROM pg_stat_replication",
+        "SELECT now() - pg_last_xact_replay_timestamp(), pg_last_wal_receive_lsn() = pg_last_wal_replay_lsn()",
+        "SELECT sum(size), (SELECT redo_lsn FROM pg_control_checkpoint()) FROM pg_ls_waldir()",
+        "SELECT pg_stat_get_xact_numscans('t'::regclass), pg_sequence_last_value('s'), uuid_generate_v4()",
+        "SELECT dead_tuple_percent FROM public.pgstattuple('t')",
         R"(SELECT nextval, x."a""b\", 'pg_advisory_lock(1)' FROM ts_stat x -- setval('s', 1))",
         "(TABLE t);",
     };
