@@ -76,7 +76,7 @@ Json makeCatalog()
         tool("get_schema", Effect::reads,
              "Describes tables, or MongoDB collections, as text: columns with their types and defaults, keys and "
              "indexes. Views are left out.",
-             { { "table", "string", "One table's name, in any case and without its schema. Default: all tables." },
+             { { "table", "string", "One table's name in any case, with or without its schema. Default: all tables." },
                anyConnection }),
         tool("check_drift", Effect::reads,
              "Compares the schema that the user's ORM project declares with the database and lists the differences. "

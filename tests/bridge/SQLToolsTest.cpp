@@ -180,6 +180,35 @@ TEST_F(ToolTexts, TheSchemaAndItsSearch)
     EXPECT_EQ(tool("search_schema", { { "query", "user" }, { "type", "Table" } }), "No matches found.");
 }
 
+TEST_F(ToolTexts, NameTheSchemaThatIsNotTheDefaultOrSharesAName)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, R"(
+        CREATE TABLE users (id int PRIMARY KEY);
+        CREATE TABLE orders (id int);
+        CREATE SCHEMA sales;
+        CREATE TABLE sales.orders (id int, owner int CONSTRAINT owned REFERENCES users);
+        CREATE TABLE sales.items (id int);
+        CREATE FUNCTION sales.order_count() RETURNS bigint LANGUAGE sql AS 'SELECT 1')");
+    openInWindow(database);
+    const auto tables = [](const Json &arguments = Json::object()) {
+        QStringList names;
+        for (const QString &block : tool("get_schema", arguments).split("\n\n"))
+            names << block.section(" — ", 0, 0);
+        return names.join(' ');
+    };
+    EXPECT_EQ(tables(), "sales.items public.orders sales.orders users");
+    EXPECT_EQ(tables({ { "table", "orders" } }), "public.orders sales.orders");
+    EXPECT_EQ(tool("get_schema", { { "table", "Sales.Orders" } }),
+              "sales.orders — 2 columns, 0 indexes\n  id: integer\n  owner: integer [FK → users.id]");
+    EXPECT_EQ(tool("search_schema", { { "query", "o" }, { "type", "column" } }),
+              "## Columns\n  owner — sales.orders.owner: integer");
+    EXPECT_EQ(tool("search_schema", { { "query", "order" }, { "type", "function" } }),
+              "## Functions\n  sales.order_count —  -> bigint");
+
+    wait(connections.activeEngineAs<SQLDatabaseEngine>()->execute("SET search_path = sales"));
+    EXPECT_EQ(tables(), "items public.orders sales.orders public.users");
+}
+
 TEST(SchemaText, CountsThePrimaryKeysIndexWithoutListingIt)
 {
     const TableInfo table { .name = "t",

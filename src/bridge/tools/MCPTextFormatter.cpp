@@ -59,7 +59,7 @@ QStringList formatPlanNode(const QueryPlanNode &node, int depth)
     return lines;
 }
 
-QString columnLine(const ColumnDefinition &column, const TableInfo &table)
+QString columnLine(const ColumnDefinition &column, const TableInfo &table, const SchemaNames &names)
 {
     const auto makesUnique
         = [&](const IndexInfo &index) { return index.isUnique && index.columns == QStringList(column.name); };
@@ -75,17 +75,17 @@ QString columnLine(const ColumnDefinition &column, const TableInfo &table)
     const auto lastKey = std::ranges::find(table.foreignKeys.rbegin(), table.foreignKeys.rend(), column.name,
                                            &ForeignKeyInfo::sourceColumn);
     if (lastKey != table.foreignKeys.rend())
-        line += " [FK → " + lastKey->referencedTable + '.' + lastKey->referencedColumn + ']';
+        line += " [FK → " + names.referenced(table, *lastKey) + '.' + lastKey->referencedColumn + ']';
     return line;
 }
 
-QString tableBlock(TableInfo table, const QString &ormNote)
+QString tableBlock(TableInfo table, const QString &ormNote, const SchemaNames &names)
 {
-    QStringList lines { table.name + (ormNote.isEmpty() ? "" : " (ORM: " + ormNote + ')')
+    QStringList lines { names(table) + (ormNote.isEmpty() ? "" : " (ORM: " + ormNote + ')')
                         + QString(" — %1 columns, %2 indexes").arg(table.columns.size()).arg(table.indexes.size()) };
     std::ranges::stable_sort(table.columns, {}, &ColumnDefinition::position);
     for (const ColumnDefinition &column : std::as_const(table.columns))
-        lines << columnLine(column, table);
+        lines << columnLine(column, table, names);
     const QStringList primaryKey = table.primaryKeyColumns();
     for (const IndexInfo &index : std::as_const(table.indexes)) {
         if (!std::ranges::is_permutation(index.columns, primaryKey)) {
@@ -164,12 +164,12 @@ QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType)
     return plan.content.isEmpty() ? "No query plan available." : plan.content;
 }
 
-QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes)
+QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes, const SchemaNames &names)
 {
     std::ranges::stable_sort(tables, {}, &TableInfo::name);
     QStringList blocks;
     for (const TableInfo &table : std::as_const(tables))
-        blocks << tableBlock(table, ormNotes.value(table.name));
+        blocks << tableBlock(table, ormNotes.value(table.name), names);
     return blocks.join("\n\n");
 }
 

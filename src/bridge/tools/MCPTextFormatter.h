@@ -17,7 +17,8 @@ QString formatQueryResult(const QueryResult &result, bool isTruncated);
 /// A plan that cannot be read as a tree is given as it came.
 QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType);
 /// `ormNotes` holds, by a table's name, how the project spells it.
-QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes = {});
+QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes = {},
+                     const SchemaNames &names = {});
 QString formatDriftResult(const DriftResult &result);
 QString formatSearchResults(const QList<MCPSearchItem> &items);
 

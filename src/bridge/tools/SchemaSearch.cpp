@@ -2,7 +2,8 @@
 
 bool isSearched(MCPSearchItemType kind, const QString &type) { return type == "all" || type == rawValue(kind); }
 
-QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QString &query, const QString &type)
+QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const SchemaNames &names, const QString &query,
+                                 const QString &type)
 {
     using Kind = MCPSearchItemType;
     const auto matches = [&query](const QString &text) { return text.contains(query, Qt::CaseInsensitive); };
@@ -19,12 +20,12 @@ QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QStrin
             for (const ColumnDefinition &column : table.columns) {
                 if (matches(column.name))
                     items.append(
-                        { column.name, Kind::column, table.name + '.' + column.name + ": " + column.dataType });
+                        { column.name, Kind::column, names(table) + '.' + column.name + ": " + column.dataType });
             }
             for (const IndexInfo &index : table.indexes) {
                 if (matches(index.name)) {
                     const QString context = QString("%1%2 on %3(%4)")
-                                                .arg(index.isUnique ? "unique " : "", index.indexType, table.name,
+                                                .arg(index.isUnique ? "unique " : "", index.indexType, names(table),
                                                      index.columns.join(", "));
                     items.append({ index.name, Kind::index, context });
                 }
@@ -33,18 +34,19 @@ QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QStrin
                 if (matches(key.name) || matches(key.sourceColumn) || matches(key.referencedTable)) {
                     const QString context
                         = QString("%1.%2 -> %3.%4")
-                              .arg(table.name, key.sourceColumn, key.referencedTable, key.referencedColumn);
+                              .arg(names(table), key.sourceColumn, names.referenced(table, key), key.referencedColumn);
                     items.append({ key.name, Kind::fk, context });
                 }
             }
         }
         for (const FunctionInfo &function : entry.functions) {
             if (matches(function.name))
-                items.append({ function.name, Kind::function, function.arguments + " -> " + function.returnType });
+                items.append({ names(entry.name, function.name), Kind::function,
+                               function.arguments + " -> " + function.returnType });
         }
         for (const ProcedureInfo &procedure : entry.procedures) {
             if (matches(procedure.name))
-                items.append({ procedure.name, Kind::procedure, procedure.arguments });
+                items.append({ names(entry.name, procedure.name), Kind::procedure, procedure.arguments });
         }
     }
     items.removeIf([&type](const MCPSearchItem &item) { return !isSearched(item.type, type); });

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/SchemaInfo.h"
+#include "bridge/tools/SchemaNames.h"
 
 enum class MCPSearchItemType { table, column, index, fk, function, procedure };
 constexpr auto rawValues(MCPSearchItemType)
@@ -19,4 +19,5 @@ struct MCPSearchItem {
 bool isSearched(MCPSearchItemType kind, const QString &type);
 
 /// What has `query` in its name, in any case, in the order of the schema.
-QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QString &query, const QString &type);
+QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const SchemaNames &names, const QString &query,
+                                 const QString &type);

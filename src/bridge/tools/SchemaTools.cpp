@@ -4,18 +4,39 @@
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
 
+/// PostgreSQL's depends on the session; the others have one schema, or none that is better than another.
+static QCoro::Task<SchemaNames> namesIn(std::shared_ptr<DatabaseEngine> engine, SchemaInfo schema, std::stop_token stop)
+{
+    QString defaultSchema = schema.schemas.size() == 1 ? schema.schemas[0].name : QString();
+    if (engine->databaseType() == DatabaseType::postgresql) {
+        try {
+            const auto sqlEngine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine);
+            const QueryResult found
+                = co_await asTask(sqlEngine->executeOwnQuery("SELECT pg_catalog.current_schema()", stop));
+            defaultSchema = found.value(0, 0).description();
+        } catch (const DatabaseError &) {
+            defaultSchema.clear(); // in a failed transaction; names with their schema always hold
+        }
+    }
+    co_return SchemaNames(schema.schemas, defaultSchema);
+}
+
 QCoro::Task<QString> MCPRequestHandler::getSchema(ToolCall call)
 {
     const auto engine = co_await awaitFor(this, resolveEngine(call));
-    QList<TableInfo> tables = (co_await awaitFor(this, engine->fetchSchema(call.stop))).tables();
+    const SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(call.stop));
+    const SchemaNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
+    QList<TableInfo> tables = schema.tables();
     const auto wanted = call.argument<QString>("table");
-    tables.removeIf([&wanted](const TableInfo &table) {
-        return table.isView() || (wanted && table.name.compare(*wanted, Qt::CaseInsensitive) != 0);
-    });
+    const auto isWanted = [&wanted](const TableInfo &table) {
+        return !wanted || table.name.compare(*wanted, Qt::CaseInsensitive) == 0
+            || table.id().compare(*wanted, Qt::CaseInsensitive) == 0;
+    };
+    tables.removeIf([&isWanted](const TableInfo &table) { return table.isView() || !isWanted(table); });
     if (wanted && tables.isEmpty())
         throw ToolError::failed("Table not found: " + *wanted);
     const auto notes = co_await awaitFor(this, m_drift.ormTableNotes(tables, call.stop));
-    co_return co_await asTask(runInBackground([=] { return MCPTextFormatter::formatSchema(tables, notes); }));
+    co_return co_await asTask(runInBackground([=] { return MCPTextFormatter::formatSchema(tables, notes, names); }));
 }
 
 QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
@@ -32,8 +53,9 @@ QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
                 entry.procedures = co_await awaitFor(this, sqlEngine->fetchProcedures(entry.name, call.stop));
         }
     }
+    const SchemaNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
     co_return co_await asTask(runInBackground(
-        [=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, query, type)); }));
+        [=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, names, query, type)); }));
 }
 
 QCoro::Task<QString> MCPRequestHandler::checkDrift(ToolCall call)
