@@ -59,7 +59,7 @@ QStringList formatPlanNode(const QueryPlanNode &node, int depth)
     return lines;
 }
 
-QString columnLine(const ColumnDefinition &column, const TableInfo &table, const SchemaNames &names)
+QString columnLine(const ColumnDefinition &column, const TableInfo &table, const QualifyingNames &names)
 {
     const auto makesUnique
         = [&](const IndexInfo &index) { return index.isUnique && index.columns == QStringList(column.name); };
@@ -79,7 +79,7 @@ QString columnLine(const ColumnDefinition &column, const TableInfo &table, const
     return line;
 }
 
-QString tableBlock(TableInfo table, const QString &ormNote, const SchemaNames &names)
+QString tableBlock(TableInfo table, const QString &ormNote, const QualifyingNames &names)
 {
     QStringList lines { names(table) + (ormNote.isEmpty() ? "" : " (ORM: " + ormNote + ')')
                         + QString(" — %1 columns, %2 indexes").arg(table.columns.size()).arg(table.indexes.size()) };
@@ -164,7 +164,7 @@ QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType)
     return plan.content.isEmpty() ? "No query plan available." : plan.content;
 }
 
-QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes, const SchemaNames &names)
+QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes, const QualifyingNames &names)
 {
     std::ranges::stable_sort(tables, {}, &TableInfo::name);
     QStringList blocks;

@@ -18,7 +18,7 @@ QString formatQueryResult(const QueryResult &result, bool isTruncated);
 QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType);
 /// `ormNotes` holds, by a table's name, how the project spells it.
 QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes = {},
-                     const SchemaNames &names = {});
+                     const QualifyingNames &names = {});
 QString formatDriftResult(const DriftResult &result);
 QString formatSearchResults(const QList<MCPSearchItem> &items);
 

@@ -2,7 +2,7 @@
 
 bool isSearched(MCPSearchItemType kind, const QString &type) { return type == "all" || type == rawValue(kind); }
 
-QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const SchemaNames &names, const QString &query,
+QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QualifyingNames &names, const QString &query,
                                  const QString &type)
 {
     using Kind = MCPSearchItemType;

@@ -5,7 +5,8 @@
 #include "platform/SerialQueue.h"
 
 /// PostgreSQL's depends on the session; the others have one schema, or none that is better than another.
-static QCoro::Task<SchemaNames> namesIn(std::shared_ptr<DatabaseEngine> engine, SchemaInfo schema, std::stop_token stop)
+static QCoro::Task<QualifyingNames> namesIn(std::shared_ptr<DatabaseEngine> engine, SchemaInfo schema,
+                                            std::stop_token stop)
 {
     QString defaultSchema = schema.schemas.size() == 1 ? schema.schemas[0].name : QString();
     if (engine->databaseType() == DatabaseType::postgresql) {
@@ -18,14 +19,14 @@ static QCoro::Task<SchemaNames> namesIn(std::shared_ptr<DatabaseEngine> engine, 
             defaultSchema.clear(); // in a failed transaction; names with their schema always hold
         }
     }
-    co_return SchemaNames(schema.schemas, defaultSchema);
+    co_return QualifyingNames(schema.schemas, defaultSchema);
 }
 
 QCoro::Task<QString> MCPRequestHandler::getSchema(ToolCall call)
 {
     const auto engine = co_await awaitFor(this, resolveEngine(call));
     const SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(call.stop));
-    const SchemaNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
+    const QualifyingNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
     QList<TableInfo> tables = schema.tables();
     const auto wanted = call.argument<QString>("table");
     const auto isWanted = [&wanted](const TableInfo &table) {
@@ -53,7 +54,7 @@ QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
                 entry.procedures = co_await awaitFor(this, sqlEngine->fetchProcedures(entry.name, call.stop));
         }
     }
-    const SchemaNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
+    const QualifyingNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
     co_return co_await asTask(runInBackground(
         [=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, names, query, type)); }));
 }

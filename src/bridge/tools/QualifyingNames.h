@@ -6,10 +6,11 @@
 
 /// What agents call the tables and routines of one database: with the schema, unless that is the default one and no
 /// other schema has a table of the name.
-class SchemaNames {
+class QualifyingNames {
 public:
-    SchemaNames() = default;
-    SchemaNames(const QList<SchemaEntry> &schemas, QString defaultSchema) : m_defaultSchema(std::move(defaultSchema))
+    QualifyingNames() = default;
+    QualifyingNames(const QList<SchemaEntry> &schemas, QString defaultSchema)
+        : m_defaultSchema(std::move(defaultSchema))
     {
         QSet<QString> names;
         for (const SchemaEntry &entry : schemas) {
