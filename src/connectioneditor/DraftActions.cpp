@@ -61,7 +61,8 @@ QCoro::Task<> testDraft(ConnectionManager *manager, ConnectionDraft draft, std::
         if (!QFileInfo(file.path()).isWritable())
             throw FileError(
                 QString("No database can be created in %1: the folder cannot be written.").arg(file.path()));
-        co_return;
+        throw FileError(
+            QString("There is no file %1 yet. Connect creates a new, empty database.").arg(file.filePath()));
     }
     const Connection saved = manager->connection(draft.original.id).value_or(draft.original);
     const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToTest(draft, saved, stop));

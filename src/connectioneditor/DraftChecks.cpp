@@ -115,11 +115,11 @@ FieldMessages problemsOf(const ConnectionDraft &draft)
 FieldMessages notesOn(const ConnectionDraft &draft)
 {
     FieldMessages notes { { DraftField::sslMode, explanation(draft.sslMode(), draft.dbType) } };
-    if (PastedURL::read(draft.connectionString).connection)
-        notes[DraftField::url] = summary(draft);
     if (const QFileInfo file(draft.absoluteFilePath());
-        !isBlank(draft.filePath) && !file.exists() && file.dir().exists())
+        draft.isSQLite() && !isBlank(draft.filePath) && !file.exists() && file.dir().exists())
         notes[DraftField::file] = "A new database is created here when you connect.";
+    if (PastedURL::read(draft.connectionString).connection)
+        notes[DraftField::url] = QStringList { summary(draft), notes.value(DraftField::file) }.join('\n').trimmed();
     if (draft.dbType == DatabaseType::mysql && isBlank(draft.database))
         notes[DraftField::database] = "Without a database no tables are shown.";
     if (draft.usesMongoURI())

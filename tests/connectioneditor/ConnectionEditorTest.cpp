@@ -157,7 +157,12 @@ TEST_F(ConnectionEditorTest, AFailedConnectKeepsTheFormAndTheOldSession)
     const QString path = TestRun::makeFolder() + "/notes.db";
     openEditor();
     type("connectionURL", "sqlite://" + path);
-    EXPECT_EQ(resultOf("Test Connection"), "✓ Connected");
+    const QString note = "A new database is created here when you connect.";
+    EXPECT_TRUE(visibleTexts(editor).join('\n').contains(note));
+    EXPECT_EQ(resultOf("Test Connection"), "There is no file " + path + " yet. Connect creates a new, empty database.");
+    savePicture(&window, "connection-editor-new-file");
+    showDetails();
+    EXPECT_TRUE(shows(note));
     EXPECT_FALSE(QFile::exists(path));
     clickAndWaitUntilClosed("Connect");
     EXPECT_TRUE(QFile::exists(path));
