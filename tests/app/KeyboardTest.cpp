@@ -66,6 +66,18 @@ TEST_F(Keyboard, GoesIntoTheHistoryAndBackWithAQuery)
     EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM fruit");
 }
 
+TEST_F(Keyboard, ReturnAppliesAFilterAndPressesNoButton)
+{
+    doubleClick("fruit");
+    ASSERT_TRUE(eventually([this] { return grid()->model()->rowCount() == 3; }));
+    clickButton(window, "Filter");
+    clickButton(window, "Add filter");
+    type("2");
+    press("Return");
+    EXPECT_TRUE(eventually([this] { return grid()->model()->rowCount() == 1; }));
+    EXPECT_FALSE(findButton(window, "Apply filter"));
+}
+
 TEST_F(Keyboard, NoticesOfRunningAndCopyingStackBelowTheQuery)
 {
     run("SELECT 1");

@@ -5,6 +5,7 @@
 
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QToolButton>
@@ -34,7 +35,7 @@ FilterRowView::FilterRowView(FilterCondition filter, const QStringList &columns,
     connect(m_column, &QComboBox::currentIndexChanged, this, &FilterRowView::readControls);
     connect(m_operator, &QComboBox::currentIndexChanged, this, &FilterRowView::readControls);
     connect(m_value, &QLineEdit::textChanged, this, &FilterRowView::readControls);
-    connect(m_value, &QLineEdit::returnPressed, this, &FilterRowView::applyRequested);
+    m_value->installEventFilter(this);
 
     QToolButton *apply = makeSymbolButton("checkmark.circle.fill", "Apply filter", 24, Metric::icon);
     apply->setIcon(symbol("checkmark.circle.fill", Color::systemGreen));
@@ -73,6 +74,16 @@ void FilterRowView::setCombinator(std::optional<FilterCombinator> combinator)
 {
     m_combinator->setText(combinator ? rawValue(*combinator) : QString());
     m_combinator->setVisible(combinator.has_value());
+}
+
+bool FilterRowView::eventFilter(QObject *watched, QEvent *event)
+{
+    const auto *press = event->type() == QEvent::KeyPress ? static_cast<const QKeyEvent *>(event) : nullptr;
+    if (!press || (press->key() != Qt::Key_Return && press->key() != Qt::Key_Enter))
+        return QWidget::eventFilter(watched, event);
+    emit applyRequested();
+    // Else the window would press the button that has the keyboard now that this row is gone.
+    return true;
 }
 
 void FilterRowView::readControls()

@@ -25,6 +25,9 @@ signals:
     void applyRequested();
     void removeRequested();
 
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
     void readControls();
 
