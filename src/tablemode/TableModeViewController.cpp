@@ -218,8 +218,11 @@ void TableModeViewController::showStructure()
     QWidget *former = m_pages->widget(1);
     const bool hadKeyboard = former && former->isAncestorOf(window()->focusWidget());
     delete former;
-    if (m_currentTab == TableViewTab::data)
+    if (m_currentTab == TableViewTab::data) {
+        if (hadKeyboard)
+            setFocus();
         return;
+    }
     m_filterBar->hide();
     const TableQuery &query = m_pager->query();
     QWidget *view = makeStructureView(m_currentTab, query.table, query.databaseType);

@@ -1,5 +1,8 @@
 #include "AppTest.h"
 #include "sidebar/SidebarContainerViewController.h"
+#include "tabcontent/frame/TabViewController.h"
+#include "tablemode/structure/TableViewTab.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/ToastView.h"
 
 #include <QApplication>
@@ -76,6 +79,24 @@ TEST_F(Keyboard, ReturnAppliesAFilterAndPressesNoButton)
     press("Return");
     EXPECT_TRUE(eventually([this] { return grid()->model()->rowCount() == 1; }));
     EXPECT_FALSE(findButton(window, "Apply filter"));
+}
+
+TEST_F(Keyboard, ReturnsToTheRowsFromTheStructureOfATable)
+{
+    const auto picker = [this] {
+        const auto pickers = visibleTab()->findChildren<SegmentedPicker *>();
+        return pickers.value(std::ranges::find_if(pickers, &QWidget::isVisible) - pickers.begin());
+    };
+    for (const bool isForEditing : { false, true }) {
+        isForEditing ? choose(openMenu("fruit"), "Edit Data") : doubleClick("fruit");
+        ASSERT_TRUE(eventually([&] { return picker() != nullptr; }));
+        for (const TableViewTab structure : { TableViewTab::structure, TableViewTab::ddl }) {
+            grid()->setFocus();
+            emit picker() -> picked(int(structure));
+            emit picker() -> picked(int(TableViewTab::data));
+            EXPECT_TRUE(eventually([this] { return grid()->hasFocus(); })) << isForEditing << int(structure);
+        }
+    }
 }
 
 TEST_F(Keyboard, NoticesOfRunningAndCopyingStackBelowTheQuery)

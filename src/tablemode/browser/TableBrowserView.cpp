@@ -99,10 +99,13 @@ void TableBrowserView::showTab(TableViewTab tab)
 {
     m_selectedTab = tab;
     m_picker->setCurrentIndex(int(tab));
+    const bool hadKeyboard = m_content && m_content->isAncestorOf(window()->focusWidget());
     setFocusProxy(nullptr);
     delete std::exchange(m_content, makeContent(tab));
     layout()->addWidget(m_content);
     setFocusProxy(m_content);
+    if (hadKeyboard)
+        setFocus();
 }
 
 QWidget *TableBrowserView::makeContent(TableViewTab tab)
