@@ -16,3 +16,14 @@ QCoro::Task<bool> confirmIfDestructive(QWidget *view, QString sql, Connection co
                                     .arg(*keyword, connection.name);
     co_return co_await asTask(confirmDestructive(view, "Run a destructive query?", explanation, "Run"));
 }
+
+QCoro::Task<bool> confirmAnalysis(QWidget *view, QString statement, Connection connection)
+{
+    // SQLite only ever plans.
+    if (connection.type == DatabaseType::sqlite || !mayChangeData(statement, connection.type))
+        co_return true;
+    const QString explanation
+        = QString("Explain Analyze measures the statement by running it on “%1”, and what it changes stays changed.")
+              .arg(connection.name);
+    co_return co_await asTask(confirmDestructive(view, "Run the statement to analyze it?", explanation, "Run"));
+}

@@ -6,7 +6,10 @@
 
 class QWidget;
 
-/// Asks before SQL that drops, deletes or truncates, unless the user has turned that off. True when it may run.
-///
-/// The connection can be replaced while the question is open, so the caller looks at its engine again afterwards.
+// Each gives true when the SQL may run. The connection can be replaced while the question is open, so the caller looks
+// at its engine again afterwards.
+
+/// Asks before SQL that drops, deletes or truncates, unless the user has turned that off.
 QCoro::Task<bool> confirmIfDestructive(QWidget *view, QString sql, Connection connection);
+/// Asks before a statement is analysed that changes data: few expect that a plan does so.
+QCoro::Task<bool> confirmAnalysis(QWidget *view, QString statement, Connection connection);

@@ -27,7 +27,7 @@ CellRunner::CellRunner(NotebookSession session, QWidget *view) : QObject(view), 
 
 void CellRunner::run(const NotebookCell &cell, const QString &database)
 {
-    if (cell.type != CellType::markdown && !cell.source.trimmed().isEmpty())
+    if (cell.type != CellType::markdown && !cell.source.trimmed().isEmpty() && !stateOf(cell.id).isRunning)
         launch(cell.type == CellType::sql ? runSQL(cell) : runMongoShell(cell, database));
 }
 
@@ -36,7 +36,7 @@ void CellRunner::stop(const QString &cellId) { std::exchange(m_runs[cellId].stop
 CellRunState CellRunner::stateOf(const QString &cellId) const
 {
     const Runs runs = m_runs.value(cellId);
-    return { runs.running.isEmpty() ? runs.lastFinished : runs.running.last(), !runs.running.isEmpty(), runs.refusal };
+    return { runs.running.value_or(runs.lastFinished), runs.running.has_value(), runs.refusal };
 }
 
 QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
@@ -75,7 +75,7 @@ QCoro::Task<> CellRunner::follow(NotebookCell cell, QCoro::Task<QueryResult> run
 {
     const int order = ++m_executionCounter;
     const std::stop_token stop = m_runs[cell.id].stop.get_token();
-    m_runs[cell.id].running.append(order);
+    m_runs[cell.id].running = order;
     m_runs[cell.id].refusal.reset();
     emit stateChanged(cell.id);
 
@@ -86,7 +86,7 @@ QCoro::Task<> CellRunner::follow(NotebookCell cell, QCoro::Task<QueryResult> run
         if (!stop.stop_requested() || !isCancellation(error))
             result = CellResult::failure(errorMessage(error));
     }
-    m_runs[cell.id].running.removeOne(order);
+    m_runs[cell.id].running.reset();
     if (result) {
         m_runs[cell.id].lastFinished = order;
         m_runs[cell.id].refusal.reset();

@@ -13,14 +13,14 @@ struct CellRunState {
 };
 
 /// Runs cells. A run belongs to the cell's id, whatever becomes of the cell's place or view meanwhile, and goes on when
-/// the notebook is closed. Of two runs of one cell, the last to end stays.
+/// the notebook is closed. A cell that runs is not run again before its end.
 class CellRunner final : public QObject {
     Q_OBJECT
 public:
     /// Questions are asked over `view`, with which the runner goes.
     CellRunner(NotebookSession session, QWidget *view);
 
-    /// Does nothing for prose and for a blank text. `database` is for MongoDB.
+    /// Does nothing for prose, for a blank text and while the cell runs. `database` is for MongoDB.
     void run(const NotebookCell &cell, const QString &database);
     /// On the server. The cell keeps what it had.
     void stop(const QString &cellId);
@@ -33,8 +33,8 @@ signals:
 
 private:
     struct Runs {
-        /// The numbers of those that are under way.
-        QList<int> running;
+        /// The number of the one that is under way.
+        std::optional<int> running;
         int lastFinished = 0;
         std::optional<QString> refusal;
         std::stop_source stop;

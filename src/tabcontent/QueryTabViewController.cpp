@@ -33,18 +33,21 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
         noteUnsavedChange();
         promoteFromPreview();
     });
-    connect(m_editor, &QueryEditorViewController::executeRequested, this, &QueryTabViewController::run);
+    // A statement that is slow to answer must not run once for each press.
+    connect(m_editor, &QueryEditorViewController::executeRequested, this, [this](const QString &text) {
+        if (!isExecuting())
+            run(text);
+    });
 
     const auto offer = [this](Command command, std::function<void()> handler) {
-        handleCommand(this, command, std::move(handler), [this, command] { return accepts(command); });
+        handleCommand(this, command, std::move(handler),
+                      [this, command] { return !isExecuting() && accepts(command); });
     };
     offer(Command::executeQuery, [this] { m_editor->executeQuery(); });
+    offer(Command::executeSelection, [this] { m_editor->executeSelection(); });
     offer(Command::explain, [this] { explain(false); });
     offer(Command::explainAnalyze, [this] { explain(true); });
-    offer(Command::formatQuery, [this] { formatQuery(); });
-    handleCommand(
-        this, Command::executeSelection, [this] { m_editor->executeSelection(); },
-        [this] { return accepts(Command::executeSelection) && !m_editor->selectedText().isEmpty(); });
+    handleCommand(this, Command::formatQuery, [this] { formatQuery(); });
 
     DataGridViewController *grid = &results().dataGrid();
     grid->onCellInspect = [this, grid](qsizetype row, int column) {
@@ -61,7 +64,6 @@ void QueryTabViewController::didAppear()
 void QueryTabViewController::stopExecution()
 {
     std::exchange(m_stop, {}).request_stop();
-    m_requestsInFlight = 0;
     setExecuting(false);
 }
 
@@ -75,9 +77,13 @@ QList<TabViewController::CloseWarning> QueryTabViewController::closeWarnings() c
 
 void QueryTabViewController::formatQuery() { m_editor->formatQuery(); }
 
+bool QueryTabViewController::accepts(Command command) const
+{
+    return command != Command::executeSelection || !m_editor->selectedText().isEmpty();
+}
+
 std::stop_token QueryTabViewController::beginExecution()
 {
-    ++m_requestsInFlight;
     m_results->showRunning();
     setExecuting(true);
     return m_stop.get_token();
@@ -92,7 +98,7 @@ void QueryTabViewController::noteRun(const QString &text)
 void QueryTabViewController::endExecution(const std::stop_token &stop)
 {
     if (!stop.stop_requested())
-        setExecuting(--m_requestsInFlight > 0);
+        setExecuting(false);
     notifications().post(brindleAvailableCommandsChanged);
 }
 

@@ -21,7 +21,7 @@ public:
     QueryEditorViewController &editor() const { return *m_editor; }
 
     void didAppear() override;
-    /// Stops all that is in flight; the tab counts as idle at once.
+    /// Stops what is in flight; the tab counts as idle at once.
     void stopExecution() override;
     QList<CloseWarning> closeWarnings() const override;
 
@@ -33,8 +33,8 @@ protected:
     virtual void run(const QString &text) = 0;
     virtual void explain(bool analyze) = 0;
     virtual void formatQuery();
-    /// Whether one of the commands that lead to the three above is available now.
-    virtual bool accepts(Command) const { return true; }
+    /// Whether a command that leads to `run` or `explain` is available while the tab is idle.
+    virtual bool accepts(Command command) const;
     virtual TabPayload makePayload(const QString &text, int caret, bool hasRun) const = 0;
 
     ResultsContainerVC &results() const { return *m_results; }
@@ -45,7 +45,8 @@ protected:
         return m_connections.engineOf<Engine>(connectionId());
     }
 
-    /// Shows the progress. The tab executes until each request has been ended with its token, or until Stop.
+    /// Shows the progress. The tab executes until the request has been ended with this token, or until Stop, and takes
+    /// no other one meanwhile.
     std::stop_token beginExecution();
     /// The tab closes unasked for as long as it holds just this text.
     void noteRun(const QString &text);
@@ -71,5 +72,4 @@ private:
     bool m_hasUnsavedText = false;
     QString m_lastRun;
     std::stop_source m_stop;
-    int m_requestsInFlight = 0;
 };

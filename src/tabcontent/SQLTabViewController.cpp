@@ -108,10 +108,10 @@ void SQLTabViewController::takeSchema()
         editor().setSchema(*connections().activeConnection(), *connections().currentSchema());
 }
 
-QCoro::Task<bool> SQLTabViewController::confirmIfDestructive(QString sql)
+QCoro::Task<bool> SQLTabViewController::confirm(Question ask, QString sql)
 {
     const auto askedAbout = engine<SQLDatabaseEngine>();
-    if (askedAbout && !co_await awaitFor(this, ::confirmIfDestructive(this, sql, *connections().activeConnection())))
+    if (askedAbout && !co_await awaitFor(this, ask(this, sql, *connections().activeConnection())))
         co_return false;
     // A connect that was under way may have ended meanwhile, and an edited connection may lead to another server.
     if (engine<SQLDatabaseEngine>() && engine<SQLDatabaseEngine>() != askedAbout) {
@@ -143,7 +143,7 @@ bool SQLTabViewController::hasMovedOnFrom(const std::stop_token &request) const
 
 QCoro::Task<> SQLTabViewController::runSQL(QString sql)
 {
-    if (!co_await awaitFor(this, confirmIfDestructive(sql)) || !co_await awaitFor(this, closeTableBrowser()))
+    if (!co_await awaitFor(this, confirm(confirmIfDestructive, sql)) || !co_await awaitFor(this, closeTableBrowser()))
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
     if (!sqlEngine)
@@ -176,8 +176,7 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
 {
     if (engine<SQLDatabaseEngine>() && SQLLexer::statements(sql, connections().activeConnection()->type).size() > 1)
         co_return results().showError("Explain failed", "Explain takes one statement at a time.");
-    // To be analysed, a statement really runs.
-    if ((analyze && !co_await awaitFor(this, confirmIfDestructive(sql)))
+    if ((analyze && !co_await awaitFor(this, confirm(confirmAnalysis, sql)))
         || !co_await awaitFor(this, closeTableBrowser()))
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();

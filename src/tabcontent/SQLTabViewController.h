@@ -34,7 +34,8 @@ private:
     TableBrowserView *tableBrowser() const;
     void takeSchema();
     void showNotConnected(const QString &advice = "Connect to a database first using the sidebar.");
-    QCoro::Task<bool> confirmIfDestructive(QString sql);
+    using Question = QCoro::Task<bool> (*)(QWidget *view, QString sql, Connection connection);
+    QCoro::Task<bool> confirm(Question ask, QString sql);
     QCoro::Task<bool> closeTableBrowser();
     bool hasMovedOnFrom(const std::stop_token &request) const;
     QCoro::Task<> runSQL(QString sql);

@@ -201,6 +201,7 @@ TEST_F(Window, AHeldKeyRunsItsStatementOnce)
     write("INSERT INTO fruit (name) VALUES ('date')");
     press("Ctrl+Return");
     QTest::simulateEvent(editor(), true, Qt::Key_Return, Qt::ControlModifier, "\r", true);
+    waitUntilIdle();
     run("SELECT count(*) FROM fruit");
     EXPECT_EQ(cell(0, 0), "4");
 }

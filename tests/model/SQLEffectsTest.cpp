@@ -20,6 +20,22 @@ TEST(SQLEffects, FindsOnlyWhatTheServerWouldRun)
         EXPECT_EQ(destructiveKeyword(sql, dialect).value_or(""), expected) << sql;
 }
 
+TEST(SQLEffects, TellAQueryFromWhatMayChangeData)
+{
+    using enum DatabaseType;
+    const std::tuple<DatabaseType, QString, bool> cases[] = {
+        { postgresql, "SELECT updated, 'INSERT' FROM t -- DELETE\n FOR NO KEY UPDATE", false },
+        { mysql, "(SELECT 1) UNION SELECT 2 FOR UPDATE", false },
+        { postgresql, "/* all */ insert into t VALUES (1)", true },
+        { postgresql, "WITH old AS (UPDATE t SET a = 1 RETURNING *) SELECT * FROM old", true },
+        { postgresql, "SELECT * INTO copy FROM t", true },
+        { postgresql, "EXECUTE prepared", true },
+        { mysql, "/*!50001 UPDATE t SET a = 1 */", true },
+    };
+    for (const auto &[dialect, sql, expected] : cases)
+        EXPECT_EQ(mayChangeData(sql, dialect), expected) << sql;
+}
+
 TEST(SQLEffects, TellAChangeOfTheSchemaByTheFirstWordOfAStatement)
 {
     using enum DatabaseType;

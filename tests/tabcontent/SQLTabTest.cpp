@@ -158,13 +158,43 @@ TEST_F(SQLTab, AsksBeforeAnythingDestructiveRuns)
     savePictures(&contents, "sql-tab-destructive");
     clickButton(waitForSheet(), "Run");
     EXPECT_TRUE(eventually([&] { return database.query("SELECT count(*) FROM t") == "2"; }));
+    finish();
 
     settings().setValue(UserSettings::confirmDestructiveQueries, false);
     run("DELETE FROM t");
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
 }
 
-TEST_F(SQLTab, StopEndsAllThatIsInFlightAndLeavesTheNextRunAlone)
+TEST_P(SQLTabOnEachEngine, AsksBeforeExplainAnalyzeChangesData)
+{
+    const SQLTestDatabase database(GetParam(), threeRows);
+    open(database);
+    settings().setValue(UserSettings::confirmDestructiveQueries, false);
+
+    run("SELECT * FROM t", Command::explainAnalyze);
+    EXPECT_TRUE(tab().findChild<QueryPlanViewController *>()->isVisible());
+    start("INSERT INTO t VALUES (4)", Command::explainAnalyze);
+    if (GetParam() != DatabaseType::sqlite) // which only plans
+        clickButton(waitForSheet(), "Cancel");
+    finish();
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "3");
+}
+
+TEST_F(SQLTab, RunsOnceHoweverOftenItIsAskedToBeforeTheEnd)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, threeRows);
+    open(database);
+    wait(database.engine->execute("BEGIN; LOCK TABLE t"));
+    start("INSERT INTO t SELECT max(id) + 1 FROM t");
+    for (const Command command : { Command::executeQuery, Command::explainAnalyze, Command::executeQuery })
+        dispatchCommand(command);
+    wait(database.engine->execute("COMMIT"));
+    finish();
+    run("SELECT count(*) FROM t");
+    EXPECT_EQ(result()->value(0, 0), DatabaseValue::integer(4));
+}
+
+TEST_F(SQLTab, AStopEndsTheRunAndLeavesTheNextOneAlone)
 {
     const SQLTestDatabase database(DatabaseType::postgresql, threeRows);
     const auto isSleeping = [&database] {
@@ -175,7 +205,6 @@ TEST_F(SQLTab, StopEndsAllThatIsInFlightAndLeavesTheNextRunAlone)
     open(database);
 
     start("SELECT pg_sleep(120)");
-    start("INSERT INTO t VALUES (4)");
     ASSERT_TRUE(eventually(isSleeping));
     tab().stopExecution();
     EXPECT_FALSE(tab().isExecuting());

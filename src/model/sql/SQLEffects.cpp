@@ -27,6 +27,22 @@ std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
     return std::nullopt;
 }
 
+bool mayChangeData(QStringView statement, DatabaseType dialect)
+{
+    if (!SQLLexer::firstWord(statement, dialect).isAnyWord({ u"SELECT", u"WITH", u"VALUES", u"TABLE" }))
+        return true;
+    bool isLockClause = false; // FOR UPDATE, FOR NO KEY UPDATE
+    for (SQLLexer lexer(statement, dialect); const auto token = lexer.next();) {
+        if (token->isComment())
+            continue;
+        if (token->kind == SQLToken::Kind::executableComment || (token->isWord(u"UPDATE") && !isLockClause)
+            || token->isAnyWord({ u"INSERT", u"DELETE", u"MERGE", u"INTO" }))
+            return true;
+        isLockClause = token->isAnyWord({ u"FOR", u"KEY" });
+    }
+    return false;
+}
+
 bool mayChangeSchema(QStringView sql, DatabaseType dialect)
 {
     bool startsStatement = true;

@@ -9,5 +9,8 @@
 /// "DROP", "DELETE" or "TRUNCATE": the first that stands outside strings, quoted names, comments and ON DELETE.
 std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect);
 
+/// Of a single statement, whether it is more than a query. What the functions do that a query calls is not told.
+bool mayChangeData(QStringView statement, DatabaseType dialect);
+
 /// Whether tables, views or routines may be others afterwards.
 bool mayChangeSchema(QStringView sql, DatabaseType dialect);

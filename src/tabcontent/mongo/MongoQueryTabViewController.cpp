@@ -50,7 +50,6 @@ void MongoQueryTabViewController::stopExecution()
 {
     if (isExecuting())
         setStatus("Stopped");
-    m_shownRequest.stop();
     QueryTabViewController::stopExecution();
     results().showGrid();
 }
@@ -80,10 +79,9 @@ void MongoQueryTabViewController::formatQuery()
 bool MongoQueryTabViewController::accepts(Command command) const
 {
     switch (command) {
-    case Command::executeQuery: return !isExecuting();
     case Command::explain: return canExplain(ExplainVerbosity::queryPlanner);
     case Command::explainAnalyze: return canExplain(ExplainVerbosity::executionStats);
-    default: return true;
+    default: return QueryTabViewController::accepts(command);
     }
 }
 
@@ -157,7 +155,6 @@ void MongoQueryTabViewController::warnOfMissingStages(const MongoRequest &reques
 
 QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QString text)
 {
-    const auto dropped = m_shownRequest.begin();
     const auto stop = beginExecution();
     noteRun(text);
     setStatus("Running…");
@@ -165,12 +162,12 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
     try {
         const QueryResult result
             = co_await awaitFor(this, engine<MongoEngine>()->execute(request, m_state.selectedDatabase, stop));
-        if (!dropped.stop_requested()) {
+        if (!stop.stop_requested()) {
             results().showStatementResults({ { text, result } }, MongoEngine::hasCutRows(request, result.rowCount));
             setStatus({});
         }
     } catch (const std::exception &error) {
-        if (!dropped.stop_requested()) {
+        if (!stop.stop_requested()) {
             results().showFailedRun(errorMessage(error));
             setStatus(withWarningSign(errorMessage(error)), StatusKind::error);
         }
@@ -180,18 +177,17 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
 
 QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, ExplainVerbosity verbosity)
 {
-    const auto dropped = m_shownRequest.begin();
     const auto stop = beginExecution();
     setStatus("Explaining…");
     try {
         const QueryPlanResult plan = co_await awaitFor(
             this, engine<MongoEngine>()->explain(request, m_state.selectedDatabase, verbosity, stop));
-        if (!dropped.stop_requested()) {
+        if (!stop.stop_requested()) {
             results().showPlan(plan, DatabaseType::mongodb);
             setStatus({});
         }
     } catch (const std::exception &error) {
-        if (!dropped.stop_requested()) {
+        if (!stop.stop_requested()) {
             results().showError(errorMessage(error));
             setStatus(withWarningSign(errorMessage(error)), StatusKind::error);
         }

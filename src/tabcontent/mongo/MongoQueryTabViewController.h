@@ -52,8 +52,6 @@ private:
     MongoQueryFooterView *m_footer;
     MongoQueryFooterView::State m_state;
     bool m_showsConnectionProblem = false;
-    /// Says whose outcome is shown. An overtaken request still runs to its end: a command may be writing.
-    LatestRequest m_shownRequest;
     LatestRequest m_databasesRequest;
     LatestRequest m_collectionsRequest;
 };

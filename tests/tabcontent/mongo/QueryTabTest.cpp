@@ -135,7 +135,7 @@ TEST_F(MongoQueryTab, SendsNothingOfWhatWritesOrCannotBeRead)
         EXPECT_THAT(server.commands(command), testing::IsEmpty()) << command;
 }
 
-TEST_F(MongoQueryTab, NeverShowsAStoppedOrOvertakenAnswer)
+TEST_F(MongoQueryTab, NeverShowsAStoppedAnswerAndTakesOneRunAtATime)
 {
     open();
     server.holdBack("find");
@@ -157,7 +157,8 @@ TEST_F(MongoQueryTab, NeverShowsAStoppedOrOvertakenAnswer)
     server.release();
     finish();
     ASSERT_EQ(shownResults.size(), 1);
-    EXPECT_EQ(grid().queryResult()->columns.first().name, "status");
+    EXPECT_EQ(rowCount(), 5);
+    EXPECT_THAT(server.commands("distinct"), testing::IsEmpty());
 }
 
 TEST_F(MongoQueryTab, AFailedRunTakesTheOldRowsAwayAndAFailedExplainDoesNot)
