@@ -103,7 +103,7 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
 /// A project's password may be stale, and the saved one the only key to a file: it is replaced only by one that works.
 QCoro::Task<Connection> CLIConnectionHandler::openSaved(Connection connection, ConnectionSecrets secrets)
 {
-    co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets));
+    co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets, ConnectOrigin::outside));
     co_await storeIfPossible(connection, secrets);
     co_return connection;
 }
@@ -113,6 +113,6 @@ QCoro::Task<Connection> CLIConnectionHandler::openNew(Connection connection, Con
 {
     co_await awaitFor(this, storeIfPossible(connection, secrets));
     m_connectionManager.saveConnection(connection);
-    co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets));
+    co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets, ConnectOrigin::outside));
     co_return connection;
 }

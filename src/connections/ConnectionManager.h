@@ -2,6 +2,7 @@
 
 #include "connections/ConnectionSession.h"
 #include "connections/SessionWatch.h"
+#include "model/NotificationNames.h"
 #include "platform/LatestRequest.h"
 #include "platform/json/JsonFile.h"
 
@@ -88,7 +89,8 @@ public:
     /// Throws UserCancelled while another connect runs and when `confirmLeaving` says no. Else it posts
     /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a stop that leaves no session
     /// ends with `brindleDisconnected` instead, and so does PasswordNeeded.
-    QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {});
+    QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {},
+                          ConnectOrigin origin = ConnectOrigin::window);
     /// The one that `connect` is opening.
     const std::optional<Connection> &pendingConnection() const { return m_pendingConnection; }
     bool isConnecting() const { return m_pendingConnection.has_value(); }

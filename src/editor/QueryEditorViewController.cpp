@@ -159,12 +159,6 @@ void QueryEditorViewController::setSchema(const Connection &connection, const Sc
 
 MongoAutoCompleteController &QueryEditorViewController::mongoAutoComplete() { return m_assistant->mongo(); }
 
-void QueryEditorViewController::showEvent(QShowEvent *event)
-{
-    if (!event->spontaneous())
-        setFocus();
-}
-
 void QueryEditorViewController::showContextMenu(const QPoint &position)
 {
     QMenu *menu = m_textView->createStandardContextMenu();

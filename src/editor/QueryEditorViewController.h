@@ -55,9 +55,6 @@ signals:
     /// For the owner to add its items.
     void contextMenuOpening(QMenu &menu);
 
-protected:
-    void showEvent(QShowEvent *event) override;
-
 private:
     void showContextMenu(const QPoint &position);
 

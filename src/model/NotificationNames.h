@@ -9,8 +9,10 @@
 
 // Connections. Whoever connects posts the first three.
 
+enum class ConnectOrigin { window, outside };
 struct ConnectingInfo {
     QString connectionName;
+    ConnectOrigin origin = ConnectOrigin::window;
 };
 struct ConnectedInfo {
     Connection connection;

@@ -251,6 +251,25 @@ TEST_F(Window, SwitchingConnectionsKeepsTextsAndEditsWhichNeverGoUnasked)
     EXPECT_EQ(cell(0, 0), "fig");
 }
 
+TEST_F(Window, WhatIsTypedDuringAConnectStaysWithTheConnectionItWasMeantFor)
+{
+    saveOrchard("South");
+    startInOrchard();
+    write("UPDATE fruit SET name ");
+    clickButton(window, "Choose connection");
+    clickButton(QApplication::activePopupWidget(), "South");
+    QTest::keyClicks(editor(), "= ''");
+    waitUntilConnectedTo("South");
+    type("||id");
+    press("Ctrl+Return");
+    EXPECT_EQ(editor()->toPlainText(), "");
+    press("Esc");
+    type("SELECT 1");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT 1");
+    connectTo("North");
+    EXPECT_EQ(editor()->toPlainText(), "UPDATE fruit SET name = ''");
+}
+
 TEST_F(Window, MenusShowWhatCanBeDoneAndLeaveNoKeyDead)
 {
     saveOrchard("North");

@@ -10,6 +10,7 @@
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Sheet.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QDir>
 #include <QFileDialog>
@@ -207,6 +208,60 @@ TEST_F(TabContent, SwitchingConnectionsLosesNoWork)
     tabs.forgetConnection(shop);
     deletePendingObjects();
     EXPECT_EQ(container->findChildren<TabViewController *>().size(), 1);
+}
+
+TEST_F(TabContent, NoKeyReachesAnotherConnectionsTabBeforeTheUserHasSeenIt)
+{
+    auto *beside = new QLineEdit;
+    window.layout()->addWidget(beside);
+    beside->show();
+    showAndActivate(&window, 800, 360);
+    const auto type = [] { QTest::keyClicks(QApplication::focusWidget(), "x"); };
+    const auto connectTo = [this](const QUuid &id, ConnectOrigin origin, const std::function<void()> &meanwhile) {
+        notifications().post(brindleConnecting, { {}, origin });
+        meanwhile();
+        tabs.activateConnection(id);
+        deletePendingObjects();
+    };
+    const auto wait = [] { };
+
+    connectTo(shop, ConnectOrigin::window, wait);
+    connectTo(billing, ConnectOrigin::window, wait);
+    type();
+    EXPECT_EQ(current()->field->text(), "x") << "who waits goes on at once";
+
+    connectTo(shop, ConnectOrigin::window, type);
+    type();
+    EXPECT_EQ(current()->field->text(), "");
+    EXPECT_FALSE(container->isInUse());
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    EXPECT_TRUE(container->isInUse());
+    type();
+    EXPECT_EQ(current()->field->text(), "x");
+
+    connectTo(billing, ConnectOrigin::outside, wait);
+    type();
+    EXPECT_EQ(current()->field->text(), "xx") << "only what was typed there before";
+
+    beside->setFocus();
+    connectTo(shop, ConnectOrigin::outside, wait);
+    type();
+    EXPECT_EQ(beside->text(), "x");
+    QTest::mouseClick(current()->field, Qt::LeftButton);
+    EXPECT_TRUE(container->isInUse());
+
+    const QPointer form = new Sheet("Value", current());
+    auto *value = new QLineEdit;
+    form->content()->addWidget(value);
+    form->open();
+    type();
+    connectTo(billing, ConnectOrigin::outside, wait);
+    type();
+    ASSERT_TRUE(form);
+    EXPECT_EQ(value->text(), "xx");
+    form->accept();
+    type();
+    EXPECT_EQ(current()->field->text(), "xx");
 }
 
 TEST_F(TabContent, TheVisibleTabAppearsAgainWhenItsOwnConnectionIsEstablished)

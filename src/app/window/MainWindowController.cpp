@@ -39,8 +39,11 @@ MainWindowController::MainWindowController(Services &services)
     column->addWidget(toolbar);
     column->addWidget(m_split, 1);
 
-    setFallbackResponders(this,
-                          [this] { return QList<QObject *> { visibleTab(), m_content, m_split, m_sidebar, this }; });
+    setFallbackResponders(this, [this]() -> QList<QObject *> {
+        if (!tabContents().isInUse())
+            return { m_split, m_sidebar, this };
+        return { visibleTab(), m_content, m_split, m_sidebar, this };
+    });
     handleCommand(this, Command::newConnection, [] { notifications().post(brindleAddConnectionRequested); });
 
     setWindowTitle("Brindle");

@@ -8,6 +8,7 @@
 #include <functional>
 
 class EmptyStateView;
+class SwitchGuard;
 
 /// Shows the content of the active tab and keeps that of the others alive behind it. While it lives, the coordinator
 /// lets no tab go without that tab's questions.
@@ -23,6 +24,8 @@ public:
 
     /// Null while there is no active tab. It is up to date as soon as the coordinator has made its change.
     TabViewController *currentChild() const { return m_currentChild; }
+    /// Whether the visible tab may get keys and commands: not before the user has seen that it is another connection's.
+    bool isInUse() const;
 
     /// Asks about every tab with uncommitted work, those of other connections too; false at the first no.
     QCoro::Task<bool> confirmQuit();
@@ -37,6 +40,7 @@ private:
     void refresh();
     TabViewController *controllerFor(const TabModel &tab);
     void setCurrentChild(TabViewController *controller);
+    void focusCurrentChild();
     bool isOpen(const TabViewController &controller) const;
     bool isStillNeeded(const TabViewController &controller) const;
     void drop(TabViewController *controller);
@@ -47,6 +51,7 @@ private:
     TabsCoordinator &m_tabs;
     Factory m_factory;
     EmptyStateView *m_emptyState;
+    SwitchGuard *m_switchGuard;
     QMap<QUuid, TabViewController *> m_cache;
     TabViewController *m_currentChild = nullptr;
     QSet<QUuid> m_tabsInQuestion;

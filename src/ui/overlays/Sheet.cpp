@@ -171,6 +171,33 @@ bool Sheet::isAnyFormOpen()
     });
 }
 
+bool Sheet::isFormOpenFrom(const QWidget *view)
+{
+    return std::ranges::any_of(view->window()->findChildren<Sheet *>(), [view](const Sheet *sheet) {
+        return sheet->isVisible() && !sheet->m_isAlert && view->isAncestorOf(sheet->m_owner);
+    });
+}
+
+/// The one that was opened first.
+static SheetShade *lowestShade(const QWidget *window)
+{
+    return window->findChild<SheetShade *>({}, Qt::FindDirectChildrenOnly);
+}
+
+QWidget *Sheet::focusBehindSheets(const QWidget *window)
+{
+    const SheetShade *shade = lowestShade(window);
+    return shade ? shade->focusBehind() : window->focusWidget();
+}
+
+void Sheet::setFocusBehindSheets(QWidget *view)
+{
+    if (SheetShade *shade = lowestShade(view->window()))
+        shade->setFocusBehind(view);
+    else
+        view->setFocus();
+}
+
 // Opening and closing
 
 void Sheet::setVisible(bool visible)
@@ -213,8 +240,9 @@ void Sheet::enter(QWidget *window)
 {
     closePopups();
     QWidget *firstFocus = focusWidget() ? focusWidget() : this;
-    if (parentWidget() != window)
-        connect(parentWidget(), &QObject::destroyed, this, [this] { delete this; });
+    m_owner = parentWidget();
+    if (m_owner != window)
+        connect(m_owner, &QObject::destroyed, this, [this] { delete this; });
     m_shade = new SheetShade(this, window);
     setParent(window, Qt::SubWindow); // Tab goes round within a subwindow
     raise();

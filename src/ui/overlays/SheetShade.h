@@ -13,6 +13,10 @@ public:
     SheetShade(Sheet *sheet, QWidget *window);
     ~SheetShade() override;
 
+    /// Gets the keyboard when this goes.
+    QWidget *focusBehind() const { return m_focusBehind; }
+    void setFocusBehind(QWidget *view) { m_focusBehind = view; }
+
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;

@@ -1,0 +1,101 @@
+#include "tabcontent/frame/SwitchGuard.h"
+
+#include "model/NotificationNames.h"
+#include "ui/Commands.h"
+#include "ui/feedback/ToastManager.h"
+#include "ui/overlays/KeyablePanel.h"
+#include "ui/overlays/Sheet.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+
+using namespace std::chrono_literals;
+
+/// The palette and its like speak of the connection that is left, and go with it.
+static bool isInPanel(const QWidget *view)
+{
+    while (view && !qobject_cast<const KeyablePanel *>(view))
+        view = view->parentWidget();
+    return view;
+}
+
+SwitchGuard::SwitchGuard(QWidget *tabArea) : QWidget(tabArea), m_toasts(new ToastManager(tabArea))
+{
+    resize(0, 0);
+    m_pause.setSingleShot(true);
+    m_pause.setInterval(700ms);
+    connect(&m_pause, &QTimer::timeout, this, [this] {
+        if (hasFocus())
+            emit acknowledged();
+    });
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
+        if (now != this && parentWidget()->isAncestorOf(now))
+            end();
+    });
+    notifications().observe(brindleConnecting, this, [this](const ConnectingInfo &info) {
+        m_isAskedFromOutside = info.origin == ConnectOrigin::outside;
+        m_inUse = nullptr;
+    });
+    qApp->installEventFilter(this);
+}
+
+SwitchGuard::~SwitchGuard() { qApp->disconnect(this); }
+
+bool SwitchGuard::isAwaited() const { return !m_isAskedFromOutside && !(m_inUse && m_inUse->isVisible()); }
+
+void SwitchGuard::begin()
+{
+    m_isActive = true;
+    m_endsWithPause = !QApplication::activeWindow();
+    const QWidget *holder = Sheet::focusBehindSheets(window());
+    const bool isElsewhere
+        = holder && holder->isVisible() && !parentWidget()->isAncestorOf(holder) && !isInPanel(holder);
+    if (!isElsewhere || m_endsWithPause)
+        Sheet::setFocusBehindSheets(this);
+}
+
+void SwitchGuard::end()
+{
+    m_pause.stop();
+    if (std::exchange(m_isActive, false))
+        notifications().post(brindleAvailableCommandsChanged);
+}
+
+bool SwitchGuard::event(QEvent *event)
+{
+    if (event->type() == QEvent::ShortcutOverride) // the window's commands rest too
+        event->accept();
+    return QWidget::event(event);
+}
+
+void SwitchGuard::focusInEvent(QFocusEvent *)
+{
+    if (m_endsWithPause)
+        m_pause.start();
+}
+
+void SwitchGuard::keyPressEvent(QKeyEvent *event)
+{
+    const QKeySequence key(event->keyCombination());
+    if (commandAction(Command::quit)->shortcuts().contains(key)) {
+        dispatchCommand(Command::quit);
+    } else if (event->key() == Qt::Key_Escape) {
+        emit acknowledged();
+    } else if (!event->text().isEmpty()) {
+        m_toasts->dismissAll();
+        m_toasts->show("Another connection is open now", "Click or press Escape to type here.", ToastStyle::info);
+        if (m_endsWithPause)
+            m_pause.start();
+    }
+}
+
+bool SwitchGuard::eventFilter(QObject *receiver, QEvent *event)
+{
+    if (event->type() != QEvent::KeyPress && event->type() != QEvent::MouseButtonPress)
+        return false;
+    if (auto *view = qobject_cast<QWidget *>(receiver))
+        m_inUse = view;
+    if (event->type() == QEvent::MouseButtonPress)
+        end();
+    return false;
+}

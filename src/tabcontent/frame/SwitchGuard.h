@@ -1,0 +1,50 @@
+#pragma once
+
+#include <QPointer>
+#include <QTimer>
+#include <QWidget>
+
+class ToastManager;
+
+/// Keeps what is typed away from another connection's tab until the user has seen that it came up.
+///
+/// Who asks for a connection and waits for it is given the keyboard when it opens. Everybody else is busy: they have
+/// turned to something since, or another program has asked. Then the keyboard stays where it is, and if that is the tab
+/// which goes, it rests here.
+class SwitchGuard final : public QWidget {
+    Q_OBJECT
+public:
+    /// `tabArea` is what holds the tabs.
+    explicit SwitchGuard(QWidget *tabArea);
+    ~SwitchGuard() override;
+
+    /// Whether the user has been waiting for the connection that has just opened.
+    bool isAwaited() const;
+
+    /// For a tab that comes up unawaited, while the one before it is still visible.
+    void begin();
+    /// Comes by itself with the next click, and when the keyboard enters the tabs.
+    void end();
+    /// Meanwhile no command may reach the visible tab.
+    bool isActive() const { return m_isActive; }
+
+signals:
+    /// The user wants to type in the visible tab.
+    void acknowledged();
+
+protected:
+    bool event(QEvent *event) override;
+    void focusInEvent(QFocusEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
+    bool eventFilter(QObject *receiver, QEvent *event) override;
+
+private:
+    bool m_isActive = false;
+    bool m_isAskedFromOutside = false;
+    /// What the user has clicked or typed into last since the connect began.
+    QPointer<QWidget> m_inUse;
+    /// Whoever comes from another program may still be typing what was meant for that; after a pause they no longer are.
+    bool m_endsWithPause = false;
+    QTimer m_pause;
+    ToastManager *m_toasts;
+};
