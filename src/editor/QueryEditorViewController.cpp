@@ -44,7 +44,11 @@ QString hintFor(EditorLanguage language)
 
 void replaceAll(QPlainTextEdit &view, const QString &text)
 {
-    replaceAsOneStep(view, 0, view.document()->characterCount() - 1, text);
+    const bool isUntouched = view.document()->isEmpty() && !view.document()->isUndoAvailable();
+    if (isUntouched)
+        loadText(view, text);
+    else
+        replaceAsOneStep(view, 0, view.document()->characterCount() - 1, text);
 }
 
 }
@@ -85,15 +89,16 @@ QString QueryEditorViewController::activeText() const
 
 int QueryEditorViewController::caret() const { return m_textView->textCursor().selectionStart(); }
 
-void QueryEditorViewController::setText(const QString &text) { replaceAll(*m_textView, text); }
+void QueryEditorViewController::setText(const QString &text)
+{
+    replaceAll(*m_textView, text);
+    m_textView->moveCursor(QTextCursor::End);
+}
 
 void QueryEditorViewController::replaceText(const QString &text, int caret)
 {
     const QSignalBlocker unreported(this);
-    if (const QTextDocument *document = m_textView->document(); document->isEmpty() && !document->isUndoAvailable())
-        loadText(*m_textView, text);
-    else
-        replaceAll(*m_textView, text);
+    replaceAll(*m_textView, text);
     selectRange(*m_textView, caret, caret);
 }
 

@@ -26,9 +26,11 @@ public:
     /// The start of the selection.
     int caret() const;
 
-    /// An edit like the user's own: one step to undo, and reported. The caret ends behind the text.
+    // In place of all text, as one step to undo. The first text of an untouched editor, such as a restored one, is no
+    // step: undoing never goes behind it.
+    /// Reported, like the user's own edits. The caret ends behind the text.
     void setText(const QString &text);
-    /// Not reported. The first text of an empty editor, such as a restored one, cannot be undone; a later one can.
+    /// Not reported.
     void replaceText(const QString &text, int caret);
     /// In place of the selection, or at the caret: there a query gets lines of its own where it would touch other words.
     /// One step to undo, and reported.

@@ -119,8 +119,6 @@ TEST_F(QueryEditor, ShowsItsKeysWhileEmpty)
 TEST_F(QueryEditor, ARestoredTextIsNoEditButASetOneIs)
 {
     editor.replaceText("restored", 99);
-    view->undo();
-    EXPECT_EQ(editor.text(), "restored");
     EXPECT_EQ(editor.caret(), 8);
     editor.replaceText("again", -1);
     EXPECT_EQ(editor.caret(), 0);
@@ -131,6 +129,24 @@ TEST_F(QueryEditor, ARestoredTextIsNoEditButASetOneIs)
     EXPECT_THAT(offered(), IsEmpty());
     view->undo();
     EXPECT_EQ(editor.text(), "again");
+}
+
+TEST(NewQueryEditor, UndoingNeverGoesBehindItsFirstText)
+{
+    for (const EditorLanguage language : { EditorLanguage::sql, EditorLanguage::mongoShell }) {
+        QueryEditorViewController restored(language), filled(language);
+        restored.replaceText("first", 0);
+        filled.setText("first");
+        for (QueryEditorViewController *editor : { &restored, &filled }) {
+            auto *view = editor->findChild<QPlainTextEdit *>();
+            view->undo();
+            EXPECT_EQ(editor->text(), "first");
+            editor->setText("second");
+            view->undo();
+            view->undo();
+            EXPECT_EQ(editor->text(), "first");
+        }
+    }
 }
 
 TEST_F(QueryEditor, AnInsertedQueryTouchesNoOtherWords)

@@ -136,6 +136,7 @@ TEST_F(NotebookEditor, RunsTheCellThatHasTheKeyboardAndKeepsItsResultWhereverItG
     connectTo(database);
     wait(database.engine->execute("BEGIN; LOCK price"));
     openWith({ "SELECT 'not this one'", "SELECT amount FROM price" });
+    view(1)->editorTextView()->undo(); // nothing has been edited
 
     QTest::mouseClick(view(1)->editorTextView()->viewport(), Qt::LeftButton);
     press("Ctrl+Return");

@@ -295,6 +295,7 @@ TEST_F(SQLTab, KeepsTextAndCaretThatWereTypedJustBeforeASwitch)
     tabs.activateConnection(QUuid::createUuid());
     EXPECT_EQ(tab().editor().text(), "");
     tabs.activateConnection(first);
+    tab().findChild<QPlainTextEdit *>("queryText")->undo(); // it has not been edited since
     EXPECT_EQ(tab().editor().text(), "SELECT 'a\u00A0😀'");
     EXPECT_EQ(tab().editor().caret(), 13);
 }

@@ -4,6 +4,7 @@
 #include "editor/text/DocumentText.h"
 #include "editor/text/StandIns.h"
 #include "model/UserSettings.h"
+#include "ui/controls/TextField.h"
 
 #include <QLabel>
 #include <QMimeData>
@@ -27,7 +28,7 @@ QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent)
 {
     setFrameShape(NoFrame);
     setCursorWidth(2);
-    document()->setDocumentMargin(0);
+    setTextMargin(*document(), 0);
     keepWrappedLinesInPlace(*this);
 
     m_hint->setObjectName("editorHint");

@@ -5,6 +5,7 @@
 #include "markdown/OpenableLink.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/controls/TextField.h"
 
 #include <QDesktopServices>
 #include <QPlainTextEdit>
@@ -14,12 +15,12 @@ using namespace DesignTokens;
 
 static QPlainTextEdit *makeProseEditor()
 {
-    auto *editor = new QPlainTextEdit;
+    auto *editor = new TextField<QPlainTextEdit>;
     editor->setFrameShape(QFrame::NoFrame);
     editor->setFont(Font::bodyLarge());
     editor->setCursorWidth(2);
     editor->setPlaceholderText("Write markdown…");
-    editor->document()->setDocumentMargin(Metric::gap);
+    setTextMargin(*editor->document(), Metric::gap);
     keepWrappedLinesInPlace(*editor);
     return editor;
 }

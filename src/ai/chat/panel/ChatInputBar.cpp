@@ -2,6 +2,7 @@
 
 #include "ai/chat/panel/GroundButton.h"
 #include "ui/Symbols.h"
+#include "ui/controls/TextField.h"
 
 #include <QAbstractTextDocumentLayout>
 #include <QHBoxLayout>
@@ -24,7 +25,7 @@ static QAbstractButton *makeRoundButton(const QString &name, DynamicColor fill, 
 }
 
 ChatInputBar::ChatInputBar()
-    : m_field(new QTextEdit),
+    : m_field(new TextField<QTextEdit>),
       m_send(makeRoundButton("Send", Color::accentFill, "arrow.up", 14)),
       m_stop(makeRoundButton("Stop generating", Color::dangerFill, "stop.fill", 10))
 {
@@ -36,7 +37,7 @@ ChatInputBar::ChatInputBar()
     m_field->setFrameShape(QFrame::NoFrame);
     m_field->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     m_field->viewport()->setAutoFillBackground(false);
-    m_field->document()->setDocumentMargin(0);
+    setTextMargin(*m_field->document(), 0);
     m_field->installEventFilter(this);
     setFocusProxy(m_field);
     setFocusPolicy(Qt::ClickFocus);

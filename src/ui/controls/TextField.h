@@ -1,0 +1,25 @@
+#pragma once
+
+#include <QMimeData>
+#include <QTextDocument>
+
+/// A field for several lines, on QTextEdit or QPlainTextEdit. In Qt 6.4 these end the program when what is pasted has
+/// no format at all, as with an empty clipboard on X11.
+template <typename TextEdit> class TextField : public TextEdit {
+public:
+    using TextEdit::TextEdit;
+
+protected:
+    void insertFromMimeData(const QMimeData *source) override
+    {
+        if (source && !source->formats().isEmpty())
+            TextEdit::insertFromMimeData(source);
+    }
+};
+
+/// Before the first text. Qt counts the margin as an edit, and undoing it would take a text away that was put there next.
+inline void setTextMargin(QTextDocument &document, qreal margin)
+{
+    document.setDocumentMargin(margin);
+    document.clearUndoRedoStacks();
+}
