@@ -73,14 +73,14 @@ void openQuery(const QString &text, bool runs, const std::optional<QString> &mon
         notifications().post(brindleRunSQL, { .sql = text, .run = runs });
 }
 
-Item itemFor(const Snippet &snippet, const std::optional<QString> &mongoDatabase)
+Item itemFor(const Snippet &snippet)
 {
     return { .id = idOf("snippet:", snippet.id, snippet.name),
              .title = snippet.name,
              .subtitle = "snippet · " + snippet.keyword,
              .iconName = "chevron.left.forwardslash.chevron.right",
              .category = Category::queries,
-             .action = [=] { openQuery(snippet.expand({}, {}, {}).text, /* runs */ true, mongoDatabase); } };
+             .action = [snippet] { notifications().post(brindleOpenSnippet, snippet); } };
 }
 
 /// Where the entry ran; nothing when that is the database which is open now.
@@ -157,8 +157,10 @@ QCoro::Task<QList<Item>> loadPaletteItems(PaletteSources sources)
         items << itemFor(table, isMongo);
     for (const SavedQuery &query : co_await orNone(savedQueries))
         items << itemFor(query);
-    for (const Snippet &snippet : co_await orNone(snippets))
-        items << itemFor(snippet, mongoDatabase);
+    for (const Snippet &snippet : co_await orNone(snippets)) {
+        if (!isMongo) // where no SQL can run
+            items << itemFor(snippet);
+    }
     for (const HistoryEntry &entry : co_await orNone(history))
         items << itemFor(entry, sources, mongoDatabase);
     for (const Connection &connection : std::as_const(sources.connections))

@@ -25,6 +25,8 @@ const TabModel *TabsCoordinator::activeTab() const
     return set ? set->activeTab() : nullptr;
 }
 
+TabKind TabsCoordinator::queryKind() const { return m_queryKind(activeConnectionId().value_or(QUuid())); }
+
 bool TabsCoordinator::requireConnection()
 {
     if (activeTabSet())
@@ -113,7 +115,7 @@ void TabsCoordinator::activateConnection(QUuid id)
     const bool isNew = !m_registry.tabSet(id);
     m_registry.activate(id);
     if (isNew)
-        m_registry.sets[id].open({ .connectionId = id, .kind = TabKind::sql() });
+        m_registry.sets[id].open({ .connectionId = id, .kind = m_queryKind(id) });
     notifications().post(brindleTabsDidChange);
 }
 

@@ -14,11 +14,17 @@ class TabsCoordinator final : public QObject {
     Q_OBJECT
 public:
     using CloseGuard = std::function<QCoro::Task<bool>(QUuid tabId)>;
+    using QueryKind = std::function<TabKind(const QUuid &connectionId)>;
 
     using QObject::QObject;
 
     /// Is asked before a tab is closed or a preview is replaced; after a no, nothing happens.
     void setCloseGuard(CloseGuard mayClose) { m_mayClose = std::move(mayClose); }
+
+    /// Says in which kind of tab a connection's queries are written. Unless it is set, that is SQL.
+    void setQueryKind(QueryKind kindFor) { m_queryKind = std::move(kindFor); }
+    /// That of the active connection.
+    TabKind queryKind() const;
 
     const TabRegistry &registry() const { return m_registry; }
     std::optional<QUuid> activeConnectionId() const { return m_registry.activeConnectionId; }
@@ -31,6 +37,8 @@ public:
     /// Requires a connection. A filter counts for tables only: a new tab finds it in its payload, and one that is open
     /// also gets `brindleApplyInitialFilter`.
     void openTab(const TabKind &kind, bool preview = false, const std::optional<QString> &initialFilter = {});
+
+    void openQueryTab() { openTab(queryKind()); }
 
     /// For a tab that needs its title or payload from the start. It gets the active connection.
     void addTab(TabModel tab);
@@ -56,7 +64,7 @@ public:
     /// Before saving: brings the announced changes into the registry.
     void collectPayloads() { emit payloadsWanted(); }
 
-    /// Shows the connection's tabs; one that is new gets an SQL tab.
+    /// Shows the connection's tabs; one that is new gets a query tab.
     void activateConnection(QUuid id);
     /// For a deleted connection: its tabs go unasked, since their edits have nowhere left to go.
     void forgetConnection(QUuid id);
@@ -76,4 +84,5 @@ private:
 
     TabRegistry m_registry;
     CloseGuard m_mayClose;
+    QueryKind m_queryKind = [](const QUuid &) { return TabKind::sql(); };
 };

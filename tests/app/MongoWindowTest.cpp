@@ -3,12 +3,15 @@
 #include "AppTest.h"
 #include "grid/DataGridViewController.h"
 #include "inspectors/plan/QueryPlanViewController.h"
+#include "model/store/SnippetStore.h"
 #include "support/KeyRing.h"
 #include "support/MongoServer.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "tabcontent/mongo/SchemaMapCardView.h"
 #include "ui/controls/SegmentedPicker.h"
 
+#include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QComboBox>
 
@@ -107,14 +110,33 @@ TEST_F(MongoWindow, LeadsFromACollectionToAQueryThatIsStillThereAfterARestart)
     quit();
 }
 
-TEST_F(MongoWindow, TheFirstTabSaysWhereQueriesAreRun)
+TEST_F(MongoWindow, EachWayToANewTabOpensOneThatRunsMongoQueries)
 {
     start();
     connectTo("Shop");
-    activate();
-    QTest::keyClicks(inTab<QPlainTextEdit>(), "db.orders.find()");
-    press("Ctrl+Return");
-    EXPECT_TRUE(eventually([this] { return shows("For a MongoDB query tab, click “SQL” in the toolbar."); }));
+    const std::function<void()> ways[] {
+        [] {},
+        [] { press("Ctrl+T"); },
+        [this] { window->findChild<QAbstractButton *>("newTab")->click(); },
+    };
+    for (const auto &open : ways) {
+        open();
+        ASSERT_TRUE(eventually([this] { return inTab<QComboBox>() && inTab<QComboBox>()->count() == 2; }));
+        write("db.orders.find({ total: 70 })");
+        press("Ctrl+Return");
+        EXPECT_TRUE(shows("1 row"));
+    }
+    EXPECT_EQ(tabTitles().size(), std::size(ways));
+
+    const Snippet snippet = wait(SnippetStore::shared().save({ .name = "One", .keyword = "one", .sql = "SELECT 1" }));
+    tree->expand(row("Collections (1)"));
+    doubleClick("orders");
+    press("Ctrl+Shift+K");
+    const auto *snippets = window->findChild<QAbstractItemView *>("snippetList");
+    ASSERT_TRUE(eventually([snippets] { return snippets->model()->rowCount() > 0; }));
+    press("Return");
+    EXPECT_EQ(tabTitles().size(), std::size(ways) + 1) << "what is written for SQL opens nothing";
+    wait(SnippetStore::shared().remove(snippet)); // the store outlives the test
 }
 
 TEST_F(MongoWindow, TheDiagramIsAMapWhoseCardsOpenTheirCollections)

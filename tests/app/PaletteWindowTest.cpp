@@ -53,16 +53,24 @@ TEST_F(PaletteInTheWindow, ReachesEveryKindOfThingByKeyboardAndRemembersWhatIsUs
         db.execute("INSERT INTO saved_queries (name, sql, connectionId) VALUES ('Uproot', 'DELETE FROM fruit', '"
                    + connectionId + "')");
     }));
-    const Snippet snippet
-        = wait(SnippetStore::shared().save({ .name = "Greeting", .keyword = "hi", .sql = "SELECT 'hello'${cursor}" }));
+    const Snippet snippet = wait(SnippetStore::shared().save(
+        { .name = "Greeting", .keyword = "hi", .sql = "SELECT 'hello', ${column} FROM ${table}" }));
     start();
     EXPECT_EQ(search(">Switch to") + search(">Execute"), QStringList()) << "nobody answers these yet";
     choose("Orchard");
     waitUntilConnectedTo("Orchard");
 
+    write("SELECT 'typed'");
     choose("Greeting");
-    EXPECT_EQ(cell(0, 0), "hello");
-    waitUntilIdle();
+    for (const QString answer : { "fruit", "name" }) {
+        type(answer);
+        press("Return");
+    }
+    EXPECT_EQ(editor()->toPlainText(), "SELECT 'hello', name FROM fruit");
+    EXPECT_FALSE(visibleTab()->isExecuting());
+    press("Ctrl+1");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT 'typed'");
+    run("SELECT 'hello'");
     choose("Switch to Table Mode");
     EXPECT_EQ(QApplication::focusWidget(), tree);
     choose("fruit");

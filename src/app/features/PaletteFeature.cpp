@@ -41,7 +41,7 @@ static void offerModeCommands(Services &services, MainWindowController &window)
     const auto hasTabs = [&services] { return services.tabs.activeTabSet() != nullptr; };
     const auto opener = [&services](const TabKind &kind) { return [&services, kind] { services.tabs.openTab(kind); }; };
 
-    handleCommand(&window, Command::switchToSQL, opener(TabKind::sql()), hasTabs);
+    handleCommand(&window, Command::switchToSQL, [&services] { services.tabs.openQueryTab(); }, hasTabs);
     handleCommand(&window, Command::switchToTable, [&] { switchToTable(services.tabs, window); }, hasTabs);
     handleCommand(&window, Command::switchToERD, opener(TabKind::erd()), isSQL);
     handleCommand(

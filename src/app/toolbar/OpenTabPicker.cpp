@@ -10,10 +10,10 @@ namespace {
 
 enum Segment { query, diagram, drift, notebook };
 
-TabKind kindFor(Segment segment, bool isMongo)
+TabKind kindFor(Segment segment, const TabsCoordinator &tabs, bool isMongo)
 {
     switch (segment) {
-    case query: return isMongo ? TabKind::mongoQuery() : TabKind::sql();
+    case query: return tabs.queryKind();
     case diagram: return isMongo ? TabKind::schemaMap() : TabKind::erd();
     case drift: return TabKind::drift();
     case notebook: return TabKind::notebook(QUuid::createUuid());
@@ -42,7 +42,7 @@ QWidget *makeOpenTabPicker(const ConnectionManager &connections, TabsCoordinator
             showAlert(picker, "Drift not available",
                       "Drift v1 supports SQL engines only. MongoDB drift detection is on the roadmap.");
         } else {
-            tabs.openTab(kindFor(Segment(segment), isMongo));
+            tabs.openTab(kindFor(Segment(segment), tabs, isMongo));
         }
     });
     return picker;

@@ -53,7 +53,7 @@ void ContentRootViewController::offerTabCommands()
         return [this, index] { return m_tabs.activeTabSet() && index < m_tabs.activeTabSet()->tabs.size(); };
     };
     handleCommand(
-        this, Command::newSQLTab, [this] { m_tabs.openTab(TabKind::sql()); },
+        this, Command::newSQLTab, [this] { m_tabs.openQueryTab(); },
         [this] { return m_tabs.activeConnectionId().has_value(); });
     handleCommand(this, Command::closeTab, [this] {
         if (m_tabs.activeTab())

@@ -19,6 +19,10 @@ TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, Q
     });
     notifications().observe(brindleLoadSavedQuery, this,
                             [this](const LoadSavedQueryRequest &request) { openSQL(request.sql); });
+    notifications().observe(brindleOpenSnippet, this, [this](const Snippet &snippet) {
+        if (SQLTabViewController *tab = newSQLTab())
+            tab->editor().insertSnippet(snippet);
+    });
     notifications().observe(brindleEditTableData, this, [this](const TableInfo &table) { editTableData(table); });
 }
 
@@ -30,7 +34,7 @@ void TabRequests::insertSQL(const QString &sql)
 
 void TabRequests::insertSnippet(const Snippet &snippet)
 {
-    if (const TabModel *active = m_tabs.activeTab(); active && active->kind == TabKind::mongoQuery())
+    if (m_tabs.queryKind() != TabKind::sql())
         return;
     if (SQLTabViewController *tab = visibleOrNewSQLTab())
         tab->editor().insertSnippet(snippet);

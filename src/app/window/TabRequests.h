@@ -16,7 +16,7 @@ public:
 
     /// Into the visible SQL tab at its selection, else into a new one. Nothing runs.
     void insertSQL(const QString &sql);
-    /// Likewise, but not while a MongoDB query is being written.
+    /// Likewise, after asking for its variables. On MongoDB, where no SQL can run, nothing happens.
     void insertSnippet(const Snippet &snippet);
 
 private:

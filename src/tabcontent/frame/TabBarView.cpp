@@ -56,7 +56,7 @@ TabBarView::TabBarView(TabsCoordinator &tabs, QWidget *parent)
     m_plusButton->setParent(this);
     m_plusButton->setObjectName("newTab");
     m_plusButton->setFocusPolicy(Qt::NoFocus);
-    connect(m_plusButton, &QToolButton::clicked, this, [this] { m_tabs.openTab(TabKind::sql()); });
+    connect(m_plusButton, &QToolButton::clicked, this, [this] { m_tabs.openQueryTab(); });
     notifications().observe(brindleTabsDidChange, this, [this] { refresh(); });
     refresh();
 }
