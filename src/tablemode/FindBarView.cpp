@@ -63,12 +63,14 @@ QWidget *FindBarView::makeMatchControls()
 
 void FindBarView::addShortcuts(QWidget *keyScope)
 {
-    const auto add = [=, this](const QKeySequence &key, auto handler) {
-        return new QShortcut(key, keyScope, this, handler, Qt::WidgetWithChildrenShortcut);
+    // The rows may have come from a click in the sidebar, which keeps the keyboard.
+    const auto add = [=, this](const QKeySequence &key, auto handler, Qt::ShortcutContext reach = Qt::WindowShortcut) {
+        return new QShortcut(key, keyScope, this, handler, reach);
     };
-    add(Qt::CTRL | Qt::Key_F, [this] { setOpen(isHidden()); });
+    add(Qt::CTRL | Qt::Key_F, [this] { setOpen(!m_field->hasFocus()); });
     m_shortcutsWhileOpen = {
-        add(Qt::Key_Escape, [this] { setOpen(false); }),
+        add(
+            Qt::Key_Escape, [this] { setOpen(false); }, Qt::WidgetWithChildrenShortcut),
         add(Qt::CTRL | Qt::Key_G, [this] { m_grid->nextSearchMatch(); }),
         add(Qt::CTRL | Qt::SHIFT | Qt::Key_G, [this] { m_grid->previousSearchMatch(); }),
     };
@@ -85,6 +87,7 @@ void FindBarView::setOpen(bool isOpen)
     if (isOpen) {
         show();
         m_field->setFocus();
+        m_field->selectAll();
     } else {
         m_field->clear();
         m_grid->setFocus();

@@ -11,7 +11,7 @@ class QShortcut;
 class FindBarView final : public BNThemedView {
     Q_OBJECT
 public:
-    /// Its keys work while the focus is inside `keyScope`.
+    /// Its keys work wherever the focus is in the window, while `keyScope` is visible; Escape only inside that.
     FindBarView(DataGridViewController *grid, QWidget *keyScope);
 
 protected:

@@ -2,13 +2,16 @@
 #include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "tablemode/structure/TableViewTab.h"
+#include "ui/Commands.h"
 #include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/ToastView.h"
 
+#include <QAbstractScrollArea>
 #include <QApplication>
 #include <QClipboard>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 
 namespace {
 
@@ -52,6 +55,45 @@ TEST_F(Keyboard, LeavesTheEditorForSidebarAndResults)
     const QWidget *sidebar = window->findChild<SidebarContainerViewController *>();
     ASSERT_TRUE(eventually([sidebar] { return sidebar->visibleRegion().isEmpty(); }));
     EXPECT_THAT(round("Shift+Backtab"), testing::Not(testing::Contains(tree)));
+}
+
+TEST_F(Keyboard, SearchesTheRowsThatAClickInTheSidebarHasShown)
+{
+    click("fruit");
+    tree->setFocus();
+    EXPECT_EQ(cell(2, 1), "plum");
+    press("Ctrl+F");
+    type("plum");
+    EXPECT_TRUE(shows("1 of 1"));
+    grid()->setFocus();
+    press("Ctrl+F");
+    type("fig");
+    EXPECT_EQ(qobject_cast<QLineEdit *>(QApplication::focusWidget())->text(), "fig");
+    press("Ctrl+F");
+    EXPECT_TRUE(grid()->hasFocus());
+}
+
+TEST_F(Keyboard, PastesNothingFromAnEmptyClipboard)
+{
+    const auto pasteInEachWay = [](const QString &field) {
+        QWidget *focus = QApplication::focusWidget();
+        ASSERT_EQ(focus->accessibleName(), field);
+        type("typed");
+        for (const auto mode : { QClipboard::Clipboard, QClipboard::Selection })
+            QApplication::clipboard()->setMimeData(new QMimeData, mode);
+        press("Ctrl+V");
+        press("Shift+Ins");
+        ASSERT_TRUE(dispatchCommand(Command::paste));
+        QTest::mouseClick(qobject_cast<QAbstractScrollArea *>(focus)->viewport(), Qt::MiddleButton);
+        EXPECT_EQ(focus->property("plainText"), "typed");
+    };
+    press("Ctrl+Shift+A");
+    pasteInEachWay("AI query input");
+    ASSERT_TRUE(dispatchCommand(Command::switchToNotebook));
+    ASSERT_TRUE(eventually([] { return QApplication::focusWidget()->accessibleName() == "Cell 1"; }));
+    press("Ctrl+Shift+M");
+    press("Ctrl+A");
+    pasteInEachWay("Cell 2");
 }
 
 TEST_F(Keyboard, GoesIntoTheHistoryAndBackWithAQuery)
