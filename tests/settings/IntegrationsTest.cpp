@@ -79,6 +79,16 @@ TEST_F(Integrations, LinkTheCommandLineToolAfterAskingAndRemoveIt)
     QFile::link(programs + "/brindle-mcp", link);
     openSection(commandLine);
     EXPECT_TRUE(says("Installed (points to " + programs + "/brindle-mcp)"));
+
+    QFile::remove(link);
+    writeFileAtomically(link, "another program");
+    openSection(commandLine);
+    EXPECT_TRUE(says("Not Installed"));
+    click("Install Command Line Tool");
+    answer("Install");
+    EXPECT_TRUE(comesToSay("CLI Tool Installed"));
+    answer("OK");
+    EXPECT_EQ(readFile(link), "another program");
 }
 
 TEST_F(Integrations, EnterTheServerBesideWhatAClientHasAndLeaveABrokenFileAlone)
