@@ -48,13 +48,25 @@ bool isSupportedVersion(const QString &text)
         && version.majorVersion() < 8;
 }
 
-QString sha256HexOfFile(const QString &path)
+constexpr auto fingerprintFailed = "Brindle could not fingerprint the local Node.js and Prisma executables.";
+
+QString fingerprintOfNode(const QString &path)
 {
     QFile file(path);
     QCryptographicHash hash(QCryptographicHash::Sha256);
     if (!file.open(QIODevice::ReadOnly) || !hash.addData(&file))
-        throw PrismaCLIResolutionError("Brindle could not fingerprint the local Node.js and Prisma executables.");
+        throw PrismaCLIResolutionError(fingerprintFailed);
     return hash.result().toHex();
+}
+
+QString fingerprintOfEntryPoint(const QString &path)
+{
+    try {
+        const QByteArray program = readProjectFile(path, 64 << 20).value();
+        return QCryptographicHash::hash(program, QCryptographicHash::Sha256).toHex();
+    } catch (const std::exception &) {
+        throw PrismaCLIResolutionError(fingerprintFailed);
+    }
 }
 
 }
@@ -77,7 +89,7 @@ ResolvedPrismaCLI PrismaCLIResolver::resolve(const QString &projectRoot, const Q
         throw PrismaCLIResolutionError("The local Prisma CLI entry point is invalid or leaves its package.");
 
     const QStringList covered {
-        project, node, entryPoint, manifest.version, sha256HexOfFile(node), sha256HexOfFile(entryPoint)
+        project, node, entryPoint, manifest.version, fingerprintOfNode(node), fingerprintOfEntryPoint(entryPoint)
     };
     const QByteArray digest = QCryptographicHash::hash(covered.join(QChar(0)).toUtf8(), QCryptographicHash::Sha256);
     return { project, node, entryPoint, manifest.version, digest.toHex() };

@@ -38,6 +38,8 @@ TEST(PrismaResolution, RefusesWhatItCannotPinDown)
     const StandInPrisma prisma;
     writeFileAtomically(prisma.root + "/outside.js", "");
     QFile::link(prisma.root + "/outside.js", prisma.package + "/link.js");
+    writeFileAtomically(prisma.package + "/huge.js", "");
+    QFile::resize(prisma.package + "/huge.js", 100 << 20);
     const QString invalid = "The local Prisma package manifest is invalid.";
     const QString leaves = "The local Prisma CLI entry point is invalid or leaves its package.";
     const std::pair<const char *, QString> programs[] {
@@ -47,6 +49,7 @@ TEST(PrismaResolution, RefusesWhatItCannotPinDown)
         { R"("../../outside.js")", leaves },
         { R"("link.js")", leaves },
         { R"("missing.js")", leaves },
+        { R"("huge.js")", "Brindle could not fingerprint the local Node.js and Prisma executables." },
     };
     for (const auto &[bin, failure] : programs) {
         prisma.writeManifest({ { "version", "7.0.0" }, { "bin", parseJson(bin) } });
