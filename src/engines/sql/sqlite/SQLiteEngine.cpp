@@ -113,7 +113,7 @@ template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseEr
                 "The file has been moved, replaced or deleted. Connect again to go on.");
         if (!m_connection)
             throw DatabaseError::notConnected();
-        const auto lookAgain = qScopeGuard([this] { m_watch->hasLostFile(); });
+        const auto noteChanges = qScopeGuard([this] { m_watch->noteOwnChanges(); });
         const CancelOnStop cancel(stop, [this] { m_connection->interrupt(); });
         try {
             return work(*m_connection, stop);

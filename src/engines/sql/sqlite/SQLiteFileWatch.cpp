@@ -183,10 +183,11 @@ void SQLiteFileWatch::prepareToRead(const SQLiteConnection &connection)
         return;
     const char *log = sqlite3_filename_wal(pathOf(connection));
     if (beginningOfLog(log) == seen->staleLog) {
+        // A program that is closed may still copy the log, so the new file is needed once more.
         throw DatabaseError::connectionFailed(
             QString(
-                "The file was replaced, but %1 still holds changes to the old one, and SQLite would mix them. Close "
-                "the programs that use the file and move that log away, then connect again.")
+                "The file was replaced while %1 still held changes to the old one, and SQLite would mix them. Close "
+                "the programs that use the file, move that log away and put the new file there again.")
                 .arg(QFileInfo(QFile::decodeName(log)).fileName()));
     }
     seen->staleLog.clear();
@@ -199,6 +200,7 @@ SQLiteFileWatch::SQLiteFileWatch(SQLiteConnection &connection, std::weak_ptr<Dat
     const std::lock_guard lock(m_seen->mutex);
     m_seen->engines.emplace(this, std::move(engine));
     m_generation = m_seen->generation;
+    m_lastWrite = stampOf(pathOf(connection)).modified;
 }
 
 SQLiteFileWatch::~SQLiteFileWatch()
@@ -216,9 +218,19 @@ bool SQLiteFileWatch::hasLostFile()
     if (m_generation == m_seen->generation && isAnotherFile())
         giveUpFile();
     const bool hasLost = m_generation != m_seen->generation;
+    const auto lastWrite = stampOf(pathOf(m_connection)).modified;
     if (hasLost)
         sqlite3_db_config(m_connection.handle(), SQLITE_DBCONFIG_NO_CKPT_ON_CLOSE, 1, nullptr);
+    else if (lastWrite != m_lastWrite)
+        forgetWhatWasRead();
+    m_lastWrite = lastWrite;
     return hasLost;
+}
+
+void SQLiteFileWatch::noteOwnChanges()
+{
+    m_lastWrite = stampOf(pathOf(m_connection)).modified;
+    hasLostFile();
 }
 
 void SQLiteFileWatch::expectNewMode()
@@ -278,6 +290,14 @@ bool SQLiteFileWatch::isAnotherFile()
     }
     last = now;
     return false;
+}
+
+/// SQLite takes its cache for true while the file's counts of changes, to the rows and to the schema, are the same. In a
+/// file that was changed or made anew elsewhere they may be the same by chance.
+void SQLiteFileWatch::forgetWhatWasRead()
+{
+    sqlite3_db_release_memory(m_connection.handle());
+    sqlite3_exec(m_connection.handle(), "PRAGMA writable_schema = RESET", nullptr, nullptr, nullptr);
 }
 
 /// The old file's log must neither be copied into the new file nor be read with it.

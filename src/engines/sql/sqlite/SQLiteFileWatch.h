@@ -19,8 +19,10 @@ public:
     /// To be destroyed before the connection, which then does no harm to a file that is not its own.
     ~SQLiteFileWatch();
 
-    /// To be asked before and after each use of the connection. Once true, it stays so.
+    /// To be asked before each use of the connection. Once true, it stays so.
     bool hasLostFile();
+    /// To be told after each use.
+    void noteOwnChanges();
     /// To be told before the connection itself changes the journal mode, which writes to the file past the log.
     void expectNewMode();
     /// Copies into the file what other programs have left in its log, once they pause. The last of them to quit would
@@ -32,9 +34,12 @@ private:
 
     bool isAnotherFile();
     void giveUpFile();
+    void forgetWhatWasRead();
 
     SQLiteConnection &m_connection;
     const std::shared_ptr<Sighting> m_seen;
     int m_generation = 0;
+    /// In seconds and nanoseconds.
+    std::pair<qint64, qint64> m_lastWrite;
     quint32 m_framesAtLastCall = 0;
 };

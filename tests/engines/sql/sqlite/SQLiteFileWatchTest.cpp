@@ -116,10 +116,41 @@ TEST_F(WatchedSQLiteFile, KeepsAnotherProgramsLogOutOfTheNextFile)
 
     run(write + "; cp new.db app.db");
     EXPECT_THROW(wait(engine->checkConnection()), DatabaseError);
-    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("app.db-wal still holds changes"));
+    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("app.db-wal still held changes"));
     run("mv app.db-wal aside");
     wait(engine->connect());
     EXPECT_EQ(firstCell(*engine, "SELECT word FROM t"), "new");
+}
+
+TEST_F(WatchedSQLiteFile, ReadsAFileWithoutALogAnewThatDiffersOnlyInItsRows)
+{
+    run("for file in app.db new.db; do sqlite3 $file 'PRAGMA journal_mode = DELETE'; done");
+    run("sqlite3 new.db 'UPDATE t SET word = \"newer\"'");
+    const auto engine = connected(path);
+    // Both files have now been written to as often, by which SQLite tells whether its cache holds.
+    wait(engine->execute("UPDATE t SET word = 'ours'"));
+    run("touch -r app.db before; until [ app.db -nt before ]; do cp new.db app.db; done");
+    EXPECT_EQ(firstCell(*engine, "SELECT word FROM t"), "newer");
+}
+
+TEST_F(WatchedSQLiteFile, ReadsTheTablesOfAFileThatWasMadeAnew)
+{
+    const QString remake = "rm -f new.db*; sqlite3 new.db 'PRAGMA journal_mode = %1;"
+                           "CREATE TABLE others AS SELECT 7 AS word; CREATE TABLE t AS SELECT \"made anew\" AS word'; "
+                           "sqlite3 new.db '.dbconfig no_ckpt_on_close on' 'UPDATE others SET word = 8'; "
+                           "touch -r app.db before; until [ app.db -nt before ]; do cp new.db app.db; done; ";
+    // SQLite reads the schema again only when the count of its changes differs.
+    run("sqlite3 app.db 'CREATE TABLE more (n)'");
+    for (const QString &replace :
+         { remake.arg("DELETE"), remake.arg("WAL") + "cp new.db-shm app.db-shm; cp new.db-wal app.db-wal" }) {
+        run("sqlite3 app.db 'PRAGMA journal_mode = " + QString(replace.contains("WAL") ? "WAL'" : "DELETE'"));
+        const auto engine = connected(path);
+        EXPECT_NE(firstCell(*engine, "SELECT word FROM t"), "");
+        run(replace);
+        EXPECT_EQ(firstCell(*engine, "SELECT word FROM t"), "made anew") << replace;
+        wait(engine->disconnect());
+        run("rm app.db*; sqlite3 app.db 'CREATE TABLE t AS SELECT \"old\" AS word; CREATE TABLE more (n)'");
+    }
 }
 
 }
