@@ -114,14 +114,19 @@ void DataGridViewController::refreshResult(const QueryResult &result, const QStr
         showResult(result, sql);
     if (!isSameQuery)
         return;
-    if (const QModelIndex current = row < 0 ? QModelIndex() : findAgain(*former, row, column); current.isValid())
-        m_table->selectionModel()->setCurrentIndex(current, selecting);
+    const bool wasLoaded = row >= 0 && row < former->rows->count();
+    if (const qsizetype place = wasLoaded ? findAgain(*former, row) : -1; place >= 0) {
+        const auto sameColumn = queryResult()->columnIndex(former->columns[column].name);
+        m_table->selectionModel()->setCurrentIndex(indexOf(place, sameColumn.value_or(0)), selecting);
+    }
     m_table->verticalScrollBar()->setValue(top);
     m_table->horizontalScrollBar()->setValue(left);
 }
 
-QModelIndex DataGridViewController::findAgain(const QueryResult &former, qsizetype row, int column) const
+qsizetype DataGridViewController::findAgain(const QueryResult &former, qsizetype row) const
 {
+    if (!queryResult())
+        return -1;
     QStringList names;
     for (const ColumnDefinition &definition : m_columnDefinitions.value_or(QList<ColumnDefinition>())) {
         if (definition.isPrimaryKey)
@@ -135,16 +140,16 @@ QModelIndex DataGridViewController::findAgain(const QueryResult &former, qsizety
     for (const QString &name : std::as_const(names)) {
         const auto before = former.columnIndex(name), now = queryResult()->columnIndex(name);
         if (!before || !now)
-            return {};
+            return -1;
         wanted.append({ *now, former.value(row, *before) });
     }
     for (qsizetype candidate = 0; candidate < queryResult()->rows->count(); ++candidate) {
         const auto isThere
             = [&](const auto &cell) { return cell.second == queryResult()->value(candidate, cell.first); };
         if (std::ranges::all_of(wanted, isThere))
-            return indexOf(candidate, queryResult()->columnIndex(former.columns[column].name).value_or(0));
+            return candidate;
     }
-    return {};
+    return -1;
 }
 
 void DataGridViewController::clear()
@@ -249,6 +254,14 @@ QList<qsizetype> DataGridViewController::selectedRows() const
 void DataGridViewController::selectRow(qsizetype row)
 {
     m_table->showCell(indexOf(row, m_table->header()->logicalIndex(0)));
+}
+
+void DataGridViewController::markRow(qsizetype row)
+{
+    m_table->setAutoScroll(false);
+    m_table->selectionModel()->setCurrentIndex(indexOf(row, std::max(m_table->currentIndex().column(), 0)),
+                                               QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
+    m_table->setAutoScroll(true);
 }
 
 void DataGridViewController::clearSelection() { m_table->clearSelection(); }

@@ -42,7 +42,7 @@ public:
     /// Builds the columns anew. The sorts of a host stay; the grid's own stay only for the same query.
     void showResult(const QueryResult &result, const QString &sql);
     /// Other rows for the same columns, which keep their order and widths. The same query keeps its scroll position and
-    /// its current cell, whose row is found by the primary key among the column definitions, or else by all its values.
+    /// its current cell, by `findAgain`.
     void refreshResult(const QueryResult &result, const QString &sql);
     /// Also forgets the column definitions.
     void clear();
@@ -62,6 +62,10 @@ public:
     /// After the delegate's pending changes have changed.
     void reloadRows();
 
+    /// Where the row of an earlier result stands in this one, by the primary key among the column definitions, or else by
+    /// all its values; -1 when it is not here.
+    qsizetype findAgain(const QueryResult &former, qsizetype row) const;
+
     /// A pending edit wins over what was loaded. NULL out of range.
     DatabaseValue cellValue(qsizetype row, int column) const;
     /// In this widget, for anchoring popovers. Empty out of range.
@@ -72,6 +76,8 @@ public:
     QList<qsizetype> selectedRows() const;
     /// Selects this row alone and scrolls to it.
     void selectRow(qsizetype row);
+    /// The same without scrolling.
+    void markRow(qsizetype row);
     void clearSelection();
 
     /// Searches on a worker, goes to the first match and answers with `searchChanged`. Rows that are shown later are
@@ -104,7 +110,6 @@ private:
     std::optional<ColumnDefinition> definitionOf(int column) const;
     qsizetype rowOf(const QModelIndex &index) const;
     QModelIndex indexOf(qsizetype row, int column) const;
-    QModelIndex findAgain(const QueryResult &former, qsizetype row, int column) const;
     void openCell(const QModelIndex &index);
     void sortByColumn(int column);
     void showMenu(const QModelIndex &index, const QPoint &globalPosition);

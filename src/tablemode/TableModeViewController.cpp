@@ -13,9 +13,12 @@
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/InsetErrorBanner.h"
 #include "ui/feedback/ProgressBarView.h"
+#include "ui/overlays/Alerts.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QGridLayout>
 #include <QGuiApplication>
+#include <QPushButton>
 #include <QStackedWidget>
 
 using namespace DesignTokens;
@@ -71,6 +74,8 @@ TableModeViewController::TableModeViewController(QWidget *parent)
     connectRowPanel();
 }
 
+TableModeViewController::~TableModeViewController() = default;
+
 QWidget *TableModeViewController::makeDataPage()
 {
     auto *page = new QWidget;
@@ -99,7 +104,12 @@ void TableModeViewController::connectGrid()
         if (QGuiApplication::mouseButtons()
             && m_grid->currentCellRect().right() >= m_grid->width() - m_rowPanel->width())
             m_rowPanel->waitForDoubleClick();
-        m_rowEditor->open(rowAt(row));
+        if (!m_rowEditor->holdsChanges())
+            return m_rowEditor->open(rowAt(row));
+        // The grid has yet to finish its own selecting. A search steps on without having the keyboard there.
+        QMetaObject::invokeMethod(
+            this, [this, next = rowAt(row), isAskedByUser = m_grid->hasFocus()] { leaveOpenRow(next, isAskedByUser); },
+            Qt::QueuedConnection);
     };
     m_grid->onCellCommandClick = [this](qsizetype row, int column) { browseReferencedRow(row, column); };
     m_grid->onCellInspect = [this](qsizetype row, int column) {
@@ -139,11 +149,16 @@ void TableModeViewController::connectRowPanel()
     connect(m_rowEditor, &RowEditor::saved, m_pager, &TablePager::refreshAfterUpdate);
     connect(m_rowEditor, &RowEditor::closedAfterRefusal, m_pager, &TablePager::refreshAfterUpdate);
     connect(m_rowEditor, &RowEditor::rowChanged, this, [this] {
+        if (m_rowEditor->draft())
+            return;
         // A click on a row that is still selected would not open it again.
-        if (!m_rowEditor->draft())
-            m_grid->clearSelection();
+        m_grid->clearSelection();
+        if (const auto next = std::exchange(m_nextRow, nullptr))
+            openRow(*next);
     });
     connect(m_rowEditor, &RowEditor::stateChanged, this, [this] {
+        if (!m_rowEditor->failure().isEmpty())
+            m_nextRow = nullptr;
         if (m_rowEditor->holdsChanges())
             reportUserInteraction();
         pauseCountingIfInTheWay();
@@ -252,7 +267,9 @@ void TableModeViewController::showPage(const QueryResult &page, const QString &s
     else
         m_grid->showResult(page, sql);
     // A row that is gone, or not known to be the same, would go on showing its old values beside the new ones.
-    if (areTheSameRows && m_grid->selectedRows().isEmpty())
+    if (m_rowEditor->holdsChanges())
+        markOpenRow();
+    else if (areTheSameRows && m_grid->selectedRows().isEmpty())
         m_rowEditor->open(std::nullopt);
 }
 
@@ -280,6 +297,60 @@ void TableModeViewController::resizeEvent(QResizeEvent *) { m_progressBar->resiz
 RowDraft TableModeViewController::rowAt(qsizetype row) const
 {
     return { m_pager->query().table, *m_grid->queryResult(), row, *m_pager->engine() };
+}
+
+qsizetype TableModeViewController::placeOf(const RowDraft &row) const
+{
+    const bool isOfThisTable = !m_rowEditor->isStranded() && row.table().id() == m_pager->query().table.id();
+    return isOfThisTable ? m_grid->findAgain(row.page(), row.row()) : -1;
+}
+
+void TableModeViewController::openRow(const RowDraft &row)
+{
+    if (const qsizetype place = placeOf(row); place >= 0)
+        m_grid->markRow(place);
+}
+
+/// Whoever types into the panel has to see which row gets it.
+void TableModeViewController::markOpenRow()
+{
+    if (const qsizetype place = placeOf(*m_rowEditor->draft()); place >= 0)
+        m_grid->markRow(place);
+    else
+        m_grid->clearSelection();
+}
+
+void TableModeViewController::leaveOpenRow(const RowDraft &next, bool isAskedByUser)
+{
+    if (!m_rowEditor->holdsChanges())
+        return openRow(next);
+    const qsizetype place = placeOf(next);
+    if (place < 0 || place == placeOf(*m_rowEditor->draft()))
+        return;
+    markOpenRow();
+    if (!isAskedByUser)
+        return;
+    const bool isBeingAsked = m_nextRow && !m_rowEditor->isSaving();
+    m_nextRow = std::make_unique<RowDraft>(next);
+    if (!isBeingAsked && !m_rowEditor->isSaving())
+        launch(askToLeaveOpenRow());
+}
+
+QCoro::Task<> TableModeViewController::askToLeaveOpenRow()
+{
+    enum Answer { keepEditing = QDialog::Rejected, discard, save };
+    Sheet *sheet = Sheet::alert("exclamationmark.triangle.fill",
+                                "Save the changes to the row " + m_rowEditor->draft()->name() + '?',
+                                "They have not been saved, and another row was picked.", this);
+    for (const auto &[button, answer] :
+         { std::pair(sheet->addButton("Cancel"), keepEditing), std::pair(sheet->addButton("Discard"), discard),
+           std::pair(sheet->addDefaultButton("Save"), save) })
+        connect(button, &QPushButton::clicked, sheet, [sheet, answer] { sheet->done(answer); });
+    switch (co_await awaitFor(this, openAndAwait(sheet))) {
+    case save: co_return m_rowPanel->pressSave();
+    case discard: co_return m_rowEditor->close();
+    default: m_nextRow = nullptr;
+    }
 }
 
 void TableModeViewController::browseReferencedRow(qsizetype row, int column)

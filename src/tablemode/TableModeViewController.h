@@ -5,6 +5,7 @@
 #include "model/engine/DatabaseEngine.h"
 #include "tablemode/UnifiedFooterView.h"
 
+#include <QCoroTask>
 #include <functional>
 
 class DataGridViewController;
@@ -24,6 +25,7 @@ class TableModeViewController final : public BNThemedView {
     Q_OBJECT
 public:
     explicit TableModeViewController(QWidget *parent = nullptr);
+    ~TableModeViewController() override;
 
     /// "Bring to Local…" is offered only when this is set before the table is loaded.
     std::function<void(const SnapshotRoot &)> onBringRowToLocal;
@@ -69,6 +71,12 @@ private:
     void pauseCountingIfInTheWay();
 
     RowDraft rowAt(qsizetype row) const;
+    /// Where the row stands among those that are shown; -1 when it is not one of them.
+    qsizetype placeOf(const RowDraft &row) const;
+    void openRow(const RowDraft &row);
+    void markOpenRow();
+    void leaveOpenRow(const RowDraft &next, bool isAskedByUser);
+    QCoro::Task<> askToLeaveOpenRow();
     void browseReferencedRow(qsizetype row, int column);
     void queryReferencedRow(int column);
     void bringToLocal(const RowDraft &row);
@@ -84,6 +92,8 @@ private:
     UnifiedFooterView *m_footer;
     RowDetailPanel *m_rowPanel;
     ProgressBarView *m_progressBar;
+    /// The one that was picked while the row panel held another's changes. It is opened once these are settled.
+    std::unique_ptr<RowDraft> m_nextRow;
     CellInspector m_inspector { JSONInspectorSurface::tableMode };
     TableViewTab m_currentTab = TableViewTab::data;
     bool m_hasReportedInteraction = false;

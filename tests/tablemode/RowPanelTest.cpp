@@ -5,6 +5,7 @@
 #include "ui/Commands.h"
 
 #include <QApplication>
+#include <QDialog>
 #include <QScrollArea>
 #include <QScrollBar>
 
@@ -28,6 +29,7 @@ TEST_P(RowPanel, SavesTheRowThatItShowsWhateverTheGridShowsByThen)
     sortBy(0);
     press("Next page");
     grid.click(1, 0);
+    clickButton(waitForSheet(), "Cancel");
     pickTab(TableViewTab::indexes);
     pickTab(TableViewTab::data);
     load("items", "lot = 2");
@@ -39,6 +41,64 @@ TEST_P(RowPanel, SavesTheRowThatItShowsWhateverTheGridShowsByThen)
     EXPECT_TRUE(shows("1-134 of 134"));
     EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 2 AND lot IS NULL"), hostile);
     EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name LIKE 'item %'"), "449");
+}
+
+TEST_P(RowPanel, AsksBeforeAnotherRowIsOpenedOverUnsavedTexts)
+{
+    open(items(), "items");
+    const auto openedRow = [this] {
+        const QModelIndexList selected = grid.table()->selectionModel()->selectedRows();
+        return selected.size() == 1 && control("id") && shows("id = " + control("id")->text())
+                && control("id")->text() == selected[0].data().toString()
+            ? selected[0].data().toString()
+            : "none";
+    };
+    const auto leaveFor = [&](int row, const QString &answer) {
+        grid.click(row, 0);
+        const QDialog *question = waitForSheet();
+        EXPECT_EQ(openedRow(), "1");
+        if (GetParam() == DatabaseType::postgresql)
+            savePictures(&view, "row-panel-question");
+        clickButton(question, answer);
+        settle();
+    };
+    grid.click(0, 0);
+    type("name", "mine");
+    leaveFor(3, "Cancel");
+    EXPECT_EQ(openedRow(), "1");
+    EXPECT_EQ(control("name")->text(), "mine");
+
+    leaveFor(3, "Save");
+    EXPECT_TRUE(eventually([&] { return openedRow() == "4"; }));
+    EXPECT_EQ(control("name")->text(), "item 4");
+    EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name = 'mine' AND id = 1"), "1");
+
+    grid.click(0, 0);
+    type("name", "dropped");
+    leaveFor(4, "Discard");
+    EXPECT_TRUE(eventually([&] { return openedRow() == "5"; }));
+
+    // What cannot be saved stays open.
+    grid.click(0, 0);
+    type("name", "NULL");
+    leaveFor(4, "Save");
+    EXPECT_TRUE(eventually([this] { return !error().isEmpty(); }));
+    EXPECT_EQ(openedRow(), "1");
+    EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name NOT LIKE 'item %'"), "1");
+}
+
+TEST_P(RowPanel, ASearchLeavesTheMarkOnTheRowWithUnsavedTexts)
+{
+    open(items(), "items");
+    grid.click(0, 0);
+    type("name", "mine");
+    view.setFocus();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F, Qt::ControlModifier);
+    QTest::keyClicks(QApplication::focusWidget(), "item 150");
+    ASSERT_TRUE(eventually([this] { return shows("1 of 1") && grid.table()->rowAt(0) > 100; }));
+    EXPECT_TRUE(eventually([this] { return grid.table()->selectionModel()->isRowSelected(0); }));
+    EXPECT_GT(grid.table()->rowAt(0), 100);
+    EXPECT_FALSE(frontSheet());
 }
 
 TEST_P(RowPanel, SavesByReturnAndByTheSaveCommand)

@@ -44,6 +44,22 @@ std::optional<QString> PendingChanges::whyNotEditable(qsizetype row) const
     return std::nullopt;
 }
 
+QString PendingChanges::rowName(qsizetype row) const
+{
+    constexpr int mostCharacters = 40;
+    QStringList parts;
+    for (const int column : m_primaryKeyColumns) {
+        const DatabaseValue part
+            = isRowInserted(row) ? value(row, column).value_or(DatabaseValue()) : m_loaded.value(row, column);
+        if (part.isNull())
+            continue;
+        const QString text = part.description().simplified();
+        parts.append(columns()[column].name + " = "
+                     + (text.size() > mostCharacters ? text.left(mostCharacters) + "…" : text));
+    }
+    return parts.join(", ");
+}
+
 std::optional<DatabaseValue> PendingChanges::value(qsizetype row, int column) const
 {
     if (row < 0 || row >= rowCount() || column < 0 || column >= columns().size())

@@ -27,6 +27,8 @@ public:
     /// The sentence for the user; nothing for a row that can be edited and deleted.
     std::optional<QString> whyNotEditable(qsizetype row) const;
 
+    /// "hall = 1, seat = 2", by the loaded key, or by that of an added row as far as it is typed. Empty without one.
+    QString rowName(qsizetype row) const;
     /// The edited value, else the loaded one; nothing outside the grid.
     std::optional<DatabaseValue> value(qsizetype row, int column) const;
     bool isCellModified(qsizetype row, int column) const;

@@ -30,6 +30,7 @@ static QHBoxLayout *makeBar(Qt::Edge hairline)
 RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
     : BNThemedView(Color::controlBackground, Qt::LeftEdge, parent),
       m_editor(editor),
+      m_rowName(new ElidedLabel({}, Font::caption(), Color::secondaryLabel)),
       m_failure(new InsetErrorBanner)
 {
     setFixedWidth(320);
@@ -62,7 +63,8 @@ QWidget *RowDetailPanel::makeHeader()
     connect(m_close, &QToolButton::clicked, m_editor, &RowEditor::close);
 
     QHBoxLayout *row = makeBar(Qt::BottomEdge);
-    row->addWidget(new Label("Row Detail", Font::bodySemibold()), 1);
+    row->addWidget(new Label("Row Detail", Font::bodySemibold()));
+    row->addWidget(m_rowName, 1);
     row->addWidget(m_save);
     row->addWidget(m_close);
     return row->parentWidget();
@@ -143,6 +145,7 @@ void RowDetailPanel::showRow()
         for (RowFieldView *field : std::as_const(m_fields))
             field->showValue(*draft);
     }
+    m_rowName->setText(draft->name());
     const std::optional<QString> whyNotEditable = draft->whyNotEditable();
     m_noticeText->setText(whyNotEditable.value_or(""));
     m_notice->setVisible(whyNotEditable.has_value());

@@ -6,6 +6,7 @@
 
 #include <QTimer>
 
+class ElidedLabel;
 class InsetErrorBanner;
 class Label;
 class QPushButton;
@@ -45,6 +46,7 @@ private:
     void addFields();
 
     RowEditor *m_editor;
+    ElidedLabel *m_rowName;
     QPushButton *m_save = nullptr;
     QToolButton *m_close = nullptr;
     InsetErrorBanner *m_failure;

@@ -15,6 +15,11 @@ public:
 
     const TableInfo &table() const { return m_table; }
     const QList<ColumnInfo> &columns() const { return m_page.columns; }
+    /// The rows among which it was shown, and its place there.
+    const QueryResult &page() const { return m_page; }
+    qsizetype row() const { return m_row; }
+    /// By its key: "id = 2". Empty for a row without one.
+    QString name() const { return m_unchanged.rowName(m_row); }
     DatabaseValue loadedValue(int column) const { return m_page.value(m_row, column); }
     CellEditInfo cell(int column) const { return CellEditInfo::of(m_unchanged, m_row, column, m_databaseType); }
 

@@ -30,6 +30,7 @@ public:
 
     /// The open row lies in a database that is no longer the one connected, so saving it is refused.
     void strand() { m_isStranded = true; }
+    bool isStranded() const { return m_isStranded; }
     void stopSaving() { m_saveRequest.stop(); }
 
 signals:
