@@ -2,18 +2,7 @@
 
 #include "model/editing/PendingChanges.h"
 #include "platform/text/NumberText.h"
-
-#include <QRegularExpression>
-
-/// MySQL may make the date 0000-00-00 of it, and SQLite stores it as it is.
-static bool hasNoEmptyText(const QString &dataType)
-{
-    static const QRegularExpression pointOrSpanOfTime(
-        R"(\A(date|datetime|time|timetz|timestamp|timestamptz|year|interval)\b)",
-        QRegularExpression::CaseInsensitiveOption);
-    return DatabaseValue::parse("0", dataType).kind() != DatabaseValue::Kind::text
-        || pointOrSpanOfTime.match(dataType).hasMatch();
-}
+#include "tablemode/TypedNull.h"
 
 CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {
@@ -23,7 +12,6 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
                         .columnName = loaded.name,
                         .dataType = loaded.dataType,
                         .currentValue = changes.value(row, column).value_or(DatabaseValue()) };
-    info.isInNewRow = changes.isRowInserted(row);
     if (databaseType != DatabaseType::sqlite)
         info.reportedType = loaded.dataType;
     if (const ColumnDefinition *definition = changes.tableInfo().column(loaded.name)) {
@@ -69,15 +57,27 @@ std::optional<bool> CellEditInfo::initialTruth() const
     return parsed.kind() == DatabaseValue::Kind::boolean ? std::optional(parsed.asBoolean()) : std::nullopt;
 }
 
+bool CellEditInfo::meansNull(const QString &text) const
+{
+    if (!text.isEmpty())
+        return text == nullWord;
+    if (editor() == Editor::enumeration)
+        return !enumValues.contains(text);
+    const bool isReported = reportedType && reportedType != "unknown";
+    return currentValue.isNumber() || hasNoEmptyText(isReported ? *reportedType : dataType);
+}
+
 DatabaseValue CellEditInfo::valueOfText(const QString &text) const
 {
     if (!currentValue.isNull() && text == initialText())
         return currentValue;
+    return meansNull(text) ? DatabaseValue::null() : valueOfWord(text);
+}
+
+DatabaseValue CellEditInfo::valueOfWord(const QString &text) const
+{
     if (editor() == Editor::enumeration)
         return DatabaseValue::text(text);
-    // An identifier that was looked at and left empty is still to be numbered by the server.
-    if (isInNewRow && text.isEmpty() && hasNoEmptyText(dataType))
-        return DatabaseValue::null();
     if (reportedType) {
         const DatabaseValue value = DatabaseValue::parse(text, *reportedType);
         // The servers' floating point is loaded as its digits, and a typed "3" is to equal a loaded one.
@@ -93,6 +93,17 @@ DatabaseValue CellEditInfo::valueOfText(const QString &text) const
         return currentValue.isNumber() || readsTheSame ? number : DatabaseValue::text(text);
     }
     return DatabaseValue::parse(text, dataType);
+}
+
+std::optional<QString> CellEditInfo::whyNotStorable(const DatabaseValue &value) const
+{
+    const bool isForNumbers = DatabaseValue::parse("0", dataType).isNumber();
+    if (reportedType || !isForNumbers || value == currentValue || value.kind() != DatabaseValue::Kind::text
+        || isNumberInSQL(value.asText().trimmed()))
+        return std::nullopt;
+    constexpr int mostCharacters = 40;
+    return QString("\"%1\" is not a number, and \"%2\" would keep it as a text. Decimals are written with a point: 1.5")
+        .arg(value.asText().left(mostCharacters), columnName);
 }
 
 DatabaseValue CellEditInfo::valueOfTruth(std::optional<bool> truth) const

@@ -25,8 +25,6 @@ struct CellEditInfo {
     std::optional<QString> reportedType;
     /// An SQLite column without a type, or of type BLOB or ANY, stores "5" and 5 just as they are written.
     bool isUntyped = false;
-    /// The row is being added, so NULL stands for the column's default.
-    bool isInNewRow = false;
     /// A generated column, or an identity that is always generated: the server refuses any value for it.
     bool isSetByDatabase = false;
 
@@ -41,7 +39,13 @@ struct CellEditInfo {
     /// False for NULL; nothing for a value that is neither true nor false, which SQLite allows.
     std::optional<bool> initialTruth() const;
 
-    /// What was typed, or the label that was chosen.
+    /// The word NULL does, as a copied cell writes it, and an empty field where the type has no empty text.
+    bool meansNull(const QString &text) const;
+    /// What was typed or pasted.
     DatabaseValue valueOfText(const QString &text) const;
+    /// The same where NULL has a sign of its own, so that the word is only a word.
+    DatabaseValue valueOfWord(const QString &text) const;
+    /// SQLite would keep a text among the numbers, where nothing finds it; the servers refuse it by themselves.
+    std::optional<QString> whyNotStorable(const DatabaseValue &value) const;
     DatabaseValue valueOfTruth(std::optional<bool> truth) const;
 };

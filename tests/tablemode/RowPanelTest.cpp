@@ -179,6 +179,33 @@ TEST_P(RowPanel, AClickOnNullLetsTheTypedTextReplaceIt)
     EXPECT_EQ(database->query("SELECT guest FROM seats"), "Ada");
 }
 
+TEST_P(RowPanel, ReadsAnEmptiedFieldAndTheWordNullAsACellDoes)
+{
+    open("CREATE TABLE kinds (id INTEGER PRIMARY KEY, n INTEGER, price DECIMAL(10, 2), due DATE, word VARCHAR(20), "
+         "note VARCHAR(20)); INSERT INTO kinds VALUES (1, 5, 1.5, '2024-05-01', 'a', 'NULL'), (2, 5, 1.5, NULL, 'a', "
+         "NULL)",
+         "kinds");
+    grid.click(1, 0);
+    EXPECT_TRUE(control("note")->font().italic());
+    type("due", "");
+    EXPECT_FALSE(findButton(&view, "Save")) << "it was NULL before";
+    grid.click(0, 0);
+    EXPECT_FALSE(control("note")->font().italic()) << "a text that only reads so";
+    savePictures(&view, "row-panel-null");
+
+    type("price", "1,5");
+    press("Save");
+    EXPECT_NE(error(), "");
+    EXPECT_EQ(database->query("SELECT price FROM kinds WHERE id = 1").toDouble(), 1.5);
+    for (const char *name : { "n", "price", "due", "word" })
+        type(name, "");
+    press("Save");
+    EXPECT_EQ(database->query("SELECT COUNT(*) FROM kinds WHERE id = 1 AND n IS NULL AND price IS NULL "
+                              "AND due IS NULL AND word = '' AND note = 'NULL'"),
+              "1")
+        << error();
+}
+
 TEST_P(RowPanel, ShowsWhatAnotherClientHasWrittenMeanwhileInsteadOfOverwritingIt)
 {
     open("CREATE TABLE seats (seat INTEGER PRIMARY KEY, guest VARCHAR(20)); INSERT INTO seats VALUES (1, 'a')",

@@ -39,6 +39,9 @@ DatabaseValue DatabaseValue::parse(const QString &typed, const QString &columnTy
         const auto truth = parseBoolean(typed);
         return truth ? boolean(*truth) : orText(integer, parseInteger(utf8));
     }
+    // MySQL's BOOLEAN, which some fill with other numbers.
+    if (const auto truth = parseBoolean(typed); truth && isOneOf({ "tinyint" }))
+        return integer(*truth);
     if (isOneOf({ "int", "integer", "tinyint", "smallint", "mediumint", "bigint", "int2", "int4", "int8", "serial",
                   "bigserial" }))
         return orText(integer, parseInteger(utf8));

@@ -1,5 +1,6 @@
 #include "platform/text/NumberText.h"
 
+#include <QRegularExpression>
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -61,6 +62,12 @@ std::optional<double> parseDouble(std::string_view text)
     if (error != std::errc() || end != text.end() || text.starts_with('-'))
         return std::nullopt;
     return isNegative ? -number : number;
+}
+
+bool isNumberInSQL(const QString &text)
+{
+    static const QRegularExpression number(R"(\A[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)([eE][+-]?[0-9]+)?\z)");
+    return number.match(text).hasMatch();
 }
 
 bool isPlainDecimal(std::string_view text)

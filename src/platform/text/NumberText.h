@@ -15,6 +15,9 @@ std::optional<qint64> parseInteger(std::string_view text);
 /// Decimal or hexadecimal floating point, "inf", "infinity" or "nan"; all of the text and no white space.
 std::optional<double> parseDouble(std::string_view text);
 
+/// What SQL reads as a number: "+7", ".5", "1e3".
+bool isNumberInSQL(const QString &text);
+
 /// An optional "-", digits without needless zeros in front, and an optional fraction: what SQL and JSON both read as
 /// an exact number.
 bool isPlainDecimal(std::string_view text);

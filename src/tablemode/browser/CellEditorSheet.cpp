@@ -1,7 +1,8 @@
 #include "tablemode/browser/CellEditorSheet.h"
 
 #include "grid/table/CellText.h"
-#include "ui/Labels.h"
+#include "tablemode/TypedNull.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QBoxLayout>
 #include <QCheckBox>
@@ -19,7 +20,8 @@ CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
     : Sheet({}, parent),
       m_info(std::move(info)),
       m_editor(makeEditor()),
-      m_nullBox(new QCheckBox("NULL"))
+      m_nullBox(new QCheckBox("NULL")),
+      m_refusal(new WrappingLabel({}, Font::caption(), Color::systemRed))
 {
     setWindowTitle(m_info.columnName);
     setFixedWidth(360);
@@ -42,11 +44,34 @@ CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
     for (QWidget *part : m_editor.widget->findChildren<QRadioButton *>())
         part->installEventFilter(this);
 
+    if (const auto *field = qobject_cast<QLineEdit *>(m_editor.widget); field && !field->isReadOnly())
+        connect(field, &QLineEdit::textChanged, this, &CellEditorSheet::followMeaning);
+
+    footer()->addWidget(m_refusal);
+    m_refusal->hide();
     connect(addButton("Cancel"), &QPushButton::clicked, this, &QDialog::reject);
-    connect(addDefaultButton("Save"), &QPushButton::clicked, this, [this] {
-        emit saved(m_nullBox->isChecked() ? DatabaseValue::null() : m_editor.value());
-        accept();
-    });
+    connect(addDefaultButton("Save"), &QPushButton::clicked, this, &CellEditorSheet::save);
+}
+
+void CellEditorSheet::save()
+{
+    const DatabaseValue value = m_nullBox->isChecked() ? DatabaseValue::null() : m_editor.value();
+    if (const auto reason = m_info.whyNotStorable(value)) {
+        m_refusal->setText(*reason);
+        m_refusal->show();
+        return;
+    }
+    emit saved(value);
+    accept();
+}
+
+/// Ticks the box for a text that means NULL. Who wants to store the word itself takes the tick away again.
+void CellEditorSheet::followMeaning(const QString &text)
+{
+    const bool isNull = m_info.meansNull(text);
+    const QSignalBlocker staysEnabled(m_nullBox);
+    m_nullBox->setChecked(isNull);
+    m_nullBox->setVisible(m_info.isNullable || isNull);
 }
 
 // Whoever types a value or clicks on the editor does not mean NULL any more.
@@ -67,7 +92,8 @@ void CellEditorSheet::keyPressEvent(QKeyEvent *event)
 bool CellEditorSheet::eventFilter(QObject *watched, QEvent *event)
 {
     // The editor takes the click itself, being enabled by now.
-    if (event->type() == QEvent::MouseButtonPress && watched != content()->parentWidget())
+    if (event->type() == QEvent::MouseButtonPress && watched != content()->parentWidget()
+        && !m_editor.widget->isEnabled())
         m_nullBox->setChecked(false);
     return Sheet::eventFilter(watched, event);
 }
@@ -123,7 +149,8 @@ CellEditorSheet::Editor CellEditorSheet::makeEnumerationEditor() const
     labels->addItems(m_info.enumValues);
     labels->setCurrentIndex(int(m_info.enumValues.indexOf(m_info.initialText())));
     return { labels, [this, labels] {
-                return m_info.valueOfText(m_info.enumValues.value(labels->currentIndex(), m_info.initialText()));
+                const QString label = m_info.enumValues.value(labels->currentIndex(), m_info.initialText());
+                return label == m_info.initialText() ? m_info.valueOfText(label) : m_info.valueOfWord(label);
             } };
 }
 
@@ -142,5 +169,8 @@ CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
     field->setMaxLength(std::numeric_limits<int>::max());
     field->setText(m_info.initialText());
     field->selectAll();
-    return { field, [this, field] { return m_info.valueOfText(field->text()); } };
+    return { field, [this, field] {
+                const QString text = field->text();
+                return text == nullWord ? m_info.valueOfWord(text) : m_info.valueOfText(text);
+            } };
 }

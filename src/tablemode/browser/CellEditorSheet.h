@@ -5,6 +5,7 @@
 
 #include <functional>
 
+class Label;
 class QCheckBox;
 
 /// Asks for one cell's new value. It changes nothing itself.
@@ -27,6 +28,8 @@ private:
         std::function<DatabaseValue()> value;
     };
 
+    void save();
+    void followMeaning(const QString &text);
     QLayout *makeHeader() const;
     Editor makeEditor() const;
     Editor makeBooleanEditor() const;
@@ -36,4 +39,5 @@ private:
     CellEditInfo m_info;
     Editor m_editor;
     QCheckBox *m_nullBox;
+    Label *m_refusal;
 };

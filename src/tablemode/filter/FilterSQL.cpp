@@ -1,6 +1,8 @@
 #include "tablemode/filter/FilterSQL.h"
 
 #include "model/editing/SQLMutationBuilder.h"
+#include "platform/text/NumberText.h"
+#include "tablemode/TypedNull.h"
 
 #include <QRegularExpression>
 
@@ -38,6 +40,14 @@ public:
         return subject({ typed }) + ' ' + operation + ' ' + operand(typed);
     }
 
+    QString isEqual(const QString &typed) const { return isNullLike(typed).value_or(compared("=", typed)); }
+
+    QString isNotEqual(const QString &typed) const
+    {
+        const auto isNull = isNullLike(typed);
+        return isNull ? "NOT " + *isNull : compared("!=", typed);
+    }
+
     QString isBetween(const QString &low, const QString &high) const
     {
         return subject({ low, high }) + " BETWEEN " + operand(low) + " AND " + operand(high);
@@ -57,6 +67,15 @@ public:
     }
 
 private:
+    /// Where the typed text means NULL, as it does in a cell. Texts that read so are shown alike, and found too.
+    std::optional<QString> isNullLike(const QString &typed) const
+    {
+        if (hasNoEmptyText(m_definition.dataType))
+            return typed.isEmpty() || typed == nullWord ? std::optional('(' + m_name + " IS NULL)") : std::nullopt;
+        return typed == nullWord ? std::optional('(' + m_name + " IS NULL OR " + asText(m_name, m_type) + " = 'NULL')")
+                                 : std::nullopt;
+    }
+
     bool hasType(std::initializer_list<const char *> names) const
     {
         const QString type = m_definition.dataType.section('(', 0, 0).trimmed().toLower();
@@ -73,8 +92,7 @@ private:
     /// As a literal. Where truth values are numbers, their words count too.
     std::optional<QString> numberIn(const QString &typed) const
     {
-        static const QRegularExpression number(R"(\A[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)([eE][+-]?[0-9]+)?\z)");
-        if (number.match(typed.trimmed()).hasMatch())
+        if (isNumberInSQL(typed.trimmed()))
             return typed.trimmed();
         const DatabaseValue truth = DatabaseValue::parse(typed.trimmed(), "boolean");
         if (truth.kind() == DatabaseValue::Kind::boolean && m_type != DatabaseType::postgresql
@@ -172,8 +190,8 @@ std::optional<QString> conditionSQL(const FilterCondition &filter, const TableIn
     const FilteredColumn filtered(filter.column, table, type);
     const QString &column = filtered.name();
     switch (filter.op) {
-    case equals: return filtered.compared("=", filter.value);
-    case notEquals: return filtered.compared("!=", filter.value);
+    case equals: return filtered.isEqual(filter.value);
+    case notEquals: return filtered.isNotEqual(filter.value);
     case contains: return filtered.isLike("%", filter.value, "%");
     case startsWith: return filtered.isLike("", filter.value, "%");
     case isEmpty: return '(' + column + " IS NULL OR " + asText(column, type) + " = '')";

@@ -156,8 +156,8 @@ void RowDetailPanel::showState()
 {
     if (!m_editor->draft())
         return;
-    for (int column = 0; column < m_fields.size(); ++column)
-        m_fields[column]->setState(m_editor->draft()->isChanged(column), m_editor->isSaving());
+    for (RowFieldView *field : std::as_const(m_fields))
+        field->setState(*m_editor->draft(), m_editor->isSaving());
     m_save->setVisible(m_editor->holdsChanges());
     m_save->setEnabled(!m_editor->isSaving());
     m_close->setEnabled(!m_editor->isSaving());

@@ -25,25 +25,31 @@ QString RowDraft::text(int column) const
 
 void RowDraft::setText(int column, const QString &text)
 {
-    if (text == loadedValue(column).description())
+    const DatabaseValue loaded = loadedValue(column);
+    if (text == loaded.description() || (loaded.isNull() && cell(column).meansNull(text)))
         m_changedTexts.remove(column);
     else if (canEdit(column))
         m_changedTexts.insert(column, text);
 }
 
+bool RowDraft::isNull(int column) const
+{
+    return isChanged(column) ? value(column).isNull() : m_page.rows->isNull(m_row, column);
+}
+
 DatabaseValue RowDraft::value(int column) const
 {
-    if (!isChanged(column))
-        return loadedValue(column);
-    const QString typed = m_changedTexts[column];
-    return typed == "NULL" ? DatabaseValue::null() : cell(column).valueOfText(typed);
+    return isChanged(column) ? cell(column).valueOfText(m_changedTexts[column]) : loadedValue(column);
 }
 
 TransactionStatement RowDraft::updateStatement() const
 {
     PendingChanges changes = m_unchanged;
-    for (const int column : m_changedTexts.keys())
+    for (const int column : m_changedTexts.keys()) {
+        if (const auto reason = cell(column).whyNotStorable(value(column)))
+            throw MutationError(*reason);
         changes.setValue(m_row, column, value(column));
+    }
     const QList<TransactionStatement> statements = changes.buildStatements();
     if (statements.isEmpty())
         throw MutationError("There is no change to save: the row already holds these values.");

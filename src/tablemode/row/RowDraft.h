@@ -27,8 +27,10 @@ public:
     bool canEdit(int column) const;
 
     QString text(int column) const;
-    /// "NULL" means NULL. The loaded value's own text takes the change back.
+    /// The loaded value's own text takes the change back.
     void setText(int column, const QString &text);
+    /// Whether the text stands for NULL, and not for the word.
+    bool isNull(int column) const;
     bool isChanged(int column) const { return m_changedTexts.contains(column); }
     bool hasChanges() const { return !m_changedTexts.isEmpty(); }
 

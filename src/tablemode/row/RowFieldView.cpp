@@ -92,17 +92,40 @@ void RowFieldView::showValue(const RowDraft &draft)
         m_follow->setEnabled(!isNull);
 }
 
-void RowFieldView::setState(bool isChanged, bool isLocked)
+void RowFieldView::setState(const RowDraft &draft, bool isLocked)
 {
     m_field->setReadOnly(isLocked);
-    m_changeMark->setVisible(isChanged);
+    m_changeMark->setVisible(draft.isChanged(m_column));
+    if (const bool isNull = draft.isNull(m_column); isNull != m_isNull) {
+        m_isNull = isNull;
+        showWhetherNull();
+    }
     update();
+}
+
+/// A stored text may read "NULL" too.
+void RowFieldView::showWhetherNull()
+{
+    QFont font = Font::monoSmall();
+    font.setItalic(m_isNull);
+    m_field->setFont(font);
+    QPalette colors;
+    if (m_isNull)
+        colors.setColor(QPalette::Text, Color::tertiaryLabel);
+    m_field->setPalette(colors);
+}
+
+void RowFieldView::changeEvent(QEvent *event)
+{
+    QWidget::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange && m_isNull)
+        showWhetherNull();
 }
 
 bool RowFieldView::eventFilter(QObject *watched, QEvent *event)
 {
     // What is typed after a click is to replace the word, not to make "NULL5". The click itself still moves the caret.
-    if (event->type() == QEvent::FocusIn && m_field->text() == "NULL")
+    if (event->type() == QEvent::FocusIn && m_isNull)
         QMetaObject::invokeMethod(m_field, &QLineEdit::selectAll, Qt::QueuedConnection);
     return QWidget::eventFilter(watched, event);
 }

@@ -17,7 +17,7 @@ public:
     QString name() const;
     /// For any row of the table and columns that it was made for.
     void showValue(const RowDraft &draft);
-    void setState(bool isChanged, bool isLocked);
+    void setState(const RowDraft &draft, bool isLocked);
 
 signals:
     void edited(const QString &text);
@@ -25,11 +25,15 @@ signals:
     void followRequested();
 
 protected:
+    void changeEvent(QEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
 
 private:
+    void showWhetherNull();
+
     int m_column;
+    bool m_isNull = false;
     QWidget *m_changeMark;
     QLineEdit *m_field;
     Label *m_fixedValue;

@@ -20,6 +20,8 @@ Input type(const QString &text)
     return [text](QWidget *sheet) { QTest::keyClicks(sheet->findChild<QLineEdit *>(), text); };
 }
 
+void empty(QWidget *sheet) { sheet->findChild<QLineEdit *>()->clear(); }
+
 Input append(const QString &text)
 {
     return [text](QWidget *sheet) {
@@ -67,10 +69,10 @@ CellEditInfo cell(const QString &dataType, const V &value, bool isNullable = tru
              .currentValue = value };
 }
 
-CellEditInfo cellOfNewRow(const QString &dataType)
+CellEditInfo cellOnServer(const QString &reportedType, const QString &dataType, const V &value)
 {
-    CellEditInfo info = cell(dataType, V::null(), false);
-    info.isInNewRow = true;
+    CellEditInfo info = cell(dataType, value);
+    info.reportedType = reportedType;
     return info;
 }
 
@@ -113,8 +115,25 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         V expected;
     } cases[] = {
         { "a number", cell("integer", V::integer(1)), { type("42") }, V::integer(42) },
-        { "no number", cell("integer", V::integer(1)), { type("4x") }, V::text("4x") },
-        { "the word NULL", cell("text", V::text("a")), { type("NULL") }, V::text("NULL") },
+        { "no number", cellOnServer("integer", "integer", V::integer(1)), { type("4x") }, V::text("4x") },
+        { "a number that SQLite reads itself", cell("integer", V::integer(1)), { type(" 4.5") }, V::text(" 4.5") },
+        { "a number emptied", cell("integer", V::integer(1)), { empty }, V::null() },
+        { "a time emptied",
+          cellOnServer("timestamp with time zone", "timestamptz", V::text("2024-05-01")),
+          { empty },
+          V::null() },
+        { "an array emptied", cellOnServer("unknown", "integer[]", V::array("{1}")), { empty }, V::null() },
+        { "an untyped number emptied", cell("", V::integer(1)), { empty }, V::null() },
+        { "a text emptied", cell("text", V::text("a")), { empty }, V::text("") },
+        { "a number emptied and typed", cell("integer", V::integer(1)), { empty, typeAtFocus("42") }, V::integer(42) },
+        { "a copied NULL", cell("text", V::text("a")), { type("NULL") }, V::null() },
+        { "a word that begins so", cell("text", V::text("a")), { type("NULLs") }, V::text("NULLs") },
+        { "the word NULL", cell("text", V::text("a")), { type("NULL"), click("NULL") }, V::text("NULL") },
+        { "the word in a NOT NULL cell",
+          cell("text", V::text("a"), false),
+          { type("NULL"), click("NULL") },
+          V::text("NULL") },
+        { "a stored word NULL", cell("text", V::text("NULL")), { leaveAlone }, V::text("NULL") },
         { "the box NULL", cell("text", V::text("a")), { type("b"), click("NULL") }, V::null() },
         { "NULL and back", cell("text", V::text("a")), { type("b"), click("NULL"), click("NULL") }, V::text("b") },
         { "long lines", cell("text", V::text(lines)), { append("!") }, V::text(lines + '!') },
@@ -127,9 +146,9 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         { "a letter over a Boolean NULL", cell("bool", V::null()), { typeAtFocus("x") }, V::null() },
         { "a new NOT NULL cell", cell("text", V::null(), false), { type("a") }, V::text("a") },
         { "a new NOT NULL Boolean", cell("bool", V::null(), false), { leaveAlone }, V::boolean(false) },
-        { "a new identifier left empty", cellOfNewRow("integer"), { leaveAlone }, V::null() },
-        { "a new date left empty", cellOfNewRow("datetime(6)"), { leaveAlone }, V::null() },
-        { "a new text left empty", cellOfNewRow("text"), { leaveAlone }, V::text("") },
+        { "a new identifier left empty", cell("integer", V::null(), false), { leaveAlone }, V::null() },
+        { "a new date left empty", cell("datetime(6)", V::null(), false), { leaveAlone }, V::null() },
+        { "a new text left empty", cell("text", V::null(), false), { leaveAlone }, V::text("") },
         { "a generated value", generatedCell(), { type("x") }, V::boolean(true) },
         { "untouched fraction", cell("datetime(6)", moment), { leaveAlone }, moment },
         { "untouched text in a number column", cell("integer", V::text("007")), { leaveAlone }, V::text("007") },
@@ -150,6 +169,21 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         QTest::keyClick(sheet, Qt::Key_Return);
         EXPECT_EQ(saved, expected) << name;
     }
+}
+
+TEST_F(CellEditor, SaysWhyATextIsNoNumberAndStaysOpen)
+{
+    CellEditorSheet *sheet = open(cell("DECIMAL(10,2)", V::double_(1.5)));
+    type("1,5")(sheet);
+    QTest::keyClick(sheet, Qt::Key_Return);
+    EXPECT_THAT(visibleTexts(sheet),
+                testing::Contains(testing::ResultOf(
+                    [](const QString &text) { return text.contains("\"1,5\" is not a number"); }, true)));
+    savePictures(&window, "cell-editor-refused");
+    EXPECT_FALSE(saved);
+    sheet->findChild<QLineEdit *>()->setText("2.5");
+    QTest::keyClick(sheet, Qt::Key_Return);
+    EXPECT_EQ(saved, V::decimal("2.5"));
 }
 
 TEST_F(CellEditor, NamesItsCellAndSavesNothingOnEscape)
