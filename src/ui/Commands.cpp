@@ -1,5 +1,7 @@
 #include "ui/Commands.h"
 
+#include "ui/LinePaste.h"
+
 #include <QApplication>
 #include <QClipboard>
 #include <QLabel>
@@ -153,7 +155,11 @@ std::function<void()> textHandler(QWidget *field, Command command)
     const char *slot = entryOf(command).textSlot;
     if (!slot || field->metaObject()->indexOfSlot(QByteArray(slot) + "()") < 0 || !hasEffectOn(field, command))
         return {};
-    return [field, slot] { QMetaObject::invokeMethod(field, slot); };
+    return [field, slot, command] {
+        auto *line = qobject_cast<QLineEdit *>(field);
+        if (!line || command != Command::paste || !pasteWithoutBreak(line))
+            QMetaObject::invokeMethod(field, slot);
+    };
 }
 
 std::function<void()> findHandler(Command command)

@@ -1,11 +1,13 @@
 #include "ui/Look.h"
 
+#include "ui/LinePaste.h"
 #include "ui/Symbols.h"
 
 #include <QApplication>
 #include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QGroupBox>
+#include <QLineEdit>
 #include <QMenu>
 #include <QPainter>
 #include <QStyleFactory>
@@ -75,6 +77,8 @@ void Look::polish(QWidget *widget)
         widget->setAttribute(Qt::WA_TranslucentBackground, canBlendWindows()); // for the round corners
     if (widget->inherits("QComboBoxPrivateContainer"))
         widget->layout()->setContentsMargins(1, 0, 1, 0); // leaves its border visible
+    if (auto *field = qobject_cast<QLineEdit *>(widget))
+        dropBreaksOnPaste(field);
 }
 
 bool Look::canBlendWindows()
