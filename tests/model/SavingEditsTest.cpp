@@ -245,6 +245,29 @@ TEST_P(SavingEdits, WhatAnotherClientHasChangedMeanwhileIsNotOverwritten)
     EXPECT_EQ(database.query("SELECT max(a) FROM t WHERE b = 'theirs'"), "mine");
 }
 
+TEST_P(SavingEdits, ARefusalNamesTheRowAtFaultByItsKey)
+{
+    database.query("CREATE TABLE t (k INT, l VARCHAR(9), v SMALLINT CHECK (v < 100), PRIMARY KEY (k, l));"
+                   "INSERT INTO t VALUES (7, 'a', 1), (8, 'b', 2), (9, 'c', 3)");
+    const auto refusal = [this](const std::function<void(PendingChanges &)> &change) {
+        PendingChanges changes = load("t");
+        changes.setValue(0, 2, Value::integer(50));
+        change(changes);
+        const QString message = failureOf([&] { save(changes); });
+        EXPECT_FALSE(message.contains("at row")) << message;
+        return message;
+    };
+    EXPECT_THAT(refusal([](PendingChanges &changes) { changes.setValue(1, 2, Value::integer(99'999)); }).toStdString(),
+                testing::HasSubstr("Row k = 8, l = b: "));
+    EXPECT_THAT(refusal([](PendingChanges &changes) {
+                    const qsizetype row = changes.addRow().value();
+                    changes.setValue(row, 0, Value::integer(9));
+                    changes.setValue(row, 1, Value::text("c"));
+                }).toStdString(),
+                testing::HasSubstr("New row k = 9, l = c: "));
+    EXPECT_EQ(database.query("SELECT SUM(v) FROM t"), "6");
+}
+
 TEST_P(SavingEdits, NothingIsSavedWhenARowIsGoneMeanwhile)
 {
     database.query("CREATE TABLE t (k INT PRIMARY KEY); INSERT INTO t VALUES (1), (2)");

@@ -4,12 +4,28 @@
 
 #include "model/engine/DatabaseEngine.h"
 
+#include <QRegularExpression>
 #include <functional>
 
 /// The engine's own transaction would commit or roll back the user's.
 inline DatabaseError transactionIsOpen()
 {
     return DatabaseError::queryFailed("A transaction is open on this connection. Commit it or roll it back first.");
+}
+
+/// Does a part of the statement's work. Of many rows, the user has to know which one was refused.
+inline void runForRow(const TransactionStatement &statement, const std::function<void()> &work)
+{
+    try {
+        work();
+    } catch (const DatabaseError &error) {
+        if (statement.rowName.isEmpty() || error.kind() != DatabaseError::Kind::queryFailed)
+            throw;
+        // MySQL's count within the statement, which has but one row.
+        static const QRegularExpression rowOfStatement(" at row 1$", QRegularExpression::MultilineOption);
+        throw DatabaseError::queryFailed(statement.rowName + ": " + QString(error.detail()).remove(rowOfStatement),
+                                         error.sqlState());
+    }
 }
 
 /// Comes before the first statement, because that may change other cells through a trigger. Whether a row is still there
@@ -20,15 +36,17 @@ inline void checkOverwrittenCells(const QList<TransactionStatement> &statements,
     for (const TransactionStatement &statement : statements) {
         if (!statement.overwrittenCells)
             continue;
-        const auto &[query, values] = *statement.overwrittenCells;
-        const QueryResult current = run(query);
-        for (int column = 0; current.rowCount > 0 && column < values.size(); ++column) {
-            const DatabaseValue value = current.value(0, column);
-            if (value != values[column].loaded && value != values[column].next) {
-                throw DatabaseError::queryFailed("The value in \"" + current.columns[column].name
-                                                 + "\" was changed meanwhile. Nothing was saved.");
+        runForRow(statement, [&] {
+            const auto &[query, values] = *statement.overwrittenCells;
+            const QueryResult current = run(query);
+            for (int column = 0; current.rowCount > 0 && column < values.size(); ++column) {
+                const DatabaseValue value = current.value(0, column);
+                if (value != values[column].loaded && value != values[column].next) {
+                    throw DatabaseError::queryFailed("The value in \"" + current.columns[column].name
+                                                     + "\" was changed meanwhile. Nothing was saved.");
+                }
             }
-        }
+        });
     }
 }
 

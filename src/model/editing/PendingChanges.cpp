@@ -126,7 +126,7 @@ QList<TransactionStatement> PendingChanges::buildStatements() const
 {
     QList<TransactionStatement> statements;
     for (const qsizetype row : m_deletedRows)
-        statements.append({ m_sqlBuilder.deleteStatement(m_tableInfo, keyValues(row)), 1 });
+        statements.append({ m_sqlBuilder.deleteStatement(m_tableInfo, keyValues(row)), 1, {}, "Row " + rowName(row) });
     for (const auto &[row, edits] : m_editedRows) {
         const QList<ColumnValue> key = keyValues(row);
         OverwrittenCells overwritten;
@@ -136,11 +136,17 @@ QList<TransactionStatement> PendingChanges::buildStatements() const
             overwritten.values.append({ m_loaded.value(row, column), value });
         }
         overwritten.query = m_sqlBuilder.lockingQuery(m_tableInfo, editedColumns, key);
-        statements.append({ m_sqlBuilder.updateStatement(m_tableInfo, named(edits), key), 1, overwritten });
+        statements.append(
+            { m_sqlBuilder.updateStatement(m_tableInfo, named(edits), key), 1, overwritten, "Row " + rowName(row) });
     }
     // No count is expected here: a trigger may put the row into another table.
-    for (const RowEdits &values : m_insertedRows)
-        statements.append({ m_sqlBuilder.insertStatement(m_tableInfo, named(values)), std::nullopt });
+    for (qsizetype number = 0; number < m_insertedRows.size(); ++number) {
+        const QString key = rowName(loadedRowCount() + number);
+        statements.append({ m_sqlBuilder.insertStatement(m_tableInfo, named(m_insertedRows[number])),
+                            std::nullopt,
+                            {},
+                            "New row " + (key.isEmpty() ? QString::number(number + 1) : key) });
+    }
     return statements;
 }
 

@@ -52,6 +52,8 @@ struct TransactionStatement {
     std::optional<qint64> expectedRowCount;
     /// If another client has changed one of these since it was loaded, nothing of the transaction is run.
     std::optional<OverwrittenCells> overwrittenCells {};
+    /// What a failure calls the row that the statement is for, such as "Row id = 7". Empty where there is no such row.
+    QString rowName {};
 
     bool operator==(const TransactionStatement &) const = default;
 };
@@ -73,7 +75,7 @@ public:
     /// Runs a script and ends at its first failure. MySQL gives one result for each statement; the others take the
     /// text in one piece and give one.
     virtual QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) = 0;
-    /// All or nothing. Refused while the user has a transaction open.
+    /// All or nothing, and a failure names the row at fault. Refused while the user has a transaction open.
     virtual QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) = 0;
     /// One query that the program has built itself, such as a page of a table. It sees what the user's open
     /// transaction has changed, and its failure leaves that transaction sound.

@@ -166,9 +166,11 @@ void runTransaction(MySQLConnection &connection, const QList<TransactionStatemen
     try {
         checkOverwrittenCells(statements, [&](const QString &sql) { return runStatement(connection, sql, stop); });
         for (const TransactionStatement &statement : statements) {
-            runStatement(connection, statement.sql, stop);
-            checkRowCount(statement, connection.affectedRows());
-            checkValuesWereKept(connection);
+            runForRow(statement, [&] {
+                runStatement(connection, statement.sql, stop);
+                checkRowCount(statement, connection.affectedRows());
+                checkValuesWereKept(connection);
+            });
         }
         EngineQueue::throwIfStopped(stop);
         connection.execute("COMMIT" + andNothingElse);

@@ -94,10 +94,12 @@ void runTransaction(PostgreSQLConnection &connection, const QList<TransactionSta
     PostgreSQLTransaction transaction(connection, Access::readWrite, stop);
     checkOverwrittenCells(statements, [&](const QString &sql) { return connection.runStatement(sql, stop).result; });
     for (const TransactionStatement &statement : statements) {
-        const PostgreSQLConnection::Reply reply = connection.runStatement(statement.sql, stop);
-        if (reply.isQuery)
-            throw DatabaseError::queryFailed("A statement that returns rows cannot be part of this transaction.");
-        checkRowCount(statement, reply.affectedRowCount);
+        runForRow(statement, [&] {
+            const PostgreSQLConnection::Reply reply = connection.runStatement(statement.sql, stop);
+            if (reply.isQuery)
+                throw DatabaseError::queryFailed("A statement that returns rows cannot be part of this transaction.");
+            checkRowCount(statement, reply.affectedRowCount);
+        });
     }
     transaction.commit(stop);
 }

@@ -104,6 +104,18 @@ int allowOnlyReading(void *, int action, const char *name, const char *argument,
     }
 }
 
+/// A locked file or a full disk is no row's fault.
+void executeForRow(SQLiteConnection &connection, const QString &sql)
+{
+    try {
+        connection.execute(sql);
+    } catch (const SQLiteError &error) {
+        if (error.code() != SQLITE_CONSTRAINT)
+            throw;
+        throw DatabaseError::queryFailed(error.message());
+    }
+}
+
 }
 
 namespace SQLiteExecution {
@@ -150,8 +162,10 @@ void runTransaction(SQLiteConnection &connection, const QList<TransactionStateme
             return readResult(connection, query);
         });
         for (const TransactionStatement &statement : statements) {
-            connection.execute(statement.sql);
-            checkRowCount(statement, connection.changes());
+            runForRow(statement, [&] {
+                executeForRow(connection, statement.sql);
+                checkRowCount(statement, connection.changes());
+            });
             EngineQueue::throwIfStopped(stop);
         }
     });
