@@ -44,6 +44,8 @@ DataGridViewController::DataGridViewController(QWidget *parent) : QWidget(parent
     connect(m_search, &GridSearch::changed, this, &DataGridViewController::searchChanged);
     connect(m_sorting, &GridSorting::keysChanged, this, [this] { m_table->header()->setSortKeys(m_sorting->keys()); });
     connect(m_sorting, &GridSorting::rowsSorted, this, [this] {
+        if (m_place)
+            return restorePlace();
         // The selected positions hold other rows now.
         m_table->selectionModel()->clear();
         m_table->scrollToTop();
@@ -104,9 +106,7 @@ void DataGridViewController::refreshResult(const QueryResult &result, const QStr
     const QModelIndex cell = m_table->currentIndex();
     const int column = cell.column();
     const qsizetype row = cell.isValid() ? rowOf(cell) : -1;
-    const QItemSelectionModel::SelectionFlags selecting = m_table->selectionModel()->hasSelection()
-        ? QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows
-        : QItemSelectionModel::NoUpdate;
+    const bool isSelected = m_table->selectionModel()->hasSelection();
     const int top = m_table->verticalScrollBar()->value(), left = m_table->horizontalScrollBar()->value();
     if (former && former->columns == result.columns)
         setResult(result, sql);
@@ -114,13 +114,27 @@ void DataGridViewController::refreshResult(const QueryResult &result, const QStr
         showResult(result, sql);
     if (!isSameQuery)
         return;
-    const bool wasLoaded = row >= 0 && row < former->rows->count();
-    if (const qsizetype place = wasLoaded ? findAgain(*former, row) : -1; place >= 0) {
-        const auto sameColumn = queryResult()->columnIndex(former->columns[column].name);
-        m_table->selectionModel()->setCurrentIndex(indexOf(place, sameColumn.value_or(0)), selecting);
+    m_place = { -1, 0, isSelected, top };
+    if (row >= 0 && row < former->rows->count()) {
+        m_place->row = findAgain(*former, row);
+        m_place->column = queryResult()->columnIndex(former->columns[column].name).value_or(0);
     }
-    m_table->verticalScrollBar()->setValue(top);
     m_table->horizontalScrollBar()->setValue(left);
+    const bool isBeingSorted = !onSortChanged && !m_sorting->keys().isEmpty();
+    if (!isBeingSorted)
+        restorePlace();
+}
+
+void DataGridViewController::restorePlace()
+{
+    const auto [row, column, isSelected, top] = *std::exchange(m_place, std::nullopt);
+    if (row >= 0) {
+        const auto selecting = isSelected ? QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows
+                                          : QItemSelectionModel::SelectionFlags(QItemSelectionModel::NoUpdate);
+        m_table->selectionModel()->setCurrentIndex(indexOf(row, column), selecting);
+    }
+    if (top)
+        m_table->verticalScrollBar()->setValue(*top);
 }
 
 qsizetype DataGridViewController::findAgain(const QueryResult &former, qsizetype row) const
@@ -161,6 +175,7 @@ void DataGridViewController::clear()
 void DataGridViewController::setResult(const std::optional<QueryResult> &result, const QString &sql)
 {
     m_sql = sql;
+    m_place.reset();
     m_model->setResult(result);
     m_table->scrollToTop();
     updateHeaderTypes();
@@ -253,7 +268,10 @@ QList<qsizetype> DataGridViewController::selectedRows() const
 
 void DataGridViewController::selectRow(qsizetype row)
 {
-    m_table->showCell(indexOf(row, m_table->header()->logicalIndex(0)));
+    const int column = m_table->header()->logicalIndex(0);
+    if (m_place)
+        m_place = { row, column, true, std::nullopt };
+    m_table->showCell(indexOf(row, column));
 }
 
 void DataGridViewController::markRow(qsizetype row)

@@ -112,6 +112,7 @@ private:
     QModelIndex indexOf(qsizetype row, int column) const;
     void openCell(const QModelIndex &index);
     void sortByColumn(int column);
+    void restorePlace();
     void showMenu(const QModelIndex &index, const QPoint &globalPosition);
 
     DataGridModel *m_model;
@@ -122,6 +123,15 @@ private:
     GridSorting *m_sorting = nullptr;
     ResultExporter *m_exporter = nullptr;
     DataGridTableView *m_table = nullptr;
+    /// What the user was looking at before the same query gave newer rows, which have yet to be sorted.
+    struct Place {
+        qsizetype row;
+        int column;
+        bool isSelected;
+        /// Without it the row is scrolled to.
+        std::optional<int> top;
+    };
+    std::optional<Place> m_place;
     QString m_sql;
     std::optional<QList<ColumnDefinition>> m_columnDefinitions;
     bool m_showsStickyHeader = true;

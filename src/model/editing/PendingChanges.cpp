@@ -79,6 +79,14 @@ qsizetype PendingChanges::changeCount() const
     return count;
 }
 
+QList<QList<ColumnValue>> PendingChanges::addedValues() const
+{
+    QList<QList<ColumnValue>> rows;
+    for (const RowEdits &values : m_insertedRows)
+        rows.append(named(values));
+    return rows;
+}
+
 bool PendingChanges::setValue(qsizetype row, int column, DatabaseValue value)
 {
     if (column < 0 || column >= columns().size() || !canEditRow(row))

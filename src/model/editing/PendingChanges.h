@@ -37,6 +37,9 @@ public:
     /// Edited cells of loaded rows, added rows and rows marked for deletion.
     qsizetype changeCount() const;
 
+    /// For each added row what was entered.
+    QList<QList<ColumnValue>> addedValues() const;
+
     /// False when the cell cannot be edited. Setting the loaded value takes the edit back.
     bool setValue(qsizetype row, int column, DatabaseValue value);
     /// The new row, all NULL; nothing when rows cannot be added.

@@ -21,7 +21,7 @@ void DataTabCoordinator::loadResult(const QueryResult &result, const TableInfo &
     m_databaseType = databaseType;
     m_changes.emplace(table, result, databaseType, allowsWrites);
     m_grid.setColumnDefinitions(table.columns);
-    m_grid.showResult(result, selectAllStatement(table, databaseType));
+    m_grid.refreshResult(result, selectAllStatement(table, databaseType));
     emit changesUpdated();
 }
 

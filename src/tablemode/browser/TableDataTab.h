@@ -38,7 +38,11 @@ private:
     void updateBar(const std::optional<QString> &commitError = {});
     void setCommitting(bool isCommitting);
 
-    QCoro::Task<> loadRows();
+    /// `added` are the values of rows that were added just now, and of which the last is selected.
+    QCoro::Task<> loadRows(QList<QList<ColumnValue>> added = {});
+    /// As many rows as are asked for, the newest first, of those that hold such values.
+    QCoro::Task<QueryResult> fetchNewest(std::shared_ptr<SQLDatabaseEngine> engine, QList<QList<ColumnValue>> rows,
+                                         std::stop_token stop);
     void discardChanges();
     QCoro::Task<> commitChanges();
     void previewSQL();
@@ -53,6 +57,8 @@ private:
     DataTabCoordinator m_coordinator;
     LatestRequest m_loadRequest;
     LatestRequest m_commitRequest;
+    /// The keys of rows that were added here and lie beyond the first ones. They go on being shown.
+    QList<QList<ColumnValue>> m_rowsBeyond;
     bool m_hasMoreRows = false;
     bool m_isCommitting = false;
     bool m_wasCommitRefused = false;

@@ -208,6 +208,46 @@ TEST_P(BrowserOnEngine, SavesAllOrNothingAndKeepsWhatWasTyped)
     EXPECT_FALSE(browser->hasUncommittedChanges());
 }
 
+TEST_P(BrowserOnEngine, ACommitKeepsThePlaceAndShowsTheNewRow)
+{
+    const QMap<DatabaseType, QString> numbered { { DatabaseType::postgresql, "SERIAL" },
+                                                 { DatabaseType::mysql, "INTEGER AUTO_INCREMENT" },
+                                                 { DatabaseType::sqlite, "INTEGER" } };
+    const SQLTestDatabase database(GetParam(),
+                                   "CREATE TABLE words (id " + numbered[GetParam()]
+                                       + " PRIMARY KEY, word VARCHAR(20)); INSERT INTO words (word) VALUES "
+                                       + QStringList(300, "('old')").join(','));
+    open(database, "words");
+    const auto saveAt = [this](qsizetype row, const QString &word) {
+        edit(row, 1, word);
+        const int top = table().rowAt(0);
+        commit();
+        EXPECT_EQ(grid().cellValue(row, 1), V::text(word));
+        EXPECT_EQ(grid().selectedRows(), QList { row });
+        EXPECT_EQ(table().rowAt(0), top);
+        EXPECT_TRUE(table().hasFocus());
+    };
+    grid().selectRow(150);
+    saveAt(150, "edited");
+
+    clickButton(&*browser, "Insert Row");
+    saveAt(200, "new");
+    EXPECT_EQ(grid().cellValue(200, 0), V::integer(301));
+    saveAt(200, "newer");
+
+    // Also where the grid has sorted the rows itself.
+    for (int click = 0; click < 2; ++click)
+        emit table().horizontalHeader() -> sectionClicked(0);
+    ASSERT_TRUE(eventually([this] { return table().model()->index(0, 0).data() == "301"; }));
+    grid().selectRow(20);
+    edit(20, 1, "sorted");
+    commit();
+    EXPECT_TRUE(eventually([this] {
+        return table().model()->index(0, 0).data() == "301" && grid().selectedRows() == QList<qsizetype> { 20 }
+        && table().rowAt(0) > 100;
+    }));
+}
+
 TEST_P(BrowserOnEngine, FillsAnEmptyTableWhateverItsName)
 {
     const QString name = GetParam() == DatabaseType::mysql ? "`a\"b``c`" : "\"a\"\"b`c\"";
