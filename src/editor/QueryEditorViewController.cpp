@@ -159,7 +159,7 @@ void QueryEditorViewController::setSchema(const Connection &connection, const Sc
         return;
     m_dialect = connection.type;
     m_textView->setDialect(connection.type);
-    m_assistant->setSchema({ schema, connection.database }, connection.type);
+    m_assistant->setSchema({ schema, connection.database, connection.type });
 }
 
 MongoAutoCompleteController &QueryEditorViewController::mongoAutoComplete() { return m_assistant->mongo(); }

@@ -84,6 +84,9 @@ struct TableInfo {
     std::optional<qint64> estimatedRowCount;
     /// SQLite's UNIQUE constraints, whose indexes are not among `indexes`: the columns of each.
     QList<QStringList> unnamedUniqueKeys;
+    /// In the session that read this, SQL finds the table only together with its schema: that is not on the search path,
+    /// or another one before it has a table of the same name.
+    bool needsSchema = false;
     /// Of a PostgreSQL partition: the schema and the name of the topmost table that it is part of.
     std::optional<std::pair<QString, QString>> partitionRoot;
     /// Of a partitioned PostgreSQL table: "RANGE (paid_at)".
@@ -92,6 +95,8 @@ struct TableInfo {
     QString partitionAttachment;
 
     QString id() const { return schema + '.' + name; }
+    /// For people: with the schema only where SQL needs it too.
+    QString shownName() const { return needsSchema ? id() : name; }
     bool isView() const { return kind == SchemaTableKind::view; }
     /// In column order.
     QStringList primaryKeyColumns() const;

@@ -24,7 +24,7 @@ void CellCompletions::supply(NotebookQueryCellView &cell) const
 {
     if (const auto sql = m_session.engine<SQLDatabaseEngine>(); sql && cell.type() == CellType::sql) {
         cell.textView().setDialect(sql->databaseType());
-        cell.typingAssistant().setSchema(m_names, sql->databaseType());
+        cell.typingAssistant().setSchema(m_names);
     } else if (const auto mongo = m_session.engine<MongoEngine>()) {
         cell.typingAssistant().mongo().capabilities = mongo->capabilities();
         cell.typingAssistant().mongo().availableCollections = m_collections;
@@ -35,7 +35,8 @@ void CellCompletions::takeSchema()
 {
     if (!m_session.engine<SQLDatabaseEngine>() || !m_session.manager.currentSchema())
         return;
-    m_names = { *m_session.manager.currentSchema(), m_session.connection()->database };
+    const Connection connection = *m_session.connection();
+    m_names = { *m_session.manager.currentSchema(), connection.database, connection.type };
     emit changed();
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "editor/completion/SchemaNames.h"
+#include "editor/completion/CompletionNames.h"
 #include "notebooks/NotebookSession.h"
 
 class NotebookQueryCellView;
@@ -24,7 +24,7 @@ private:
     QCoro::Task<> loadCollections();
 
     NotebookSession m_session;
-    SchemaNames m_names;
+    CompletionNames m_names;
     QString m_mongoDatabase;
     QStringList m_collections;
     LatestRequest m_collectionsRequest;

@@ -14,11 +14,14 @@ inline TableInfo tableWith(const QString &name, const QStringList &columns)
     return table;
 }
 
+/// The schema "ordering" is not on the search path.
 inline SchemaInfo shopSchema()
 {
+    TableInfo customers = tableWith("customers", { "id", "nation" });
+    customers.needsSchema = true;
     return { {
         { "public", { tableWith("users", { "id", "name", "updated_at" }), tableWith("orders", { "id", "user_id" }) } },
-        { "ordering", { tableWith("customers", { "id", "nation" }) } },
+        { "ordering", { customers } },
     } };
 }
 

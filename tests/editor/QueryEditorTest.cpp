@@ -402,9 +402,9 @@ TEST_F(QueryEditor, ASnippetAsksForItsVariablesInTurn)
     EXPECT_THAT(offered(), ElementsAre("qcol"));
     savePictures(&editor, "editor-snippets");
     press(Qt::Key_Tab);
-    EXPECT_THAT(offered(), ElementsAre("customers", "orders", "users"));
+    EXPECT_THAT(offered(), ElementsAre("ordering.customers", "orders", "users"));
     type("Us");
-    EXPECT_THAT(offered(), ElementsAre("customers", "users"));
+    EXPECT_THAT(offered(), ElementsAre("ordering.customers", "users"));
     savePictures(&editor, "editor-variables");
     type("z");
     EXPECT_EQ(offered().size(), 3) << "what matches nothing clears the filter";

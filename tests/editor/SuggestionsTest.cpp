@@ -1,6 +1,7 @@
 #include "EditorTesting.h"
 #include "editor/completion/MongoCompletion.h"
 #include "editor/completion/SQLSuggestions.h"
+#include "support/SQLTestDatabase.h"
 
 namespace {
 
@@ -9,7 +10,8 @@ QString suggested(QString text, const SchemaInfo &schema = shopSchema())
 {
     const qsizetype caret = text.contains('|') ? text.indexOf('|') : text.size();
     QStringList texts;
-    for (const Suggestion &suggestion : sqlSuggestions(text.remove('|'), caret, { schema, "shop" }))
+    for (const Suggestion &suggestion :
+         sqlSuggestions(text.remove('|'), caret, { schema, "shop", DatabaseType::postgresql }))
         texts << (suggestion.kind == SuggestionKind::column ? suggestion.text + '@' + suggestion.detail
                                                             : suggestion.text);
     return texts.join(' ');
@@ -37,9 +39,9 @@ TEST(SQLSuggestions, FollowTheContextOfTheWord)
         { "SELECT id FROM users WHERE id = 1 u", "UPDATE UNION UNIQUE" },
         { "SELECT id FROM users ORDER BY name u", "UPDATE UNION UNIQUE" },
         { "SELECT id FROM ord", "ordering.customers orders ordering ORDER" },
-        { "SELECT id, na", "nation@customers name@public.users" },
+        { "SELECT id, na", "nation@ordering.customers name@users" },
         { "SELECT id, na| FROM USERS", "name@users" },
-        { "SELECT na| FROM \"users\"", "nation@customers name@public.users" },
+        { "SELECT na| FROM \"users\"", "name@users" },
         { "SELECT id| FROM orders LEFT OUTER JOIN users", "id@orders" },
         { "SELECT * FROM users, na", "" },
         { "FROM users WHERE f(a, b), up", "updated_at@users UPDATE" },
@@ -54,9 +56,52 @@ TEST(SQLSuggestions, FollowTheContextOfTheWord)
         { "FROM orders o, \"public\".\"users\" u WHERE u.n", "name@users" },
         { "SELECT 1 FROM users x; SELECT x.| FROM orders x; SELECT 1 FROM users x", "id@orders user_id@orders" },
         { "SELECT u.|; SELECT 1 FROM users u", "" },
+        { "FROM cust", "ordering.customers" },
+        { "FROM public.users JOIN ordering.customers ON ordering.customers.",
+          "id@ordering.customers nation@ordering.customers" },
+        { "FROM users orders JOIN customers public ON orders.n", "name@users" },
+        { "FROM users orders JOIN customers public ON public.n", "nation@ordering.customers" },
+        { "FROM users, (SELECT id FROM customers) orders WHERE orders.", "" },
     };
     for (const auto &[text, expected] : cases)
         EXPECT_EQ(suggested(text), expected) << text;
+}
+
+using WrittenNames = testing::TestWithParam<DatabaseType>;
+INSTANTIATE_FOR_SQL_ENGINES(WrittenNames);
+
+TEST_P(WrittenNames, RunAsTheyStand)
+{
+    const std::map<DatabaseType, std::array<QString, 3>> cases {
+        { DatabaseType::postgresql,
+          { R"(CREATE SCHEMA person; CREATE TABLE person.orders AS SELECT 1 AS "select";
+               CREATE SCHEMA "Sales"; CREATE TABLE "Sales".orders AS SELECT 2 AS "select";
+               CREATE TABLE "Sales"."Order Details" AS SELECT 3 AS "select")",
+            "SET search_path = person", "\"Sales\".\"Order Details\"=3 \"Sales\".orders=2 orders=1" } },
+        { DatabaseType::mysql,
+          { "CREATE TABLE orders AS SELECT 1 AS `select`; CREATE TABLE `Order Details` AS SELECT 2 AS `select`",
+            "USE information_schema", "shop.`Order Details`=2 shop.orders=1" } },
+        { DatabaseType::sqlite,
+          { R"(CREATE TABLE orders AS SELECT 1 AS "select"; CREATE TABLE "Order Details" AS SELECT 2 AS "select")",
+            "SELECT 1", "\"Order Details\"=2 orders=1" } },
+    };
+    const auto &[setUp, session, expected] = cases.at(GetParam());
+    const SQLTestDatabase database(GetParam(), setUp);
+    wait(database.engine->execute(session));
+    const CompletionNames names(wait(database.engine->fetchSchema()), "", GetParam());
+
+    QStringList found;
+    const auto suggestions = [&names](const QString &start, const QString &end = {}) {
+        return sqlSuggestions(start + end, start.size(), names);
+    };
+    for (const Suggestion &table : suggestions("SELECT 1 FROM order")) {
+        if (table.kind != SuggestionKind::table)
+            continue;
+        const QString column = suggestions("SELECT sel", " FROM " + table.text).value(0).text;
+        const QueryResult result = wait(database.engine->execute("SELECT " + column + " FROM " + table.text));
+        found << table.text + '=' + result.value(0, 0).description();
+    }
+    EXPECT_EQ(found.join(' ').replace(database.schema(), "shop"), expected);
 }
 
 TEST(SQLSuggestions, KnowViewsLikeTables)

@@ -36,7 +36,7 @@ TEST(SQLEffects, TellAQueryFromWhatMayChangeData)
         EXPECT_EQ(mayChangeData(sql, dialect), expected) << sql;
 }
 
-TEST(SQLEffects, TellAChangeOfTheSchemaByTheFirstWordOfAStatement)
+TEST(SQLEffects, TellWhatMayChangeTheSchemaOrHowItsNamesAreFound)
 {
     using enum DatabaseType;
     const std::tuple<DatabaseType, QString, bool> cases[] = {
@@ -45,6 +45,12 @@ TEST(SQLEffects, TellAChangeOfTheSchemaByTheFirstWordOfAStatement)
         { mysql, "SHOW CREATE TABLE t; SELECT ';DROP'", false },
         { mysql, "ROLLBACK", false },
         { postgresql, "ROLLBACK", true },
+        { postgresql, "SET LOCAL search_path = sales", true },
+        { postgresql, "SELECT pg_catalog.set_config('search_path', '', false)", true },
+        { postgresql, "SELECT 1; SET SESSION SCHEMA 'sales'", true },
+        { postgresql, "RESET ALL", true },
+        { postgresql, "SET statement_timeout = 0; SELECT schema FROM role", false },
+        { mysql, "USE sales", true },
     };
     for (const auto &[dialect, sql, expected] : cases)
         EXPECT_EQ(mayChangeSchema(sql, dialect), expected) << sql;

@@ -60,6 +60,20 @@ TEST_F(SchemaTree, ShowsSchemasTablesAndOverloadsOfARealDatabase)
     savePictures(&window, "sidebar");
 }
 
+TEST_F(SchemaTree, ShowsTheSchemaWhereSQLNeedsIt)
+{
+    connectTo(save(PostgreSQLServer::createDatabase("CREATE SCHEMA sales; CREATE TABLE sales.orders ()"), "Shop"));
+    EXPECT_THAT(rows(), ElementsAre("SCHEMA", " sales", "  Tables (1)", "   orders", "SAVED QUERIES"));
+    QMenu *menu = openMenu("orders");
+    ASSERT_TRUE(menu);
+    EXPECT_THAT(titles(menu), Contains("SELECT * FROM sales.orders LIMIT 100"));
+    menu->close();
+
+    run("SET search_path = sales");
+    row("Tables (1)");
+    EXPECT_THAT(rows(), ElementsAre("SCHEMA", " Tables (1)", "  orders", "SAVED QUERIES"));
+}
+
 TEST_F(SchemaTree, FilterKeepsAncestorsAndGivesBackWhatWasOpen)
 {
     connectTo(saveShop());

@@ -8,11 +8,9 @@
 using namespace DesignTokens;
 
 /// The spelling of a name may matter to the server, that of a keyword does not.
-static bool isTyped(const Suggestion &suggestion, QStringView word)
+static bool isWhole(QStringView word, const QString &text, SuggestionKind kind)
 {
-    return word.compare(suggestion.text,
-                        suggestion.kind == SuggestionKind::keyword ? Qt::CaseInsensitive : Qt::CaseSensitive)
-        == 0;
+    return word.compare(text, kind == SuggestionKind::keyword ? Qt::CaseInsensitive : Qt::CaseSensitive) == 0;
 }
 
 bool SQLAutoCompleteController::textDidChange(const Excerpt &excerpt)
@@ -28,8 +26,9 @@ bool SQLAutoCompleteController::textDidChange(const Excerpt &excerpt)
     const QStringView word = trailingWord(excerpt.beforeCaret());
     // First, so that Tab does not turn a complete word into a longer one.
     std::ranges::stable_partition(suggestions,
-                                  [word](const Suggestion &suggestion) { return isTyped(suggestion, word); });
-    if (suggestions.size() == 1 && isTyped(suggestions.first(), word)) {
+                                  [word](const Suggestion &each) { return isWhole(word, each.name, each.kind); });
+    // A name may still lack its schema or its quotes.
+    if (suggestions.size() == 1 && isWhole(word, suggestions.first().text, suggestions.first().kind)) {
         m_list.dismiss();
         return true;
     }

@@ -2,7 +2,10 @@
 
 #include "editor/completion/NewNames.h"
 #include "editor/text/Words.h"
+#include "model/sql/SQLLexer.h"
+#include "model/sql/SQLNames.h"
 
+#include <QSet>
 #include <unordered_set>
 
 namespace {
@@ -13,6 +16,8 @@ constexpr QStringView tableContextKeywords[] = { u"FROM", u"JOIN",  u"INTO",  u"
                                                  u"LEFT", u"RIGHT", u"OUTER", u"CROSS",  u"FULL",  u"DELETE" };
 constexpr QStringView columnContextKeywords[] = { u"SELECT", u"WHERE",   u"AND",  u"OR",    u"ON",   u"SET",  u"BY",
                                                   u"HAVING", u"BETWEEN", u"LIKE", u"ILIKE", u"WHEN", u"THEN", u"ELSE" };
+constexpr QStringView endsOfTableList[] = { u"WHERE", u"GROUP",  u"ORDER", u"HAVING",    u"LIMIT",  u"SELECT",
+                                            u"SET",   u"VALUES", u"UNION", u"INTERSECT", u"EXCEPT", u"RETURNING" };
 /// In the order in which they are offered.
 const QStringList sqlKeywords { "SELECT",      "FROM",   "WHERE",  "AND",        "OR",        "NOT",       "IN",
                                 "EXISTS",      "JOIN",   "LEFT",   "RIGHT",      "INNER",     "OUTER",     "CROSS",
@@ -58,55 +63,72 @@ CompletionContext contextAfter(QStringView text)
     return text.endsWith(',') ? contextOfList(text) : contextAfterKeyword(trailingToken(text));
 }
 
-/// Takes the first token off the text; it is empty at the end.
-QStringView takeToken(QStringView &text)
+using Tokens = QList<SQLToken>;
+
+bool isName(const SQLToken &token)
 {
-    const auto isSeparator = [](QChar c) { return c.isSpace() || c == ',' || c == '(' || c == ')' || c == ';'; };
-    const auto isQuote = [](QChar c) { return c == '"' || c == '\'' || c == '`'; };
-    const auto start = std::find_if_not(text.begin(), text.end(), isSeparator);
-    auto end = std::find_if(start, text.end(), [&](QChar c) { return isSeparator(c) || isQuote(c); });
-    if (start != text.end() && isQuote(*start)) {
-        end = std::find(start + 1, text.end(), *start);
-        end += end != text.end();
+    return token.kind == SQLToken::Kind::word || (token.kind == SQLToken::Kind::quotedName && token.isTerminated);
+}
+
+QString nameOf(const SQLToken &token)
+{
+    return token.kind == SQLToken::Kind::quotedName ? withoutQuotes(token.text) : token.text.toString();
+}
+
+struct MentionedTable {
+    /// Null for a subquery.
+    const CompletionNames::Table *table = nullptr;
+    /// The word behind the table, which may also be a keyword.
+    QString alias;
+};
+
+QString aliasAt(qsizetype place, const Tokens &tokens)
+{
+    place += place < tokens.size() && tokens[place].isWord(u"AS");
+    return place < tokens.size() && isName(tokens[place]) ? nameOf(tokens[place]) : QString();
+}
+
+QList<MentionedTable> tablesNamedIn(const Tokens &tokens, const CompletionNames &names)
+{
+    QList<MentionedTable> found;
+    /// The depths at which a list of tables goes on.
+    QSet<int> lists;
+    bool expectsTable = false;
+    for (qsizetype place = 0; place < tokens.size(); ++place) {
+        const SQLToken &token = tokens[place];
+        const auto isOneOf = [&token](std::span<const QStringView> words) {
+            return token.kind == SQLToken::Kind::word && isOneOfIgnoringCase(token.text, words);
+        };
+        if (isOneOf(tableContextKeywords)) {
+            expectsTable = true;
+            if (token.isAnyWord({ u"FROM", u"UPDATE" }))
+                lists << token.depth;
+        } else if (isOneOf(endsOfTableList) || token.isSymbol(';')) {
+            expectsTable = false;
+            lists.remove(token.depth);
+        } else if (token.isSymbol(',')) {
+            expectsTable = lists.contains(token.depth);
+        } else if (token.isSymbol(')') && lists.contains(token.depth)) {
+            found.append({ nullptr, aliasAt(place + 1, tokens) });
+        } else if (std::exchange(expectsTable, false) && isName(token)) {
+            const bool hasSchema
+                = place + 2 < tokens.size() && tokens[place + 1].isSymbol('.') && isName(tokens[place + 2]);
+            const QString schema = hasSchema ? nameOf(token) : QString();
+            place += hasSchema ? 2 : 0;
+            if (const auto *table = names.findTable(schema, nameOf(tokens[place])))
+                found.append({ table, aliasAt(place + 1, tokens) });
+        }
     }
-    text = QStringView(end, text.end());
+    return found;
+}
+
+Tokens statementAround(const Tokens &tokens, qsizetype caret)
+{
+    const auto isEnd = [](const SQLToken &token) { return token.isSymbol(';'); };
+    const auto atCaret = std::ranges::lower_bound(tokens, caret, {}, &SQLToken::position);
+    const auto end = std::find_if(atCaret, tokens.end(), isEnd);
+    const auto start = std::find_if(std::reverse_iterator(atCaret), tokens.rend(), isEnd).base();
     return { start, end };
-}
-
-QStringList tablesNamedIn(QStringView text, const SchemaNames &names)
-{
-    QStringList tables;
-    bool followsKeyword = false;
-    for (QStringView token = takeToken(text); !token.isEmpty(); token = takeToken(text)) {
-        const bool isKeyword = isOneOfIgnoringCase(token, tableContextKeywords);
-        if (followsKeyword && !isKeyword) {
-            if (const auto table = names.findTable(token))
-                tables << *table;
-        }
-        followsKeyword = isKeyword;
-    }
-    tables.removeDuplicates();
-    return tables;
-}
-
-QStringView statementAround(QStringView text, qsizetype caret)
-{
-    const qsizetype end = text.indexOf(';', caret);
-    return text.first(end < 0 ? text.size() : end).sliced(text.first(caret).lastIndexOf(';') + 1);
-}
-
-std::optional<QString> tableWithAlias(QStringView alias, QStringView statement, const SchemaNames &names)
-{
-    QStringView previous;
-    for (QStringView token = takeToken(statement); !token.isEmpty(); token = takeToken(statement)) {
-        if (token.compare(alias, Qt::CaseInsensitive) == 0) {
-            if (const auto table = names.findTable(previous.toString().remove('"').remove('`')))
-                return table;
-        }
-        if (token.compare(u"AS", Qt::CaseInsensitive) != 0)
-            previous = token;
-    }
-    return std::nullopt;
 }
 
 /// Gathers what begins with the word, up to a limit.
@@ -114,60 +136,111 @@ class Collector {
 public:
     Collector(QStringView word, qsizetype limit) : m_word(word), m_limit(limit) { }
 
-    void addAll(const QStringList &texts, SuggestionKind kind, const QString &detail)
+    /// A candidate is found by its name as well as by its text.
+    void add(const QString &text, SuggestionKind kind, const QString &detail, const QString &name)
     {
-        for (const QString &text : texts) {
-            if (accepts(text))
-                suggestions.append({ text, kind, detail });
+        if (suggestions.size() < m_limit && (begins(text) || begins(name)))
+            suggestions.append({ text, kind, detail, name });
+    }
+
+    void addKeywords(const QStringList &keywords)
+    {
+        for (const QString &keyword : keywords)
+            add(keyword, SuggestionKind::keyword, "keyword", keyword);
+    }
+
+    void addColumn(const QString &name, const QString &table, const CompletionNames &names)
+    {
+        if (suggestions.size() < m_limit && begins(name) && m_columnNames.insert(name.toLower()).second)
+            suggestions.append({ names.written(name), SuggestionKind::column, table, name });
+    }
+
+    void addColumns(const CompletionNames::Table &table, const CompletionNames &names)
+    {
+        for (const ColumnDefinition &column : table.columns)
+            addColumn(column.name, table.shownName(), names);
+    }
+
+    void addColumnsOfTablesIn(QStringView text, const CompletionNames &names)
+    {
+        bool namesTable = false;
+        for (const MentionedTable &mentioned : tablesNamedIn(SQLLexer::tokenize(text, names.dialect), names)) {
+            if (mentioned.table) {
+                namesTable = true;
+                addColumns(*mentioned.table, names);
+            }
         }
-    }
-
-    void addColumns(const QString &table, const QList<ColumnDefinition> &columns)
-    {
-        for (const ColumnDefinition &column : columns)
-            addColumn(column.name, table);
-    }
-
-    void addColumnsOfTablesIn(QStringView text, const SchemaNames &names)
-    {
-        const QStringList named = tablesNamedIn(text, names);
-        for (const QString &table : named)
-            addColumns(table, names.columnsByTable.value(table));
-        if (!named.isEmpty())
+        if (namesTable)
             return;
         for (const auto &[name, table] : names.distinctColumns)
-            addColumn(name, table);
+            addColumn(name, table, names);
     }
 
     QList<Suggestion> suggestions;
 
 private:
-    bool accepts(QStringView text) const
-    {
-        return suggestions.size() < m_limit && text.startsWith(m_word, Qt::CaseInsensitive);
-    }
-
-    void addColumn(const QString &name, const QString &table)
-    {
-        if (accepts(name) && m_columnNames.insert(name.toLower()).second)
-            suggestions.append({ name, SuggestionKind::column, table });
-    }
+    bool begins(QStringView text) const { return text.startsWith(m_word, Qt::CaseInsensitive); }
 
     QStringView m_word;
     qsizetype m_limit;
     std::unordered_set<QString> m_columnNames;
 };
 
-QList<Suggestion> membersOf(QStringView qualifier, QStringView word, QStringView statement, const SchemaNames &names)
+/// The names before the "." with which the text ends, and where they begin.
+struct Qualifier {
+    explicit Qualifier(const Tokens &tokens)
+    {
+        for (qsizetype dot = tokens.size() - 1; dot > 0 && tokens[dot].isSymbol('.') && isName(tokens[dot - 1]);
+             dot -= 2) {
+            names.prepend(nameOf(tokens[dot - 1]));
+            position = tokens[dot - 1].position;
+        }
+    }
+
+    QStringList names;
+    qsizetype position = 0;
+};
+
+/// The table that the statement calls so; nothing when it calls none so.
+std::optional<const CompletionNames::Table *> tableCalled(const QString &name, const QList<MentionedTable> &mentioned)
+{
+    const auto isAlias
+        = [&name](const MentionedTable &each) { return each.alias.compare(name, Qt::CaseInsensitive) == 0; };
+    const auto isTable = [&name](const MentionedTable &each) {
+        return each.table && each.table->name.compare(name, Qt::CaseInsensitive) == 0;
+    };
+    auto found = std::ranges::find_if(mentioned, isAlias);
+    if (found == mentioned.end())
+        found = std::ranges::find_if(mentioned, isTable);
+    return found == mentioned.end() ? std::nullopt : std::optional(found->table);
+}
+
+QList<Suggestion> membersOf(const Qualifier &qualifier, QStringView word, QStringView text,
+                            const CompletionNames &names)
 {
     Collector found(word, std::numeric_limits<qsizetype>::max());
-    if (const auto schema = names.findSchema(qualifier))
-        found.addAll(names.tablesBySchema.value(*schema), SuggestionKind::table, *schema);
-    std::optional<QString> table = names.findTable(qualifier);
-    if (!table)
-        table = tableWithAlias(qualifier, statement, names);
-    if (table && found.suggestions.isEmpty())
-        found.addColumns(*table, names.columnsByTable.value(*table));
+    const QString &last = qualifier.names.last();
+    const auto addColumnsOf = [&](const CompletionNames::Table *table) {
+        if (table)
+            found.addColumns(*table, names);
+    };
+    if (qualifier.names.size() > 1) {
+        addColumnsOf(names.findTable(qualifier.names.at(qualifier.names.size() - 2), last));
+        return found.suggestions;
+    }
+    if (contextAfter(text.first(qualifier.position)) != CompletionContext::tables) {
+        const Tokens statement = statementAround(SQLLexer::tokenize(text, names.dialect), qualifier.position);
+        if (const auto table = tableCalled(last, tablesNamedIn(statement, names))) {
+            addColumnsOf(*table);
+            return found.suggestions;
+        }
+    }
+    if (const auto schema = names.findSchema(last)) {
+        for (const QString &table : names.tablesBySchema.value(*schema))
+            found.add(names.written(table), SuggestionKind::table, *schema, table);
+    }
+    if (found.suggestions.isEmpty())
+        addColumnsOf(names.findTable({}, last));
     return found.suggestions;
 }
 
@@ -178,19 +251,19 @@ QList<Suggestion> keywordsInPlaceOfAlias(QStringView before, QStringView word)
     if (word.size() < 3 || last.compare(u"AS", Qt::CaseInsensitive) == 0 || last.startsWith(word, Qt::CaseInsensitive))
         return {};
     Collector found(word, mostSuggestions);
-    found.addAll(keywordsAfterTableOrValue, SuggestionKind::keyword, "keyword");
+    found.addKeywords(keywordsAfterTableOrValue);
     return found.suggestions;
 }
 
 }
 
-QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const SchemaNames &names)
+QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const CompletionNames &names)
 {
     const QStringView word = trailingWord(text.first(caret));
     const QStringView before = text.first(caret - word.size());
     if (before.endsWith('.')) {
-        if (const QStringView qualifier = trailingToken(before.chopped(1).trimmed()); !qualifier.isEmpty())
-            return membersOf(qualifier, word, statementAround(text, caret), names);
+        if (const Qualifier qualifier(SQLLexer::tokenize(before, names.dialect)); !qualifier.names.isEmpty())
+            return membersOf(qualifier, word, text, names);
     }
     if (word.isEmpty())
         return {};
@@ -199,17 +272,20 @@ QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const Schema
 
     Collector found(word, mostSuggestions);
     if (followsValue(text.first(caret))) {
-        found.addAll(sqlKeywords, SuggestionKind::keyword, "keyword");
+        found.addKeywords(sqlKeywords);
         return found.suggestions;
     }
     const CompletionContext context = contextAfter(before);
     if (context == CompletionContext::columns)
         found.addColumnsOfTablesIn(text, names);
-    found.addAll(names.plainAndQualifiedTables, SuggestionKind::table, "table");
-    if (context == CompletionContext::tables)
-        found.addAll(names.tablesBySchema.keys(), SuggestionKind::schema, "schema");
+    for (const auto &[sql, name] : names.tableSpellings)
+        found.add(sql, SuggestionKind::table, "table", name);
+    if (context == CompletionContext::tables) {
+        for (const QString &schema : names.tablesBySchema.keys())
+            found.add(names.written(schema), SuggestionKind::schema, "schema", schema);
+    }
     if (context == CompletionContext::general)
         found.addColumnsOfTablesIn(text, names);
-    found.addAll(sqlKeywords, SuggestionKind::keyword, "keyword");
+    found.addKeywords(sqlKeywords);
     return found.suggestions;
 }

@@ -1,7 +1,7 @@
 #include "editor/completion/SnippetAutoCompleteController.h"
 
 #include "editor/completion/CompletionList.h"
-#include "editor/completion/SchemaNames.h"
+#include "editor/completion/CompletionNames.h"
 #include "editor/snippets/SnippetExpansion.h"
 #include "editor/text/DocumentText.h"
 #include "editor/text/ExcerptReader.h"
@@ -28,7 +28,7 @@ CompletionRow rowOf(const Snippet &snippet)
 }
 
 SnippetAutoCompleteController::SnippetAutoCompleteController(QPlainTextEdit *view, CompletionList &list,
-                                                             const SchemaNames &names)
+                                                             const CompletionNames &names)
     : m_view(view),
       m_list(list),
       m_names(names)
@@ -107,25 +107,41 @@ auto SnippetAutoCompleteController::insertionOver(const Snippet &snippet, int st
         return cursor;
     };
     QStringList variables = snippetVariables(snippet);
-    // A query names its columns first, but only the table tells which there are.
-    if (const qsizetype column = variables.indexOf("column"); column >= 0 && column < variables.indexOf("table"))
-        variables.move(column, variables.indexOf("table"));
+    const auto askFirst = [&variables](const QString &first, const QString &second) {
+        const qsizetype from = variables.indexOf(first), to = variables.indexOf(second);
+        if (to >= 0 && from > to)
+            variables.move(from, to);
+    };
+    // A query names its columns first, but only the table tells which there are, and only the schema which tables.
+    askFirst("table", "column");
+    askFirst("schema", "table");
     return { snippet, mark(start), mark(end), variables };
 }
 
-QStringList SnippetAutoCompleteController::choicesFor(const Insertion &insertion) const
+QList<SnippetValue> SnippetAutoCompleteController::choicesFor(const Insertion &insertion) const
 {
     const QString &variable = insertion.remainingVariables.first();
-    if (variable == "table")
-        return m_names.tables;
-    if (variable == "schema")
-        return m_names.tablesBySchema.keys();
-    QStringList choices;
-    if (variable == "database" && !m_names.database.isEmpty())
-        choices << m_names.database;
-    if (variable == "column") {
-        for (const ColumnDefinition &column : m_names.columnsByTable.value(insertion.values.value("table")))
-            choices << column.name;
+    const QString schema = insertion.values.value("schema").name;
+    QList<SnippetValue> choices;
+    const auto add = [&](const QStringList &names) {
+        for (const QString &name : names)
+            choices.append({ m_names.written(name), name, schema });
+    };
+    if (variable == "table" && !schema.isEmpty()) {
+        add(m_names.tablesBySchema.value(schema));
+    } else if (variable == "table") {
+        for (const CompletionNames::Table &table : m_names.tables)
+            choices.append({ table.sql, table.name, table.schema });
+    } else if (variable == "schema") {
+        add(m_names.tablesBySchema.keys());
+    } else if (variable == "database" && !m_names.database.isEmpty()) {
+        add({ m_names.database });
+    } else if (variable == "column") {
+        const SnippetValue chosen = insertion.values.value("table");
+        if (const auto *table = m_names.findTable(chosen.schema, chosen.name)) {
+            for (const ColumnDefinition &column : table->columns)
+                add({ column.name });
+        }
     }
     return choices;
 }
@@ -133,7 +149,7 @@ QStringList SnippetAutoCompleteController::choicesFor(const Insertion &insertion
 void SnippetAutoCompleteController::advance(Insertion insertion)
 {
     while (!insertion.remainingVariables.isEmpty()) {
-        if (const QStringList choices = choicesFor(insertion); !choices.isEmpty()) {
+        if (const QList<SnippetValue> choices = choicesFor(insertion); !choices.isEmpty()) {
             m_picker = { insertion, choices };
             return showPicker();
         }
@@ -144,14 +160,16 @@ void SnippetAutoCompleteController::advance(Insertion insertion)
 
 void SnippetAutoCompleteController::showPicker()
 {
-    QStringList shown = m_picker->choices.filter(m_picker->filter, Qt::CaseInsensitive);
+    QList<SnippetValue> shown = m_picker->choices;
+    shown.removeIf(
+        [this](const SnippetValue &choice) { return !choice.sql.contains(m_picker->filter, Qt::CaseInsensitive); });
     if (shown.isEmpty()) {
         m_picker->filter.clear();
         shown = m_picker->choices;
     }
     QList<CompletionRow> rows;
-    for (const QString &choice : std::as_const(shown))
-        rows.append({ .text = choice, .emphasis = m_picker->filter });
+    for (const SnippetValue &choice : std::as_const(shown))
+        rows.append({ .text = choice.sql, .emphasis = m_picker->filter });
     const auto accept = [this, shown, insertion = m_picker->insertion](int row) mutable {
         insertion.values.insert(insertion.remainingVariables.takeFirst(), shown.at(row));
         advance(insertion);
@@ -163,8 +181,8 @@ void SnippetAutoCompleteController::showPicker()
                   .keepsSelectedRow = false });
 }
 
-void SnippetAutoCompleteController::insert(const Snippet &snippet, const QHash<QString, QString> &values, int start,
-                                           int end)
+void SnippetAutoCompleteController::insert(const Snippet &snippet, const QHash<QString, SnippetValue> &values,
+                                           int start, int end)
 {
     const auto [text, caret] = expandSnippet(snippet, values);
     replaceAsOneStep(*m_view, start, end, text);

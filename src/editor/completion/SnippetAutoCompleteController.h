@@ -1,6 +1,6 @@
 #pragma once
 
-#include "model/store/Snippet.h"
+#include "editor/snippets/SnippetExpansion.h"
 
 #include <QHash>
 #include <QObject>
@@ -9,7 +9,7 @@
 class CompletionList;
 class QKeyEvent;
 class QPlainTextEdit;
-class SchemaNames;
+class CompletionNames;
 struct Excerpt;
 
 /// Offers snippets for the word before the caret and inserts them. For a snippet with variables the list turns into a
@@ -17,7 +17,7 @@ struct Excerpt;
 class SnippetAutoCompleteController final : public QObject {
     Q_OBJECT
 public:
-    SnippetAutoCompleteController(QPlainTextEdit *view, CompletionList &list, const SchemaNames &names);
+    SnippetAutoCompleteController(QPlainTextEdit *view, CompletionList &list, const CompletionNames &names);
 
     /// Only those with a keyword are offered.
     void setSnippets(QList<Snippet> snippets);
@@ -40,24 +40,24 @@ private:
         QTextCursor start;
         QTextCursor end;
         QStringList remainingVariables;
-        QHash<QString, QString> values;
+        QHash<QString, SnippetValue> values;
     };
     struct Picker {
         /// The first of its remaining variables is asked for.
         Insertion insertion;
-        QStringList choices;
+        QList<SnippetValue> choices;
         QString filter;
     };
 
     Insertion insertionOver(const Snippet &snippet, int start, int end) const;
-    QStringList choicesFor(const Insertion &insertion) const;
+    QList<SnippetValue> choicesFor(const Insertion &insertion) const;
     void advance(Insertion insertion);
     void showPicker();
-    void insert(const Snippet &snippet, const QHash<QString, QString> &values, int start, int end);
+    void insert(const Snippet &snippet, const QHash<QString, SnippetValue> &values, int start, int end);
 
     QPlainTextEdit *m_view;
     CompletionList &m_list;
-    const SchemaNames &m_names;
+    const CompletionNames &m_names;
     QList<Snippet> m_snippets;
     bool m_isOffering = false;
     std::optional<Picker> m_picker;

@@ -37,10 +37,10 @@ TypingAssistant::TypingAssistant(QueryTextView *view, EditorLanguage language)
     view->installEventFilter(this);
 }
 
-void TypingAssistant::setSchema(SchemaNames names, DatabaseType dialect)
+void TypingAssistant::setSchema(CompletionNames names)
 {
     m_names = std::move(names);
-    m_reader.setDialect(dialect);
+    m_reader.setDialect(m_names.dialect);
 }
 
 bool TypingAssistant::eventFilter(QObject *, QEvent *event)

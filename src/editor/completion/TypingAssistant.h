@@ -4,7 +4,7 @@
 #include "editor/completion/CompletionList.h"
 #include "editor/completion/MongoAutoCompleteController.h"
 #include "editor/completion/SQLAutoCompleteController.h"
-#include "editor/completion/SchemaNames.h"
+#include "editor/completion/CompletionNames.h"
 #include "editor/completion/SnippetAutoCompleteController.h"
 #include "editor/text/ExcerptReader.h"
 #include "platform/Await.h"
@@ -20,7 +20,7 @@ public:
     /// Lives as long as the view.
     TypingAssistant(QueryTextView *view, EditorLanguage language);
 
-    void setSchema(SchemaNames names, DatabaseType dialect);
+    void setSchema(CompletionNames names);
     void dismissList() { m_list.dismiss(); }
 
     SnippetAutoCompleteController &snippets() { return m_snippets; }
@@ -39,7 +39,7 @@ private:
 
     QueryTextView *m_view;
     EditorLanguage m_language;
-    SchemaNames m_names;
+    CompletionNames m_names;
     ExcerptReader m_reader;
     CompletionList m_list;
     SQLAutoCompleteController m_sql { m_list, m_names };

@@ -1,7 +1,7 @@
 #include "editor/completion/WholeWord.h"
 
 #include "editor/completion/NewNames.h"
-#include "editor/completion/SchemaNames.h"
+#include "editor/completion/CompletionNames.h"
 #include "editor/highlighting/SyntaxRules.h"
 #include "editor/text/ExcerptReader.h"
 #include "editor/text/Words.h"
@@ -27,16 +27,17 @@ bool holdsWord(QStringView text, QStringView word)
     return false;
 }
 
-bool isName(QStringView word, const SchemaNames &names)
+bool isName(QStringView word, const CompletionNames &names)
 {
     const auto isCalledSo
-        = [word](const SchemaNames::Column &column) { return word.compare(column.name, Qt::CaseInsensitive) == 0; };
-    return names.findTable(word) || names.findSchema(word) || std::ranges::any_of(names.distinctColumns, isCalledSo);
+        = [word](const CompletionNames::Column &column) { return word.compare(column.name, Qt::CaseInsensitive) == 0; };
+    return names.findTable({}, word.toString()) || names.findSchema(word.toString())
+        || std::ranges::any_of(names.distinctColumns, isCalledSo);
 }
 
 }
 
-bool endsInWholeWord(const Excerpt &excerpt, EditorLanguage language, const SchemaNames &names)
+bool endsInWholeWord(const Excerpt &excerpt, EditorLanguage language, const CompletionNames &names)
 {
     const QStringView word = trailingWord(excerpt.beforeCaret());
     const QStringView before = excerpt.beforeCaret().chopped(word.size());

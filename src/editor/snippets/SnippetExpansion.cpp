@@ -13,9 +13,15 @@ QStringList snippetVariables(const Snippet &snippet)
     return names;
 }
 
-Snippet::Expansion expandSnippet(Snippet snippet, const QHash<QString, QString> &values)
+Snippet::Expansion expandSnippet(Snippet snippet, const QHash<QString, SnippetValue> &values)
 {
+    for (const auto &[variable, value] : values.asKeyValueRange()) {
+        for (const char quote : { '\'', '"', '`' }) {
+            const QString quoted = quote + QString("%1") + quote;
+            snippet.sql.replace(quoted.arg("${" + variable + '}'), quoted.arg(value.name));
+        }
+    }
     if (values.contains("column"))
-        snippet.sql.replace("${column}", values.value("column"));
-    return snippet.expand(values.value("table"), values.value("schema"), values.value("database"));
+        snippet.sql.replace("${column}", values.value("column").sql);
+    return snippet.expand(values.value("table").sql, values.value("schema").sql, values.value("database").sql);
 }

@@ -43,18 +43,36 @@ bool mayChangeData(QStringView statement, DatabaseType dialect)
     return false;
 }
 
+static bool isSchemaCommand(const SQLToken &word, DatabaseType dialect)
+{
+    if (word.isAnyWord({ u"CREATE", u"ALTER", u"DROP", u"RENAME" }))
+        return true;
+    if (dialect == DatabaseType::mysql)
+        return word.isWord(u"USE");
+    // Only PostgreSQL keeps such a change open from one run to the next.
+    return dialect == DatabaseType::postgresql && word.isAnyWord({ u"ROLLBACK", u"ABORT", u"RESET", u"DISCARD" });
+}
+
 bool mayChangeSchema(QStringView sql, DatabaseType dialect)
 {
-    bool startsStatement = true;
+    std::optional<SQLToken> command;
     SQLLexer lexer(sql, dialect);
     while (const auto token = lexer.next()) {
         if (token->isComment())
             continue;
-        // Only PostgreSQL keeps such a change open from one run to the next.
-        const bool mayTakeBack = dialect == DatabaseType::postgresql && token->isAnyWord({ u"ROLLBACK", u"ABORT" });
-        if (startsStatement && (mayTakeBack || token->isAnyWord({ u"CREATE", u"ALTER", u"DROP", u"RENAME" })))
+        if (!command && isSchemaCommand(*token, dialect))
             return true;
-        startsStatement = token->isSymbol(';');
+        if (dialect == DatabaseType::postgresql) {
+            // Also as the argument of set_config.
+            const bool isSearchPath = token->text.contains(u"search_path", Qt::CaseInsensitive);
+            const bool isSet = command && command->isWord(u"SET");
+            if (isSearchPath || (isSet && token->isAnyWord({ u"SCHEMA", u"ROLE", u"AUTHORIZATION" })))
+                return true;
+        }
+        if (token->isSymbol(';'))
+            command.reset();
+        else if (!command)
+            command = token;
     }
     return false;
 }

@@ -12,5 +12,5 @@ std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
 /// Of a single statement, whether it is more than a query. What the functions do that a query calls is not told.
 bool mayChangeData(QStringView statement, DatabaseType dialect);
 
-/// Whether tables, views or routines may be others afterwards.
+/// Whether tables, views or routines may be others afterwards, or found by other names.
 bool mayChangeSchema(QStringView sql, DatabaseType dialect);

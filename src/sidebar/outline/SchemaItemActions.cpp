@@ -4,6 +4,7 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "model/NotificationNames.h"
 #include "model/editing/SQLMutationBuilder.h"
+#include "model/sql/SQLNames.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
 #include "ui/MenuItems.h"
@@ -54,7 +55,8 @@ void SchemaItemActions::fillMenu(QMenu &menu, const SidebarNode &node)
             addTableItems(menu, *table);
         menu.addSeparator();
         addCopyItem(menu, "doc.on.clipboard", "Copy Name", table->name);
-        addCopyItem(menu, "doc.on.clipboard.fill", "Copy " + table->id(), table->id());
+        const QString name = typedName(table->schema, databaseType()) + '.' + typedName(table->name, databaseType());
+        addCopyItem(menu, "doc.on.clipboard.fill", "Copy " + name, name);
     } else if (const RoutineRef *routine = node.routine()) {
         addMenuItem(menu, "doc.text", "View Source",
                     [this, routine = *routine] { launch(openRoutineSource(routine)); });
@@ -69,7 +71,8 @@ void SchemaItemActions::addTableItems(QMenu &menu, const TableInfo &table)
     const QString sql = selectFrom(SQLMutationBuilder(databaseType()).qualifiedTableName(table.schema, table.name));
     addMenuItem(menu, "tablecells", "Browse Table", [this, table] { browse(table, false); });
     addMenuItem(menu, "square.and.pencil", "Edit Data", [table] { notifications().post(brindleEditTableData, table); });
-    addMenuItem(menu, "play.fill", selectFrom(table.name), [sql] { notifications().post(brindleRunSQL, { sql }); });
+    addMenuItem(menu, "play.fill", selectFrom(table.shownName()),
+                [sql] { notifications().post(brindleRunSQL, { sql }); });
 }
 
 void SchemaItemActions::addCollectionItems(QMenu &menu, const TableInfo &collection)

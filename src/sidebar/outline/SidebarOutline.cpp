@@ -161,12 +161,13 @@ void SidebarOutline::reload()
 
 void SidebarOutline::restoreExpansion(const QModelIndex &parent, const Path &parentPath)
 {
+    const bool isInOnlySchema = parentPath.size() == 2 && m_model->rowCount(parent.parent()) == 1;
     for (int row = 0, count = m_model->rowCount(parent); row < count; ++row) {
         const QModelIndex index = m_model->index(row, 0, parent);
         const SidebarNode &node = SidebarModel::node(index);
         const Path path = parentPath + Path { keyOf(node) };
-        const bool isOpenAtFirst
-            = node.item() ? node.item()->isOpenAtFirst : parentPath.size() == 1 && holdsTables(node);
+        const bool isOpenAtFirst = node.item() ? node.item()->isOpenAtFirst
+                                               : (parentPath.size() == 1 || isInOnlySchema) && holdsTables(node);
         if (node.kind() == Kind::section || m_isOpen.value(path, isOpenAtFirst)) {
             expand(index);
             restoreExpansion(index, path);

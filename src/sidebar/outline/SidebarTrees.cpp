@@ -38,10 +38,12 @@ auto makeIndex(const IndexInfo &index)
     return std::make_shared<SidebarNode>(Kind::index, index.isUnique ? QString(index.name + " UNIQUE") : index.name);
 }
 
-auto makeForeignKey(const ForeignKeyInfo &key)
+auto makeForeignKey(const ForeignKeyInfo &key, const QString &ownSchema)
 {
+    const QString schema = key.referencedSchema.value_or(ownSchema);
     return std::make_shared<SidebarNode>(Kind::foreignKey,
-                                         key.sourceColumn % u" → " % key.referencedTable % u'.' % key.referencedColumn);
+                                         key.sourceColumn % u" → " % (schema == ownSchema ? QString() : schema + '.')
+                                             % key.referencedTable % u'.' % key.referencedColumn);
 }
 
 List makeTableChildren(const TableInfo &table)
@@ -49,7 +51,8 @@ List makeTableChildren(const TableInfo &table)
     List folders;
     addFolder(folders, Kind::columnsFolder, u"Columns", table.columns, makeColumn);
     addFolder(folders, Kind::indexesFolder, u"Indexes", table.indexes, makeIndex);
-    addFolder(folders, Kind::foreignKeysFolder, u"Foreign Keys", table.foreignKeys, makeForeignKey);
+    addFolder(folders, Kind::foreignKeysFolder, u"Foreign Keys", table.foreignKeys,
+              [schema = table.schema](const ForeignKeyInfo &key) { return makeForeignKey(key, schema); });
     return folders;
 }
 
@@ -92,7 +95,9 @@ List makeSchemaChildren(const SchemaEntry &schema, DatabaseType type)
 
 List makeSchemaTree(const QList<SchemaEntry> &schemas, DatabaseType type)
 {
-    if (schemas.size() == 1 && type != DatabaseType::mongodb)
+    const auto needsSchema
+        = [&] { return std::ranges::any_of(schemas.first().tables + schemas.first().views, &TableInfo::needsSchema); };
+    if (schemas.size() == 1 && type != DatabaseType::mongodb && !needsSchema())
         return makeSchemaChildren(schemas.first(), type);
     List nodes;
     for (const SchemaEntry &schema : schemas)

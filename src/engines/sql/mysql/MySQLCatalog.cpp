@@ -9,7 +9,7 @@
 
 namespace {
 
-constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE
+constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE, TABLE_SCHEMA <=> DATABASE()
 FROM information_schema.TABLES
 WHERE TABLE_SCHEMA = ?
 ORDER BY TABLE_NAME)";
@@ -163,6 +163,7 @@ SchemaInfo readSchema(MySQLConnection &connection, const QString &database)
         table.name = row.text(0);
         table.schema = database;
         table.kind = row.text(1) == "VIEW" ? SchemaTableKind::view : SchemaTableKind::table;
+        table.needsSchema = row.text(2) != "1";
         (table.isView() ? entry.views : entry.tables) << table;
     }
     return { { entry } };

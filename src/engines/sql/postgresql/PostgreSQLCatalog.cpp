@@ -11,10 +11,12 @@ namespace {
 // Rows about a table start with its schema and its name.
 
 constexpr auto tablesQuery = R"(
-SELECT table_schema, table_name, table_type = 'VIEW'
-FROM information_schema.tables
-WHERE table_schema NOT IN ('pg_catalog', 'information_schema')
-ORDER BY table_schema, table_name)";
+SELECT t.table_schema, t.table_name, t.table_type = 'VIEW', pg_catalog.pg_table_is_visible(r.oid)
+FROM information_schema.tables t
+JOIN pg_catalog.pg_namespace n ON n.nspname = t.table_schema
+JOIN pg_catalog.pg_class r ON r.relnamespace = n.oid AND r.relname = t.table_name
+WHERE t.table_schema NOT IN ('pg_catalog', 'information_schema')
+ORDER BY t.table_schema, t.table_name)";
 
 constexpr auto columnsQuery = R"(
 SELECT c.table_schema, c.table_name, c.column_name,
@@ -270,7 +272,8 @@ SchemaInfo PostgreSQLCatalog::readSchema()
         places.insert({ row.text(0), row.text(1) }, tables.size());
         tables.append({ .name = row.text(1),
                         .schema = row.text(0),
-                        .kind = row.isTrue(2) ? SchemaTableKind::view : SchemaTableKind::table });
+                        .kind = row.isTrue(2) ? SchemaTableKind::view : SchemaTableKind::table,
+                        .needsSchema = !row.isTrue(3) });
     }
     QHash<QString, QStringList> labelsByType;
     for (const CatalogRow &row : rowsOf(run(enumLabelsQuery)))
