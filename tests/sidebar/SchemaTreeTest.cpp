@@ -70,8 +70,8 @@ TEST_F(SchemaTree, ShowsTheSchemaWhereSQLNeedsIt)
     menu->close();
 
     run("SET search_path = sales");
-    row("Tables (1)");
-    EXPECT_THAT(rows(), ElementsAre("SCHEMA", " Tables (1)", "  orders", "SAVED QUERIES"));
+    EXPECT_TRUE(
+        eventually([this] { return rows() == QStringList { "SCHEMA", " Tables (1)", "  orders", "SAVED QUERIES" }; }));
 }
 
 TEST_F(SchemaTree, FilterKeepsAncestorsAndGivesBackWhatWasOpen)

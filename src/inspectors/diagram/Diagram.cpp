@@ -74,7 +74,7 @@ Diagram Diagram::of(const SchemaInfo &schema)
         const TableInfo &table = tables[index];
         const QList<Row> rows = rowsOf(table, referencedColumns[index]);
         diagram.tables.append(
-            { hasSeveralSchemas ? table.id() : table.name, rows, table.columns.size() - rows.size() });
+            { hasSeveralSchemas ? table.id() : table.shownName(), rows, table.columns.size() - rows.size() });
     }
     for (const auto &[source, target, key] : references) {
         diagram.links.append(

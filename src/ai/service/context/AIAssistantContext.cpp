@@ -9,12 +9,12 @@ namespace {
 
 QList<SuggestedPrompt> promptsAbout(const TableInfo &table)
 {
-    QList<SuggestedPrompt> prompts { { "Describe " + table.name + " and its relationships" } };
+    QList<SuggestedPrompt> prompts { { "Describe " + table.shownName() + " and its relationships" } };
     if (const auto column = std::ranges::find_if(table.columns, &ColumnDefinition::isNullable);
         column != table.columns.end())
         prompts.append({ "Find rows where " + column->name + " is NULL" });
     if (!table.foreignKeys.isEmpty())
-        prompts.append({ "Join " + table.name + " with " + table.foreignKeys.first().referencedTable });
+        prompts.append({ "Join " + table.shownName() + " with " + table.foreignKeys.first().referencedTable });
     if (prompts.size() < 3)
         prompts.append({ "Count rows grouped by column" });
     return prompts;
@@ -53,11 +53,11 @@ QList<SuggestedPrompt> promptsAbout(const QList<TableInfo> &tables)
         prompts.append({ "Show recent " + name + " with related data" });
     const auto widest
         = std::ranges::max_element(tables, {}, [](const TableInfo &table) { return table.columns.size(); });
-    prompts.append({ "Describe the " + widest->name + " table structure" });
+    prompts.append({ "Describe the " + widest->shownName() + " table structure" });
     const auto dated = std::ranges::find_if(
         tables, [](const TableInfo &table) { return firstColumnOfType(table, { u"timestamp", u"date" }); });
     if (const auto *time = dated == tables.end() ? nullptr : firstColumnOfType(*dated, { u"timestamp", u"datetime" }))
-        prompts.append({ "Show " + dated->name + " from the last 7 days by " + time->name });
+        prompts.append({ "Show " + dated->shownName() + " from the last 7 days by " + time->name });
     return prompts;
 }
 
