@@ -56,7 +56,8 @@ QString booleanText(bool truth, BooleanDisplayStyle style)
 CellText CellText::of(const DatabaseValue &value, const GridSettings &settings)
 {
     if (value.isNull())
-        return { nullText(settings.nullStyle), Color::tertiaryLabel };
+        return { nullText(settings.nullStyle), Color::tertiaryLabel, false,
+                 settings.nullStyle == NullDisplayStyle::italic };
     if (value.kind() == Kind::boolean)
         return { booleanText(value.asBoolean(), settings.booleanStyle),
                  value.asBoolean() ? Color::success : Color::error };

@@ -12,6 +12,8 @@ struct CellText {
     QString text;
     DesignTokens::DynamicColor color = DesignTokens::Color::label;
     bool isRightAligned = false;
+    /// Only for NULL, which a stored text may spell too.
+    bool isItalic = false;
 
     static CellText of(const DatabaseValue &value, const GridSettings &settings);
     /// Decodes no more than it shows.

@@ -5,11 +5,19 @@
 
 static constexpr char16_t endOfCyrillic = 0x500;
 
+static QFont italic(QFont font)
+{
+    font.setItalic(true);
+    return font;
+}
+
 CellTextPainter::CellTextPainter(const QFont &font)
     : m_font(font),
       m_joiningFont(font),
       m_metrics(font),
       m_rawFont(QRawFont::fromFont(font)),
+      m_italicRawFont(QRawFont::fromFont(italic(font))),
+      m_italicNull(m_italicRawFont.glyphIndexesForString("NULL")),
       m_advance(m_metrics.horizontalAdvance('0')),
       m_glyphIndexes(endOfCyrillic),
       m_ellipsis(m_rawFont.glyphIndexesForString("…").value(0))
@@ -50,18 +58,22 @@ void CellTextPainter::draw(QPainter &painter, const QRect &rect, const CellText 
     const qsizetype count = std::min(cell.text.size(), room);
     const bool isCut = count < cell.text.size();
     const qreal left = cell.isRightAligned ? rect.left() + rect.width() - count * m_advance : rect.left();
-    Glyphs &glyphs = m_collected[QColor(cell.color).rgba()];
+    const bool isItalic = cell.isItalic && !isCut;
+    Glyphs &glyphs = m_collected[{ QColor(cell.color).rgba(), isItalic }];
     for (qsizetype place = 0; place < count; ++place) {
-        glyphs.indexes.append(isCut && place == count - 1 ? m_ellipsis : m_glyphIndexes[cell.text[place].unicode()]);
+        glyphs.indexes.append(isItalic                          ? m_italicNull[place]
+                                  : isCut && place == count - 1 ? m_ellipsis
+                                                                : m_glyphIndexes[cell.text[place].unicode()]);
         glyphs.positions.append({ left + place * m_advance, baseline });
     }
 }
 
 void CellTextPainter::finish(QPainter &painter)
 {
-    for (const auto &[color, glyphs] : std::exchange(m_collected, {})) {
+    for (const auto &[style, glyphs] : std::exchange(m_collected, {})) {
+        const auto [color, isItalic] = style;
         QGlyphRun run;
-        run.setRawFont(m_rawFont);
+        run.setRawFont(isItalic ? m_italicRawFont : m_rawFont);
         run.setGlyphIndexes(glyphs.indexes);
         run.setPositions(glyphs.positions);
         painter.setPen(QColor::fromRgba(color));

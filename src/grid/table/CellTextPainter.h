@@ -34,9 +34,12 @@ private:
     QFont m_joiningFont;
     QFontMetricsF m_metrics;
     QRawFont m_rawFont;
+    QRawFont m_italicRawFont;
+    QList<quint32> m_italicNull;
     qreal m_advance;
     /// By character; 0 for those that need layout.
     std::vector<quint32> m_glyphIndexes;
     quint32 m_ellipsis;
-    std::map<QRgb, Glyphs> m_collected;
+    /// By colour, and whether they are italic.
+    std::map<std::pair<QRgb, bool>, Glyphs> m_collected;
 };

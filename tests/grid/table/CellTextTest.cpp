@@ -26,12 +26,14 @@ TEST(CellText, FollowsValueAndSettings)
         { V::uuid("0-1"), {}, { "0-1", Color::secondaryLabel } },
         { V::json("[1]"), {}, { "[1]", Color::warning } },
         { V::json("[1]"), { .previewsJSON = false }, { "{JSON}", Color::warning } },
-        { V::null(), {}, { "NULL", Color::tertiaryLabel } },
+        { V::null(), {}, { "NULL", Color::tertiaryLabel, false, true } },
+        { V::text("NULL"), {}, { "NULL" } },
         { V::null(), { .nullStyle = NullDisplayStyle::empty }, { "", Color::tertiaryLabel } },
         { V::null(), { .nullStyle = NullDisplayStyle::bracketed }, { "[NULL]", Color::tertiaryLabel } },
     };
-    const auto fields
-        = [](const CellText &cell) { return std::tuple(cell.text, QColor(cell.color).rgba(), cell.isRightAligned); };
+    const auto fields = [](const CellText &cell) {
+        return std::tuple(cell.text, QColor(cell.color).rgba(), cell.isRightAligned, cell.isItalic);
+    };
     for (const auto &[value, settings, expected] : cases) {
         EXPECT_EQ(fields(CellText::of(value, settings)), fields(expected));
         const QueryResult stored = QueryResult::fromValues({ { "value" } }, { { value } });
