@@ -176,4 +176,20 @@ TEST_F(Sheets, HandTheKeyboardBackInWhateverOrderTheyGo)
     EXPECT_TRUE(behind->hasFocus());
 }
 
+TEST_F(Sheets, TheSecondClickOfTheDoubleClickThatOpenedOneIsNoAnswer)
+{
+    auto *sheet = new Sheet("Question", &window);
+    QPushButton *button = sheet->addButton("Discard");
+    QObject::connect(button, &QPushButton::clicked, sheet, &QDialog::accept);
+    sheet->open();
+    const QPointF place = button->rect().center();
+    QMouseEvent second(QEvent::MouseButtonDblClick, place, button->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton,
+                       {});
+    QApplication::sendEvent(button, &second);
+    QTest::mouseRelease(button, Qt::LeftButton);
+    EXPECT_TRUE(sheet->isVisible());
+    QTest::mouseClick(button, Qt::LeftButton);
+    EXPECT_EQ(frontSheet(), nullptr);
+}
+
 }
