@@ -47,8 +47,16 @@ void configure(MYSQL *handle, const TrustedMySQLServer &server, std::chrono::sec
     setOption(handle, MYSQL_SET_CHARSET_NAME, "utf8mb4");
     // Otherwise a server could fetch the user's files, or ask for the password in clear text.
     setOption(handle, MYSQL_OPT_LOCAL_INFILE, &off);
-    // MySQL hides that it does not know a user by asking for any of its own ways to log in, so all must be among them.
-    setOption(handle, MARIADB_OPT_RESTRICTED_AUTH, "mysql_native_password,caching_sha2_password,sha256_password");
+    if (server.isOverheard) {
+        // The SHA-2 methods encrypt the password with whatever key they are sent. The first method is ours to choose;
+        // from there the server leads to that of the user.
+        setOption(handle, MYSQL_DEFAULT_AUTH, "mysql_native_password");
+        setOption(handle, MARIADB_OPT_RESTRICTED_AUTH, "mysql_native_password,client_ed25519");
+    } else {
+        // MySQL hides that it does not know a user by asking for any of its own methods, so all must be among these.
+        setOption(handle, MARIADB_OPT_RESTRICTED_AUTH,
+                  "mysql_native_password,client_ed25519,caching_sha2_password,sha256_password");
+    }
     setOption(handle, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &verifiesItself);
     setOption(handle, MYSQL_OPT_SSL_ENFORCE, &usesTLS);
     if (usesTLS)
@@ -69,6 +77,11 @@ void logIn(MYSQL *handle, const MySQLLogin &login, std::stop_token stop)
                             login.database.toUtf8(), unsigned(login.port), nullptr,
                             CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS)) {
         deadline.throwIfOver();
+        if (server.isOverheard && mysql_errno(handle) == CR_PLUGIN_NOT_ALLOWED)
+            throw DatabaseError::connectionFailed(
+                "The server asks for the password in a way that lets others on the line read it, so it was not sent. "
+                "Turn on TLS in the server, or connect through an SSH tunnel. The SSL mode \"disable\" sends it "
+                "anyway.");
         throw DatabaseError::connectionFailed(mySQLErrorText(mysql_errno(handle), mysql_error(handle)),
                                               mysql_sqlstate(handle));
     }

@@ -12,8 +12,8 @@ QString mySQLErrorText(unsigned code, const QString &message)
     // The library's own message garbles the plugin's name.
     case CR_PLUGIN_NOT_ALLOWED:
         return prefix
-            + "Unsupported auth plugin name: only mysql_native_password, caching_sha2_password and sha256_password are "
-              "supported.";
+            + "Unsupported auth plugin name: only mysql_native_password, client_ed25519, caching_sha2_password and "
+              "sha256_password are supported.";
     }
     const bool isFromClient
         = (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || (code >= CER_MIN_ERROR && code <= CER_MAX_ERROR);

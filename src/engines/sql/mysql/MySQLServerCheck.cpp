@@ -164,8 +164,9 @@ TrustedMySQLServer checkMySQLServer(const MySQLLogin &login, const ConnectDeadli
     if (!greetingOffersTLS(socket)) {
         if (login.sslMode != SSLMode::prefer)
             fail("The server does not offer TLS, which this connection requires.");
-        return { address };
+        // A tunnel, too, begins on this machine.
+        return { .address = address, .isOverheard = !QHostAddress(address).isLoopback() };
     }
     socket.write(requestForTLS());
-    return { address, fingerprintOfTrustedCertificate(socket, login) };
+    return { .address = address, .fingerprint = fingerprintOfTrustedCertificate(socket, login) };
 }

@@ -3,11 +3,13 @@
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/mysql/MySQLLogin.h"
 
-/// The server to which the password may be sent.
+/// The server at which the user may log in.
 struct TrustedMySQLServer {
     QString address;
     /// The SHA-1 of its certificate in hexadecimal; nothing when the connection stays plain.
     std::optional<QByteArray> fingerprint;
+    /// Whether others may listen on the line, or answer in the server's place, without the user having chosen so.
+    bool isOverheard = false;
 };
 
 /// Judges a server as the login's TLS mode says, on a connection that ends before anyone logs in. Throws DatabaseError.

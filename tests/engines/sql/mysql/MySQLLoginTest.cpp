@@ -13,6 +13,9 @@ using enum SSLMode;
 
 namespace {
 
+/// Leads to this machine, but is not taken for its address.
+const QString elsewhere = "0.0.0.0";
+
 /// "encrypted", "plain", or why there is no session.
 std::string outcomeOf(TestDatabase database, SSLMode mode, const std::optional<QString> &certificateHost = {})
 {
@@ -150,6 +153,24 @@ TEST(MySQLLogin, TakesLocalhostForTCPAndReportsARefusalWithItsState)
         EXPECT_THAT(outcomeOf(database, mode), HasSubstr("connect to"));
 }
 
+TEST(MySQLLogin, OnAnOpenLineOnlyMethodsThatKeepThePasswordAreUsed)
+{
+    TestDatabase database = MariaDBServer::createDatabase();
+    database.connection.host = elsewhere;
+    EXPECT_EQ(outcomeOf(database, disable), "plain");
+    EXPECT_THAT(outcomeOf(database, prefer), HasSubstr(MariaDBServer::isMySQL() ? "SSH tunnel" : "plain"));
+    if (MariaDBServer::isMySQL())
+        return;
+    const QString user = database.connection.database;
+    MariaDBServer::query(database, "INSTALL SONAME 'auth_ed25519'");
+    MariaDBServer::query(database,
+                         QString("CREATE USER %1 IDENTIFIED VIA ed25519 USING PASSWORD('secret');"
+                                 "GRANT ALL ON %1.* TO %1")
+                             .arg(user));
+    database.connection.user = user;
+    EXPECT_EQ(outcomeOf(database, prefer), "plain");
+}
+
 /// Listens, and says only what a test makes it say.
 class MySQLStranger : public testing::Test {
 protected:
@@ -224,6 +245,36 @@ TEST_F(MySQLStranger, WhoAsksForThePasswordInClearTextDoesNotGetIt)
             EXPECT_TRUE(heard.contains("tester"));
             EXPECT_FALSE(heard.contains("the password")) << demand.toStdString();
         }
+    }
+}
+
+TEST_F(MySQLStranger, WhoCouldReadThePasswordOnAnOpenLineIsNotAnswered)
+{
+    database.connection.host = elsewhere;
+    const auto asked = [](const QByteArray &method) { return "\xfe" + method + "\0saltsaltsaltsaltsalt\0"_ba; };
+    const std::tuple<QByteArray, QByteArray, const char *> cases[] {
+        { "sha256_password", asked("sha256_password"), "SSH tunnel" },
+        { "caching_sha2_password", asked("caching_sha2_password"), "SSH tunnel" },
+        { "caching_sha2_password", "\1\4", "Error in server handshake" },
+        { "mysql_native_password", asked("caching_sha2_password"), "SSH tunnel" },
+        { "mysql_native_password", asked("sha256_password"), "SSH tunnel" },
+        { "mysql_native_password", asked("mysql_clear_password"), "SSH tunnel" },
+        { "dialog", asked("dialog"), "SSH tunnel" },
+    };
+    for (const auto &[greeted, demand, outcome] : cases) {
+        int answers = 0;
+        const QObject thisCase;
+        QObject::connect(&server, &QTcpServer::newConnection, &thisCase, [&] {
+            QTcpSocket *client = server.nextPendingConnection();
+            client->write(greeting(greeted));
+            QObject::connect(client, &QTcpSocket::readyRead, &thisCase, [&, client] {
+                client->readAll();
+                ++answers;
+                client->write(packet(2, demand));
+            });
+        });
+        EXPECT_THAT(outcomeOf(database, prefer), HasSubstr(outcome)) << greeted.toStdString() << demand.toStdString();
+        EXPECT_EQ(answers, 1);
     }
 }
 
