@@ -118,8 +118,13 @@ FieldMessages notesOn(const ConnectionDraft &draft)
     if (const QFileInfo file(draft.absoluteFilePath());
         draft.isSQLite() && !isBlank(draft.filePath) && !file.exists() && file.dir().exists())
         notes[DraftField::file] = "A new database is created here when you connect.";
-    if (PastedURL::read(draft.connectionString).connection)
-        notes[DraftField::url] = QStringList { summary(draft), notes.value(DraftField::file) }.join('\n').trimmed();
+    if (const PastedURL url = PastedURL::read(draft.connectionString); url.connection) {
+        QStringList lines { summary(draft), notes.value(DraftField::file) };
+        if (!url.unusedParameters.isEmpty())
+            lines << "Not used: " + url.unusedParameters.join(", ") + '.';
+        lines.removeAll(QString());
+        notes[DraftField::url] = lines.join('\n');
+    }
     if (draft.dbType == DatabaseType::mysql && isBlank(draft.database))
         notes[DraftField::database] = "Without a database no tables are shown.";
     if (draft.usesMongoURI())

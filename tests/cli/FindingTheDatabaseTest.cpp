@@ -119,6 +119,14 @@ TEST(FindingTheDatabase, InJavaScriptProjects)
           "Knex knexfile.js knexfile.js production postgresql://u:@far:5432/live?require",
           { "NODE_ENV=production" } },
         { { { "knexfile.js",
+              "module.exports = { client: 'mysql', connection: { host: 'h', database: 'a', user: 'u', ssl: {} } }" } },
+          "mysql://u:@h:3306/a?require" },
+        { { { "db/config.json",
+              R"({"development": {"dialect": "postgres", "host": "h", "database": "a",)"
+              R"( "username": "u", "dialectOptions": {"sslmode": "VERIFY_CA"}}})" },
+            { ".sequelizerc", "module.exports = { config: 'db/config.json' }" } },
+          "postgresql://u:@h:5432/a?verify-ca" },
+        { { { "knexfile.js",
               "module.exports = { client: 'sqlite3', connection: { filename: __dirname + '/gone.db' } }" } },
           "There is no database file at ~/gone.db." },
         { { { "knexfile.js",
@@ -144,6 +152,7 @@ TEST(FindingTheDatabase, TellsWhetherAnybodyNamedTheSSLMode)
         { "postgres://u@db/a?sslmode=verify-full", "verify-full", false },
         { "postgres://u@db/a?x=1&SSLMODE=Verify-CA", "verify-ca", false },
         { "postgres://u:sslmode=@db/a?x=1", "prefer", true },
+        { "mysql://u@localhost/a?ssl-mode=REQUIRED", "require", false },
         { "mysql://u@localhost/a", "disable", true },
     };
     for (const auto &[url, mode, isAssumed] : cases) {

@@ -73,6 +73,7 @@ TEST(ConnectionDraft, AnUnreadableURLIsToldWhy)
         { "mongodb://a:1,b:70000", portProblem },
         { "postgresql://ada:pw@db?sslmode=allow",
           "sslmode must be disable, prefer, require, verify-ca or verify-full." },
+        { "mysql://ada:pw@db?ssl-mode=STRICT", "ssl-mode must be disable, prefer, require, verify-ca or verify-full." },
         { "postgresql://my server/shop?sslmode=require", "This URL cannot be read. Enter the details instead." },
         { "sqlite://", "This URL cannot be read. Enter the details instead." },
     };
@@ -80,6 +81,21 @@ TEST(ConnectionDraft, AnUnreadableURLIsToldWhy)
         Draft draft;
         draft.setConnectionString(url);
         EXPECT_EQ(problemsOf(draft).values(), QStringList { expected }) << url;
+    }
+}
+
+TEST(ConnectionDraft, WhatAURLAsksForInVainIsNamed)
+{
+    const std::pair<QString, QString> cases[] = {
+        { "postgresql://ada:a?b@db/shop?options=-csearch_path%3Dsales&sslmode=require&ssl=false&connect_timeout=5#x",
+          "PostgreSQL · ada · db:5432 · shop\nNot used: options, ssl, connect_timeout." },
+        { "mysql://ada@db/shop?ssl-mode=REQUIRED", "MySQL · ada · db:3306 · shop" },
+        { "mongodb://ada@db/shop?replicaSet=rs0", "MongoDB · ada · db:27017 · shop" },
+    };
+    for (const auto &[url, note] : cases) {
+        Draft draft;
+        draft.setConnectionString(url);
+        EXPECT_EQ(notesOn(draft)[DraftField::url], note) << url;
     }
 }
 
@@ -325,6 +341,7 @@ TEST(ConnectionDraft, AURLThatNamesNoSSLModeLeavesTheSavedOne)
         { "postgresql://ada@db/shop", verifyFull },
         { "postgresql://ada:sslmode=@db/shop?connect_timeout=5", verifyFull },
         { "postgresql://ada@db/shop?SSLMODE=require", require },
+        { "mysql://ada@db/shop?ssl_mode=required", require },
         { "mysql://ada@db/shop", prefer },
     };
     for (const auto &[url, mode] : cases) {

@@ -1,5 +1,7 @@
 #include "cli/project/AddressKeys.h"
 
+#include "model/connection/SSLParameters.h"
+
 using reader::Value;
 
 static CannotTell computed(const Value &value, const QString &name, const QString &file)
@@ -116,7 +118,23 @@ Address AddressKeys::completed(Address address, const Names &names) const
     return address;
 }
 
-std::optional<SSLMode> AddressKeys::sslMode() const { return fromRawValue<SSLMode>(text({ "sslmode" })); }
+std::optional<SSLMode> AddressKeys::sslMode() const
+{
+    // Some ORMs keep the driver's own keys apart.
+    for (const Value &keys : { m_object, m_object["dialectOptions"], m_object["extra"] }) {
+        if (keys.kind != Value::Kind::object)
+            continue;
+        for (const auto &[name, value] : keys.members->byKey) {
+            if (value.isUnknown() && namesSSLMode(name))
+                throw computed(value, name, m_file);
+            // An object holds certificates and the like, and so asks for encryption.
+            const bool isObject = value.kind == Value::Kind::object;
+            if (const auto mode = chosenSSLMode(name, isObject ? "true" : value.text); mode && !value.isUnknown())
+                return mode;
+        }
+    }
+    return std::nullopt;
+}
 
 void AddressKeys::throwMissing(const QStringList &keys, const QString &what) const
 {

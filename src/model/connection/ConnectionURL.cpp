@@ -1,6 +1,6 @@
 #include "model/connection/ConnectionURL.h"
 
-#include "model/connection/Connection.h"
+#include "model/connection/SSLParameters.h"
 #include "platform/text/NumberText.h"
 
 #include <QFileInfo>
@@ -51,29 +51,18 @@ std::optional<Connection> fromMongoURI(const QString &scheme, const QString &res
     return connection;
 }
 
-/// From the raw query, since QUrlQuery cannot tell "?sslmode" from "?sslmode=". The last one counts.
-std::optional<SSLMode> sslModeOf(const QUrl &url)
-{
-    std::optional mode = SSLMode::prefer;
-    for (const QString &item : url.query().toLower().split('&')) {
-        if (item.section('=', 0, 0) == "sslmode")
-            mode = item.contains('=') ? fromRawValue<SSLMode>(item.section('=', 1)) : SSLMode::prefer;
-    }
-    return mode;
-}
-
 std::optional<Connection> fromServerURL(DatabaseType type, const QString &text)
 {
     const QUrl url(text, QUrl::StrictMode);
-    const auto sslMode = sslModeOf(url);
-    if (!url.isValid() || url.host().isEmpty() || url.port() == 0 || !sslMode)
+    const ServerURLParameters parameters(url.query(QUrl::FullyEncoded));
+    if (!url.isValid() || url.host().isEmpty() || url.port() == 0 || !parameters.withWrongSSLMode.isEmpty())
         return std::nullopt;
     return Connection { .type = type,
                         .host = url.host(),
                         .port = url.port(defaultPort(type)),
                         .user = url.userName(),
                         .database = url.path().mid(1),
-                        .sslMode = *sslMode };
+                        .sslMode = parameters.sslMode.value_or(SSLMode::prefer) };
 }
 
 }

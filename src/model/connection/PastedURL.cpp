@@ -1,6 +1,7 @@
 #include "model/connection/PastedURL.h"
 
 #include "model/connection/ConnectionURL.h"
+#include "model/connection/SSLParameters.h"
 #include "platform/text/NumberText.h"
 
 #include <QRegularExpression>
@@ -23,14 +24,15 @@ PastedURL readWithoutPassword(const QString &scheme, const QString &rest)
         return { .problem = "The URL names no host." };
     if (const QString problem = portProblem(addresses); !problem.isEmpty())
         return { .problem = problem };
-    if (auto connection = Connection::fromConnectionString(scheme + rest)) {
-        static const QRegularExpression sslMode(R"(\A[^?#]*\?([^#]*&)?sslmode(=|&|#|\z))",
-                                                QRegularExpression::CaseInsensitiveOption);
-        return { .connection = std::move(connection), .namesSSLMode = rest.contains(sslMode) };
-    }
-    if (rest.contains("sslmode=", Qt::CaseInsensitive)
-        && Connection::fromConnectionString(scheme + rest.section('?', 0, 0)))
-        return { .problem = "sslmode must be disable, prefer, require, verify-ca or verify-full." };
+    const bool isMongo = scheme.startsWith("mongodb", Qt::CaseInsensitive);
+    const ServerURLParameters parameters(isMongo ? "" : rest.section('#', 0, 0).section('?', 1));
+    if (auto connection = Connection::fromConnectionString(scheme + rest))
+        return { .connection = std::move(connection),
+                 .namesSSLMode = parameters.sslMode.has_value(),
+                 .unusedParameters = parameters.unused };
+    if (!parameters.withWrongSSLMode.isEmpty() && Connection::fromConnectionString(scheme + rest.section('?', 0, 0)))
+        return { .problem
+                 = parameters.withWrongSSLMode + " must be disable, prefer, require, verify-ca or verify-full." };
     return { .problem = unreadable };
 }
 

@@ -9,6 +9,8 @@ struct PastedURL {
     QString password;
     /// Whether the URL names the connection's SSL mode; else that is the default.
     bool namesSSLMode = false;
+    /// The names of what the URL asks for and the connection does not hold.
+    QStringList unusedParameters;
     /// Never repeats the URL, which may hold a password.
     QString problem;
 
