@@ -15,6 +15,9 @@ TEST(SQLEffects, FindsOnlyWhatTheServerWouldRun)
         { sqlite, "PRAGMA foreign_keys = ON; DELETE FROM t", "DELETE" },
         { mysql, "SELECT '\\'; DROP TABLE t', `drop` # delete", "" },
         { mysql, "/*!50001DROP TABLE t*/", "DROP" },
+        { mysql, "/*! SELECT 'drop' /*!50001DELETE FROM t*/", "DELETE" },
+        { mysql, "/*!99999 ' */ DROP TABLE t -- '", "DROP" },
+        { mysql, QString("/*!").repeated(100'000) + "DROP TABLE t*/", "DROP" },
     };
     for (const auto &[dialect, sql, expected] : cases)
         EXPECT_EQ(destructiveKeyword(sql, dialect).value_or(""), expected) << sql;

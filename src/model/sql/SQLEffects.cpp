@@ -2,29 +2,26 @@
 
 #include "model/sql/SQLLexer.h"
 
-/// Behind the mark and the version number, which may touch the first word.
-static QStringView codeOf(QStringView executableComment)
-{
-    const QStringView content = executableComment.mid(executableComment.indexOf(u'!') + 1);
-    return { std::ranges::find_if(content, [](QChar c) { return !c.isDigit(); }), content.end() };
-}
-
-std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
+static std::optional<QString> destructiveWord(SQLLexer lexer)
 {
     bool followsOn = false;
-    SQLLexer lexer(sql, dialect);
     while (const auto token = lexer.next()) {
         if (token->isComment())
             continue;
         if (token->isAnyWord({ u"DROP", u"TRUNCATE" }) || (token->isWord(u"DELETE") && !followsOn))
             return token->text.toString().toUpper();
         if (token->kind == SQLToken::Kind::executableComment) {
-            if (auto keyword = destructiveKeyword(codeOf(token->text), dialect))
+            if (auto keyword = destructiveWord(SQLLexer::insideComment(*token)))
                 return keyword;
         }
         followsOn = token->isWord(u"ON");
     }
     return std::nullopt;
+}
+
+std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
+{
+    return destructiveWord({ sql, dialect });
 }
 
 bool mayChangeData(QStringView statement, DatabaseType dialect)

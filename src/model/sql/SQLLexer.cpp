@@ -13,6 +13,15 @@ bool continuesWord(char16_t c) { return isLetter(c) || isDigit(c) || c == '$'; }
 
 }
 
+SQLLexer SQLLexer::insideComment(const SQLToken &executableComment)
+{
+    const QStringView text = executableComment.text;
+    SQLLexer lexer(text.sliced(text.indexOf('!') + 1), mysql);
+    lexer.m_isInsideComment = true;
+    lexer.skipWhile(isDigit); // the version, which may touch the first word
+    return lexer;
+}
+
 std::optional<SQLToken> SQLLexer::next()
 {
     skipWhile(isSpace);
@@ -122,6 +131,8 @@ void SQLLexer::readToken(SQLToken &token)
         readLineComment();
     } else if (first == '/' && peek(1) == '*') {
         const bool isExecutable = m_dialect == mysql && (peek(2) == '!' || (peek(2) == 'M' && peek(3) == '!'));
+        if (isExecutable && m_isInsideComment)
+            return readSymbol();
         token.kind = isExecutable ? Kind::executableComment : Kind::blockComment;
         token.isTerminated = readBlockComment();
     } else if (const QStringView tag = dollarTag(); !tag.isEmpty()) {

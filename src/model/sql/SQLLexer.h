@@ -55,6 +55,10 @@ class SQLLexer {
 public:
     SQLLexer(QStringView sql, DatabaseType dialect) : m_sql(sql), m_dialect(dialect) { }
 
+    /// Reads what the server runs of an executable comment. The marks of further ones in it are symbols, since all end
+    /// together.
+    static SQLLexer insideComment(const SQLToken &executableComment);
+
     /// Nothing at the end of the text.
     std::optional<SQLToken> next();
 
@@ -85,6 +89,7 @@ private:
 
     QStringView m_sql;
     DatabaseType m_dialect;
+    bool m_isInsideComment = false;
     qsizetype m_position = 0;
     int m_depth = 0;
 };

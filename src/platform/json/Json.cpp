@@ -8,23 +8,6 @@ using namespace std::chrono;
 
 static constexpr Timestamp referenceDate = sys_days(2001y / January / 1);
 
-Json parseJson(QByteArrayView text)
-{
-    const auto limitDepth = [](int depth, Json::parse_event_t, Json &) {
-        constexpr int deepestNesting = 512;
-        if (depth > deepestNesting)
-            throw JsonError("The JSON is nested too deeply");
-        return true;
-    };
-    try {
-        return Json::parse(text.begin(), text.end(), limitDepth);
-    } catch (const Json::parse_error &error) {
-        throw JsonError(QString("Invalid JSON at byte %1").arg(error.byte));
-    } catch (const Json::out_of_range &) {
-        throw JsonError("A number in the JSON is out of range");
-    }
-}
-
 QByteArray jsonBytes(const Json &json, int indent)
 {
     return QByteArray::fromStdString(json.dump(indent, ' ', false, Json::error_handler_t::replace));

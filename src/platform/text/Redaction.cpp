@@ -6,7 +6,18 @@ QString maskURLCredentials(QString text)
 {
     // People leave a "/" in a password unencoded. Behind a port it begins the path, in which an "@" means nothing.
     static const QRegularExpression credentials(R"(://(?:[^\s/:@[]*:(?!\d+/)[^\s/@]*/[^\s@]*|[^\s/]+)@)");
-    return text.replace(credentials, "://***@");
+    // Each match ends in an "@". Behind the last one of a word, every "://" would search all the rest for another.
+    static const QRegularExpression word(R"(\S+)");
+    QString masked;
+    qsizetype end = 0;
+    for (const auto &match : word.globalMatch(text)) {
+        const qsizetype behindLastAt = match.capturedView().lastIndexOf('@') + 1;
+        masked += QStringView(text).sliced(end, match.capturedStart() - end);
+        masked += match.captured().first(behindLastAt).replace(credentials, "://***@");
+        end = match.capturedStart() + behindLastAt;
+    }
+    masked += QStringView(text).sliced(end);
+    return masked;
 }
 
 QString redactSecrets(QString text)
