@@ -1,5 +1,6 @@
 #include "connections/SessionWatch.h"
 
+#include "model/engine/RequestOwner.h"
 #include "platform/Await.h"
 
 using namespace std::chrono_literals;
@@ -23,7 +24,7 @@ QCoro::Task<> SessionWatch::check()
     const auto engine = m_engine;
     bool isLost = false;
     try {
-        co_await awaitFor(this, engine->checkConnection());
+        co_await awaitFor(this, requestFor(RequestOwner::program, [&] { return engine->checkConnection(); }));
     } catch (const DatabaseError &error) {
         // The other kinds come from an engine that is being disconnected.
         isLost = error.kind() == DatabaseError::Kind::connectionFailed || m_isLost;

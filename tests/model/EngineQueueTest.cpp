@@ -1,4 +1,5 @@
 #include "model/engine/EngineQueue.h"
+#include "model/engine/RequestOwner.h"
 #include "support/Testing.h"
 
 #include <latch>
@@ -40,6 +41,27 @@ TEST(EngineQueue, DropsAWaitingJobAtOnceAndRepeatsALostCancel)
     engine->queue.stopAll();
     EXPECT_EQ(failureOf([&] { wait(running); }), "Query was cancelled");
     EXPECT_FALSE(wait(engine->queue.run({}, [](std::stop_token stop) { return stop.stop_requested(); })));
+}
+
+TEST(EngineQueue, StopsAgentsAsSoonAsTheUserAsks)
+{
+    const auto engine = std::make_shared<IdleEngine>();
+    const auto sleep = [&engine] {
+        return engine->queue.run({}, [](std::stop_token stop) {
+            while (!stop.stop_requested())
+                std::this_thread::yield();
+            throw DatabaseError::queryFailed("canceling statement");
+        });
+    };
+    const auto answer = [&engine] { return engine->queue.run({}, [](std::stop_token) { return 7; }); };
+    const auto running = requestFor(RequestOwner::agent, sleep), waiting = requestFor(RequestOwner::agent, sleep);
+    const auto programs = requestFor(RequestOwner::program, answer);
+    EXPECT_FALSE(waiting.isFinished());
+
+    EXPECT_EQ(wait(answer()), 7);
+    for (const auto &agents : { running, waiting })
+        EXPECT_TRUE(failureOf([&] { wait(agents); }).contains("the user needed this connection"));
+    EXPECT_EQ(wait(programs), 7);
 }
 
 }

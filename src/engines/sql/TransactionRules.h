@@ -1,6 +1,6 @@
 #pragma once
 
-// What `executeTransaction` refuses, in the same words on every engine.
+// What is refused about transactions, in the same words on every engine.
 
 #include "model/engine/DatabaseEngine.h"
 
@@ -26,6 +26,40 @@ inline void runForRow(const TransactionStatement &statement, const std::function
         throw DatabaseError::queryFailed(statement.rowName + ": " + QString(error.detail()).remove(rowOfStatement),
                                          error.sqlState());
     }
+}
+
+/// After it has been rolled back.
+inline DatabaseError transactionWasLeftOpen(const QString &rest = {})
+{
+    return DatabaseError::queryFailed(
+        "The transaction was left open and has been rolled back. Run BEGIN, the statements and COMMIT together."
+        + rest);
+}
+
+/// What `executeWhole` does around `run`. `isOpen` tells whether the session is in a transaction, and `rollBack` whether
+/// that took back everything.
+inline QueryResult runWhole(const std::function<bool()> &isOpen, const std::function<bool()> &rollBack,
+                            const std::function<QueryResult()> &run)
+{
+    if (isOpen())
+        throw transactionIsOpen();
+    const auto rest
+        = [](bool isUndone) { return isUndone ? "" : "\nHowever, a table without transactions has kept its changes."; };
+    try {
+        const QueryResult result = run();
+        if (!isOpen())
+            return result;
+    } catch (const std::exception &error) {
+        if (!isOpen())
+            throw;
+        const bool isUndone = rollBack();
+        const auto *failure = dynamic_cast<const DatabaseError *>(&error);
+        if (!failure || failure->kind() != DatabaseError::Kind::queryFailed)
+            throw;
+        throw DatabaseError::queryFailed(failure->detail() + "\nThe transaction has been rolled back." + rest(isUndone),
+                                         failure->sqlState());
+    }
+    throw transactionWasLeftOpen(rest(rollBack()));
 }
 
 /// Comes before the first statement, because that may change other cells through a trigger. Whether a row is still there

@@ -83,6 +83,10 @@ public:
     /// The plan of one statement. With `analyze` the statement really runs.
     virtual QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) = 0;
 
+    /// For the text of an agent, which may write. An open transaction of the user is not touched: nothing runs then. Nor
+    /// does the text leave one open: that is rolled back, and a failure.
+    virtual QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) = 0;
+
     // For text that nobody has checked, as from a model or an agent: one statement, which leaves data, files, locks
     // and sessions as they were. Only the database's own stored functions and views can still reach further.
 

@@ -39,6 +39,12 @@ DatabaseError DatabaseError::notConnected() { return { Kind::notConnected, "Not 
 
 DatabaseError DatabaseError::queryCancelled() { return { Kind::queryCancelled, "Query was cancelled" }; }
 
+DatabaseError DatabaseError::gaveWay()
+{
+    return { Kind::queryCancelled,
+             "Query was cancelled: ", "the user needed this connection and comes first. Try again in a moment." };
+}
+
 DatabaseError DatabaseError::cancelUnconfirmed(bool isConnectionLost)
 {
     return { Kind::cancelUnconfirmed, "The server did not confirm the cancel, and may still carry out the query.",

@@ -25,6 +25,8 @@ public:
     static DatabaseError unsupportedOperation(const QString &detail);
     static DatabaseError notConnected();
     static DatabaseError queryCancelled();
+    /// Cancelled too, because the user needed the connection.
+    static DatabaseError gaveWay();
     /// Not what the user wanted, so no cancellation: the server may carry the statement out.
     static DatabaseError cancelUnconfirmed(bool isConnectionLost);
     static DatabaseError timeout();

@@ -1,5 +1,6 @@
 #include "model/engine/EngineQueue.h"
 
+#include "model/engine/RequestOwner.h"
 #include "platform/Log.h"
 
 #include <condition_variable>
@@ -12,12 +13,13 @@ namespace {
 /// work does nothing but fail.
 class Request {
 public:
-    Request(const std::stop_token &stop, const std::stop_token &stopAll, std::stop_source source,
-            std::function<void()> work)
+    Request(const std::stop_token &stop, const std::stop_token &stopAll, const std::stop_token &way,
+            std::stop_source source, std::function<void()> work)
         : m_source(std::move(source)),
           m_work(std::move(work)),
           m_onStop(stop, [this] { cancel(); }),
-          m_onStopAll(stopAll, [this] { cancel(); })
+          m_onStopAll(stopAll, [this] { cancel(); }),
+          m_onWay(way, [this] { cancel(); })
     {
     }
 
@@ -39,6 +41,7 @@ private:
     std::atomic_flag m_isTaken;
     std::stop_callback<std::function<void()>> m_onStop;
     std::stop_callback<std::function<void()>> m_onStopAll;
+    std::stop_callback<std::function<void()>> m_onWay;
 };
 
 void cancelUntil(const std::stop_token &done, const std::function<void()> &cancel)
@@ -58,12 +61,26 @@ void cancelUntil(const std::stop_token &done, const std::function<void()> &cance
 
 }
 
-void EngineQueue::enqueue(std::stop_token stop, std::stop_source source, std::function<void()> work)
+std::stop_token EngineQueue::nextWay()
+{
+    std::unique_lock lock(m_mutex);
+    if (requestOwner == RequestOwner::agent)
+        return m_way.get_token();
+    if (requestOwner == RequestOwner::program)
+        return {};
+    std::stop_source earlier = std::exchange(m_way, std::stop_source());
+    lock.unlock();
+    earlier.request_stop();
+    return {};
+}
+
+void EngineQueue::enqueue(std::stop_token stop, std::stop_token way, std::stop_source source,
+                          std::function<void()> work)
 {
     std::unique_lock lock(m_mutex);
     const std::stop_token stopAll = m_stopAll.get_token();
     lock.unlock();
-    auto request = std::make_unique<Request>(stop, stopAll, std::move(source), std::move(work));
+    auto request = std::make_unique<Request>(stop, stopAll, way, std::move(source), std::move(work));
     m_queue.run([engine = m_engine.shared_from_this(), request = std::move(request)]() mutable {
         std::exchange(request, nullptr)->settle();
     });

@@ -21,40 +21,44 @@ public:
     auto run(std::stop_token stop, Job job) -> QFuture<std::invoke_result_t<Job, std::stop_token>>
     {
         std::stop_source source;
-        auto [work, future] = packageJob([job = std::move(job), token = source.get_token()]() mutable {
+        const std::stop_token way = nextWay();
+        auto [work, future] = packageJob([job = std::move(job), token = source.get_token(), way]() mutable {
             try {
-                throwIfStopped(token);
+                throwIfStopped(token, way);
                 return job(token);
             } catch (const DatabaseError &error) {
                 if (token.stop_requested() && error.kind() == DatabaseError::Kind::connectionLost)
                     throw DatabaseError::cancelUnconfirmed(true);
                 if (error.kind() != DatabaseError::Kind::cancelUnconfirmed)
-                    throwIfStopped(token);
+                    throwIfStopped(token, way);
                 throw;
             } catch (...) {
-                throwIfStopped(token);
+                throwIfStopped(token, way);
                 throw;
             }
         });
-        enqueue(std::move(stop), std::move(source), std::move(work));
+        enqueue(std::move(stop), way, std::move(source), std::move(work));
         return future;
     }
 
     /// Stops the running job and those that wait; later ones run as usual.
     void stopAll();
 
-    static void throwIfStopped(const std::stop_token &stop)
+    static void throwIfStopped(const std::stop_token &stop, const std::stop_token &way = {})
     {
         if (stop.stop_requested())
-            throw DatabaseError::queryCancelled();
+            throw way.stop_requested() ? DatabaseError::gaveWay() : DatabaseError::queryCancelled();
     }
 
 private:
-    void enqueue(std::stop_token stop, std::stop_source source, std::function<void()> work);
+    /// For an agent's request: reports when it must give way to the user's. One of the user stops them.
+    std::stop_token nextWay();
+    void enqueue(std::stop_token stop, std::stop_token way, std::stop_source source, std::function<void()> work);
 
     DatabaseEngine &m_engine;
     std::mutex m_mutex;
     std::stop_source m_stopAll;
+    std::stop_source m_way;
     SerialQueue m_queue;
 };
 

@@ -194,6 +194,26 @@ TEST_P(EveryEngine, NeverEndsATransactionOfTheUserWithoutSayingSo)
     EXPECT_EQ(names(), "a,b,c");
 }
 
+TEST_P(EveryEngine, RunsAnAgentsTextWholeAndApartFromTheUsersTransaction)
+{
+    const auto failure
+        = [this](const QString &sql) { return failureOf([&] { wait(engine.executeWhole(sql)); }).toStdString(); };
+    EXPECT_EQ(wait(engine.executeWhole("BEGIN; INSERT INTO t VALUES (3, 'c'); COMMIT")).changedRowCount, 1);
+    EXPECT_THAT(failure("BEGIN; INSERT INTO t VALUES (4, 'd')"), HasSubstr("left open and has been rolled back"));
+    EXPECT_THAT(failure("BEGIN; INSERT INTO t VALUES (4, 'd'); SELECT * FROM missing"), HasSubstr("missing"));
+    wait(engine.executeWhole("UPDATE t SET name = 'x' WHERE id = 1"));
+    EXPECT_EQ(names(), "x,b,c");
+    if (GetParam() == DatabaseType::sqlite)
+        return;
+
+    wait(engine.executeStatements("BEGIN; INSERT INTO t VALUES (4, 'd')"));
+    for (const char *sql : { "COMMIT", "SELECT * FROM missing", "CREATE TABLE other (id int)" })
+        EXPECT_THAT(failure(sql), HasSubstr("A transaction is open")) << sql;
+    EXPECT_EQ(names(), "x,b,c");
+    wait(engine.execute("COMMIT"));
+    EXPECT_EQ(names(), "x,b,c,d");
+}
+
 TEST_P(EveryEngine, ChangesNothingInAReadOnlyRunOrAPlan)
 {
     const QString folder = TestRun::makeFolder();

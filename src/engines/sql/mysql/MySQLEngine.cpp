@@ -70,6 +70,20 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
     return results;
 }
 
+/// The text is one statement, or begins a transaction and goes on.
+QueryResult runOneTransaction(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    if (!SQLLexer::firstWord(sql, DatabaseType::mysql).isAnyWord({ u"BEGIN", u"START" }))
+        return runStatement(connection, sql, stop);
+    const QList<SQLStatementResult> results = runScript(connection, sql, stop);
+    ChangedRows changedRows;
+    for (const auto &[statement, result] : results)
+        changedRows.add(SQLLexer::firstWord(statement, DatabaseType::mysql), result.changedRowCount);
+    QueryResult last = results.last().result;
+    last.changedRowCount = changedRows.total();
+    return last;
+}
+
 /// A read-only session keeps these statements from changing tables. It does not keep a SELECT from reading or writing a
 /// file, and SET STATEMENT, CALL, EXECUTE and compound statements can lift it.
 bool isBoundByReadOnlySession(const QString &sql)
@@ -286,6 +300,15 @@ QFuture<QueryPlanResult> MySQLEngine::explain(QString sql, bool analyze, std::st
 {
     return m_queue.run(stop, [this, sql, analyze](std::stop_token stop) {
         return analyze ? readPlan(connection(), sql, true, stop) : readPlanAndUndo(connection(), sql, stop);
+    });
+}
+
+QFuture<QueryResult> MySQLEngine::executeWhole(QString sql, std::stop_token stop)
+{
+    return m_queue.run(stop, [this, sql](std::stop_token stop) {
+        MySQLConnection &session = connection();
+        return runWhole([&] { return session.wasInTransaction(); }, [&] { return rollBack(session); },
+                        [&] { return runOneTransaction(session, sql, stop); });
     });
 }
 

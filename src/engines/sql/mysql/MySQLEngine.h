@@ -25,6 +25,7 @@ public:
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
 
     // These run on a connection of their own, so also while the engine is not connected.
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;

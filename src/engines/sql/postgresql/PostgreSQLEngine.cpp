@@ -212,6 +212,18 @@ QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, st
     });
 }
 
+QFuture<QueryResult> PostgreSQLEngine::executeWhole(QString sql, std::stop_token stop)
+{
+    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+        const auto rollBack = [&] {
+            connection.runQuietly("ROLLBACK");
+            return true;
+        };
+        return runWhole([&] { return connection.isInTransaction(); }, rollBack,
+                        [&] { return runAsWritten(connection, sql, stop); });
+    });
+}
+
 QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {

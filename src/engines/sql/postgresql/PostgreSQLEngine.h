@@ -26,6 +26,7 @@ public:
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
 
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;

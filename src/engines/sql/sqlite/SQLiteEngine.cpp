@@ -166,6 +166,8 @@ QFuture<void> SQLiteEngine::executeTransaction(QList<TransactionStatement> state
 
 QFuture<QueryResult> SQLiteEngine::executeOwnQuery(QString sql, std::stop_token stop) { return execute(sql, stop); }
 
+QFuture<QueryResult> SQLiteEngine::executeWhole(QString sql, std::stop_token stop) { return execute(sql, stop); }
+
 QFuture<QueryResult> SQLiteEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return run(stop, queryFailed, [sql](SQLiteConnection &connection, std::stop_token) {

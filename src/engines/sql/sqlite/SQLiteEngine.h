@@ -27,6 +27,7 @@ public:
     QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
     /// The statement never runs: SQLite cannot measure one.
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
 
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;

@@ -143,10 +143,8 @@ QueryResult runScript(SQLiteConnection &connection, const QString &script, const
     }
     if (isOwnTransaction)
         connection.execute("COMMIT");
-    if (connection.isInTransaction()) {
-        throw DatabaseError::queryFailed(
-            "The transaction was left open and has been rolled back. Run BEGIN, the statements and COMMIT together.");
-    }
+    if (connection.isInTransaction())
+        throw transactionWasLeftOpen();
     result.changedRowCount = changedRows.total();
     return result;
 }
