@@ -23,7 +23,7 @@ int main(int argc, char **argv)
         return role == SingleInstance::Role::handedOver ? EXIT_SUCCESS : EXIT_FAILURE;
 
     const TerminationSignals terminationSignals;
-    AppDelegate delegate;
+    AppDelegate delegate(!QApplication::arguments().contains("--leave-keyboard")); // which `brin` gives
     QObject::connect(&instance, &SingleInstance::startedAgain, &delegate, &AppDelegate::showMainWindow);
     QObject::connect(&terminationSignals, &TerminationSignals::received, &delegate, &AppDelegate::shutDown);
     QObject::connect(&delegate, &AppDelegate::willShutDown, &instance, &SingleInstance::stopAnswering);

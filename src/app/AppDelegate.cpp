@@ -7,6 +7,7 @@
 #include "model/UserSettings.h"
 #include "model/store/AppDatabase.h"
 #include "platform/Await.h"
+#include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
 #include "platform/SettingsFailure.h"
 #include "platform/text/CountText.h"
@@ -43,10 +44,11 @@ static qsizetype countUnrunQueries(const TabRegistry &registry)
     return count;
 }
 
-AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_services))
+AppDelegate::AppDelegate(bool takesKeyboard) : m_window(std::make_unique<MainWindowController>(m_services))
 {
     const bool areSettingsMissing = settings().isFileUnreadable(); // the first change moves the file aside
-    setOwnerPrompt([](const QString &reason) { return OwnerCheckSheet::ask(reason); });
+    setOwnerPrompt([](const QString &reason, const Asker &asker) { return OwnerCheckSheet::ask(reason, {}, asker); });
+    setUnlockPrompt(askToUnlockKeyRing);
     setConnectionHooks();
     handleCommand(m_window.get(), Command::quit, [this] { launch(quit()); });
     handleCommand(m_window.get(), Command::about, [this] { showAbout(); });
@@ -63,7 +65,7 @@ AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_s
     const StartupBehavior startup = settings().value(UserSettings::startupBehavior);
     if (startup == StartupBehavior::restore)
         restoreTabs();
-    showMainWindow();
+    takesKeyboard ? showMainWindow() : m_window->bringIntoSight();
     if (startup == StartupBehavior::picker) {
         // Qt misses an activation while a popover is open, and the window would then show no caret and no focus.
         connect(m_window->windowHandle(), &QWindow::activeChanged, &m_window->sidebar(),
@@ -76,8 +78,8 @@ AppDelegate::AppDelegate() : m_window(std::make_unique<MainWindowController>(m_s
     }
 
     notifications().observe(brindleConnected, this, [this] {
-        if (m_window->isHidden())
-            showMainWindow();
+        if (m_window->isHidden() && m_phase != Phase::shuttingDown)
+            m_window->bringIntoSight();
     });
     reportFailedSaves();
     // Logging out: it may still be called off after the first, and does not wait for us after the second.
@@ -94,7 +96,7 @@ void AppDelegate::setConnectionHooks()
     ConnectionManager::Hooks &hooks = m_services.connections.hooks();
     hooks.forgetConnection = [this](const QUuid &id) { m_services.tabs.forgetConnection(id); };
     hooks.confirmLeaving = [this](const UnfinishedWork &work) {
-        if (!QApplication::activeWindow()) // the request has come from outside
+        if (!work.asker && !QApplication::activeWindow())
             showMainWindow();
         return askBeforeLeaving(work);
     };
@@ -105,7 +107,7 @@ void AppDelegate::reportFailedSaves()
 {
     const auto report = [this](QWidget *window, const QString &title, const QString &reason) {
         if (m_phase == Phase::running)
-            showAlert(window, title, reason + "\n\nBrindle tries again at each change.");
+            showUnaskedAlert(window, title, reason + "\n\nBrindle tries again at each change.");
     };
     connect(&m_tabPersistence, &TabPersistenceController::saveFailed, this,
             [this, report](const QString &reason) { report(m_window.get(), "The tabs cannot be saved", reason); });
@@ -142,6 +144,8 @@ void AppDelegate::showMainWindow()
 
 QCoro::Task<> AppDelegate::quit()
 {
+    if (m_phase == Phase::askingToQuit)
+        Sheet::showWaiting();
     if (m_phase != Phase::running)
         co_return;
     m_phase = Phase::askingToQuit;

@@ -11,7 +11,8 @@ class MainWindowController;
 class AppDelegate final : public QObject {
     Q_OBJECT
 public:
-    AppDelegate();
+    /// Whoever else starts it, like an agent with `brin`, leaves the keyboard to the program in which the user types.
+    explicit AppDelegate(bool takesKeyboard = true);
     ~AppDelegate() override;
 
     /// Closing the window only hides it.

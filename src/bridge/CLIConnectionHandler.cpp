@@ -64,16 +64,17 @@ CLIConnectionHandler::CLIConnectionHandler(ConnectionManager &connectionManager,
 }
 
 /// Without a key ring the password still serves this session.
-static QCoro::Task<> storeIfPossible(Connection connection, ConnectionSecrets secrets)
+static QCoro::Task<> storeIfPossible(Connection connection, ConnectionSecrets secrets, Asker brin)
 {
     try {
-        co_await ConnectionSecrets::store(connection, secrets);
+        co_await ConnectionSecrets::store(connection, secrets, brin);
     } catch (const KeychainError &error) {
         logError("CLIConnectionHandler", "Failed to store password: " + error.message());
     }
 }
 
-QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest request)
+QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest request, std::stop_token stop,
+                                                             std::stop_token gone)
 {
     try {
         const Connection described = describedConnection(request);
@@ -82,16 +83,20 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
         const ConnectionSecrets secrets { .password = request.password };
         const QList<Connection> saved = m_connectionManager.connections();
         const auto match = std::ranges::find_if(saved, std::bind_front(isSameDatabase, described));
-        Connection target = match == saved.end() ? described : *match;
+        const bool isNew = match == saved.end();
+        Connection connection = isNew ? described : *match;
         // For this session the stricter demand holds, whether it was saved or is made now.
         if (!request.assumesSSLMode.value_or(false))
-            target.sslMode = std::max(target.sslMode, described.sslMode);
-        auto opening = match == saved.end() ? openNew(target, secrets) : openSaved(target, secrets);
-        const Connection connection = co_await awaitFor(this, std::move(opening));
+            connection.sslMode = std::max(connection.sslMode, described.sslMode);
+        const Asker brin { "The command brin wants to open “" + connection.name + "”.", gone };
+        co_await awaitFor(
+            this, isNew ? openNew(connection, secrets, stop, brin) : openSaved(connection, secrets, stop, brin));
         m_drift.setProject(DriftProject::from(request, connection));
         if (m_drift.projectOf(connection.id)) {
             const bool isStillOpen = m_connectionManager.engineOf<DatabaseEngine>(connection.id) != nullptr;
-            m_drift.startDriftCheck(isStillOpen ? m_connectionManager.currentSchema() : std::nullopt);
+            // The check is the window's, and outlives `brin`.
+            m_drift.startDriftCheck(isStillOpen ? m_connectionManager.currentSchema() : std::nullopt,
+                                    { "The command brin has opened this project." });
         }
         emit opened();
         co_return { true };
@@ -101,18 +106,18 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
 }
 
 /// A project's password may be stale, and the saved one the only key to a file: it is replaced only by one that works.
-QCoro::Task<Connection> CLIConnectionHandler::openSaved(Connection connection, ConnectionSecrets secrets)
+QCoro::Task<> CLIConnectionHandler::openSaved(Connection connection, ConnectionSecrets secrets, std::stop_token stop,
+                                              Asker brin)
 {
-    co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets, ConnectOrigin::outside));
-    co_await storeIfPossible(connection, secrets);
-    co_return connection;
+    co_await awaitFor(this, m_connectionManager.connect(connection, stop, secrets, brin));
+    co_await storeIfPossible(connection, secrets, brin);
 }
 
 /// It stays saved also when it cannot be opened.
-QCoro::Task<Connection> CLIConnectionHandler::openNew(Connection connection, ConnectionSecrets secrets)
+QCoro::Task<> CLIConnectionHandler::openNew(Connection connection, ConnectionSecrets secrets, std::stop_token stop,
+                                            Asker brin)
 {
-    co_await awaitFor(this, storeIfPossible(connection, secrets));
+    co_await awaitFor(this, storeIfPossible(connection, secrets, brin));
     m_connectionManager.saveConnection(connection);
-    co_await awaitFor(this, m_connectionManager.connect(connection, {}, secrets, ConnectOrigin::outside));
-    co_return connection;
+    co_await awaitFor(this, m_connectionManager.connect(connection, stop, secrets, brin));
 }

@@ -11,8 +11,8 @@ class CLIConnectionHandler final : public QObject {
 public:
     explicit CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent = nullptr);
 
-    /// Never fails: the response says what went wrong.
-    QCoro::Task<CLIConnectResponse> handle(CLIConnectRequest request);
+    /// Never fails: the response says what went wrong. A stop ends it, and questions go as soon as `brin` has gone.
+    QCoro::Task<CLIConnectResponse> handle(CLIConnectRequest request, std::stop_token stop, std::stop_token gone);
 
     DriftChecker &drift() { return m_drift; }
 
@@ -21,8 +21,8 @@ signals:
     void opened();
 
 private:
-    QCoro::Task<Connection> openSaved(Connection connection, ConnectionSecrets secrets);
-    QCoro::Task<Connection> openNew(Connection connection, ConnectionSecrets secrets);
+    QCoro::Task<> openSaved(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);
+    QCoro::Task<> openNew(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);
 
     ConnectionManager &m_connectionManager;
     DriftChecker m_drift;

@@ -76,7 +76,7 @@ void CLISocketServer::dispatch(SocketThread::ClientID client, SocketThread::Requ
         if (const auto *call = std::get_if<MCPToolRequest>(&request))
             launch(serve(client, *call, hangUp));
         else
-            launch(serve(client, std::get<CLIConnectRequest>(request)));
+            launch(serve(client, std::get<CLIConnectRequest>(request), hangUp));
     };
     QMetaObject::invokeMethod(this, serveIt, Qt::QueuedConnection);
 }
@@ -96,15 +96,30 @@ QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, MCPToolReque
         statement.request_stop();
     });
     limit.start(std::chrono::seconds(MCPServerConfig::load().queryTimeoutSeconds));
-    const MCPToolResponse response = co_await awaitFor(this, m_mcpHandler.handle(request, statement.get_token()));
+    const MCPToolResponse response
+        = co_await awaitFor(this, m_mcpHandler.handle(request, client.process, statement.get_token()));
     m_thread.reply(client, response);
 }
 
-QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, CLIConnectRequest request)
+QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, CLIConnectRequest request, std::stop_token hangUp)
 {
+    std::stop_source connect, gone;
+    const std::stop_callback onHangUp(hangUp, [this, connect, gone] {
+        QMetaObject::invokeMethod(
+            this,
+            [connect, gone]() mutable {
+                connect.request_stop();
+                gone.request_stop();
+            },
+            Qt::QueuedConnection);
+    });
     QTimer limit;
-    limit.callOnTimeout(this, [this, client] { m_thread.reply(client, CLIConnectResponse { false, "Timed out" }); });
+    limit.callOnTimeout(this, [this, client, gone]() mutable {
+        m_thread.reply(client, CLIConnectResponse { false, "Timed out" });
+        gone.request_stop();
+    });
     limit.start(m_limits.connect);
-    const CLIConnectResponse response = co_await awaitFor(this, m_handler.handle(request));
+    const CLIConnectResponse response
+        = co_await awaitFor(this, m_handler.handle(request, connect.get_token(), gone.get_token()));
     m_thread.reply(client, response);
 }

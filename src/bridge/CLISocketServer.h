@@ -25,7 +25,7 @@ public:
 private:
     void dispatch(SocketThread::ClientID client, SocketThread::Request request, std::stop_token hangUp);
     QCoro::Task<> serve(SocketThread::ClientID client, MCPToolRequest request, std::stop_token hangUp);
-    QCoro::Task<> serve(SocketThread::ClientID client, CLIConnectRequest request);
+    QCoro::Task<> serve(SocketThread::ClientID client, CLIConnectRequest request, std::stop_token hangUp);
 
     const QString m_socketPath;
     const SocketServerLimits m_limits;

@@ -104,7 +104,11 @@ void SocketThread::acceptClient()
         return;
     FileDescriptor socket(accept4(m_listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
     if (socket) {
-        m_clients.emplace(++m_lastID, Client { std::move(socket), QDeadlineTimer(m_patience) });
+        ucred peer {};
+        socklen_t size = sizeof peer;
+        getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
+        m_clients.emplace(ClientID { ++m_clientCount, peer.pid },
+                          Client { std::move(socket), QDeadlineTimer(m_patience) });
     } else if (!mustWait()) {
         // Without a free descriptor the client stays in the queue, and poll() would never sleep.
         logError("CLISocketServer", "Accept failed: " + qt_error_string(errno));

@@ -13,7 +13,13 @@
 /// so one that is silent, slow or sends garbage holds up neither the others nor the window.
 class SocketThread {
 public:
-    using ClientID = quint64;
+    struct ClientID {
+        quint64 number = 0;
+        /// The program that called. An agent's makes all its calls, each as another client.
+        pid_t process = 0;
+
+        auto operator<=>(const ClientID &) const = default;
+    };
     using Request = std::variant<MCPToolRequest, CLIConnectRequest>;
     using Reply = std::variant<MCPToolResponse, CLIConnectResponse>;
 
@@ -73,7 +79,7 @@ private:
     FileDescriptor m_listener;
     QDeadlineTimer m_acceptPause;
     std::map<ClientID, Client> m_clients;
-    ClientID m_lastID = 0;
+    quint64 m_clientCount = 0;
 
     std::jthread m_thread;
 };

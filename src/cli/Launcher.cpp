@@ -13,7 +13,8 @@ using namespace std::chrono_literals;
 static std::optional<pid_t> startDetached(const QString &program, const QProcessEnvironment &environment)
 {
     QByteArray path = QFile::encodeName(program);
-    char *arguments[] = { path.data(), nullptr };
+    QByteArray option = "--leave-keyboard"; // an agent may have called
+    char *arguments[] = { path.data(), option.data(), nullptr };
     QByteArrayList definitions;
     for (const QString &definition : environment.toStringList())
         definitions.append(definition.toLocal8Bit());

@@ -13,6 +13,8 @@ struct UnfinishedWork {
     QString connectionName;
     bool isRunningScript = false;
     bool hasOpenTransaction = false;
+    /// Who wants to end it.
+    Asker asker {};
 };
 
 /// Owns the saved connections and the one active session. For the main thread.
@@ -80,8 +82,9 @@ public:
     /// Whoever runs the user's statements on the active session holds the result for as long as they run, so that the
     /// session is not ended under them unasked.
     [[nodiscard]] std::shared_ptr<const void> noteRunningScript(std::stop_token stop);
-    /// Asks the user if a script runs or a transaction is open; else the answer is yes at once.
-    QCoro::Task<bool> confirmLeaving();
+    /// Asks the user if a script runs or a transaction is open; else the answer is yes at once. What the user does
+    /// takes the place of an asker's question.
+    QCoro::Task<bool> confirmLeaving(Asker asker = {});
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
     /// a failure or a stop leaves untouched. Secrets that are `given` hold over the stored ones, for this session only.
@@ -90,7 +93,7 @@ public:
     /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a stop that leaves no session
     /// ends with `brindleDisconnected` instead, and so does PasswordNeeded.
     QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {},
-                          ConnectOrigin origin = ConnectOrigin::window);
+                          Asker asker = {});
     /// The one that `connect` is opening.
     const std::optional<Connection> &pendingConnection() const { return m_pendingConnection; }
     bool isConnecting() const { return m_pendingConnection.has_value(); }
@@ -102,7 +105,7 @@ public:
 
     /// A session beside the active one, for the caller to close.
     QCoro::Task<ConnectionSession> openSession(Connection connection, ConnectionSecrets secrets,
-                                               std::stop_token stop = {});
+                                               std::stop_token stop = {}, Asker asker = {});
 
     /// The active session's tunnel stands under the identifier of its connection.
     const SSHTunnelManager &tunnels() const { return m_tunnels; }
@@ -123,9 +126,10 @@ private:
     void replaceConnections(QList<Connection> connections);
     void saveTimeOfConnect(const Connection &connection);
     std::optional<UnfinishedWork> unfinishedWork() const;
-    QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given, bool hasAsked);
+    QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given, Asker asker,
+                                  bool hasAsked);
     QCoro::Task<ConnectionSession> logIn(Connection connection, ConnectionSecrets secrets, bool isKeyRingSilent,
-                                         std::stop_token stop);
+                                         std::stop_token stop, Asker asker);
     QCoro::Task<> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
@@ -145,6 +149,8 @@ private:
     /// Of the active session.
     std::vector<std::weak_ptr<const std::stop_token>> m_runningScripts;
     bool m_isAskingToLeave = false;
+    /// While an asker's question is open.
+    std::optional<std::stop_source> m_askersQuestion;
     std::optional<Connection> m_pendingConnection;
     std::stop_source m_connectStop;
     /// Finishes also when this object is destroyed.

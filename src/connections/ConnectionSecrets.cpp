@@ -13,13 +13,15 @@ constexpr auto passwordPrefix = "brindle.connection.";
 constexpr auto sqliteKeyPrefix = "brindle.sqlite-key.";
 constexpr auto sshPrefix = "brindle.ssh.";
 
-QCoro::Task<std::optional<QString>> readSecret(QString account, std::stop_token stop)
+QCoro::Task<std::optional<QString>> readSecret(QString account, std::stop_token stop, Asker asker)
 {
     // This question never waits for the user, so only a frozen key ring leaves it unanswered.
-    const QFuture<void> signOfLife(keychainContains(account));
-    co_await waitAtMost(signOfLife, userConnectionTimeout().value_or(std::chrono::seconds(10)), stop);
-    if (!signOfLife.isFinished())
+    const QFuture<bool> isStored = keychainContains(account);
+    co_await waitAtMost(QFuture<void>(isStored), userConnectionTimeout().value_or(std::chrono::seconds(10)), stop);
+    if (!isStored.isFinished())
         throw KeychainError::noAnswer();
+    if (isStored.result() && !co_await mayUseKeyRing(asker))
+        co_return std::nullopt;
     co_return co_await untilStopped(keychainRead(account), stop);
 }
 
@@ -54,27 +56,32 @@ std::optional<QString> ConnectionSecrets::sshAccount(const Connection &connectio
     return std::nullopt;
 }
 
-QCoro::Task<ConnectionSecrets> ConnectionSecrets::read(Connection connection, std::stop_token stop)
+QCoro::Task<ConnectionSecrets> ConnectionSecrets::read(Connection connection, std::stop_token stop, Asker asker)
 {
     ConnectionSecrets secrets;
     const auto ofPassword = passwordAccount(connection), ofSSH = sshAccount(connection);
     if (!ofPassword && !ofSSH)
         co_return secrets;
-    if (connection.requiresTouchID && !co_await authenticateDeviceOwner("Access password for " + connection.name))
+    if (connection.requiresTouchID
+        && !co_await authenticateDeviceOwner("Access password for " + connection.name, asker))
         co_return secrets;
     if (ofPassword)
-        secrets.password = co_await readSecret(*ofPassword, stop);
+        secrets.password = co_await readSecret(*ofPassword, stop, asker);
     if (ofSSH)
-        secrets.ssh = co_await readSecret(*ofSSH, stop);
+        secrets.ssh = co_await readSecret(*ofSSH, stop, asker);
     co_return secrets;
 }
 
-QCoro::Task<> ConnectionSecrets::store(Connection connection, ConnectionSecrets secrets)
+QCoro::Task<> ConnectionSecrets::store(Connection connection, ConnectionSecrets secrets, Asker asker)
 {
-    if (const auto account = passwordAccount(connection); account && secrets.password)
-        co_await asTask(keychainSave(*secrets.password, *account));
-    if (const auto account = sshAccount(connection); account && secrets.ssh)
-        co_await asTask(keychainSave(*secrets.ssh, *account));
+    const auto ofPassword = secrets.password ? passwordAccount(connection) : std::nullopt;
+    const auto ofSSH = secrets.ssh ? sshAccount(connection) : std::nullopt;
+    if ((!ofPassword && !ofSSH) || !co_await mayUseKeyRing(asker))
+        co_return;
+    if (ofPassword)
+        co_await asTask(keychainSave(*secrets.password, *ofPassword));
+    if (ofSSH)
+        co_await asTask(keychainSave(*secrets.ssh, *ofSSH));
 }
 
 QCoro::Task<> ConnectionSecrets::removeUnused(Connection connection)

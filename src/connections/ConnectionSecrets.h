@@ -1,6 +1,7 @@
 #pragma once
 
 #include "model/connection/Connection.h"
+#include "platform/Asker.h"
 
 #include <QCoroTask>
 #include <stop_token>
@@ -20,11 +21,11 @@ struct ConnectionSecrets {
     /// What is stored. Where the connection requires it the owner is asked, once; a refusal gives no secret and is
     /// no error. Throws UserCancelled on a stop, and KeychainError when the key ring is silent for the time that a
     /// connection may take; the user may take any time to unlock it.
-    static QCoro::Task<ConnectionSecrets> read(Connection connection, std::stop_token stop = {});
+    static QCoro::Task<ConnectionSecrets> read(Connection connection, std::stop_token stop = {}, Asker asker = {});
 
     /// Saves those of `secrets` that are present and that the connection uses; the others stay as they are.
-    /// Throws KeychainError.
-    static QCoro::Task<> store(Connection connection, ConnectionSecrets secrets);
+    /// Throws KeychainError. Without the user's leave nothing is saved for an asker, which is no error.
+    static QCoro::Task<> store(Connection connection, ConnectionSecrets secrets, Asker asker = {});
 
     /// Deletes what the connection, as it is now, has no use for.
     static QCoro::Task<> removeUnused(Connection connection);

@@ -66,13 +66,13 @@ std::shared_ptr<DatabaseEngine> makeEngine(const Connection &connection, const s
 }
 
 QCoro::Task<ConnectionSession> ConnectionSession::open(SSHTunnelManager *tunnels, Connection connection,
-                                                       ConnectionSecrets secrets, std::stop_token stop)
+                                                       ConnectionSecrets secrets, std::stop_token stop, Asker asker)
 {
     ConnectionSession session(tunnels);
     std::optional<quint16> tunnelPort;
     if (connection.sshConfig)
-        tunnelPort
-            = co_await tunnels->createTunnel(withTunnelDestination(connection), secrets.ssh, session.m_tunnelID, stop);
+        tunnelPort = co_await tunnels->createTunnel(withTunnelDestination(connection), secrets.ssh, session.m_tunnelID,
+                                                    stop, asker);
     std::exception_ptr failure;
     try {
         session.m_engine = makeEngine(connection, secrets.password, tunnelPort);

@@ -12,7 +12,7 @@ class ConnectionSession {
 public:
     /// Throws what the tunnel or the engine throws, or a cancellation on a stop, and then leaves nothing open.
     static QCoro::Task<ConnectionSession> open(SSHTunnelManager *tunnels, Connection connection,
-                                               ConnectionSecrets secrets, std::stop_token stop);
+                                               ConnectionSecrets secrets, std::stop_token stop, Asker asker = {});
 
     ConnectionSession(ConnectionSession &&other) noexcept { *this = std::move(other); }
     ConnectionSession &operator=(ConnectionSession &&other) noexcept;

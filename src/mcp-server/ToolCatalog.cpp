@@ -60,7 +60,8 @@ Json makeCatalog()
              { savedConnection }),
         tool("execute_query", Effect::mayWrite,
              "Runs SQL on PostgreSQL, MySQL or SQLite and gives a text table, then the number of rows read or changed. "
-             "Unless the user has allowed writes in Brindle, only a single statement that reads will run.",
+             "Unless the user has allowed writes in Brindle, only a single statement that reads will run. Each call "
+             "stands alone: send a transaction whole, from BEGIN to COMMIT, and with a connection_id.",
              { { "sql", "string", "The statement, in the database's dialect.", required },
                { "limit", "integer",
                  "Most rows of a SELECT that has no LIMIT of its own. Default 100; capped by the user's setting." },

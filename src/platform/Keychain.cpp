@@ -1,5 +1,6 @@
 #include "platform/Keychain.h"
 
+#include "platform/Await.h"
 #include "platform/Log.h"
 #include "platform/SerialQueue.h"
 
@@ -15,6 +16,8 @@ const SecretSchema schema { serviceName,
                             SECRET_SCHEMA_DONT_MATCH_NAME,
                             { { "service", SECRET_SCHEMA_ATTRIBUTE_STRING },
                               { "account", SECRET_SCHEMA_ATTRIBUTE_STRING } } };
+
+UnlockPrompt unlockPrompt;
 
 struct ServiceFailure {
     int status;
@@ -63,6 +66,15 @@ public:
     }
 
     bool findsAny() { return search(SECRET_SEARCH_NONE); }
+
+    /// Also while there is none yet: the first secret makes the desktop ask for a new password.
+    bool isKeyRingLocked()
+    {
+        g_autoptr(SecretCollection) keyRing = secret_collection_for_alias_sync(
+            m_service, SECRET_COLLECTION_DEFAULT, SECRET_COLLECTION_NONE, nullptr, &m_error);
+        check();
+        return !keyRing || secret_collection_get_locked(keyRing);
+    }
 
     void removeWhereAccountBegins(const QString &prefix)
     {
@@ -167,6 +179,17 @@ QFuture<bool> hasKeyRing()
     };
     return visitKeyRing(std::nullopt, answers, [](const ServiceFailure &) { return false; });
 }
+
+QCoro::Task<bool> mayUseKeyRing(Asker asker)
+{
+    if (!asker)
+        co_return true;
+    const bool isLocked = co_await asTask(
+        visitKeyRing(std::nullopt, std::mem_fn(&Visit::isKeyRingLocked), [](const ServiceFailure &) { return false; }));
+    co_return !isLocked || (unlockPrompt && co_await asTask(unlockPrompt(asker)));
+}
+
+void setUnlockPrompt(UnlockPrompt prompt) { unlockPrompt = std::move(prompt); }
 
 QFuture<std::optional<QString>> keychainRead(QString account)
 {

@@ -1,8 +1,11 @@
 #pragma once
 
+#include "platform/Asker.h"
 #include "platform/Error.h"
 
+#include <QCoroTask>
 #include <QFuture>
+#include <functional>
 #include <optional>
 
 // The secrets of the program, in the desktop's Secret Service and nowhere else. Each is found by its account name.
@@ -20,6 +23,14 @@ private:
 
 /// Whether this desktop has a Secret Service at all, locked or not.
 QFuture<bool> hasKeyRing();
+
+/// Whether it may be used for the asker. The desktop's own dialog takes the keyboard from whoever types, so while the
+/// key ring is locked the user is asked first. Without a prompt the answer is then no.
+QCoro::Task<bool> mayUseKeyRing(Asker asker);
+
+/// Asks the user whether to unlock the key ring. The views hand it in.
+using UnlockPrompt = std::function<QFuture<bool>(const Asker &asker)>;
+void setUnlockPrompt(UnlockPrompt prompt);
 
 /// Nothing when there is no such secret, no key ring, or the key ring stays locked.
 QFuture<std::optional<QString>> keychainRead(QString account);

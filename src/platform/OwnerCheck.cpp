@@ -53,13 +53,14 @@ void setOwnerPrompt(OwnerPrompt prompt)
     successExpiry = {};
 }
 
-QCoro::Task<bool> authenticateDeviceOwner(QString reason)
+QCoro::Task<bool> authenticateDeviceOwner(QString reason, Asker asker)
 {
-    if (!successExpiry.hasExpired())
+    if (!asker && !successExpiry.hasExpired())
         co_return true;
-    if (!ownerPrompt || !co_await asTask(ownerPrompt(reason)))
+    if (!ownerPrompt || !co_await asTask(ownerPrompt(reason, asker)))
         co_return false;
-    successExpiry.setRemainingTime(std::chrono::seconds(10));
+    if (!asker)
+        successExpiry.setRemainingTime(std::chrono::seconds(10));
     co_return true;
 }
 

@@ -244,7 +244,7 @@ TEST_F(Companions, TheSameServerWorksAfterBrindleWasStartedAgain)
     EXPECT_TRUE(mcp.endsWell());
 }
 
-TEST_F(Companions, AConnectRequestAsksBeforeItLeavesATransactionAndBringsTheWindowForward)
+TEST_F(Companions, AConnectRequestAsksBeforeItLeavesATransactionAndBringsTheWindowIntoSight)
 {
     SQLTestDatabase ledger(DatabaseType::postgresql);
     ledger.connection.name = "Ledger";
@@ -275,8 +275,10 @@ TEST_F(Companions, AConnectRequestAsksBeforeItLeavesATransactionAndBringsTheWind
         terminal.activateWindow();
         return QApplication::activeWindow() == &terminal;
     }));
+    window->close();
     call = request();
     EXPECT_TRUE(succeeds(call));
-    EXPECT_TRUE(eventually([this] { return QApplication::activeWindow() == window; }));
+    EXPECT_TRUE(eventually([this] { return window->isVisible(); }));
+    EXPECT_EQ(QApplication::activeWindow(), &terminal) << "who types there goes on";
     waitUntilConnectedTo("dev.db");
 }

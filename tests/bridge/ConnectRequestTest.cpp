@@ -143,7 +143,7 @@ TEST_F(ConnectRequests, APasswordThatComesAlongNeedsNoOwnerCheck)
 {
     const SQLTestDatabase database(DatabaseType::postgresql);
     int questions = 0;
-    setOwnerPrompt([&questions](const QString &) {
+    setOwnerPrompt([&questions](const QString &, const Asker &) {
         ++questions;
         return QtFuture::makeReadyFuture(false);
     });

@@ -114,7 +114,8 @@ TEST_F(DriftOverTheBridge, AnnouncesOnlyTheNewestCheckAndNeverComparesWithAnothe
 TEST_F(DriftOverTheBridge, AsksPrismaAndStopsItForTheNextProject)
 {
     const StandInPrisma prisma("say('DROP TABLE a;'); exit(2)");
-    handler.drift().setConsentPrompt([](ResolvedPrismaCLI, std::stop_token) -> QCoro::Task<bool> { co_return true; });
+    handler.drift().setConsentPrompt(
+        [](ResolvedPrismaCLI, std::stop_token, Asker) -> QCoro::Task<bool> { co_return true; });
     open(requestFor(SQLTestDatabase(DatabaseType::sqlite), "Prisma"));
     EXPECT_EQ(outcomes(), QStringList { "Prisma Drift currently supports PostgreSQL only." });
 

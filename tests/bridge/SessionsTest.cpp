@@ -3,6 +3,8 @@
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
 
+using testing::HasSubstr;
+
 namespace {
 
 struct AgentSessions : BridgeTest {
@@ -123,6 +125,72 @@ TEST_F(AgentSessions, TheRestOfAFailedTransactionIsNotCommitted)
     for (const char *sql : { "BEGIN", "SELECT nonsense", "INSERT INTO t VALUES (1)", "ROLLBACK" })
         query(sql, id);
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
+}
+
+TEST_F(AgentSessions, ATransactionThatACallLeavesOpenIsRolledBackAndTheAgentTold)
+{
+    settings().setValue(mcpAllowWrites, true);
+    EXPECT_THAT(query("BEGIN; INSERT INTO t VALUES (1)", id).toStdString(), HasSubstr("rolled back"));
+    const QString insertion = "INSERT INTO t VALUES (2)";
+    EXPECT_THAT(query(insertion, id).toStdString(), HasSubstr("not part of the transaction that you began"));
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
+    query(insertion, id);
+    EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "2") << "the same call again";
+    query("BEGIN; INSERT INTO t VALUES (3); COMMIT", id);
+    query("INSERT INTO t VALUES (4)", id);
+    EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "9");
+}
+
+TEST_F(AgentSessions, InTheWindowTheTransactionIsTheUsers)
+{
+    settings().setValue(mcpAllowWrites, true);
+    openInWindow(database);
+    EXPECT_THAT(query("BEGIN").toStdString(), HasSubstr("neither begin nor end"));
+    const auto window = connections.activeEngineAs<SQLDatabaseEngine>();
+    wait(window->execute("BEGIN; INSERT INTO t VALUES (1)"));
+    const QString attempts[] { "COMMIT", "ROLLBACK", "INSERT INTO t VALUES (2)",
+                               "WITH w AS (SELECT 2 AS id) INSERT INTO t SELECT * FROM w", "SELECT nonsense" };
+    for (const QString &sql : attempts)
+        EXPECT_TRUE(query(sql).startsWith("-32003: ")) << sql;
+    EXPECT_EQ(firstRow(query("SELECT count(*) FROM t")), "1");
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
+    wait(window->execute("COMMIT"));
+    EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "1");
+}
+
+TEST_F(AgentSessions, AWriteToAnotherConnectionThanTheAgentKnowsIsRefusedOnce)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const SQLTestDatabase production(DatabaseType::postgresql, "CREATE TABLE t (id int)");
+    TestDatabase named[] { database, production };
+    named[0].connection.name = "Staging";
+    named[1].connection.name = "Production";
+    const auto count = [&production] { return production.query("SELECT count(*) FROM t"); };
+
+    openInWindow(named[0]);
+    query("SELECT 1");
+    openInWindow(named[1]);
+    EXPECT_EQ(firstRow(query("SELECT count(*) FROM t")), "0");
+    for (const char *sql : { "INSERT INTO t VALUES (1)", "WITH w AS (SELECT 1 AS id) INSERT INTO t SELECT * FROM w" }) {
+        EXPECT_THAT(query(sql).toStdString(), testing::AllOf(HasSubstr("“Staging”"), HasSubstr("“Production”"))) << sql;
+        EXPECT_EQ(count(), "0");
+    }
+    query("INSERT INTO t VALUES (1)");
+    query("INSERT INTO t VALUES (2)");
+    EXPECT_EQ(count(), "2");
+}
+
+TEST_F(AgentSessions, TheUserDoesNotWaitForAnAgentsStatement)
+{
+    openInWindow(database);
+    SocketCall sleeping = beginQuery("SELECT pg_sleep(600)");
+    ASSERT_TRUE(eventually([this] {
+        return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
+                              "AND datname = current_database()")
+            == "1";
+    }));
+    EXPECT_EQ(wait(connections.activeEngineAs<SQLDatabaseEngine>()->execute("SELECT 7")).rowCount, 1);
+    EXPECT_THAT(textOf(std::move(sleeping)).toStdString(), HasSubstr("the user needed this connection"));
 }
 
 TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)

@@ -326,7 +326,7 @@ TEST_F(ConnectionEditorTest, OnlyTheOwnerGetsPastTheOwnerCheck)
     auto [connection, password] = PostgreSQLServer::createDatabase();
     connection.requiresTouchID = true;
     bool isOwner = false;
-    setOwnerPrompt([&isOwner](const QString &) { return QtFuture::makeReadyFuture(bool(isOwner)); });
+    setOwnerPrompt([&isOwner](const QString &, const Asker &) { return QtFuture::makeReadyFuture(bool(isOwner)); });
     openSaved(connection, { password, {} });
     field<QAbstractButton>("ownerCheck")->click();
     EXPECT_NE(resultOf("Test Connection"), "✓ Connected");

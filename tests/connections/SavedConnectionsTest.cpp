@@ -130,7 +130,7 @@ TEST(ConnectionSecrets, AreReleasedOnlyAfterTheOwnerCheckWhichIsAskedOnce)
     wait(ConnectionSecrets::store(connection, { "password", "phrase" }));
     for (const bool isOwner : { false, true }) {
         QStringList reasons;
-        setOwnerPrompt([&](const QString &reason) {
+        setOwnerPrompt([&](const QString &reason, const Asker &) {
             reasons << reason;
             return QtFuture::makeReadyFuture(bool(isOwner));
         });

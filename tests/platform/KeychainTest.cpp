@@ -36,4 +36,23 @@ TEST(Keychain, RefusesAloudWithoutAnOpenKeyRing)
     }
 }
 
+TEST(Keychain, IsUnlockedForOthersOnlyWithTheUsersLeave)
+{
+    KeyRing::use();
+    QStringList asked;
+    setUnlockPrompt([&asked](const Asker &asker) {
+        asked << asker.request;
+        return QtFuture::makeReadyFuture(asked.size() > 1);
+    });
+    const Asker agent { "An agent asks." };
+    EXPECT_TRUE(wait(mayUseKeyRing(agent)));
+    KeyRing::lock();
+    EXPECT_TRUE(wait(mayUseKeyRing({})));
+    EXPECT_EQ(asked, QStringList());
+    EXPECT_FALSE(wait(mayUseKeyRing(agent)));
+    EXPECT_TRUE(wait(mayUseKeyRing(agent)));
+    EXPECT_EQ(asked.size(), 2);
+    setUnlockPrompt({});
+}
+
 }

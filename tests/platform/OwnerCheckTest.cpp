@@ -8,13 +8,15 @@ TEST(OwnerCheck, PassesOnlyTheOwnerAndThenDoesNotAskAgain)
     EXPECT_FALSE(passes("Without a prompt"));
 
     QStringList asked;
-    setOwnerPrompt([&asked](const QString &reason) {
+    setOwnerPrompt([&asked](const QString &reason, const Asker &) {
         asked << reason;
         return runInBackground([isSecondTry = asked.size() > 1] { return isSecondTry; });
     });
     EXPECT_FALSE(passes("First"));
     EXPECT_TRUE(passes("Second"));
     EXPECT_TRUE(passes("A moment later"));
-    EXPECT_EQ(asked, (QStringList { "First", "Second" }));
+    const Asker agent { "An agent asks." };
+    EXPECT_TRUE(wait(authenticateDeviceOwner("For another", agent)));
+    EXPECT_EQ(asked, (QStringList { "First", "Second", "For another" }));
     setOwnerPrompt({});
 }

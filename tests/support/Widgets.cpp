@@ -67,7 +67,16 @@ QDialog *frontSheet()
         if (Sheet *sheet = Sheet::topmostIn(window))
             return sheet;
     }
-    return dialog;
+    return dialog ? dialog : unaskedSheet();
+}
+
+QDialog *unaskedSheet()
+{
+    for (QWidget *widget : QApplication::allWidgets()) {
+        if (auto *sheet = qobject_cast<Sheet *>(widget); sheet && sheet->isVisible() && sheet->isUnasked())
+            return sheet;
+    }
+    return nullptr;
 }
 
 QDialog *waitForSheet()

@@ -25,6 +25,8 @@ void chooseMenuItem(QMenu *menu, const QString &title);
 
 /// The topmost sheet or file dialog; null while none is open.
 QDialog *frontSheet();
+/// One that the user has not caused.
+QDialog *unaskedSheet();
 /// Waits until a sheet is open and gives the topmost. Throws when none comes.
 QDialog *waitForSheet();
 

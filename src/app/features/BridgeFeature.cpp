@@ -6,7 +6,7 @@ using namespace std::chrono_literals;
 void addBridge(Services &services, MainWindowController &window)
 {
     const auto raising = QObject::connect(&services.cliHandler, &CLIConnectionHandler::opened, &window,
-                                          &MainWindowController::bringForward);
+                                          &MainWindowController::bringIntoSight);
 
     auto *server = new CLISocketServer(services.connections, services.cliHandler, {}, &services.owner);
     server->start();

@@ -14,9 +14,11 @@
 #include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QKeyEvent>
 #include <QScreen>
+#include <QWindow>
 
 static const SettingKey<QByteArray> windowGeometry { "BrindleMainWindow" };
 
@@ -59,6 +61,22 @@ void MainWindowController::bringForward()
     show();
     raise();
     activateWindow();
+}
+
+void MainWindowController::bringIntoSight()
+{
+    if (isActiveWindow())
+        return;
+    // What Qt makes of WA_ShowWithoutActivating, which it reads only once. A window that is restored gets the keyboard
+    // nevertheless, unless it was hidden and has come back so.
+    winId(); // makes the handle
+    windowHandle()->setProperty("_q_showWithoutActivating", true);
+    if (isMinimized())
+        hide();
+    show();
+    setWindowState(windowState() & ~Qt::WindowMinimized);
+    windowHandle()->setProperty("_q_showWithoutActivating", {});
+    QApplication::alert(this); // to raise it would give it the keyboard in some window managers
 }
 
 TabContentContainer &MainWindowController::tabContents() const { return m_content->tabContents(); }

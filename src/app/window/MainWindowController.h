@@ -19,6 +19,8 @@ public:
 
     /// Shows it, and raises it above other programs' windows.
     void bringForward();
+    /// For what has happened without the user's doing: the keyboard stays where it is, in every program.
+    void bringIntoSight();
 
     SidebarContainerViewController &sidebar() const { return *m_sidebar; }
     TabContentContainer &tabContents() const;

@@ -29,11 +29,32 @@ static bool isReadingStatement(const QList<SQLToken> &tokens, DatabaseType diale
     return first->isAnyWord({ u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"DESCRIBE", u"DESC", u"EXPLAIN" });
 }
 
-bool looksLikeReading(const QString &sql, DatabaseType dialect)
+static TransactionPart transactionPart(const QList<QList<SQLToken>> &statements)
 {
-    return std::ranges::all_of(SQLLexer::statements(sql, dialect), [dialect](const QList<SQLToken> &tokens) {
-        return isReadingStatement(tokens, dialect);
-    });
+    const auto begins = [](const QList<SQLToken> &tokens) {
+        return tokens[0].isWord(u"BEGIN") || (tokens[0].isWord(u"START") && tokens.value(1).isWord(u"TRANSACTION"));
+    };
+    const auto ends = [](const QList<SQLToken> &tokens) {
+        return tokens[0].isAnyWord({ u"COMMIT", u"END", u"ROLLBACK", u"ABORT" });
+    };
+    if (statements.isEmpty())
+        return TransactionPart::none;
+    if (begins(statements.first()))
+        return ends(statements.last()) ? TransactionPart::whole : TransactionPart::beginning;
+    return ends(statements.first()) ? TransactionPart::end : TransactionPart::none;
+}
+
+AgentText readAgentText(const QString &sql, DatabaseType dialect)
+{
+    const auto namesChange = [](const QList<SQLToken> &tokens) {
+        return std::ranges::any_of(tokens, [](const SQLToken &token) {
+            return token.isAnyWord({ u"INSERT", u"UPDATE", u"DELETE", u"MERGE", u"INTO" });
+        });
+    };
+    const QList<QList<SQLToken>> statements = SQLLexer::statements(sql, dialect);
+    const bool isReading = std::ranges::all_of(
+        statements, [dialect](const QList<SQLToken> &tokens) { return isReadingStatement(tokens, dialect); });
+    return { isReading, !isReading || std::ranges::any_of(statements, namesChange), transactionPart(statements) };
 }
 
 QString limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect)

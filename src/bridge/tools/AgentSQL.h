@@ -8,8 +8,17 @@
 /// By its first letters, so before the server is known.
 bool isWriteStatement(const QString &sql);
 
-/// Whether every statement is of a kind that can be a plain read on this server.
-bool looksLikeReading(const QString &sql, DatabaseType dialect);
+/// What a text is of a transaction that its author may spread over several.
+enum class TransactionPart { none, beginning, whole, end };
+
+struct AgentText {
+    /// Whether every statement is of a kind that can be a plain read on this server.
+    bool looksLikeReading = false;
+    /// Also for a reading kind that names a change, like WITH … DELETE.
+    bool mayWrite = true;
+    TransactionPart part = TransactionPart::none;
+};
+AgentText readAgentText(const QString &sql, DatabaseType dialect);
 
 /// Trimmed; a single SELECT gets this LIMIT unless the word stands anywhere in it.
 QString limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect);

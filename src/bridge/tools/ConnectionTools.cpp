@@ -38,10 +38,11 @@ QCoro::Task<QString> MCPRequestHandler::listConnections(ToolCall)
     co_return describe(m_connectionManager.connections());
 }
 
-QCoro::Task<QString> MCPRequestHandler::getActiveConnection(ToolCall)
+QCoro::Task<QString> MCPRequestHandler::getActiveConnection(ToolCall call)
 {
     if (!m_connectionManager.activeConnection())
         throw ToolError::noConnection();
+    m_writes[call.agent].tellWindow(*m_connectionManager.activeConnection());
     co_return describe({ *m_connectionManager.activeConnection() });
 }
 

@@ -1,11 +1,15 @@
 #include "bridge/tools/MCPConnectionSessionStore.h"
 
+#include "bridge/tools/ToolCall.h"
 #include "platform/Await.h"
+#include "platform/Stopping.h"
 
 MCPConnectionSessionStore::~MCPConnectionSessionStore()
 {
-    for (auto &[id, opening] : m_openings)
+    for (auto &[id, opening] : m_openings) {
         opening.stop.request_stop();
+        opening.gone.request_stop();
+    }
 }
 
 MCPConnectionSessionStore::Engine MCPConnectionSessionStore::openEngine(const QUuid &id) const
@@ -13,29 +17,45 @@ MCPConnectionSessionStore::Engine MCPConnectionSessionStore::openEngine(const QU
     return isOpen(id) ? m_sessions.at(id).engine() : nullptr;
 }
 
-QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine(Connection connection)
+QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine(Connection connection,
+                                                                                 std::stop_token stop)
 {
+    const auto abandoned = [&] {
+        const auto opening = m_openings.find(connection.id);
+        return opening != m_openings.end() && opening->second.callers.expired();
+    };
+    while (abandoned()) // by callers whose questions went unanswered
+        co_await awaitFor(this, waitAtMost(m_openings.at(connection.id).end, std::nullopt, stop));
     if (isOpen(connection.id))
         co_return openEngine(connection.id);
 
     QPromise<void> promise;
     const auto [entry, isFirst] = m_openings.try_emplace(connection.id, Opening { promise.future() });
-    const Opening opening = entry->second;
-    if (isFirst)
-        launch(open(connection, std::move(promise), opening.stop.get_token()));
-    co_await awaitFor(this, opening.end);
+    const QFuture<void> end = entry->second.end;
+    std::shared_ptr<const void> caller = entry->second.callers.lock();
+    if (isFirst) {
+        const std::stop_source gone = entry->second.gone;
+        caller = std::shared_ptr<const void>(this, [gone](const void *) mutable { gone.request_stop(); });
+        entry->second.callers = caller;
+        const Asker agent { "An AI agent wants to connect to “" + connection.name + "”.", gone.get_token() };
+        launch(open(connection, std::move(promise), entry->second.stop.get_token(), agent));
+    }
+    const std::stop_callback onStop(stop, [&caller] { caller.reset(); });
+    co_await awaitFor(this, end);
     co_return openEngine(connection.id);
 }
 
-QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<void> end, std::stop_token stop)
+QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<void> end, std::stop_token stop,
+                                              Asker agent)
 {
     end.start();
     try {
-        const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop));
+        const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop, agent));
         const auto &startContainer = m_connectionManager.hooks().startManagedSnapshotContainer;
         if (connection.managedSnapshot && startContainer)
             co_await awaitFor(this, startContainer(connection, secrets.password, stop));
-        ConnectionSession session = co_await awaitFor(this, m_connectionManager.openSession(connection, secrets, stop));
+        ConnectionSession session
+            = co_await awaitFor(this, m_connectionManager.openSession(connection, secrets, stop, agent));
         if (stop.stop_requested())
             co_await awaitFor(this, session.close());
         else
@@ -57,7 +77,7 @@ QCoro::Task<> MCPConnectionSessionStore::closeIfLost(QUuid id, std::stop_token s
         co_return;
     bool isLost = false;
     try {
-        co_await awaitFor(this, engine->execute("SELECT 1", stop));
+        co_await awaitFor(this, forAgent([&] { return engine->execute("SELECT 1", stop); }));
     } catch (const DatabaseError &error) {
         // In a new session the rest of a failed transaction would be committed statement by statement.
         constexpr auto inFailedTransaction = "25P02";
@@ -69,8 +89,10 @@ QCoro::Task<> MCPConnectionSessionStore::closeIfLost(QUuid id, std::stop_token s
 
 QCoro::Task<> MCPConnectionSessionStore::close(QUuid id)
 {
-    if (auto opening = m_openings.extract(id))
+    if (auto opening = m_openings.extract(id)) {
         opening.mapped().stop.request_stop();
+        opening.mapped().gone.request_stop();
+    }
     if (auto session = m_sessions.extract(id))
         co_await session.mapped().close();
 }

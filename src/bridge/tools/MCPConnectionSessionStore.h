@@ -17,7 +17,8 @@ public:
     bool isOpen(const QUuid &id) const { return m_sessions.contains(id); }
 
     /// Opens the session unless there is one; calls that overlap share one opening. Null when it was closed meanwhile.
-    QCoro::Task<Engine> engine(Connection connection);
+    /// A stop leaves it to open for the next call, but questions go with the last one that waits.
+    QCoro::Task<Engine> engine(Connection connection, std::stop_token stop);
 
     /// Closes an SQL session whose server no longer answers, as after its restart, so that the next call gets a new one.
     QCoro::Task<> closeIfLost(QUuid id, std::stop_token stop);
@@ -30,10 +31,14 @@ private:
     struct Opening {
         QFuture<void> end;
         std::stop_source stop;
+        /// Takes questions back.
+        std::stop_source gone;
+        /// Held by the calls that wait.
+        std::weak_ptr<const void> callers;
     };
 
     Engine openEngine(const QUuid &id) const;
-    QCoro::Task<> open(Connection connection, QPromise<void> end, std::stop_token stop);
+    QCoro::Task<> open(Connection connection, QPromise<void> end, std::stop_token stop, Asker agent);
 
     ConnectionManager &m_connectionManager;
     std::map<QUuid, ConnectionSession> m_sessions;

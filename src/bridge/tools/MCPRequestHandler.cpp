@@ -15,9 +15,9 @@ static QString sanitizedErrorMessage(const std::exception &error)
     return message;
 }
 
-QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, std::stop_token stop)
+QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, pid_t agent, std::stop_token stop)
 {
-    const ToolCall call { std::move(request), stop };
+    const ToolCall call { std::move(request), agent, stop };
     MCPError failure;
     try {
         co_return MCPToolResponse::answer(co_await awaitFor(this, runTool(call)));
@@ -53,6 +53,9 @@ QCoro::Task<QString> MCPRequestHandler::runTool(const ToolCall &call)
     const auto tool = knownTools.find(call.tool);
     if (tool == knownTools.end())
         throw ToolError(MCPError::unknownTool, "Unknown tool: " + call.tool);
+    if (const auto &window = m_connectionManager.activeConnection();
+        window && !call.arguments.contains("connection_id"))
+        m_writes[call.agent].knowsWindow(*window);
     return std::invoke(tool->second, this, call);
 }
 
@@ -68,7 +71,7 @@ QCoro::Task<std::shared_ptr<DatabaseEngine>> MCPRequestHandler::resolveEngine(To
 {
     auto engine = m_connectionManager.activeEngine();
     if (const auto id = call.connectionSelection())
-        engine = co_await awaitFor(this, m_sessions.engine(savedConnection(*id)));
+        engine = co_await awaitFor(this, m_sessions.engine(savedConnection(*id), call.stop));
     if (!engine)
         throw ToolError::noConnection();
     co_return engine;

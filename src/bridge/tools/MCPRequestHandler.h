@@ -1,5 +1,6 @@
 #pragma once
 
+#include "bridge/tools/AgentWrites.h"
 #include "bridge/tools/MCPConnectionSessionStore.h"
 #include "bridge/tools/ToolCall.h"
 
@@ -17,7 +18,7 @@ public:
     }
 
     /// Never fails: the response says what went wrong. A stop cancels the tool's statement on the server.
-    QCoro::Task<MCPToolResponse> handle(MCPToolRequest request, std::stop_token stop);
+    QCoro::Task<MCPToolResponse> handle(MCPToolRequest request, pid_t agent, std::stop_token stop);
 
 private:
     QCoro::Task<QString> runTool(const ToolCall &call);
@@ -38,6 +39,10 @@ private:
     QCoro::Task<QString> explainQuery(ToolCall call);
     QCoro::Task<QueryResult> executeFreely(std::shared_ptr<SQLDatabaseEngine> engine, QString sql,
                                            std::stop_token stop);
+    /// Whether even a function that a query calls must not write.
+    bool mustOnlyRead(const ToolCall &call, const DatabaseEngine &engine);
+    /// Comes before whatever may write. Throws ToolError.
+    void checkWrite(const ToolCall &call, TransactionPart part = TransactionPart::none);
 
     // SchemaTools.cpp
     QCoro::Task<QString> getSchema(ToolCall call);
@@ -54,4 +59,6 @@ private:
     ConnectionManager &m_connectionManager;
     MCPConnectionSessionStore &m_sessions;
     DriftChecker &m_drift;
+    /// By the agent's process.
+    std::map<pid_t, AgentWrites> m_writes;
 };

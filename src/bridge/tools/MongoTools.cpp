@@ -3,7 +3,6 @@
 #include "engines/mongo/MongoEngine.h"
 #include "platform/Await.h"
 #include "platform/json/JsonSyntax.h"
-#include "wire/MCPServerConfig.h"
 
 namespace {
 
@@ -55,14 +54,15 @@ std::shared_ptr<MongoEngine> MCPRequestHandler::mongoEngine() const
 
 QCoro::Task<QString> MCPRequestHandler::mongoListDatabases(ToolCall call)
 {
-    co_return MCPTextFormatter::formatMongoDatabases(co_await asTask(mongoEngine()->listDatabases(call.stop)));
+    co_return MCPTextFormatter::formatMongoDatabases(
+        co_await asTask(forAgent([&] { return mongoEngine()->listDatabases(call.stop); })));
 }
 
 QCoro::Task<QString> MCPRequestHandler::mongoListCollections(ToolCall call)
 {
     const QString database = call.requiredName("database");
     co_return MCPTextFormatter::formatMongoCollections(
-        co_await asTask(mongoEngine()->listCollections(database, call.stop)));
+        co_await asTask(forAgent([&] { return mongoEngine()->listCollections(database, call.stop); })));
 }
 
 QCoro::Task<QString> MCPRequestHandler::mongoFind(ToolCall call)
@@ -78,7 +78,7 @@ QCoro::Task<QString> MCPRequestHandler::mongoFind(ToolCall call)
             .skip = call.argument<qint64>("skip"),
         },
     };
-    co_return co_await documentsText(mongoEngine()->find(database, request, call.stop));
+    co_return co_await documentsText(forAgent([&] { return mongoEngine()->find(database, request, call.stop); }));
 }
 
 QCoro::Task<QString> MCPRequestHandler::mongoAggregate(ToolCall call)
@@ -89,7 +89,8 @@ QCoro::Task<QString> MCPRequestHandler::mongoAggregate(ToolCall call)
     if (!text)
         throw ToolError::missing("pipeline (JSON array of stages)");
     const Pipeline pipeline = readPipeline(*text);
-    if (pipeline.writes && !MCPServerConfig::load().allowWrites)
-        throw ToolError::writesDisabled();
-    co_return co_await documentsText(mongoEngine()->aggregate(database, { collection, pipeline.stages }, call.stop));
+    if (pipeline.writes)
+        checkWrite(call);
+    co_return co_await documentsText(
+        forAgent([&] { return mongoEngine()->aggregate(database, { collection, pipeline.stages }, call.stop); }));
 }

@@ -12,8 +12,8 @@ static QCoro::Task<QualifyingNames> namesIn(std::shared_ptr<DatabaseEngine> engi
     if (engine->databaseType() == DatabaseType::postgresql) {
         try {
             const auto sqlEngine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine);
-            const QueryResult found
-                = co_await asTask(sqlEngine->executeOwnQuery("SELECT pg_catalog.current_schema()", stop));
+            const QueryResult found = co_await asTask(
+                forAgent([&] { return sqlEngine->executeOwnQuery("SELECT pg_catalog.current_schema()", stop); }));
             defaultSchema = found.value(0, 0).description();
         } catch (const DatabaseError &) {
             defaultSchema.clear(); // in a failed transaction; names with their schema always hold
@@ -25,7 +25,7 @@ static QCoro::Task<QualifyingNames> namesIn(std::shared_ptr<DatabaseEngine> engi
 QCoro::Task<QString> MCPRequestHandler::getSchema(ToolCall call)
 {
     const auto engine = co_await awaitFor(this, resolveEngine(call));
-    const SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(call.stop));
+    const SchemaInfo schema = co_await awaitFor(this, forAgent([&] { return engine->fetchSchema(call.stop); }));
     const QualifyingNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
     QList<TableInfo> tables = schema.tables();
     const auto wanted = call.argument<QString>("table");
@@ -45,13 +45,15 @@ QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
     const QString query = call.requiredText("query");
     const QString type = call.argument<QString>("type").value_or("all");
     const auto engine = co_await awaitFor(this, resolveEngine(call));
-    SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(call.stop));
+    SchemaInfo schema = co_await awaitFor(this, forAgent([&] { return engine->fetchSchema(call.stop); }));
     if (const auto sqlEngine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine)) {
         for (SchemaEntry &entry : schema.schemas) {
             if (isSearched(MCPSearchItemType::function, type))
-                entry.functions = co_await awaitFor(this, sqlEngine->fetchFunctions(entry.name, call.stop));
+                entry.functions = co_await awaitFor(
+                    this, forAgent([&] { return sqlEngine->fetchFunctions(entry.name, call.stop); }));
             if (isSearched(MCPSearchItemType::procedure, type))
-                entry.procedures = co_await awaitFor(this, sqlEngine->fetchProcedures(entry.name, call.stop));
+                entry.procedures = co_await awaitFor(
+                    this, forAgent([&] { return sqlEngine->fetchProcedures(entry.name, call.stop); }));
         }
     }
     const QualifyingNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
@@ -69,8 +71,9 @@ QCoro::Task<QString> MCPRequestHandler::checkDrift(ToolCall call)
     if (!m_drift.projectOf(active->id))
         throw ToolError(MCPError::noProject, "No ORM detected. Connect via `brin .` from your project directory.");
     try {
+        const Asker agent { "An AI agent wants to check “" + active->name + "” for drift.", call.stop };
         co_return MCPTextFormatter::formatDriftResult(
-            co_await awaitFor(this, m_drift.performDriftCheck({}, call.stop)));
+            co_await awaitFor(this, m_drift.performDriftCheck({}, call.stop, agent)));
     } catch (const Error &error) {
         throw ToolError::failed(error.message()); // the check has masked it
     }

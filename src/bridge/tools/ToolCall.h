@@ -1,11 +1,20 @@
 #pragma once
 
 #include "bridge/tools/ToolError.h"
+#include "model/engine/RequestOwner.h"
 
 #include <stop_token>
 
+/// Makes a request to an engine, for which the user never waits.
+template <typename Request> auto forAgent(Request request)
+{
+    return requestFor(RequestOwner::agent, std::move(request));
+}
+
 /// One call of a tool, with the arguments that several tools share.
 struct ToolCall : MCPToolRequest {
+    /// The process that makes the calls of one agent.
+    pid_t agent = 0;
     /// Requested when the call's time is up, or its agent no longer waits for it.
     std::stop_token stop;
 

@@ -20,6 +20,7 @@ public:
         : Sheet({}, frontWindow()),
           m_onStop(stop, [this] { QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection); })
     {
+        setAsker(question.asker);
         if (question.kind == HostKeyQuestion::Kind::unknownHost)
             askAboutUnknownHost(question);
         else
@@ -35,7 +36,7 @@ private:
                    { "Fingerprint:", question.key.fingerprint() } });
         addAdvice("This is the first time connecting to this server. Verify the fingerprint matches your server's key "
                   "before trusting it.");
-        answerWith(addButton("Cancel"), HostKeyAnswer::refuse);
+        addRefusingButton();
         answerWith(addButton("Connect Once"), HostKeyAnswer::connectOnce);
         answerWith(addDefaultButton("Trust && Save"), HostKeyAnswer::trustAndSave);
     }
@@ -47,7 +48,10 @@ private:
         addAdvice("The server's key has changed since your last connection. This could mean someone is intercepting "
                   "your connection, or the server was reinstalled.");
         answerWith(addButton("Accept New Key"), HostKeyAnswer::trustAndSave);
-        answerWith(addDefaultButton("Disconnect"), HostKeyAnswer::refuse);
+        QPushButton *refuse = addRefusingButton("Disconnect");
+        refuse->setDefault(true);
+        if (!isUnasked())
+            refuse->setFocus();
     }
 
     void addHeading(const QString &symbolName, DynamicColor color, const QString &title)

@@ -10,10 +10,11 @@ QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)
             = QString("A query is still running on “%1”. What it has committed so far stays, "
                       "and the rest is not done.%2")
                   .arg(work.connectionName, work.hasOpenTransaction ? " The open transaction is rolled back." : "");
-        return asTask(confirmDestructive(frontWindow(), "Stop the running query?", explanation, "Stop"));
+        return asTask(confirmDestructive(frontWindow(), "Stop the running query?", explanation, "Stop", work.asker));
     }
     const QString explanation = QString("A transaction is open on “%1”. What it has changed is lost unless you run "
                                         "COMMIT first.")
                                     .arg(work.connectionName);
-    return asTask(confirmDestructive(frontWindow(), "Roll back the open transaction?", explanation, "Roll Back"));
+    return asTask(
+        confirmDestructive(frontWindow(), "Roll back the open transaction?", explanation, "Roll Back", work.asker));
 }

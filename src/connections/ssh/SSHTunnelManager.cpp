@@ -6,7 +6,7 @@
 #include "platform/Log.h"
 
 QCoro::Task<quint16> SSHTunnelManager::createTunnel(Connection connection, std::optional<QString> secret,
-                                                    QUuid tunnelID, std::stop_token stop)
+                                                    QUuid tunnelID, std::stop_token stop, Asker asker)
 {
     if (!connection.sshConfig)
         throw SSHTunnelError::connectionFailed("createTunnel called without SSHConfig");
@@ -14,7 +14,14 @@ QCoro::Task<quint16> SSHTunnelManager::createTunnel(Connection connection, std::
         throw SSHTunnelError::tunnelAlreadyExists(tunnelID);
 
     const auto tunnel = std::make_shared<LibSSH2Tunnel>(connection.host, quint16(connection.port));
-    co_await awaitFor(this, tunnel->start(*connection.sshConfig, secret, m_prompt, stop));
+    HostKeyPrompt prompt;
+    if (m_prompt) {
+        prompt = [ask = m_prompt, asker](HostKeyQuestion question, std::stop_token stop) {
+            question.asker = asker;
+            return ask(question, stop);
+        };
+    }
+    co_await awaitFor(this, tunnel->start(*connection.sshConfig, secret, prompt, stop));
     m_tunnels.insert(tunnelID, tunnel);
     launch(reportDeath(tunnel));
     co_return tunnel->localPort();

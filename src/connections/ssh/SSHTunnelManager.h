@@ -18,7 +18,7 @@ public:
     /// Opens a forward to the connection's host and port and gives its port on 127.0.0.1. `secret` is the SSH
     /// password or the passphrase of the key file. Throws SSHTunnelError, or UserCancelled on a stop.
     QCoro::Task<quint16> createTunnel(Connection connection, std::optional<QString> secret, QUuid tunnelID,
-                                      std::stop_token stop = {});
+                                      std::stop_token stop = {}, Asker asker = {});
 
     /// Gives a tunnel another identifier and stops the one that had it. Does nothing when `from` has no tunnel.
     void adoptTunnel(const QUuid &from, const QUuid &to);

@@ -59,12 +59,13 @@ const DriftProject *DriftChecker::projectOf(const QUuid &connectionID) const
     return m_project && m_project->connectionID == connectionID ? &*m_project : nullptr;
 }
 
-void DriftChecker::startDriftCheck(std::optional<SchemaInfo> liveSchema)
+void DriftChecker::startDriftCheck(std::optional<SchemaInfo> liveSchema, Asker asker)
 {
-    launch(withoutOutcome(performDriftCheck(std::move(liveSchema), m_startedCheck.begin())));
+    launch(withoutOutcome(performDriftCheck(std::move(liveSchema), m_startedCheck.begin(), std::move(asker))));
 }
 
-QCoro::Task<DriftResult> DriftChecker::performDriftCheck(std::optional<SchemaInfo> liveSchema, std::stop_token stop)
+QCoro::Task<DriftResult> DriftChecker::performDriftCheck(std::optional<SchemaInfo> liveSchema, std::stop_token stop,
+                                                         Asker asker)
 {
     std::stop_source either;
     const auto passOn = [&either] { either.request_stop(); };
@@ -77,7 +78,7 @@ QCoro::Task<DriftResult> DriftChecker::performDriftCheck(std::optional<SchemaInf
             checker->countChecks(-1);
     });
     try {
-        const DriftResult result = co_await awaitFor(this, check(std::move(liveSchema), either.get_token()));
+        const DriftResult result = co_await awaitFor(this, check(std::move(liveSchema), either.get_token(), asker));
         throwIfStopped(either.get_token());
         m_lastResult = result;
         m_lastFailure.reset();
@@ -94,11 +95,11 @@ QCoro::Task<DriftResult> DriftChecker::performDriftCheck(std::optional<SchemaInf
     }
 }
 
-QCoro::Task<DriftResult> DriftChecker::check(std::optional<SchemaInfo> liveSchema, std::stop_token stop)
+QCoro::Task<DriftResult> DriftChecker::check(std::optional<SchemaInfo> liveSchema, std::stop_token stop, Asker asker)
 {
     if (!m_project)
         throw ORMSchemaParserError::parseError("No ORM project is connected");
-    auto checking = m_project->ormName == "Prisma" ? askPrisma(*m_project, stop)
+    auto checking = m_project->ormName == "Prisma" ? askPrisma(*m_project, stop, asker)
                                                    : compareWithParser(*m_project, std::move(liveSchema), stop);
     co_return co_await std::move(checking);
 }
@@ -122,7 +123,7 @@ QCoro::Task<DriftResult> DriftChecker::compareWithParser(DriftProject project, s
     }));
 }
 
-QCoro::Task<DriftResult> DriftChecker::askPrisma(DriftProject project, std::stop_token stop)
+QCoro::Task<DriftResult> DriftChecker::askPrisma(DriftProject project, std::stop_token stop, Asker asker)
 {
     if (project.databaseType != DatabaseType::postgresql)
         throw PrismaDriftError("Prisma Drift currently supports PostgreSQL only.");
@@ -137,7 +138,7 @@ QCoro::Task<DriftResult> DriftChecker::askPrisma(DriftProject project, std::stop
     throwIfStopped(stop);
 
     if (!PrismaDriftConsent::isGranted(cli.fingerprint)) {
-        if (!m_askForConsent || !co_await awaitFor(this, m_askForConsent(cli, stop)))
+        if (!m_askForConsent || !co_await awaitFor(this, m_askForConsent(cli, stop, asker)))
             throw PrismaDriftError("Prisma Drift permission was not granted.");
         PrismaDriftConsent::record(cli.fingerprint);
         throwIfStopped(stop);

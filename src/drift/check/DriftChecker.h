@@ -3,6 +3,7 @@
 #include "drift/check/DriftNotifications.h"
 #include "drift/check/ORMSchemaParser.h"
 #include "drift/check/prisma/PrismaCLIResolver.h"
+#include "platform/Asker.h"
 #include "platform/LatestRequest.h"
 #include "wire/ConnectRecords.h"
 
@@ -29,7 +30,7 @@ public:
     /// Null while that connection is not the open one.
     using EngineSource = std::function<std::shared_ptr<DatabaseEngine>(const QUuid &connectionID)>;
     /// Whether this code may run. A stop withdraws the question.
-    using ConsentPrompt = std::function<QCoro::Task<bool>(ResolvedPrismaCLI, std::stop_token)>;
+    using ConsentPrompt = std::function<QCoro::Task<bool>(ResolvedPrismaCLI, std::stop_token, Asker)>;
 
     explicit DriftChecker(EngineSource engineOf, QObject *parent = nullptr);
 
@@ -49,9 +50,10 @@ public:
     bool isChecking() const { return m_runningChecks > 0; }
 
     /// Replaces the check that it started before. Without a schema it reads the database's anew.
-    void startDriftCheck(std::optional<SchemaInfo> liveSchema = {});
+    void startDriftCheck(std::optional<SchemaInfo> liveSchema = {}, Asker asker = {});
     /// A check beside that one. Throws DriftCheckFailure, or UserCancelled when it was stopped or overtaken.
-    QCoro::Task<DriftResult> performDriftCheck(std::optional<SchemaInfo> liveSchema = {}, std::stop_token stop = {});
+    QCoro::Task<DriftResult> performDriftCheck(std::optional<SchemaInfo> liveSchema = {}, std::stop_token stop = {},
+                                               Asker asker = {});
 
     /// By a table's name: how the project spells it, where that is in other letter case. Empty after any failure.
     QCoro::Task<QHash<QString, QString>> ormTableNotes(QList<TableInfo> tables, std::stop_token stop = {}) const;
@@ -63,10 +65,10 @@ signals:
     void liveSchemaRead(const QUuid &connectionID, const SchemaInfo &schema);
 
 private:
-    QCoro::Task<DriftResult> check(std::optional<SchemaInfo> liveSchema, std::stop_token stop);
+    QCoro::Task<DriftResult> check(std::optional<SchemaInfo> liveSchema, std::stop_token stop, Asker asker);
     QCoro::Task<DriftResult> compareWithParser(DriftProject project, std::optional<SchemaInfo> liveSchema,
                                                std::stop_token stop);
-    QCoro::Task<DriftResult> askPrisma(DriftProject project, std::stop_token stop);
+    QCoro::Task<DriftResult> askPrisma(DriftProject project, std::stop_token stop, Asker asker);
     void countChecks(int change);
     void handleFixSignal(const DriftFixSignal &signal) const;
 

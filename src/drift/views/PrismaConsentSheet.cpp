@@ -7,7 +7,7 @@
 
 #include <QPushButton>
 
-QCoro::Task<bool> askForPrismaConsent(QWidget *window, ResolvedPrismaCLI cli, std::stop_token stop)
+QCoro::Task<bool> askForPrismaConsent(QWidget *window, ResolvedPrismaCLI cli, std::stop_token stop, Asker asker)
 {
     const QString explanation = "Brindle will execute this verified project-local code:\n\nProject: " + cli.projectRoot
         + "\nNode.js: " + cli.nodePath + "\nPrisma " + cli.version + ": " + cli.entryPoint
@@ -16,7 +16,8 @@ QCoro::Task<bool> askForPrismaConsent(QWidget *window, ResolvedPrismaCLI cli, st
     const QPointer<Sheet> sheet
         = Sheet::alert("exclamationmark.triangle.fill", "Enable Prisma Drift for this project?", explanation, window);
     sheet->setFixedWidth(560);
-    QObject::connect(sheet->addButton("Cancel"), &QPushButton::clicked, sheet, &QDialog::reject);
+    sheet->setAsker(asker);
+    sheet->addRefusingButton();
     QObject::connect(sheet->addDefaultButton("Enable Prisma Drift"), &QPushButton::clicked, sheet, &QDialog::accept);
     // An agent's check may ask the same at the same time.
     settings().observe(PrismaDriftConsent::fingerprints, sheet, [sheet, fingerprint = cli.fingerprint] {

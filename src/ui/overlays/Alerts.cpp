@@ -31,17 +31,37 @@ void showAlert(QWidget *view, const QString &title, const QString &explanation)
     Sheet::notice(warningSymbol, title, errorExcerpt(explanation), windowOf(view))->open();
 }
 
-QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action)
+void showUnaskedAlert(QWidget *view, const QString &title, const QString &explanation)
+{
+    Sheet *sheet = Sheet::notice(warningSymbol, title, errorExcerpt(explanation), windowOf(view));
+    sheet->setUnasked();
+    sheet->open();
+}
+
+QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action,
+                                 const Asker &asker)
 {
     Sheet *sheet = Sheet::alert(warningSymbol, title, explanation, windowOf(view));
-    QPushButton *cancel = sheet->addButton("Cancel");
-    cancel->setFocus();
-    QObject::connect(cancel, &QPushButton::clicked, sheet, &QDialog::reject);
+    sheet->setAsker(asker);
+    QPushButton *cancel = sheet->addRefusingButton();
+    if (!asker)
+        cancel->setFocus();
     QPushButton *confirm = sheet->addButton(action);
     confirm->setProperty("danger", true);
     QObject::connect(confirm, &QPushButton::clicked, sheet, &QDialog::accept);
     if (view) // nobody would act on the answer
         QObject::connect(view, &QObject::destroyed, sheet, &QObject::deleteLater);
+    return answerOf<bool>(sheet);
+}
+
+QFuture<bool> askToUnlockKeyRing(const Asker &asker)
+{
+    Sheet *sheet
+        = Sheet::alert("lock", "Unlock the key ring?",
+                       "The password is kept there. The desktop then asks for that of the key ring.", frontWindow());
+    sheet->setAsker(asker);
+    sheet->addRefusingButton();
+    QObject::connect(sheet->addDefaultButton("Unlock…"), &QPushButton::clicked, sheet, &QDialog::accept);
     return answerOf<bool>(sheet);
 }
 

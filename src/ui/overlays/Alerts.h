@@ -1,7 +1,8 @@
 #pragma once
 
+#include "platform/Asker.h"
+
 #include <QFuture>
-#include <QString>
 
 class QDialog;
 class QWidget;
@@ -11,10 +12,15 @@ QFuture<int> openAndAwait(QDialog *sheet);
 
 /// A message with "OK", over the window of `view`.
 void showAlert(QWidget *view, const QString &title, const QString &explanation);
+/// For a message that nothing the user has just done need have caused: it disturbs nobody who types.
+void showUnaskedAlert(QWidget *view, const QString &title, const QString &explanation);
 
 /// Asks before something that cannot be undone. Escape says no, and Return does not say yes.
-QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation,
-                                 const QString &action);
+QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action,
+                                 const Asker &asker = {});
+
+/// An UnlockPrompt.
+QFuture<bool> askToUnlockKeyRing(const Asker &asker);
 
 /// Where a sheet belongs that no view has asked for: the window in use, else any other. Null without any.
 QWidget *frontWindow();

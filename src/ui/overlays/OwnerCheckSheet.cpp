@@ -11,18 +11,19 @@
 
 using namespace DesignTokens;
 
-QFuture<bool> OwnerCheckSheet::ask(const QString &reason, const QString &rulesFolder)
+QFuture<bool> OwnerCheckSheet::ask(const QString &reason, const QString &rulesFolder, const Asker &asker)
 {
-    return openAndAwait(new OwnerCheckSheet(reason, rulesFolder, frontWindow())).then([](int code) {
+    return openAndAwait(new OwnerCheckSheet(reason, rulesFolder, asker, frontWindow())).then([](int code) {
         return code == Accepted;
     });
 }
 
-OwnerCheckSheet::OwnerCheckSheet(const QString &reason, const QString &rulesFolder, QWidget *window)
+OwnerCheckSheet::OwnerCheckSheet(const QString &reason, const QString &rulesFolder, const Asker &asker, QWidget *window)
     : Sheet("Confirm It Is You", window),
       m_password(new QLineEdit),
       m_problem(new Label({}, Font::caption(), Color::error))
 {
+    setAsker(asker);
     auto *explanation = new Label(reason + "\nEnter the password with which you log in to this computer.", Font::body(),
                                   Color::secondaryLabel);
     explanation->setWordWrap(true);
@@ -33,11 +34,14 @@ OwnerCheckSheet::OwnerCheckSheet(const QString &reason, const QString &rulesFold
     content()->addWidget(m_password);
     content()->addWidget(m_problem);
 
-    connect(addButton("Cancel"), &QPushButton::clicked, this, &QDialog::reject);
+    addRefusingButton();
     m_confirm = addDefaultButton("Confirm");
     connect(m_confirm, &QPushButton::clicked, this, [this, rulesFolder] { launch(check(rulesFolder)); });
     setFixedWidth(420);
-    m_password->setFocus();
+    if (!asker)
+        m_password->setFocus();
+    else // who has typed a password here means to give it
+        connect(m_password, &QLineEdit::textEdited, m_confirm, [this] { m_confirm->setDefault(true); });
 }
 
 QCoro::Task<> OwnerCheckSheet::check(QString rulesFolder)

@@ -13,10 +13,10 @@ class OwnerCheckSheet final : public Sheet {
     Q_OBJECT
 public:
     /// An OwnerPrompt: opens over whatever is in front. For `rulesFolder` see checkAccountPassword.
-    static QFuture<bool> ask(const QString &reason, const QString &rulesFolder = {});
+    static QFuture<bool> ask(const QString &reason, const QString &rulesFolder = {}, const Asker &asker = {});
 
 private:
-    OwnerCheckSheet(const QString &reason, const QString &rulesFolder, QWidget *window);
+    OwnerCheckSheet(const QString &reason, const QString &rulesFolder, const Asker &asker, QWidget *window);
     QCoro::Task<> check(QString rulesFolder);
 
     QLineEdit *m_password;

@@ -15,6 +15,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QShortcut>
+#include <QTimer>
 #include <QVBoxLayout>
 #include <QWindow>
 
@@ -46,6 +47,14 @@ QWidget *windowAround(QWidget *view)
     while (view && view->windowType() != Qt::Window && view->windowType() != Qt::Dialog)
         view = view->parentWidget();
     return view;
+}
+
+void bringForward(QWidget *window)
+{
+    if (window->isMinimized())
+        window->setWindowState(window->windowState() & ~Qt::WindowMinimized);
+    if (!window->isActiveWindow())
+        window->activateWindow();
 }
 
 }
@@ -101,6 +110,17 @@ Sheet::Sheet(const QString &title, QWidget *owner)
 
 Sheet::~Sheet() { delete m_shade; }
 
+void Sheet::setAsker(const Asker &asker)
+{
+    if (!asker)
+        return;
+    setUnasked();
+    m_onGone.emplace(asker.gone, [this] { QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection); });
+    auto *request = new Label(asker.request, Font::headline());
+    request->setWordWrap(true);
+    m_content->insertWidget(0, request);
+}
+
 void Sheet::addTitleControl(QWidget *control) { m_titleLine->addWidget(control); }
 
 QPushButton *Sheet::addButton(const QString &text)
@@ -115,7 +135,15 @@ QPushButton *Sheet::addButton(const QString &text)
 QPushButton *Sheet::addDefaultButton(const QString &text)
 {
     QPushButton *button = addButton(text);
-    button->setDefault(true);
+    button->setDefault(!isUnasked());
+    return button;
+}
+
+QPushButton *Sheet::addRefusingButton(const QString &text)
+{
+    QPushButton *button = addButton(text);
+    button->setDefault(isUnasked());
+    connect(button, &QPushButton::clicked, this, &QDialog::reject);
     return button;
 }
 
@@ -167,15 +195,23 @@ Sheet *Sheet::notice(const QString &symbolName, const QString &title, const QStr
 Sheet *Sheet::topmostIn(const QWidget *window)
 {
     auto sheets = window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly);
-    sheets.removeIf([](const Sheet *sheet) { return !sheet->isVisible(); });
+    sheets.removeIf([](const Sheet *sheet) { return !sheet->isVisible() || sheet->isUnasked(); });
     return sheets.isEmpty() ? nullptr : sheets.last();
+}
+
+void Sheet::showWaiting()
+{
+    for (QWidget *window : QApplication::topLevelWidgets()) {
+        if (topmostIn(window))
+            bringForward(window);
+    }
 }
 
 bool Sheet::isAnyFormOpen()
 {
     return std::ranges::any_of(QApplication::allWidgets(), [](const QWidget *widget) {
         const auto *sheet = qobject_cast<const Sheet *>(widget);
-        return sheet && sheet->isVisible() && !sheet->m_isAlert;
+        return sheet && sheet->isVisible() && !sheet->m_isAlert && !sheet->isUnasked();
     });
 }
 
@@ -211,6 +247,8 @@ void Sheet::setFocusBehindSheets(QWidget *view)
 void Sheet::setVisible(bool visible)
 {
     if (!visible || isVisible()) {
+        if (!visible)
+            returnFocus();
         QDialog::setVisible(visible);
         if (!visible)
             delete m_shade;
@@ -220,7 +258,10 @@ void Sheet::setVisible(bool visible)
         m_leastSize = minimumSize().expandedTo(testAttribute(Qt::WA_Resized) ? size() : QSize());
         setMinimumSize(0, 0);
     }
-    if (QWidget *window = windowAround(parentWidget()); window && window->isVisible())
+    QWidget *window = windowAround(parentWidget());
+    if (isUnasked())
+        return openBeside(window);
+    if (window && window->isVisible())
         enter(window);
     ensurePolished();
     fitToContent();
@@ -255,8 +296,52 @@ void Sheet::enter(QWidget *window)
     setParent(window, Qt::SubWindow); // Tab goes round within a subwindow
     raise();
     firstFocus->setFocus();
-    if (!window->isActiveWindow())
-        window->activateWindow();
+    bringForward(window);
+    for (Sheet *question : window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly)) {
+        if (question->isUnasked())
+            question->raise();
+    }
+}
+
+/// In the window only if that is in use: else it might be covered or minimised, and to show it would mean to take the
+/// keyboard from another program. Wayland offers no window without the keyboard.
+void Sheet::openBeside(QWidget *window)
+{
+    const bool isX11 = QGuiApplication::platformName() == u"xcb";
+    if (window && window->isVisible() && !window->isMinimized() && (window->isActiveWindow() || !isX11)) {
+        if (parentWidget() != window)
+            connect(parentWidget(), &QObject::destroyed, this, [this] { delete this; });
+        setParent(window, Qt::SubWindow);
+        window->installEventFilter(this);
+        raise();
+        QApplication::alert(window);
+    } else {
+        if (parentWidget())
+            connect(parentWidget(), &QObject::destroyed, this, [this] { delete this; });
+        setParent(nullptr, Qt::Dialog | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        setWindowModality(Qt::NonModal);
+    }
+    for (QPushButton *button : findChildren<QPushButton *>())
+        button->setFocusPolicy(Qt::TabFocus); // a click leaves the keyboard where it is
+    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *before, QWidget *now) {
+        if (isAncestorOf(now) && !isAncestorOf(before))
+            m_focusBefore = before;
+    });
+    // A click that was already on its way was meant for what lay there.
+    setEnabled(false);
+    QTimer::singleShot(700, this, [this] { setEnabled(true); });
+
+    ensurePolished();
+    fitToContent();
+    QWidget::setVisible(true); // the dialog's own would give the focus to a control
+    fitToContent();
+}
+
+void Sheet::returnFocus()
+{
+    if (m_focusBefore && isAncestorOf(QApplication::focusWidget()))
+        m_focusBefore->setFocus();
 }
 
 // Size and place
@@ -290,7 +375,9 @@ void Sheet::fitToContent()
 
     const QRect before = geometry();
     resize(width, height);
-    if (!isWindow())
+    if (isUnasked() && !(isWindow() && isVisible())) // the user may have dragged it away
+        move(room.right() + 1 - width, top);
+    else if (!isWindow())
         move(room.left() + (room.width() - width) / 2, top);
     layout()->activate();
     QEvent layOutContent(QEvent::LayoutRequest);
@@ -303,11 +390,27 @@ void Sheet::fitToContent()
 /// A third of the free height lies above. A sheet that grows later does so downwards for as long as there is room.
 int Sheet::topIn(const QRect &room, int wantedHeight)
 {
+    if (isUnasked())
+        return isVisible() ? y() : topBelowOthers(room, wantedHeight);
     if (!isVisible())
         m_firstHeight = wantedHeight;
     const int above = m_usualHeight > 0 ? (room.height() - m_usualHeight) / 3
                                         : qMin((room.height() - m_firstHeight) / 3, room.height() - wantedHeight);
     return room.top() + qMax(0, above);
+}
+
+/// A question keeps its place when the one above it closes, so that no button comes under the pointer.
+int Sheet::topBelowOthers(const QRect &room, int wantedHeight) const
+{
+    constexpr int belowTabBar = 120;
+    int top = room.top() + (isWindow() ? 0 : belowTabBar);
+    for (const QWidget *widget : QApplication::allWidgets()) {
+        const auto *other = qobject_cast<const Sheet *>(widget);
+        if (other && other != this && other->isVisible() && other->isUnasked()
+            && other->parentWidget() == parentWidget())
+            top = qMax(top, other->geometry().bottom() + Metric::gap);
+    }
+    return qMax(room.top(), qMin(top, room.bottom() + 1 - wantedHeight));
 }
 
 // Events
@@ -328,6 +431,10 @@ bool Sheet::eventFilter(QObject *watched, QEvent *event)
 {
     if (watched == m_scrollArea->widget() && event->type() == QEvent::LayoutRequest)
         fitToContent();
+    if (watched == parentWidget() && event->type() == QEvent::Resize)
+        fitToContent();
+    if (watched == parentWidget() && event->type() == QEvent::Close)
+        reject(); // nobody would see it any more
     return QDialog::eventFilter(watched, event);
 }
 

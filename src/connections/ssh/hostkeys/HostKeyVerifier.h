@@ -1,6 +1,7 @@
 #pragma once
 
 #include "connections/ssh/hostkeys/HostKey.h"
+#include "platform/Asker.h"
 
 #include <QCoroTask>
 #include <QFuture>
@@ -15,6 +16,7 @@ struct HostKeyQuestion {
     /// With the port, unless that is 22.
     QString host;
     HostKey key;
+    Asker asker {};
 };
 
 enum class HostKeyAnswer { refuse, connectOnce, trustAndSave };

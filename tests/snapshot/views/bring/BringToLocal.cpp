@@ -52,7 +52,7 @@ void BringToLocal::save(const TestDatabase &database, const QString &sshPassword
 
 void BringToLocal::letOwnerAnswer(bool approves)
 {
-    setOwnerPrompt([this, approves](const QString &reason) {
+    setOwnerPrompt([this, approves](const QString &reason, const Asker &) {
         approvalRequests << reason;
         return QtFuture::makeReadyFuture(bool(approves));
     });

@@ -1,0 +1,124 @@
+// Questions that agents and `brin` cause while the user types.
+
+#include "AppTest.h"
+
+#include "platform/UUID.h"
+#include "support/KeyRing.h"
+#include "support/SQLTestDatabase.h"
+#include "support/SSHServer.h"
+#include "ui/Commands.h"
+#include "wire/ConnectRecords.h"
+#include "wire/MCPRecords.h"
+#include "wire/SocketCall.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QPlainTextEdit>
+#include <QPushButton>
+
+namespace {
+
+class Asking : public AppTest {
+protected:
+    void SetUp() override
+    {
+        KeyRing::use();
+        hidden.connection.name = "Hidden";
+        hidden.connection.sshConfig = server.passwordLogin();
+        guarded.connection.name = "Guarded";
+        guarded.connection.requiresTouchID = true;
+        ledger.connection.name = "Ledger";
+        ConnectionManager manager;
+        for (const auto &database : { &hidden, &guarded, &ledger }) {
+            wait(ConnectionSecrets::store(database->connection, { database->password, SSHServer::password }));
+            manager.saveConnection(database->connection);
+        }
+        start();
+        connectTo("Ledger");
+    }
+
+    static SocketCall agentConnects(const TestDatabase &database)
+    {
+        return send(IPCMessage::carrying(
+            { "connect_connection", { { "connection_id", { uuidText(database.connection.id) } } } }));
+    }
+
+    static SocketCall brinOpensProject()
+    {
+        return send(CLIConnectRequest { .type = "sqlite", .database = "dev.db", .filePath = "/none" });
+    }
+
+    static SocketCall send(const Json &request)
+    {
+        SocketCall call = SocketCall::connect().value();
+        call.send(request);
+        return call;
+    }
+
+    const SSHServer server = SSHServer::own();
+    SQLTestDatabase hidden { DatabaseType::postgresql }, guarded { DatabaseType::postgresql },
+        ledger { DatabaseType::postgresql };
+};
+
+}
+
+TEST_F(Asking, LeavesTheKeyboardWhereItIsAndEndsWithTheAsker)
+{
+    const QString agentAsks = "An AI agent wants to connect to “%1”.";
+    const struct {
+        QString request;
+        QString title;
+        std::function<SocketCall()> ask;
+    } cases[] = {
+        { agentAsks.arg("Hidden"), "Unknown SSH Host", [this] { return agentConnects(hidden); } },
+        { agentAsks.arg("Guarded"), "Confirm It Is You", [this] { return agentConnects(guarded); } },
+        { "The command brin wants to open “dev.db”.", "Roll back the open transaction?", brinOpensProject },
+        { agentAsks.arg("Ledger"), "Unlock the key ring?",
+          [this] {
+              KeyRing::lock();
+              return agentConnects(ledger);
+          } },
+    };
+    run("BEGIN");
+    for (const auto &[request, title, ask] : cases) {
+        SCOPED_TRACE(title.toStdString());
+        write("a");
+        std::optional<SocketCall> call = ask();
+        ASSERT_TRUE(eventually([] { return unaskedSheet(); }));
+        QDialog *question = unaskedSheet();
+        EXPECT_THAT(visibleTexts(question), testing::IsSupersetOf({ request, title }));
+        savePictures(window, "app-asking-" + title.section(' ', 0, 0).toLower());
+        for (const char *key : { "Space", "Return", "B" })
+            press(key);
+        EXPECT_EQ(editor()->toPlainText(), "a \nb");
+        const auto buttons = question->findChildren<QPushButton *>();
+        const auto byDefault = std::ranges::find_if(buttons, &QPushButton::isDefault);
+        ASSERT_NE(byDefault, buttons.end());
+        EXPECT_EQ((*byDefault)->text(), "Cancel");
+        EXPECT_EQ(unaskedSheet(), question);
+
+        call.reset();
+        EXPECT_TRUE(eventually([] { return !unaskedSheet(); }));
+        EXPECT_TRUE(editor()->hasFocus());
+    }
+}
+
+TEST_F(Asking, ComesIntoSightWhileTheWindowIsMinimised)
+{
+    run("BEGIN");
+    window->showMinimized();
+    std::optional<SocketCall> call = agentConnects(hidden);
+    ASSERT_TRUE(eventually([] { return unaskedSheet(); }));
+    EXPECT_TRUE(unaskedSheet()->isWindow());
+    EXPECT_FALSE(unaskedSheet()->isActiveWindow());
+    clickButton(unaskedSheet(), "Cancel");
+    EXPECT_TRUE(eventually([] { return !unaskedSheet(); }));
+
+    dispatchCommand(Command::quit);
+    EXPECT_TRUE(shows("Roll back the open transaction?"));
+    EXPECT_FALSE(window->isMinimized());
+    window->showMinimized();
+    dispatchCommand(Command::quit);
+    EXPECT_FALSE(window->isMinimized());
+    answer("Cancel");
+}
