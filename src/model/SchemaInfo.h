@@ -81,6 +81,8 @@ struct TableInfo {
     QList<IndexInfo> indexes;
     QList<ForeignKeyInfo> foreignKeys;
     SchemaTableKind kind = SchemaTableKind::table;
+    /// Of a PostgreSQL table whose rows lie in another database or in a file.
+    bool isForeign = false;
     std::optional<qint64> estimatedRowCount;
     /// SQLite's UNIQUE constraints, whose indexes are not among `indexes`: the columns of each.
     QList<QStringList> unnamedUniqueKeys;

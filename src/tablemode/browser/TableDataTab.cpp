@@ -154,8 +154,7 @@ QCoro::Task<> TableDataTab::loadRows(QList<QList<ColumnValue>> added)
     const TableQuery query { m_table, engine->databaseType() };
     try {
         // One row more tells whether there are more.
-        const QString sql = query.pageSQL({ .pageSize = rowLimit + 1 });
-        const QueryResult page = co_await awaitFor(this, engine->executeOwnQuery(sql, stop));
+        const QueryResult page = co_await awaitFor(this, query.fetchPage(*engine, { .pageSize = rowLimit + 1 }, stop));
         BrowsedRows rows(m_table, page, rowLimit);
         qsizetype newRow = -1;
         for (const auto &[values, isNew] : { std::pair(m_rowsBeyond, false), std::pair(added, true) }) {

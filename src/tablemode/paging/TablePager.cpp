@@ -94,7 +94,7 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
     const QString sql = m_requested.pageSQL(m_position.pagination);
     setActivity(Activity::fetchingPage);
     try {
-        const QueryResult page = co_await awaitFor(this, m_engine->executeOwnQuery(sql, stop));
+        const QueryResult page = co_await awaitFor(this, m_requested.fetchPage(*m_engine, m_position.pagination, stop));
         if (stop.stop_requested())
             co_return;
         m_workingSorts = m_requested.sorts;

@@ -1,8 +1,7 @@
 #pragma once
 
 #include "grid/sorting/ColumnSort.h"
-#include "model/DatabaseType.h"
-#include "model/SchemaInfo.h"
+#include "model/engine/DatabaseEngine.h"
 #include "tablemode/filter/FilterSet.h"
 #include "tablemode/paging/PaginationState.h"
 
@@ -15,5 +14,8 @@ struct TableQuery {
 
     QString whereClause() const;
     QString pageSQL(const PaginationState &pagination) const;
+    /// Runs `pageSQL`.
+    QFuture<QueryResult> fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
+                                   std::stop_token stop = {}) const;
     QString countSQL() const;
 };

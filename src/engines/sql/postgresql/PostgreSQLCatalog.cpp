@@ -11,7 +11,8 @@ namespace {
 // Rows about a table start with its schema and its name.
 
 constexpr auto tablesQuery = R"(
-SELECT t.table_schema, t.table_name, t.table_type = 'VIEW', pg_catalog.pg_table_is_visible(r.oid)
+SELECT t.table_schema, t.table_name, t.table_type = 'VIEW', pg_catalog.pg_table_is_visible(r.oid),
+       t.table_type = 'FOREIGN'
 FROM information_schema.tables t
 JOIN pg_catalog.pg_namespace n ON n.nspname = t.table_schema
 JOIN pg_catalog.pg_class r ON r.relnamespace = n.oid AND r.relname = t.table_name
@@ -273,6 +274,7 @@ SchemaInfo PostgreSQLCatalog::readSchema()
         tables.append({ .name = row.text(1),
                         .schema = row.text(0),
                         .kind = row.isTrue(2) ? SchemaTableKind::view : SchemaTableKind::table,
+                        .isForeign = row.isTrue(4),
                         .needsSchema = !row.isTrue(3) });
     }
     QHash<QString, QStringList> labelsByType;

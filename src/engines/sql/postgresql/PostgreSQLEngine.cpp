@@ -27,6 +27,14 @@ constexpr auto settingsForCopying
       "nullif(pg_catalog.current_setting('search_path'), ''), extnamespace::pg_catalog.regnamespace), true) "
       "FROM pg_catalog.pg_extension WHERE extname IN ('citext', 'ltree')";
 
+/// Otherwise a scan of a large table begins where the latest one has stopped, such as a count that was cancelled.
+constexpr auto scansFromTheStart = "SET LOCAL synchronize_seqscans = off";
+
+/// A filter could be answered from an index for the first pages and from the table for later ones. What remains goes
+/// through the table from its start to its end.
+constexpr auto readsAsStored = "SET LOCAL synchronize_seqscans = off; SET LOCAL max_parallel_workers_per_gather = 0; "
+                               "SET LOCAL enable_indexscan = off; SET LOCAL enable_indexonlyscan = off";
+
 void requireNoTransaction(const PostgreSQLConnection &connection)
 {
     if (connection.isInTransaction())
@@ -192,12 +200,22 @@ QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> s
     });
 }
 
-QFuture<QueryResult> PostgreSQLEngine::executeOwnQuery(QString sql, std::stop_token stop)
+QFuture<QueryResult> PostgreSQLEngine::queryApart(const QString &settings, const QString &sql, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+    return dispatchOnQueue(stop, [settings, sql](PostgreSQLConnection &connection, Stop stop) {
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings);
         return runQuery(connection, sql, Decoding::forDisplay, stop);
     });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::executeOwnQuery(QString sql, std::stop_token stop)
+{
+    return queryApart(scansFromTheStart, sql, stop);
+}
+
+QFuture<QueryResult> PostgreSQLEngine::executeInStoredOrder(QString sql, std::stop_token stop)
+{
+    return queryApart(readsAsStored, sql, stop);
 }
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)

@@ -25,6 +25,7 @@ public:
     QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeInStoredOrder(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
 
@@ -56,6 +57,7 @@ public:
 private:
     /// Runs `work(PostgreSQLConnection &, std::stop_token)` in its turn, or fails with `notConnected`.
     template <typename Work> auto dispatchOnQueue(std::stop_token stop, Work work);
+    QFuture<QueryResult> queryApart(const QString &settings, const QString &sql, std::stop_token stop);
 
     const PostgreSQLLogin m_login;
     /// Touched only on the queue.

@@ -1,18 +1,19 @@
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 
 PostgreSQLTransaction::PostgreSQLTransaction(PostgreSQLConnection &connection, Access access,
-                                             const std::stop_token &stop)
+                                             const std::stop_token &stop, const QString &settings)
     : m_connection(connection),
       m_isSavepoint(connection.isInTransaction())
 {
     const bool isReadOnly = access == Access::readOnly;
     if (m_isSavepoint) {
         // Without the stop: a cancel while no savepoint stands would fail the user's transaction.
-        connection.runScript(isReadOnly ? "SAVEPOINT brindle; SET TRANSACTION READ ONLY" : "SAVEPOINT brindle", {});
+        const QString begin = isReadOnly ? "SAVEPOINT brindle; SET TRANSACTION READ ONLY" : "SAVEPOINT brindle";
+        connection.runScript(begin + "; " + settings, {});
         return;
     }
     try {
-        connection.runScript(isReadOnly ? "BEGIN READ ONLY" : "BEGIN", stop);
+        connection.runScript((isReadOnly ? "BEGIN READ ONLY; " : "BEGIN; ") + settings, stop);
     } catch (...) {
         rollBack();
         throw;

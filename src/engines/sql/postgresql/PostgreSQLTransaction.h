@@ -8,7 +8,9 @@ class PostgreSQLTransaction {
 public:
     enum class Access { readOnly, readWrite };
 
-    PostgreSQLTransaction(PostgreSQLConnection &connection, Access access, const std::stop_token &stop);
+    /// `settings` are further statements, sent in one piece with the one that begins it.
+    PostgreSQLTransaction(PostgreSQLConnection &connection, Access access, const std::stop_token &stop,
+                          const QString &settings = {});
     ~PostgreSQLTransaction();
     PostgreSQLTransaction(const PostgreSQLTransaction &) = delete;
     PostgreSQLTransaction &operator=(const PostgreSQLTransaction &) = delete;
