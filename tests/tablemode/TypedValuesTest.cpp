@@ -33,6 +33,7 @@ QList<TypedCase> typedCases()
         { { postgresql }, "real", "NaN", "'Infinity'" },
         { { mysql }, "double", "1e15", "2.5" },
         { { postgresql }, "json", R"({"b":  2})", R"('{"a": 1}')" },
+        { { mysql }, "json", R"({"b": 2})", R"('{"a": 1}')" },
         { { postgresql }, "xml", "<b/>", "'<a/>'" },
         { all, "varchar(9)", "007", "'0007'" },
         { { postgresql }, "numeric", "19.90", "19.89" },

@@ -106,6 +106,9 @@ private:
         // MySQL would read any word as 0.
         if (isMySQLNumber() && std::ranges::any_of(typed, [this](const QString &text) { return !numberIn(text); }))
             return asText(searchedText(), m_type);
+        // No text ever equals an object.
+        if (m_type == DatabaseType::mysql && hasType({ "json" }))
+            return asText(m_name, m_type);
         // These have no "=", or one that compares sizes or takes no name.
         if (m_type == DatabaseType::postgresql
             && hasType(
