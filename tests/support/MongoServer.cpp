@@ -4,9 +4,7 @@
 #include <bson/bson.h>
 #include <csignal>
 
-namespace {
-
-QByteArray toBSON(const QString &json)
+QByteArray MongoServer::toBSON(const QString &json)
 {
     bson_t document;
     bson_error_t error;
@@ -16,6 +14,8 @@ QByteArray toBSON(const QString &json)
     bson_destroy(&document);
     return bytes;
 }
+
+namespace {
 
 Json fromBSON(const QByteArray &bytes)
 {
@@ -82,7 +82,12 @@ void MongoServer::createView(const QString &name, const QString &source)
 
 void MongoServer::setReply(const QString &command, const QString &reply)
 {
-    order("setReply", { { "name", command }, { "reply", reply.isEmpty() ? QByteArray() : toBSON(reply) } });
+    setReplyBytes(command, reply.isEmpty() ? QByteArray() : toBSON(reply));
+}
+
+void MongoServer::setReplyBytes(const QString &command, const QByteArray &reply)
+{
+    order("setReply", { { "name", command }, { "reply", reply } });
 }
 
 void MongoServer::setDocumentsReply(const QString &command, const QString &documents)

@@ -45,6 +45,9 @@ public:
     /// From now on commands of this name ("explain", "buildInfo") get this very reply, which must hold "ok". An empty
     /// text ends that.
     void setReply(const QString &command, const QString &reply);
+    /// The same for BSON, which need not be sound. That of "hello" goes to the next client too.
+    void setReplyBytes(const QString &command, const QByteArray &reply);
+    static QByteArray toBSON(const QString &json);
     /// A canned cursor with this array of documents.
     void setDocumentsReply(const QString &command, const QString &documents);
     void setFailureReply(const QString &command, const QString &message);

@@ -1,7 +1,7 @@
 #include "engines/mongo/driver/MongoClient.h"
 
 #include "engines/mongo/documents/MongoBSONDocument.h"
-#include "engines/mongo/driver/MongoTunnelStream.h"
+#include "engines/mongo/driver/MongoStream.h"
 #include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
 
@@ -58,6 +58,7 @@ URI parseURI(const MongoTarget &target)
     // By itself the driver gives up a query after five minutes, and then sends it once more.
     if (!mongoc_uri_has_option(uri.get(), MONGOC_URI_SOCKETTIMEOUTMS))
         mongoc_uri_set_option_as_int32(uri.get(), MONGOC_URI_SOCKETTIMEOUTMS, std::numeric_limits<int32_t>::max());
+    mongoc_uri_set_compressors(uri.get(), nullptr); // MongoReplyGuard must read the replies
     if (target.tunnelPort) {
         if (mongoc_uri_get_srv_hostname(uri.get()) || mongoc_uri_get_hosts(uri.get())->next)
             throw DatabaseError::connectionFailed("An SSH tunnel leads to one server. Name one host and turn SRV off.");
@@ -114,8 +115,7 @@ mongoc_client_t *MongoClient::raw()
     m_client.reset(mongoc_client_new_from_uri_with_error(parseURI(m_target).get(), &error));
     if (!m_client)
         throw DatabaseError::connectionFailed(QString("mongoc_client_new returned nil: ") + error.message);
-    if (m_target.tunnelPort)
-        mongoc_client_set_stream_initiator(m_client.get(), openTunnelStream, &*m_target.tunnelPort);
+    useOwnStreams(m_client.get(), m_target.tunnelPort);
     return m_client.get();
 }
 

@@ -63,16 +63,18 @@ QStringList indexColumns(const MongoBSONDocument &index)
 
 QStringList MongoSession::listDatabases()
 {
-    constexpr const char *failure = "listDatabases: ";
-    bson_error_t error;
-    const MongoHandle<char *, bson_strfreev> found(
-        mongoc_client_get_database_names_with_opts(m_client.raw(), sessionOptions(failure).get(), &error));
-    if (!found)
-        fail(failure, error);
+    // The driver's own function takes the reply's form on trust, and ends the program over any other.
+    const MongoBSONDocument command(BCON_NEW("listDatabases", BCON_INT32(1), "nameOnly", BCON_BOOL(true)));
+    const MongoBSONDocument reply = runCommand("admin", command, "listDatabases: ");
     QStringList names;
-    for (char **name = found.get(); *name; ++name)
-        names.append(fromUtf8(*name));
-    names.removeIf([](const QString &name) { return name == "admin" || name == "local" || name == "config"; });
+    bson_iter_t databases, database, name;
+    if (bson_iter_init_find(&databases, reply.raw(), "databases") && bson_iter_recurse(&databases, &database)) {
+        while (bson_iter_next(&database)) {
+            if (bson_iter_recurse(&database, &name) && bson_iter_find(&name, "name"))
+                names.append(MongoBSONValue::read(name).string().value_or(""));
+        }
+    }
+    names.removeIf([](const QString &name) { return QStringList { "", "admin", "local", "config" }.contains(name); });
     return names;
 }
 
@@ -157,16 +159,21 @@ qint64 MongoSession::countDocuments(const QString &database, const MongoRequest:
 
 MongoBSONDocument MongoSession::runCommand(const QString &database, const QString &commandJSON)
 {
-    constexpr const char *failure = "runCommand: ";
-    const auto command = MongoBSONDocument::fromJSON(commandJSON, "Invalid command JSON: ");
+    return runCommand(database, MongoBSONDocument::fromJSON(commandJSON, "Invalid command JSON: "), "runCommand: ");
+}
+
+MongoBSONDocument MongoSession::runCommand(const QString &database, const MongoBSONDocument &command,
+                                           const char *failurePrefix)
+{
     bson_t reply;
     bson_error_t error;
-    const bool succeeded = mongoc_client_command_with_opts(m_client.raw(), checkedDatabaseName(database), command.raw(),
-                                                           nullptr, sessionOptions(failure).get(), &reply, &error);
+    const bool succeeded
+        = mongoc_client_command_with_opts(m_client.raw(), checkedDatabaseName(database), command.raw(), nullptr,
+                                          sessionOptions(failurePrefix).get(), &reply, &error);
     MongoBSONDocument kept(bson_copy(&reply));
     bson_destroy(&reply);
     if (!succeeded)
-        fail(failure, error);
+        fail(failurePrefix, error);
     return kept;
 }
 

@@ -32,6 +32,7 @@ private:
     /// Options that put a call into this session, which begins with the first call.
     DraftDocument sessionOptions(const char *failurePrefix);
     void begin(const char *failurePrefix);
+    MongoBSONDocument runCommand(const QString &database, const MongoBSONDocument &command, const char *failurePrefix);
     MongoHandle<mongoc_collection_t, mongoc_collection_destroy> openCollection(const QString &database,
                                                                                const QString &collection);
     /// Takes over the cursor.
