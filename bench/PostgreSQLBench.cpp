@@ -1,5 +1,6 @@
 // Loading a large result beside a bare PQexec and psql, and reading a large schema.
 
+#include "DelayingRelay.h"
 #include "LargeResult.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "support/PostgreSQLServer.h"
@@ -12,6 +13,7 @@ using namespace PostgreSQLServer;
 namespace {
 
 constexpr int tableCount = 5000;
+constexpr int schemaCount = 300;
 
 void measureLargeResult()
 {
@@ -60,6 +62,31 @@ void measureLargeSchema()
     printFigure("once the server has statistics", millisecondsOf(readSchema), "ms", Aim::atMost, 3000);
 }
 
+void measureDistantSchemas()
+{
+    TestDatabase database = createDatabase(QString(R"(
+        DO $$ BEGIN FOR n IN 1..%0 LOOP
+            EXECUTE format('CREATE SCHEMA s%s', n);
+            EXECUTE format('SET LOCAL search_path = s%s', n);
+            CREATE TABLE t (id int PRIMARY KEY, name text);
+            CREATE FUNCTION f(id int) RETURNS int LANGUAGE sql AS 'SELECT 1';
+            CREATE PROCEDURE p() LANGUAGE sql AS 'SELECT 1';
+        END LOOP; END $$)")
+                                               .replace("%0", QString::number(schemaCount)));
+    database.connection.port = delayedPort(database.connection.port);
+    const auto engine = connectedEngine(database);
+    const auto isWhole = [](const SchemaEntry &entry) {
+        return entry.tables.size() == 1 && entry.functions.size() == 1 && entry.procedures.size() == 1;
+    };
+    const double time = millisecondsOf([&] {
+        const SchemaInfo schema = engine->fetchRoutines(engine->fetchSchema().result()).result();
+        if (std::ranges::count_if(schema.schemas, isWhole) != schemaCount)
+            throw Error("Not all schemas were read");
+    });
+    printHeading("PostgreSQL: 300 schemas, 40 ms away");
+    printFigure("reading their tables and routines", time, "ms", Aim::atMost, 1000);
+}
+
 }
 
 int main(int argc, char **argv)
@@ -68,4 +95,5 @@ int main(int argc, char **argv)
     const QCoreApplication application(argc, argv);
     measureLargeResult();
     measureLargeSchema();
+    measureDistantSchemas();
 }

@@ -19,16 +19,11 @@ using namespace DesignTokens;
 
 namespace {
 
-/// For lists that the sidebar can do without: one that cannot be read is empty.
-template <typename T> QCoro::Task<QList<T>> listOrEmpty(QFuture<QList<T>> future, const char *what)
+/// The sidebar can do without what it cannot list.
+void logUnlisted(const char *what, const Error &error)
 {
-    try {
-        co_return co_await asTask(future);
-    } catch (const Error &error) {
-        if (!error.isCancellation())
-            logError("Sidebar", QString("Could not list the %1: %2").arg(what, error.message()));
-    }
-    co_return {};
+    if (!error.isCancellation())
+        logError("Sidebar", QString("Could not list the %1: %2").arg(what, error.message()));
 }
 
 QWidget *makeNotConnectedNote()
@@ -136,13 +131,13 @@ QCoro::Task<> SidebarViewController::loadRoutines(SchemaInfo schema)
     if (!engine)
         co_return;
     const auto stop = m_routinesRequest.begin();
-    for (SchemaEntry &entry : schema.schemas) {
-        entry.functions = co_await awaitFor(this, listOrEmpty(engine->fetchFunctions(entry.name, stop), "functions"));
-        entry.procedures
-            = co_await awaitFor(this, listOrEmpty(engine->fetchProcedures(entry.name, stop), "procedures"));
-        if (stop.stop_requested() || m_manager.activeEngine() != engine)
-            co_return;
+    try {
+        schema = co_await awaitFor(this, engine->fetchRoutines(schema, stop));
+    } catch (const Error &error) {
+        logUnlisted("functions and procedures", error);
     }
+    if (stop.stop_requested() || m_manager.activeEngine() != engine)
+        co_return;
     m_outline->setSchemaTree(makeSchemaTree(schema.schemas, engine->databaseType()));
     m_manager.setCurrentSchema(std::move(schema));
 }
@@ -152,9 +147,14 @@ QCoro::Task<> SidebarViewController::loadSavedQueries()
     if (!m_activeConnection)
         co_return;
     const auto stop = m_savedQueriesRequest.begin();
-    const auto fetching
-        = SavedQueryStore::shared().fetchForConnection(uuidText(m_activeConnection->id), m_activeConnection->type);
-    const QList<SavedQuery> queries = co_await awaitFor(this, listOrEmpty(fetching, "saved queries"));
+    QList<SavedQuery> queries;
+    try {
+        queries = co_await awaitFor(
+            this,
+            SavedQueryStore::shared().fetchForConnection(uuidText(m_activeConnection->id), m_activeConnection->type));
+    } catch (const Error &error) {
+        logUnlisted("saved queries", error);
+    }
     if (!stop.stop_requested())
         m_outline->setSavedQueries(makeSavedQueryTree(queries));
 }

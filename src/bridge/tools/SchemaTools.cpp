@@ -46,16 +46,10 @@ QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
     const QString type = call.argument<QString>("type").value_or("all");
     const auto engine = co_await awaitFor(this, resolveEngine(call));
     SchemaInfo schema = co_await awaitFor(this, forAgent([&] { return engine->fetchSchema(call.stop); }));
-    if (const auto sqlEngine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine)) {
-        for (SchemaEntry &entry : schema.schemas) {
-            if (isSearched(MCPSearchItemType::function, type))
-                entry.functions = co_await awaitFor(
-                    this, forAgent([&] { return sqlEngine->fetchFunctions(entry.name, call.stop); }));
-            if (isSearched(MCPSearchItemType::procedure, type))
-                entry.procedures = co_await awaitFor(
-                    this, forAgent([&] { return sqlEngine->fetchProcedures(entry.name, call.stop); }));
-        }
-    }
+    const bool wantsRoutines
+        = isSearched(MCPSearchItemType::function, type) || isSearched(MCPSearchItemType::procedure, type);
+    if (const auto sqlEngine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine); sqlEngine && wantsRoutines)
+        schema = co_await awaitFor(this, forAgent([&] { return sqlEngine->fetchRoutines(schema, call.stop); }));
     const QualifyingNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
     co_return co_await asTask(runInBackground(
         [=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, names, query, type)); }));

@@ -100,8 +100,9 @@ public:
     /// A change of rows is never run, and MySQL does not even plan one.
     virtual QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) = 0;
 
-    virtual QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) = 0;
-    virtual QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) = 0;
+    /// The schema as given, with the functions and procedures of all its entries. However many those are, the server is
+    /// asked once.
+    virtual QFuture<SchemaInfo> fetchRoutines(SchemaInfo schema, std::stop_token stop = {}) = 0;
     virtual QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) = 0;
 };
 

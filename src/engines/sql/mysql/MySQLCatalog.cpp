@@ -43,10 +43,9 @@ WHERE kcu.TABLE_SCHEMA = ?
   AND kcu.REFERENCED_TABLE_NAME IS NOT NULL
 ORDER BY kcu.TABLE_NAME, kcu.CONSTRAINT_NAME, kcu.ORDINAL_POSITION)";
 
-constexpr auto routinesQuery = R"(SELECT ROUTINE_NAME, DATA_TYPE
+constexpr auto routinesQuery = R"(SELECT ROUTINE_NAME, DATA_TYPE, ROUTINE_TYPE
 FROM information_schema.ROUTINES
 WHERE ROUTINE_SCHEMA = ?
-AND ROUTINE_TYPE = ?
 ORDER BY ROUTINE_NAME)";
 
 QString unescapedLabel(QStringView label)
@@ -169,20 +168,16 @@ SchemaInfo readSchema(MySQLConnection &connection, const QString &database)
     return { { entry } };
 }
 
-QList<FunctionInfo> readFunctions(MySQLConnection &connection, const QString &database)
+SchemaInfo readRoutines(MySQLConnection &connection, SchemaInfo schema)
 {
-    QList<FunctionInfo> functions;
-    for (const MySQLRow &row : connection.query(routinesQuery, { database, "FUNCTION" }))
-        functions << FunctionInfo { .name = row.text(0), .returnType = row.text(1), .schema = database };
-    return functions;
-}
-
-QList<ProcedureInfo> readProcedures(MySQLConnection &connection, const QString &database)
-{
-    QList<ProcedureInfo> procedures;
-    for (const MySQLRow &row : connection.query(routinesQuery, { database, "PROCEDURE" }))
-        procedures << ProcedureInfo { .name = row.text(0), .schema = database };
-    return procedures;
+    SchemaEntry &entry = schema.schemas.first();
+    for (const MySQLRow &row : connection.query(routinesQuery, { entry.name })) {
+        if (row.text(2) == "FUNCTION")
+            entry.functions << FunctionInfo { .name = row.text(0), .returnType = row.text(1), .schema = entry.name };
+        else
+            entry.procedures << ProcedureInfo { .name = row.text(0), .schema = entry.name };
+    }
+    return schema;
 }
 
 QString readRoutineSource(MySQLConnection &connection, const RoutineRef &routine)

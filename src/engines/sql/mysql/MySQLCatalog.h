@@ -8,8 +8,8 @@ class MySQLConnection;
 namespace MySQLCatalog {
 
 SchemaInfo readSchema(MySQLConnection &connection, const QString &database);
-QList<FunctionInfo> readFunctions(MySQLConnection &connection, const QString &database);
-QList<ProcedureInfo> readProcedures(MySQLConnection &connection, const QString &database);
+/// `schema` is one that `readSchema` gave.
+SchemaInfo readRoutines(MySQLConnection &connection, SchemaInfo schema);
 QString readRoutineSource(MySQLConnection &connection, const RoutineRef &routine);
 QueryPlanResult readPlan(MySQLConnection &connection, const QString &sql, bool analyze);
 

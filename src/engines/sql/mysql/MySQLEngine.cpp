@@ -349,14 +349,9 @@ QFuture<SchemaInfo> MySQLEngine::fetchSchema(std::stop_token stop)
     return readCatalog(stop, MySQLCatalog::readSchema, m_login.database);
 }
 
-QFuture<QList<FunctionInfo>> MySQLEngine::fetchFunctions(QString schema, std::stop_token stop)
+QFuture<SchemaInfo> MySQLEngine::fetchRoutines(SchemaInfo schema, std::stop_token stop)
 {
-    return readCatalog(stop, MySQLCatalog::readFunctions, schema);
-}
-
-QFuture<QList<ProcedureInfo>> MySQLEngine::fetchProcedures(QString schema, std::stop_token stop)
-{
-    return readCatalog(stop, MySQLCatalog::readProcedures, schema);
+    return readCatalog(stop, MySQLCatalog::readRoutines, schema);
 }
 
 QFuture<QString> MySQLEngine::fetchRoutineSource(RoutineRef routine, std::stop_token stop)

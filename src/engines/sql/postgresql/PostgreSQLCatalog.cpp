@@ -129,11 +129,12 @@ LEFT JOIN pg_catalog.pg_namespace parent_schema ON parent_schema.oid = parent.re
 constexpr auto enumLabelsQuery = "SELECT enumtypid, enumlabel FROM pg_catalog.pg_enum ORDER BY enumsortorder";
 
 constexpr auto routinesQuery = R"(
-SELECT p.proname, pg_catalog.pg_get_function_arguments(p.oid), pg_catalog.pg_get_function_result(p.oid)
+SELECT n.nspname, p.proname, pg_catalog.pg_get_function_arguments(p.oid), pg_catalog.pg_get_function_result(p.oid),
+       p.prokind
 FROM pg_catalog.pg_proc p
 JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace
-WHERE n.nspname = $1 AND p.prokind = $2
-ORDER BY 1, 2)";
+WHERE n.nspname NOT IN ('pg_catalog', 'information_schema') AND p.prokind IN ('f', 'p')
+ORDER BY 2, 3)";
 
 constexpr auto routineSourceQuery = R"(
 SELECT pg_catalog.pg_get_functiondef(p.oid)
@@ -296,21 +297,19 @@ SchemaInfo PostgreSQLCatalog::readSchema()
     return groupedBySchema(tables);
 }
 
-QList<FunctionInfo> PostgreSQLCatalog::readFunctions(const QString &schema)
+SchemaInfo PostgreSQLCatalog::readRoutines(SchemaInfo schema)
 {
-    QList<FunctionInfo> functions;
-    for (const CatalogRow &row : rowsOf(run(routinesQuery, { schema, routineKindCode(RoutineRef::Kind::function) })))
-        functions.append(
-            { .name = row.text(0), .returnType = row.text(2), .arguments = row.text(1), .schema = schema });
-    return functions;
-}
-
-QList<ProcedureInfo> PostgreSQLCatalog::readProcedures(const QString &schema)
-{
-    QList<ProcedureInfo> procedures;
-    for (const CatalogRow &row : rowsOf(run(routinesQuery, { schema, routineKindCode(RoutineRef::Kind::procedure) })))
-        procedures.append({ .name = row.text(0), .arguments = row.text(1), .schema = schema });
-    return procedures;
+    QHash<QString, SchemaEntry *> entries;
+    for (SchemaEntry &entry : schema.schemas)
+        entries.insert(entry.name, &entry);
+    for (const CatalogRow &row : rowsOf(run(routinesQuery))) {
+        SchemaEntry *entry = entries.value(row.text(0));
+        if (entry && row.text(4) == routineKindCode(RoutineRef::Kind::function))
+            entry->functions.append({ row.text(1), row.text(3), row.text(2), entry->name });
+        else if (entry)
+            entry->procedures.append({ row.text(1), row.text(2), entry->name });
+    }
+    return schema;
 }
 
 QString PostgreSQLCatalog::readRoutineSource(const RoutineRef &routine)

@@ -10,8 +10,8 @@ public:
 
     /// Six queries, however many tables there are.
     SchemaInfo readSchema();
-    QList<FunctionInfo> readFunctions(const QString &schema);
-    QList<ProcedureInfo> readProcedures(const QString &schema);
+    /// One query, however many schemas there are.
+    SchemaInfo readRoutines(SchemaInfo schema);
     QString readRoutineSource(const RoutineRef &routine);
 
 private:

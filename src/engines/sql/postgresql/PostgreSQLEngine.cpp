@@ -260,17 +260,10 @@ QFuture<QueryPlanResult> PostgreSQLEngine::explainReadOnly(QString sql, bool ana
     });
 }
 
-QFuture<QList<FunctionInfo>> PostgreSQLEngine::fetchFunctions(QString schema, std::stop_token stop)
+QFuture<SchemaInfo> PostgreSQLEngine::fetchRoutines(SchemaInfo schema, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [schema](PostgreSQLConnection &connection, Stop stop) {
-        return PostgreSQLCatalog(connection, stop).readFunctions(schema);
-    });
-}
-
-QFuture<QList<ProcedureInfo>> PostgreSQLEngine::fetchProcedures(QString schema, std::stop_token stop)
-{
-    return dispatchOnQueue(stop, [schema](PostgreSQLConnection &connection, Stop stop) {
-        return PostgreSQLCatalog(connection, stop).readProcedures(schema);
+        return PostgreSQLCatalog(connection, stop).readRoutines(schema);
     });
 }
 

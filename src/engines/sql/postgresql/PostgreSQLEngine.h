@@ -32,8 +32,7 @@ public:
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
 
-    QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) override;
-    QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) override;
+    QFuture<SchemaInfo> fetchRoutines(SchemaInfo schema, std::stop_token stop = {}) override;
     QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) override;
 
     // For copying rows from one database to another. These transactions stay open from call to call, so the caller

@@ -192,14 +192,9 @@ QFuture<QueryPlanResult> SQLiteEngine::explainReadOnly(QString sql, bool analyze
     return explain(sql, analyze, stop);
 }
 
-QFuture<QList<FunctionInfo>> SQLiteEngine::fetchFunctions(QString, std::stop_token stop)
+QFuture<SchemaInfo> SQLiteEngine::fetchRoutines(SchemaInfo schema, std::stop_token stop)
 {
-    return m_queue.run(stop, [](std::stop_token) { return QList<FunctionInfo>(); });
-}
-
-QFuture<QList<ProcedureInfo>> SQLiteEngine::fetchProcedures(QString, std::stop_token stop)
-{
-    return m_queue.run(stop, [](std::stop_token) { return QList<ProcedureInfo>(); });
+    return m_queue.run(stop, [schema](std::stop_token) { return schema; });
 }
 
 QFuture<QString> SQLiteEngine::fetchRoutineSource(RoutineRef, std::stop_token stop)

@@ -33,8 +33,7 @@ public:
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
 
     // SQLite has no stored routines.
-    QFuture<QList<FunctionInfo>> fetchFunctions(QString schema, std::stop_token stop = {}) override;
-    QFuture<QList<ProcedureInfo>> fetchProcedures(QString schema, std::stop_token stop = {}) override;
+    QFuture<SchemaInfo> fetchRoutines(SchemaInfo schema, std::stop_token stop = {}) override;
     QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) override;
 
 private:

@@ -291,9 +291,9 @@ TEST_F(MySQLEngineTest, ListsRoutinesAndShowsTheirSource)
     database.query("CREATE FUNCTION `a``b`(n int) RETURNS varchar(9) RETURN 'function'");
     database.query("CREATE PROCEDURE `a``b`() SELECT 'procedure'");
     const QString schema = database.schema();
-    EXPECT_EQ(wait(engine.fetchFunctions(schema)), (QList<FunctionInfo> { { "a`b", "varchar", "", schema } }));
-    EXPECT_EQ(wait(engine.fetchProcedures(schema)), (QList<ProcedureInfo> { { "a`b", "", schema } }));
-    EXPECT_TRUE(wait(engine.fetchFunctions("' OR '' = '")).isEmpty());
+    const SchemaEntry listed = wait(engine.fetchRoutines(wait(engine.fetchSchema()))).schemas.at(0);
+    EXPECT_EQ(listed.functions, (QList<FunctionInfo> { { "a`b", "varchar", "", schema } }));
+    EXPECT_EQ(listed.procedures, (QList<ProcedureInfo> { { "a`b", "", schema } }));
 
     using enum RoutineRef::Kind;
     EXPECT_TRUE(wait(engine.fetchRoutineSource({ function, "a`b", schema })).endsWith("RETURN 'function'"));

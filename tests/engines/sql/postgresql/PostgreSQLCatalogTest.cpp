@@ -109,10 +109,13 @@ TEST(PostgreSQLCatalog, TellsOverloadsAndProceduresApart)
         CREATE PROCEDURE f() LANGUAGE sql AS 'SELECT 333';
         CREATE AGGREGATE f(bigint) (SFUNC = int8pl, STYPE = bigint))sql"));
     const QString schema = "it's\\";
-    EXPECT_EQ(
-        wait(engine->fetchFunctions(schema)),
-        (QList<FunctionInfo> { { "f", "integer", "a integer", schema }, { "f", "SETOF integer", "a text", schema } }));
-    EXPECT_EQ(wait(engine->fetchProcedures(schema)), (QList<ProcedureInfo> { { "f", "", schema } }));
+    const SchemaInfo listed = wait(engine->fetchRoutines({ { { "public" }, { schema } } }));
+    EXPECT_EQ(listed.schemas.at(0), SchemaEntry { "public" });
+    EXPECT_EQ(listed.schemas.at(1),
+              (SchemaEntry { .name = schema,
+                             .functions
+                             = { { "f", "integer", "a integer", schema }, { "f", "SETOF integer", "a text", schema } },
+                             .procedures = { { "f", "", schema } } }));
 
     using enum RoutineRef::Kind;
     const std::pair<RoutineRef, QString> sources[] {

@@ -153,7 +153,7 @@ TEST_F(PostgreSQLEngineTest, LeavesTheUsersTransactionOpenAndWritable)
     execute("BEGIN; INSERT INTO t VALUES (2); CREATE TABLE uncommitted ()");
     EXPECT_EQ(wait(engine->executeReadOnly("(SELECT * FROM t);")).rowCount, 2);
     EXPECT_TRUE(wait(engine->fetchSchema()).find("public", "uncommitted"));
-    wait(engine->fetchFunctions("public"));
+    wait(engine->fetchRoutines({}));
     wait(engine->explain("INSERT INTO t VALUES (3)", true));
     EXPECT_NE(failureOf([&] { wait(engine->explain("INSERT INTO t VALUES (3)", true)); }), "");
     EXPECT_EQ(failureOf([&] { wait(engine->executeTransaction({ { "DELETE FROM t" } })); }),
