@@ -26,9 +26,12 @@ void logUnlisted(const char *what, const Error &error)
         logError("Sidebar", QString("Could not list the %1: %2").arg(what, error.message()));
 }
 
-QWidget *makeNotConnectedNote()
+const QString notConnectedText = "Connect to a database to see its tables here.";
+const QString noDatabaseText = "This connection names no database. Edit it and name one to see its tables here.";
+
+QLabel *makeNote()
 {
-    auto *note = new Label("Connect to a database to see its tables here.", Font::body(), Color::tertiaryLabel);
+    auto *note = new Label("", Font::body(), Color::tertiaryLabel);
     note->setWordWrap(true);
     note->setAlignment(Qt::AlignHCenter | Qt::AlignTop);
     note->setContentsMargins(16, 24, 24, 16);
@@ -42,7 +45,7 @@ SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget
       m_manager(manager),
       m_filterField(new SearchField("Filter schema…")),
       m_outline(new SidebarOutline),
-      m_notConnectedNote(makeNotConnectedNote())
+      m_note(makeNote())
 {
     m_filterField->setObjectName("schemaFilter");
     m_filterField->setAccessibleName("Filter active database schema");
@@ -57,7 +60,7 @@ SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget
     layout->setContentsMargins(Metric::gap, 4, 0, 0);
     layout->setSpacing(4);
     layout->addLayout(filterRow);
-    layout->addWidget(m_notConnectedNote);
+    layout->addWidget(m_note);
     layout->addWidget(m_outline, 1);
     reset({});
 
@@ -113,7 +116,11 @@ void SidebarViewController::reset(std::optional<Connection> connection)
     m_outline->clear();
     m_filterField->clear();
     m_filterField->setVisible(m_activeConnection.has_value());
-    m_notConnectedNote->setVisible(!m_activeConnection);
+    // A MySQL server is connected to without one as well.
+    const bool namesNoDatabase = m_activeConnection && m_activeConnection->type == DatabaseType::mysql
+        && m_activeConnection->database.isEmpty();
+    m_note->setText(namesNoDatabase ? noDatabaseText : notConnectedText);
+    m_note->setVisible(!m_activeConnection || namesNoDatabase);
 }
 
 void SidebarViewController::handleConnected(const ConnectedInfo &info)

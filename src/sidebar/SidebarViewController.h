@@ -7,6 +7,7 @@
 #include <QWidget>
 
 class ConnectionManager;
+class QLabel;
 class QLineEdit;
 class SidebarOutline;
 struct SidebarSection;
@@ -35,7 +36,8 @@ private:
     ConnectionManager &m_manager;
     QLineEdit *m_filterField;
     SidebarOutline *m_outline;
-    QWidget *m_notConnectedNote;
+    /// Why there are no tables.
+    QLabel *m_note;
     std::optional<Connection> m_activeConnection;
     LatestRequest m_routinesRequest;
     LatestRequest m_savedQueriesRequest;

@@ -2,11 +2,15 @@
 #include "model/engine/UserTransactionState.h"
 #include "model/store/AppDatabase.h"
 #include "platform/UUID.h"
+#include "support/MariaDBServer.h"
 #include "support/PostgreSQLServer.h"
 #include "support/SQLTestDatabase.h"
 
+#include <QLabel>
+
 using testing::Contains;
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -72,6 +76,27 @@ TEST_F(SchemaTree, ShowsTheSchemaWhereSQLNeedsIt)
     run("SET search_path = sales");
     EXPECT_TRUE(
         eventually([this] { return rows() == QStringList { "SCHEMA", " Tables (1)", "  orders", "SAVED QUERIES" }; }));
+}
+
+TEST_F(SchemaTree, SaysWhyAConnectionWithoutADatabaseShowsNoTables)
+{
+    const auto shownNotes = [this] {
+        QStringList texts;
+        for (const auto *label : sidebar->findChildren<QLabel *>()) {
+            if (label->isVisible() && label->text().contains("tables here"))
+                texts << label->text();
+        }
+        return texts;
+    };
+    TestDatabase server = MariaDBServer::createDatabase();
+    connectTo(save(server, "Shop"));
+    EXPECT_THAT(shownNotes(), IsEmpty());
+    server.connection.id = QUuid::createUuid();
+    server.connection.database.clear();
+    connectTo(save(server, "Server"));
+    EXPECT_THAT(shownNotes(),
+                ElementsAre("This connection names no database. Edit it and name one to see its tables here."));
+    savePictures(&window, "sidebar-no-database");
 }
 
 TEST_F(SchemaTree, FilterKeepsAncestorsAndGivesBackWhatWasOpen)
