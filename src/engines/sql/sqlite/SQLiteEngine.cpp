@@ -11,6 +11,21 @@ using enum DatabaseError::Kind;
 
 namespace {
 
+QString reasonOf(const SQLiteError &error, const QString &path)
+{
+    const QFileInfo file(path);
+    const bool lacksLog = error.extendedCode() == SQLITE_READONLY_DIRECTORY
+        || (error.code() == SQLITE_CANTOPEN && file.isReadable() && !QFileInfo(file.path()).isWritable());
+    if (lacksLog)
+        return QString("SQLite needs a log beside this file, and the folder %1 cannot be written. Copy the file to "
+                       "another folder.")
+            .arg(file.path());
+    if (error.code() == SQLITE_CORRUPT && QFile::exists(path + "-wal"))
+        return "The file is damaged, or it was replaced while another program had it open. Close that program and "
+               "connect again.";
+    return error.message();
+}
+
 template <typename Run> QueryResult measured(StatementType type, Run run)
 {
     QElapsedTimer timer;
@@ -49,15 +64,7 @@ std::optional<SQLiteConnection> SQLiteEngine::openWith(const QString &passphrase
     } catch (const SQLiteError &error) {
         if (error.code() == SQLITE_NOTADB)
             return std::nullopt;
-        const QFileInfo file(m_filePath);
-        const bool lacksLog = error.extendedCode() == SQLITE_READONLY_DIRECTORY
-            || (file.exists() && !QFileInfo(file.path()).isWritable());
-        throw DatabaseError::connectionFailed(
-            lacksLog
-                ? QString("SQLite needs a log beside this file, and the folder %1 cannot be written. Copy the file to "
-                          "another folder.")
-                      .arg(file.path())
-                : error.message());
+        throw DatabaseError::connectionFailed(reasonOf(error, m_filePath));
     }
 }
 
@@ -85,6 +92,12 @@ QFuture<void> SQLiteEngine::connect(std::stop_token stop)
         close();
         m_connection = open();
         m_watch.emplace(*m_connection, weak_from_this());
+        if (m_watch->hasLostFile()) {
+            close();
+            // All programs go by the log's index, which describes the old file until the last of them has closed it.
+            throw DatabaseError::connectionFailed(
+                "The file was replaced while another program had it open. Close that program and connect again.");
+        }
     });
 }
 

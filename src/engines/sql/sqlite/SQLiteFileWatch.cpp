@@ -45,6 +45,7 @@ struct LogState {
 
     quint32 pageSize;
     quint32 frames;
+    quint32 pages; // of the whole database; 0 before the first change
     Checkpoints checkpoints;
 
     bool operator==(const LogState &) const = default;
@@ -54,10 +55,10 @@ constexpr int indexSize = 32768;
 constexpr int logHeaderSize = 32, frameHeaderSize = 24;
 enum Lock { checkpointing = 1, recovering = 2 };
 
-sqlite3_file *pointer(const SQLiteConnection &connection, int operation)
+sqlite3_file *fileOf(const SQLiteConnection &connection)
 {
     sqlite3_file *file = nullptr;
-    sqlite3_file_control(connection.handle(), "main", operation, &file);
+    sqlite3_file_control(connection.handle(), "main", SQLITE_FCNTL_FILE_POINTER, &file);
     return file && file->pMethods ? file : nullptr;
 }
 
@@ -101,33 +102,35 @@ volatile quint32 *indexOf(sqlite3_file *file)
 LogState read(const volatile quint32 *index)
 {
     const quint32 pageSize = reinterpret_cast<const volatile quint16 *>(index)[7];
-    return { pageSize == 1 ? 65536 : pageSize, index[4], { { index[8], index[9] }, index[24], index[32] } };
+    return { pageSize == 1 ? 65536 : pageSize, index[4], index[5], { { index[8], index[9] }, index[24], index[32] } };
 }
 
-/// Whether the page that was last copied from the log still stands in the file. When only a part of the log has been
-/// copied, that page may not have been: SQLite then skips those that follow again.
-bool holdsLastCopy(const SQLiteConnection &connection, sqlite3_file *file, const LogState &log)
-{
-    const quint32 copied = log.checkpoints.copied;
-    sqlite3_file *logFile = pointer(connection, SQLITE_FCNTL_JOURNAL_POINTER);
-    if (!logFile || copied == 0 || copied != log.frames)
-        return true;
-    const auto hasRead = [](sqlite3_file *from, QByteArray &bytes, qint64 offset) {
-        const int code = from->pMethods->xRead(from, bytes.data(), int(bytes.size()), offset);
-        return code == SQLITE_OK || code == SQLITE_IOERR_SHORT_READ;
-    };
-    QByteArray frame(frameHeaderSize + log.pageSize, 0), page(log.pageSize, 0);
-    if (!hasRead(logFile, frame, logHeaderSize + (copied - 1) * qint64(frame.size())))
-        return true;
-    const qint64 number = qFromBigEndian<quint32>(frame.constData());
-    return number == 0 || !hasRead(file, page, (number - 1) * page.size()) || frame.endsWith(page);
-}
-
-/// Nothing when there is no log, or an empty one.
-QByteArray beginningOfLog(const char *path)
+/// Less where the log ends. SQLite locks nothing in it, so it may be opened.
+QByteArray readLog(const char *path, qint64 offset, qint64 size)
 {
     QFile log(QFile::decodeName(path));
-    return log.open(QFile::ReadOnly) ? log.read(logHeaderSize) : QByteArray();
+    return log.open(QFile::ReadOnly) && log.seek(offset) ? log.read(size) : QByteArray();
+}
+
+/// Whether a log that was copied as a whole has left its size and its last page in this file. When only a part has been
+/// copied, the last page of that part may not have been: SQLite skips those that follow again.
+bool isFileOf(const LogState &log, const char *path, sqlite3_file *file)
+{
+    const quint32 copied = log.checkpoints.copied;
+    if (copied != log.frames)
+        return true;
+    if (stampOf(path).size < log.pages * qint64(log.pageSize))
+        return false;
+    if (copied == 0)
+        return true;
+    const qint64 frameSize = frameHeaderSize + log.pageSize;
+    const QByteArray frame = readLog(sqlite3_filename_wal(path), logHeaderSize + (copied - 1) * frameSize, frameSize);
+    const qint64 number = frame.size() == frameSize ? qFromBigEndian<quint32>(frame.constData()) : 0;
+    if (number == 0)
+        return true;
+    QByteArray page(log.pageSize, 0);
+    const int code = file->pMethods->xRead(file, page.data(), int(page.size()), (number - 1) * page.size());
+    return (code != SQLITE_OK && code != SQLITE_IOERR_SHORT_READ) || frame.endsWith(page);
 }
 
 }
@@ -149,6 +152,27 @@ struct SQLiteFileWatch::Sighting {
     QByteArray staleLog;
     std::map<const SQLiteFileWatch *, std::weak_ptr<DatabaseEngine>> engines;
 
+    /// Whether connections to a lost file are still open. A new one, which has read nothing yet, would share their index
+    /// of the log.
+    bool isHeldByLost(const SQLiteConnection &connection)
+    {
+        const auto hasLostFile = [this](const auto &entry) { return entry.first->m_generation != generation; };
+        if (std::ranges::any_of(engines, hasLostFile))
+            return true;
+        const Stamp now = stampOf(pathOf(connection));
+        if (!last || now == last->file)
+            return false;
+        if (now.file != last->file.file)
+            return true;
+        // This program has the index already, so mapping creates none.
+        sqlite3_file *file = fileOf(connection);
+        volatile void *index = nullptr;
+        file->pMethods->xShmMap(file, 0, indexSize, false, &index);
+        const auto unmap = qScopeGuard([file] { file->pMethods->xShmUnmap(file, false); });
+        return isAnotherFile(connection);
+    }
+    bool isAnotherFile(const SQLiteConnection &connection);
+
     static std::shared_ptr<Sighting> of(const SQLiteConnection &connection)
     {
         static std::mutex mutex;
@@ -164,25 +188,27 @@ struct SQLiteFileWatch::Sighting {
 void SQLiteFileWatch::prepareToRead(const SQLiteConnection &connection)
 {
     const auto seen = Sighting::of(connection);
-    QList<QFuture<void>> looks;
-    {
-        const std::lock_guard lock(seen->mutex);
-        if (seen->last && stampOf(pathOf(connection)) != seen->last->file) {
+    std::unique_lock lock(seen->mutex);
+    bool haveBeenAsked = false;
+    for (const QDeadlineTimer limit(3s); seen->isHeldByLost(connection);) {
+        if (limit.hasExpired())
+            throw DatabaseError::connectionFailed(
+                "The file was replaced while a query still reads the old one. Stop that query and connect again.");
+        if (!std::exchange(haveBeenAsked, true)) {
             for (const auto &[watch, engine] : seen->engines) {
                 if (const auto alive = engine.lock())
-                    looks << alive->checkConnection();
+                    alive->checkConnection();
             }
         }
-    }
-    const auto isDone = [](const QFuture<void> &look) { return look.isFinished(); };
-    for (const QDeadlineTimer limit(3s); !std::ranges::all_of(looks, isDone) && !limit.hasExpired();)
+        lock.unlock();
         std::this_thread::sleep_for(5ms);
+        lock.lock();
+    }
 
-    const std::lock_guard lock(seen->mutex);
     if (seen->staleLog.isEmpty())
         return;
     const char *log = sqlite3_filename_wal(pathOf(connection));
-    if (beginningOfLog(log) == seen->staleLog) {
+    if (readLog(log, 0, logHeaderSize) == seen->staleLog) {
         // A program that is closed may still copy the log, so the new file is needed once more.
         throw DatabaseError::connectionFailed(
             QString(
@@ -197,10 +223,12 @@ SQLiteFileWatch::SQLiteFileWatch(SQLiteConnection &connection, std::weak_ptr<Dat
     : m_connection(connection),
       m_seen(Sighting::of(connection))
 {
-    const std::lock_guard lock(m_seen->mutex);
-    m_seen->engines.emplace(this, std::move(engine));
-    m_generation = m_seen->generation;
-    m_lastWrite = stampOf(pathOf(connection)).modified;
+    {
+        const std::lock_guard lock(m_seen->mutex);
+        m_seen->engines.emplace(this, std::move(engine));
+        m_generation = m_seen->generation;
+    }
+    noteOwnChanges();
 }
 
 SQLiteFileWatch::~SQLiteFileWatch()
@@ -215,7 +243,7 @@ SQLiteFileWatch::~SQLiteFileWatch()
 bool SQLiteFileWatch::hasLostFile()
 {
     const std::lock_guard lock(m_seen->mutex);
-    if (m_generation == m_seen->generation && isAnotherFile())
+    if (m_generation == m_seen->generation && m_seen->isAnotherFile(m_connection))
         giveUpFile();
     const bool hasLost = m_generation != m_seen->generation;
     const auto lastWrite = stampOf(pathOf(m_connection)).modified;
@@ -241,40 +269,39 @@ void SQLiteFileWatch::expectNewMode()
 
 void SQLiteFileWatch::copyPausedLog()
 {
-    const auto *index = indexOf(pointer(m_connection, SQLITE_FCNTL_FILE_POINTER));
+    const auto *index = indexOf(fileOf(m_connection));
     const LogState log = index ? read(index) : LogState {};
     const bool hasPaused = std::exchange(m_framesAtLastCall, log.frames) == log.frames;
     if (hasPaused && log.checkpoints.copied < log.frames)
         sqlite3_wal_checkpoint_v2(m_connection.handle(), "main", SQLITE_CHECKPOINT_PASSIVE, nullptr, nullptr);
 }
 
-bool SQLiteFileWatch::isAnotherFile()
+bool SQLiteFileWatch::Sighting::isAnotherFile(const SQLiteConnection &connection)
 {
     int hasMoved = 0;
-    sqlite3_file_control(m_connection.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
+    sqlite3_file_control(connection.handle(), "main", SQLITE_FCNTL_HAS_MOVED, &hasMoved);
     if (hasMoved)
         return true;
 
-    auto &last = m_seen->last;
-    sqlite3_file *file = pointer(m_connection, SQLITE_FCNTL_FILE_POINTER);
+    sqlite3_file *file = fileOf(connection);
     const volatile quint32 *index = indexOf(file);
     if (!index) {
         last.reset();
         return false;
     }
-    const char *path = pathOf(m_connection);
+    const char *path = pathOf(connection);
     const Stamp indexFile = stampOfIndex(path);
     if (indexFile.size < indexSize) // reading it would crash
         return true;
     LogState log = read(index);
-    if (!holdsLastCopy(m_connection, file, log) && read(index) == log)
+    if (!isFileOf(log, path, file) && read(index) == log)
         return true;
 
     const auto look = [&] {
         log = read(index);
-        return Sighting::Look { log.checkpoints, stampOf(path), stampOf(sqlite3_filename_wal(path)), indexFile.file };
+        return Look { log.checkpoints, stampOf(path), stampOf(sqlite3_filename_wal(path)), indexFile.file };
     };
-    Sighting::Look now = look();
+    Look now = look();
     if (last && (now.logFile.file != last->logFile.file || now.indexFile != last->indexFile))
         return true;
     if (last && now.file != last->file) {
@@ -306,12 +333,12 @@ void SQLiteFileWatch::giveUpFile()
     ++m_seen->generation;
     const auto last = std::exchange(m_seen->last, std::nullopt);
     const char *path = pathOf(m_connection), *logPath = sqlite3_filename_wal(path);
-    const auto *index = indexOf(pointer(m_connection, SQLITE_FCNTL_FILE_POINTER));
+    const auto *index = indexOf(fileOf(m_connection));
     if (!index || stampOfIndex(path).size < indexSize)
         return;
 
     const LogState log = read(index);
-    const QByteArray beginning = beginningOfLog(logPath);
+    const QByteArray beginning = readLog(logPath, 0, logHeaderSize);
     const auto &salts = log.checkpoints.salts;
     const bool isOldLog = (last && stampOf(logPath) == last->logFile)
         || (beginning.size() == logHeaderSize && memcmp(beginning.constData() + 16, salts, sizeof salts) == 0);

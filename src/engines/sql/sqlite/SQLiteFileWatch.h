@@ -32,7 +32,6 @@ public:
 private:
     struct Sighting;
 
-    bool isAnotherFile();
     void giveUpFile();
     void forgetWhatWasRead();
 

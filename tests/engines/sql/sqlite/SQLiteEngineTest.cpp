@@ -99,10 +99,14 @@ TEST(SQLiteEngine, BlamesTheKeyOnlyWhereItIsTheCause)
                 HasSubstr("is not encrypted"));
 
     wait(connected(folder + "/secret", giving("key"))->execute("PRAGMA journal_mode = WAL; CREATE TABLE t (n)"));
+    QProcess other;
+    other.start("sqlite3", { folder + "/plain", "-cmd", "BEGIN EXCLUSIVE; SELECT 'locked'" });
+    ASSERT_TRUE(eventually([&] { return other.canReadLine(); }));
     const WithoutPrivilege asAnyUser;
     ASSERT_TRUE(QFile::setPermissions(folder, QFile::ReadOwner | QFile::ExeOwner));
     EXPECT_THAT(failureOf([&] { connected(folder + "/secret", giving("key")); }).toStdString(),
                 HasSubstr("the folder " + folder.toStdString() + " cannot be written"));
+    EXPECT_THAT(failureOf([&] { connected(folder + "/plain"); }).toStdString(), HasSubstr("database is locked"));
     QFile::setPermissions(folder, QFile::ReadOwner | QFile::WriteOwner | QFile::ExeOwner);
 }
 

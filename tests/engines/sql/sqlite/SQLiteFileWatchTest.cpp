@@ -73,6 +73,11 @@ TEST_F(WatchedSQLiteFile, NeitherReadsNorWritesAFileThatAnotherHasTakenThePlaceO
         wait(next->disconnect());
         EXPECT_EQ(run("sqlite3 app.db 'SELECT word FROM t; PRAGMA integrity_check'"), expected + "\nok") << replace;
     }
+
+    run("rm *.db*; cp start/*.db .");
+    const auto unused = connected(path);
+    run("cp new.db app.db");
+    EXPECT_THROW(wait(unused->execute("SELECT word FROM t")), DatabaseError);
 }
 
 TEST_F(WatchedSQLiteFile, GoesOnWhileAnotherProgramWritesCopiesItsLogAndTidiesUp)
@@ -120,6 +125,34 @@ TEST_F(WatchedSQLiteFile, KeepsAnotherProgramsLogOutOfTheNextFile)
     run("mv app.db-wal aside");
     wait(engine->connect());
     EXPECT_EQ(firstCell(*engine, "SELECT word FROM t"), "new");
+}
+
+TEST_F(WatchedSQLiteFile, IsNotMixedWithAnOldOneOfAnotherSizeThatIsStillOpenElsewhere)
+{
+    run("cp app.db small.db; sqlite3 new.db 'INSERT INTO t VALUES (zeroblob(900000))'; cp new.db large.db");
+    for (const auto &[before, after] : { std::pair("small", "large"), std::pair("large", "small") }) {
+        run(QString("rm app.db*; cp %1.db app.db").arg(before));
+        const auto engine = connected(path), another = connected(path);
+        wait(engine->execute("UPDATE t SET word = 'ours' WHERE length(word) < 9"));
+        run(QString("cp %1.db app.db").arg(after));
+        EXPECT_THROW(wait(engine->checkConnection()), DatabaseError);
+        // The other connection of this program makes way by itself.
+        wait(engine->connect());
+        wait(engine->execute("UPDATE t SET word = 'ours' WHERE length(word) < 9"));
+        EXPECT_EQ(run("sqlite3 app.db 'PRAGMA wal_checkpoint; PRAGMA integrity_check'").right(3), "\nok");
+
+        QProcess program;
+        program.start("sqlite3", { path, "-cmd", "SELECT 'open' FROM t LIMIT 1" });
+        ASSERT_TRUE(eventually([&] { return program.canReadLine(); }));
+        run(QString("cp %1.db app.db").arg(before));
+        EXPECT_THROW(wait(engine->checkConnection()), DatabaseError);
+        EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(),
+                    HasSubstr("another program had it open"));
+        program.closeWriteChannel();
+        ASSERT_TRUE(program.waitForFinished(60'000));
+        wait(engine->connect());
+        EXPECT_EQ(run("sqlite3 app.db 'SELECT count(*) FROM t'"), firstCell(*engine, "SELECT count(*) FROM t"));
+    }
 }
 
 TEST_F(WatchedSQLiteFile, ReadsAFileWithoutALogAnewThatDiffersOnlyInItsRows)
