@@ -3,24 +3,14 @@
 #include "editor/DestructiveQuestion.h"
 #include "engines/mongo/MongoEngine.h"
 #include "engines/mongo/shell/MongoShellParser.h"
-#include "model/engine/ChangedRows.h"
 #include "platform/Await.h"
 
 #include <QWidget>
 
 /// MySQL answers each statement apart. As with the other engines, a cell shows the last answer and counts all changes.
-static QCoro::Task<QueryResult> asOneResult(QFuture<QList<SQLStatementResult>> run)
+static QCoro::Task<QueryResult> wholeResult(QFuture<QList<SQLStatementResult>> run)
 {
-    const QList<SQLStatementResult> results = co_await asTask(run);
-    QueryResult whole = results.last().result;
-    whole.executionTime = 0;
-    ChangedRows changed;
-    for (const auto &[sql, result] : results) {
-        whole.executionTime += result.executionTime;
-        changed.add(SQLLexer::firstWord(sql, DatabaseType::mysql), result.changedRowCount);
-    }
-    whole.changedRowCount = changed.total();
-    co_return whole;
+    co_return asOneResult(co_await asTask(run));
 }
 
 CellRunner::CellRunner(NotebookSession session, QWidget *view) : QObject(view), m_session(session), m_view(view) { }
@@ -51,7 +41,7 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
 
     const std::stop_token stop = m_runs[cell.id].stop.get_token();
     const auto running = m_session.manager.noteRunningScript(stop);
-    co_await follow(cell, asOneResult(engine->executeStatements(cell.source, stop)));
+    co_await follow(cell, wholeResult(engine->executeStatements(cell.source, stop)));
     // Also after a failure: the statements before it may have taken effect.
     launch(m_session.manager.refreshSchemaAfter(cell.source));
 }

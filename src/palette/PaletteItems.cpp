@@ -96,7 +96,8 @@ std::optional<QString> otherOriginOf(const HistoryEntry &entry, const PaletteSou
 QString outcomeOf(const HistoryEntry &entry)
 {
     switch (entry.status) {
-    case HistoryEntry::Status::success: return QString::number(entry.rowsAffected) + " rows";
+    case HistoryEntry::Status::success:
+        return (entry.rowsAffected < 0 ? "?" : QString::number(entry.rowsAffected)) + " rows";
     case HistoryEntry::Status::error: return "failed";
     case HistoryEntry::Status::cancelled: break;
     }

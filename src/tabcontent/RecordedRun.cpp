@@ -2,24 +2,11 @@
 
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
-#include "model/engine/ChangedRows.h"
 #include "model/sql/ReadOnlySQLQuery.h"
 #include "model/store/HistoryStore.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
 #include "platform/UUID.h"
-
-RowCounts RunOutcome::totalRows() const
-{
-    qint64 returned = 0;
-    ChangedRows changed;
-    for (const auto &[sql, result] : results) {
-        returned += result.rows->count();
-        // Only MySQL gives several results.
-        changed.add(SQLLexer::firstWord(sql, DatabaseType::mysql), result.changedRowCount);
-    }
-    return { returned, changed.total() };
-}
 
 double RunOutcome::totalTime() const
 {
@@ -60,6 +47,8 @@ QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, 
         outcome.reachedRowLimit = limitedSQL && outcome.totalRows().returned >= *limit;
         entry.durationMs = qint64(outcome.totalTime() * 1000);
         entry.rowsAffected = outcome.totalRows().affected();
+        if (const QString warnings = outcome.totalRows().warnings.text(); !warnings.isEmpty())
+            entry.errorMessage = warnings;
         launch(record(entry));
         co_return outcome;
     } catch (const std::exception &error) {

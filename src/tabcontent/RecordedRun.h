@@ -10,7 +10,7 @@ struct RunOutcome {
     /// There may be more rows than the user's row limit has let through.
     bool reachedRowLimit = false;
 
-    RowCounts totalRows() const;
+    RowCounts totalRows() const { return totalCounts(results); }
     /// In seconds.
     double totalTime() const;
 };

@@ -12,10 +12,16 @@
 #include "tablemode/browser/TableBrowserView.h"
 #include "ui/feedback/ToastManager.h"
 
-static QString summaryOf(const RunOutcome &outcome)
+static void showSummary(ToastManager &toasts, const RunOutcome &outcome)
 {
     const qsizetype count = outcome.results.size();
-    return (count == 1 ? "Query" : QString("%1 statements").arg(count)) + " executed — " + outcome.totalRows().text();
+    RowCounts rows = outcome.totalRows();
+    const QString warnings = std::exchange(rows.warnings, {}).text();
+    const QString summary = (count == 1 ? "Query" : QString("%1 statements").arg(count)) + " executed — " + rows.text();
+    if (warnings.isEmpty())
+        toasts.show(summary, durationText(outcome.totalTime()));
+    else
+        toasts.show(warnings, summary, ToastStyle::info);
 }
 
 SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections)
@@ -158,7 +164,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
             = co_await awaitFor(this, runAndRecord(sqlEngine, *connections().activeConnection(), sql, stop));
         if (!hasMovedOnFrom(stop))
             results().showStatementResults(outcome.results, outcome.reachedRowLimit);
-        m_toasts->show(summaryOf(outcome), durationText(outcome.totalTime()));
+        showSummary(*m_toasts, outcome);
         emit runSucceeded();
     } catch (const std::exception &error) {
         m_toasts->dismissAll(); // they would cover the error, and speak of success

@@ -137,12 +137,28 @@ TEST_P(SQLTabOnEachEngine, TellsHowManyRowsARunChanged)
     const std::pair<QString, std::string> scripts[] {
         { "BEGIN; INSERT INTO t VALUES (1); UPDATE t SET id = id + 100; COMMIT", "— 5 rows changed" },
         { "INSERT INTO t VALUES (2); SELECT * FROM t WHERE id > 110", "— 3 rows, 1 changed" },
-        { "BEGIN; INSERT INTO t VALUES (3); ROLLBACK", "— 0 rows" },
+        { "BEGIN; INSERT INTO t VALUES (3); ROLLBACK", "— 0 rows changed" },
+        { "BEGIN; INSERT INTO t VALUES (3); ROLLBACK; INSERT INTO t VALUES (4), (5)", "— 2 rows changed" },
+        { "BEGIN; INSERT INTO t VALUES (6); SAVEPOINT a; INSERT INTO t VALUES (7), (8); SAVEPOINT b; "
+          "INSERT INTO t VALUES (9); ROLLBACK TO a; INSERT INTO t VALUES (10); COMMIT",
+          "— 2 rows changed" },
     };
     for (const auto &[script, ending] : scripts) {
         run(script);
         EXPECT_THAT(newestToast().toStdString(), testing::EndsWith(ending)) << script;
     }
+}
+
+TEST_F(SQLTab, SaysWhatTheServerWarnsOfAndCallsNothingNoughtThatItDoesNotCount)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, threeRows);
+    open(database);
+    run("DO $$ BEGIN UPDATE t SET id = id + 10; RAISE WARNING 'now above 10'; END $$");
+    EXPECT_EQ(newestToast(), "1 warning: now above 10");
+    EXPECT_THAT(visibleTexts(&tab()), Contains("changes not counted, 1 warning: now above 10"));
+    EXPECT_EQ(newestEntry().rowsAffected, unknownRowCount);
+    EXPECT_EQ(newestEntry().errorMessage, "1 warning: now above 10");
+    savePictures(&contents, "sql-tab-warning");
 }
 
 TEST_F(SQLTab, AsksBeforeAnythingDestructiveRuns)

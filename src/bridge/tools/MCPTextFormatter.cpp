@@ -148,7 +148,11 @@ QString formatQueryResult(const QueryResult &result, bool isTruncated)
         text += cells.join(" | ") + '\n';
     }
 
-    text += QString("%1 rows — %2ms").arg(result.counts().affected()).arg(qint64(result.executionTime * 1000));
+    const qint64 affected = result.counts().affected();
+    text += (affected == unknownRowCount ? "Changes not counted" : QString("%1 rows").arg(affected))
+        + QString(" — %1ms").arg(qint64(result.executionTime * 1000));
+    if (result.warnings.count > 0)
+        text += " — " + result.warnings.text();
     if (isTruncated)
         text += " (truncated — request higher limit with 'limit' parameter)";
     return text;

@@ -188,7 +188,7 @@ void HistoryPanelViewController::showMenu(const HistoryEntry &entry, const QPoin
     menu->addAction("Copy SQL", this, [entry] { QApplication::clipboard()->setText(entry.sql); });
     menu->addSeparator();
     menu->addAction(symbol("trash"), "Delete", this, [this, entry] { launch(deleteEntry(entry)); });
-    if (entry.status == HistoryEntry::Status::error && entry.errorMessage) {
+    if (entry.errorMessage) {
         menu->addSeparator();
         menu->addAction(plainTitle(oneLinePreview(entry.errorMessage->simplified(), 120)))->setEnabled(false);
     }

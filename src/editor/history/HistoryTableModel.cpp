@@ -29,7 +29,7 @@ QString textOf(const HistoryEntry &entry, int column)
     case Column::status: return "●";
     case Column::sql: return oneLinePreview(entry.sql, 120);
     case Column::duration: return durationText(double(entry.durationMs) / 1000);
-    case Column::rows: return QString::number(entry.rowsAffected);
+    case Column::rows: return entry.rowsAffected < 0 ? "?" : QString::number(entry.rowsAffected);
     default: return timeText(entry.executedAt);
     }
 }

@@ -57,7 +57,8 @@ inline QueryResult runWhole(const std::function<bool()> &isOpen, const std::func
         if (!failure || failure->kind() != DatabaseError::Kind::queryFailed)
             throw;
         throw DatabaseError::queryFailed(failure->detail() + "\nThe transaction has been rolled back." + rest(isUndone),
-                                         failure->sqlState());
+                                         failure->sqlState())
+            .after(failure->carriedOut());
     }
     throw transactionWasLeftOpen(rest(rollBack()));
 }

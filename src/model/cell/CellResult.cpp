@@ -7,6 +7,10 @@ CellResult CellResult::from(const QueryResult &result)
                       .rowCount = result.rowCount,
                       .changedRowCount = result.changedRowCount,
                       .duration = qint64(result.executionTime * 1000) };
+    if (result.warnings.count > 0) {
+        kept.warningCount = result.warnings.count;
+        kept.firstWarning = result.warnings.first;
+    }
     for (const ColumnInfo &column : result.columns) {
         kept.columns.append(column.name);
         kept.columnTypes.append(column.dataType);
@@ -17,6 +21,13 @@ CellResult CellResult::from(const QueryResult &result)
 CellResult CellResult::failure(const QString &message)
 {
     return { .executedAt = currentTimestamp(), .error = message };
+}
+
+RowCounts CellResult::counts() const
+{
+    return { changedRowCount ? rows->count() : rowCount,
+             changedRowCount,
+             { warningCount.value_or(0), firstWarning.value_or(QString()) } };
 }
 
 QueryResult CellResult::toQueryResult() const

@@ -17,6 +17,8 @@ struct CellResult {
     /// As the engine reported it; `rows->count()` says how many are kept.
     qint64 rowCount = 0;
     std::optional<qint64> changedRowCount;
+    std::optional<qint64> warningCount;
+    std::optional<QString> firstWarning;
     /// In whole milliseconds.
     qint64 duration = 0;
     std::optional<QString> error;
@@ -26,7 +28,7 @@ struct CellResult {
     static CellResult failure(const QString &message);
 
     CellValue value(qsizetype row, int column) const { return CellValue(rows->value(row, column)); }
-    RowCounts counts() const { return { changedRowCount ? rows->count() : rowCount, changedRowCount }; }
+    RowCounts counts() const;
     QueryResult toQueryResult() const;
 
     /// Rows are equal when they are the same ones.

@@ -2,12 +2,31 @@
 
 static constexpr auto adviceToReconnect = "\nThe connection is lost. Connect again to go on.";
 
-DatabaseError::DatabaseError(Kind kind, const char *prefix, QString detail, QString sqlState)
-    : Error(prefix + detail),
-      m_kind(kind),
-      m_detail(std::move(detail)),
-      m_sqlState(std::move(sqlState))
+/// It comes first: of a long error, many a place shows only the beginning.
+static QString withCarriedOut(const QString &prefix, const QString &carriedOut, const QString &detail)
 {
+    if (carriedOut.isEmpty())
+        return prefix + detail;
+    QString message = prefix;
+    if (!message.endsWith(' '))
+        message += message.endsWith('.') ? " " : ". ";
+    message += carriedOut;
+    return message + (detail.isEmpty() || detail.startsWith('\n') ? "" : "\n") + detail;
+}
+
+DatabaseError::DatabaseError(Kind kind, const char *prefix, QString detail, QString sqlState, QString carriedOut)
+    : Error(withCarriedOut(prefix, carriedOut, detail)),
+      m_kind(kind),
+      m_prefix(prefix),
+      m_detail(std::move(detail)),
+      m_sqlState(std::move(sqlState)),
+      m_carriedOut(std::move(carriedOut))
+{
+}
+
+DatabaseError DatabaseError::after(const QString &carriedOut) const
+{
+    return { m_kind, m_prefix, m_detail, m_sqlState, carriedOut };
 }
 
 DatabaseError DatabaseError::connectionFailed(const QString &detail, const QString &sqlState)

@@ -31,18 +31,24 @@ public:
     static DatabaseError cancelUnconfirmed(bool isConnectionLost);
     static DatabaseError timeout();
 
+    /// The same error, which also says what its script had done before.
+    DatabaseError after(const QString &carriedOut) const;
+
     Kind kind() const { return m_kind; }
     /// The message without the words that name the kind.
     const QString &detail() const { return m_detail; }
     /// The server's code; empty when it gave none.
     const QString &sqlState() const { return m_sqlState; }
+    const QString &carriedOut() const { return m_carriedOut; }
 
     bool isCancellation() const override { return m_kind == Kind::queryCancelled; }
 
 private:
-    DatabaseError(Kind kind, const char *prefix, QString detail = {}, QString sqlState = {});
+    DatabaseError(Kind kind, const char *prefix, QString detail = {}, QString sqlState = {}, QString carriedOut = {});
 
     Kind m_kind;
+    const char *m_prefix;
     QString m_detail;
     QString m_sqlState;
+    QString m_carriedOut;
 };

@@ -27,11 +27,12 @@ public:
                 throwIfStopped(token, way);
                 return job(token);
             } catch (const DatabaseError &error) {
-                if (token.stop_requested() && error.kind() == DatabaseError::Kind::connectionLost)
-                    throw DatabaseError::cancelUnconfirmed(true);
-                if (error.kind() != DatabaseError::Kind::cancelUnconfirmed)
-                    throwIfStopped(token, way);
-                throw;
+                if (!token.stop_requested() || error.kind() == DatabaseError::Kind::cancelUnconfirmed)
+                    throw;
+                const DatabaseError stopped = error.kind() == DatabaseError::Kind::connectionLost
+                    ? DatabaseError::cancelUnconfirmed(true)
+                    : cancellation(way);
+                throw stopped.after(error.carriedOut());
             } catch (...) {
                 throwIfStopped(token, way);
                 throw;
@@ -47,10 +48,14 @@ public:
     static void throwIfStopped(const std::stop_token &stop, const std::stop_token &way = {})
     {
         if (stop.stop_requested())
-            throw way.stop_requested() ? DatabaseError::gaveWay() : DatabaseError::queryCancelled();
+            throw cancellation(way);
     }
 
 private:
+    static DatabaseError cancellation(const std::stop_token &way)
+    {
+        return way.stop_requested() ? DatabaseError::gaveWay() : DatabaseError::queryCancelled();
+    }
     /// For an agent's request: reports when it must give way to the user's. One of the user stops them.
     std::stop_token nextWay();
     void enqueue(std::stop_token stop, std::stop_token way, std::stop_source source, std::function<void()> work);

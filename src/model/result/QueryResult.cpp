@@ -16,12 +16,23 @@ StatementType detectStatementType(QStringView sql)
     return other;
 }
 
+QString ServerWarnings::text() const
+{
+    if (count == 0)
+        return {};
+    return counted(count, "warning") + (first.isEmpty() ? "" : ": " + first);
+}
+
 QString RowCounts::text() const
 {
+    if (warnings.count > 0)
+        return RowCounts { returned, changed }.text() + ", " + warnings.text();
     if (!changed)
         return counted(returned, "row");
-    return (returned == 0 ? counted(*changed, "row") : counted(returned, "row") + ", " + groupedDigits(*changed))
-        + " changed";
+    if (returned == 0)
+        return changed == unknownRowCount ? "changes not counted" : counted(*changed, "row") + " changed";
+    return counted(returned, "row") + ", "
+        + (changed == unknownRowCount ? "changes not counted" : groupedDigits(*changed) + " changed");
 }
 
 QueryResult QueryResult::fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows)
@@ -38,4 +49,36 @@ std::optional<int> QueryResult::columnIndex(const QString &name) const
 {
     const auto found = std::ranges::find(columns, name, &ColumnInfo::name);
     return found == columns.end() ? std::nullopt : std::optional(int(found - columns.begin()));
+}
+
+qint64 sumOfChanges(std::optional<qint64> before, qint64 added)
+{
+    return before == unknownRowCount || added == unknownRowCount ? unknownRowCount : before.value_or(0) + added;
+}
+
+RowCounts totalCounts(const QList<SQLStatementResult> &results)
+{
+    RowCounts total;
+    for (const auto &[sql, result, isUndone] : results) {
+        const RowCounts counts = result.counts();
+        total.returned += counts.returned;
+        total.warnings.count += counts.warnings.count;
+        if (total.warnings.first.isEmpty())
+            total.warnings.first = counts.warnings.first;
+        if (counts.changed)
+            total.changed = sumOfChanges(total.changed, isUndone ? 0 : *counts.changed);
+    }
+    return total;
+}
+
+QueryResult asOneResult(const QList<SQLStatementResult> &results)
+{
+    QueryResult whole = results.last().result;
+    whole.executionTime = 0;
+    for (const SQLStatementResult &statement : results)
+        whole.executionTime += statement.result.executionTime;
+    const RowCounts total = totalCounts(results);
+    whole.changedRowCount = total.changed;
+    whole.warnings = total.warnings;
+    return whole;
 }

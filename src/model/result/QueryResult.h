@@ -27,12 +27,29 @@ struct CellLocation {
     friend size_t qHash(const CellLocation &cell, size_t seed) { return qHashMulti(seed, cell.row, cell.col); }
 };
 
+/// Stands for the number of changed rows where the server does not tell it.
+constexpr qint64 unknownRowCount = -1;
+
+/// Unknown if either of them is.
+qint64 sumOfChanges(std::optional<qint64> before, qint64 added);
+
+/// What a server objects to although it does as it is told: a text that it cuts to fit its column, say.
+struct ServerWarnings {
+    qint64 count = 0;
+    QString first;
+
+    /// "2 warnings: Data truncated for column 'name' at row 1". Empty without any.
+    QString text() const;
+    bool operator==(const ServerWarnings &) const = default;
+};
+
 /// What the user is told about the rows of a run.
 struct RowCounts {
     qint64 returned = 0;
     std::optional<qint64> changed;
+    ServerWarnings warnings {};
 
-    /// "1 row", "194 rows changed", "3 rows, 194 changed".
+    /// "1 row", "194 rows changed", "3 rows, 194 changed", "changes not counted"; then come the warnings.
     QString text() const;
     /// For where there is room for one figure only.
     qint64 affected() const { return changed.value_or(returned); }
@@ -48,15 +65,16 @@ struct QueryResult {
     /// In seconds.
     double executionTime = 0;
     StatementType statementType = StatementType::other;
-    /// The rows that were inserted, updated or deleted; of a script that ran in one piece, their sum. Nothing without
-    /// such a statement, and when the script also rolls back, since then nobody knows which changes stand.
+    /// The rows that were inserted, updated or deleted; of a script that ran in one piece, those whose change stands.
+    /// Nothing without such a statement; else it may be `unknownRowCount`.
     std::optional<qint64> changedRowCount;
+    ServerWarnings warnings {};
 
     /// A result made in memory. The columns get their positions here.
     static QueryResult fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows);
 
     DatabaseValue value(qsizetype row, int column) const { return rows->value(row, column); }
-    RowCounts counts() const { return { rows->count(), changedRowCount }; }
+    RowCounts counts() const { return { rows->count(), changedRowCount, warnings }; }
     /// The first column of this name.
     std::optional<int> columnIndex(const QString &name) const;
 };
@@ -64,4 +82,11 @@ struct QueryResult {
 struct SQLStatementResult {
     QString sql;
     QueryResult result;
+    /// A later statement of the same script has rolled it back.
+    bool isUndone = false;
 };
+
+// Of a whole script.
+RowCounts totalCounts(const QList<SQLStatementResult> &results);
+/// The last answer, with the time, the changes and the warnings of all.
+QueryResult asOneResult(const QList<SQLStatementResult> &results);

@@ -16,8 +16,10 @@ struct HistoryEntry {
     /// Stored to the millisecond.
     Timestamp executedAt = currentTimestamp();
     qint64 durationMs = 0;
+    /// Negative where the server did not count them.
     qint64 rowsAffected = 0;
     Status status = Status::success;
+    /// Of a success: what the server warned of.
     std::optional<QString> errorMessage;
 
     bool operator==(const HistoryEntry &) const = default;

@@ -27,8 +27,10 @@ void listFields(Is<CellResult> auto &result, const auto &field)
     field("duration", result.duration);
     field("error", result.error);
     field("executedAt", result.executedAt);
+    field("firstWarning", result.firstWarning);
     field("rowCount", result.rowCount);
     field("rows", result.rows);
+    field("warningCount", result.warningCount);
 }
 
 void listFields(Is<NotebookCell> auto &cell, const auto &field)

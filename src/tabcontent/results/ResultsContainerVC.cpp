@@ -153,15 +153,15 @@ void ResultsContainerVC::setStatementResults(const QList<SQLStatementResult> &re
 
 void ResultsContainerVC::showStatement(int index)
 {
-    const auto &[sql, result] = m_statementResults.at(index);
-    m_dataGrid->showResult(result, sql);
+    const SQLStatementResult &statement = m_statementResults.at(index);
+    m_dataGrid->showResult(statement.result, statement.sql);
     m_shownStatement = index;
     showFigures();
 }
 
 void ResultsContainerVC::showFigures()
 {
-    const auto &[sql, result] = m_statementResults.at(m_shownStatement);
+    const QueryResult &result = m_statementResults.at(m_shownStatement).result;
     m_picker->setVisible(m_statementResults.size() > 1);
     m_statusBar->setFigures(result.counts(), result.executionTime, m_reachedRowLimit);
 }

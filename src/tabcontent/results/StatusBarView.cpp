@@ -9,7 +9,7 @@ using namespace DesignTokens;
 
 StatusBarView::StatusBarView(QWidget *parent)
     : BNThemedView(Color::windowBackground, Qt::TopEdge, parent),
-      m_rowCount(new Label({}, Font::caption())),
+      m_rowCount(new ElidedLabel({}, Font::caption())),
       m_executionTime(new Label({}, Font::caption()))
 {
     setFixedHeight(Metric::statusBar);

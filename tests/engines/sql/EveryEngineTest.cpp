@@ -85,6 +85,18 @@ TEST_P(EveryEngine, AnswersAScriptWithItsLastResultAndEndsItAtAFailure)
     EXPECT_EQ(names(), ";,b");
 }
 
+TEST_P(EveryEngine, SaysWhichStatementsOfAScriptStandDespiteItsFailure)
+{
+    const auto failureOfScript = [this](const QString &sql) {
+        return failureOf([&] { wait(engine.executeStatements(sql)); }).toStdString();
+    };
+    EXPECT_THAT(failureOfScript("BEGIN; UPDATE t SET name = 'c' WHERE id = 1; COMMIT; SELECT missing FROM t"),
+                HasSubstr("Statement 4 did not complete; the 3 before it were carried out.\n"));
+    const std::string failure = failureOfScript("UPDATE t SET name = 'd' WHERE id = 1; SELECT missing FROM t");
+    EXPECT_EQ(QString::fromStdString(failure).contains("carried out"), GetParam() == DatabaseType::mysql) << failure;
+    EXPECT_EQ(names(), choose("c,b", "d,b", "c,b"));
+}
+
 TEST_P(EveryEngine, CountsTheRowsThatAStatementChanged)
 {
     const std::pair<QString, QString> cases[] {

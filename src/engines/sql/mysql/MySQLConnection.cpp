@@ -9,6 +9,7 @@
 #include "platform/Log.h"
 
 #include <QHostAddress>
+#include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <errmsg.h>
 #include <fcntl.h>
@@ -72,10 +73,8 @@ void logIn(MYSQL *handle, const MySQLLogin &login, std::stop_token stop)
 
     const QScopedValueRollback waitsEndWith(deadlineOfLogin, &deadline);
     setOption(handle, MARIADB_OPT_IO_WAIT, waitDuringLogin);
-    // Without CLIENT_FOUND_ROWS, an UPDATE that writes the value that is there counts no row.
     if (!mysql_real_connect(handle, server.address.toUtf8(), login.user.toUtf8(), login.password.value_or("").toUtf8(),
-                            login.database.toUtf8(), unsigned(login.port), nullptr,
-                            CLIENT_FOUND_ROWS | CLIENT_MULTI_RESULTS)) {
+                            login.database.toUtf8(), unsigned(login.port), nullptr, CLIENT_MULTI_RESULTS)) {
         deadline.throwIfOver();
         if (server.isOverheard && mysql_errno(handle) == CR_PLUGIN_NOT_ALLOWED)
             throw DatabaseError::connectionFailed(
@@ -245,7 +244,15 @@ QList<MySQLRow> MySQLConnection::query(const QString &sql, const QStringList &pa
 
 qint64 MySQLConnection::affectedRows() const { return qint64(mysql_affected_rows(handle())); }
 
-bool MySQLConnection::hasWarnings() const { return mysql_warning_count(handle()) > 0; }
+qint64 MySQLConnection::foundRows() const
+{
+    // "Rows matched: 1  Changed: 0  Warnings: 0", in the language of the session.
+    static const QRegularExpression firstNumber("\\d+");
+    const auto match = firstNumber.match(QString::fromUtf8(mysql_info(handle())));
+    return match.hasMatch() ? match.captured().toLongLong() : affectedRows();
+}
+
+qint64 MySQLConnection::warningCount() const { return mysql_warning_count(handle()); }
 
 bool MySQLConnection::isInTransaction()
 {

@@ -29,9 +29,12 @@ public:
     /// Takes it back if the latest statement chose another character set, as dumps do: our texts stay UTF-8.
     void keepUTF8();
 
-    /// The rows that the latest statement inserted, deleted or found to update, changed or not.
+    /// The rows that the latest statement changed. An UPDATE does not change one that holds the new values already.
     qint64 affectedRows() const;
-    bool hasWarnings() const;
+    /// The rows that it inserted, deleted or found to update, changed or not.
+    qint64 foundRows() const;
+    qint64 warningCount() const;
+    bool hasWarnings() const { return warningCount() > 0; }
     bool isInTransaction();
     /// As of the last statement that succeeded. Nothing is sent, so its warnings and row count stay.
     bool wasInTransaction() const;

@@ -1,7 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLConnection.h"
 
-#include "model/engine/ChangedRows.h"
 #include "model/engine/EngineQueue.h"
+#include "model/engine/ScriptProgress.h"
 #include "platform/Log.h"
 #include "platform/text/NumberText.h"
 
@@ -79,10 +79,45 @@ private:
     std::vector<std::string_view> m_cells;
 };
 
-void countChanges(ChangedRows &changedRows, const PostgreSQLConnection::Reply &reply)
+/// Turns the server's answers back into the statements that they are to, as far as the progress of a script needs them:
+/// "ROLLBACK" is all that it says to ROLLBACK TO.
+class TransactionCommands {
+public:
+    explicit TransactionCommands(const QString &script) : m_script(script) { }
+
+    QString behind(const QString &commandTag)
+    {
+        return commandTag == "ROLLBACK" || commandTag == "SAVEPOINT" ? next().value_or(commandTag) : commandTag;
+    }
+
+private:
+    std::optional<QString> next()
+    {
+        if (!m_commands) {
+            m_commands = SQLLexer::statements(m_script, DatabaseType::postgresql);
+            m_commands->removeIf([](const QList<SQLToken> &statement) {
+                return !statement.first().isAnyWord({ u"ROLLBACK", u"ABORT", u"SAVEPOINT" });
+            });
+        }
+        if (m_commands->isEmpty())
+            return std::nullopt;
+        const QList<SQLToken> statement = m_commands->takeFirst();
+        const qsizetype start = statement.first().position;
+        return m_script.sliced(start, statement.last().end() - start);
+    }
+
+    const QString &m_script;
+    /// Found when first asked for.
+    std::optional<QList<QList<SQLToken>>> m_commands;
+};
+
+std::optional<qint64> changedRowCount(const PostgreSQLConnection::Reply &reply)
 {
     const SQLToken command = SQLLexer::firstWord(reply.commandTag, DatabaseType::postgresql);
-    changedRows.add(command, changesRows(command) ? std::optional(reply.affectedRowCount) : std::nullopt);
+    if (command.isAnyWord({ u"CALL", u"DO" }))
+        return unknownRowCount;
+    const bool fillsTable = command.isWord(u"SELECT") && !reply.isQuery; // CREATE TABLE … AS
+    return changesRows(command) || fillsTable ? std::optional(reply.affectedRowCount) : std::nullopt;
 }
 
 /// For rows that came in the encoding which an earlier statement of their own script had chosen.
@@ -109,6 +144,16 @@ QueryResult recodedFrom(QByteArray encoding, QueryResult result)
     return result;
 }
 
+/// For PQsetNoticeReceiver. Notices of a lower level are no warnings.
+void noteWarning(void *warnings, const PGresult *notice)
+{
+    if (qstrcmp(PQresultErrorField(notice, PG_DIAG_SEVERITY_NONLOCALIZED), "WARNING") != 0)
+        return;
+    auto &noted = *static_cast<ServerWarnings *>(warnings);
+    if (++noted.count == 1)
+        noted.first = fromUtf8(PQresultErrorField(notice, PG_DIAG_MESSAGE_PRIMARY));
+}
+
 void refuseCopyInput(PGconn *handle) { PQputCopyEnd(handle, "Brindle has no data to send. Use INSERT instead."); }
 
 void discardCopyOutput(PGconn *handle)
@@ -121,7 +166,7 @@ void discardCopyOutput(PGconn *handle)
 
 PostgreSQLConnection::Reply PostgreSQLConnection::runScript(const QString &sql, const std::stop_token &stop)
 {
-    return exchange([&] { return PQsendQuery(m_handle.get(), encoded(sql)); }, stop, Decoding::forDisplay);
+    return exchange([&] { return PQsendQuery(m_handle.get(), encoded(sql)); }, sql, stop, Decoding::forDisplay);
 }
 
 PostgreSQLConnection::Reply PostgreSQLConnection::runStatement(const QString &sql, const std::stop_token &stop,
@@ -135,7 +180,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::runStatement(const QString &sq
         return PQsendQueryParams(m_handle.get(), encoded(sql), int(values.size()), nullptr, values.data(), nullptr,
                                  nullptr, 0);
     };
-    return exchange(send, stop, decoding);
+    return exchange(send, sql, stop, decoding);
 }
 
 void PostgreSQLConnection::runQuietly(const QString &sql) noexcept
@@ -158,7 +203,7 @@ bool PostgreSQLConnection::isInFailedTransaction() const
     return PQtransactionStatus(m_handle.get()) == PQTRANS_INERROR;
 }
 
-PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<int()> &send,
+PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<int()> &send, const QString &sql,
                                                            const std::stop_token &stop, Decoding decoding)
 {
     EngineQueue::throwIfStopped(stop);
@@ -170,7 +215,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<i
         throw failure(nullptr);
     PQsetSingleRowMode(m_handle.get());
     try {
-        Reply reply = receive(decoding);
+        Reply reply = receive(sql, decoding);
         reply.result.executionTime = double(timer.nsecsElapsed()) / 1e9;
         return reply;
     } catch (...) {
@@ -179,10 +224,14 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<i
     }
 }
 
-PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
+PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, Decoding decoding)
 {
+    ServerWarnings warnings;
+    const PQnoticeReceiver usualReceiver = PQsetNoticeReceiver(m_handle.get(), noteWarning, &warnings);
+    const auto restore = qScopeGuard([&] { PQsetNoticeReceiver(m_handle.get(), usualReceiver, nullptr); });
     std::optional<Reply> last;
-    ChangedRows changedRows;
+    TransactionCommands commands(sql);
+    ScriptProgress progress(DatabaseType::postgresql);
     std::optional<RowCollector> rows, lastRows;
     while (const Result result = nextResult(m_handle.get())) {
         switch (PQresultStatus(result.get())) {
@@ -199,19 +248,20 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(Decoding decoding)
                            .commandTag = PQcmdStatus(result.get()),
                            .affectedRowCount = parseInteger(PQcmdTuples(result.get())).value_or(0),
                            .isQuery = rows.has_value() };
-            countChanges(changedRows, *last);
+            progress.add(commands.behind(last->commandTag), changedRowCount(*last));
             lastRows = std::exchange(rows, std::nullopt);
             break;
         case PGRES_COPY_IN: refuseCopyInput(m_handle.get()); break;
         case PGRES_COPY_OUT:
             throw DatabaseError::queryFailed("The output of COPY … TO STDOUT cannot be shown. Use SELECT instead.");
         case PGRES_EMPTY_QUERY: throw DatabaseError::queryFailed("No SQL statement to execute");
-        default: throw failure(result.get());
+        default: throw failure(result.get()).after(progress.carriedOut(false));
         }
     }
     if (!last)
         throw failure(nullptr);
-    last->result.changedRowCount = changedRows.total();
+    last->result.changedRowCount = progress.changedRows();
+    last->result.warnings = warnings;
     const QByteArray encodingOfRows = foreignEncoding(); // the next exchange sets it back
     if (lastRows && decoding == Decoding::forDisplay)
         lastRows->findGeometries([this](Oid type) { return isGeometry(type); });

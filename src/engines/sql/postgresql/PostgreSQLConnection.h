@@ -44,8 +44,9 @@ public:
     int socket() const { return PQsocket(m_handle.get()); }
 
 private:
-    Reply exchange(const std::function<int()> &send, const std::stop_token &stop, Decoding decoding);
-    Reply receive(Decoding decoding);
+    Reply exchange(const std::function<int()> &send, const QString &sql, const std::stop_token &stop,
+                   Decoding decoding);
+    Reply receive(const QString &sql, Decoding decoding);
     /// Asks the server, once for each type.
     bool isGeometry(Oid type);
     /// Older dumps begin by choosing another encoding, but our texts stay UTF-8. Needed before every exchange, since a

@@ -2,8 +2,8 @@
 
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/sqlite/SQLiteCells.h"
-#include "model/engine/ChangedRows.h"
 #include "model/engine/EngineQueue.h"
+#include "model/engine/ScriptProgress.h"
 #include "model/sql/SQLLexer.h"
 #include "model/sqlite/SQLiteConnection.h"
 
@@ -82,13 +82,41 @@ std::optional<QString> beginOf(const QString &script)
     return begin;
 }
 
-/// After the statement has run.
-void countChanges(ChangedRows &changedRows, const SQLiteConnection &connection, const SQLiteStatement &statement)
+void noteStatement(ScriptProgress &progress, const SQLiteConnection &connection, const SQLiteStatement &statement)
 {
     const QString sql = statement.sql();
     const SQLToken command = SQLLexer::firstWord(sql, DatabaseType::sqlite);
     const bool isChange = changesRows(command) || (command.isWord(u"WITH") && !statement.isReadOnly());
-    changedRows.add(command, isChange ? std::optional(connection.changes()) : std::nullopt);
+    progress.add(sql, isChange ? std::optional(connection.changes()) : std::nullopt, connection.isInTransaction());
+}
+
+QueryResult runStatements(SQLiteConnection &connection, const QString &script, ScriptProgress &progress,
+                          const std::stop_token &stop)
+{
+    const auto rollBack = qScopeGuard([&connection] { connection.rollBackIfOpen(); });
+    const std::string text = script.toStdString();
+    std::string_view rest = text;
+    QueryResult result;
+    const std::optional<QString> begin = beginOf(script);
+    bool isOwnTransaction = false;
+    while (auto statement = connection.prepareNext(rest)) {
+        EngineQueue::throwIfStopped(stop);
+        const bool isFirstOfSeveralChanges = begin && !connection.isInTransaction() && !statement->isReadOnly()
+            && SQLiteConnection::holdsStatement(rest);
+        if (isFirstOfSeveralChanges) {
+            connection.execute(*begin);
+            isOwnTransaction = true;
+        }
+        result = readResult(connection, *statement);
+        noteStatement(progress, connection, *statement);
+        isOwnTransaction &= connection.isInTransaction();
+    }
+    if (isOwnTransaction)
+        connection.execute("COMMIT");
+    if (connection.isInTransaction())
+        throw transactionWasLeftOpen();
+    result.changedRowCount = progress.changedRows();
+    return result;
 }
 
 /// Refuses what SQLite counts as reading although it creates files, holds locks or changes settings.
@@ -122,31 +150,14 @@ namespace SQLiteExecution {
 
 QueryResult runScript(SQLiteConnection &connection, const QString &script, const std::stop_token &stop)
 {
-    const auto rollBack = qScopeGuard([&connection] { connection.rollBackIfOpen(); });
-    const std::string text = script.toStdString();
-    std::string_view rest = text;
-    QueryResult result;
-    ChangedRows changedRows;
-    const std::optional<QString> begin = beginOf(script);
-    bool isOwnTransaction = false;
-    while (auto statement = connection.prepareNext(rest)) {
-        EngineQueue::throwIfStopped(stop);
-        const bool isFirstOfSeveralChanges = begin && !connection.isInTransaction() && !statement->isReadOnly()
-            && SQLiteConnection::holdsStatement(rest);
-        if (isFirstOfSeveralChanges) {
-            connection.execute(*begin);
-            isOwnTransaction = true;
-        }
-        result = readResult(connection, *statement);
-        countChanges(changedRows, connection, *statement);
-        isOwnTransaction &= connection.isInTransaction();
+    ScriptProgress progress(DatabaseType::sqlite);
+    try {
+        return runStatements(connection, script, progress, stop);
+    } catch (const SQLiteError &error) {
+        throw DatabaseError::queryFailed(error.message()).after(progress.carriedOut(false));
+    } catch (const DatabaseError &error) {
+        throw error.after(progress.carriedOut(false));
     }
-    if (isOwnTransaction)
-        connection.execute("COMMIT");
-    if (connection.isInTransaction())
-        throw transactionWasLeftOpen();
-    result.changedRowCount = changedRows.total();
-    return result;
 }
 
 void runTransaction(SQLiteConnection &connection, const QList<TransactionStatement> &statements,

@@ -79,6 +79,59 @@ TEST_F(MySQLEngineTest, GivesOneResultForEachStatementOfAScript)
               "Query failed: No SQL statement to execute");
 }
 
+TEST_F(MySQLEngineTest, CountsTheRowsAsTheServersShellDoes)
+{
+    database.query("CREATE TABLE lasting (id int) ENGINE = MyISAM;"
+                   "CREATE PROCEDURE two() BEGIN UPDATE t SET id = id + 10; SELECT 1; END");
+    const std::pair<QString, QString> cases[] {
+        { "UPDATE t SET id = id", "0 rows changed" },
+        { "INSERT INTO t VALUES (1) ON DUPLICATE KEY UPDATE id = 1", "0 rows changed" },
+        { "CREATE TABLE copy AS SELECT * FROM t", "2 rows changed" },
+        { "CALL two()", "1 row, 2 changed" },
+        { "BEGIN; INSERT INTO lasting VALUES (1); INSERT INTO t VALUES (3); ROLLBACK",
+          "changes not counted, 1 warning: Some non-transactional changed tables couldn't be rolled back" },
+    };
+    for (const auto &[sql, text] : cases)
+        EXPECT_EQ(totalCounts(wait(engine.executeStatements(sql))).text(), text) << sql;
+}
+
+TEST_F(MySQLEngineTest, TellsWhatTheServerWarnsOf)
+{
+    run("CREATE TABLE names (name varchar(3))");
+    run("SET sql_mode = ''");
+    const QString cut = "1 warning: Data truncated for column 'name' at row 1";
+    EXPECT_EQ(run("INSERT INTO names VALUES ('toolong')").counts().text(), "1 row changed, " + cut);
+    EXPECT_EQ(totalCounts(wait(engine.executeStatements("UPDATE names SET name = 'longer'; SELECT 'a' + 1"))).text(),
+              "1 row, 1 changed, 2 warnings: Data truncated for column 'name' at row 1");
+    const auto results = wait(engine.executeStatements("UPDATE names SET name = 'other'; SELECT row_count()"));
+    EXPECT_EQ(results[0].result.counts().text(), "1 row changed, 1 warning");
+    EXPECT_EQ(results[1].result.value(0, 0), DatabaseValue::integer(1)) << "the question was not answered for ours";
+}
+
+TEST_F(MySQLEngineTest, SaysHowMuchOfAScriptWasCarriedOutBeforeItsFailure)
+{
+    const auto failureOfScript
+        = [&](const QString &sql) { return failureOf([&] { wait(engine.executeStatements(sql)); }).toStdString(); };
+    EXPECT_THAT(failureOfScript("INSERT INTO t VALUES (3); DELETE FROM t WHERE id = 1; SELECT missing; DELETE FROM t"),
+                StartsWith("Query failed: Statement 3 did not complete; the 2 before it were carried out.\nMySQL: "));
+    EXPECT_EQ(run("SELECT count(*), sum(id) FROM t").rows->values(0),
+              (QList { DatabaseValue::integer(2), DatabaseValue::decimal("5") }));
+    EXPECT_THAT(failureOfScript("SELECT missing; SELECT 1"), StartsWith("Query failed: MySQL: "));
+
+    std::stop_source source;
+    const auto script = engine.executeStatements("UPDATE t SET id = id + 10; SELECT sleep(600)", source.get_token());
+    EXPECT_TRUE(eventually([&] { return database.query("SELECT sum(id) FROM t") == "25"; }));
+    source.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(script); }),
+              "Query was cancelled. Statement 2 did not complete; the one before it was carried out.");
+
+    // Whatever rolls back the transaction takes the statements with it that were part of it.
+    database.query("CREATE TABLE u (id int PRIMARY KEY); INSERT INTO u VALUES (1)");
+    const std::string lost = failureOfScript("DELETE FROM u; BEGIN; DELETE FROM t; DO 1; "
+                                             "KILL CONNECTION_ID()");
+    EXPECT_THAT(lost, HasSubstr("Only the first statement was carried out."));
+}
+
 TEST_F(MySQLEngineTest, CutsNoScriptInsideWhatTheServerTakesForATextOrAComment)
 {
     wait(engine.executeStatements(R"(SET sql_mode = 'NO_BACKSLASH_ESCAPES'; SELECT 'C:\' -- it's; DELETE FROM t)"));

@@ -1,0 +1,61 @@
+#include "model/engine/ScriptProgress.h"
+
+#include "model/result/QueryResult.h"
+#include "model/sql/SQLNames.h"
+
+static QString savepointIn(const QList<SQLToken> &statement)
+{
+    const SQLToken &name = statement.last();
+    return (name.kind == SQLToken::Kind::quotedName ? withoutQuotes(name.text) : name.text.toString()).toLower();
+}
+
+void ScriptProgress::add(QStringView statement, std::optional<qint64> changedRows, bool isInTransaction)
+{
+    const SQLToken command = SQLLexer::firstWord(statement, m_dialect);
+    if (m_dialect == DatabaseType::mysql && command.isAnyWord({ u"BEGIN", u"START" }))
+        m_committed = m_steps.size();
+    if (command.isAnyWord({ u"ROLLBACK", u"ABORT" }))
+        rollBack(statement);
+    m_steps << Step { .changedRows = changedRows };
+    if (command.isWord(u"SAVEPOINT"))
+        m_steps.last().savepoint = savepointIn(SQLLexer::statements(statement, m_dialect).first());
+    if (!isInTransaction || command.isAnyWord({ u"COMMIT", u"END" }))
+        m_committed = m_steps.size();
+}
+
+void ScriptProgress::rollBack(QStringView statement)
+{
+    const QList<SQLToken> words = SQLLexer::statements(statement, m_dialect).first();
+    qsizetype first = m_committed;
+    if (std::ranges::any_of(words, [](const SQLToken &word) { return word.isWord(u"TO"); })) {
+        const auto isIt = [name = savepointIn(words)](const Step &step) { return step.savepoint == name; };
+        const auto latest = std::find_if(m_steps.rbegin(), m_steps.rend() - m_committed, isIt);
+        first = m_steps.rend() - latest;
+    }
+    for (qsizetype index = first; index < m_steps.size(); ++index)
+        m_steps[index].isUndone = true;
+}
+
+std::optional<qint64> ScriptProgress::changedRows() const
+{
+    std::optional<qint64> sum;
+    for (const Step &step : m_steps) {
+        if (step.changedRows)
+            sum = sumOfChanges(sum, step.isUndone ? 0 : *step.changedRows);
+    }
+    return sum;
+}
+
+QString ScriptProgress::carriedOut(bool isStillInTransaction) const
+{
+    const qsizetype done = m_steps.size();
+    const qsizetype standing = isStillInTransaction ? done : m_committed;
+    if (standing == 0)
+        return {};
+    if (standing < done)
+        return "Only "
+            + (standing == 1 ? "the first statement was" : QString("the first %1 statements were").arg(standing))
+            + " carried out.";
+    return QString("Statement %1 did not complete; ").arg(done + 1)
+        + (done == 1 ? "the one before it was" : QString("the %1 before it were").arg(done)) + " carried out.";
+}

@@ -1,0 +1,40 @@
+#pragma once
+
+#include "model/sql/SQLLexer.h"
+
+/// Servers count rows for other commands too, where the figure means something else.
+inline bool changesRows(const SQLToken &command)
+{
+    return command.isAnyWord({ u"INSERT", u"UPDATE", u"DELETE", u"REPLACE", u"MERGE", u"COPY" });
+}
+
+/// Follows a script from statement to statement, and tells what of its work stands.
+class ScriptProgress {
+public:
+    explicit ScriptProgress(DatabaseType dialect) : m_dialect(dialect) { }
+
+    /// For each statement that has succeeded. `changedRows` is absent for one that changes none by its nature. Whoever
+    /// cannot ask the server whether a transaction is open says yes: COMMIT is noticed by its name.
+    void add(QStringView statement, std::optional<qint64> changedRows, bool isInTransaction = true);
+
+    /// By those statements that nothing has rolled back. Absent when none was there to change any.
+    std::optional<qint64> changedRows() const;
+    /// Whether a later statement has rolled this one back.
+    bool isUndone(qsizetype index) const { return m_steps[index].isUndone; }
+    /// What the user must know of a script that failed now, before running it again. Empty when nothing of it stands.
+    QString carriedOut(bool isStillInTransaction) const;
+
+private:
+    struct Step {
+        std::optional<qint64> changedRows;
+        QString savepoint;
+        bool isUndone = false;
+    };
+
+    void rollBack(QStringView statement);
+
+    DatabaseType m_dialect;
+    QList<Step> m_steps;
+    /// So many of the steps no rollback can reach any more.
+    qsizetype m_committed = 0;
+};
