@@ -7,6 +7,7 @@
 #include "settings/SettingsWindow.h"
 
 #include <QApplication>
+#include <QListView>
 #include <QTreeView>
 
 namespace {
@@ -63,6 +64,8 @@ TEST_F(PaletteInTheWindow, ReachesEveryKindOfThingByKeyboardAndRemembersWhatIsUs
     write("SELECT 'typed'");
     choose("Greeting");
     for (const QString answer : { "fruit", "name" }) {
+        ASSERT_TRUE(eventually([this] { return visibleTab()->findChild<QListView *>("completionList")->isVisible(); }));
+        QCoreApplication::processEvents();
         type(answer);
         press("Return");
     }

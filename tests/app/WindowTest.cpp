@@ -19,6 +19,7 @@
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QProcess>
 
 using testing::Contains;
 
@@ -270,6 +271,27 @@ TEST_F(Window, WhatIsTypedDuringAConnectStaysWithTheConnectionItWasMeantFor)
     EXPECT_EQ(editor()->toPlainText(), "UPDATE fruit SET name = ''");
 }
 
+TEST_F(Window, AnExportPanelKeepsItsNameAndTheKeyboardWhenBrinOpensAnotherDatabase)
+{
+    saveOrchard("South");
+    const QString south = *ConnectionManager().connections().first().filePath;
+    startInOrchard();
+    run("SELECT * FROM fruit");
+    press("Ctrl+Shift+X");
+    QPointer<QWidget> panel = waitForSheet();
+    ASSERT_TRUE(eventually([&panel] { return panel->isActiveWindow(); }));
+    press("Ctrl+A");
+    type("har");
+    QProcess brin;
+    brin.start(TestRun::buildFolder() + "/brin", { "--yes", south });
+    ASSERT_TRUE(eventually([&brin] { return brin.state() == QProcess::NotRunning; }));
+    EXPECT_TRUE(window->windowTitle().startsWith("Brindle — South")) << brin.readAll().toStdString();
+    ASSERT_TRUE(panel && panel->isActiveWindow());
+    type("vest");
+    EXPECT_EQ(panel->findChild<QLineEdit *>("fileNameEdit")->text(), "harvest");
+    panel->close();
+}
+
 TEST_F(Window, MenusShowWhatCanBeDoneAndLeaveNoKeyDead)
 {
     saveOrchard("North");
@@ -338,7 +360,7 @@ TEST_F(Window, TextsFromElsewhereLandInAnEditorAndRunOnlyWhenAsked)
     doubleClick("fruit");
     pickSnippet();
     ASSERT_TRUE(editor()) << "a tab without an editor gives way to a new one";
-    EXPECT_EQ(editor()->toPlainText(), " WHERE ripe");
+    EXPECT_TRUE(eventually([this] { return editor()->toPlainText() == " WHERE ripe"; }));
     wait(SnippetStore::shared().remove(snippet));
 }
 

@@ -60,7 +60,8 @@ void MainWindowController::bringForward()
     setWindowState(windowState() & ~Qt::WindowMinimized);
     show();
     raise();
-    activateWindow();
+    QWidget *dialog = QApplication::activeModalWidget(); // without the keyboard nobody could answer it
+    (dialog ? dialog : this)->activateWindow();
 }
 
 void MainWindowController::bringIntoSight()

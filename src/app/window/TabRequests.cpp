@@ -7,6 +7,8 @@
 #include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabsCoordinator.h"
 
+#include <QTimer>
+
 TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, QObject *parent)
     : QObject(parent),
       m_tabs(tabs),
@@ -19,10 +21,7 @@ TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, Q
     });
     notifications().observe(brindleLoadSavedQuery, this,
                             [this](const LoadSavedQueryRequest &request) { openSQL(request.sql); });
-    notifications().observe(brindleOpenSnippet, this, [this](const Snippet &snippet) {
-        if (SQLTabViewController *tab = newSQLTab())
-            tab->editor().insertSnippet(snippet);
-    });
+    notifications().observe(brindleOpenSnippet, this, [this](const Snippet &snippet) { openSnippet(snippet); });
     notifications().observe(brindleEditTableData, this, [this](const TableInfo &table) { editTableData(table); });
 }
 
@@ -36,8 +35,10 @@ void TabRequests::insertSnippet(const Snippet &snippet)
 {
     if (m_tabs.queryKind() != TabKind::sql())
         return;
-    if (SQLTabViewController *tab = visibleOrNewSQLTab())
-        tab->editor().insertSnippet(snippet);
+    if (const auto *visible = qobject_cast<SQLTabViewController *>(m_contents.currentChild()))
+        visible->editor().insertSnippet(snippet);
+    else
+        openSnippet(snippet);
 }
 
 SQLTabViewController *TabRequests::newSQLTab()
@@ -63,6 +64,13 @@ void TabRequests::openSQL(const QString &sql)
 {
     if (SQLTabViewController *tab = newSQLTab())
         tab->editor().setText(sql);
+}
+
+void TabRequests::openSnippet(const Snippet &snippet)
+{
+    // Once the tab is laid out: what asks for the variables closes when the editor moves.
+    if (SQLTabViewController *tab = newSQLTab())
+        QTimer::singleShot(0, tab, [tab, snippet] { tab->editor().insertSnippet(snippet); });
 }
 
 void TabRequests::runSQL(const QString &sql)

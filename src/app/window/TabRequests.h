@@ -26,6 +26,7 @@ private:
     SQLTabViewController *idleOrNewSQLTab();
 
     void openSQL(const QString &sql);
+    void openSnippet(const Snippet &snippet);
     void runSQL(const QString &sql);
     void editTableData(const TableInfo &table);
 

@@ -82,8 +82,8 @@ void SwitchGuard::keyPressEvent(QKeyEvent *event)
     } else if (event->key() == Qt::Key_Escape) {
         emit acknowledged();
     } else if (!event->text().isEmpty()) {
-        m_toasts->dismissAll();
-        m_toasts->show("Another connection is open now", "Click or press Escape to type here.", ToastStyle::info);
+        if (!m_toasts->isShowing())
+            m_toasts->show("Another connection is open now", "Click or press Escape to type here.", ToastStyle::info);
         if (m_endsWithPause)
             m_pause.start();
     }

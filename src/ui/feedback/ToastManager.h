@@ -19,6 +19,7 @@ public:
 
     void show(const QString &title, const QString &subtitle = {}, ToastStyle style = ToastStyle::success);
     void dismissAll();
+    bool isShowing() const { return !m_activeToasts.isEmpty(); }
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
