@@ -33,6 +33,9 @@ std::optional<qint64> changedRowCount(const MySQLConnection &connection, const Q
         return unknownRowCount;
     if (!result.columns.isEmpty()) // RETURNING gives a row for each, and no count
         return changesRows(command) ? std::optional(result.rowCount) : std::nullopt;
+    // Of a procedure MySQL counts only the last statement.
+    if (command.isWord(u"CALL") && !connection.isMariaDB())
+        return unknownRowCount;
     const bool isChange = changesRows(command) || command.isAnyWord({ u"WITH", u"LOAD", u"CALL", u"EXECUTE" });
     return isChange ? std::optional(affected) : std::nullopt;
 }

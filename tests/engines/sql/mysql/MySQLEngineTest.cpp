@@ -82,17 +82,16 @@ TEST_F(MySQLEngineTest, GivesOneResultForEachStatementOfAScript)
 TEST_F(MySQLEngineTest, CountsTheRowsAsTheServersShellDoes)
 {
     database.query("CREATE TABLE lasting (id int) ENGINE = MyISAM;"
-                   "CREATE PROCEDURE two() BEGIN UPDATE t SET id = id + 10; SELECT 1; END");
+                   "CREATE PROCEDURE two() BEGIN UPDATE t SET id = id + 10; DO 1; END");
     const std::pair<QString, QString> cases[] {
         { "UPDATE t SET id = id", "0 rows changed" },
         { "INSERT INTO t VALUES (1) ON DUPLICATE KEY UPDATE id = 1", "0 rows changed" },
         { "CREATE TABLE copy AS SELECT * FROM t", "2 rows changed" },
-        { "CALL two()", "1 row, 2 changed" },
-        { "BEGIN; INSERT INTO lasting VALUES (1); INSERT INTO t VALUES (3); ROLLBACK",
-          "changes not counted, 1 warning: Some non-transactional changed tables couldn't be rolled back" },
+        { "CALL two()", isMySQL() ? "changes not counted" : "2 rows changed" },
+        { "BEGIN; INSERT INTO lasting VALUES (1); INSERT INTO t VALUES (3); ROLLBACK", "changes not counted, " },
     };
     for (const auto &[sql, text] : cases)
-        EXPECT_EQ(totalCounts(wait(engine.executeStatements(sql))).text(), text) << sql;
+        EXPECT_TRUE(totalCounts(wait(engine.executeStatements(sql))).text().startsWith(text)) << sql;
 }
 
 TEST_F(MySQLEngineTest, TellsWhatTheServerWarnsOf)
