@@ -9,7 +9,7 @@ CompletionNames::CompletionNames(const SchemaInfo &schema, QString database, Dat
       dialect(dialect)
 {
     for (const SchemaEntry &entry : schema.schemas) {
-        QStringList &tablesOfSchema = tablesBySchema[entry.name];
+        QList<Spelling> &tablesOfSchema = tablesBySchema[entry.name];
         const QString prefix = written(entry.name) + '.';
         for (const TableInfo &table : entry.tables + entry.views) {
             const QString name = written(table.name);
@@ -18,9 +18,9 @@ CompletionNames::CompletionNames(const SchemaInfo &schema, QString database, Dat
             tableSpellings.append({ tables.last().sql, table.name });
             if (!table.needsSchema)
                 tableSpellings.append({ prefix + name, {} });
-            tablesOfSchema << table.name;
+            tablesOfSchema.append({ name, table.name });
         }
-        tablesOfSchema.sort();
+        std::ranges::sort(tablesOfSchema, {}, &Spelling::name);
     }
     std::ranges::sort(tables, {}, &Table::sql);
     std::ranges::sort(tableSpellings, {}, &Spelling::sql);

@@ -46,8 +46,8 @@ public:
     QList<Table> tables;
     /// Each as it is found, and with its schema. Sorted.
     QList<Spelling> tableSpellings;
-    /// Sorted names.
-    QMap<QString, QStringList> tablesBySchema;
+    /// Without their schemas, sorted by name.
+    QMap<QString, QList<Spelling>> tablesBySchema;
     /// Each name once, with the first table that has it.
     QList<Column> distinctColumns;
 

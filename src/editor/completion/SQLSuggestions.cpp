@@ -163,14 +163,14 @@ public:
 
     void addColumnsOfTablesIn(QStringView text, const CompletionNames &names)
     {
-        bool namesTable = false;
+        QSet<const CompletionNames::Table *> added { nullptr };
         for (const MentionedTable &mentioned : tablesNamedIn(SQLLexer::tokenize(text, names.dialect), names)) {
-            if (mentioned.table) {
-                namesTable = true;
+            if (!added.contains(mentioned.table)) {
+                added << mentioned.table;
                 addColumns(*mentioned.table, names);
             }
         }
-        if (namesTable)
+        if (added.size() > 1)
             return;
         for (const auto &[name, table] : names.distinctColumns)
             addColumn(name, table, names);
@@ -236,8 +236,8 @@ QList<Suggestion> membersOf(const Qualifier &qualifier, QStringView word, QStrin
         }
     }
     if (const auto schema = names.findSchema(last)) {
-        for (const QString &table : names.tablesBySchema.value(*schema))
-            found.add(names.written(table), SuggestionKind::table, *schema, table);
+        for (const auto &[sql, name] : names.tablesBySchema.value(*schema))
+            found.add(sql, SuggestionKind::table, *schema, name);
     }
     if (found.suggestions.isEmpty())
         addColumnsOf(names.findTable({}, last));

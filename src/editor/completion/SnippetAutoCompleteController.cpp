@@ -128,7 +128,8 @@ QList<SnippetValue> SnippetAutoCompleteController::choicesFor(const Insertion &i
             choices.append({ m_names.written(name), name, schema });
     };
     if (variable == "table" && !schema.isEmpty()) {
-        add(m_names.tablesBySchema.value(schema));
+        for (const auto &[sql, name] : m_names.tablesBySchema.value(schema))
+            choices.append({ sql, name, schema });
     } else if (variable == "table") {
         for (const CompletionNames::Table &table : m_names.tables)
             choices.append({ table.sql, table.name, table.schema });
