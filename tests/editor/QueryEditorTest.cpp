@@ -424,6 +424,23 @@ TEST_F(QueryEditor, ASnippetAsksForItsVariablesInTurn)
     EXPECT_EQ(editor.text(), "QC-");
 }
 
+TEST_F(QueryEditor, ASnippetNamesTheSchemaOnceAndOnlyWhereItIsNeeded)
+{
+    editor.insertSnippet({ .sql = "SELECT '${table}' FROM ${table}, ${schema}.${table}" });
+    EXPECT_THAT(offered(), ElementsAre("ordering", "public"));
+    press(Qt::Key_Return);
+    EXPECT_THAT(offered(), ElementsAre("ordering.customers"));
+    press(Qt::Key_Return);
+    EXPECT_EQ(editor.text(), "SELECT 'customers' FROM ordering.customers, ordering.customers");
+
+    view->clear();
+    editor.insertSnippet({ .sql = "FROM ${table}, ${schema}.${table}" });
+    press(Qt::Key_Down);
+    press(Qt::Key_Return);
+    press(Qt::Key_Return);
+    EXPECT_EQ(editor.text(), "FROM orders, public.orders");
+}
+
 TEST_F(QueryEditor, AnAbandonedPickerGivesTheKeysBack)
 {
     const Snippet snippet { .sql = "${schema}" };

@@ -127,12 +127,11 @@ QList<SnippetValue> SnippetAutoCompleteController::choicesFor(const Insertion &i
         for (const QString &name : names)
             choices.append({ m_names.written(name), name, schema });
     };
-    if (variable == "table" && !schema.isEmpty()) {
-        for (const auto &[sql, name] : m_names.tablesBySchema.value(schema))
-            choices.append({ sql, name, schema });
-    } else if (variable == "table") {
-        for (const CompletionNames::Table &table : m_names.tables)
-            choices.append({ table.sql, table.name, table.schema });
+    if (variable == "table") {
+        for (const CompletionNames::Table &table : m_names.tables) {
+            if (schema.isEmpty() || table.schema == schema)
+                choices.append({ table.sql, table.name, table.schema });
+        }
     } else if (variable == "schema") {
         add(m_names.tablesBySchema.keys());
     } else if (variable == "database" && !m_names.database.isEmpty()) {

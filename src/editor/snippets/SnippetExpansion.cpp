@@ -21,6 +21,9 @@ Snippet::Expansion expandSnippet(Snippet snippet, const QHash<QString, SnippetVa
             snippet.sql.replace(quoted.arg("${" + variable + '}'), quoted.arg(value.name));
         }
     }
+    const QString prefix = values.value("schema").sql + '.';
+    if (const QString table = values.value("table").sql; table.startsWith(prefix))
+        snippet.sql.replace("${schema}.${table}", table);
     if (values.contains("column"))
         snippet.sql.replace("${column}", values.value("column").sql);
     return snippet.expand(values.value("table").sql, values.value("schema").sql, values.value("database").sql);
