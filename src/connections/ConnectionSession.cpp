@@ -110,6 +110,12 @@ QCoro::Task<> ConnectionSession::close()
         co_await closing.m_tunnels->closeTunnel(closing.m_tunnelID);
 }
 
+void ConnectionSession::abandon()
+{
+    const ConnectionSession closing = std::move(*this);
+    launch(disconnectQuietly(closing.m_engine));
+}
+
 QCoro::Task<> disconnectQuietly(std::shared_ptr<DatabaseEngine> engine)
 {
     try {

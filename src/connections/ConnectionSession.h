@@ -24,6 +24,8 @@ public:
 
     /// Never fails. The session has no engine afterwards.
     QCoro::Task<> close();
+    /// The same for a server that may not answer any more: nothing waits for it.
+    void abandon();
 
 private:
     explicit ConnectionSession(SSHTunnelManager *tunnels) : m_tunnels(tunnels), m_tunnelID(QUuid::createUuid()) { }

@@ -29,6 +29,12 @@ bool ConnectDeadline::waitFor(int socket, short event) const
     return false;
 }
 
+std::chrono::seconds ConnectDeadline::remaining() const
+{
+    const auto time = std::chrono::ceil<std::chrono::seconds>(m_timer.remainingTimeAsDuration());
+    return std::max(time, std::chrono::seconds(1));
+}
+
 void ConnectDeadline::throwIfOver() const
 {
     if (m_waiter.isStopped())

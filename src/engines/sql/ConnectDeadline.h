@@ -17,6 +17,8 @@ public:
 
     /// Waits for POLLIN or POLLOUT; false when the attempt is over first.
     bool waitFor(int socket, short event) const;
+    /// At least one second.
+    std::chrono::seconds remaining() const;
     /// Throws `queryCancelled` after a stop and `connectionFailed` when the time is up.
     void throwIfOver() const;
 

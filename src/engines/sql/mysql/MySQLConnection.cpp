@@ -15,20 +15,16 @@
 #include <fcntl.h>
 #include <mysql.h>
 #include <poll.h>
+#include <sys/eventfd.h>
 #include <sys/socket.h>
+#include <thread>
 #include <unistd.h>
 
 using namespace std::chrono_literals;
 
 namespace {
 
-// The library's hook for waiting takes no context.
-thread_local const ConnectDeadline *deadlineOfLogin = nullptr;
-
-int waitDuringLogin(my_socket socket, my_bool isRead, int)
-{
-    return deadlineOfLogin->waitFor(socket, isRead ? POLLIN : POLLOUT);
-}
+constexpr std::chrono::seconds usualLimit = 10s;
 
 template <typename Value> void setOption(MYSQL *handle, mysql_option option, Value *value)
 {
@@ -36,10 +32,67 @@ template <typename Value> void setOption(MYSQL *handle, mysql_option option, Val
         throw DatabaseError::connectionFailed(QString("The MySQL client library lacks option %1.").arg(option));
 }
 
-void configure(MYSQL *handle, const TrustedMySQLServer &server, std::chrono::seconds limit)
+/// As long as it lives, what the library waits for on this thread ends with the deadline.
+class LimitedWaits {
+public:
+    LimitedWaits(MYSQL *handle, const ConnectDeadline &deadline)
+        : m_handle(handle),
+          m_deadline(deadline),
+          m_rollback(current, this),
+          m_watch([this](const std::stop_token &done) { cutWhenOver(done); })
+    {
+        noteSocket(mysql_get_socket(handle));
+        setOption(handle, MARIADB_OPT_IO_WAIT, wait);
+    }
+
+    ~LimitedWaits()
+    {
+        mysql_optionsv(m_handle, MARIADB_OPT_IO_WAIT, nullptr);
+        m_watch = {};
+        close(m_socket);
+    }
+
+    Q_DISABLE_COPY_MOVE(LimitedWaits)
+
+private:
+    /// The library's hook, which takes no context.
+    static int wait(my_socket socket, my_bool isRead, int)
+    {
+        current->noteSocket(socket);
+        return current->m_deadline.waitFor(socket, isRead ? POLLIN : POLLOUT);
+    }
+
+    void noteSocket(int socket)
+    {
+        if (m_socket < 0)
+            m_socket = fcntl(socket, F_DUPFD_CLOEXEC, 0);
+    }
+
+    /// Under TLS the library reads without asking the hook.
+    void cutWhenOver(const std::stop_token &done) const
+    {
+        const FileDescriptor wakeUp(eventfd(0, EFD_CLOEXEC));
+        const std::stop_callback onDone(done, [&] { eventfd_write(wakeUp.get(), 1); });
+        if (!m_deadline.waitFor(wakeUp.get(), POLLIN))
+            shutdown(m_socket, SHUT_RDWR);
+    }
+
+    static thread_local LimitedWaits *current;
+
+    MYSQL *m_handle;
+    const ConnectDeadline &m_deadline;
+    QScopedValueRollback<LimitedWaits *> m_rollback;
+    /// A duplicate, because the library closes its own whenever the connection breaks.
+    std::atomic<int> m_socket = -1;
+    std::jthread m_watch;
+};
+
+thread_local LimitedWaits *LimitedWaits::current = nullptr;
+
+void configure(MYSQL *handle, const TrustedMySQLServer &server, const ConnectDeadline &deadline)
 {
     const unsigned tcp = MYSQL_PROTOCOL_TCP; // "localhost" would mean a socket file, whatever the port
-    const unsigned seconds = unsigned(limit.count());
+    const unsigned seconds = unsigned(deadline.remaining().count());
     const unsigned off = 0;
     const my_bool usesTLS = server.fingerprint.has_value();
     const my_bool verifiesItself = false;
@@ -64,15 +117,11 @@ void configure(MYSQL *handle, const TrustedMySQLServer &server, std::chrono::sec
         setOption(handle, MARIADB_OPT_TLS_PEER_FP, server.fingerprint->constData());
 }
 
-void logIn(MYSQL *handle, const MySQLLogin &login, std::stop_token stop)
+void logIn(MYSQL *handle, const MySQLLogin &login, const ConnectDeadline &deadline)
 {
-    const std::chrono::seconds limit = userConnectionTimeout().value_or(10s);
-    const ConnectDeadline deadline(limit, std::move(stop));
     const TrustedMySQLServer server = checkMySQLServer(login, deadline);
-    configure(handle, server, limit);
-
-    const QScopedValueRollback waitsEndWith(deadlineOfLogin, &deadline);
-    setOption(handle, MARIADB_OPT_IO_WAIT, waitDuringLogin);
+    configure(handle, server, deadline);
+    const LimitedWaits limited(handle, deadline);
     if (!mysql_real_connect(handle, server.address.toUtf8(), login.user.toUtf8(), login.password.value_or("").toUtf8(),
                             login.database.toUtf8(), unsigned(login.port), nullptr, CLIENT_MULTI_RESULTS)) {
         deadline.throwIfOver();
@@ -84,7 +133,12 @@ void logIn(MYSQL *handle, const MySQLLogin &login, std::stop_token stop)
         throw DatabaseError::connectionFailed(mySQLErrorText(mysql_errno(handle), mysql_error(handle)),
                                               mysql_sqlstate(handle));
     }
-    setOption<void>(handle, MARIADB_OPT_IO_WAIT, nullptr);
+    // The login names a collation, which in MySQL is not that of new tables, and variables would not compare with them.
+    if (!mariadb_connection(handle) && mysql_query(handle, "SET NAMES utf8mb4") != 0) {
+        deadline.throwIfOver();
+        throw DatabaseError::connectionFailed(mySQLErrorText(mysql_errno(handle), mysql_error(handle)),
+                                              mysql_sqlstate(handle));
+    }
 }
 
 std::optional<QString> peerAddress(int socket)
@@ -100,7 +154,7 @@ std::optional<QString> peerAddress(int socket)
 DatabaseError queryFailure(unsigned code, const char *message, const char *sqlState)
 {
     const QString text = mySQLErrorText(code, message);
-    const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST;
+    const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST || code == CR_SSL_CONNECTION_ERROR;
     return isLost ? DatabaseError::connectionLost(text, sqlState) : DatabaseError::queryFailed(text, sqlState);
 }
 
@@ -151,15 +205,17 @@ QList<MySQLRow> fetchAsText(MYSQL_STMT *statement)
 }
 
 MySQLConnection::MySQLConnection(const MySQLLogin &login, std::stop_token stop)
+    : MySQLConnection(login, ConnectDeadline(userConnectionTimeout().value_or(usualLimit), std::move(stop)))
+{
+}
+
+MySQLConnection::MySQLConnection(const MySQLLogin &login, const ConnectDeadline &deadline)
     : m_handle(mysql_init(nullptr), mysql_close),
       m_loginForCancelling(login)
 {
     if (!m_handle)
         throw std::bad_alloc();
-    logIn(handle(), login, std::move(stop));
-    // The login names a collation, which in MySQL is not that of new tables, and variables would not compare with them.
-    if (!isMariaDB())
-        execute("SET NAMES utf8mb4");
+    logIn(handle(), login, deadline);
     m_sessionID = mysql_thread_id(handle());
     m_socket = fcntl(mysql_get_socket(handle()), F_DUPFD_CLOEXEC, 0);
     watchForLostConnection(m_socket);
@@ -296,7 +352,10 @@ bool MySQLConnection::isMariaDB() const { return mariadb_connection(handle()); }
 void MySQLConnection::cancelStatement() const
 {
     try {
-        MySQLConnection(m_loginForCancelling).execute(QString("KILL QUERY %1").arg(m_sessionID));
+        const ConnectDeadline deadline(usualLimit, {});
+        MySQLConnection other(m_loginForCancelling, deadline);
+        const LimitedWaits limited(other.handle(), deadline);
+        other.execute(QString("KILL QUERY %1").arg(m_sessionID));
     } catch (const DatabaseError &) {
         shutdown(m_socket, SHUT_RDWR);
         throw;

@@ -5,6 +5,7 @@
 
 #include <stop_token>
 
+class ConnectDeadline;
 struct st_mysql;
 
 /// A row of a catalog query, every cell as text.
@@ -49,6 +50,8 @@ public:
     void cancelStatement() const;
 
 private:
+    MySQLConnection(const MySQLLogin &login, const ConnectDeadline &deadline);
+
     st_mysql *handle() const { return m_handle.get(); }
     unsigned serverStatus() const;
     /// Nothing for a result without columns.

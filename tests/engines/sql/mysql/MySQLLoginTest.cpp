@@ -110,6 +110,10 @@ TEST_F(MySQLTLS, AStatementMayOutlastTheLimitForConnectingAndCanBeStopped)
     source.request_stop();
     EXPECT_EQ(failureOf([&] { wait(endless); }), "Query was cancelled");
     EXPECT_EQ(wait(engine->execute("SELECT 1")).rowCount, 1);
+
+    failureOf([&] { wait(engine->execute("KILL CONNECTION_ID()")); });
+    EXPECT_THAT(failureOf([&] { wait(engine->execute("SELECT 1")); }).toStdString(),
+                HasSubstr("The connection is lost"));
 }
 
 TEST(MySQLLogin, StopGivesUpTheConnectionWhenNoSecondOneCanBeOpened)
@@ -215,6 +219,43 @@ TEST_F(MySQLStranger, WhoIsSilentCanBeStopped)
         source.request_stop();
         EXPECT_EQ(failureOf([&] { wait(attempt); }), "Query was cancelled");
     }
+}
+
+TEST_F(MySQLStranger, WhoFallsSilentAfterTheLoginCanBeStopped)
+{
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 600);
+    const QByteArray done = "\0\0\0\2\0\0\0"_ba;
+    QByteArrayList replies;
+    int unanswered = 0;
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = server.nextPendingConnection();
+        client->write(greeting("mysql_native_password"));
+        QObject::connect(client, &QTcpSocket::readyRead, [&, client, left = replies]() mutable {
+            client->readAll();
+            if (left.isEmpty())
+                ++unanswered;
+            else
+                client->write(left.takeFirst());
+        });
+    });
+    database.connection.sslMode = disable;
+    const auto engine = std::make_shared<MySQLEngine>(database.connection, "");
+    const auto expectStop = [&](const auto &start, const QString &outcome) {
+        unanswered = 0;
+        std::stop_source source;
+        const auto work = start(source.get_token());
+        ASSERT_TRUE(eventually([&] { return unanswered > 0; }));
+        source.request_stop();
+        EXPECT_EQ(failureOf([&] { wait(work); }), outcome);
+    };
+    replies = { packet(2, done) };
+    expectStop([&](std::stop_token stop) { return engine->connect(stop); }, "Query was cancelled");
+
+    // Here the connection that is to end the statement is not answered either.
+    replies << packet(1, done);
+    wait(engine->connect());
+    expectStop([&](std::stop_token stop) { return engine->execute("SELECT 1", stop); },
+               DatabaseError::cancelUnconfirmed(true).message());
 }
 
 TEST_F(MySQLStranger, WhoAsksForThePasswordInClearTextDoesNotGetIt)
