@@ -26,7 +26,7 @@ programs:
 # Only the copying is done through sudo, and only where the user may not write.
 prefix = $(patsubst ~/%,$(HOME)/%,$(PREFIX))
 root = $(DESTDIR)$(prefix)
-as-owner = $(shell mkdir -p "$(root)" 2>/dev/null && test -w "$(root)" || echo sudo)
+as-owner = $(shell umask 022 && mkdir -p "$(root)" 2>/dev/null && test -w "$(root)" || echo sudo)
 
 install: programs
 	umask 022 && $(as-owner) env DESTDIR="$(DESTDIR)" cmake --install build/release --prefix "$(prefix)"
