@@ -4,7 +4,7 @@
 
 bool PasswordNeeded::mayExplain(const std::exception &failure)
 {
-    static const QRegularExpression words("password|passphrase|authenticat|access denied|SSH key rejected",
+    static const QRegularExpression words("password|passphrase|authenticat|access denied",
                                           QRegularExpression::CaseInsensitiveOption);
     return errorMessage(failure).contains(words);
 }

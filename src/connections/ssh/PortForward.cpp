@@ -40,10 +40,12 @@ void PortForward::run()
 void PortForward::wait(std::chrono::milliseconds limit)
 {
     const bool isReading = !m_relays.empty() || !m_clientsWithoutChannel.empty();
-    std::vector<pollfd> sockets { m_session.readiness(isReading), { m_listener.get(), POLLIN } };
+    std::vector<pollfd> sockets { m_session.readiness(isReading), { m_canAccept ? m_listener.get() : -1, POLLIN } };
     for (const ChannelRelay &relay : m_relays)
         sockets.push_back(relay.readiness());
-    m_waiter.wait(sockets, limit);
+    constexpr std::chrono::milliseconds pauseWithoutDescriptors = 200ms;
+    m_waiter.wait(sockets, m_canAccept ? limit : std::min(limit, pauseWithoutDescriptors));
+    m_canAccept = true;
 
     const pollfd &server = sockets[0], &listener = sockets[1];
     if (!isReading && (server.revents & (POLLRDHUP | POLLHUP | POLLERR)))
@@ -52,6 +54,8 @@ void PortForward::wait(std::chrono::milliseconds limit)
         return;
     if (FileDescriptor client = acceptClient(m_listener); client)
         m_clientsWithoutChannel.push_back(std::move(client));
+    else
+        m_canAccept = socketWouldBlock();
 }
 
 bool PortForward::openNextChannel()

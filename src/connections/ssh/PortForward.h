@@ -35,6 +35,8 @@ private:
     std::atomic<ChannelRefusal> &m_lastRefusal;
     FileDescriptor m_listener;
     quint16 m_localPort;
+    /// False right after the system had no file descriptor left for a client, who then still waits.
+    bool m_canAccept = true;
     /// The library opens one channel at a time.
     std::deque<FileDescriptor> m_clientsWithoutChannel;
     std::list<ChannelRelay> m_relays;

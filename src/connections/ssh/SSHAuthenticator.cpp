@@ -13,9 +13,9 @@ namespace {
 
 using Reason = SSHTunnelError::AuthFailureReason;
 
-void logIn(SSHSession &session, Reason whenRefused, const std::function<int()> &call)
+void checkLogin(const SSHSession &session, int result, Reason whenRefused)
 {
-    if (session.complete(call) != 0)
+    if (result != 0)
         throw session.isLost() ? SSHTunnelError::noAnswerDuringLogin()
                                : SSHTunnelError::authenticationFailed(whenRefused);
 }
@@ -42,12 +42,13 @@ public:
         // Some servers take a password only as the answer to a question of theirs.
         const bool isAsked = methods.contains("keyboard-interactive") && !methods.contains("password");
         const QScopedValueRollback typed(typedPassword, m_password.constData());
-        logIn(session, Reason::password, [&] {
+        const int result = session.complete([&] {
             return isAsked
                 ? libssh2_userauth_keyboard_interactive_ex(session.handle(), user, unsigned(user.size()), answerPrompts)
                 : libssh2_userauth_password_ex(session.handle(), user, unsigned(user.size()), m_password,
                                                unsigned(m_password.size()), nullptr);
         });
+        checkLogin(session, result, Reason::password);
     }
 
 private:
@@ -78,13 +79,22 @@ public:
         // Without the public half, the library derives it from the private one.
         const QByteArray publicKeyPath = m_privateKeyPath + ".pub";
         const char *publicKey = QFile::exists(publicKeyPath) ? publicKeyPath.constData() : nullptr;
-        logIn(session, Reason::privateKey, [&] {
+        const int result = session.complete([&] {
             return libssh2_userauth_publickey_fromfile_ex(session.handle(), user, unsigned(user.size()), publicKey,
                                                           m_privateKeyPath, m_passphrase);
         });
+        checkLogin(session, result, wasRefusedByServer(session, result) ? Reason::privateKey : Reason::unreadableKey);
     }
 
 private:
+    /// Else the key could not even sign. The library has one code for that and for a refused signature.
+    static bool wasRefusedByServer(const SSHSession &session, int result)
+    {
+        char *words = nullptr;
+        libssh2_session_last_error(session.handle(), &words, nullptr, 0);
+        return result == LIBSSH2_ERROR_AUTHENTICATION_FAILED || QByteArrayView(words).contains("signature");
+    }
+
     QByteArray m_privateKeyPath;
     QByteArray m_passphrase;
 };

@@ -71,7 +71,7 @@ HostKey SSHSession::handshake(const QStringList &knownKeyTypes)
 {
     preferHostKeyTypes(knownKeyTypes);
     if (const int result = complete([this] { return libssh2_session_handshake(m_handle, m_socket.get()); }))
-        throw SSHTunnelError::handshakeFailed(result);
+        throw m_isLost ? SSHTunnelError::hungUpOn(result) : SSHTunnelError::handshakeFailed(result);
 
     size_t size = 0;
     int type = LIBSSH2_HOSTKEY_TYPE_UNKNOWN;
@@ -155,7 +155,8 @@ ssize_t SSHSession::receive(int socket, char *bytes, size_t size)
         const ssize_t received = m_waiter.waitFor({ socket, POLLIN }) ? recv(socket, bytes, size, 0) : 0;
         return received > 0 ? received : -ECONNRESET;
     }
-    const ssize_t received = m_isLost ? 0 : recv(socket, bytes, size, 0);
+    // The library reads on for as long as there are bytes, and a server may never run out of them.
+    const ssize_t received = m_isLost || m_waiter.isStopped() ? 0 : recv(socket, bytes, size, 0);
     if (received > 0) {
         m_traffic += quint64(received);
         return received;

@@ -19,11 +19,19 @@ SSHTunnelError SSHTunnelError::handshakeFailed(int code)
     return connectionFailed(QString("SSH handshake failed (code %1)").arg(code));
 }
 
+SSHTunnelError SSHTunnelError::hungUpOn(int code)
+{
+    return SSHTunnelError(handshakeFailed(code).message()
+                          + ". The server hung up. After wrong passwords many refuse everybody from the same address "
+                            "for a while, the right password too.");
+}
+
 SSHTunnelError SSHTunnelError::noAnswerDuringLogin() { return connectionFailed("No answer during login"); }
 
 SSHTunnelError SSHTunnelError::authenticationFailed(AuthFailureReason reason)
 {
     constexpr std::array texts { "SSH authentication failed: wrong password", "SSH key rejected by server",
+                                 "The SSH key cannot be opened. Check its passphrase and its file.",
                                  "No SSH keys accepted by agent" };
     return SSHTunnelError(texts.at(size_t(reason)));
 }

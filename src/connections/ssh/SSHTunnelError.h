@@ -7,11 +7,12 @@
 /// What goes wrong on the way through an SSH server: reaching it, trusting it, logging in, getting on from there.
 class SSHTunnelError final : public Error {
 public:
-    enum class AuthFailureReason { password, privateKey, agentRejected };
+    enum class AuthFailureReason { password, privateKey, unreadableKey, agentRejected };
 
     static SSHTunnelError connectionFailed(const QString &detail);
     static SSHTunnelError tcpConnectFailed(const QString &host, quint16 port);
     static SSHTunnelError handshakeFailed(int code);
+    static SSHTunnelError hungUpOn(int code);
     static SSHTunnelError noAnswerDuringLogin();
     static SSHTunnelError authenticationFailed(AuthFailureReason reason);
     static SSHTunnelError hostKeyMismatch(const QString &host, const QString &expected, const QString &received);

@@ -48,7 +48,11 @@ TEST_F(SSHLogin, LetsInWhoeverHasThePasswordOrAKey)
     ASSERT_TRUE(QFile::copy(server.keyPath("rsa"), expandTilde("~/.ssh/id_rsa")));
     SSHConfig defaultKey = server.keyLogin();
     defaultKey.keyPath.reset();
-    const QString wrongPassword = "SSH authentication failed: wrong password", badKey = "SSH key rejected by server";
+    const QString wrongPassword = "SSH authentication failed: wrong password", badKey = "SSH key rejected by server",
+                  noKey = "The SSH key cannot be opened. Check its passphrase and its file.";
+    ASSERT_TRUE(QFile::copy(server.keyPath("locked"), expandTilde("~/.ssh/id_locked")));
+    SSHConfig lockedAlone = server.keyLogin();
+    lockedAlone.keyPath = "~/.ssh/id_locked";
 
     const struct {
         const char *name;
@@ -63,10 +67,11 @@ TEST_F(SSHLogin, LetsInWhoeverHasThePasswordOrAKey)
         { "ed25519", server.keyLogin("ed25519"), {}, "" },
         { "default key, without its public half", defaultKey, {}, "" },
         { "passphrase", server.keyLogin("locked"), SSHServer::passphrase, "" },
-        { "wrong passphrase", server.keyLogin("locked"), "guess", badKey },
-        { "no passphrase", server.keyLogin("locked"), {}, badKey },
+        { "wrong passphrase", server.keyLogin("locked"), "guess", noKey },
+        { "no passphrase", server.keyLogin("locked"), {}, noKey },
+        { "wrong passphrase without the public half", lockedAlone, "guess", noKey },
         { "foreign key", server.keyLogin("stranger"), {}, badKey },
-        { "missing key", server.keyLogin("missing"), {}, badKey },
+        { "missing key", server.keyLogin("missing"), {}, noKey },
     };
     for (const auto &[name, config, secret, failure] : cases)
         EXPECT_EQ(failureToOpen(config, secret), failure) << name;

@@ -1,11 +1,13 @@
 #include "Tunnels.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
+#include "platform/FileDescriptor.h"
 #include "platform/UUID.h"
 
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <csignal>
+#include <ctime>
 #include <future>
 
 namespace {
@@ -102,9 +104,47 @@ TEST_F(SSHTunnel, SaysWhichStepFailedAndLeavesNothingOpen)
     EXPECT_EQ(failureToOpen(serverAt("", 22)), "Cannot reach SSH server: Cannot resolve :22");
     EXPECT_EQ(failureToOpen(serverAt("127.0.0.1", unused)),
               QString("Cannot reach SSH server: TCP connect to 127.0.0.1:%1 failed").arg(unused));
-    EXPECT_THAT(failureToOpen(serverAt("127.0.0.1", rude.serverPort())).toStdString(),
-                testing::StartsWith("Cannot reach SSH server: SSH handshake failed (code -"));
+    EXPECT_THAT(
+        failureToOpen(serverAt("127.0.0.1", rude.serverPort())).toStdString(),
+        testing::MatchesRegex("Cannot reach SSH server: SSH handshake failed \\(code -[0-9]+\\). The server hung "
+                              "up. After wrong passwords many refuse .*"));
     EXPECT_TRUE(eventually([&] { return openSocketCount() <= socketsBefore; }));
+}
+
+TEST_F(SSHTunnel, AServerWhoseBannerHasNoEndIsGivenUp)
+{
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 1);
+    QTcpServer talkative;
+    ASSERT_TRUE(talkative.listen(QHostAddress::LocalHost));
+    bool hasLeft = false;
+    QObject::connect(&talkative, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = talkative.nextPendingConnection();
+        const auto talk = [client] { client->write(QByteArray("Welcome!\r\n").repeated(100'000)); };
+        QObject::connect(client, &QTcpSocket::bytesWritten, talk);
+        QObject::connect(client, &QTcpSocket::disconnected, [&] { hasLeft = true; });
+        talk();
+    });
+    EXPECT_EQ(failureToOpen(serverAt("127.0.0.1", talkative.serverPort())),
+              "Cannot reach SSH server: SSH handshake failed (code -9)");
+    EXPECT_TRUE(eventually([&] { return hasLeft; }));
+}
+
+TEST_F(SSHTunnel, AClientForWhomNoFileDescriptorIsLeftWaitsWithoutKeepingTheProcessorBusy)
+{
+    const quint16 port = open(SSHServer::shared().trusted().keyLogin());
+    std::vector<FileDescriptor> taken;
+    while (taken.empty() || taken.back())
+        taken.emplace_back(dup(STDERR_FILENO));
+    taken.resize(taken.size() - 2); // for the client's own end
+    const LoopbackClient client(port);
+    client.send("echo\nhello");
+
+    const std::clock_t start = std::clock();
+    const QDeadlineTimer second(1000);
+    ASSERT_TRUE(eventually([&] { return second.hasExpired(); }));
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
+    taken.clear();
+    EXPECT_EQ(client.receive(5), "hello");
 }
 
 TEST_F(SSHTunnel, AStopEndsTheWaitForASilentServer)
