@@ -114,9 +114,9 @@ TEST_F(SSHTunnel, SaysWhichStepFailedAndLeavesNothingOpen)
 TEST_F(SSHTunnel, AServerWhoseBannerHasNoEndIsGivenUp)
 {
     settings().setValue(UserSettings::connectionTimeoutSeconds, 1);
+    bool hasLeft = false;
     QTcpServer talkative;
     ASSERT_TRUE(talkative.listen(QHostAddress::LocalHost));
-    bool hasLeft = false;
     QObject::connect(&talkative, &QTcpServer::newConnection, [&] {
         QTcpSocket *client = talkative.nextPendingConnection();
         const auto talk = [client] { client->write(QByteArray("Welcome!\r\n").repeated(100'000)); };
