@@ -22,7 +22,7 @@ QByteArray wideObject()
 void measureParsing(const QString &name, const QByteArray &json)
 {
     const auto parse = [&] { parseJson(json); };
-    const auto libraryParse = [&] { Json::parse(json.begin(), json.end()); };
+    const auto libraryParse = [&] { return Json::parse(json.begin(), json.end()); };
     const QList<double> medians
         = mediansInTurn({ [&] { return millisecondsOf(libraryParse); }, [&] { return millisecondsOf(parse); } });
     printFigure("the library on " + name, medians[0], "ms");

@@ -142,8 +142,9 @@ TEST_F(SSHTunnel, AClientForWhomNoFileDescriptorIsLeftWaitsWithoutKeepingTheProc
     const std::clock_t start = std::clock();
     const QDeadlineTimer second(1000);
     ASSERT_TRUE(eventually([&] { return second.hasExpired(); }));
-    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
-    taken.clear();
+    const std::clock_t used = std::clock() - start;
+    taken.clear(); // a failure could not be reported without one
+    EXPECT_LT(used, CLOCKS_PER_SEC / 2);
     EXPECT_EQ(client.receive(5), "hello");
 }
 
