@@ -93,5 +93,9 @@ QCoro::Task<> ResultExporter::copyRows(Rows rows, ExportFormat format)
 void ResultExporter::copyValue(qsizetype row, int column)
 {
     m_copying->stop();
-    QGuiApplication::clipboard()->setText(m_model->value(row, column).description());
+    const RowSource *source = m_model->result() ? m_model->result()->rows->source() : nullptr;
+    const auto wholeTexts = source ? source->wholeTexts(row) : std::map<int, QString>();
+    const auto whole = wholeTexts.find(column);
+    QGuiApplication::clipboard()->setText(whole == wholeTexts.end() ? m_model->value(row, column).description()
+                                                                    : whole->second);
 }

@@ -82,7 +82,9 @@ void exportDelimited(QIODevice &device, const ExportRequest &request, const Deli
         for (int column = 0; column < rows.columnCount(); ++column) {
             if (column > 0)
                 out += options.separator;
-            if (const auto cell = rows.verbatim(row, column))
+            if (const QString *text = stream.wholeText(column))
+                fields.appendText(text->toStdString());
+            else if (const auto cell = rows.verbatim(row, column))
                 fields.appendText(cell->text);
             else if (const auto text = rows.value(row, column).nonNullDescription())
                 fields.appendText(text->toStdString());

@@ -18,6 +18,8 @@ QStringList ExportStream::distinctColumnNames() const
 
 DatabaseValue ExportStream::value(qsizetype row, int column)
 {
+    if (const QString *text = wholeText(column))
+        return DatabaseValue::text(*text);
     DatabaseValue value = m_request.result.value(row, column);
     if (value.kind() != DatabaseValue::Kind::text)
         return value;

@@ -21,6 +21,12 @@ public:
     /// A cell for the formats that can hold bytes. Where a column has any, its texts are bytes too: a reader could not
     /// tell them from the spelling of bytes.
     DatabaseValue value(qsizetype row, int column);
+    /// Of a cell in the current row that the table cuts short; otherwise null.
+    const QString *wholeText(int column) const
+    {
+        const auto found = m_wholeTexts.find(column);
+        return found == m_wholeTexts.end() ? nullptr : &found->second;
+    }
 
     /// The text that is not written yet, to be appended to.
     std::string &text() { return m_text; }
@@ -32,7 +38,10 @@ public:
         for (qsizetype position = 0; position < count; ++position) {
             if (m_text.size() >= pieceSize)
                 flush(position);
-            appendRow(m_request.rowOrder ? (*m_request.rowOrder)[position] : position, position);
+            const qsizetype row = m_request.rowOrder ? (*m_request.rowOrder)[position] : position;
+            if (const RowSource *source = m_request.result.rows->source())
+                m_wholeTexts = source->wholeTexts(row);
+            appendRow(row, position);
         }
     }
 
@@ -47,6 +56,7 @@ private:
     QIODevice &m_device;
     const ExportRequest &m_request;
     std::string m_text;
+    std::map<int, QString> m_wholeTexts;
     /// By column; found out when its first text is written.
     std::vector<std::optional<bool>> m_holdsBytes;
 };

@@ -52,7 +52,12 @@ void exportJSON(QIODevice &device, const ExportRequest &request)
     const std::string rowLine = jsonLineStart(rowLevel);
     std::string &out = stream.text();
     stream.forEachRow([&](qsizetype row, qsizetype position) {
-        out.append(position == 0 ? "[" : ",").append(rowLine) += '{';
+        out.append(position == 0 ? "[" : ",").append(rowLine);
+        if (const RowSource *source = request.result.rows->source()) {
+            out += source->json(row);
+            return;
+        }
+        out += '{';
         for (const auto &[start, column] : members)
             appendValue(out.append(start), stream.value(row, column));
         out.append(rowLine) += '}';

@@ -41,7 +41,8 @@ struct DelimitedOptions {
 
 /// Lines are separated by CR LF. A text that equals `nullText` is quoted, which tells it from NULL.
 void exportDelimited(QIODevice &device, const ExportRequest &request, const DelimitedOptions &options = {});
-/// An array with one object for each row, indented, the members sorted by name.
+/// An array with one object for each row, indented, the members sorted by name. Rows that have a source are written from
+/// it, one to a line.
 void exportJSON(QIODevice &device, const ExportRequest &request);
 /// In PostgreSQL's dialect, whatever engine gave the result.
 void exportSQLInserts(QIODevice &device, const ExportRequest &request, int batchSize = 500);

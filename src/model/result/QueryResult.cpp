@@ -35,13 +35,15 @@ QString RowCounts::text() const
         + (changed == unknownRowCount ? "changes not counted" : groupedDigits(*changed) + " changed");
 }
 
-QueryResult QueryResult::fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows)
+QueryResult QueryResult::fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows,
+                                    std::shared_ptr<const RowSource> source)
 {
     for (int position = 0; position < columns.size(); ++position)
         columns[position].position = position;
     auto store = ResultRows::create(std::vector(columns.size(), ColumnFormat::tagged));
     for (const QList<DatabaseValue> &row : rows)
         store->append(row);
+    store->setSource(std::move(source));
     return { std::move(columns), std::move(store), rows.size(), 0, StatementType::select };
 }
 

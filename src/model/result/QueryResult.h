@@ -71,7 +71,8 @@ struct QueryResult {
     ServerWarnings warnings {};
 
     /// A result made in memory. The columns get their positions here.
-    static QueryResult fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows);
+    static QueryResult fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows,
+                                  std::shared_ptr<const RowSource> source = {});
 
     DatabaseValue value(qsizetype row, int column) const { return rows->value(row, column); }
     RowCounts counts() const { return { rows->count(), changedRowCount, warnings }; }

@@ -2,6 +2,7 @@
 
 #include "model/engine/MemoryGuard.h"
 #include "model/result/ColumnFormat.h"
+#include "model/result/RowSource.h"
 
 #include <cstring>
 #include <memory>
@@ -29,6 +30,11 @@ public:
     const ColumnFormat &format(int column) const { return m_columns[column]; }
     /// Only while nobody reads.
     void setFormat(int column, const ColumnFormat &format) { m_columns[column] = format; }
+
+    /// Null where the table shows all that there is.
+    const RowSource *source() const { return m_source.get(); }
+    /// Only while nobody reads.
+    void setSource(std::shared_ptr<const RowSource> source) { m_source = std::move(source); }
 
     bool isNull(qsizetype row, int column) const { return end(row, column) & nullMark; }
     std::string_view bytes(qsizetype row, int column) const
@@ -66,6 +72,7 @@ private:
     char *addRow(size_t cellBytes);
 
     std::vector<ColumnFormat> m_columns;
+    std::shared_ptr<const RowSource> m_source;
     std::vector<const char *> m_rows;
     std::vector<std::span<char>> m_blocks;
     std::span<char> m_room;

@@ -59,7 +59,8 @@ TEST_F(MongoOperations, EveryTypeReachesItsCell)
         { "-7", "int32", Value::integer(-7) },
         { R"({"$numberLong": "9223372036854775807"})", "int64", Value::integer(9223372036854775807) },
         { "2.0", "double", Value::double_(2) },
-        { R"({"$numberDecimal": "1.50"})", "decimal128", Value::text("1.50") },
+        { R"({"$numberDecimal": "1.50"})", "decimal128", Value::decimal("1.50") },
+        { R"({"$numberDecimal": "NaN"})", "decimal128", Value::text("NaN") },
         { R"("größe 👍")", "string", Value::text("größe 👍") },
         { R"("")", "string", Value::text("") },
         { R"({"$oid": "65a1b2c3d4e5f60718293a4b"})", "objectId",
@@ -79,8 +80,9 @@ TEST_F(MongoOperations, EveryTypeReachesItsCell)
         { R"({"$maxKey": 1})", "maxKey", Value::text("MaxKey") },
         { "null", "any", {} },
         { R"({"$undefined": true})", "any", {} },
-        { R"({"$code": "f", "$scope": {}})", "any", {} },
-        { R"({"$dbPointer": {"$ref": "c", "$id": {"$oid": "65a1b2c3d4e5f60718293a4b"}}})", "any", {} },
+        { R"({"$code": "f", "$scope": {}})", "any", Value::json(R"({ "$code" : "f", "$scope" : { } })") },
+        { R"({"$dbPointer": {"$ref": "c", "$id": {"$oid": "65a1b2c3d4e5f60718293a4b"}}})", "any",
+          Value::json(R"({ "$dbPointer" : { "$ref" : "c", "$id" : { "$oid" : "65a1b2c3d4e5f60718293a4b" } } })") },
     };
     for (const auto &[json, type, cell] : cases) {
         server.setDocumentsReply("find", R"([{"v": )" + json + "}]");

@@ -1,3 +1,4 @@
+#include "engines/mongo/documents/MongoResults.h"
 #include "grid/GridTest.h"
 #include "platform/Files.h"
 #include "ui/controls/SegmentedPicker.h"
@@ -91,6 +92,17 @@ TEST_F(GridExportTest, ReplacesAFileOnlyAfterAYes)
     confirm(panel);
     clickButton(waitForSheet(), "Replace");
     EXPECT_TRUE(eventually([this] { return writtenFile("export.csv").startsWith("id,name"); }));
+}
+
+TEST_F(GridExportTest, CopiesWholeWhatTheTableCutsShort)
+{
+    const QString bytes = QByteArray(300, 'x').toBase64();
+    const QString document = R"({ "a" : { "$binary" : { "base64" : ")" + bytes + R"(", "subType" : "00" } } })";
+    grid.showResult(makeQueryResult({ MongoBSONDocument::fromJSON(document, {}) }), {});
+    chooseMenuItem(openMenu(0, 0), "Copy Value");
+    EXPECT_TRUE(QGuiApplication::clipboard()->text().contains(bytes));
+    grid.copyResults(ExportFormat::json);
+    EXPECT_TRUE(eventually([&] { return QGuiApplication::clipboard()->text() == "[\n  " + document + "\n]"; }));
 }
 
 TEST_F(GridExportTest, DoesNothingWithoutRows)

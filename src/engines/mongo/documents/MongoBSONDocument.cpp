@@ -1,5 +1,6 @@
 #include "engines/mongo/documents/MongoBSONDocument.h"
 
+#include "engines/mongo/documents/MongoJSON.h"
 #include "model/engine/DatabaseError.h"
 #include "platform/json/JsonSyntax.h"
 
@@ -68,13 +69,4 @@ MongoBSONDocument MongoBSONDocument::fromJSON(const QString &json, const QString
                                                      : readByDriver(json, failurePrefix);
 }
 
-QString MongoBSONDocument::canonicalJSON() const { return ::canonicalJSON(raw(), false); }
-
-QString canonicalJSON(const bson_t *document, bool asArray)
-{
-    const auto convert = asArray ? bson_array_as_canonical_extended_json : bson_as_canonical_extended_json;
-    const std::unique_ptr<char, decltype(&bson_free)> json(document ? convert(document, nullptr) : nullptr, bson_free);
-    if (!json)
-        return asArray ? "[]" : "{}";
-    return QString::fromUtf8(json.get());
-}
+QString MongoBSONDocument::canonicalJSON() const { return QString::fromStdString(extendedJSON(raw())); }

@@ -32,6 +32,3 @@ private:
 };
 
 using MongoDocuments = QList<MongoBSONDocument>;
-
-/// Canonical Extended JSON; "{}" or "[]" for what cannot be converted.
-QString canonicalJSON(const bson_t *document, bool asArray);

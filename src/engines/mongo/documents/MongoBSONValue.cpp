@@ -1,6 +1,8 @@
 #include "engines/mongo/documents/MongoBSONValue.h"
 
+#include "engines/mongo/documents/MongoJSON.h"
 #include "model/result/ColumnFormat.h"
+#include "platform/text/NumberText.h"
 
 using Kind = MongoBSONValue::Kind;
 
@@ -15,11 +17,12 @@ DatabaseValue dateCell(int64_t milliseconds)
     return DatabaseValue::date(Timestamp(std::chrono::milliseconds(milliseconds)));
 }
 
-QString decimalText(const bson_decimal128_t &decimal)
+/// Infinities and NaN are no numbers in SQL.
+DatabaseValue decimalCell(const bson_decimal128_t &decimal)
 {
     char text[BSON_DECIMAL128_STRING];
     bson_decimal128_to_string(&decimal, text);
-    return text;
+    return isNumberInSQL(text) ? DatabaseValue::decimal(text) : DatabaseValue::text(text);
 }
 
 QString objectIdText(const bson_oid_t &id)
@@ -36,13 +39,6 @@ QString binaryText(const uint8_t *bytes, uint32_t length)
     return QString("Binary(%1…, %2 bytes)").arg(QString::fromLatin1(prefix.toBase64())).arg(length);
 }
 
-DatabaseValue nestedCell(const bson_value_t &value)
-{
-    bson_t nested;
-    const bool isReadable = bson_init_static(&nested, value.value.v_doc.data, value.value.v_doc.data_len);
-    return DatabaseValue::json(canonicalJSON(isReadable ? &nested : nullptr, value.value_type == BSON_TYPE_ARRAY));
-}
-
 DatabaseValue cellOf(Kind kind, const bson_value_t &element)
 {
     const auto text = DatabaseValue::text;
@@ -52,7 +48,7 @@ DatabaseValue cellOf(Kind kind, const bson_value_t &element)
     case Kind::int32: return DatabaseValue::integer(value.v_int32);
     case Kind::int64: return DatabaseValue::integer(value.v_int64);
     case Kind::double_: return DatabaseValue::double_(value.v_double);
-    case Kind::decimal128: return text(decimalText(value.v_decimal128));
+    case Kind::decimal128: return decimalCell(value.v_decimal128);
     case Kind::string: return text(fromUtf8(value.v_utf8.str));
     case Kind::objectId: return text(objectIdText(value.v_oid));
     case Kind::date: return dateCell(value.v_datetime);
@@ -62,10 +58,10 @@ DatabaseValue cellOf(Kind kind, const bson_value_t &element)
         return text(QString("Timestamp(%1, %2)").arg(value.v_timestamp.timestamp).arg(value.v_timestamp.increment));
     case Kind::javascript: return text("Code(\"" + fromUtf8(value.v_code.code) + "\")");
     case Kind::symbol: return text(fromUtf8(value.v_symbol.symbol));
-    case Kind::document:
-    case Kind::array: return nestedCell(element);
     case Kind::minKey: return text("MinKey");
     case Kind::maxKey: return text("MaxKey");
+    case Kind::document:
+    case Kind::array:
     case Kind::null:
     case Kind::undefined: break;
     }
@@ -106,7 +102,9 @@ MongoBSONValue MongoBSONValue::read(const bson_iter_t &element)
     if (!value)
         return {};
     const Kind kind = kindOf(element);
-    return { kind, cellOf(kind, *value) };
+    const bool hasTextForm = kind != Kind::document && kind != Kind::array && value->value_type != BSON_TYPE_CODEWSCOPE
+        && value->value_type != BSON_TYPE_DBPOINTER;
+    return { kind, hasTextForm ? cellOf(kind, *value) : DatabaseValue::json(fromUtf8(extendedJSON(element))) };
 }
 
 MongoBSONValue MongoBSONValue::ofField(const MongoBSONDocument &document, const char *name)
