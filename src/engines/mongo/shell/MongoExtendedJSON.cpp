@@ -54,6 +54,8 @@ public:
                 appendDoubleQuoted(takeString(start));
             } else if (character == '/') {
                 convertRegularExpression();
+            } else if (character == ',') {
+                convertComma();
             } else if (beginsBareWord(character)) {
                 convertWord();
             } else {
@@ -97,6 +99,18 @@ private:
                              m_cursor.takeWhile(QChar::isLetter));
     }
 
+    void convertComma()
+    {
+        m_cursor.advance();
+        ShellTextCursor ahead = m_cursor;
+        ahead.skipWhitespace();
+        const QStringView before = QStringView(m_output).trimmed();
+        const bool followsValue = !before.isEmpty() && !QStringView(u"{[(,:").contains(before.back());
+        const bool endsList = ahead.atEnd() || ahead.current() == '}' || ahead.current() == ']';
+        if (!followsValue || !endsList)
+            m_output += ',';
+    }
+
     void convertWord()
     {
         const qsizetype start = m_cursor.index();
@@ -116,7 +130,10 @@ private:
     {
         skipTo('(');
         m_cursor.advance();
-        skipTo('"');
+        m_cursor.skipWhitespace();
+        const bool isSingleQuoted = m_cursor.current() == '\'';
+        if (!isSingleQuoted)
+            skipTo('"');
         const QString text = takeString(start).toString();
         skipTo(')');
         m_cursor.advance();
@@ -124,7 +141,12 @@ private:
             throw MongoExtendedJSONError(QString(R"(%1("%2") %3)").arg(constructor.word, text, constructor.complaint),
                                          m_cursor.spanAt(start, constructor.word.size()));
         }
-        m_output += QString(R"({"%1": "%2"})").arg(constructor.key, text);
+        m_output.append(R"({")").append(constructor.key).append(R"(": )");
+        if (isSingleQuoted)
+            appendDoubleQuoted(text);
+        else
+            m_output.append('"').append(text).append('"');
+        m_output += '}';
     }
 
     /// Only white space may come first.
@@ -145,3 +167,22 @@ private:
 }
 
 QString MongoExtendedJSON::convertShellLiterals(QStringView text) { return LiteralConverter(text).convert(); }
+
+QString MongoExtendedJSON::withoutComments(QStringView text)
+{
+    QString plain = text.toString();
+    for (ShellTextCursor cursor(text); !cursor.atEnd();) {
+        const qsizetype start = cursor.index();
+        if (cursor.takeComment()) {
+            for (QChar &character : std::span(plain).subspan(start, cursor.index() - start)) {
+                if (character != '\n')
+                    character = ' ';
+            }
+        } else if (const char32_t first = cursor.current(); first == '"' || first == '\'' || first == '/') {
+            cursor.takeDelimited();
+        } else {
+            cursor.advance();
+        }
+    }
+    return plain;
+}

@@ -27,9 +27,11 @@ void sortWhereOrderMeansNothing(JsonSyntax &value, bool isFilterOrProjection)
         sortWhereOrderMeansNothing(child, false);
 }
 
-/// What cannot be read stays as typed.
+/// What cannot be read stays as typed, and so do comments with all around them.
 QString formatObject(QStringView literal, bool isFilterOrProjection)
 {
+    if (MongoExtendedJSON::withoutComments(literal) != literal)
+        return literal.toString();
     try {
         const QString json = MongoExtendedJSON::convertShellLiterals(literal);
         JsonSyntax object = JsonSyntax::parse(json);
@@ -40,9 +42,11 @@ QString formatObject(QStringView literal, bool isFilterOrProjection)
     }
 }
 
-/// Over one string, regular expression, word or other character.
+/// Over one comment, string, regular expression, word or other character.
 void skipToken(ShellTextCursor &cursor)
 {
+    if (cursor.takeComment())
+        return;
     const char32_t first = cursor.current();
     if (first == '"' || first == '\'' || first == '/')
         cursor.takeDelimited();

@@ -41,15 +41,15 @@ QString errorText(ErrorKind kind, const QString &detail, const ShellTextSpan &sp
 
 ShellTextSpan spanOfAll(QStringView text) { return { .length = perceivedLength(text) }; }
 
-/// Up to the first `end` outside brackets and double quotes, or else to the end of the text.
-QStringView takeUntilTopLevel(ShellTextCursor &cursor, char32_t end)
+/// Up to the first `end` outside brackets and quotes, or else to the end of the text.
+QStringView takeUntilTopLevel(ShellTextCursor &cursor, char32_t end, QStringView quotes)
 {
     const qsizetype start = cursor.index();
     for (int depth = 0; !cursor.atEnd() && (depth != 0 || cursor.current() != end);) {
         const char32_t character = cursor.current();
         depth += character == '{' || character == '[' || character == '(';
         depth -= character == '}' || character == ']' || character == ')';
-        if (character == '"')
+        if (quotes.contains(QChar::fromUcs4(character)))
             cursor.takeDelimited();
         else
             cursor.advance();
@@ -62,12 +62,13 @@ QList<QStringView> splitTopLevelArguments(QStringView text)
 {
     QList<QStringView> arguments;
     for (ShellTextCursor cursor(text); !cursor.atEnd(); cursor.advance()) {
-        if (const QStringView argument = takeUntilTopLevel(cursor, ',').trimmed(); !argument.isEmpty())
+        if (const QStringView argument = takeUntilTopLevel(cursor, ',', u"\"'/").trimmed(); !argument.isEmpty())
             arguments.append(argument);
     }
     return arguments;
 }
 
+/// Nothing for any other text. What stands in double quotes is taken as it is.
 std::optional<QString> unquotedString(QStringView trimmed)
 {
     if (trimmed.size() < 2 || !trimmed.startsWith('"') || !trimmed.endsWith('"'))
@@ -103,6 +104,16 @@ QStringList parsePipeline(QStringView argument)
     for (const QStringView stage : splitTopLevelArguments(array.sliced(1).chopped(1)))
         pipeline.append(checkedJSONArgument(stage));
     return pipeline;
+}
+
+/// A field's name, in quotes of either kind.
+std::optional<QString> fieldName(QStringView argument)
+{
+    if (!argument.startsWith('\'') || !argument.endsWith('\''))
+        return unquotedString(argument);
+    const QString literal = checkedJSONArgument(argument);
+    const JsonSyntax name = JsonSyntax::parse(literal);
+    return name.kind == JsonSyntax::Kind::string ? std::optional(name.string()) : std::nullopt;
 }
 
 class StatementParser {
@@ -154,7 +165,7 @@ private:
     QStringView readArgumentText()
     {
         expect('(');
-        const QStringView text = takeUntilTopLevel(m_cursor, ')');
+        const QStringView text = takeUntilTopLevel(m_cursor, ')', u"\"");
         if (!m_cursor.take(')'))
             failSyntax("Unmatched (", m_cursor.spanHere());
         return text;
@@ -201,9 +212,10 @@ private:
             refuseMethod(method);
         MongoRequest request { parseOperation(collection, method, readArgumentText()) };
 
-        FindOptions options;
+        auto *find = std::get_if<MongoRequest::Find>(&request.operation);
+        FindOptions options = find ? find->options : FindOptions();
         request.explain = parseFindChain(options);
-        if (auto *find = std::get_if<MongoRequest::Find>(&request.operation))
+        if (find)
             find->options = options;
         else if (options != FindOptions())
             failSyntax(method.text + "() does not support .sort/.limit/.skip/.project chains; only .explain()",
@@ -212,22 +224,47 @@ private:
         return request;
     }
 
+    /// An option that is dropped would give another answer than the one asked for.
+    void refuseOptions(const Name &method, const QList<QStringView> &arguments, qsizetype takenCount) const
+    {
+        for (const QStringView argument : arguments.mid(takenCount)) {
+            const QString json = checkedJSONArgument(argument);
+            const JsonSyntax options = JsonSyntax::parse(json);
+            QStringList names;
+            for (const JsonSyntax &option : options.children)
+                names.append('`' + option.key() + '`');
+            if (!options.isObject())
+                names = { argument.toString() };
+            if (!names.isEmpty())
+                failSyntax(method.text + "() does not support " + names.join(", "), spanOf(method));
+        }
+    }
+
     MongoRequest::Operation parseOperation(const QString &collection, const Name &method, QStringView text) const
     {
-        if (method.text == "find")
-            return MongoRequest::Find { collection, checkedFilter(text) };
-        if (method.text == "countDocuments")
-            return MongoRequest::Count { collection, checkedFilter(text) };
-        if (method.text == "aggregate")
-            return MongoRequest::Aggregate { collection, parsePipeline(text) };
-
         const QList<QStringView> arguments = splitTopLevelArguments(text);
-        if (method.text == "findOne") {
-            return MongoRequest::FindOne { collection, checkedFilter(arguments.value(0)),
-                                           arguments.size() > 1 ? std::optional(checkedJSONArgument(arguments[1]))
-                                                                : std::nullopt };
+        const QStringView first = arguments.size() > 1 ? arguments[0] : text;
+        const auto projection
+            = [&] { return arguments.size() > 1 ? std::optional(checkedJSONArgument(arguments[1])) : std::nullopt; };
+        if (method.text == "find") {
+            MongoRequest::Find find { collection, checkedFilter(first), { .projection = projection() } };
+            refuseOptions(method, arguments, 2);
+            return find;
         }
-        const auto field = unquotedString(arguments.value(0));
+        if (method.text == "countDocuments") {
+            MongoRequest::Count count { collection, checkedFilter(first) };
+            refuseOptions(method, arguments, 1);
+            return count;
+        }
+        if (method.text == "aggregate") {
+            MongoRequest::Aggregate aggregate { collection, parsePipeline(first) };
+            refuseOptions(method, arguments, 1);
+            return aggregate;
+        }
+        refuseOptions(method, arguments, 2);
+        if (method.text == "findOne")
+            return MongoRequest::FindOne { collection, checkedFilter(arguments.value(0)), projection() };
+        const auto field = fieldName(arguments.value(0));
         if (!field)
             failSyntax("distinct() requires a string field name as the first argument", spanOf(method));
         return MongoRequest::Distinct { collection, *field, checkedFilter(arguments.value(1)) };
@@ -294,9 +331,14 @@ MongoShellParserError::MongoShellParserError(Kind kind, QString detail, ShellTex
 
 MongoRequest MongoShellParser::parse(const QString &text)
 {
-    const QStringView statement = QStringView(text).trimmed();
-    if (!statement.startsWith(u"db."))
-        failSyntax("Statement must start with `db.`", statement.isEmpty() ? ShellTextSpan() : spanOfAll(statement));
+    const QString plain = MongoExtendedJSON::withoutComments(QStringView(text).trimmed());
+    if (!QStringView(plain).trimmed().startsWith(u"db."))
+        failSyntax("Statement must start with `db.`", plain.isEmpty() ? ShellTextSpan() : spanOfAll(plain));
+    QStringView statement = plain;
+    while (statement.back().isSpace())
+        statement.chop(1);
+    if (statement.endsWith(';'))
+        statement.chop(1);
     return StatementParser(statement).parse();
 }
 

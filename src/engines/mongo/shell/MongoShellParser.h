@@ -34,7 +34,8 @@ struct MongoShellWarning {
 
 namespace MongoShellParser {
 
-/// Reads one statement such as `db.users.find({age: {$gt: 30}}).limit(10)`. The methods that write are refused.
+/// Reads one statement such as `db.users.find({age: {$gt: 30}}).limit(10)`, with comments and a final ";" if there are
+/// any. The methods that write are refused, and so are options that would not be carried out.
 /// Throws MongoShellParserError.
 MongoRequest parse(const QString &text);
 

@@ -72,6 +72,19 @@ std::optional<QStringView> ShellTextCursor::takeDelimited()
     return textSince(start).chopped(1);
 }
 
+bool ShellTextCursor::takeComment()
+{
+    const QStringView rest = m_text.sliced(m_index);
+    const bool isLine = rest.startsWith(u"//");
+    if (!isLine && !rest.startsWith(u"/*"))
+        return false;
+    const qsizetype end = isLine ? rest.indexOf('\n') : rest.indexOf(u"*/", 2) + 2;
+    if (!isLine && end < 2 + 2)
+        return false;
+    m_index += end < 0 ? rest.size() : end;
+    return true;
+}
+
 ShellTextSpan ShellTextCursor::spanAt(qsizetype index, qsizetype length) const
 {
     const QStringView before = m_text.first(index);

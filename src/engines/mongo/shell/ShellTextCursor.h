@@ -41,6 +41,8 @@ public:
     /// At a quote or at the "/" of a regular expression: what lies before its partner, with the escapes as written.
     /// Nothing when the text, or the line of a regular expression, ends first.
     std::optional<QStringView> takeDelimited();
+    /// Over the comment that begins here, if one does and ends.
+    bool takeComment();
 
     ShellTextSpan spanAt(qsizetype index, qsizetype length = 1) const;
     ShellTextSpan spanHere(qsizetype length = 1) const { return spanAt(m_index, length); }

@@ -1,3 +1,4 @@
+#include "engines/mongo/documents/MongoJSON.h"
 #include "engines/mongo/documents/MongoResults.h"
 #include "model/export/ResultExport.h"
 #include "support/Testing.h"
@@ -52,5 +53,5 @@ TEST(MongoExport, InvalidUTF8CostsOneCharacter)
     bson_t *raw = bson_new();
     const MongoBSONDocument damaged(raw);
     bson_append_utf8(raw, "a", 1, "x\xFFy", 3);
-    EXPECT_EQ(damaged.canonicalJSON(), "{ \"a\" : \"x\uFFFDy\" }");
+    EXPECT_EQ(extendedJSON(damaged.raw()), "{ \"a\" : \"x\uFFFDy\" }");
 }

@@ -47,7 +47,7 @@ TEST(MongoFormatter, SortsKeysOnlyWhereTheirOrderMeansNothing)
         { "find({b: 2, a: 1.0, b: 1, c: 12345678901234567890e-2})", "find({a:1.0,b:2,b:1,c:12345678901234567890e-2})" },
         { R"(find({c: '}{', b: /x{2}/, a: "\\"}))",
           R"(find({a:\\,b:{$regularExpression:{options:,pattern:x{2}}},c:}{}))" },
-        { "findOne({}, {}, {not json})", "findOne({},{},{notjson})" },
+        { "find({b: 1, /* { */ a: 1}) // {b", "find({b:1,/*{*/a:1})//{b" },
     };
     const auto squeezed = [](const QString &statement) {
         return MongoFormatter::format(statement).remove(QRegularExpression("[\\s\"]"));
