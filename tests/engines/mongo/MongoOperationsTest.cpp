@@ -63,6 +63,7 @@ TEST_F(MongoOperations, EveryTypeReachesItsCell)
         { R"({"$numberDecimal": "NaN"})", "decimal128", Value::text("NaN") },
         { R"("größe 👍")", "string", Value::text("größe 👍") },
         { R"("")", "string", Value::text("") },
+        { R"("a\u0000b")", "string", Value::text(QString("a") + QChar::Null + 'b') },
         { R"({"$oid": "65a1b2c3d4e5f60718293a4b"})", "objectId",
           Value::text(R"(ObjectId("65a1b2c3d4e5f60718293a4b"))") },
         { R"({"$date": {"$numberLong": "-1001"}})", "date", Value::date(Timestamp(std::chrono::milliseconds(-1001))) },

@@ -49,15 +49,15 @@ DatabaseValue cellOf(Kind kind, const bson_value_t &element)
     case Kind::int64: return DatabaseValue::integer(value.v_int64);
     case Kind::double_: return DatabaseValue::double_(value.v_double);
     case Kind::decimal128: return decimalCell(value.v_decimal128);
-    case Kind::string: return text(fromUtf8(value.v_utf8.str));
+    case Kind::string: return text(fromUtf8({ value.v_utf8.str, value.v_utf8.len }));
     case Kind::objectId: return text(objectIdText(value.v_oid));
     case Kind::date: return dateCell(value.v_datetime);
     case Kind::regex: return text('/' + fromUtf8(value.v_regex.regex) + '/' + fromUtf8(value.v_regex.options));
     case Kind::binary: return text(binaryText(value.v_binary.data, value.v_binary.data_len));
     case Kind::timestamp:
         return text(QString("Timestamp(%1, %2)").arg(value.v_timestamp.timestamp).arg(value.v_timestamp.increment));
-    case Kind::javascript: return text("Code(\"" + fromUtf8(value.v_code.code) + "\")");
-    case Kind::symbol: return text(fromUtf8(value.v_symbol.symbol));
+    case Kind::javascript: return text("Code(\"" + fromUtf8({ value.v_code.code, value.v_code.code_len }) + "\")");
+    case Kind::symbol: return text(fromUtf8({ value.v_symbol.symbol, value.v_symbol.len }));
     case Kind::minKey: return text("MinKey");
     case Kind::maxKey: return text("MaxKey");
     case Kind::document:
