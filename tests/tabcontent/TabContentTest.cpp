@@ -226,9 +226,9 @@ TEST_F(TabContent, NoKeyReachesAnotherConnectionsTabBeforeTheUserHasSeenIt)
     const auto wait = [] { };
 
     connectTo(shop, ConnectOrigin::window, wait);
-    connectTo(billing, ConnectOrigin::window, wait);
+    connectTo(billing, ConnectOrigin::window, [] { QTest::keyClick(QApplication::focusWidget(), Qt::Key_Alt); });
     type();
-    EXPECT_EQ(current()->field->text(), "x") << "who waits goes on at once";
+    EXPECT_EQ(current()->field->text(), "x") << "who waits goes on at once, also after a look at another window";
 
     connectTo(shop, ConnectOrigin::window, type);
     type();

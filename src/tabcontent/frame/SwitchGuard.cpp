@@ -19,6 +19,14 @@ static bool isInPanel(const QWidget *view)
     return view;
 }
 
+/// Pressed on the way to another window too, and types nothing.
+static bool isModifierAlone(const QEvent &event)
+{
+    const QList<int> modifiers { Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt,     Qt::Key_AltGr,
+                                 Qt::Key_Meta,  Qt::Key_Super_L, Qt::Key_Super_R, Qt::Key_CapsLock };
+    return event.type() == QEvent::KeyPress && modifiers.contains(static_cast<const QKeyEvent &>(event).key());
+}
+
 SwitchGuard::SwitchGuard(QWidget *tabArea) : QWidget(tabArea), m_toasts(new ToastManager(tabArea))
 {
     resize(0, 0);
@@ -91,7 +99,7 @@ void SwitchGuard::keyPressEvent(QKeyEvent *event)
 
 bool SwitchGuard::eventFilter(QObject *receiver, QEvent *event)
 {
-    if (event->type() != QEvent::KeyPress && event->type() != QEvent::MouseButtonPress)
+    if ((event->type() != QEvent::KeyPress && event->type() != QEvent::MouseButtonPress) || isModifierAlone(*event))
         return false;
     if (auto *view = qobject_cast<QWidget *>(receiver))
         m_inUse = view;
