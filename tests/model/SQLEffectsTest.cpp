@@ -39,6 +39,24 @@ TEST(SQLEffects, TellAQueryFromWhatMayChangeData)
         EXPECT_EQ(mayChangeData(sql, dialect), expected) << sql;
 }
 
+TEST(SQLEffects, TellWhatMayBeSavedBeforeTheScriptHasEnded)
+{
+    using enum DatabaseType;
+    const std::tuple<DatabaseType, QString, bool, bool> cases[] = {
+        { postgresql, "SELECT 1; WITH a AS (SELECT 1) TABLE a", false, false },
+        { postgresql, "WITH a AS (DELETE FROM t RETURNING *) TABLE a", false, true },
+        { postgresql, "BEGIN; INSERT INTO t VALUES (1); CREATE TABLE u ()", false, false },
+        { postgresql, "BEGIN; INSERT INTO t VALUES (1); end", false, true },
+        { postgresql, "ROLLBACK TO a; DELETE FROM t", true, false },
+        { postgresql, "ROLLBACK; DELETE FROM t", true, true },
+        { postgresql, "/* so */ CALL tidy()", false, true },
+        { mysql, "INSERT INTO t VALUES (1); SELECT 2", true, false },
+        { mysql, "CREATE TABLE u (id int)", true, true },
+    };
+    for (const auto &[dialect, sql, isInTransaction, expected] : cases)
+        EXPECT_EQ(maySaveChanges(sql, dialect, isInTransaction), expected) << sql;
+}
+
 TEST(SQLEffects, TellWhatMayChangeTheSchemaOrHowItsNamesAreFound)
 {
     using enum DatabaseType;

@@ -50,6 +50,14 @@ SQLTestDatabase::SQLTestDatabase(DatabaseType type, const QString &setUp)
     wait(engine->connect());
 }
 
+void SQLTestDatabase::reconnectThrough(quint16 port)
+{
+    TestDatabase relayed = *this;
+    relayed.connection.port = port;
+    engine = createEngine(relayed);
+    wait(engine->connect());
+}
+
 void SQLTestDatabase::reconnectReadOnly()
 {
     connection.isReadOnly = true;

@@ -10,7 +10,9 @@ struct SQLTestDatabase : TestDatabase {
     /// `setUp` is SQL, one statement or several, that is run in the new database.
     explicit SQLTestDatabase(DatabaseType type, const QString &setUp = {});
 
-    /// Replaces the engine.
+    // These replace the engine.
+    /// Through a relay that listens on this port.
+    void reconnectThrough(quint16 port);
     void reconnectReadOnly();
     /// Runs SQL on a connection of its own, past the engine, and gives the first cell of the last result.
     QString query(const QString &sql) const;

@@ -2,6 +2,7 @@
 #include "inspectors/map/PostGISPopoverContent.h"
 #include "model/NotificationNames.h"
 #include "model/editing/SQLMutationBuilder.h"
+#include "support/CuttingRelay.h"
 #include "ui/Commands.h"
 
 #include <QApplication>
@@ -13,6 +14,10 @@ namespace {
 
 using RowPanel = TableModeTest;
 INSTANTIATE_FOR_SQL_ENGINES(RowPanel);
+
+using RowPanelOnServer = TableModeTest;
+INSTANTIATE_TEST_SUITE_P(, RowPanelOnServer, testing::Values(DatabaseType::postgresql, DatabaseType::mysql),
+                         [](const auto &each) { return displayName(each.param).toStdString(); });
 
 TEST_P(RowPanel, SavesTheRowThatItShowsWhateverTheGridShowsByThen)
 {
@@ -166,6 +171,27 @@ TEST_P(RowPanel, SaysWhyNothingWasSavedAndKeepsWhatWasTyped)
     EXPECT_EQ(database->query("SELECT COUNT(*) FROM seats WHERE guest IN ('b', 'c')"), "2");
 }
 
+TEST_P(RowPanelOnServer, ASaveWithoutAnAnswerIsNotCalledAFailureAndMayBeRepeated)
+{
+    open(items(), "items");
+    CuttingRelay relay(database->connection.port);
+    database->reconnectThrough(relay.port());
+    load("items");
+    grid.click(0, 0);
+    type("name", "typed");
+    relay.cutAt("COMMIT", CuttingRelay::LastWord::delivered);
+    press("Save");
+    EXPECT_TRUE(error().contains("It is not known whether the changes were saved")) << error();
+
+    database->reconnectThrough(relay.port());
+    view.setEngine(database->engine, describe("items"));
+    settle();
+    EXPECT_EQ(grid.column(1).value(0), "typed");
+    press("Save");
+    EXPECT_FALSE(shows("Row Detail"));
+    EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name = 'typed'"), "1");
+}
+
 TEST_P(RowPanel, AClickOnNullLetsTheTypedTextReplaceIt)
 {
     open("CREATE TABLE seats (seat INTEGER PRIMARY KEY, guest VARCHAR(20)); INSERT INTO seats VALUES (1, NULL)",
@@ -308,7 +334,7 @@ TEST_P(RowPanel, BringsARowToLocalOnlyWhereThatIsPossibleAndSomebodyDoesIt)
                               { { "b", DatabaseValue::integer(4) }, { "a", DatabaseValue::integer(3) } } }));
 }
 
-TEST_P(RowPanel, OffersNoEditWithoutAKeyOrOnAReadOnlyConnection)
+TEST_P(RowPanel, OffersNoEditWithoutAKeyOrInAReadOnlyFile)
 {
     open(items() + "CREATE TABLE loose AS SELECT * FROM items", "loose");
     grid.click(9, 0);
@@ -319,8 +345,9 @@ TEST_P(RowPanel, OffersNoEditWithoutAKeyOrOnAReadOnlyConnection)
     database->reconnectReadOnly();
     load("items");
     grid.click(0, 0);
-    EXPECT_TRUE(shows("item 1") && shows("This connection is read-only."));
-    EXPECT_FALSE(control("name"));
+    const bool isFile = GetParam() == DatabaseType::sqlite;
+    EXPECT_EQ(shows("item 1") && shows("This connection is read-only."), isFile);
+    EXPECT_EQ(control("name") == nullptr, isFile);
 }
 
 TEST_P(RowPanel, StoresWhatIsTypedAsTheValueThatShowsSo)

@@ -1,7 +1,5 @@
 #include "engines/sql/LostConnection.h"
 
-#include "model/engine/DatabaseError.h"
-
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -21,9 +19,14 @@ void watchForLostConnection(int socket)
     set(IPPROTO_TCP, TCP_USER_TIMEOUT, millisecondsOfSilence);
 }
 
-void throwIfHungUp(int socket)
+bool hasHungUp(int socket)
 {
     pollfd watched { .fd = socket, .events = POLLRDHUP };
-    if (socket < 0 || poll(&watched, 1, 0) > 0)
+    return socket < 0 || poll(&watched, 1, 0) > 0;
+}
+
+void throwIfHungUp(int socket)
+{
+    if (hasHungUp(socket))
         throw DatabaseError::connectionFailed("The server has closed the connection.");
 }

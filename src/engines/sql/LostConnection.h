@@ -1,9 +1,28 @@
 #pragma once
 
+#include "model/engine/DatabaseError.h"
+
 /// Lets the system notice within a minute that the server is out of reach, as after a change of network. Left alone it
 /// waits a quarter of an hour for an answer, or hours. The probes also keep routers from forgetting an idle connection.
 void watchForLostConnection(int socket);
 
-/// Throws `connectionFailed` when there is no socket, or its peer has closed it or is out of reach. It neither reads nor
-/// waits.
+/// When there is no socket, or its peer has closed it or is out of reach. It neither reads nor waits.
+bool hasHungUp(int socket);
+/// Throws `connectionFailed`.
 void throwIfHungUp(int socket);
+
+/// For whatever ends in a COMMIT, or may. If the connection breaks before the server has answered, the changes may be
+/// saved or not, and `connectionLost` would read as if they were not: it becomes `outcomeUnknown`, unless nothing was
+/// sent any more or `maySave()` is false.
+template <typename Work, typename MaySave>
+std::invoke_result_t<Work> reportingUnknownOutcome(int socket, Work work, MaySave maySave)
+{
+    const bool wasGone = hasHungUp(socket);
+    try {
+        return work();
+    } catch (const DatabaseError &error) {
+        if (error.kind() == DatabaseError::Kind::connectionLost && !wasGone && maySave())
+            throw DatabaseError::outcomeUnknown();
+        throw;
+    }
+}

@@ -130,6 +130,18 @@ void PendingChanges::clear()
     m_deletedRows.clear();
 }
 
+QList<QList<ColumnValue>> PendingChanges::valuesOfChangedRows() const
+{
+    QList<QList<ColumnValue>> found;
+    for (const qsizetype row : m_deletedRows)
+        found.append(keyValues(row));
+    for (const auto &[row, edits] : m_editedRows)
+        found.append(keyValues(row));
+    found.append(addedValues());
+    found.removeIf([](const QList<ColumnValue> &values) { return values.isEmpty(); });
+    return found;
+}
+
 QList<TransactionStatement> PendingChanges::buildStatements() const
 {
     QList<TransactionStatement> statements;

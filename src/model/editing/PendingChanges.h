@@ -49,6 +49,9 @@ public:
     void undeleteRow(qsizetype row) { m_deletedRows.erase(row); }
     void clear();
 
+    /// How each changed row is found again: by its loaded key, and an added one by what was typed into it.
+    QList<QList<ColumnValue>> valuesOfChangedRows() const;
+
     /// Deletions, updates, then insertions, for `executeTransaction`. A NULL in an added row takes the column's
     /// default. Throws MutationError when any change cannot be written: none is ever left out.
     QList<TransactionStatement> buildStatements() const;

@@ -44,6 +44,13 @@ DatabaseError DatabaseError::connectionLost(const QString &detail, const QString
     return { Kind::connectionLost, "Query failed: ", detail + adviceToReconnect, sqlState };
 }
 
+DatabaseError DatabaseError::outcomeUnknown()
+{
+    return { Kind::outcomeUnknown, "It is not known whether the changes were saved: ",
+             "the connection was lost before the server had answered.\n"
+             "Connect again, and look at the data before you repeat them." };
+}
+
 DatabaseError DatabaseError::schemaFetchFailed(const QString &detail)
 {
     return { Kind::schemaFetchFailed, "Schema fetch failed: ", detail };

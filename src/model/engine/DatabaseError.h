@@ -9,6 +9,7 @@ public:
         connectionFailed,
         queryFailed,
         connectionLost,
+        outcomeUnknown,
         schemaFetchFailed,
         unsupportedOperation,
         notConnected,
@@ -21,6 +22,8 @@ public:
     static DatabaseError queryFailed(const QString &detail, const QString &sqlState = {});
     /// While the server was working on a statement. The message adds what helps.
     static DatabaseError connectionLost(const QString &detail, const QString &sqlState = {});
+    /// The same where the statement may have saved changes for good, so that repeating it may make them twice.
+    static DatabaseError outcomeUnknown();
     static DatabaseError schemaFetchFailed(const QString &detail);
     static DatabaseError unsupportedOperation(const QString &detail);
     static DatabaseError notConnected();

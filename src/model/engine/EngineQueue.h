@@ -16,7 +16,7 @@ public:
 
     /// Runs `job(std::stop_token)` in its turn; that token reports `stop` and `stopAll` alike. A stop fails a job that
     /// still waits at once, and turns whatever a running one throws afterwards into `queryCancelled`, but a lost
-    /// connection into `cancelUnconfirmed`. A job that succeeds all the same gives its answer: what it did has happened.
+    /// connection into `cancelUnconfirmed`; `outcomeUnknown` stays. A job that succeeds all the same gives its answer: what it did has happened.
     template <typename Job>
     auto run(std::stop_token stop, Job job) -> QFuture<std::invoke_result_t<Job, std::stop_token>>
     {
@@ -27,7 +27,8 @@ public:
                 throwIfStopped(token, way);
                 return job(token);
             } catch (const DatabaseError &error) {
-                if (!token.stop_requested() || error.kind() == DatabaseError::Kind::cancelUnconfirmed)
+                if (!token.stop_requested() || error.kind() == DatabaseError::Kind::cancelUnconfirmed
+                    || error.kind() == DatabaseError::Kind::outcomeUnknown)
                     throw;
                 const DatabaseError stopped = error.kind() == DatabaseError::Kind::connectionLost
                     ? DatabaseError::cancelUnconfirmed(true)

@@ -1,6 +1,6 @@
 #include "model/sql/SQLEffects.h"
 
-#include "model/sql/SQLLexer.h"
+#include "model/engine/ScriptProgress.h"
 
 static std::optional<QString> destructiveWord(SQLLexer lexer)
 {
@@ -48,6 +48,31 @@ static bool isSchemaCommand(const SQLToken &word, DatabaseType dialect)
         return word.isWord(u"USE");
     // Only PostgreSQL keeps such a change open from one run to the next.
     return dialect == DatabaseType::postgresql && word.isAnyWord({ u"ROLLBACK", u"ABORT", u"RESET", u"DISCARD" });
+}
+
+static bool onlyReads(const QList<SQLToken> &statement)
+{
+    return statement.first().isAnyWord(
+               { u"SELECT", u"VALUES", u"TABLE", u"SHOW", u"SET", u"USE", u"DESCRIBE", u"DESC" })
+        || (statement.first().isWord(u"WITH") && std::ranges::none_of(statement, changesRows));
+}
+
+bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction)
+{
+    for (const QList<SQLToken> &statement : SQLLexer::statements(sql, dialect)) {
+        const SQLToken &command = statement.first();
+        if (command.isAnyWord({ u"COMMIT", u"END", u"PREPARE" }))
+            return true;
+        // In MySQL most other commands commit an open transaction first.
+        const bool staysOpen = isInTransaction && (dialect != DatabaseType::mysql || changesRows(command));
+        if (command.isAnyWord({ u"BEGIN", u"START" }))
+            isInTransaction = true;
+        else if (command.isAnyWord({ u"ROLLBACK", u"ABORT" }))
+            isInTransaction = statement.value(1).isWord(u"TO");
+        else if (!staysOpen && !onlyReads(statement))
+            return true;
+    }
+    return false;
 }
 
 bool mayChangeSchema(QStringView sql, DatabaseType dialect)

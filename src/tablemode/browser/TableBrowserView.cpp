@@ -67,15 +67,17 @@ void TableBrowserView::setEngine(const std::optional<Connection> &connection, st
 
 bool TableBrowserView::hasUncommittedChanges() const { return dataTab() && dataTab()->changeCount() > 0; }
 
-QCoro::Task<bool> TableBrowserView::confirmDiscard()
+QCoro::Task<bool> TableBrowserView::confirmDiscard(QString addition)
 {
     if (!hasUncommittedChanges())
         co_return true;
     const QString question = "Discard " + counted(dataTab()->changeCount(), "pending change") + '?';
     const QString explanation = isCommitting()
         ? "The commit to \"%1\" is still running and will be stopped. If it ends first, everything is saved."
+        : dataTab()->isOutcomeUnknown()
+        ? "The connection was lost during the commit to \"%1\". What has not been saved is lost."
         : "What you changed in \"%1\" has not been committed.";
-    co_return co_await asTask(confirmDestructive(this, question, explanation.arg(m_table.name), "Discard"));
+    co_return co_await asTask(confirmDestructive(this, question, explanation.arg(m_table.name) + addition, "Discard"));
 }
 
 bool TableBrowserView::isCommitting() const { return dataTab() && dataTab()->isCommitting(); }

@@ -27,7 +27,8 @@ public:
     /// Also while they are being committed.
     bool hasUncommittedChanges() const;
     /// Asks "Discard 3 pending changes?", and itself discards nothing. True without a question when there are none.
-    QCoro::Task<bool> confirmDiscard();
+    /// `addition` ends the explanation.
+    QCoro::Task<bool> confirmDiscard(QString addition = {});
 
     bool isCommitting() const;
     /// Unless it is too late, the commit is rolled back and the edits stay.

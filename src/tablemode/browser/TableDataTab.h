@@ -22,6 +22,8 @@ public:
 
     qsizetype changeCount() const;
     bool isCommitting() const { return m_isCommitting; }
+    /// The connection was lost during the last commit, and the user has not decided yet.
+    bool isOutcomeUnknown() const { return m_isOutcomeUnknown; }
     void stopCommit() { m_commitRequest.stop(); }
 
 signals:
@@ -45,6 +47,10 @@ private:
                                          std::stop_token stop);
     void discardChanges();
     QCoro::Task<> commitChanges();
+    /// Asks whether the changes are in the table already. False when they are not to be committed now.
+    QCoro::Task<bool> settleOutcome();
+    /// The rows that a commit has left in the table, in place of the changes.
+    QCoro::Task<> showSaved();
     void previewSQL();
 
     TableInfo m_table;
@@ -62,4 +68,5 @@ private:
     bool m_hasMoreRows = false;
     bool m_isCommitting = false;
     bool m_wasCommitRefused = false;
+    bool m_isOutcomeUnknown = false;
 };

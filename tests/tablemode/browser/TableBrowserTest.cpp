@@ -1,6 +1,7 @@
 #include "engines/sql/sqlite/SQLiteEngine.h"
 #include "grid/DataGridViewController.h"
 #include "inspectors/map/PostGISPopoverContent.h"
+#include "support/CuttingRelay.h"
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
 #include "tablemode/browser/TableBrowserView.h"
@@ -127,6 +128,11 @@ protected:
 
 class BrowserOnEngine : public BrowserTest, public testing::WithParamInterface<DatabaseType> { };
 INSTANTIATE_FOR_SQL_ENGINES(BrowserOnEngine);
+
+/// A file has no line that could break.
+using BrowserOnServer = BrowserOnEngine;
+INSTANTIATE_TEST_SUITE_P(, BrowserOnServer, testing::Values(DatabaseType::postgresql, DatabaseType::mysql),
+                         [](const auto &each) { return displayName(each.param).toStdString(); });
 
 }
 
@@ -283,7 +289,7 @@ TEST_P(BrowserOnEngine, SaysWhyItCannotLoadAndTriesAgain)
     EXPECT_EQ(grid().queryResult()->rows->count(), 4);
 }
 
-TEST_P(BrowserOnEngine, OffersNoEditForAViewOrAReadOnlyConnection)
+TEST_P(BrowserOnEngine, OffersNoEditForAViewOrAReadOnlyFile)
 {
     SQLTestDatabase database(GetParam(), stock + "CREATE VIEW shelf AS SELECT * FROM stock");
     const auto expectNoEdit = [this] {
@@ -301,6 +307,10 @@ TEST_P(BrowserOnEngine, OffersNoEditForAViewOrAReadOnlyConnection)
     open(database);
     database.reconnectReadOnly();
     browser->setEngine(database.connection, database.engine);
+    if (GetParam() != DatabaseType::sqlite) {
+        EXPECT_TRUE(offers("Insert Row"));
+        return;
+    }
     expectNoEdit();
 
     open(database);
@@ -330,6 +340,42 @@ TEST_F(BrowserTest, CommitsOnlyToTheDatabaseWhoseRowsItShows)
     browser->setEngine(database.connection, reconnected);
     commit();
     EXPECT_EQ(database.query("SELECT note FROM stock WHERE amount = 10"), "kept");
+}
+
+TEST_P(BrowserOnServer, ShowsWhatWasSavedBeforeACommitWithoutAnAnswerIsRepeated)
+{
+    const QString serial = GetParam() == DatabaseType::mysql ? "int AUTO_INCREMENT" : "serial";
+    SQLTestDatabase database(GetParam(),
+                             "CREATE TABLE notes (id " + serial + " PRIMARY KEY, note varchar(20), extra json);"
+                                 + QString("INSERT INTO notes (note) VALUES ('old');").repeated(250));
+    CuttingRelay relay(database.connection.port);
+    database.reconnectThrough(relay.port());
+    open(database, "notes");
+    for (const auto fate : { CuttingRelay::LastWord::delivered, CuttingRelay::LastWord::lost }) {
+        clickButton(&*browser, "Insert Row");
+        edit(200, 1, "typed");
+        edit(200, 2, "[1]");
+        relay.cutAt("COMMIT", fate);
+        commit();
+        EXPECT_THAT(texts(), HasSubstr("It is not known whether the changes were saved"));
+        commit();
+        EXPECT_THAT(texts(), HasSubstr("Query failed"));
+
+        database.reconnectThrough(relay.port());
+        browser->setEngine(database.connection, database.engine);
+        clickButton(&*browser, "Commit");
+        QDialog *question = waitForSheet();
+        const auto *rows = question->findChild<DataGridViewController *>();
+        EXPECT_EQ(rows->cellValue(0, 1), V::text("typed"));
+        EXPECT_EQ(rows->cellValue(1, 1), V::text("old"));
+        if (GetParam() == DatabaseType::postgresql)
+            savePictures(&*browser, "table-browser-outcome-unknown");
+        clickButton(question,
+                    fate == CuttingRelay::LastWord::delivered ? "They Were Saved" : "Not Saved: Commit Again");
+        ASSERT_TRUE(eventually([this] { return !browser->hasUncommittedChanges(); }));
+        grid();
+    }
+    EXPECT_EQ(database.query("SELECT count(*) FROM notes WHERE note = 'typed'"), "2");
 }
 
 TEST_F(BrowserTest, LoadsItsFirstRowsOnceItIsConnected)

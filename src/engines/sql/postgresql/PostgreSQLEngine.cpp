@@ -7,6 +7,7 @@
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 #include "model/UserSettings.h"
+#include "model/sql/SQLEffects.h"
 #include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
 
@@ -79,8 +80,13 @@ QueryResult runInFailedTransaction(PostgreSQLConnection &connection, const QStri
 QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)
 {
     logInfo("PGEngine", QString("execute: %1 characters").arg(sql.size()));
-    QueryResult result = connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
-                                                            : connection.runScript(sql, stop).result;
+    const bool isInTransaction = connection.isInTransaction();
+    const auto run = [&] {
+        return connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
+                                                  : connection.runScript(sql, stop).result;
+    };
+    QueryResult result = reportingUnknownOutcome(
+        connection.socket(), run, [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
     result.statementType = detectStatementType(sql);
     return result;
 }
@@ -293,8 +299,8 @@ QFuture<void> PostgreSQLEngine::begin(std::stop_token stop)
 
 QFuture<void> PostgreSQLEngine::commit(std::stop_token stop)
 {
-    return dispatchOnQueue(stop,
-                           [](PostgreSQLConnection &connection, Stop stop) { runCommit(connection, "COMMIT", stop); });
+    return dispatchOnQueue(
+        stop, [](PostgreSQLConnection &connection, Stop stop) { runAsWritten(connection, "COMMIT", stop); });
 }
 
 QFuture<void> PostgreSQLEngine::rollback()

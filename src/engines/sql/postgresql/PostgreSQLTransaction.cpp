@@ -1,5 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 
+#include "engines/sql/LostConnection.h"
+
 PostgreSQLTransaction::PostgreSQLTransaction(PostgreSQLConnection &connection, Access access,
                                              const std::stop_token &stop, const QString &settings)
     : m_connection(connection),
@@ -37,6 +39,7 @@ void PostgreSQLTransaction::commit(const std::stop_token &stop)
     if (m_isSavepoint)
         m_connection.runScript("RELEASE brindle", {});
     else
-        m_connection.runScript("COMMIT", stop);
+        reportingUnknownOutcome(
+            m_connection.socket(), [&] { m_connection.runScript("COMMIT", stop); }, [] { return true; });
     m_isCommitted = true;
 }

@@ -1,0 +1,58 @@
+// When the line breaks before the server has answered, nobody may be told that nothing was saved.
+
+#include "support/CuttingRelay.h"
+#include "support/SQLTestDatabase.h"
+
+using testing::StartsWith;
+
+namespace {
+
+class LostAnswer : public testing::TestWithParam<DatabaseType> {
+protected:
+    SQLTestDatabase database { GetParam(), "CREATE TABLE t (id int)" };
+    CuttingRelay relay { quint16(database.connection.port) };
+};
+
+INSTANTIATE_TEST_SUITE_P(, LostAnswer, testing::Values(DatabaseType::postgresql, DatabaseType::mysql),
+                         [](const auto &each) { return displayName(each.param).toStdString(); });
+
+}
+
+TEST_P(LostAnswer, LeavesItOpenWhetherWhatMayBeSavedWasSaved)
+{
+    const auto byProgram
+        = [](SQLDatabaseEngine &engine) { wait(engine.executeTransaction({ { "INSERT INTO t VALUES (1)" } })); };
+    const auto typed
+        = [](const QString &sql) { return [sql](SQLDatabaseEngine &engine) { wait(engine.executeStatements(sql)); }; };
+    const auto typedInTurn = [](const QString &sql) {
+        return [sql](SQLDatabaseEngine &engine) {
+            wait(engine.execute("BEGIN"));
+            wait(engine.execute("INSERT INTO t VALUES (1)"));
+            wait(engine.execute(sql));
+        };
+    };
+    const std::string unknown = "It is not known whether the changes were saved";
+    const struct {
+        std::function<void(SQLDatabaseEngine &)> run;
+        QByteArray lastWord;
+        std::string message;
+        QString savedRows;
+    } cases[] {
+        { byProgram, "COMMIT", unknown, "1" },
+        { typedInTurn("COMMIT"), "COMMIT", unknown, "1" },
+        { typed("INSERT INTO t VALUES (1)"), "INSERT", unknown, "1" },
+        { typed("BEGIN; INSERT INTO t VALUES (1); COMMIT"), "COMMIT", unknown, "1" },
+        { typedInTurn("UPDATE t SET id = 2"), "UPDATE", "Query failed", "0" },
+        { typed("SELECT 'all' FROM t"), "'all'", "Query failed", "0" },
+    };
+    for (const auto &[run, lastWord, message, savedRows] : cases) {
+        database.reconnectThrough(relay.port());
+        relay.cutAt(lastWord, CuttingRelay::LastWord::delivered);
+        EXPECT_THAT(failureOf([&] { run(*database.engine); }).toStdString(), StartsWith(message)) << lastWord.data();
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), savedRows) << lastWord.data();
+        // A session that is known to be gone has sent nothing.
+        EXPECT_THAT(failureOf([&] { typed("INSERT INTO t VALUES (2)")(*database.engine); }).toStdString(),
+                    StartsWith("Query failed"));
+        database.query("DELETE FROM t");
+    }
+}

@@ -1,0 +1,54 @@
+#pragma once
+
+#include <QTcpServer>
+#include <QTcpSocket>
+
+/// A line to a server on this machine that breaks on cue. Afterwards it takes new connections as before. It works on
+/// the event loop of the test, so that must not be blocked.
+class CuttingRelay {
+public:
+    /// With `lost` the server never gets the fatal word; with `delivered` it has answered, and nobody hears it.
+    enum class LastWord { lost, delivered };
+
+    explicit CuttingRelay(qint64 targetPort)
+    {
+        m_listener.listen(QHostAddress::LocalHost);
+        QObject::connect(&m_listener, &QTcpServer::newConnection, &m_listener,
+                         [this, targetPort] { join(m_listener.nextPendingConnection(), quint16(targetPort)); });
+    }
+
+    quint16 port() const { return m_listener.serverPort(); }
+
+    /// Breaks the line, once, when a client sends something that holds this word.
+    void cutAt(const QByteArray &word, LastWord fate)
+    {
+        m_fatalWord = word;
+        m_fate = fate;
+    }
+
+private:
+    void join(QTcpSocket *client, quint16 targetPort)
+    {
+        auto *server = new QTcpSocket(client);
+        server->connectToHost(QHostAddress::LocalHost, targetPort);
+        const auto isCut = std::make_shared<bool>(false);
+        QObject::connect(client, &QTcpSocket::readyRead, server, [=, this] {
+            const QByteArray request = client->readAll();
+            if (!m_fatalWord.isEmpty() && request.contains(m_fatalWord)) {
+                m_fatalWord.clear();
+                *isCut = true;
+                if (m_fate == LastWord::lost)
+                    return client->abort();
+            }
+            server->write(request);
+        });
+        QObject::connect(server, &QTcpSocket::readyRead, client,
+                         [=] { *isCut ? client->abort() : void(client->write(server->readAll())); });
+        QObject::connect(client, &QTcpSocket::disconnected, server, &QTcpSocket::abort);
+        QObject::connect(server, &QTcpSocket::disconnected, client, &QTcpSocket::disconnectFromHost);
+    }
+
+    QTcpServer m_listener;
+    QByteArray m_fatalWord;
+    LastWord m_fate = LastWord::delivered;
+};
