@@ -292,6 +292,9 @@ Connection ConnectionDraft::appliedTo(Connection record) const
         if (replacesAll || edited.*field != untouched.*field)
             record.*field = edited.*field;
     };
+    // The mark protects one file, such as that of the demo, and no field shows it.
+    if (edited.type != record.type || edited.filePath != untouched.filePath)
+        record.isReadOnly = false;
     std::apply([&](auto... fields) { (takeIfChanged(fields), ...); }, editableFields);
     if (edited.filePath != untouched.filePath)
         record.fileBookmark.reset();

@@ -286,6 +286,7 @@ TEST(ConnectionDraft, AnotherEngineKeepsOwnValuesAndDropsTheOldEnginesFields)
     Connection expected = draft.original;
     expected.type = mysql;
     expected.port = 3306;
+    expected.isReadOnly = false;
     expected.mongoReplicaSet.reset();
     expected.mongoTLS.reset();
     EXPECT_EQ(recordOf(draft), expected);
@@ -301,6 +302,21 @@ TEST(ConnectionDraft, AnOldURIGivesUpItsPasswordAndAnEmptiedOneItsOptions)
     EXPECT_EQ(recordOf(draft).connectionString, std::nullopt);
     EXPECT_EQ(recordOf(draft).mongoAuthSource, "admin");
     EXPECT_EQ(draft.typedSecrets().password, "old!");
+}
+
+TEST(ConnectionDraft, TheMarkOfAReadOnlyFileEndsWithTheFile)
+{
+    const Connection demo { .name = "Demo", .type = sqlite, .filePath = "/demo.sqlite", .isReadOnly = true };
+    const std::pair<std::function<void(Draft &)>, bool> cases[] {
+        { [](Draft &draft) { draft.name = "Mine"; }, true },
+        { [](Draft &draft) { draft.filePath = "/mine.sqlite"; }, false },
+        { [](Draft &draft) { draft.setConnectionString("postgresql://ada@db/shop"); }, false },
+    };
+    for (int number = 0; const auto &[edit, isReadOnly] : cases) {
+        Draft draft(demo);
+        edit(draft);
+        EXPECT_EQ(draft.appliedTo(demo).isReadOnly, isReadOnly) << ++number;
+    }
 }
 
 TEST(ConnectionDraft, AFileThatIsYetToBeMadeCountsAsNeverConnected)

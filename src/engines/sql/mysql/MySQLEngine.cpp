@@ -300,8 +300,7 @@ MySQLEngine::MySQLEngine(const Connection &connection, std::optional<QString> pa
                 .sslMode = connection.sslMode,
                 .user = connection.user,
                 .password = std::move(password),
-                .database = connection.database },
-      m_isReadOnly(connection.isReadOnly)
+                .database = connection.database }
 {
 }
 

@@ -12,8 +12,6 @@ public:
                 const std::optional<QString> &certificateHost = {});
 
     DatabaseType databaseType() const override { return DatabaseType::mysql; }
-    /// The views then offer no edit; SQL that the user writes still runs.
-    bool isReadOnly() const override { return m_isReadOnly; }
 
     QFuture<void> connect(std::stop_token stop = {}) override;
     QFuture<void> disconnect() override;
@@ -42,7 +40,6 @@ private:
     auto readCatalog(std::stop_token stop, Read read, Arguments... arguments);
 
     const MySQLLogin m_login;
-    const bool m_isReadOnly;
     std::optional<MySQLConnection> m_connection;
     EngineQueue m_queue { *this, "MySQL" };
 };

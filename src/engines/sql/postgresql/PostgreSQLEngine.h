@@ -13,8 +13,6 @@ public:
                      std::optional<QString> certificateHost = std::nullopt);
 
     DatabaseType databaseType() const override { return DatabaseType::postgresql; }
-    /// The views then offer no edit; SQL that the user writes still runs.
-    bool isReadOnly() const override { return m_login.connection.isReadOnly; }
 
     QFuture<void> connect(std::stop_token stop = {}) override;
     QFuture<void> disconnect() override;
