@@ -62,7 +62,11 @@ QCoro::Task<> SQLTabViewController::editTableData(TableInfo table)
     auto *browser = new TableBrowserView(table, *connections().activeConnection(), sqlEngine);
     connect(&connections(), &ConnectionManager::activeSessionChanged, browser,
             [this, browser] { browser->setEngine(connections().activeConnection(), engine<SQLDatabaseEngine>()); });
-    connect(browser, &TableBrowserView::committingChanged, this, &SQLTabViewController::setExecuting);
+    connect(browser, &TableBrowserView::committingChanged, this,
+            [this, running = std::shared_ptr<const void>()](bool isCommitting) mutable {
+                running = isCommitting ? this->connections().noteRunningScript({}) : nullptr;
+                setExecuting(isCommitting);
+            });
     results().showReplacement(browser);
     notifications().post(brindleAvailableCommandsChanged);
 }

@@ -283,6 +283,26 @@ TEST_F(SQLTab, NeverRunsOnAnotherConnection)
     EXPECT_EQ(other.query("SELECT count(*) FROM t"), "3");
 }
 
+TEST_F(SQLTab, ACommitOfEditedRowsCountsAsRunningWork)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, threeRows);
+    open(database);
+    int questions = 0;
+    connections.hooks().confirmLeaving = [&questions](const UnfinishedWork &work) -> QCoro::Task<bool> {
+        questions += work.isRunningScript;
+        co_return false;
+    };
+    wait(tab().editTableData(*connections.currentSchema()->find("main", "t")));
+    ASSERT_TRUE(eventually([this] { return findButton(&tab(), "Insert Row"); }));
+    clickButton(&tab(), "Insert Row");
+    EXPECT_TRUE(wait(connections.confirmLeaving()));
+    clickButton(&tab(), "Commit");
+    EXPECT_FALSE(wait(connections.confirmLeaving()));
+    finish();
+    EXPECT_TRUE(wait(connections.confirmLeaving()));
+    EXPECT_EQ(questions, 1);
+}
+
 TEST_F(SQLTab, AQuestionHoldsOnlyForTheSessionAndTheTabThatAskedIt)
 {
     const SQLTestDatabase own(DatabaseType::sqlite, threeRows);

@@ -93,13 +93,13 @@ TEST_F(TableTab, NeverSavesARowToTheDatabaseThatItsConnectionWasPointedAtSince)
     QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
 
     SQLTestDatabase other(DatabaseType::sqlite,
-                          "CREATE TABLE pets (id INTEGER PRIMARY KEY, name TEXT); INSERT INTO pets VALUES (1, 'z')");
+                          "CREATE TABLE pets (id INTEGER PRIMARY KEY, name TEXT); INSERT INTO pets VALUES (1, 'c')");
     other.connection.id = m_database.connection.id;
     connectTo(other.connection);
     EXPECT_EQ(shownIds(), "1");
     clickButton(&m_container, "Save");
     EXPECT_EQ(shownIds(), "1");
-    EXPECT_EQ(other.query("SELECT name FROM pets"), "z");
+    EXPECT_EQ(other.query("SELECT name FROM pets"), "c");
     EXPECT_TRUE(m_container.currentChild()->holdsUncommittedWork());
 
     clickButton(&m_container, "Close row");
@@ -107,7 +107,27 @@ TEST_F(TableTab, NeverSavesARowToTheDatabaseThatItsConnectionWasPointedAtSince)
     QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
     clickButton(&m_container, "Save");
     EXPECT_EQ(shownIds(), "1");
-    EXPECT_EQ(other.query("SELECT name FROM pets"), "xz");
+    EXPECT_EQ(other.query("SELECT name FROM pets"), "xc");
+}
+
+TEST_F(TableTab, SavingARowCountsAsRunningWork)
+{
+    int questions = 0;
+    m_connections.hooks().confirmLeaving = [&questions](const UnfinishedWork &work) -> QCoro::Task<bool> {
+        questions += work.isRunningScript;
+        co_return false;
+    };
+    connectTo(m_database.connection);
+    open();
+    EXPECT_EQ(shownIds(), "1 2 3");
+    EXPECT_TRUE(wait(m_connections.confirmLeaving()));
+    grid().click(0, 0);
+    QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
+    clickButton(&m_container, "Save");
+    EXPECT_FALSE(wait(m_connections.confirmLeaving()));
+    EXPECT_EQ(shownIds(), "1 2 3");
+    EXPECT_TRUE(wait(m_connections.confirmLeaving()));
+    EXPECT_EQ(questions, 1);
 }
 
 TEST_F(TableTab, KeepsARowEditOverAChangeOfItsTable)

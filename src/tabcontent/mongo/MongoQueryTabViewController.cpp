@@ -156,6 +156,7 @@ void MongoQueryTabViewController::warnOfMissingStages(const MongoRequest &reques
 QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QString text)
 {
     const auto stop = beginExecution();
+    const auto running = connections().noteRunningScript(stop);
     noteRun(text);
     setStatus("Running…");
     warnOfMissingStages(request);
