@@ -13,6 +13,7 @@
 #include "platform/text/CountText.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
+#include "tabs/UnrunQueries.h"
 #include "ui/Commands.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/OwnerCheckSheet.h"
@@ -27,21 +28,6 @@ static QCoro::Task<bool> confirmAbandoningForms()
     co_return !Sheet::isAnyFormOpen()
         || co_await asTask(confirmDestructive(frontWindow(), "Quit while a dialog is open?",
                                               "What you have entered or begun in it is given up.", "Quit"));
-}
-
-/// How many tabs hold a query that is kept nowhere else, as nobody has run it.
-static qsizetype countUnrunQueries(const TabRegistry &registry)
-{
-    const auto isUnrun = [](const TabModel &tab) {
-        if (const auto *sql = std::get_if<SQLPayload>(&tab.payload))
-            return !sql->hasRun && !sql->sqlText.trimmed().isEmpty();
-        const auto *query = std::get_if<MongoQueryPayload>(&tab.payload);
-        return query && !query->hasRun && !query->text.trimmed().isEmpty();
-    };
-    qsizetype count = 0;
-    for (const TabSet &set : registry.sets)
-        count += std::ranges::count_if(set.tabs, isUnrun);
-    return count;
 }
 
 AppDelegate::AppDelegate(bool takesKeyboard) : m_window(std::make_unique<MainWindowController>(m_services))
@@ -170,12 +156,20 @@ QCoro::Task<bool> AppDelegate::saveTabsOrAsk()
 
 QCoro::Task<bool> AppDelegate::confirmStartingAfresh()
 {
-    const qsizetype count = countUnrunQueries(m_services.tabs.registry());
-    if (count == 0 || settings().value(UserSettings::startupBehavior) == StartupBehavior::restore)
+    const QList<QUuid> owners = connectionsOfUnrunQueries(m_services.tabs.registry());
+    if (owners.isEmpty() || settings().value(UserSettings::startupBehavior) == StartupBehavior::restore)
         co_return true;
+    QStringList names;
+    for (const QUuid &owner : owners) {
+        if (const auto connection = m_services.connections.connection(owner))
+            names.append("“" + connection->name + "”");
+    }
+    names.removeDuplicates();
     co_return co_await asTask(confirmDestructive(
-        m_window.get(), "Discard the text of " + counted(count, "tab") + "?",
-        "It is not what last ran there, and the next start is without tabs, as the settings say.", "Discard"));
+        m_window.get(), "Discard the text of " + counted(owners.size(), "tab") + "?",
+        "It is not what last ran there, and the next start is without tabs, as the settings say.\nConnection: "
+            + names.join(", "),
+        "Discard"));
 }
 
 void AppDelegate::shutDown()

@@ -75,6 +75,11 @@ QList<TabViewController::CloseWarning> QueryTabViewController::closeWarnings() c
                "Discard" } };
 }
 
+QString QueryTabViewController::connectionName() const
+{
+    return m_connections.connection(connectionId()).value_or(Connection()).name;
+}
+
 void QueryTabViewController::formatQuery() { m_editor->formatQuery(); }
 
 bool QueryTabViewController::accepts(Command command) const

@@ -58,6 +58,7 @@ protected:
     /// Typing leads here by itself.
     void saveText();
 
+    QString connectionName() const override;
     void hideEvent(QHideEvent *event) override;
 
 private:

@@ -93,7 +93,7 @@ bool SQLTabViewController::holdsUncommittedWork() const
 
 QCoro::Task<bool> SQLTabViewController::confirmClose()
 {
-    co_return !tableBrowser() || co_await tableBrowser()->confirmDiscard();
+    co_return !tableBrowser() || co_await tableBrowser()->confirmDiscard(whereabouts());
 }
 
 QList<TabViewController::CloseWarning> SQLTabViewController::closeWarnings() const

@@ -55,6 +55,11 @@ void TableTabViewController::stopExecution() { m_inner->stop(); }
 
 bool TableTabViewController::holdsUncommittedWork() const { return m_inner->holdsRowEdits(); }
 
+QString TableTabViewController::connectionName() const
+{
+    return m_connections.connection(connectionId()).value_or(Connection()).name;
+}
+
 std::shared_ptr<SQLDatabaseEngine> TableTabViewController::engine() const
 {
     return m_connections.engineOf<SQLDatabaseEngine>(connectionId());

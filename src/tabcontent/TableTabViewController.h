@@ -24,6 +24,9 @@ public:
     void stopExecution() override;
     bool holdsUncommittedWork() const override;
 
+protected:
+    QString connectionName() const override;
+
 private:
     /// Null unless this tab's own connection is the active one.
     std::shared_ptr<SQLDatabaseEngine> engine() const;

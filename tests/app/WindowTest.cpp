@@ -409,6 +409,7 @@ TEST_F(Window, AsksBeforeANewStartWithoutTabsDropsQueriesThatNeverRan)
     run("SELECT 1");
     press("Ctrl+Q");
     EXPECT_TRUE(shows("Discard the text of 1 tab?"));
+    EXPECT_THAT(visibleTexts(waitForSheet()).join(' ').toStdString(), testing::HasSubstr("“North”"));
     answer("Cancel");
 
     settings().setValue(UserSettings::startupBehavior, StartupBehavior::restore);

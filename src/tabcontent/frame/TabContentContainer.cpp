@@ -18,7 +18,8 @@ static QList<TabViewController::CloseWarning> exportWarning(const TabViewControl
     if (!controller.isExporting())
         return {};
     return { { "Stop the running export?",
-               "A result of this tab is still being written, and its file would be missing.", "Stop" } };
+               "A result of this tab is still being written, and its file would be missing." + controller.whereabouts(),
+               "Stop" } };
 }
 
 TabContentContainer::TabContentContainer(TabsCoordinator &tabs, Factory factory, QWidget *parent)

@@ -18,9 +18,17 @@ TabViewController::TabViewController(const TabModel &tab, TabsCoordinator &tabs)
 QCoro::Task<bool> TabViewController::confirmClose()
 {
     const QString title = model() ? model()->title : m_kind.defaultTitle();
-    return asTask(confirmDestructive(this, "Discard pending changes?",
-                                     QString("The tab “%1” holds changes that have not been committed.").arg(title),
-                                     "Discard"));
+    return asTask(confirmDestructive(
+        this, "Discard pending changes?",
+        QString("The tab “%1” holds changes that have not been committed.").arg(title) + whereabouts(), "Discard"));
+}
+
+QString TabViewController::whereabouts() const
+{
+    const QString name = connectionName();
+    return m_connectionId == m_tabs.activeConnectionId() || name.isEmpty()
+        ? QString()
+        : QString("\nIt belongs to the connection “%1”.").arg(name);
 }
 
 bool TabViewController::isExporting() const { return isExportingFrom(this); }

@@ -41,6 +41,9 @@ public:
     /// A yes must not discard anything yet: the next tab that is asked may still call the whole thing off.
     virtual QCoro::Task<bool> confirmClose();
 
+    /// To end a question with: names the connection of a tab that cannot be shown, as the window shows those of another.
+    QString whereabouts() const;
+
     /// A result that is still being written to a file.
     bool isExporting() const;
 
@@ -56,6 +59,7 @@ signals:
     void executingChanged(bool isExecuting);
 
 protected:
+    virtual QString connectionName() const { return {}; }
     TabsCoordinator &tabs() const { return m_tabs; }
     void setExecuting(bool isExecuting);
 
