@@ -95,6 +95,28 @@ QCoro::Task<> ConnectionManager::removeConnection(Connection connection)
 
 // The active session
 
+Connection ConnectionManager::asOpen(const Connection &saved) const
+{
+    if (!m_activeConnection || m_activeConnection->id != saved.id)
+        return saved;
+    Connection open = *m_activeConnection;
+    const auto take = [&](auto... fields) { ((open.*fields = saved.*fields), ...); };
+    take(&Connection::name, &Connection::color, &Connection::isFavorite, &Connection::requiresTouchID,
+         &Connection::dockerContainer, &Connection::fileBookmark, &Connection::lastConnectedAt, &Connection::createdAt,
+         &Connection::managedSnapshot);
+    return open;
+}
+
+bool ConnectionManager::isSessionOutdated() const
+{
+    const auto saved = m_activeConnection ? connection(m_activeConnection->id) : std::nullopt;
+    if (!saved)
+        return false;
+    Connection open = asOpen(*saved);
+    open.sslMode = std::min(open.sslMode, saved->sslMode); // it may have been asked to be stricter than what is saved
+    return open != *saved;
+}
+
 std::shared_ptr<const void> ConnectionManager::noteRunningScript(std::stop_token stop)
 {
     std::erase_if(m_runningScripts, [](const auto &script) { return script.expired(); });

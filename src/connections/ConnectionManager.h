@@ -72,6 +72,11 @@ public:
     }
     /// The session stays the active one, until a connect replaces it.
     bool isSessionLost() const { return m_watch.isLost(); }
+    /// A saved connection as it is to be shown. Of the active one only the name and its like follow an edit at once:
+    /// address, tunnel and environment stay those of its session until it is opened anew.
+    Connection asOpen(const Connection &saved) const;
+    /// The active connection was edited, and its session does not follow yet.
+    bool isSessionOutdated() const;
     const std::optional<SchemaInfo> &currentSchema() const { return m_currentSchema; }
     void setCurrentSchema(std::optional<SchemaInfo> schema);
     /// For one that was read anew: the routines are listed again too.

@@ -39,20 +39,22 @@ void ReconnectOffer::offer(const QUuid &connectionId)
 
 std::optional<Connection> ReconnectOffer::offered() const
 {
-    if (!m_manager.isSessionLost())
+    if (!m_manager.isSessionLost() && !m_manager.isSessionOutdated())
         return m_manager.connection(m_connectionId);
-    const Connection &lost = *m_manager.activeConnection();
-    Connection connection = m_manager.connection(lost.id).value_or(lost);
+    const Connection &active = *m_manager.activeConnection();
+    Connection connection = m_manager.connection(active.id).value_or(active);
     // The lost session may have been asked to be stricter than what is saved.
-    connection.sslMode = std::max(connection.sslMode, lost.sslMode);
+    if (!m_manager.isSessionOutdated())
+        connection.sslMode = std::max(connection.sslMode, active.sslMode);
     return connection;
 }
 
 void ReconnectOffer::refresh()
 {
     const std::optional<Connection> connection = offered();
-    const QString note
-        = m_manager.isSessionLost() ? "The connection to “%1” is lost." : "The open tabs belong to “%1”.";
+    const QString note = m_manager.isSessionLost() ? "The connection to “%1” is lost."
+        : m_manager.isSessionOutdated()            ? "“%1” was changed. It is still open as it was before."
+                                                   : "The open tabs belong to “%1”.";
     if (connection)
         m_note->setText(note.arg(connection->name));
     setVisible(connection.has_value());

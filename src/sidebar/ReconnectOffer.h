@@ -8,7 +8,7 @@ class ConnectionManager;
 class QLabel;
 
 /// Offers to connect again: where the tabs belong that are shown before anything is connected, for as long as that
-/// connection is still saved, and where the active session has been lost.
+/// connection is still saved, and where the active session has been lost or its connection was edited.
 class ReconnectOffer final : public QWidget {
     Q_OBJECT
 public:

@@ -69,9 +69,8 @@ void SidebarContainerViewController::connectSwitcher()
 void SidebarContainerViewController::updateSwitcher()
 {
     std::optional<Connection> active = m_manager.activeConnection();
-    // The saved record, so that a new name shows at once.
     if (active)
-        active = m_manager.connection(active->id).value_or(*active);
+        active = m_manager.asOpen(m_manager.connection(active->id).value_or(*active));
     m_switcher->setState({ m_manager.connections(), active, m_manager.pendingConnection(), m_manager.isSessionLost(),
                            m_manager.unreadableFileName() });
 }

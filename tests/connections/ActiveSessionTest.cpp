@@ -1,5 +1,6 @@
 #include "connections/ConnectionManager.h"
 #include "model/NotificationNames.h"
+#include "platform/Await.h"
 #include "platform/Files.h"
 #include "support/KeyRing.h"
 #include "support/LoopbackClient.h"
@@ -190,6 +191,52 @@ TEST_F(ActiveSession, WhileConnectingOthersAreRefusedAndAStopEndsIt)
     EXPECT_TRUE(m_manager.connection(working.id));
     EXPECT_EQ(answerTo("SELECT 1"), "1");
     EXPECT_TRUE(tunnelsBecome(0));
+}
+
+TEST_F(ActiveSession, OneAnswerDoesNotServeTwoRequestsToLeave)
+{
+    const Connection active = save(sqliteFile()), other = save(sqliteFile());
+    ASSERT_EQ(failureToConnect(active), "");
+    int questions = 0;
+    QPromise<bool> answer;
+    answer.start();
+    m_manager.hooks().confirmLeaving = [&](const UnfinishedWork &) {
+        ++questions;
+        return asTask(answer.future());
+    };
+    const auto running = m_manager.noteRunningScript({});
+    auto removing = m_manager.removeConnection(active);
+    EXPECT_THROW(wait(m_manager.connect(other)), UserCancelled);
+    answer.addResult(false);
+    answer.finish();
+    EXPECT_THROW(wait(std::move(removing)), UserCancelled);
+    EXPECT_EQ(questions, 1);
+    EXPECT_THROW(wait(m_manager.connect(other)), UserCancelled);
+    EXPECT_EQ(questions, 2);
+}
+
+TEST_F(ActiveSession, AnEditedConnectionIsShownAsItsSessionIsUntilThatIsOpenedAnew)
+{
+    Connection connection = save(sqliteFile());
+    ASSERT_EQ(failureToConnect(connection), "");
+    const QString oldPath = *connection.filePath;
+    connection.name = "Renamed";
+    m_manager.saveConnection(connection);
+    EXPECT_FALSE(m_manager.isSessionOutdated());
+
+    connection.environment = ConnectionEnvironment::production;
+    connection.filePath = sqliteFile().connection.filePath;
+    connection.lastConnectedAt.reset();
+    m_manager.saveConnection(connection);
+    EXPECT_TRUE(m_manager.isSessionOutdated());
+    const Connection shown = m_manager.asOpen(connection);
+    EXPECT_EQ(shown.name, "Renamed");
+    EXPECT_EQ(shown.filePath, oldPath);
+    EXPECT_EQ(shown.environment, ConnectionEnvironment::development);
+
+    ASSERT_EQ(failureToConnect(connection), "");
+    EXPECT_FALSE(m_manager.isSessionOutdated());
+    EXPECT_EQ(m_manager.asOpen(connection).filePath, connection.filePath);
 }
 
 TEST_F(ActiveSession, ReconnectingRetiresTheOldSessionAndKeepsEditsMadeMeanwhile)

@@ -115,7 +115,10 @@ void ConnectionListView::setConnections(const QList<Connection> &connections,
     for (const Connection &connection : connections) {
         using enum ConnectionRow::Session;
         const bool isActive = activeConnection && activeConnection->id == connection.id;
-        auto *row = new ConnectionRow(connection, !isActive ? none : isActiveLost ? lost : connected);
+        auto *row = new ConnectionRow(isActive ? *activeConnection : connection,
+                                      !isActive          ? none
+                                          : isActiveLost ? lost
+                                                         : connected);
         connect(row, &ConnectionRow::clicked, this, [this, connection] { emit connectionSelected(connection); });
         connect(row, &ConnectionRow::menuRequested, this,
                 [this, connection](const QPoint &place) { showMenu(connection, place); });
