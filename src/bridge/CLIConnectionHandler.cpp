@@ -109,7 +109,7 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
 QCoro::Task<> CLIConnectionHandler::openSaved(Connection connection, ConnectionSecrets secrets, std::stop_token stop,
                                               Asker brin)
 {
-    co_await awaitFor(this, m_connectionManager.connect(connection, stop, secrets, brin));
+    co_await awaitFor(this, connectTo(connection, secrets, stop, brin));
     co_await storeIfPossible(connection, secrets, brin);
 }
 
@@ -119,5 +119,16 @@ QCoro::Task<> CLIConnectionHandler::openNew(Connection connection, ConnectionSec
 {
     co_await awaitFor(this, storeIfPossible(connection, secrets, brin));
     m_connectionManager.saveConnection(connection);
-    co_await awaitFor(this, m_connectionManager.connect(connection, stop, secrets, brin));
+    co_await awaitFor(this, connectTo(connection, secrets, stop, brin));
+}
+
+QCoro::Task<> CLIConnectionHandler::connectTo(Connection connection, ConnectionSecrets secrets, std::stop_token stop,
+                                              Asker brin)
+{
+    try {
+        co_await awaitFor(this, m_connectionManager.connect(connection, stop, secrets, brin));
+    } catch (const PasswordNeeded &reason) {
+        emit passwordNeeded(connection, reason);
+        throw Error(reason.message() + "\nType the password in Brindle's window.");
+    }
 }

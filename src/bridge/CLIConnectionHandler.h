@@ -1,6 +1,7 @@
 #pragma once
 
 #include "connections/ConnectionManager.h"
+#include "connections/PasswordNeeded.h"
 #include "drift/check/DriftChecker.h"
 #include "wire/ConnectRecords.h"
 
@@ -19,10 +20,13 @@ public:
 signals:
     /// A request's connection has become the active one.
     void opened();
+    /// It has not, as no password came with the request and none is saved.
+    void passwordNeeded(const Connection &connection, const PasswordNeeded &reason);
 
 private:
     QCoro::Task<> openSaved(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);
     QCoro::Task<> openNew(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);
+    QCoro::Task<> connectTo(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);
 
     ConnectionManager &m_connectionManager;
     DriftChecker m_drift;

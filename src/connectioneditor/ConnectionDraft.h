@@ -31,9 +31,6 @@ struct ConnectionDraft {
     void setMongoOverrideURI(const QString &uri);
     void takeSSHSettings(const SSHResolvedConfig &settings);
 
-    /// Of the stored secrets only those remain that the draft, as it is now, uses: as after saving it.
-    void forgetUnusedSecrets();
-
     bool isSQLite() const { return dbType == DatabaseType::sqlite; }
     bool isMongo() const { return dbType == DatabaseType::mongodb; }
     bool usesTunnel() const { return sshEnabled && !isSQLite(); }
@@ -104,6 +101,8 @@ struct ConnectionDraft {
     QString mongoOverrideURI;
 
 private:
+    /// Of the stored secrets only those remain that the saved connection uses.
+    void forgetUnusedSecrets();
     void takeAddress(const Connection &connection);
     void takeMongoURIOptions(const QString &uri);
     void takeURL(const PastedURL &url, const PastedURL &previous);

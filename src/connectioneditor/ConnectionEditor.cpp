@@ -4,6 +4,7 @@
 #include "connectioneditor/ConnectionForm.h"
 #include "connectioneditor/DraftActions.h"
 #include "connections/ConnectionManager.h"
+#include "connections/PasswordNeeded.h"
 #include "model/NotificationNames.h"
 #include "platform/Await.h"
 #include "platform/Files.h"
@@ -102,16 +103,21 @@ void ConnectionEditor::addFooter(bool isNew)
     (isNew ? m_connect : m_save)->setDefault(true);
 }
 
-void ConnectionEditor::askForPassword()
+void ConnectionEditor::askForPassword(const PasswordNeeded &reason)
 {
-    auto *note = new Label("This desktop has no key ring, so no password is saved. Type it for this time.",
-                           Font::body(), Color::secondaryLabel);
+    const QString text = reason.hasKeyRing()
+        ? errorExcerpt(reason.message()) + "\nNo password is saved. Type it to connect."
+        : "This desktop has no key ring, so no password is saved. Type it for this time.";
+    auto *note = new Label(text, Font::body(), Color::secondaryLabel);
     note->setWordWrap(true);
     footer()->insertWidget(0, note);
-    m_secretsOnConnect = Secrets::leaveOut;
+    m_secretsOnConnect = reason.hasKeyRing() ? Secrets::store : Secrets::leaveOut;
     m_save->setDefault(false);
     m_connect->setDefault(true);
-    m_form->findChild<QWidget *>(m_form->draft().isSQLite() ? "encryptionKey" : "password")->setFocus();
+    const ConnectionDraft &draft = m_form->draft();
+    const char *sshField = draft.sshAuthMethod == SSHAuthMethod::keyFile ? "sshPassphrase" : "sshPassword";
+    const char *field = reason.isForSSH() ? sshField : draft.isSQLite() ? "encryptionKey" : "password";
+    m_form->findChild<QWidget *>(field)->setFocus();
 }
 
 void ConnectionEditor::offerCloudMode(CloudAccountStore &store)
@@ -186,20 +192,17 @@ QCoro::Task<> ConnectionEditor::save(AfterSaving next, Secrets secrets)
     const auto stop = m_operation.begin();
     const ConnectionDraft draft = m_form->draft();
     const QPointer<QWidget> focused = focusWidget();
-    ConnectionSecrets toStore, toUseOnce;
-    (secrets == Secrets::store ? toStore : toUseOnce) = draft.typedSecrets();
+    const ConnectionSecrets toStore = secrets == Secrets::store ? draft.typedSecrets() : ConnectionSecrets();
     m_afterSaving = next;
-    setActivity(Activity::saving);
+    setActivity(next == AfterSaving::connect ? Activity::connecting : Activity::saving);
 
     QString failure;
     bool isSecretRefused = false;
     try {
-        const Connection connection = co_await awaitFor(this, saveDraft(m_connectionManager, draft, toStore, stop));
-        m_form->noteSaved();
-        if (next == AfterSaving::connect && !stop.stop_requested()) {
-            setActivity(Activity::connecting);
-            co_await awaitFor(this, m_connectionManager->connect(connection, stop, toUseOnce));
-        }
+        if (next == AfterSaving::connect)
+            co_await awaitFor(this, connectDraft(m_connectionManager, draft, toStore, stop));
+        else
+            co_await awaitFor(this, saveDraft(m_connectionManager, draft, toStore, stop));
         if (!stop.stop_requested())
             accept();
         co_return;

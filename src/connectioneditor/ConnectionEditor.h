@@ -9,6 +9,7 @@
 class CloudAccountStore;
 class ConnectionForm;
 class ConnectionManager;
+class PasswordNeeded;
 class Label;
 class SegmentedPicker;
 
@@ -20,8 +21,8 @@ public:
     ConnectionEditor(ConnectionManager *connectionManager, const std::optional<Connection> &existingConnection,
                      QWidget *window);
 
-    /// On a desktop without a key ring: says so, and has Connect use what is typed for this one time.
-    void askForPassword();
+    /// Says why, and leads to the field. Without a key ring Connect uses what is typed for this one time.
+    void askForPassword(const PasswordNeeded &reason);
     /// Adds the choice between "Manual" and "Cloud Account".
     void offerCloudMode(CloudAccountStore &store);
 

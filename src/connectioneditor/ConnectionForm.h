@@ -17,8 +17,6 @@ public:
 
     const ConnectionDraft &draft() const { return m_draft; }
     void setUseConnectionURL(bool useConnectionURL);
-    /// For a form that stays open after its draft was saved.
-    void noteSaved() { m_draft.forgetUnusedSecrets(); }
 
     /// Shows every problem, and gives the focus to the first wrong field and returns it; null when all is right.
     QWidget *revealProblems();

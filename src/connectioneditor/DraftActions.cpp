@@ -13,7 +13,7 @@
 namespace {
 
 /// The stored ones are read by the rules of the saved record, so that unticking the owner check does not evade it.
-QCoro::Task<ConnectionSecrets> secretsToTest(ConnectionDraft draft, Connection saved, std::stop_token stop)
+QCoro::Task<ConnectionSecrets> secretsToUse(ConnectionDraft draft, Connection saved, std::stop_token stop)
 {
     ConnectionSecrets secrets = draft.typedSecrets();
     const bool needsPassword = draft.databaseSecret().usesStored();
@@ -65,7 +65,7 @@ QCoro::Task<> testDraft(ConnectionManager *manager, ConnectionDraft draft, std::
             QString("There is no file %1 yet. Connect creates a new, empty database.").arg(file.filePath()));
     }
     const Connection saved = manager->connection(draft.original.id).value_or(draft.original);
-    const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToTest(draft, saved, stop));
+    const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToUse(draft, saved, stop));
     throwIfStopped(stop);
     ConnectionSession session = co_await manager->openSession(draft.appliedTo(saved), secrets, stop);
     co_await session.close();
@@ -101,6 +101,16 @@ QCoro::Task<Connection> saveDraft(ConnectionManager *manager, ConnectionDraft dr
     if (saved)
         co_await removeUnwantedSecrets(draft, connection);
     co_return connection;
+}
+
+QCoro::Task<> connectDraft(ConnectionManager *manager, ConnectionDraft draft, ConnectionSecrets secretsToStore,
+                           std::stop_token stop)
+{
+    const Connection saved = manager->connection(draft.original.id).value_or(draft.original);
+    const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToUse(draft, saved, stop));
+    throwIfStopped(stop);
+    const auto save = [=] { return saveDraft(manager, draft, secretsToStore, stop); };
+    co_await manager->connect(draft.appliedTo(saved), stop, secrets, Asker(), save);
 }
 
 QString failureText(const std::exception &error, const ConnectionDraft &draft)

@@ -24,6 +24,8 @@ struct UnfinishedWork {
 class ConnectionManager final : public QObject {
     Q_OBJECT
 public:
+    using Save = std::function<QCoro::Task<Connection>()>;
+
     /// What the floors above contribute. Each may be left out.
     struct Hooks {
         /// Whether the active session may end nevertheless.
@@ -94,11 +96,14 @@ public:
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
     /// a failure or a stop leaves untouched. Secrets that are `given` hold over the stored ones, for this session only.
     ///
+    /// A connection that is still being described comes with `save`, which gives it as it was saved and is called once
+    /// the session is open. It comes with all its secrets too: no stored one is read.
+    ///
     /// Throws UserCancelled while another connect runs and when `confirmLeaving` says no. Else it posts
     /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a stop that leaves no session
     /// ends with `brindleDisconnected` instead, and so does PasswordNeeded.
     QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {},
-                          Asker asker = {});
+                          Asker asker = {}, Save save = {});
     /// The one that `connect` is opening.
     const std::optional<Connection> &pendingConnection() const { return m_pendingConnection; }
     bool isConnecting() const { return m_pendingConnection.has_value(); }
@@ -131,11 +136,11 @@ private:
     void replaceConnections(QList<Connection> connections);
     void saveTimeOfConnect(const Connection &connection);
     std::optional<UnfinishedWork> unfinishedWork() const;
-    QCoro::Task<> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given, Asker asker,
-                                  bool hasAsked);
+    QCoro::Task<Connection> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given,
+                                            Asker asker, Save save, bool hasAsked);
     QCoro::Task<ConnectionSession> logIn(Connection connection, ConnectionSecrets secrets, bool isKeyRingSilent,
                                          std::stop_token stop, Asker asker);
-    QCoro::Task<> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
+    QCoro::Task<Connection> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
     void setPendingConnection(std::optional<Connection> connection);

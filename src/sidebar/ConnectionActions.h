@@ -7,6 +7,7 @@
 
 class CloudAccountStore;
 class ConnectionManager;
+class PasswordNeeded;
 
 /// What the user does with saved connections. Questions and failures appear over the window of `view`.
 class ConnectionActions final : public QObject {
@@ -18,6 +19,8 @@ public:
 
     /// Ignored while another connect runs.
     QCoro::Task<> connectTo(Connection connection);
+    /// `isUnasked`: somebody outside has wanted to connect, and this must not take the keyboard.
+    void askForPassword(const Connection &connection, const PasswordNeeded &reason, bool isUnasked = false);
     /// Without a connection it makes a new one.
     void presentEditor(const std::optional<Connection> &existing);
     QCoro::Task<> confirmAndDelete(Connection connection);

@@ -80,6 +80,11 @@ void SidebarContainerViewController::connectTo(const Connection &connection)
     launch(m_actions->connectTo(connection));
 }
 
+void SidebarContainerViewController::askForPassword(const Connection &connection, const PasswordNeeded &reason)
+{
+    m_actions->askForPassword(connection, reason, /* isUnasked */ true);
+}
+
 void SidebarContainerViewController::setSection(const SidebarSection &section) { m_schemaPanel->setSection(section); }
 
 SwitcherActions &SidebarContainerViewController::switcherActions() { return m_switcher->addedActions(); }

@@ -12,6 +12,7 @@ class CloudActions;
 class ConnectionActions;
 class ConnectionManager;
 class ConnectionSwitcherView;
+class PasswordNeeded;
 class ReconnectOffer;
 class SidebarViewController;
 
@@ -25,6 +26,8 @@ public:
 
     /// As if the user had chosen it in the switcher: a failure is shown, and leaves the active session as it is.
     void connectTo(const Connection &connection);
+    /// For a connect to it that others have asked for.
+    void askForPassword(const Connection &connection, const PasswordNeeded &reason);
     /// Opens the list of saved connections. The sidebar must be on screen.
     void showConnectionSwitcher();
     void focusSchemaTree();

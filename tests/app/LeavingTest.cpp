@@ -303,6 +303,45 @@ TEST_P(LeavingAServer, WithoutAKeyRingThePasswordIsAskedForEachTime)
     waitUntilConnectedTo("Ledger");
 }
 
+TEST_P(LeavingAServer, AMissingPasswordIsAskedForAndKept)
+{
+    SQLTestDatabase database(GetParam());
+    database.connection.name = "Ledger";
+    KeyRing::use();
+    ConnectionManager().saveConnection(database.connection);
+    start();
+    clickInSwitcher("Ledger");
+    waitForSheet();
+    savePictures(window, "app-password-missing");
+    type(database.password);
+    press("Return");
+    waitUntilConnectedTo("Ledger");
+    EXPECT_EQ(wait(ConnectionSecrets::read(database.connection)).password, database.password);
+}
+
+TEST_P(LeavingAServer, AnEditedConnectionStaysWhereItIsUntilItIsOpenedAnew)
+{
+    const SQLTestDatabase database(GetParam()), other(GetParam());
+    saveLedger(database);
+    start();
+    connectTo("Ledger");
+    chooseAction("Ledger", "Edit Connection…");
+    auto *field = waitForSheet()->findChild<QLineEdit *>("database");
+    field->selectAll();
+    QTest::keyClicks(field, other.connection.database);
+    answer("Save");
+    clickButton(window, "Choose connection");
+    const QStringList shown = visibleTexts(QApplication::activePopupWidget());
+    EXPECT_FALSE(shown.filter(database.connection.database).isEmpty());
+    EXPECT_TRUE(shown.filter(other.connection.database).isEmpty());
+    clickButton(QApplication::activePopupWidget(), "Close");
+    savePictures(window, "app-connection-edited");
+
+    clickButton(window, "&Reconnect");
+    EXPECT_TRUE(eventually([&] { return window->windowTitle().endsWith(other.connection.database); }));
+    EXPECT_FALSE(findButton(window, "&Reconnect"));
+}
+
 TEST_F(Leaving, ArrowingThroughTheSidebarPassesATableThatHasATab)
 {
     saveLedger(SQLTestDatabase(DatabaseType::sqlite, "CREATE TABLE a (x); CREATE TABLE b (x); CREATE TABLE c (x)"));

@@ -255,7 +255,7 @@ TEST_F(ConnectionEditorTest, ASavedSecretIsUsedButNeverShownAndStaysUntilItIsOfN
     }
 }
 
-TEST_F(ConnectionEditorTest, APassphraseSavedOnTheWayNeverPassesForTheSSHPassword)
+TEST_F(ConnectionEditorTest, APassphraseTriedOnTheWayNeverPassesForTheSSHPassword)
 {
     Connection connection = PostgreSQLServer::createDatabase().connection;
     connection.sshConfig = SSHServer::shared().trusted().passwordLogin();
@@ -266,7 +266,25 @@ TEST_F(ConnectionEditorTest, APassphraseSavedOnTheWayNeverPassesForTheSSHPasswor
     EXPECT_THAT(resultOf("Connect").toStdString(), testing::HasSubstr("SSH"));
     choose("sshAuthentication", "Password");
     clickAndWaitUntilClosed("Save");
-    EXPECT_EQ(wait(ConnectionSecrets::read(connection)).ssh, std::nullopt);
+    EXPECT_EQ(wait(ConnectionSecrets::read(connection)).ssh, SSHServer::password);
+}
+
+TEST_F(ConnectionEditorTest, AFailedConnectAndCancelLeaveTheListAndTheSecretsAsTheyWere)
+{
+    const auto [connection, password] = PostgreSQLServer::createDatabase();
+    openSaved(connection, { password, {} });
+    type("host", "127.0.0.2");
+    type("port", QString::number(TestRun::freePort()));
+    type("password", "guess");
+    EXPECT_NE(resultOf("Connect"), "");
+    clickAndWaitUntilClosed("Cancel");
+    EXPECT_THAT(manager.connections(), ElementsAre(connection));
+    EXPECT_EQ(wait(ConnectionSecrets::read(connection)).password, password);
+
+    openFilledWith({ connection, "guess" });
+    EXPECT_NE(resultOf("Connect"), "");
+    clickAndWaitUntilClosed("Cancel");
+    EXPECT_THAT(manager.connections(), ElementsAre(connection));
 }
 
 TEST_F(ConnectionEditorTest, APassphraseInALockedKeyRingNeverPassesForTheSSHPassword)

@@ -1,5 +1,6 @@
 #include "app/features/Features.h"
 #include "bridge/CLISocketServer.h"
+#include "sidebar/SidebarContainerViewController.h"
 
 using namespace std::chrono_literals;
 
@@ -7,6 +8,12 @@ void addBridge(Services &services, MainWindowController &window)
 {
     const auto raising = QObject::connect(&services.cliHandler, &CLIConnectionHandler::opened, &window,
                                           &MainWindowController::bringIntoSight);
+
+    QObject::connect(&services.cliHandler, &CLIConnectionHandler::passwordNeeded, &window,
+                     [&window](const Connection &connection, const PasswordNeeded &reason) {
+                         window.bringIntoSight();
+                         window.sidebar().askForPassword(connection, reason);
+                     });
 
     auto *server = new CLISocketServer(services.connections, services.cliHandler, {}, &services.owner);
     server->start();

@@ -353,8 +353,9 @@ TEST_P(BrowserOnServer, ShowsWhatWasSavedBeforeACommitWithoutAnAnswerIsRepeated)
     open(database, "notes");
     for (const auto fate : { CuttingRelay::LastWord::delivered, CuttingRelay::LastWord::lost }) {
         clickButton(&*browser, "Insert Row");
-        edit(200, 1, "typed");
-        edit(200, 2, "[1]");
+        const qsizetype added = grid().selectedRows().value(0);
+        edit(added, 1, "typed");
+        edit(added, 2, "[1]");
         relay.cutAt("COMMIT", fate);
         commit();
         EXPECT_THAT(texts(), HasSubstr("It is not known whether the changes were saved"));
