@@ -121,6 +121,8 @@ TEST_F(Keyboard, ReturnAppliesAFilterAndPressesNoButton)
     press("Return");
     EXPECT_TRUE(eventually([this] { return grid()->model()->rowCount() == 1; }));
     EXPECT_FALSE(findButton(window, "Apply filter"));
+    press("Return");
+    EXPECT_EQ(QApplication::focusWidget()->property("text"), "2");
 }
 
 TEST_F(Keyboard, ReturnsToTheRowsFromTheStructureOfATable)

@@ -70,10 +70,12 @@ void FilterBarView::setFilterState(QUuid id, FilterState state)
         return;
     filter->state = state;
     publish();
-    if (state == FilterState::applied)
-        emit applied();
-    else
+    if (state == FilterState::editing) {
         m_rows[id]->setFocus();
+        return;
+    }
+    m_pills[id]->setFocus(); // a second Return then opens this condition again, and not an empty one
+    emit applied();
 }
 
 void FilterBarView::removeFilter(QUuid id)
@@ -142,6 +144,7 @@ FilterRowView *FilterBarView::makeRow(const FilterCondition &filter)
 
 void FilterBarView::showPills()
 {
+    m_pills.clear();
     if (m_pillLine)
         discard(std::exchange(m_pillLine, nullptr));
     const QList<FilterCondition> filters = m_filters.inState(FilterState::applied);
@@ -161,6 +164,7 @@ void FilterBarView::showPills()
         connect(pill, &FilterPillView::editRequested, this, [=, this] { setFilterState(id, FilterState::editing); });
         connect(pill, &FilterPillView::removeRequested, this, [=, this] { removeFilter(id); });
         line->addWidget(pill);
+        m_pills.insert(id, pill);
     }
     line->addStretch();
     m_rowList->insertWidget(int(m_rows.size()), m_pillLine);

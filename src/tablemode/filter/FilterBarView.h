@@ -5,6 +5,7 @@
 
 #include <QHash>
 
+class FilterPillView;
 class FilterRowView;
 class QHBoxLayout;
 class QPushButton;
@@ -45,6 +46,7 @@ private:
     FilterSet m_filters;
     QStringList m_columns;
     QHash<QUuid, FilterRowView *> m_rows;
+    QHash<QUuid, FilterPillView *> m_pills;
     QVBoxLayout *m_rowList;
     QWidget *m_pillLine = nullptr;
     QHBoxLayout *m_buttonLine;

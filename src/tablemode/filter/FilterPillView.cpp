@@ -30,6 +30,7 @@ FilterPillView::FilterPillView(const FilterCondition &filter, QWidget *parent) :
         plainTitle(edit->fontMetrics().elidedText(QString(text).replace('\n', ' '), Qt::ElideMiddle, widestText)));
     edit->setToolTip(plainToolTip(text));
     connect(edit, &QPushButton::clicked, this, &FilterPillView::editRequested);
+    setFocusProxy(edit);
     layOut(edit, 0);
 }
 
