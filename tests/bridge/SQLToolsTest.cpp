@@ -214,7 +214,8 @@ TEST(SchemaText, CountsThePrimaryKeysIndexWithoutListingIt)
     const TableInfo table { .name = "t",
                             .columns = { { .name = "id", .dataType = "int", .isPrimaryKey = true } },
                             .indexes = { { "PRIMARY", { "id" }, true, "BTREE" } } };
-    EXPECT_EQ(MCPTextFormatter::formatSchema({ table }), "t — 1 columns, 1 indexes\n  id: int [PK] [UNIQUE]");
+    EXPECT_EQ(MCPTextFormatter::formatSchema({ table }, QualifyingNames({ { .tables = { table } } })),
+              "t — 1 columns, 1 indexes\n  id: int [PK] [UNIQUE]");
 }
 
 TEST(PlanText, IsAnIndentedTreeOrWhatTheServerSaid)

@@ -168,7 +168,7 @@ QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType)
     return plan.content.isEmpty() ? "No query plan available." : plan.content;
 }
 
-QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes, const QualifyingNames &names)
+QString formatSchema(QList<TableInfo> tables, const QualifyingNames &names, const QHash<QString, QString> &ormNotes)
 {
     std::ranges::stable_sort(tables, {}, &TableInfo::name);
     QStringList blocks;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "bridge/tools/QualifyingNames.h"
 #include "bridge/tools/SchemaSearch.h"
 #include "drift/check/DriftResult.h"
 #include "engines/mongo/documents/MongoBSONDocument.h"
@@ -17,8 +18,8 @@ QString formatQueryResult(const QueryResult &result, bool isTruncated);
 /// A plan that cannot be read as a tree is given as it came.
 QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType);
 /// `ormNotes` holds, by a table's name, how the project spells it.
-QString formatSchema(QList<TableInfo> tables, const QHash<QString, QString> &ormNotes = {},
-                     const QualifyingNames &names = {});
+QString formatSchema(QList<TableInfo> tables, const QualifyingNames &names,
+                     const QHash<QString, QString> &ormNotes = {});
 QString formatDriftResult(const DriftResult &result);
 QString formatSearchResults(const QList<MCPSearchItem> &items);
 

@@ -4,19 +4,19 @@
 
 #include <QSet>
 
-/// What agents call the tables and routines of one database: with the schema, unless that is the default one and no
-/// other schema has a table of the name.
+/// What agents call the tables and routines of one database: with the schema wherever SQL needs it, and also where two
+/// schemas have a table of the name.
 class QualifyingNames {
 public:
-    QualifyingNames() = default;
-    QualifyingNames(const QList<SchemaEntry> &schemas, QString defaultSchema)
-        : m_defaultSchema(std::move(defaultSchema))
+    explicit QualifyingNames(const QList<SchemaEntry> &schemas)
     {
         QSet<QString> names;
         for (const SchemaEntry &entry : schemas) {
             for (const TableInfo &table : entry.tables + entry.views) {
-                if (names.contains(table.name))
-                    m_repeated.insert(table.name);
+                if (!table.needsSchema)
+                    m_searchedSchemas.insert(entry.name);
+                if (table.needsSchema || names.contains(table.name))
+                    m_qualified.insert(table.name);
                 names.insert(table.name);
             }
         }
@@ -24,7 +24,7 @@ public:
 
     QString operator()(const QString &schema, const QString &name) const
     {
-        return schema == m_defaultSchema && !m_repeated.contains(name) ? name : schema + '.' + name;
+        return m_searchedSchemas.contains(schema) && !m_qualified.contains(name) ? name : schema + '.' + name;
     }
     QString operator()(const TableInfo &table) const { return (*this)(table.schema, table.name); }
     QString referenced(const TableInfo &table, const ForeignKeyInfo &key) const
@@ -33,6 +33,6 @@ public:
     }
 
 private:
-    QString m_defaultSchema;
-    QSet<QString> m_repeated;
+    QSet<QString> m_searchedSchemas;
+    QSet<QString> m_qualified;
 };

@@ -1,10 +1,12 @@
 #include "bridge/tools/SchemaSearch.h"
 
+#include "bridge/tools/QualifyingNames.h"
+
 bool isSearched(MCPSearchItemType kind, const QString &type) { return type == "all" || type == rawValue(kind); }
 
-QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QualifyingNames &names, const QString &query,
-                                 const QString &type)
+QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QString &query, const QString &type)
 {
+    const QualifyingNames names(schemas);
     using Kind = MCPSearchItemType;
     const auto matches = [&query](const QString &text) { return text.contains(query, Qt::CaseInsensitive); };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "bridge/tools/QualifyingNames.h"
+#include "model/SchemaInfo.h"
 
 enum class MCPSearchItemType { table, column, index, fk, function, procedure };
 constexpr auto rawValues(MCPSearchItemType)
@@ -19,5 +19,4 @@ struct MCPSearchItem {
 bool isSearched(MCPSearchItemType kind, const QString &type);
 
 /// What has `query` in its name, in any case, in the order of the schema.
-QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QualifyingNames &names, const QString &query,
-                                 const QString &type);
+QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QString &query, const QString &type);

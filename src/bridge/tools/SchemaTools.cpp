@@ -4,29 +4,10 @@
 #include "platform/Await.h"
 #include "platform/SerialQueue.h"
 
-/// PostgreSQL's depends on the session; the others have one schema, or none that is better than another.
-static QCoro::Task<QualifyingNames> namesIn(std::shared_ptr<DatabaseEngine> engine, SchemaInfo schema,
-                                            std::stop_token stop)
-{
-    QString defaultSchema = schema.schemas.size() == 1 ? schema.schemas[0].name : QString();
-    if (engine->databaseType() == DatabaseType::postgresql) {
-        try {
-            const auto sqlEngine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine);
-            const QueryResult found = co_await asTask(
-                forAgent([&] { return sqlEngine->executeOwnQuery("SELECT pg_catalog.current_schema()", stop); }));
-            defaultSchema = found.value(0, 0).description();
-        } catch (const DatabaseError &) {
-            defaultSchema.clear(); // in a failed transaction; names with their schema always hold
-        }
-    }
-    co_return QualifyingNames(schema.schemas, defaultSchema);
-}
-
 QCoro::Task<QString> MCPRequestHandler::getSchema(ToolCall call)
 {
     const auto engine = co_await awaitFor(this, resolveEngine(call));
     const SchemaInfo schema = co_await awaitFor(this, forAgent([&] { return engine->fetchSchema(call.stop); }));
-    const QualifyingNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
     QList<TableInfo> tables = schema.tables();
     const auto wanted = call.argument<QString>("table");
     const auto isWanted = [&wanted](const TableInfo &table) {
@@ -37,7 +18,8 @@ QCoro::Task<QString> MCPRequestHandler::getSchema(ToolCall call)
     if (wanted && tables.isEmpty())
         throw ToolError::failed("Table not found: " + *wanted);
     const auto notes = co_await awaitFor(this, m_drift.ormTableNotes(tables, call.stop));
-    co_return co_await asTask(runInBackground([=] { return MCPTextFormatter::formatSchema(tables, notes, names); }));
+    co_return co_await asTask(runInBackground(
+        [=] { return MCPTextFormatter::formatSchema(tables, QualifyingNames(schema.schemas), notes); }));
 }
 
 QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
@@ -50,9 +32,8 @@ QCoro::Task<QString> MCPRequestHandler::searchSchema(ToolCall call)
         = isSearched(MCPSearchItemType::function, type) || isSearched(MCPSearchItemType::procedure, type);
     if (const auto sqlEngine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine); sqlEngine && wantsRoutines)
         schema = co_await awaitFor(this, forAgent([&] { return sqlEngine->fetchRoutines(schema, call.stop); }));
-    const QualifyingNames names = co_await awaitFor(this, namesIn(engine, schema, call.stop));
     co_return co_await asTask(runInBackground(
-        [=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, names, query, type)); }));
+        [=] { return MCPTextFormatter::formatSearchResults(searchItems(schema.schemas, query, type)); }));
 }
 
 QCoro::Task<QString> MCPRequestHandler::checkDrift(ToolCall call)
