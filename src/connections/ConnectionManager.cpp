@@ -2,6 +2,7 @@
 
 #include "connections/PasswordNeeded.h"
 #include "model/connection/ConnectionJson.h"
+#include "model/engine/RequestOwner.h"
 #include "model/engine/UserTransactionState.h"
 #include "model/sql/SQLEffects.h"
 #include "platform/Await.h"
@@ -340,7 +341,8 @@ QCoro::Task<> ConnectionManager::refreshSchemaAfter(QString sql)
         co_return;
     m_isSchemaUncommitted = isInTransaction;
     const auto stop = m_schemaRequest.begin();
-    SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(stop));
+    SchemaInfo schema
+        = co_await awaitFor(this, requestFor(RequestOwner::program, [&] { return engine->fetchSchema(stop); }));
     if (stop.stop_requested() || m_activeEngine != engine)
         co_return;
     refreshSchema(std::move(schema));

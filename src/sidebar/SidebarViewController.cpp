@@ -1,6 +1,7 @@
 #include "sidebar/SidebarViewController.h"
 
 #include "connections/ConnectionManager.h"
+#include "model/engine/RequestOwner.h"
 #include "platform/Await.h"
 #include "platform/Log.h"
 #include "platform/UUID.h"
@@ -139,7 +140,8 @@ QCoro::Task<> SidebarViewController::loadRoutines(SchemaInfo schema)
         co_return;
     const auto stop = m_routinesRequest.begin();
     try {
-        schema = co_await awaitFor(this, engine->fetchRoutines(schema, stop));
+        const auto fetch = [&] { return engine->fetchRoutines(schema, stop); };
+        schema = co_await awaitFor(this, requestFor(RequestOwner::program, fetch));
     } catch (const Error &error) {
         logUnlisted("functions and procedures", error);
     }

@@ -1,4 +1,5 @@
 #include "SidebarTest.h"
+#include "model/engine/RequestOwner.h"
 #include "model/engine/UserTransactionState.h"
 #include "model/store/AppDatabase.h"
 #include "platform/UUID.h"
@@ -7,6 +8,7 @@
 #include "support/SQLTestDatabase.h"
 
 #include <QLabel>
+#include <QSignalSpy>
 
 using testing::Contains;
 using testing::ElementsAre;
@@ -175,6 +177,25 @@ TEST_F(SchemaTree, FollowsATransactionToItsEndAndKeepsTheFilter)
     wait(manager.refreshSchemaAfter("COMMIT"));
     row("Tables (2)");
     EXPECT_THAT(rows(), ElementsAre("SCHEMA", " Tables (2)", "  refunds", "SAVED QUERIES"));
+}
+
+TEST_F(SchemaTree, FollowsAChangeWithoutStoppingAnAgent)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    connectTo(save(database, "Shop"));
+    const auto asAgent = [this](const char *sql) {
+        const auto engine = manager.activeEngineAs<SQLDatabaseEngine>();
+        return requestFor(RequestOwner::agent, [&] { return engine->execute(sql); });
+    };
+    QSignalSpy refreshes(&manager, &ConnectionManager::schemaRefreshed);
+    wait(database.engine->execute("SELECT pg_advisory_lock(1)"));
+    QList agents { asAgent("SELECT pg_sleep(0.1)"), asAgent("SELECT 1") };
+    const auto refresh = manager.refreshSchemaAfter("CREATE TABLE stock ()");
+    agents << asAgent("SELECT pg_advisory_lock(1)") << asAgent("SELECT 1");
+    EXPECT_TRUE(refreshes.wait());
+    wait(database.engine->execute("SELECT pg_advisory_unlock(1)"));
+    for (const auto &answer : agents)
+        EXPECT_EQ(wait(answer).rowCount, 1);
 }
 
 TEST_F(SchemaTree, ALargeResultListsEveryTableAndOpensOnlyTheFirst)
