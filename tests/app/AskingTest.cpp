@@ -122,3 +122,15 @@ TEST_F(Asking, ComesIntoSightWhileTheWindowIsMinimised)
     EXPECT_FALSE(window->isMinimized());
     answer("Cancel");
 }
+
+TEST_F(Asking, CoversNothingThatTheUserHasOpened)
+{
+    run("BEGIN");
+    const SocketCall call = agentConnects(hidden);
+    ASSERT_TRUE(eventually([] { return unaskedSheet(); }));
+    dispatchCommand(Command::quit);
+    ASSERT_TRUE(shows("Roll back the open transaction?"));
+    const QObjectList inWindow = window->children();
+    EXPECT_GT(inWindow.indexOf(waitForSheet()), inWindow.indexOf(unaskedSheet()));
+    answer("Cancel");
+}

@@ -299,7 +299,7 @@ void Sheet::enter(QWidget *window)
     bringForward(window);
     for (Sheet *question : window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly)) {
         if (question->isUnasked())
-            question->raise();
+            question->stackUnder(this); // above the shade, but what the user has opened lies in full sight
     }
 }
 
