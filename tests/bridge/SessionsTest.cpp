@@ -158,10 +158,41 @@ TEST_F(AgentSessions, InTheWindowTheTransactionIsTheUsers)
     EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "1");
 }
 
+TEST_F(AgentSessions, TheUsersNextStatementsMeetTheSessionThatTheUserLeft)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const std::pair<DatabaseType, QString> cases[] = {
+        { DatabaseType::postgresql, "SELECT 1; SET search_path = pg_catalog" },
+        { DatabaseType::postgresql, "RESET ALL" },
+        { DatabaseType::mysql, "USE information_schema" },
+        { DatabaseType::mysql, "SET autocommit = 0" },
+        { DatabaseType::mysql, "LOCK TABLES t WRITE" },
+        { DatabaseType::sqlite, "PRAGMA foreign_keys = off" },
+    };
+    for (const auto &[type, sql] : cases) {
+        openInWindow(SQLTestDatabase(type, "CREATE TABLE t (id int)"));
+        EXPECT_THAT(query(sql).toStdString(), HasSubstr("what holds for the user's next statements")) << sql;
+    }
+    openInWindow(database);
+    tool("get_active_connection");
+    query("SET LOCAL lock_timeout = 1000; INSERT INTO t VALUES (1)");
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "1");
+}
+
+TEST_F(AgentSessions, NoTableStaysLocked)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const SQLTestDatabase locked(DatabaseType::mysql, "CREATE TABLE t (id int)");
+    for (const char *sql : { "LOCK TABLES t WRITE", "FLUSH TABLES t WITH READ LOCK" })
+        EXPECT_THAT(query(sql, save(locked)).toStdString(), HasSubstr("locks would outlast")) << sql;
+}
+
 TEST_F(AgentSessions, AWriteToAnotherConnectionThanTheAgentKnowsIsRefusedOnce)
 {
     settings().setValue(mcpAllowWrites, true);
-    const SQLTestDatabase production(DatabaseType::postgresql, "CREATE TABLE t (id int)");
+    const SQLTestDatabase production(DatabaseType::postgresql, R"(
+        CREATE TABLE t (id int);
+        CREATE FUNCTION add() RETURNS void LANGUAGE sql AS 'INSERT INTO t VALUES (1)')");
     TestDatabase named[] { database, production };
     named[0].connection.name = "Staging";
     named[1].connection.name = "Production";
@@ -171,11 +202,13 @@ TEST_F(AgentSessions, AWriteToAnotherConnectionThanTheAgentKnowsIsRefusedOnce)
     query("SELECT 1");
     openInWindow(named[1]);
     EXPECT_EQ(firstRow(query("SELECT count(*) FROM t")), "0");
-    for (const char *sql : { "INSERT INTO t VALUES (1)", "WITH w AS (SELECT 1 AS id) INSERT INTO t SELECT * FROM w" }) {
+    const char *const writes[]
+        = { "INSERT INTO t VALUES (1)", "SELECT add()", "WITH w AS (SELECT 1 AS id) INSERT INTO t SELECT * FROM w" };
+    for (const char *sql : writes) {
         EXPECT_THAT(query(sql).toStdString(), testing::AllOf(HasSubstr("“Staging”"), HasSubstr("“Production”"))) << sql;
         EXPECT_EQ(count(), "0");
     }
-    query("INSERT INTO t VALUES (1)");
+    query("SELECT add()");
     query("INSERT INTO t VALUES (2)");
     EXPECT_EQ(count(), "2");
 }
@@ -183,14 +216,17 @@ TEST_F(AgentSessions, AWriteToAnotherConnectionThanTheAgentKnowsIsRefusedOnce)
 TEST_F(AgentSessions, TheUserDoesNotWaitForAnAgentsStatement)
 {
     openInWindow(database);
-    SocketCall sleeping = beginQuery("SELECT pg_sleep(600)");
-    ASSERT_TRUE(eventually([this] {
-        return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
-                              "AND datname = current_database()")
-            == "1";
-    }));
-    EXPECT_EQ(wait(connections.activeEngineAs<SQLDatabaseEngine>()->execute("SELECT 7")).rowCount, 1);
-    EXPECT_THAT(textOf(std::move(sleeping)).toStdString(), HasSubstr("the user needed this connection"));
+    for (const bool allowsWrites : { false, true }) {
+        settings().setValue(mcpAllowWrites, allowsWrites);
+        SocketCall sleeping = beginQuery("SELECT pg_sleep(600)");
+        ASSERT_TRUE(eventually([this] {
+            return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
+                                  "AND datname = current_database()")
+                == "1";
+        }));
+        EXPECT_EQ(wait(connections.activeEngineAs<SQLDatabaseEngine>()->execute("SELECT 7")).rowCount, 1);
+        EXPECT_THAT(textOf(std::move(sleeping)).toStdString(), HasSubstr("the user needed this connection"));
+    }
 }
 
 TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)

@@ -44,6 +44,23 @@ static TransactionPart transactionPart(const QList<QList<SQLToken>> &statements)
     return ends(statements.first()) ? TransactionPart::end : TransactionPart::none;
 }
 
+static SessionTrace sessionTrace(const QList<SQLToken> &tokens, DatabaseType dialect)
+{
+    const SQLToken &command = tokens[0];
+    const bool isMySQL = dialect == DatabaseType::mysql;
+    const auto isAboutLock = [](const SQLToken &token) { return token.isAnyWord({ u"LOCK", u"EXPORT" }); };
+    if (isMySQL && command.isAnyWord({ u"LOCK", u"FLUSH" }) && std::ranges::any_of(tokens, isAboutLock))
+        return SessionTrace::tableLocks;
+
+    bool isSetting = command.isAnyWord({ u"USE", u"RESET", u"DISCARD", u"UNLOCK", u"ATTACH", u"DETACH" });
+    if (command.isWord(u"SET")) // some only for a statement or a transaction
+        isSetting = !(isMySQL ? tokens.value(1).isWord(u"STATEMENT")
+                              : tokens.value(1).isAnyWord({ u"LOCAL", u"CONSTRAINTS" }));
+    else if (command.isWord(u"PRAGMA"))
+        isSetting = !isReadingStatement(tokens, dialect);
+    return isSetting ? SessionTrace::settings : SessionTrace::none;
+}
+
 AgentText readAgentText(const QString &sql, DatabaseType dialect)
 {
     const auto namesChange = [](const QList<SQLToken> &tokens) {
@@ -54,7 +71,11 @@ AgentText readAgentText(const QString &sql, DatabaseType dialect)
     const QList<QList<SQLToken>> statements = SQLLexer::statements(sql, dialect);
     const bool isReading = std::ranges::all_of(
         statements, [dialect](const QList<SQLToken> &tokens) { return isReadingStatement(tokens, dialect); });
-    return { isReading, !isReading || std::ranges::any_of(statements, namesChange), transactionPart(statements) };
+    SessionTrace trace = SessionTrace::none;
+    for (const QList<SQLToken> &tokens : statements)
+        trace = std::max(trace, sessionTrace(tokens, dialect));
+    return { isReading, !isReading || std::ranges::any_of(statements, namesChange), transactionPart(statements),
+             trace };
 }
 
 QString limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect)

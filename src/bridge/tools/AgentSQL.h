@@ -11,12 +11,16 @@ bool isWriteStatement(const QString &sql);
 /// What a text is of a transaction that its author may spread over several.
 enum class TransactionPart { none, beginning, whole, end };
 
+/// What stays in the session when the text has run.
+enum class SessionTrace { none, settings, tableLocks };
+
 struct AgentText {
     /// Whether every statement is of a kind that can be a plain read on this server.
     bool looksLikeReading = false;
     /// Also for a reading kind that names a change, like WITH … DELETE.
     bool mayWrite = true;
     TransactionPart part = TransactionPart::none;
+    SessionTrace trace = SessionTrace::none;
 };
 AgentText readAgentText(const QString &sql, DatabaseType dialect);
 

@@ -14,11 +14,12 @@ bool AgentWrites::knowsWindow(const Connection &connection)
     return leadToSameDatabase(*m_window, connection);
 }
 
-void AgentWrites::checkInWindow(const ToolCall &call, const Connection &connection, TransactionPart part)
+void AgentWrites::checkInWindow(const ToolCall &call, const Connection &connection, const AgentText &text)
 {
-    if (part != TransactionPart::none) {
-        throw ToolError::failed("In the window's session an agent can neither begin nor end a transaction. Name a "
-                                "connection_id to work in a session of your own.");
+    if (text.part != TransactionPart::none || text.trace != SessionTrace::none) {
+        throw ToolError::failed("In the window's session an agent can neither begin nor end a transaction, nor change "
+                                "what holds for the user's next statements. Name a connection_id to work in a session "
+                                "apart from the user's.");
     }
     if (!knowsWindow(connection)) {
         warnOnce(call, connection.id,
@@ -28,10 +29,12 @@ void AgentWrites::checkInWindow(const ToolCall &call, const Connection &connecti
     tellWindow(connection);
 }
 
-void AgentWrites::checkInSession(const ToolCall &call, const QUuid &connection, TransactionPart part)
+void AgentWrites::checkInSession(const ToolCall &call, const QUuid &connection, const AgentText &text)
 {
     const QString advice = "Each call stands alone: send BEGIN, the statements and COMMIT in one.";
-    switch (part) {
+    if (text.trace == SessionTrace::tableLocks)
+        throw ToolError::failed("Not run: the locks would outlast this call, and others wait for them. " + advice);
+    switch (text.part) {
     case TransactionPart::beginning: m_begunTransactions.insert(connection); return;
     case TransactionPart::end:
         m_begunTransactions.erase(connection);

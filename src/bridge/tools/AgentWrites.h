@@ -14,9 +14,9 @@ public:
     /// Whether the agent takes this connection for the window's: the first that it met, or the latest that it was told.
     bool knowsWindow(const Connection &connection);
     void tellWindow(const Connection &connection) { m_window = connection; }
-    void checkInWindow(const ToolCall &call, const Connection &connection, TransactionPart part);
+    void checkInWindow(const ToolCall &call, const Connection &connection, const AgentText &text);
     /// In the agents' own session on the connection.
-    void checkInSession(const ToolCall &call, const QUuid &connection, TransactionPart part);
+    void checkInSession(const ToolCall &call, const QUuid &connection, const AgentText &text);
 
 private:
     void warnOnce(const ToolCall &call, const QUuid &connection, const QString &warning);

@@ -37,12 +37,11 @@ private:
     // SQLTools.cpp
     QCoro::Task<QString> executeQuery(ToolCall call);
     QCoro::Task<QString> explainQuery(ToolCall call);
-    QCoro::Task<QueryResult> executeFreely(std::shared_ptr<SQLDatabaseEngine> engine, QString sql,
-                                           std::stop_token stop);
+    QCoro::Task<QueryResult> run(ToolCall call, std::shared_ptr<SQLDatabaseEngine> engine, AgentText text, QString sql);
     /// Whether even a function that a query calls must not write.
     bool mustOnlyRead(const ToolCall &call, const DatabaseEngine &engine);
     /// Comes before whatever may write. Throws ToolError.
-    void checkWrite(const ToolCall &call, TransactionPart part = TransactionPart::none);
+    void checkWrite(const ToolCall &call, const AgentText &text = {});
 
     // SchemaTools.cpp
     QCoro::Task<QString> getSchema(ToolCall call);

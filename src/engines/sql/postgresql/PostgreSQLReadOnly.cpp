@@ -34,7 +34,8 @@ LIMIT 1)";
 
 DatabaseError refusal(const QString &what)
 {
-    return DatabaseError::queryFailed(what + " cannot run in a read-only transaction.");
+    constexpr auto sqlStateOfServersRefusal = "25006";
+    return DatabaseError::queryFailed(what + " cannot run in a read-only transaction.", sqlStateOfServersRefusal);
 }
 
 /// As the server folds it. Empty for a token that is no name.
