@@ -86,8 +86,10 @@ TEST(PageOrderOnPostgreSQL, IsThatOfTheTableWhereverAnotherScanHasStoppedAndWhic
     const SQLTestDatabase database(
         DatabaseType::postgresql,
         "CREATE TABLE logged AS SELECT n AS id, md5(n::text) AS code, repeat('.', 900) AS body "
-        "FROM generate_series(1, 60000) n; CREATE INDEX ON logged (code); ANALYZE logged");
-    const TableInfo table = *wait(database.engine->fetchSchema()).find("public", "logged");
+        "FROM generate_series(1, 60000) n; CREATE INDEX ON logged (code); ANALYZE logged; "
+        "CREATE VIEW shown AS SELECT * FROM logged WHERE code > 'f'");
+    const SchemaInfo schema = wait(database.engine->fetchSchema());
+    const TableInfo table = *schema.find("public", "logged");
     const auto firstId = [&](const TableQuery &query, const PaginationState &page) {
         return wait(query.fetchPage(*database.engine, page)).value(0, 0).description();
     };
@@ -102,6 +104,13 @@ TEST(PageOrderOnPostgreSQL, IsThatOfTheTableWhereverAnotherScanHasStoppedAndWhic
             database.query(
                 QString("SELECT id FROM logged WHERE code > 'f' ORDER BY id LIMIT 1 OFFSET %1").arg(page.offset())));
     }
+
+    // Several workers would share the view's scan.
+    wait(database.engine->execute(
+        "SET parallel_setup_cost = 0; SET parallel_tuple_cost = 0; SET enable_indexscan = off; "
+        "SET enable_bitmapscan = off"));
+    const PaginationState late { .currentPage = 11 };
+    EXPECT_EQ(firstId({ .table = *schema.find("public", "shown") }, late), firstId(filtered, late));
 }
 
 }

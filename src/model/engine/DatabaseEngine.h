@@ -80,9 +80,9 @@ public:
     /// One query that the program has built itself, such as a page of a table. It sees what the user's open
     /// transaction has changed, and its failure leaves that transaction sound.
     virtual QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) = 0;
-    /// The same for a query of one table that does not sort it: the rows come in the order in which they are stored,
-    /// whichever of them are asked for.
-    virtual QFuture<QueryResult> executeInStoredOrder(QString sql, std::stop_token stop = {})
+    /// The same for a query of one table or view that does not sort it: the rows come in the order in which they are
+    /// stored, whichever of them are asked for.
+    virtual QFuture<QueryResult> executeInStoredOrder(QString sql, SchemaTableKind, std::stop_token stop = {})
     {
         return executeOwnQuery(std::move(sql), std::move(stop));
     }

@@ -22,9 +22,9 @@ QString TableQuery::pageSQL(const PaginationState &pagination) const
 QFuture<QueryResult> TableQuery::fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
                                            std::stop_token stop) const
 {
-    const bool isUnsortedTable = !table.isView() && pageOrder(table, sorts, databaseType).isEmpty();
-    return isUnsortedTable ? engine.executeInStoredOrder(pageSQL(pagination), std::move(stop))
-                           : engine.executeOwnQuery(pageSQL(pagination), std::move(stop));
+    const bool isUnsorted = pageOrder(table, sorts, databaseType).isEmpty();
+    return isUnsorted ? engine.executeInStoredOrder(pageSQL(pagination), table.kind, std::move(stop))
+                      : engine.executeOwnQuery(pageSQL(pagination), std::move(stop));
 }
 
 QString TableQuery::countSQL() const { return "SELECT COUNT(*) " + fromClause(*this); }

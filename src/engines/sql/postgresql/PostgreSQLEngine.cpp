@@ -31,8 +31,11 @@ constexpr auto settingsForCopying
 /// Otherwise a scan of a large table begins where the latest one has stopped, such as a count that was cancelled.
 constexpr auto scansFromTheStart = "SET LOCAL synchronize_seqscans = off";
 
+/// Several workers give their rows in whatever order they find them.
+constexpr auto readsAlone = "SET LOCAL synchronize_seqscans = off; SET LOCAL max_parallel_workers_per_gather = 0";
+
 /// A filter could be answered from an index for the first pages and from the table for later ones. What remains goes
-/// through the table from its start to its end.
+/// through the table from its start to its end. A view may need its indexes.
 constexpr auto readsAsStored = "SET LOCAL synchronize_seqscans = off; SET LOCAL max_parallel_workers_per_gather = 0; "
                                "SET LOCAL enable_indexscan = off; SET LOCAL enable_indexonlyscan = off";
 
@@ -219,9 +222,9 @@ QFuture<QueryResult> PostgreSQLEngine::executeOwnQuery(QString sql, std::stop_to
     return queryApart(scansFromTheStart, sql, stop);
 }
 
-QFuture<QueryResult> PostgreSQLEngine::executeInStoredOrder(QString sql, std::stop_token stop)
+QFuture<QueryResult> PostgreSQLEngine::executeInStoredOrder(QString sql, SchemaTableKind kind, std::stop_token stop)
 {
-    return queryApart(readsAsStored, sql, stop);
+    return queryApart(kind == SchemaTableKind::view ? readsAlone : readsAsStored, sql, stop);
 }
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
