@@ -147,6 +147,10 @@ TEST_P(SQLTabOnEachEngine, TellsHowManyRowsARunChanged)
         run(script);
         EXPECT_THAT(newestToast().toStdString(), testing::EndsWith(ending)) << script;
     }
+    if (GetParam() != DatabaseType::mysql) { // where a second savepoint of a name replaces the first
+        run("BEGIN; SAVEPOINT a; INSERT INTO t VALUES (11); SAVEPOINT a; RELEASE a; ROLLBACK TO a; COMMIT");
+        EXPECT_EQ(newestToast(), "Query executed — 0 rows changed");
+    }
 }
 
 TEST_F(SQLTab, SaysWhatTheServerWarnsOfAndCallsNothingNoughtThatItDoesNotCount)

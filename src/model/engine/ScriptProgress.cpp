@@ -16,6 +16,11 @@ void ScriptProgress::add(QStringView statement, std::optional<qint64> changedRow
         m_committed = m_steps.size();
     if (command.isAnyWord({ u"ROLLBACK", u"ABORT" }))
         rollBack(statement);
+    if (command.isWord(u"RELEASE")) {
+        const auto words = SQLLexer::statements(statement, m_dialect).first();
+        for (qsizetype index = std::max<qsizetype>(0, endOfSavepoint(words) - 1); index < m_steps.size(); ++index)
+            m_steps[index].savepoint.clear();
+    }
     m_steps << Step { .changedRows = changedRows };
     if (command.isWord(u"SAVEPOINT"))
         m_steps.last().savepoint = savepointIn(SQLLexer::statements(statement, m_dialect).first());
@@ -27,13 +32,16 @@ void ScriptProgress::rollBack(QStringView statement)
 {
     const QList<SQLToken> words = SQLLexer::statements(statement, m_dialect).first();
     qsizetype first = m_committed;
-    if (std::ranges::any_of(words, [](const SQLToken &word) { return word.isWord(u"TO"); })) {
-        const auto isIt = [name = savepointIn(words)](const Step &step) { return step.savepoint == name; };
-        const auto latest = std::find_if(m_steps.rbegin(), m_steps.rend() - m_committed, isIt);
-        first = m_steps.rend() - latest;
-    }
+    if (std::ranges::any_of(words, [](const SQLToken &word) { return word.isWord(u"TO"); }))
+        first = endOfSavepoint(words);
     for (qsizetype index = first; index < m_steps.size(); ++index)
-        m_steps[index].isUndone = true;
+        m_steps[index] = { .changedRows = m_steps[index].changedRows, .isUndone = true }; // its savepoint goes too
+}
+
+qsizetype ScriptProgress::endOfSavepoint(const QList<SQLToken> &statement) const
+{
+    const auto isIt = [name = savepointIn(statement)](const Step &step) { return step.savepoint == name; };
+    return m_steps.rend() - std::find_if(m_steps.rbegin(), m_steps.rend() - m_committed, isIt);
 }
 
 std::optional<qint64> ScriptProgress::changedRows() const

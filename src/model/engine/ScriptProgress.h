@@ -32,6 +32,8 @@ private:
     };
 
     void rollBack(QStringView statement);
+    /// Behind the latest savepoint of the name in `statement`. One that is older than the script ends where it begins.
+    qsizetype endOfSavepoint(const QList<SQLToken> &statement) const;
 
     DatabaseType m_dialect;
     QList<Step> m_steps;
