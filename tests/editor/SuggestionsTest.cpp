@@ -43,6 +43,8 @@ TEST(SQLSuggestions, FollowTheContextOfTheWord)
         { "SELECT id, na| FROM USERS", "name@users" },
         { "SELECT na| FROM \"users\"", "name@users" },
         { "SELECT id| FROM orders LEFT OUTER JOIN users", "id@orders" },
+        { "SELECT id FROM users; SELECT na| FROM orders", "" },
+        { "SELECT id FROM users; SELECT na", "name@users" },
         { "SELECT * FROM users, na", "" },
         { "FROM users WHERE f(a, b), up", "updated_at@users UPDATE" },
         { "FROM orders WHERE f(a, us", "users user_id@orders" },

@@ -161,10 +161,15 @@ public:
             addColumn(column.name, table.shownName(), names);
     }
 
-    void addColumnsOfTablesIn(QStringView text, const CompletionNames &names)
+    /// Those of the statement at the caret; before it names any, those of the whole text.
+    void addColumnsOfTablesIn(QStringView text, qsizetype caret, const CompletionNames &names)
     {
+        const Tokens tokens = SQLLexer::tokenize(text, names.dialect);
+        QList<MentionedTable> tables = tablesNamedIn(statementAround(tokens, caret), names);
+        if (tables.isEmpty())
+            tables = tablesNamedIn(tokens, names);
         QSet<const CompletionNames::Table *> added { nullptr };
-        for (const MentionedTable &mentioned : tablesNamedIn(SQLLexer::tokenize(text, names.dialect), names)) {
+        for (const MentionedTable &mentioned : std::as_const(tables)) {
             if (!added.contains(mentioned.table)) {
                 added << mentioned.table;
                 addColumns(*mentioned.table, names);
@@ -277,7 +282,7 @@ QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const Comple
     }
     const CompletionContext context = contextAfter(before);
     if (context == CompletionContext::columns)
-        found.addColumnsOfTablesIn(text, names);
+        found.addColumnsOfTablesIn(text, caret, names);
     for (const auto &[sql, name] : names.tableSpellings)
         found.add(sql, SuggestionKind::table, "table", name);
     if (context == CompletionContext::tables) {
@@ -285,7 +290,7 @@ QList<Suggestion> sqlSuggestions(QStringView text, qsizetype caret, const Comple
             found.add(names.written(schema), SuggestionKind::schema, "schema", schema);
     }
     if (context == CompletionContext::general)
-        found.addColumnsOfTablesIn(text, names);
+        found.addColumnsOfTablesIn(text, caret, names);
     found.addKeywords(sqlKeywords);
     return found.suggestions;
 }
