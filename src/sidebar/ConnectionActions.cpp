@@ -35,9 +35,14 @@ QCoro::Task<> ConnectionActions::connectTo(Connection connection)
 
 void ConnectionActions::askForPassword(const Connection &connection, const PasswordNeeded &reason, bool isUnasked)
 {
+    if (isUnasked && m_unaskedEditor && m_unaskedFor == connection.id)
+        return; // still open
     auto *editor = new ConnectionEditor(&m_manager, connection, m_view->window());
-    if (isUnasked)
+    if (isUnasked) {
         editor->setUnasked();
+        m_unaskedEditor = editor;
+        m_unaskedFor = connection.id;
+    }
     editor->askForPassword(reason);
     editor->open();
 }

@@ -4,6 +4,7 @@
 
 #include <QCoroTask>
 #include <QObject>
+#include <QPointer>
 
 class CloudAccountStore;
 class ConnectionManager;
@@ -35,4 +36,6 @@ private:
     QWidget *m_view;
     CloudAccountStore *m_cloudAccounts = nullptr;
     bool m_isInstallingDemo = false;
+    QPointer<QObject> m_unaskedEditor;
+    QUuid m_unaskedFor;
 };
