@@ -16,8 +16,8 @@ QCoro::Task<> testDraft(ConnectionManager *manager, ConnectionDraft draft, std::
 QCoro::Task<Connection> saveDraft(ConnectionManager *manager, ConnectionDraft draft, ConnectionSecrets secrets,
                                   std::stop_token stop);
 
-/// Connects to what the draft says, and saves it as `saveDraft` does once the session is open: a connection that cannot be
-/// opened changes none that is saved.
+/// Connects to what the draft says, and saves it as `saveDraft` does once the session is open: a connection that cannot
+/// be opened changes none that is saved.
 QCoro::Task<> connectDraft(ConnectionManager *manager, ConnectionDraft draft, ConnectionSecrets secretsToStore,
                            std::stop_token stop);
 

@@ -16,7 +16,8 @@ public:
 
     /// Runs `job(std::stop_token)` in its turn; that token reports `stop` and `stopAll` alike. A stop fails a job that
     /// still waits at once, and turns whatever a running one throws afterwards into `queryCancelled`, but a lost
-    /// connection into `cancelUnconfirmed`; `outcomeUnknown` stays. A job that succeeds all the same gives its answer: what it did has happened.
+    /// connection into `cancelUnconfirmed`; `outcomeUnknown` stays. A job that succeeds all the same gives its answer:
+    /// what it did has happened.
     template <typename Job>
     auto run(std::stop_token stop, Job job) -> QFuture<std::invoke_result_t<Job, std::stop_token>>
     {

@@ -12,7 +12,8 @@ std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
 /// Of a single statement, whether it is more than a query. What the functions do that a query calls is not told.
 bool mayChangeData(QStringView statement, DatabaseType dialect);
 
-/// Whether something may be saved for good before the script has ended. A function that a SELECT calls counts as reading.
+/// Whether something may be saved for good before the script has ended. A function that a SELECT calls counts as
+/// reading.
 bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction);
 
 /// Whether tables, views or routines may be others afterwards, or found by other names.

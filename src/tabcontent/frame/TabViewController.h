@@ -41,7 +41,8 @@ public:
     /// A yes must not discard anything yet: the next tab that is asked may still call the whole thing off.
     virtual QCoro::Task<bool> confirmClose();
 
-    /// To end a question with: names the connection of a tab that cannot be shown, as the window shows those of another.
+    /// To end a question with: names the connection of a tab that cannot be shown, as the window shows those of another
+    /// one.
     QString whereabouts() const;
 
     /// A result that is still being written to a file.

@@ -264,7 +264,7 @@ QCoro::Task<bool> TableDataTab::settleOutcome()
     }
     setCommitting(false);
     if (!failure.isEmpty()) {
-        updateBar(failure);
+        updateBar("It is not known whether the changes were saved, and the table could not be read. " + failure);
         co_return false;
     }
     const int answer = co_await awaitFor(this, openAndAwait(new CommitOutcomeSheet(m_table, rows, query, this)));

@@ -50,9 +50,10 @@ TEST_P(LostAnswer, LeavesItOpenWhetherWhatMayBeSavedWasSaved)
         relay.cutAt(lastWord, CuttingRelay::LastWord::delivered);
         EXPECT_THAT(failureOf([&] { run(*database.engine); }).toStdString(), StartsWith(message)) << lastWord.data();
         EXPECT_EQ(database.query("SELECT count(*) FROM t"), savedRows) << lastWord.data();
-        // A session that is known to be gone has sent nothing.
+        // Whatever is tried on the dead session must not cover what was said.
         EXPECT_THAT(failureOf([&] { typed("INSERT INTO t VALUES (2)")(*database.engine); }).toStdString(),
-                    StartsWith("Query failed"));
+                    StartsWith(message));
+        EXPECT_THAT(failureOf([&] { byProgram(*database.engine); }).toStdString(), StartsWith(message));
         database.query("DELETE FROM t");
     }
 }

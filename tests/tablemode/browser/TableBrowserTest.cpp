@@ -360,7 +360,7 @@ TEST_P(BrowserOnServer, ShowsWhatWasSavedBeforeACommitWithoutAnAnswerIsRepeated)
         commit();
         EXPECT_THAT(texts(), HasSubstr("It is not known whether the changes were saved"));
         commit();
-        EXPECT_THAT(texts(), HasSubstr("Query failed"));
+        EXPECT_THAT(texts(), HasSubstr("and the table could not be read"));
 
         database.reconnectThrough(relay.port());
         browser->setEngine(database.connection, database.engine);

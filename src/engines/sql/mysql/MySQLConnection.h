@@ -44,6 +44,8 @@ public:
     bool hasBackslashEscapes() const;
     bool isMariaDB() const;
     int socket() const { return m_socket; }
+    /// See `reportingUnknownOutcome`.
+    bool isOutcomeUnknown = false;
 
     /// From any thread: ends the running statement through a second connection. When the server cannot be asked, it
     /// cuts this one, so that nobody waits for an answer that may never come.

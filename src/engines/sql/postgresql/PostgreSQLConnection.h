@@ -42,6 +42,8 @@ public:
     bool isInFailedTransaction() const;
     /// Negative once the library has given the connection up.
     int socket() const { return PQsocket(m_handle.get()); }
+    /// See `reportingUnknownOutcome`.
+    bool isOutcomeUnknown = false;
 
 private:
     Reply exchange(const std::function<int()> &send, const QString &sql, const std::stop_token &stop,

@@ -89,7 +89,7 @@ QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, S
                                                   : connection.runScript(sql, stop).result;
     };
     QueryResult result = reportingUnknownOutcome(
-        connection.socket(), run, [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
+        connection, run, [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
     result.statementType = detectStatementType(sql);
     return result;
 }
@@ -205,7 +205,8 @@ QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString s
 QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> statements, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [statements](PostgreSQLConnection &connection, Stop stop) {
-        runTransaction(connection, statements, stop);
+        reportingUnknownOutcome(
+            connection, [&] { runTransaction(connection, statements, stop); }, [] { return false; });
     });
 }
 

@@ -39,7 +39,6 @@ void PostgreSQLTransaction::commit(const std::stop_token &stop)
     if (m_isSavepoint)
         m_connection.runScript("RELEASE brindle", {});
     else
-        reportingUnknownOutcome(
-            m_connection.socket(), [&] { m_connection.runScript("COMMIT", stop); }, [] { return true; });
+        reportingUnknownOutcome(m_connection, [&] { m_connection.runScript("COMMIT", stop); }, [] { return true; });
     m_isCommitted = true;
 }
