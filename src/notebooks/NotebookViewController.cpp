@@ -268,11 +268,14 @@ bool NotebookViewController::eventFilter(QObject *, QEvent *event)
 {
     if (event->type() != QEvent::ShortcutOverride && event->type() != QEvent::KeyPress)
         return false;
-    const auto key = notebookKeyOf(*static_cast<QKeyEvent *>(event));
+    const auto *pressed = static_cast<QKeyEvent *>(event);
+    const auto key = notebookKeyOf(*pressed);
     if (!key)
         return false;
     event->accept();
-    if (event->type() == QEvent::KeyPress)
+    // A key that is held a moment too long must not run a cell twice or delete the next one.
+    const bool mayRepeat = key == NotebookKey::moveUp || key == NotebookKey::moveDown;
+    if (event->type() == QEvent::KeyPress && (mayRepeat || !pressed->isAutoRepeat()))
         pressKey(*key);
     return true;
 }

@@ -252,6 +252,21 @@ TEST_F(Window, SwitchingConnectionsKeepsTextsAndEditsWhichNeverGoUnasked)
     EXPECT_EQ(cell(0, 0), "fig");
 }
 
+TEST_F(Window, ADoubleClickOnRunRunsOnce)
+{
+    startInOrchard();
+    write("INSERT INTO fruit (name) VALUES ('kiwi') RETURNING name");
+    clickButton(window, "Run Query");
+    EXPECT_EQ(cell(0, 0), "kiwi");
+    QAbstractButton *button = findButton(window, "Run Query");
+    QTest::mouseDClick(button, Qt::LeftButton);
+    QTest::mouseRelease(button, Qt::LeftButton);
+    write("SELECT 'sum', count(*) FROM fruit WHERE name = 'kiwi'");
+    clickButton(window, "Run Query");
+    ASSERT_TRUE(eventually([this] { return cell(0, 0) == "sum"; }));
+    EXPECT_EQ(cell(0, 1), "1");
+}
+
 TEST_F(Window, WhatIsTypedDuringAConnectStaysWithTheConnectionItWasMeantFor)
 {
     saveOrchard("South");

@@ -12,6 +12,7 @@
 #include "ui/chart/NotebookChartView.h"
 #include "ui/controls/SegmentedPicker.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QClipboard>
 #include <QComboBox>
@@ -157,6 +158,25 @@ TEST_F(NotebookEditor, RunsTheCellThatHasTheKeyboardAndKeepsItsResultWhereverItG
     view(3)->takeKeyboard();
     ASSERT_TRUE(dispatchCommand(Command::copyCSV));
     EXPECT_TRUE(eventually([] { return QApplication::clipboard()->text().contains("19.90"); }));
+}
+
+TEST_F(NotebookEditor, RunsOnceWhenTheKeyIsHeldOrTheButtonDoubleClicked)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    open();
+    run("INSERT INTO price VALUES ('plum', 1)");
+    QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, Qt::ControlModifier, "\r", true);
+    QApplication::sendEvent(notebook->focusWidget(), &held);
+    QCoreApplication::processEvents();
+    waitUntilIdle();
+
+    QAbstractButton *button = findButton(view(0), "Done");
+    QTest::mouseDClick(button, Qt::LeftButton);
+    QTest::mouseRelease(button, Qt::LeftButton);
+    QCoreApplication::processEvents();
+    waitUntilIdle();
+    EXPECT_EQ(database.query("SELECT count(*) FROM price WHERE name = 'plum'"), "1");
 }
 
 TEST_F(NotebookEditor, KeepsAFailureAsAnErrorAndDrawsTheChartAgainAtTheNextSuccess)

@@ -6,6 +6,7 @@
 #include "app/toolbar/OpenTabPicker.h"
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/controls/SecondClick.h"
 
 #include <QBoxLayout>
 #include <QContextMenuEvent>
@@ -25,6 +26,7 @@ MainToolbar::MainToolbar(Services &services)
 
     addButton(sidebarToggle, "sidebar.left", "Toggle Sidebar", Command::toggleSidebar);
     addButton(runStop, "play.fill", "Run Query", Command::executeQuery);
+    ignoreSecondClick(m_buttons[runStop].view);
     addButton(explain, "chart.bar.doc.horizontal", "Explain Query", Command::explain);
     addButton(format, "wand.and.stars", "Format Query", Command::formatQuery);
     addButton(history, "clock.arrow.circlepath", "Toggle Query History", Command::toggleHistory);

@@ -4,6 +4,7 @@
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/controls/Card.h"
+#include "ui/controls/SecondClick.h"
 
 #include <QAbstractTextDocumentLayout>
 #include <QGraphicsOpacityEffect>
@@ -34,6 +35,7 @@ NotebookCellView::NotebookCellView(const NotebookCell &cell, QPlainTextEdit *edi
       m_column(flushColumn())
 {
     m_stateIcon->setFocusPolicy(Qt::NoFocus);
+    ignoreSecondClick(m_stateIcon);
     auto *gutter = new QWidget;
     gutter->setFixedWidth(gutterWidth);
     QVBoxLayout *gutterColumn = flushColumn(gutter);

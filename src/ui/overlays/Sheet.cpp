@@ -4,6 +4,7 @@
 #include "ui/Labels.h"
 #include "ui/Look.h"
 #include "ui/Symbols.h"
+#include "ui/controls/SecondClick.h"
 #include "ui/overlays/Popover.h"
 #include "ui/overlays/SheetShade.h"
 
@@ -33,13 +34,6 @@ int heightAt(const QLayout *layout, int width)
 {
     return layout->hasHeightForWidth() ? layout->heightForWidth(width) : layout->sizeHint().height();
 }
-
-/// The second click of a double click, whose first one has opened the sheet, is no answer to it.
-class SecondClickFilter final : public QObject {
-public:
-    using QObject::QObject;
-    bool eventFilter(QObject *, QEvent *event) override { return event->type() == QEvent::MouseButtonDblClick; }
-};
 
 /// Popovers and menus are too small for a sheet, and close by themselves.
 QWidget *windowAround(QWidget *view)
@@ -127,7 +121,7 @@ QPushButton *Sheet::addButton(const QString &text)
 {
     auto *button = new QPushButton(text);
     button->setAutoDefault(false);
-    button->installEventFilter(new SecondClickFilter(button));
+    ignoreSecondClick(button); // the first one may have opened the sheet
     m_buttons->addWidget(button);
     return button;
 }

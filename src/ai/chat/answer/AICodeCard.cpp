@@ -6,6 +6,7 @@
 #include "ui/Symbols.h"
 #include "ui/controls/Badge.h"
 #include "ui/controls/CopyButton.h"
+#include "ui/controls/SecondClick.h"
 
 #include <QPainter>
 #include <QPlainTextEdit>
@@ -44,6 +45,7 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     copy->setFlat(true);
     m_insert->setFlat(true);
     m_run->setDefault(true);
+    ignoreSecondClick(m_run);
     m_header->setContentsMargins(Metric::gap, 0, 2, 0);
     m_header->addStrut(headerHeight);
     m_header->addStretch();
