@@ -87,9 +87,8 @@ TEST_P(EveryEngine, AnswersAScriptWithItsLastResultAndEndsItAtAFailure)
 
 TEST_P(EveryEngine, SaysWhichStatementsOfAScriptStandDespiteItsFailure)
 {
-    const auto failureOfScript = [this](const QString &sql) {
-        return failureOf([&] { wait(engine.executeStatements(sql)); }).toStdString();
-    };
+    const auto failureOfScript
+        = [this](const QString &sql) { return failureOf([&] { wait(engine.executeStatements(sql)); }).toStdString(); };
     EXPECT_THAT(failureOfScript("BEGIN; UPDATE t SET name = 'c' WHERE id = 1; COMMIT; SELECT missing FROM t"),
                 HasSubstr("Statement 4 did not complete; the 3 before it were carried out.\n"));
     const std::string failure = failureOfScript("UPDATE t SET name = 'd' WHERE id = 1; SELECT missing FROM t");
