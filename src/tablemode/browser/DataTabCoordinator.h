@@ -11,7 +11,8 @@ class DataTabCoordinator final : public DataGridEditingDelegate {
 public:
     explicit DataTabCoordinator(DataGridViewController &grid);
 
-    /// Shows newer rows in the place of the earlier ones, whose edits it drops. Must come before every call that changes something.
+    /// Shows newer rows in the place of the earlier ones, whose edits it drops. Must come before every call that changes
+    /// something.
     void loadResult(const QueryResult &result, const TableInfo &table, DatabaseType databaseType, bool allowsWrites);
     void setAllowsWrites(bool allowsWrites);
 
