@@ -1,7 +1,8 @@
 #include "ai/service/StatementSafety.h"
 
+#include "model/engine/ScriptProgress.h"
+#include "model/sql/PlainReading.h"
 #include "model/sql/SQLEffects.h"
-#include "model/sql/SQLLexer.h"
 
 #include <QRegularExpression>
 
@@ -9,26 +10,60 @@ namespace {
 
 using enum StatementSafety;
 
+/// Whether each bracket, wherever it stands, belongs to a method that reads or to a value.
+bool hasOnlyReadingCalls(const QString &text)
+{
+    static const QStringList known { "find",  "findOne",    "aggregate",  "countDocuments", "estimatedDocumentCount",
+                                     "count", "distinct",   "sort",       "limit",          "skip",
+                                     "hint",  "project",    "projection", "getCollection",  "explain",
+                                     "Date",  "toArray",    "ObjectId",   "ISODate",        "NumberDecimal",
+                                     "UUID",  "NumberLong", "NumberInt" };
+    static const QRegularExpression call(R"((\w*)\()");
+    for (const auto &match : call.globalMatch(text)) {
+        if (!known.contains(match.captured(1)))
+            return false;
+    }
+    return true;
+}
+
 StatementSafety classifyShellCommand(const QString &text)
 {
     static const QRegularExpression drop(R"(\.drop(Database)?\()");
     static const QRegularExpression write(
-        R"(\.((delete|insert|update)(One|Many)|remove|replaceOne|findOneAnd\w+|bulkWrite)\()");
-    return text.contains(drop) ? dangerous : text.contains(write) ? moderate : safe;
+        R"(\.((delete|insert|update)(One|Many)?|remove|replaceOne|findOneAnd\w+|bulkWrite)\(|\$(out|merge)\b)");
+    // Either can spell what the others look for.
+    static const QRegularExpression escape(R"(\\[ux]|`)");
+    if (text.contains(drop))
+        return dangerous;
+    if (text.contains(write))
+        return moderate;
+    return hasOnlyReadingCalls(text) && !text.contains(escape) ? safe : unclear;
 }
 
-bool changesData(const SQLToken &token) { return token.isAnyWord({ u"INSERT", u"UPDATE", u"DELETE", u"MERGE" }); }
+bool isDestructiveComment(const SQLToken &token)
+{
+    return token.kind == SQLToken::Kind::executableComment && destructiveKeyword(token.text, DatabaseType::mysql);
+}
+
+bool changesData(const QList<SQLToken> &statement, DatabaseType dialect)
+{
+    const SQLToken &first = statement.first();
+    if (first.isSymbol('(') || first.isAnyWord({ u"SELECT", u"WITH", u"VALUES", u"TABLE" }))
+        return mayChangeData({ first.text.begin(), statement.last().text.end() }, dialect);
+    // What is analysed runs.
+    const auto isAnalysis = [](const SQLToken &token) { return token.isAnyWord({ u"ANALYZE", u"ANALYSE" }); };
+    return changesRows(first)
+        || (std::ranges::any_of(statement, isAnalysis) && std::ranges::any_of(statement, changesRows));
+}
 
 StatementSafety classifySQL(const QList<SQLToken> &statement, DatabaseType dialect)
 {
-    const SQLToken &first = statement.first();
-    if (first.kind == SQLToken::Kind::executableComment && destructiveKeyword(first.text, dialect))
+    if (plainlyReads(statement, dialect))
+        return safe;
+    if (statement.first().isAnyWord({ u"CREATE", u"DROP", u"ALTER", u"TRUNCATE", u"RENAME" })
+        || std::ranges::any_of(statement, isDestructiveComment))
         return dangerous;
-    if (first.isAnyWord({ u"CREATE", u"DROP", u"ALTER", u"TRUNCATE" }))
-        return dangerous;
-    if (changesData(first) || first.isWord(u"REPLACE"))
-        return moderate;
-    return first.isWord(u"WITH") && std::ranges::any_of(statement, changesData) ? moderate : safe;
+    return changesData(statement, dialect) ? moderate : unclear;
 }
 
 }

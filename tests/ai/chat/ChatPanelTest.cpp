@@ -104,6 +104,11 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
     const std::tuple<QString, QStringList, QString> cases[] {
         { "SELECT 1\n", { offer, "[PGSQL|SELECT 1|Run]" }, "SELECT 1" },
         { "```sql\n-- all\nSELECT 1\n```", { offer, "[PGSQL|-- all\nSELECT 1|Run]" }, "-- all\nSELECT 1" },
+        { "SELECT own_function(1)",
+          { "I prepared a query for this request. Click Run to execute it read-only and view the results here.",
+            "[PGSQL|SELECT own_function(1)|Run]" },
+          "SELECT own_function(1)" },
+        { "EXPLAIN SELECT 1", { "This command" + advice, "[PGSQL|EXPLAIN SELECT 1]" }, "EXPLAIN SELECT 1" },
         { "```PostgreSQL\n\n  SELECT 1\n```", { "[PGSQL|  SELECT 1|Run]" }, "  SELECT 1" },
         { "Select it so, it's \"easy\":\n```sql\nSELECT interval 7 day\n```\nDone -- enjoy.",
           { "Select it so, it’s “easy”:", "[PGSQL|SELECT INTERVAL '7 days'|Run]", "Done – enjoy." },
@@ -126,8 +131,11 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
         ask(" Show me\n", answer);
         expectShown(QStringList("Show me") + texts);
         if (!code.isEmpty()) {
+            inserted.clear();
             clickButton(&panel, "Insert");
-            EXPECT_EQ(inserted.last(), code);
+            QTest::mouseDClick(findButton(&panel, "Insert"), Qt::LeftButton);
+            QTest::mouseRelease(findButton(&panel, "Insert"), Qt::LeftButton);
+            EXPECT_THAT(inserted, ElementsAre(code));
         }
     }
 }

@@ -27,8 +27,12 @@ Badge *makeBadge(const ProposedQuery &query)
     const QString text = query.language == AIQueryLanguage::mongoShell ? "MONGO SHELL"
         : query.dialect == DatabaseType::postgresql                    ? "PGSQL"
                                                                        : rawValue(query.dialect).toUpper();
-    auto *badge = new Badge(text, std::array { Color::accent, Color::warning, Color::error }.at(size_t(query.safety)));
-    badge->setToolTip(std::array { "", "Changes data", "Changes or removes the structure" }.at(size_t(query.safety)));
+    auto *badge = new Badge(
+        text,
+        std::array { Color::accent, Color::secondaryLabel, Color::warning, Color::error }.at(size_t(query.safety)));
+    badge->setToolTip(
+        std::array { "Only reads", "May do more than read", "Changes data", "Changes or removes the structure" }.at(
+            size_t(query.safety)));
     return badge;
 }
 
@@ -45,6 +49,7 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     copy->setFlat(true);
     m_insert->setFlat(true);
     m_run->setDefault(true);
+    ignoreSecondClick(m_insert);
     ignoreSecondClick(m_run);
     m_header->setContentsMargins(Metric::gap, 0, 2, 0);
     m_header->addStrut(headerHeight);
@@ -84,8 +89,8 @@ void AICodeCard::setQuery(const ProposedQuery &query)
     if (!before || before->safety != query.safety || before->language != query.language) {
         delete std::exchange(m_badge, makeBadge(query));
         m_header->insertWidget(0, m_badge);
-        m_run->setVisible(query.isRunnable());
     }
+    m_run->setVisible(query.isRunnable);
     if (before && query.code.startsWith(before->code)) {
         QTextCursor end(m_code->document());
         end.movePosition(QTextCursor::End);

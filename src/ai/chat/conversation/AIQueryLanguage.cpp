@@ -1,6 +1,7 @@
 #include "ai/chat/conversation/AIQueryLanguage.h"
 
 #include "ai/service/AIResponse.h"
+#include "model/sql/ReadOnlySQLQuery.h"
 #include "model/sql/SQLLexer.h"
 
 #include <QRegularExpression>
@@ -9,6 +10,18 @@
 static DatabaseType sqlDialect(DatabaseType dialect)
 {
     return dialect == DatabaseType::mongodb ? DatabaseType::postgresql : dialect;
+}
+
+/// As far as it has grown.
+static bool isSingleQuery(const QString &code, DatabaseType dialect)
+{
+    using enum ReadOnlySQLQueryError::Kind;
+    try {
+        ReadOnlySQLQuery::prepare(code, 1, dialect);
+        return true;
+    } catch (const ReadOnlySQLQueryError &error) {
+        return error.kind() != notReadOnly && error.kind() != multipleStatements;
+    }
 }
 
 std::optional<AIQueryLanguage> detectQueryLanguage(const QString &text, DatabaseType dialect)
@@ -40,7 +53,9 @@ ProposedQuery::ProposedQuery(QString code, AIQueryLanguage language, DatabaseTyp
     : code(std::move(code)),
       language(language),
       dialect(dialect),
-      safety(
-          classifyStatement(this->code, language == AIQueryLanguage::sql ? sqlDialect(dialect) : DatabaseType::mongodb))
+      safety(classifyStatement(this->code,
+                               language == AIQueryLanguage::sql ? sqlDialect(dialect) : DatabaseType::mongodb)),
+      isRunnable(language == AIQueryLanguage::sql && dialect != DatabaseType::mongodb
+                 && isSingleQuery(this->code, dialect))
 {
 }

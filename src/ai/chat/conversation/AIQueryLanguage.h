@@ -14,8 +14,6 @@ AIQueryLanguage codeBlockLanguage(const QString &info, DatabaseType dialect);
 struct ProposedQuery {
     ProposedQuery(QString code, AIQueryLanguage language, DatabaseType dialect);
 
-    /// Whether it is offered for a run in the chat.
-    bool isRunnable() const { return language == AIQueryLanguage::sql && safety == StatementSafety::safe; }
     bool operator==(const ProposedQuery &) const = default;
 
     QString code;
@@ -23,4 +21,6 @@ struct ProposedQuery {
     /// Of the connection that it was written for.
     DatabaseType dialect;
     StatementSafety safety;
+    /// Whether it is offered for a run in the chat, which takes one query and lets it do nothing but read.
+    bool isRunnable;
 };

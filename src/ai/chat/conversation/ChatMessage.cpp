@@ -53,15 +53,18 @@ QString ChatMessage::executionStatusText() const
     if (!query)
         return {};
     const QString advice = " cannot run in chat. Review it, then click Insert to open it in the editor.";
-    if (query->language == AIQueryLanguage::mongoShell)
-        return "This command" + advice;
-    if (query->safety != StatementSafety::safe)
-        return "For safety, this data-changing statement" + advice;
+    if (!query->isRunnable)
+        return (query->language == AIQueryLanguage::sql && query->safety >= StatementSafety::moderate
+                    ? "For safety, this data-changing statement"
+                    : "This command")
+            + advice;
 
     const qint64 rows = execution.result.rowCount;
     switch (execution.phase) {
     case Phase::idle:
-        return "I prepared a read-only query for this request. Click Run to execute it and view the results here.";
+        return query->safety == StatementSafety::safe
+            ? "I prepared a read-only query for this request. Click Run to execute it and view the results here."
+            : "I prepared a query for this request. Click Run to execute it read-only and view the results here.";
     case Phase::running: return {};
     case Phase::failure:
         return "The query could not be completed. Review the error below, then edit the query or try again.";
