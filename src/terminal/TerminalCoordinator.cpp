@@ -10,11 +10,13 @@
 
 namespace {
 
-/// Little of the program's own: the login shell sets the rest, and an inherited PGHOSTADDR or PGSERVICE would lead the
-/// client to another server.
+/// Little of the program's own: what belongs to the user's login, such as the keys of the SSH agent and the display. The
+/// login shell sets the rest, and an inherited PGHOSTADDR or PGSERVICE would lead the client to another server.
 QProcessEnvironment shellEnvironment(const std::optional<TerminalLogin> &login)
 {
-    QStringList inherited { "USER", "LOGNAME", "LANG" };
+    QStringList inherited { "USER",       "LOGNAME",         "LANG",
+                            "DISPLAY",    "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR",
+                            "XAUTHORITY", "SSH_AUTH_SOCK",   "DBUS_SESSION_BUS_ADDRESS" };
     QProcessEnvironment variables = login ? login->environment() : QProcessEnvironment();
     if (login && hasContainer(login->connection)) {
         inherited << "DOCKER_HOST" << "DOCKER_CONTEXT";
@@ -74,7 +76,7 @@ QCoro::Task<> TerminalCoordinator::runPreset(CliPreset preset, QUuid sessionID, 
                                     m_presets.prepare(preset, login, m_sessions.at(sessionID).environment, sessionID));
     }
     if (TerminalSession *shell = session(sessionID))
-        shell->sendLine(command);
+        shell->replaceLine(command);
 }
 
 QCoro::Task<> TerminalCoordinator::closeSession(QUuid id, std::chrono::milliseconds grace)

@@ -104,6 +104,12 @@ void TerminalSession::restart()
 
 void TerminalSession::sendLine(const QString &text) { m_emulator->type(text.endsWith('\n') ? text : text + '\n'); }
 
+void TerminalSession::replaceLine(const QString &text)
+{
+    static const QString toTheEnd("\x05"), eraseAllBefore("\x15"); // as Ctrl+E and Ctrl+U do in every shell
+    sendLine(toTheEnd + eraseAllBefore + text);
+}
+
 void TerminalSession::hangUp()
 {
     m_stop.request_stop(); // first, or the program could end of the hang-up alone and leave its group behind

@@ -175,6 +175,26 @@ TEST_F(TerminalWindow, PsqlLogsInThroughTheTunnelThatIsOpenNow)
     EXPECT_TRUE(logsIn());
 }
 
+TEST_F(TerminalWindow, APlainOneOffersThatOfTheConnectedServer)
+{
+    auto [connection, password] = PostgreSQLServer::createDatabase();
+    connection.name = "Shop";
+    save(connection, password);
+    writeFileAtomically(QDir::home().filePath(".psqlrc"), "\\t\n\\a\nSELECT current_database() \\g ~/database\n");
+    start();
+    connectTo("Shop");
+    press("Ctrl+Shift+T");
+    const QString plain = shellPid();
+    connectVia("psql");
+    savePictures(window, "app-terminal-plain");
+    answer("Cancel");
+    EXPECT_EQ(shellPid(), plain);
+    connectVia("psql");
+    answer("Open Terminal");
+    EXPECT_TRUE(
+        eventually([&] { return readFile(QDir::home().filePath("database")) == connection.database.toUtf8() + '\n'; }));
+}
+
 TEST_F(TerminalWindow, ARefusedOwnerCheckGivesATerminalWithoutThePassword)
 {
     save({ .name = "Vault", .host = "db.test", .requiresTouchID = true }, "secret");

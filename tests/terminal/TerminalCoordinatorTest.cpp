@@ -71,11 +71,13 @@ protected:
 TEST_F(Terminals, AShellStartsAtHomeWithLittleOfTheProgramsEnvironment)
 {
     qputenv("LC_PAPER", "C");
+    qputenv("SSH_AUTH_SOCK", "/run/agent");
     qputenv("PGSERVICE", "elsewhere");
     open(TerminalLogin { { .type = DatabaseType::sqlite, .filePath = "/data/a b.db" } });
     qunsetenv("PGSERVICE");
-    type(R"(shopt -q login_shell && echo "<$PWD|$HOME|$TERM|$LC_PAPER|$PGSERVICE|$BRINDLE_SQLITE_FILE>")");
-    EXPECT_EQ(shown("<(/.*)>"), QString("%1|%1|xterm-256color|C||/data/a b.db").arg(QDir::homePath()));
+    type(
+        R"(shopt -q login_shell && echo "<$PWD|$HOME|$TERM|$LC_PAPER|$SSH_AUTH_SOCK|$PGSERVICE|$BRINDLE_SQLITE_FILE>")");
+    EXPECT_EQ(shown("<(/.*)>"), QString("%1|%1|xterm-256color|C|/run/agent||/data/a b.db").arg(QDir::homePath()));
 
     QObject owner;
     std::optional<TerminalExitInfo> ended;
@@ -110,27 +112,34 @@ TEST_F(Terminals, ClosingOneEndsItsProgramsAndNoOthers)
     EXPECT_TRUE(eventually([&] { return areGone(other + slow); }));
 }
 
-TEST_F(Terminals, ClosingOneEndsTheShellsJobsButForThoseUnderNohup)
+TEST_F(Terminals, ClosingOneEndsTheShellsJobsButForThoseThatTheUserHasDisowned)
 {
-    // bash passes a hang-up on most of the time, sh never.
-    qputenv("SHELL", "/bin/sh");
     open();
-    type("sh -c 'echo running $$ .; exec sleep 600 >/dev/null 2>&1 <&1' & sh -c 'echo stopped $$ .; kill -STOP $$' &");
+    type("sh -c 'echo running $$ .; exec sleep 600' & sh -c 'echo stopped $$ .; kill -STOP $$' &");
+    type("sh -c 'echo disowned $$ .; exec sleep 600' & disown");
     type("nohup sh -c 'echo spared $$ . >/dev/tty; exec sleep 600' &");
-    type("trap '' HUP TERM; sh -c 'echo stubborn $$ .; exec sleep 600'");
     const auto job = [this](const QString &name) { return shown(name + R"( (\d+) \.)"); };
-    const QString spared = job("spared");
-    const QStringList others { job("running"), job("stopped"), job("stubborn") };
-    wait(coordinator->closeSession(id, 100ms));
-    EXPECT_TRUE(eventually([&] { return std::ranges::all_of(others, isProcessGone); }));
-    ASSERT_FALSE(isProcessGone(spared));
-    kill(spared.toInt(), SIGKILL);
+    QStringList ended { job("running"), job("stopped") };
+    const QStringList left { job("disowned"), job("spared") };
+    type("sh -c 'echo foreground $$ .; exec sleep 600'");
+    ended << job("foreground");
+    wait(coordinator->closeSession(id, 60s));
+    EXPECT_TRUE(eventually([&] { return std::ranges::all_of(ended, isProcessGone); }));
+    for (const QString &pid : left) {
+        EXPECT_FALSE(isProcessGone(pid));
+        kill(pid.toInt(), SIGKILL);
+    }
 }
 
-TEST_F(Terminals, PsqlLogsIn)
+TEST_F(Terminals, PsqlLogsInWhateverStandsAtThePrompt)
 {
     const auto [connection, password] = PostgreSQLServer::createDatabase();
     open(TerminalLogin { connection, password });
+    shown("[$#]");
+    coordinator->session(id)->view()->setFocus();
+    QTest::keyClicks(coordinator->session(id)->view(), "rm -r 'half a line");
+    for (int step = 0; step < 4; ++step)
+        QTest::keyClick(coordinator->session(id)->view(), Qt::Key_Left);
     wait(coordinator->runPreset(CliPreset::psql, id, password));
     EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
 }

@@ -8,8 +8,21 @@
 #include "snapshot/copy/provisioning/docker/ManagedContainer.h"
 #include "terminal/TerminalPane.h"
 #include "ui/overlays/Alerts.h"
+#include "ui/overlays/Sheet.h"
+
+#include <QPushButton>
 
 static const SettingKey<double> drawerHeight { "Brindle.TerminalDrawer.Height" };
+
+static std::optional<CliPreset> clientOf(DatabaseType type)
+{
+    switch (type) {
+    case DatabaseType::postgresql: return CliPreset::psql;
+    case DatabaseType::mysql: return CliPreset::mysql;
+    case DatabaseType::mongodb: return CliPreset::mongosh;
+    case DatabaseType::sqlite: return std::nullopt;
+    }
+}
 
 WindowTerminals::WindowTerminals(Services &services, MainWindowController &window, TerminalCoordinator &coordinator)
     : QObject(&window),
@@ -59,8 +72,36 @@ QCoro::Task<> WindowTerminals::openTerminal(std::optional<QUuid> connectionID)
         showDrawer();
 }
 
-QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid sessionID)
+/// A plain terminal does not know the server that the window is connected to.
+QCoro::Task<std::optional<QUuid>> WindowTerminals::chooseTerminalFor(CliPreset preset, QUuid sessionID)
 {
+    const auto connected = m_services.connections.activeConnection();
+    if (m_coordinator.connection(sessionID) || !connected || clientOf(connected->type) != preset)
+        co_return sessionID;
+
+    const QString client = rawValue(preset);
+    enum { cancelled, here, inItsOwn };
+    Sheet *sheet = Sheet::alert(
+        "terminal", QString("Open a terminal for “%1”?").arg(connected->name),
+        QString("This one belongs to no connection, so %1 would not find the server here.").arg(client), &m_window);
+    sheet->addRefusingButton();
+    connect(sheet->addButton(QString("Run %1 Here").arg(client)), &QPushButton::clicked, sheet,
+            [sheet] { sheet->done(here); });
+    connect(sheet->addDefaultButton("Open Terminal"), &QPushButton::clicked, sheet, [sheet] { sheet->done(inItsOwn); });
+    const int answer = co_await awaitFor(this, openAndAwait(sheet));
+    if (answer != inItsOwn)
+        co_return answer == here ? std::optional(sessionID) : std::nullopt;
+    const QUuid opened = m_coordinator.createSession(co_await logInTo(*connected));
+    m_services.tabs.openTab(TabKind::terminal(opened));
+    co_return opened;
+}
+
+QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid chosenSession)
+{
+    const auto terminal = co_await chooseTerminalFor(preset, chosenSession);
+    if (!terminal)
+        co_return;
+    const QUuid sessionID = *terminal;
     TerminalLogin login;
     if (const auto connection = m_coordinator.connection(sessionID))
         login = co_await logInTo(*connection);

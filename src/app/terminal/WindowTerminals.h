@@ -23,6 +23,7 @@ public:
 
 private:
     QCoro::Task<TerminalLogin> logInTo(Connection connection);
+    QCoro::Task<std::optional<QUuid>> chooseTerminalFor(CliPreset preset, QUuid sessionID);
     TerminalPane *drawerContent();
     void showDrawer();
 

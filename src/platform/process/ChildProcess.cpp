@@ -3,7 +3,6 @@
 #include "platform/FileDescriptor.h"
 #include "platform/SerialQueue.h"
 #include "platform/process/PseudoTerminal.h"
-#include "platform/process/ShellJobs.h"
 
 #include <QDeadlineTimer>
 #include <QFile>
@@ -146,22 +145,23 @@ public:
     }
 
 private:
+    /// A shell's jobs have groups of their own. It passes the hang-up on to those that the user has not disowned.
     void endGroup()
     {
-        const auto jobs = [this] { return m_isOnTerminal ? jobsOnTerminal(m_pid) : QList<pid_t>(); };
-        if (m_isOnTerminal) {
-            kill(-m_pid, SIGHUP); // an interactive shell ignores SIGTERM
-            hangUpOnJobs(m_pid);
-        }
         kill(-m_pid, SIGTERM);
+        QDeadlineTimer nextHangUp(0);
         for (const QDeadlineTimer grace(m_request.gracePeriod);
              !grace.hasExpired() && !m_request.endOfGrace.stop_requested(); std::this_thread::sleep_for(10ms)) {
-            if (reap(WNOHANG) && kill(-m_pid, 0) != 0 && jobs().isEmpty())
+            if (m_isOnTerminal && nextHangUp.hasExpired()) {
+                // An interactive shell ignores SIGTERM, and bash misses a hang-up that comes just before it waits for
+                // a key.
+                kill(-m_pid, SIGHUP);
+                nextHangUp.setRemainingTime(500);
+            }
+            if (reap(WNOHANG) && kill(-m_pid, 0) != 0)
                 return;
         }
         kill(-m_pid, SIGKILL);
-        for (const pid_t job : jobs())
-            kill(job, SIGKILL);
         reap(0);
     }
 

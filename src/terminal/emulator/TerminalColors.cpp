@@ -6,18 +6,30 @@ using namespace DesignTokens;
 
 namespace {
 
-constexpr DynamicColor namedColors[16] {
-    { 0x1D1C1A, 0x2C2C31 }, { 0xC02B26, 0xE5655C }, { 0x287A3F, 0x52B574 }, { 0x96690A, 0xDDB443 },
-    { 0x1B66B5, 0x4F94DB }, { 0x8E35A8, 0xB87FDA }, { 0x0B7A86, 0x48B2BD }, { 0xCFCABF, 0xCFCECB },
-    { 0x6B675F, 0x7C7B83 }, { 0xDB4039, 0xFF8A80 }, { 0x31964D, 0x7ADB9A }, { 0xE8AE00, 0xF7D774 },
-    { 0x2F7FD6, 0x83BEF7 }, { 0xAB4FC6, 0xD7A6F2 }, { 0x1495A3, 0x74D6E0 }, { 0xFFFFFF, 0xFFFFFF },
+using NamedColors = std::array<QRgb, 16>;
+
+constexpr NamedColors lightAppearance {
+    0xFF1D1C1A, 0xFFC02B26, 0xFF287A3F, 0xFF96690A, 0xFF1B66B5, 0xFF8E35A8, 0xFF0B7A86, 0xFFCFCABF,
+    0xFF6B675F, 0xFFDB4039, 0xFF31964D, 0xFFE8AE00, 0xFF2F7FD6, 0xFFAB4FC6, 0xFF1495A3, 0xFFFFFFFF,
+};
+constexpr NamedColors darkAppearance {
+    0xFF2C2C31, 0xFFE5655C, 0xFF52B574, 0xFFDDB443, 0xFF4F94DB, 0xFFB87FDA, 0xFF48B2BD, 0xFFCFCECB,
+    0xFF7C7B83, 0xFFFF8A80, 0xFF7ADB9A, 0xFFF7D774, 0xFF83BEF7, 0xFFD7A6F2, 0xFF74D6E0, 0xFFFFFFFF,
 };
 
+/// As backgrounds, red to cyan are dark enough for the light letters that programs such as mc put on them, and light
+/// enough for black ones.
+constexpr NamedColors darkBackgrounds = [] {
+    NamedColors colors = darkAppearance;
+    std::copy_n(lightAppearance.begin() + 1, 6, colors.begin() + 1);
+    return colors;
+}();
+
 /// After the sixteen named colours come a cube of 6 × 6 × 6 and 24 greys.
-QRgb numberedColor(int number)
+QRgb numberedColor(int number, const NamedColors &named)
 {
     if (number < 16)
-        return QColor(namedColors[number]).rgb();
+        return named[number];
     if (number >= 232) {
         const int grey = 8 + 10 * (number - 232);
         return qRgb(grey, grey, grey);
@@ -27,11 +39,13 @@ QRgb numberedColor(int number)
     return qRgb(level(36), level(6), level(1));
 }
 
-QRgb resolve(quint32 color, const DynamicColor &standard)
+QRgb resolve(quint32 color, const DynamicColor &standard, const NamedColors &namedInTheDark)
 {
     if (color == TerminalColor::standard)
         return QColor(standard).rgb();
-    return color & TerminalColor::numbered ? numberedColor(color & 0xFF) : 0xFF000000 | color;
+    if (!(color & TerminalColor::numbered))
+        return 0xFF000000 | color;
+    return numberedColor(color & 0xFF, DynamicColor::darkAppearance ? namedInTheDark : lightAppearance);
 }
 
 QRgb mix(QRgb from, QRgb to, int percent)
@@ -50,8 +64,8 @@ double brightness(QRgb color)
 }
 
 TerminalColors::TerminalColors(const TerminalStyle &style)
-    : foreground(resolve(style.foreground, Color::label)),
-      background(resolve(style.background, Color::textBackground))
+    : foreground(resolve(style.foreground, Color::label, darkAppearance)),
+      background(resolve(style.background, Color::textBackground, darkBackgrounds))
 {
     if (style.isReversed)
         std::swap(foreground, background);
@@ -61,9 +75,13 @@ TerminalColors::TerminalColors(const TerminalStyle &style)
 
 QRgb TerminalColors::text() const
 {
-    constexpr double leastContrast = 4;
+    constexpr double leastContrast = 3.5;
     const double behind = brightness(background);
-    const QRgb farthest = behind > 0.27 ? qRgb(0, 0, 0) : qRgb(255, 255, 255);
+    const QRgb black = qRgb(0, 0, 0), white = qRgb(255, 255, 255);
+    // Dark letters stay dark and light ones light, where that can be read.
+    const bool isDark = brightness(foreground) < behind;
+    const bool canStay = (isDark ? behind / brightness(black) : brightness(white) / behind) >= leastContrast;
+    const QRgb farthest = isDark == canStay ? black : white;
     for (int percent = 0; percent < 100; percent += 10) {
         const QRgb color = mix(foreground, farthest, percent);
         const double contrast = brightness(color) / behind;

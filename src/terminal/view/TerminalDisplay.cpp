@@ -1,5 +1,6 @@
 #include "terminal/view/TerminalDisplay.h"
 
+#include "model/UserSettings.h"
 #include "terminal/view/TerminalPainter.h"
 
 #include <QGuiApplication>
@@ -28,6 +29,11 @@ TerminalDisplay::TerminalDisplay(TerminalEmulator &emulator) : m_emulator(emulat
     connect(&emulator, &TerminalEmulator::rearranged, this, [this] {
         select({});
         scrollToEnd();
+    });
+    settings().observe(UserSettings::editorFontSize, this, [this] {
+        m_font = TerminalFont();
+        fitEmulator();
+        viewport()->update();
     });
     catchUp();
 }
@@ -141,7 +147,9 @@ TerminalPosition TerminalDisplay::positionAt(QPoint point) const
              std::clamp((point.x() - padding.left()) / cellSize().width(), 0, m_emulator.screen().columns()) };
 }
 
-void TerminalDisplay::resizeEvent(QResizeEvent *)
+void TerminalDisplay::resizeEvent(QResizeEvent *) { fitEmulator(); }
+
+void TerminalDisplay::fitEmulator()
 {
     const QSize room = viewport()->size().shrunkBy(padding);
     const QSize size(room.width() / cellSize().width(), room.height() / cellSize().height());

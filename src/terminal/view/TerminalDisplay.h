@@ -35,6 +35,7 @@ protected:
     void scrollContentsBy(int, int) override;
 
 private:
+    void fitEmulator();
     void scheduleFrame();
     void catchUp();
     void copyRowsInSight();

@@ -1,12 +1,13 @@
 #include "terminal/view/TerminalFont.h"
 
+#include "model/UserSettings.h"
 #include "terminal/view/BoxDrawing.h"
 #include "ui/DesignTokens.h"
 
 #include <QFontMetricsF>
 #include <QTextLayout>
 
-TerminalFont::TerminalFont() : m_font(DesignTokens::Font::code())
+TerminalFont::TerminalFont() : m_font(DesignTokens::Font::monospaced(settings().value(UserSettings::editorFontSize)))
 {
     m_font.setStyleStrategy(QFont::PreferDefault); // shaping places the marks; single cells form no ligatures
     const QFontMetricsF metrics(m_font);

@@ -9,7 +9,7 @@
 #include <array>
 
 /// The terminal's font as a grid of cells, and what each cell is drawn with. Laying text out is slow, so each
-/// character is laid out once.
+/// character is laid out once. Its size is the editor's at the time it is made.
 class TerminalFont {
 public:
     /// One of the three is set.

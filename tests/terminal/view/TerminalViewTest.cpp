@@ -1,9 +1,11 @@
 #include "../TerminalText.h"
 #include "support/Testing.h"
+#include "model/UserSettings.h"
 #include "support/Widgets.h"
 #include "terminal/view/RestartableTerminalView.h"
 #include "terminal/emulator/TerminalColors.h"
 #include "ui/Commands.h"
+#include "ui/DesignTokens.h"
 
 namespace {
 
@@ -205,6 +207,28 @@ TEST_F(TerminalViewTest, DrawsFramesWithoutGaps)
         ASSERT_EQ(picture.pixel(corner + QPoint(x, 0)), TerminalColors().foreground) << x;
     for (int y = 0; y <= 3 * cell.height(); ++y)
         ASSERT_EQ(picture.pixel(corner + QPoint(0, y)), TerminalColors().foreground) << y;
+}
+
+TEST_F(TerminalViewTest, LettersKeepTheirColourOnColouredGrounds)
+{
+    const auto numbered = [](int number) { return TerminalColor::numbered | number; };
+    const QScopedValueRollback appearance(DesignTokens::DynamicColor::darkAppearance, false);
+    for (const bool isDark : { false, true }) {
+        DesignTokens::DynamicColor::darkAppearance = isDark;
+        for (int ground = 1; ground <= 6; ++ground) {
+            const TerminalColors light({ .foreground = numbered(7), .background = numbered(ground) });
+            const TerminalColors dark({ .foreground = numbered(0), .background = numbered(ground) });
+            EXPECT_GT(qGray(light.text()), qGray(light.background)) << ground;
+            EXPECT_LT(qGray(dark.text()), qGray(dark.background)) << ground;
+        }
+    }
+}
+
+TEST_F(TerminalViewTest, FollowsTheEditorsFontSize)
+{
+    const int columns = emulator.screen().columns();
+    settings().setValue(UserSettings::editorFontSize, 2 * settings().value(UserSettings::editorFontSize));
+    EXPECT_NEAR(emulator.screen().columns(), columns / 2, 4);
 }
 
 }
