@@ -57,8 +57,6 @@ TEST_F(ExportRoundTrip, PostgreSQLTakesBackTheSameRows)
     psql("\\i " + exportOriginal(ExportFormat::sql));
     EXPECT_EQ(rowsThatCameBack(), "4");
 
-    // These formats tell only how many bytes there are.
-    database.query("ALTER TABLE original DROP bytes");
     for (const auto &[format, delimiter] : { std::pair { ExportFormat::csv, "," }, { ExportFormat::tsv, "\\t" } }) {
         psql(QString("\\copy exported_data FROM '%1' (FORMAT csv, HEADER match, NULL 'NULL', DELIMITER E'%2')")
                  .arg(exportOriginal(format), delimiter));
@@ -90,15 +88,16 @@ TEST_F(ExportRoundTrip, SQLKeepsEveryDigitAndEveryDimension)
     EXPECT_EQ(database.query(asText.arg("exported_data")), database.query(asText.arg("original")));
 }
 
-TEST(ExportOfBytes, DecidesByColumnWhatIsBase64)
+TEST(ExportOfBytes, DecidesByColumnWhatIsSpelledAsBytes)
 {
     for (const DatabaseType type : { DatabaseType::mysql, DatabaseType::sqlite }) {
         const SQLTestDatabase database(type,
                                        "CREATE TABLE t (mixed BLOB, words BLOB);"
                                        "INSERT INTO t VALUES ('/wA=', 'a'), (x'ff00', NULL)");
-        const QString json = exportToText(ExportFormat::json, { wait(database.engine->execute("SELECT * FROM t")) });
-        EXPECT_EQ(parseJson(json.toUtf8()).dump(),
+        const ExportRequest request { wait(database.engine->execute("SELECT * FROM t")) };
+        EXPECT_EQ(parseJson(exportToText(ExportFormat::json, request).toUtf8()).dump(),
                   R"([{"mixed":"L3dBPQ==","words":"a"},{"mixed":"/wA=","words":null}])");
+        EXPECT_EQ(exportToText(ExportFormat::csv, request), "mixed,words\r\n\\x2f77413d,a\r\n\\xff00,NULL");
     }
 }
 

@@ -31,11 +31,10 @@ TEST(ResultExport, DelimitedFieldsAreQuotedOnlyWhereAReaderNeedsIt)
                                                 { { Value::text("x,y"), Value::text("x\ty") },
                                                   { Value::null(), Value::text("NULL") },
                                                   { Value::text(""), Value::text("é\n") },
-                                                  { Value::double_(2), Value::data("abc") } });
-    EXPECT_EQ(exported(ExportFormat::csv, result),
-              "\"a\"\"\",b\r\n\"x,y\",x\ty\r\nNULL,\"NULL\"\r\n,\"é\n\"\r\n2.0,3 bytes");
+                                                  { Value::double_(2), Value::integer(3) } });
+    EXPECT_EQ(exported(ExportFormat::csv, result), "\"a\"\"\",b\r\n\"x,y\",x\ty\r\nNULL,\"NULL\"\r\n,\"é\n\"\r\n2.0,3");
     EXPECT_EQ(exported(ExportFormat::tsv, result),
-              "\"a\"\"\"\tb\r\nx,y\t\"x\ty\"\r\nNULL\t\"NULL\"\r\n\t\"é\n\"\r\n2.0\t3 bytes");
+              "\"a\"\"\"\tb\r\nx,y\t\"x\ty\"\r\nNULL\t\"NULL\"\r\n\t\"é\n\"\r\n2.0\t3");
     EXPECT_EQ(exported(ExportFormat::csv, oneColumn({ Value::text("\\."), Value::text("") })), "c\r\n\"\\.\"\r\n\"\"");
 }
 

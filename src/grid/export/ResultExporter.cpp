@@ -96,6 +96,6 @@ void ResultExporter::copyValue(qsizetype row, int column)
     const RowSource *source = m_model->result() ? m_model->result()->rows->source() : nullptr;
     const auto wholeTexts = source ? source->wholeTexts(row) : std::map<int, QString>();
     const auto whole = wholeTexts.find(column);
-    QGuiApplication::clipboard()->setText(whole == wholeTexts.end() ? m_model->value(row, column).description()
+    QGuiApplication::clipboard()->setText(whole == wholeTexts.end() ? wholeText(m_model->value(row, column))
                                                                     : whole->second);
 }

@@ -84,10 +84,11 @@ void exportDelimited(QIODevice &device, const ExportRequest &request, const Deli
                 out += options.separator;
             if (const QString *text = stream.wholeText(column))
                 fields.appendText(text->toStdString());
-            else if (const auto cell = rows.verbatim(row, column))
+            else if (const auto cell = rows.verbatim(row, column);
+                     cell && (cell->kind != DatabaseValue::Kind::text || !stream.holdsBytes(column)))
                 fields.appendText(cell->text);
-            else if (const auto text = rows.value(row, column).nonNullDescription())
-                fields.appendText(text->toStdString());
+            else if (const DatabaseValue value = stream.value(row, column); !value.isNull())
+                fields.appendText(wholeText(value).toStdString());
             else
                 fields.appendNull();
         }

@@ -21,14 +21,18 @@ DatabaseValue ExportStream::value(qsizetype row, int column)
     if (const QString *text = wholeText(column))
         return DatabaseValue::text(*text);
     DatabaseValue value = m_request.result.value(row, column);
-    if (value.kind() != DatabaseValue::Kind::text)
-        return value;
-    if (!m_holdsBytes[column])
-        m_holdsBytes[column] = holdsBytes(column);
-    return *m_holdsBytes[column] ? DatabaseValue::data(value.asText().toUtf8()) : value;
+    const bool isText = value.kind() == DatabaseValue::Kind::text;
+    return isText && holdsBytes(column) ? DatabaseValue::data(value.asText().toUtf8()) : value;
 }
 
-bool ExportStream::holdsBytes(int column) const
+bool ExportStream::holdsBytes(int column)
+{
+    if (!m_holdsBytes[column])
+        m_holdsBytes[column] = findBytes(column);
+    return *m_holdsBytes[column];
+}
+
+bool ExportStream::findBytes(int column) const
 {
     const ResultRows &rows = *m_request.result.rows;
     if (!rows.format(column).mixesTextAndBytes)

@@ -21,6 +21,8 @@ public:
     /// A cell for the formats that can hold bytes. Where a column has any, its texts are bytes too: a reader could not
     /// tell them from the spelling of bytes.
     DatabaseValue value(qsizetype row, int column);
+    /// Whether `value` turns the texts of the column into bytes.
+    bool holdsBytes(int column);
     /// Of a cell in the current row that the table cuts short; otherwise null.
     const QString *wholeText(int column) const
     {
@@ -50,7 +52,7 @@ public:
 private:
     static constexpr size_t pieceSize = 1 << 20;
 
-    bool holdsBytes(int column) const;
+    bool findBytes(int column) const;
     void flush(qsizetype rowsWritten);
 
     QIODevice &m_device;

@@ -19,6 +19,12 @@ void exportToFile(const QString &path, ExportFormat format, const ExportRequest 
     writeFileAtomically(path, [&](QFileDevice &file) { exportTo(file, format, request); });
 }
 
+QString wholeText(const DatabaseValue &value)
+{
+    return value.kind() == DatabaseValue::Kind::data ? "\\x" + QString::fromLatin1(value.asData().toHex())
+                                                     : value.description();
+}
+
 QString exportToText(ExportFormat format, const ExportRequest &request)
 {
     QBuffer buffer;

@@ -33,6 +33,10 @@ void exportToFile(const QString &path, ExportFormat format, const ExportRequest 
 /// For the clipboard.
 QString exportToText(ExportFormat format, const ExportRequest &request);
 
+/// A cell as the delimited formats and "Copy Value" write it: its description, but bytes as PostgreSQL reads them,
+/// "\x01abff".
+QString wholeText(const DatabaseValue &value);
+
 struct DelimitedOptions {
     char separator = ',';
     bool includeHeader = true;

@@ -103,6 +103,10 @@ TEST_F(GridExportTest, CopiesWholeWhatTheTableCutsShort)
     EXPECT_TRUE(QGuiApplication::clipboard()->text().contains(bytes));
     grid.copyResults(ExportFormat::json);
     EXPECT_TRUE(eventually([&] { return QGuiApplication::clipboard()->text() == "[\n  " + document + "\n]"; }));
+
+    grid.showResult(QueryResult::fromValues({ { "b" } }, { { V::data("\x01\xab") } }), {});
+    chooseMenuItem(openMenu(0, 0), "Copy Value");
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "\\x01ab");
 }
 
 TEST_F(GridExportTest, DoesNothingWithoutRows)
