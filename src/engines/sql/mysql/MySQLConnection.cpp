@@ -1,6 +1,7 @@
 #include "engines/sql/mysql/MySQLConnection.h"
 
 #include "engines/sql/LostConnection.h"
+#include "engines/sql/OpenLine.h"
 #include "engines/sql/mysql/MySQLColumns.h"
 #include "engines/sql/mysql/MySQLErrorText.h"
 #include "engines/sql/mysql/MySQLServerCheck.h"
@@ -126,10 +127,7 @@ void logIn(MYSQL *handle, const MySQLLogin &login, const ConnectDeadline &deadli
                             login.database.toUtf8(), unsigned(login.port), nullptr, CLIENT_MULTI_RESULTS)) {
         deadline.throwIfOver();
         if (server.isOverheard && mysql_errno(handle) == CR_PLUGIN_NOT_ALLOWED)
-            throw DatabaseError::connectionFailed(
-                "The server asks for the password in a way that lets others on the line read it, so it was not sent. "
-                "Turn on TLS in the server, or connect through an SSH tunnel. The SSL mode \"disable\" sends it "
-                "anyway.");
+            throw passwordWithheld();
         throw DatabaseError::connectionFailed(mySQLErrorText(mysql_errno(handle), mysql_error(handle)),
                                               mysql_sqlstate(handle));
     }

@@ -1,5 +1,6 @@
 #include "engines/sql/mysql/MySQLServerCheck.h"
 
+#include "engines/sql/OpenLine.h"
 #include "engines/sql/mysql/MySQLErrorText.h"
 #include "model/engine/DatabaseError.h"
 
@@ -164,8 +165,7 @@ TrustedMySQLServer checkMySQLServer(const MySQLLogin &login, const ConnectDeadli
     if (!greetingOffersTLS(socket)) {
         if (login.sslMode != SSLMode::prefer)
             fail("The server does not offer TLS, which this connection requires.");
-        // A tunnel, too, begins on this machine.
-        return { .address = address, .isOverheard = !QHostAddress(address).isLoopback() };
+        return { .address = address, .isOverheard = leavesThisMachine(address) };
     }
     socket.write(requestForTLS());
     return { .address = address, .fingerprint = fingerprintOfTrustedCertificate(socket, login) };

@@ -2,11 +2,13 @@
 
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/LostConnection.h"
+#include "engines/sql/OpenLine.h"
 #include "model/connection/CertificateAuthorities.h"
 #include "model/engine/DatabaseError.h"
 
 #include <QRegularExpression>
 #include <poll.h>
+#include <sys/socket.h>
 
 namespace {
 
@@ -62,6 +64,21 @@ PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Candidates 
     return PostgreSQLHandle(PQconnectStartParams(keys.data(), values.data(), /* expand_dbname */ 0));
 }
 
+/// libpq would answer at once whatever the server asks for, and only its newer versions can be told not to. So the
+/// request is read while it still waits in the socket.
+void refuseToTellOthersThePassword(PGconn *handle)
+{
+    const char *address = PQhostaddr(handle);
+    const bool isOverheard = !PQsslInUse(handle) && address && *address && leavesThisMachine(address);
+    if (!isOverheard || PQstatus(handle) != CONNECTION_AWAITING_RESPONSE)
+        return;
+    constexpr std::string_view requestForPlainText("R\0\0\0\x08\0\0\0\x03", 9);
+    char next[requestForPlainText.size()];
+    const ssize_t size = recv(PQsocket(handle), next, sizeof next, MSG_PEEK | MSG_DONTWAIT);
+    if (size > 0 && std::string_view(next, size) == requestForPlainText)
+        throw passwordWithheld();
+}
+
 /// Only the verbose message of a refused login holds the server's code; the user gets the usual one.
 DatabaseError refusal(QString verboseMessage, bool isTunnelled)
 {
@@ -93,6 +110,8 @@ PostgreSQLHandle PostgreSQLLogin::open(const ConnectDeadline &deadline) const
             throw refusal(QString::fromUtf8(PQerrorMessage(handle.get())), certificateHost.has_value());
         deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         deadline.throwIfOver();
+        if (connection.sslMode == SSLMode::prefer)
+            refuseToTellOthersThePassword(handle.get());
         progress = PQconnectPoll(handle.get());
     }
     PQsetErrorVerbosity(handle.get(), PQERRORS_DEFAULT);

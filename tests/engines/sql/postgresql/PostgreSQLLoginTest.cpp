@@ -6,6 +6,7 @@
 
 #include <QDir>
 #include <QTcpServer>
+#include <QTcpSocket>
 
 using namespace PostgreSQLServer;
 using testing::HasSubstr;
@@ -83,6 +84,44 @@ TEST(PostgreSQLLogin, ARefusalThroughATunnelDoesNotNameTheTunnelsPort)
     const auto engine = std::make_shared<PostgreSQLEngine>(createDatabase().connection, "wrong", "database.test");
     EXPECT_EQ(failureOf([&] { wait(engine->connect()); }),
               R"(Connection failed: FATAL:  password authentication failed for user "tester")");
+}
+
+TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserChoseSo)
+{
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::AnyIPv4));
+    QByteArray received;
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = server.nextPendingConnection();
+        QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
+            const QByteArray message = client->readAll();
+            received += message;
+            const bool isAskedForTLS = message.size() == 8;
+            if (isAskedForTLS)
+                client->write("N");
+            else if (message.startsWith('p'))
+                client->close();
+            else
+                client->write(QByteArray("R\0\0\0\x08\0\0\0\x03", 9));
+        });
+    });
+    const std::tuple<const char *, SSLMode, bool> cases[] {
+        { "0.0.0.0", SSLMode::prefer, false }, // leads to this machine, but is not taken for its address
+        { "0.0.0.0", SSLMode::disable, true },
+        { "127.0.0.1", SSLMode::prefer, true },
+    };
+    for (const auto &[host, mode, isSent] : cases) {
+        received.clear();
+        const auto engine = std::make_shared<PostgreSQLEngine>(
+            Connection { .host = host, .port = server.serverPort(), .user = "u", .sslMode = mode }, "open sesame");
+        const QString failure = failureOf([&] { wait(engine->connect()); });
+        EXPECT_EQ(received.contains("open sesame"), isSent) << host << failure.toStdString();
+        EXPECT_EQ(failure.contains("SSH tunnel"), !isSent) << failure.toStdString();
+    }
+
+    TestDatabase database = createDatabase();
+    database.connection.host = "0.0.0.0";
+    EXPECT_EQ(outcomeOfConnecting(database, SSLMode::prefer), "plain");
 }
 
 TEST(PostgreSQLLogin, GivesUpOnASilentServer)
