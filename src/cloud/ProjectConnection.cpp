@@ -5,12 +5,30 @@
 #include "platform/Log.h"
 #include "platform/Stopping.h"
 
+/// The saved connection to the project, or a new one.
+static Connection connectionTo(const CloudProject &project, const ConnectionManager &connections)
+{
+    const auto isPooler = [](const QString &host) { return host.endsWith(".pooler.supabase.com"); };
+    for (Connection saved : connections.connections()) {
+        const bool hasMoved = isPooler(saved.host) && isPooler(project.host);
+        if (saved.database == project.database && saved.user == project.user
+            && (saved.host == project.host || hasMoved)) {
+            saved.host = project.host;
+            return saved;
+        }
+    }
+    Connection added = project.makeConnection();
+    added.name = project.displayName;
+    return added;
+}
+
 QCoro::Task<> testCloudProjectConnection(ConnectionManager *connections, CloudProject project, QString password,
                                          std::stop_token stop)
 {
     try {
         const ConnectionSecrets secrets { .password = password };
-        ConnectionSession session = co_await connections->openSession(project.makeConnection(), secrets, stop);
+        ConnectionSession session
+            = co_await connections->openSession(connectionTo(project, *connections), secrets, stop);
         co_await session.close();
     } catch (const std::exception &error) {
         if (!stop.stop_requested()) {
@@ -28,16 +46,11 @@ bool isRefusedLogin(const std::exception &error)
     return databaseError && databaseError->sqlState().startsWith("28");
 }
 
-Connection saveProjectConnection(ConnectionManager &connections, const CloudProject &project, const QString &name)
+Connection saveProjectConnection(ConnectionManager &connections, const CloudProject &project, const QString &newName)
 {
-    const QList<Connection> &saved = connections.connections();
-    const auto match = std::ranges::find_if(saved, [&](const Connection &each) {
-        return each.host == project.host && each.database == project.database && each.user == project.user;
-    });
-    Connection connection = match == saved.end() ? project.makeConnection() : *match;
-    connection.name = name;
-    connection.port = project.port;
-    connection.sslMode = std::max(connection.sslMode, project.sslMode);
+    Connection connection = connectionTo(project, connections);
+    if (!newName.isEmpty())
+        connection.name = newName;
     connections.saveConnection(connection);
     return connection;
 }

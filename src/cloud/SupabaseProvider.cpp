@@ -211,16 +211,42 @@ QCoro::Task<QList<CloudProject>> SupabaseProvider::fetchProjects(QUuid accountID
     const HttpResponse response = co_await get(projectsEndpoint, accessToken, stop);
     requireListing(response, "projects");
     QHash<QString, std::optional<QString>> organizationNames;
-    QList<CloudProject> projects;
+    std::vector<QCoro::Task<CloudProject>> listing; // all at once: there may be many
     for (ListedProject &listed : parseProjects(response.body, accountID)) {
         if (const auto &id = listed.organizationID) {
             if (!organizationNames.contains(*id))
                 organizationNames.insert(*id, co_await fetchOrganizationName(*id, accessToken, stop));
             listed.project.orgName = organizationNames.value(*id);
         }
-        projects << listed.project;
+        listing.push_back(withPooler(*this, listed.project, accessToken, stop));
     }
+    QList<CloudProject> projects;
+    for (QCoro::Task<CloudProject> &project : listing)
+        projects << co_await std::move(project);
     co_return projects;
+}
+
+QCoro::Task<CloudProject> SupabaseProvider::withPooler(SupabaseProvider self, CloudProject project, QString accessToken,
+                                                       std::stop_token stop)
+{
+    if (!project.region)
+        co_return project;
+    try {
+        const QString path = QString("%1/%2/config/database/pooler")
+                                 .arg(projectsEndpoint, QString(QUrl::toPercentEncoding(project.id)));
+        const HttpResponse response = co_await self.get(path, accessToken, stop);
+        if (response.status == 200) {
+            for (const Json &pooler : parseList(response.body)) {
+                if (pooler.at("database_type").get<QString>() == "PRIMARY")
+                    project.host = pooler.at("db_host").get<QString>();
+            }
+        }
+    } catch (const std::exception &error) {
+        if (isCancellation(error))
+            throw;
+        logError("Supabase", "pooler of " + project.id + ": " + errorMessage(error));
+    }
+    co_return project;
 }
 
 QCoro::Task<std::optional<QString>> SupabaseProvider::fetchOrganizationName(QString id, QString accessToken,

@@ -41,7 +41,7 @@ SidebarItem projectRow(const CloudProject &project, CloudAccountStore &store, Cl
         .symbolSize = 8,
         .tint = supabaseBrandColor,
         .detail = project.region.value_or(QString()),
-        .onSelect = open,
+        .opensOnClick = true,
         .onOpen = open,
         .fillMenu = [&store, &actions, project](QMenu &menu) { fillProjectMenu(menu, project, store, actions); },
     };

@@ -32,6 +32,8 @@ struct SidebarItem {
     QString explanation;
     /// A link is never selected: one click opens it. Its title takes the tint.
     bool isLink = false;
+    /// One click opens it, while the arrow keys pass it by: opening asks something of the user or of a server.
+    bool opensOnClick = false;
     /// Until the user folds it.
     bool isOpenAtFirst = false;
     std::vector<SidebarItem> children;

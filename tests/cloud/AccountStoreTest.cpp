@@ -29,9 +29,9 @@ TEST_F(AccountStore, RenewsAnExpiredTokenOnceForTwoRequests)
     EXPECT_EQ(refresh(), connected);
     store->refreshIfUnknown(id);
     EXPECT_EQ(account().status, connected);
-    EXPECT_EQ(service.requests(),
-              QStringList({ "/v1/oauth/token", "/v1/projects", "/v1/organizations/org1", "/v1/projects",
-                            "/v1/organizations/org1" }));
+    const QStringList listing { "/v1/projects", "/v1/organizations/org1",
+                                "/v1/projects/blogref/config/database/pooler" };
+    EXPECT_EQ(service.requests(), QStringList("/v1/oauth/token") + listing + listing);
 }
 
 TEST_F(AccountStore, MakesConnectionParametersOfTheListedProjects)
@@ -52,7 +52,7 @@ TEST_F(AccountStore, MakesConnectionParametersOfTheListedProjects)
                   "direct postgresql://postgres:****@h:5432/postgres?sslmode=require",
                   "bare postgresql://postgres:****@db.c.supabase.co:5432/postgres?sslmode=require",
               }));
-    EXPECT_EQ(service.requests().last(), "/v1/organizations/..%2Fprojects");
+    EXPECT_TRUE(service.requests().contains("/v1/organizations/..%2Fprojects"));
 }
 
 TEST_F(AccountStore, SaysWhyARefreshFailedAndKeepsWhatItHad)

@@ -99,7 +99,7 @@ TEST_F(OpenProject, ShowsALongHostWhole)
     ASSERT_TRUE(comesToSay("Connect to blog"));
     clickButton(&*window, "Connection details");
     const auto labels = window->findChildren<QLabel *>();
-    const auto host = std::ranges::find(labels, "aws-0-eu-west-1.pooler.supabase.com", &QLabel::text);
+    const auto host = std::ranges::find(labels, "aws-1-eu-west-1.pooler.supabase.com", &QLabel::text);
     ASSERT_NE(host, labels.end());
     EXPECT_TRUE(eventually([&] { return (*host)->height() >= (*host)->heightForWidth((*host)->width()); }));
 }
@@ -114,28 +114,29 @@ TEST_F(OpenProject, RemembersForTheProjectOnlyWhenAskedTo)
     EXPECT_EQ(connectionPassword(), password);
 }
 
-TEST_F(OpenProject, UpdatesTheMatchingConnectionWithoutAsking)
+TEST_F(OpenProject, LeavesTheMatchingConnectionAsTheUserHasSetIt)
 {
     actions->pin(project());
     Connection pinned = connections.connections().at(0);
     EXPECT_EQ(pinned.name, "Acme / shop");
     EXPECT_EQ(connectionPassword(), std::nullopt);
+    pinned.name = "Our shop";
     pinned.environment = ConnectionEnvironment::production;
-    Connection outdated = pinned;
-    outdated.port = 1;
-    outdated.sslMode = SSLMode::disable;
-    connections.saveConnection(outdated);
+    pinned.sslMode = SSLMode::prefer;
+    connections.saveConnection(pinned);
 
     wait(store->savePassword(project(), password));
     actions->openCloudProject(project());
-    ASSERT_TRUE(comesToAnnounce("shop"));
-    pinned.name = "shop";
+    ASSERT_TRUE(comesToAnnounce("Our shop"));
     EXPECT_EQ(connections.connections(), QList { pinned });
     EXPECT_EQ(connectionPassword(), password);
 
-    pinned.sslMode = SSLMode::verifyFull;
-    connections.saveConnection(pinned);
-    EXPECT_EQ(saveProjectConnection(connections, project(), "shop").sslMode, SSLMode::verifyFull);
+    Connection moved = project(1).makeConnection();
+    moved.host = "aws-0-eu-west-1.pooler.supabase.com";
+    connections.saveConnection(moved);
+    moved.host = project(1).host;
+    moved.name = "blog-eu";
+    EXPECT_EQ(saveProjectConnection(connections, project(1), "blog-eu"), moved);
 }
 
 TEST_F(OpenProject, ForgetsASavedPasswordOnlyWhenTheServerRefusesIt)

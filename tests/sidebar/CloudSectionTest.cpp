@@ -97,6 +97,14 @@ TEST_F(CloudSection, ListsProjectsWhenTheAccountIsOpenedAndMarksASavedPassword)
     EXPECT_EQ(manager.connections().value(0).name, "Acme / blog");
     EXPECT_FALSE(frontSheet());
 
+    click("acme@supabase");
+    for (int step = 0; step < 2; ++step)
+        QTest::keyClick(tree, Qt::Key_Down);
+    EXPECT_EQ(tree->currentIndex().data(), "Acme / blog");
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(frontSheet()) << "whoever passes by opens nothing";
+    QTest::keyClick(tree, Qt::Key_Return);
+    clickButton(waitForSheet(), "Cancel");
     click("Acme / blog");
     clickButton(waitForSheet(), "Cancel");
     choose(openMenu("Acme / blog"), "Refresh project list");

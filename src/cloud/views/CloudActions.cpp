@@ -177,8 +177,7 @@ QCoro::Task<> CloudActions::askForPassword(CloudProject project, CloudProvider p
 QCoro::Task<> CloudActions::attemptConnect(CloudProject project, CloudProjectLogin login, std::stop_token stop)
 {
     co_await awaitFor(this, testCloudProjectConnection(&m_connections, project, login.password, stop));
-    const QString name = login.displayName.isEmpty() ? project.displayName : login.displayName;
-    launch(savePasswords(saveProjectConnection(m_connections, project, name), project, login));
+    launch(savePasswords(saveProjectConnection(m_connections, project, login.displayName), project, login));
 }
 
 /// The connection keeps its password in any case; the project only when the user wants that.

@@ -12,7 +12,7 @@
 namespace {
 
 constexpr int fieldWidth = 320;
-constexpr auto placeholder = "Optional";
+constexpr auto placeholder = "Shown once, when you add the application";
 
 /// An empty field means the default.
 QWidget *makeTextField(const SettingKey<QString> &key)
@@ -77,8 +77,10 @@ QWidget *makeSupabaseApplicationCard()
     card->addRow("Client identifier:", { makeTextField(UserSettings::supabaseClientID) });
     card->addRow("Client secret:", { makeSecretField() });
     card->addRow("API address:", { makeTextField(UserSettings::supabaseAPIAddress) });
-    card->addRow({ makeNote("Brindle signs in as an OAuth application that you add in the settings of your Supabase "
-                            "organization. Register these callback addresses for it:") });
+    card->addRow(
+        { makeNote("Brindle signs in as an OAuth application that you add in the settings of your Supabase "
+                   "organization. Let it read Organizations, Projects and Database, and register these callback "
+                   "addresses for it:") });
     const QStringList addresses = QUrl::toStringList(LocalCallbackServer::possibleURLs(SupabaseProvider::callbackPath));
     card->addDetail({ makeLiteral(addresses.join('\n')) });
     return card;

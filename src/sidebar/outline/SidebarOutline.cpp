@@ -308,10 +308,13 @@ void SidebarOutline::mousePressEvent(QMouseEvent *event)
     if (isLink(index))
         return openOrToggle(index);
     // The selected row's tab may have been closed or left since.
+    const bool opensOnClick = index.isValid() && SidebarModel::node(index).opensOnClick();
     const bool isChosenAgain = selectionModel()->isSelected(index) && visualRect(index).contains(event->pos());
     SourceList::mousePressEvent(event);
     if (isChosenAgain)
         choose(SidebarModel::node(index));
+    if (opensOnClick)
+        openOrToggle(index);
 }
 
 void SidebarOutline::mouseMoveEvent(QMouseEvent *event)
