@@ -41,9 +41,11 @@ SELECT c.table_schema, c.table_name, c.column_name,
                     SELECT inner_domain.typbasetype, inner_domain.typtypmod
                     FROM domain JOIN pg_catalog.pg_type inner_domain ON inner_domain.oid = domain.base
                     WHERE inner_domain.typtype = 'd')
-                SELECT pg_catalog.format_type(base, modifier)
+                SELECT CASE typtype WHEN 'c' THEN 'record' ELSE pg_catalog.format_type(base, modifier) END
                 FROM domain JOIN pg_catalog.pg_type ON pg_type.oid = base
-                WHERE typtype = 'b' AND typnamespace = 'pg_catalog'::regnamespace), c.data_type)
+                WHERE typtype = 'c'
+                   OR typtype = 'b' AND (typnamespace = 'pg_catalog'::regnamespace OR typname = 'hstore')), c.data_type)
+            WHEN t.typtype = 'c' THEN 'record'
             ELSE c.data_type
        END,
        pg_catalog.format_type(a.atttypid, a.atttypmod)

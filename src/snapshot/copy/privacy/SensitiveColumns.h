@@ -11,6 +11,8 @@ enum class SensitiveDataCategory {
     ipAddress,
     birthDate,
     credential,
+    /// The number of a person, an account or a card.
+    identity,
     freeText,
     json,
     unknown,

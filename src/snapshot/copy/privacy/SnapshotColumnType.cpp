@@ -17,7 +17,9 @@ const QHash<QString, qint64> &integerMaxima()
 }
 
 /// An extension's type is named with its schema unless that is on the search path.
-bool isCitext(const QString &name) { return name == "citext" || name.endsWith(".citext"); }
+QString withoutSchema(const QString &name) { return name.sliced(name.lastIndexOf('.') + 1); }
+
+bool isCitext(const QString &name) { return withoutSchema(name) == "citext"; }
 
 Type::Family familyOf(const QString &name)
 {
@@ -30,6 +32,7 @@ Type::Family familyOf(const QString &name)
         { "oid", Type::integer },
         { "numeric", Type::numeric },
         { "decimal", Type::numeric },
+        { "money", Type::numeric },
         { "real", Type::floatingPoint },
         { "double precision", Type::floatingPoint },
         { "uuid", Type::uuid },
@@ -38,6 +41,8 @@ Type::Family familyOf(const QString &name)
         { "json", Type::json },
         { "jsonb", Type::json },
         { "xml", Type::xml },
+        { "hstore", Type::hstore },
+        { "record", Type::record },
         { "inet", Type::network },
         { "cidr", Type::network },
         { "date", Type::date },
@@ -50,7 +55,7 @@ Type::Family familyOf(const QString &name)
         return Type::integer;
     if (name.contains("timestamp"))
         return Type::timestamp;
-    return isCitext(name) ? Type::text : families.value(name, Type::other);
+    return isCitext(name) ? Type::text : families.value(withoutSchema(name), Type::other);
 }
 
 /// The catalog reports a negative scale as the eleven bits in which it is stored.
@@ -62,6 +67,7 @@ SnapshotColumnType::SnapshotColumnType(const ColumnDefinition &column)
 {
     const QString declared = column.dataType.toLower().trimmed();
     const QString underlying = column.underlyingDataType.value_or("").toLower().trimmed();
+    isUserDefined = underlying == "user-defined";
     isArray = declared.endsWith("[]");
     name = isArray ? declared.chopped(2).trimmed() : declared;
 
@@ -69,6 +75,7 @@ SnapshotColumnType::SnapshotColumnType(const ColumnDefinition &column)
     const bool isGeneric = underlying.isEmpty() || underlying == "array" || underlying == "user-defined";
     const QString base
         = canonicalSQLType(QString(isGeneric ? name : underlying).remove(sizes), DatabaseType::postgresql);
+    isDomain = !isGeneric && canonicalSQLType(QString(name).remove(sizes), DatabaseType::postgresql) != base;
     family = column.enumValues && !column.enumValues->isEmpty() ? enumeration : familyOf(base);
     integerMaximum = integerMaxima().value(base, INT32_MAX);
     hasTimeZone = base.contains("with time zone");
@@ -81,6 +88,8 @@ SnapshotColumnType::SnapshotColumnType(const ColumnDefinition &column)
             digits = { *column.numericPrecision, signedScale(column.numericScale.value_or(0)) };
         else if (size.hasMatch())
             digits = { size.captured(1).toInt(), size.captured(2).toInt() };
+        else if (base == "money")
+            digits = { 10, 2 };
     }
     if (family == other && column.characterMaximumLength && base != "bit" && base != "bit varying")
         family = text;
@@ -89,6 +98,13 @@ SnapshotColumnType::SnapshotColumnType(const ColumnDefinition &column)
         if (!characterLimit && size.hasMatch())
             characterLimit = size.captured(1).toLongLong();
     }
+}
+
+bool SnapshotColumnType::isNested() const
+{
+    constexpr std::array families { json, xml, hstore, record };
+    return std::ranges::count(families, family) > 0
+        || (family == other && (isUserDefined || isArray || name == "point"));
 }
 
 bool SnapshotColumnType::allows(SnapshotSanitizationRule::Kind rule) const
@@ -109,9 +125,4 @@ bool SnapshotColumnType::allows(SnapshotSanitizationRule::Kind rule) const
     return true;
 }
 
-bool SnapshotColumnType::canBeRedacted() const
-{
-    // The substitutes of these need no quotes in an array.
-    constexpr std::array elements { text, integer, numeric, uuid, boolean, network };
-    return isArray ? std::ranges::count(elements, family) > 0 : family != enumeration && family != other;
-}
+bool SnapshotColumnType::canBeRedacted() const { return family != enumeration && (isArray || family != other); }

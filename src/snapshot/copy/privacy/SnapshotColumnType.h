@@ -15,6 +15,9 @@ struct SnapshotColumnType {
         bytea,
         json,
         xml,
+        hstore,
+        /// A composite type.
+        record,
         network,
         date,
         timestamp,
@@ -33,6 +36,8 @@ struct SnapshotColumnType {
 
     /// One value of this family, not an array of them.
     bool is(Family wanted) const { return !isArray && family == wanted; }
+    /// Whether a value can hold several others of any kind.
+    bool isNested() const;
     /// False where the rule writes a kind of value that the column cannot hold, as a name into a number.
     bool allows(SnapshotSanitizationRule::Kind rule) const;
     /// Whether "Redact" knows what to write here.
@@ -42,6 +47,8 @@ struct SnapshotColumnType {
     // Of an array, these describe the elements.
     QString name;
     Family family = other;
+    bool isUserDefined = false;
+    bool isDomain = false;
     /// That of four bytes for an oid.
     qint64 integerMaximum = 0;
     bool hasTimeZone = false;

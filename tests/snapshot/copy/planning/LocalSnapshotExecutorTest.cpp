@@ -3,6 +3,8 @@
 #include "SnapshotSource.h"
 #include "snapshot/copy/privacy/SensitiveColumns.h"
 
+#include <QProcess>
+
 using namespace PostgreSQLServer;
 using Rule = SnapshotSanitizationRule;
 
@@ -61,6 +63,15 @@ struct Copy {
     /// Of the last run. They stay open, as a caller's do.
     QList<std::shared_ptr<PostgreSQLEngine>> engines;
 };
+
+/// As `pg_dump` writes it.
+QString dump(const TestDatabase &database)
+{
+    QProcess process;
+    process.start("pg_dump", { "--dbname", conninfo(database) });
+    EXPECT_TRUE(process.waitForFinished(-1) && process.exitCode() == 0) << process.readAllStandardError().toStdString();
+    return QString::fromUtf8(process.readAllStandardOutput());
+}
 
 SnapshotColumnID column(const QString &table, const QString &name) { return { { "public", table }, name }; }
 
@@ -150,6 +161,82 @@ TEST(LocalSnapshotExecutor, SubstitutesStillJoinAndNoOriginalArrives)
                           "WHERE city = 'Paris' AND (u, l)::text NOT LIKE '%real%'"),
               "5");
     EXPECT_FALSE(copy.isAnyTransactionOpen());
+}
+
+TEST(LocalSnapshotExecutor, ADumpOfTheCopyHoldsNoPrivateValueAtTheSuggestedRules)
+{
+    const struct {
+        QString name, type, original;
+    } columns[] {
+        { "password_hash", "varchar(128)", "pbkdf2$real" },
+        { "password_salt", "varchar(10)", "bE3XiWw=" },
+        { "email_address", "citext NOT NULL UNIQUE", "ada@real.org" },
+        { "phone_number", "varchar(25)", "697-555-0142" },
+        { "mobile_no", "bigint", "4917012345678" },
+        { "card_number", "varchar(25)", "33332664695310" },
+        { "credit_card_no", "numeric(16)", "4111111111111111" },
+        { "address_line1", "varchar(60)", "1970 Napa Ct." },
+        { "postal_code", "varchar(15)", "98011" },
+        { "home_city", "text", "Bothell" },
+        { "national_id_number", "varchar(15)", "295847284" },
+        { "login_id", "varchar(256)", "works/ken0" },
+        { "ship_name", "text", "Vins et alcools" },
+        { "birth_date", "date", "1969-01-29" },
+        { "client_ip", "inet", "203.0.113.77" },
+        { "backup_codes", "text[]", "{real-code}" },
+        { "reset_token", "uuid", "11111111-2222-3333-4444-555555555555" },
+        { "private_key", "bytea", "real bytes" },
+        { "billing_address", "jsonb", R"({"to": "real street"})" },
+        // Nothing is suggested for these, and the copy waits for a choice.
+        { "attributes", "hstore", "a=>real" },
+        { "survey", "xml", "<a>real</a>" },
+        { "measures", "pair", "(7,real)" },
+        { "bio", "text", "real story" },
+        { "reason", "text", "real reason" },
+        { "answer", "text", "real answer" },
+    };
+    const auto camel = [](QString name) {
+        for (qsizetype place = 0; (place = name.indexOf('_')) >= 0;)
+            name.replace(place, 2, name.mid(place + 1, 1).toUpper());
+        return '"' + name + '"';
+    };
+    QString schema = "CREATE EXTENSION citext; CREATE EXTENSION hstore; CREATE TYPE pair AS (a int, b text);"
+                     "CREATE TABLE people (id int PRIMARY KEY);";
+    QString rows = "INSERT INTO people VALUES (1);";
+    for (const auto &[table, spelled] :
+         { std::pair<QString, std::function<QString(QString)>> { "apart", [](QString name) { return name; } },
+           { "humps", camel },
+           { "folded", [](QString name) { return name.remove('_'); } } }) {
+        QStringList definitions { "id int PRIMARY KEY REFERENCES people" }, values { "1" };
+        for (const auto &[name, type, original] : columns) {
+            definitions << spelled(name) + ' ' + type;
+            values << '\'' + original + '\'';
+        }
+        schema += "CREATE TABLE " + table + " (" + definitions.join(", ") + ");";
+        rows += "INSERT INTO " + table + " VALUES (" + values.join(", ") + ");";
+    }
+    Copy copy(schema, rows);
+    const LocalSnapshotPlanner planner = plannerFor(copy.source);
+    copy.plan = wait(planner.plan({ rowOf("people") }));
+    for (const SensitiveColumnCandidate &candidate : detectSensitiveColumns(planner.graph, copy.plan.tableIDs()))
+        copy.rules.insert(candidate.id, candidate.suggestedRule);
+
+    const QString refusal = failureOf([&] { wait(copy.start()); });
+    EXPECT_EQ(refusal.count("public."), 3 * 6) << refusal;
+    for (SnapshotSanitizationRule &rule : copy.rules) {
+        if (rule == Rule::preserve)
+            rule = Rule::redact;
+    }
+    EXPECT_EQ(wait(copy.start()).totalRows, 4);
+
+    const QString dumpOfSource = dump(copy.source), dumpOfCopy = dump(copy.destination);
+    for (const auto &[name, type, original] : columns) {
+        const QString written = type == "bytea" ? QString::fromLatin1(original.toUtf8().toHex())
+            : name == "attributes"              ? R"("a"=>"real")"
+                                                : original;
+        EXPECT_EQ(dumpOfSource.count(written), 3) << written;
+        EXPECT_FALSE(dumpOfCopy.contains(written)) << written;
+    }
 }
 
 TEST(LocalSnapshotExecutor, KeysThatTheServerTakesForEqualStayEqual)

@@ -8,8 +8,8 @@ using Rule = SnapshotSanitizationRule;
 /// "category rule", or "category review", by "table.column".
 QMap<QString, QString> proposals(const QList<SensitiveColumnCandidate> &candidates)
 {
-    const QStringList categories { "email",     "personName", "phone",    "postalAddress", "ipAddress",
-                                   "birthDate", "credential", "freeText", "json",          "unknown" };
+    const QStringList categories { "email",      "personName", "phone",    "postalAddress", "ipAddress", "birthDate",
+                                   "credential", "identity",   "freeText", "json",          "unknown" };
     QMap<QString, QString> all;
     for (const SensitiveColumnCandidate &each : candidates) {
         EXPECT_EQ(each.requiresExplicitReview, each.suggestedRule == Rule::preserve);
@@ -40,6 +40,16 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         { "settings", "document", "json review" },
         { "notes", "text", "freeText review" },
         { "words", "tsvector", "unknown review" },
+        // By their types.
+        { "options", "hstore", "json review" },
+        { "page", "xml", "json review" },
+        { "measures", "pair", "json review" },
+        { "older_measures", "pair[]", "json review" },
+        { "place", "point", "json review" },
+        { "scan", "bytea", "json review" },
+        { "host", "inet", "ipAddress fakeIPAddress" },
+        { "hosts", "cidr[]", "ipAddress redact" },
+        { "reachable_by", "phone_number", "phone fakePhone" },
         // By a part of the name.
         { "reset_password_token", "text", "credential redact" },
         { "twoFactorSecret", "bytea", "credential redact" },
@@ -47,18 +57,16 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         { "work_mobile", "text", "phone fakePhone" },
         { "userIPAddress", "inet", "ipAddress fakeIPAddress" },
         { "billing_address", "text", "postalAddress redact" },
-        { "otp_backup_codes", "varchar(20)[]", "unknown review" },
-        { "address2", "text", "unknown review" },
-        { "emails", "text", "unknown review" },
-        { "username", "text", "unknown review" },
-        { "cardNumber", "text", "unknown review" },
-        { "ssn", "varchar(11)", "unknown review" },
+        { "otp_backup_codes", "varchar(20)[]", "credential redact" },
+        { "address2", "text", "postalAddress redact" },
+        { "emails", "text", "email fakeEmail" },
+        { "file_hash", "text", "unknown review" },
         { "company_name", "text", "unknown review" },
         // The column could not hold a fake.
         { "cc_email", "varchar(40)[]", "email redact" },
         { "last_email", "timestamptz", "email redact" },
         { "api_key", "bit(8)", "credential review" },
-        { "refresh_token", "timestamp[]", "credential review" },
+        { "refresh_token", "timestamp[]", "credential redact" },
         { "contact_email", "inner_mailbox", "email fakeEmail" },
         // Left alone.
         { "receiveMonthlyDigestEmail", "boolean", "" },
@@ -77,6 +85,7 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
     const SchemaOnServer server(R"(
         CREATE EXTENSION citext; CREATE DOMAIN mailbox AS citext;
         CREATE DOMAIN short AS varchar(30); CREATE DOMAIN inner_mailbox AS short; CREATE DOMAIN document AS jsonb;
+        CREATE EXTENSION hstore; CREATE TYPE pair AS (a int, b text); CREATE DOMAIN phone_number AS text;
         CREATE TYPE channel AS ENUM ('on', 'off');
         CREATE TABLE genres (name text, sort_name text);
         CREATE VIEW contacts AS SELECT '' AS email;
@@ -94,6 +103,60 @@ constexpr auto chain = R"(
     CREATE TABLE b (owner text PRIMARY KEY, tenant int, FOREIGN KEY (tenant, owner) REFERENCES c (tenant, email));
     CREATE TABLE d (login text PRIMARY KEY);
     CREATE TABLE a (guest text REFERENCES b REFERENCES d, "Zip" text, body text))";
+
+TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
+{
+    const struct {
+        QString proposal;
+        QStringList names;
+    } cases[] {
+        { "credential redact",
+          { "password_hash", "password_salt", "user_pass", "api_key", "remember_token", "session_id", "cvv_code" } },
+        { "email fakeEmail", { "email_address", "work_email", "email_id", "reply_to" } },
+        { "ipAddress fakeIPAddress", { "last_sign_in_ip", "client_ip_address" } },
+        { "phone fakePhone", { "phone_number", "emp_work_telephone", "customer_fax", "mobile_no" } },
+        { "identity redact",
+          { "card_number", "credit_card_no", "national_id_number", "passport_number", "tax_id", "customer_ssn",
+            "bank_account_number", "driver_license" } },
+        { "personName fakeName",
+          { "login_id", "user_name", "first_name", "emp_middle_name", "contact_name", "ship_name", "patient_name" } },
+        { "postalAddress redact",
+          { "address_line_1", "postal_code", "ship_address", "billing_street", "shipping_zip", "home_city" } },
+        { "freeText review", { "bio", "reason", "answer", "cancel_reason", "customer_notes" } },
+        { "unknown review", { "marital_status", "gender", "basic_salary", "avatar_url", "name", "order_number" } },
+        { "",
+          { "passport_required", "email_type", "address_id", "card_type", "card_count", "password_format", "discard",
+            "wildcard", "headphone_model", "compass", "capacity", "ownership", "country_code", "sku", "status" } },
+    };
+    const auto camel = [](QString name) {
+        for (qsizetype place = 0; (place = name.indexOf('_')) >= 0;)
+            name.replace(place, 2, name.mid(place + 1, 1).toUpper());
+        return name;
+    };
+    const QList<std::function<QString(QString)>> spellings { [](const QString &name) { return name; }, camel,
+                                                             [](QString name) { return name.remove('_'); },
+                                                             [](const QString &name) { return name.toUpper(); } };
+    QStringList tables;
+    for (const auto &spelled : spellings) {
+        QStringList columns;
+        for (const auto &each : cases) {
+            for (const QString &name : each.names)
+                columns << '"' + spelled(name) + "\" text";
+        }
+        tables << QString("CREATE TABLE spelling%1 (%2)").arg(tables.size()).arg(columns.join(", "));
+    }
+    const SchemaOnServer server(tables.join(';'));
+
+    const QMap<QString, QString> found = proposals(detectSensitiveColumns(server.graph, server.tables));
+    for (qsizetype spelling = 0; spelling < spellings.size(); ++spelling) {
+        for (const auto &each : cases) {
+            for (const QString &name : each.names) {
+                const QString column = QString("spelling%1.").arg(spelling) + spellings[spelling](name);
+                EXPECT_EQ(found.value(column), each.proposal) << column;
+            }
+        }
+    }
+}
 
 TEST(SensitiveColumns, SpreadAlongForeignKeysInBothDirections)
 {

@@ -65,7 +65,9 @@ private:
                   CREATE DOMAIN mailbox AS extensions.citext CHECK (VALUE LIKE '%@%');
                   CREATE DOMAIN code AS varchar(6); CREATE DOMAIN sku AS code; CREATE DOMAIN moment AS timestamp;
                   CREATE DOMAIN amount AS numeric(4,-2); CREATE DOMAIN id AS uuid; CREATE DOMAIN user_id AS id;
-                  CREATE TYPE mood AS ENUM ('good');
+                  CREATE TYPE mood AS ENUM ('good'); CREATE EXTENSION hstore SCHEMA extensions;
+                  CREATE TYPE pair AS (a int, b text, c point);
+                  CREATE DOMAIN own_pair AS pair;
                   CREATE TABLE cases ()"
             + columns.join(", ") + "); INSERT INTO cases VALUES (" + originals.join(", ") + ')';
     }
@@ -147,6 +149,8 @@ TEST(SnapshotSanitizer, WritesWhatRealColumnsAccept)
         { "uuid[]", Rule::redact, "'{}'", R"(\{)" + randomUUID + R"(\})" },
         { "boolean[]", Rule::redact, "'{t}'", R"(\{[tf]\})" },
         { "inet[]", Rule::redact, "'{10.1.2.3}'", R"(\{192\.0\.2\.\d+\})" },
+        { "money", Rule::redact, "1.5", R"(.*[1-9].*\.\d\d)" },
+        { "extensions.hstore", Rule::redact, "'a=>b'", R"("redacted"=>")" + token + '"' },
         // Any day within two weeks but the original's.
         { "date", Rule::shiftDate, "'2024-03-15'", "2024-03-(?!15)[0-2].*" },
         { "timestamp", Rule::shiftDate, "'2024-03-15 23:59:59.999999'", "2024-03-(?!15)[0-2]. 23:59:59" },
@@ -195,6 +199,12 @@ TEST(SnapshotSanitizer, GivesTheSameSubstitutesWheneverTheKeyIsTheSame)
         { "char(2)[]", { Rule::placeholder, "{ab,cd}" }, "'{a}'", "{ab,cd}" },
         { "jsonb", { Rule::placeholder, "{}" }, "'[1]'", "{}" },
         { "mood", { Rule::placeholder, "good" }, "'good'", "good" },
+
+        { "pair", Rule::redact, R"(ROW(1, 'x, "y" \,', NULL))", "(,,)" },
+        { "own_pair", Rule::redact, "ROW(1, '', '(2,3)')", "(,,)" },
+        { "pair[]", Rule::redact, "ARRAY[ROW(1, 'x', NULL)::pair]", "{}" },
+        { "jsonb[]", Rule::redact, "ARRAY['[1]'::jsonb]", "{}" },
+        { "timestamp[]", Rule::shiftDate, "'{2024-01-01}'", "{}" },
     };
     const CaseTable table(cases);
     for (qsizetype column = 0; column < cases.size(); ++column)
@@ -223,8 +233,6 @@ TEST(SnapshotSanitizer, RefusesAValueThatItCannotReplace)
           "rule fakeEmail is incompatible with PostgreSQL type character varying(40)[]" },
         { "interval", Rule::redact, "'1 day'", "PostgreSQL type interval has no safe deterministic redaction encoder" },
         { "bit(3)", Rule::redact, "'101'", "PostgreSQL type bit(3) has no safe deterministic redaction encoder" },
-        { "timestamp[]", Rule::shiftDate, "'{2024-01-01}'",
-          "array element type timestamp without time zone is not supported for deterministic redaction" },
     };
     const CaseTable table(cases);
     for (qsizetype column = 0; column < cases.size(); ++column) {

@@ -22,6 +22,22 @@ QString truncateToCharacterLimit(const QString &text, qint64 limit)
     return text.size() <= limit ? text : QString::fromStdU32String(text.toStdU32String().substr(0, size_t(limit)));
 }
 
+/// With as many fields, all NULL. In the server's text for one, quotes protect the commas of its values.
+QString emptyRecordLike(const QString &record)
+{
+    QString fields;
+    bool isQuoted = false;
+    for (qsizetype place = 0; place < record.size(); ++place) {
+        if (record[place] == '\\')
+            ++place;
+        else if (record[place] == '"')
+            isQuoted = !isQuoted;
+        else if (record[place] == ',' && !isQuoted)
+            fields += ',';
+    }
+    return '(' + fields + ')';
+}
+
 bool isEmptyText(const DatabaseValue &value) { return value.kind() == Kind::text && value.asText().isEmpty(); }
 
 }
@@ -107,9 +123,12 @@ DatabaseValue ColumnSanitizer::redact(const DatabaseValue &value) const
 
 DatabaseValue ColumnSanitizer::redactArray(const DatabaseValue &value) const
 {
-    if (!m_type.canBeRedacted())
-        refuse("array element type " + m_type.name + " is not supported for deterministic redaction");
-    return DatabaseValue::array('{' + redactSingle(value).description() + '}');
+    // The substitutes of these need no quotes. An empty array fits all others.
+    constexpr std::array elements {
+        Type::text, Type::integer, Type::numeric, Type::uuid, Type::boolean, Type::network
+    };
+    const bool isPlain = std::ranges::count(elements, m_type.family) > 0;
+    return DatabaseValue::array('{' + (isPlain ? redactSingle(value).description() : QString()) + '}');
 }
 
 DatabaseValue ColumnSanitizer::redactSingle(const DatabaseValue &value) const
@@ -133,6 +152,8 @@ DatabaseValue ColumnSanitizer::redactSingle(const DatabaseValue &value) const
     case Type::bytea: return DatabaseValue::data(digest.first(16).toLatin1());
     case Type::json: return DatabaseValue::json(R"({"redacted":")" + digest.first(16) + R"("})");
     case Type::xml: return DatabaseValue::text("<redacted>" + digest.first(16) + "</redacted>");
+    case Type::hstore: return DatabaseValue::text("redacted=>" + digest.first(16));
+    case Type::record: return DatabaseValue::text(emptyRecordLike(value.description()));
     case Type::network: return DatabaseValue::text(fakeIPAddress(digest, value.description(), noLimit));
     case Type::date: return DatabaseValue::text(redactedDate(digest));
     case Type::time: return DatabaseValue::text(redactedTime(digest));
@@ -142,8 +163,6 @@ DatabaseValue ColumnSanitizer::redactSingle(const DatabaseValue &value) const
     case Type::enumeration:
     case Type::other: break;
     }
-    if (value.kind() == Kind::array)
-        refuse("the PostgreSQL array element type is not supported for deterministic redaction");
     refuse("PostgreSQL type " + m_column.dataType + " has no safe deterministic redaction encoder");
 }
 

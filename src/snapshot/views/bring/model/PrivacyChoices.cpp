@@ -35,7 +35,8 @@ static std::optional<SnapshotPrivacyRuleOption> leadingOption(SensitiveDataCateg
     case SensitiveDataCategory::json:
     case SensitiveDataCategory::unknown: return Rule::preserve;
     case SensitiveDataCategory::postalAddress:
-    case SensitiveDataCategory::credential: break;
+    case SensitiveDataCategory::credential:
+    case SensitiveDataCategory::identity: break;
     }
     return std::nullopt;
 }

@@ -1,0 +1,138 @@
+#include "snapshot/copy/privacy/NameWords.h"
+
+#include <QStringTokenizer>
+
+namespace {
+
+constexpr QStringView people
+    = u"author beneficiary bill billing buyer child client contact customer delivery emergency emp employee father "
+      "guardian guest holder member mother owner parent partner patient payee payer people person recipient requester "
+      "resident reviewer seller sender ship shipping spouse staff student tenant user visitor";
+constexpr QStringView circumstances
+    = u"account alt alternate business company created current first forwarded home initial invoice last login "
+      "mailing main new office old other payment personal previous primary private registration remote secondary "
+      "signin signup supplier temporary vendor work";
+constexpr QStringView aspects = u"algorithm brand confirmed count enabled format id kind length method provider "
+                                "required state status template type verified";
+constexpr QStringView numbers = u"code no nr num number";
+/// They hold other words only by chance.
+constexpr QStringView harmless = u"addressable automobile cardboard cardinal cardio context discard headphone "
+                                 "microphone phonetic scorecard secretar tokeniz wildcard";
+
+template <typename Test> bool anyOf(QStringView words, Test test)
+{
+    for (const QStringView word : qTokenize(words, u' ', Qt::SkipEmptyParts)) {
+        if (test(word))
+            return true;
+    }
+    return false;
+}
+
+/// Or its plural.
+bool isWord(QStringView text, QStringView word)
+{
+    return text == word || (text.size() == word.size() + 1 && text.endsWith('s') && text.startsWith(word));
+}
+
+bool isAmong(const QStringList &texts, QStringView word)
+{
+    return std::ranges::any_of(texts, [word](const QString &text) { return isWord(text, word); });
+}
+
+/// Of "userIPAddress2": "user", "ip" and "address". At least one, if only an empty one.
+QStringList wordsOf(const QString &name)
+{
+    QString split;
+    for (qsizetype place = 0; place < name.size(); ++place) {
+        const QChar before = place > 0 ? name[place - 1] : QChar();
+        const QChar character = name[place];
+        const QChar after = place + 1 < name.size() ? name[place + 1] : QChar();
+        if (character.isUpper() && (before.isLower() || (before.isUpper() && after.isLower())))
+            split += ' ';
+        split += character.isLetter() ? character : QChar(' ');
+    }
+    split = split.toLower();
+    for (const QStringView word : qTokenize(harmless, u' '))
+        split.replace(word.toString(), " ");
+    return split.simplified().split(' ');
+}
+
+/// The longest of these that the text starts with and goes on after.
+QStringView leadingWord(QStringView text, QStringView words)
+{
+    QStringView longest;
+    for (const QStringView word : qTokenize(words, u' ')) {
+        if (word.size() > longest.size() && word.size() < text.size() && text.startsWith(word))
+            longest = word;
+    }
+    return longest;
+}
+
+}
+
+NameWords::NameWords(const QString &name) : m_words(wordsOf(name))
+{
+    for (qsizetype first = 0; first < m_words.size(); ++first) {
+        QString run;
+        for (const QString &word : m_words.sliced(first))
+            m_runs << (run += word);
+        m_lastRuns << run;
+    }
+
+    m_unowned = m_words.join("");
+    while (true) {
+        const QStringView person = leadingWord(m_unowned, people);
+        const QStringView circumstance = leadingWord(m_unowned, circumstances);
+        const QStringView owner = person.size() > circumstance.size() ? person : circumstance;
+        if (owner.isEmpty())
+            break;
+        m_owner = owner.toString();
+        m_unowned.remove(0, owner.size());
+    }
+}
+
+bool NameWords::contain(QStringView wanted) const
+{
+    return anyOf(wanted, [this](QStringView word) {
+        return isAmong(m_runs, word)
+            || std::ranges::any_of(m_words, [word](const QString &own) { return own.contains(word); });
+    });
+}
+
+bool NameWords::include(QStringView wanted) const
+{
+    const auto isNumberOf = [this](QStringView word) {
+        const QStringView rest = QStringView(m_unowned).sliced(word.size());
+        return anyOf(numbers, [rest](QStringView number) { return rest == number; });
+    };
+    return anyOf(wanted, [&](QStringView word) {
+        return isAmong(m_runs, word) || isWord(m_unowned, word) || (m_unowned.startsWith(word) && isNumberOf(word));
+    });
+}
+
+bool NameWords::endIn(QStringView wanted) const
+{
+    const QString &last = m_words.size() == 1 ? m_unowned : m_words.last();
+    return anyOf(wanted, [&](QStringView word) {
+        return isAmong(m_lastRuns, word) || isWord(m_unowned, word)
+            || (word.size() > 3 && (last.endsWith(word) || isWord(last.right(word.size() + 1), word)));
+    });
+}
+
+bool NameWords::namePerson() const
+{
+    return m_unowned == u"name" && anyOf(people, [this](QStringView word) { return m_owner == word; });
+}
+
+bool NameWords::endInPeople() const
+{
+    return anyOf(people, [this](QStringView word) { return isWord(m_words.last(), word); });
+}
+
+bool NameWords::endInAspect() const
+{
+    const QString &last = m_words.last();
+    const bool mayBeSeveral = m_words.size() == 1 && !last.endsWith("account");
+    return anyOf(aspects,
+                 [&](QStringView word) { return isWord(last, word) || (mayBeSeveral && last.endsWith(word)); });
+}
