@@ -3,12 +3,15 @@
 #include "model/SchemaInfo.h"
 #include "platform/Error.h"
 
+#include <QMap>
 #include <QSet>
 #include <functional>
 
-/// The schema that a project declares. Where a parser cannot know it says so, and the comparison accepts anything:
-/// `unknownType`, `unknownDefault`, a foreign key with an empty referenced table. An index on expressions that it
-/// cannot put into SQL has no columns, and is found by its name.
+/// The schema that a project declares. Code that a parser does not understand is never a difference, and only a broken
+/// file ends the check: the tables that such code may touch are `partlyKnownTables`, and where even the table is
+/// unknown, `notes` tell. For a single detail the comparison accepts anything: `unknownType`, `unknownDefault`, a
+/// foreign key with an empty referenced table. An index on expressions that the parser cannot put into SQL has no
+/// columns, and is found by its name.
 struct ORMSchemaInfo {
     QString ormName;
     QList<TableInfo> tables;
@@ -21,9 +24,10 @@ struct ORMSchemaInfo {
     std::optional<QString> sourceVersion;
     /// A live table that the project does not answer for is never missing in its code.
     std::function<bool(const QString &tableName)> owns = [](const QString &) { return true; };
-    /// The names of tables of which the code that was read tells less than all: what only the database has there is no
-    /// drift, and the result names them.
-    QSet<QString> partlyKnownTables;
+    /// The tables that the parser does not fully understand, declared or not, by their names, each with the reason:
+    /// "the call userstamps() in 1_add.php", or nothing. Of such a table it declares only what is sure. What else the
+    /// database has there is no drift, and the result names the table.
+    QMap<QString, QString> partlyKnownTables;
     /// Sentences on what else was left out.
     QStringList notes;
 };

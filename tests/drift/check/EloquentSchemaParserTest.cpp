@@ -107,10 +107,9 @@ TEST(Eloquent, DoesNotAnswerForTablesThatItKnowsOnlyInPart)
     for (const auto &[statements, othersCount] : casesAndWhetherOthersCount) {
         const ORMSchemaInfo schema = parseUp(statements);
         EXPECT_EQ(outline(schema.tables), "a(id bigint)") << statements.constData();
-        EXPECT_FALSE(schema.owns("b")) << statements.constData();
+        EXPECT_EQ(schema.partlyKnownTables.contains("b"), othersCount) << statements.constData();
         EXPECT_EQ(schema.owns("other"), othersCount) << statements.constData();
-        EXPECT_TRUE(othersCount ? schema.partlyKnownTables.contains("b") : !schema.notes.isEmpty())
-            << statements.constData();
+        EXPECT_EQ(schema.notes.isEmpty(), othersCount) << statements.constData();
     }
 }
 
@@ -127,8 +126,7 @@ TEST(Eloquent, LeavesOutATableWhoseChangesItCannotKnow)
         const ORMSchemaInfo schema
             = parseUp("Schema::create('b', fn ($t) => $t->id()); Schema::table('b', " + callback + ");");
         EXPECT_EQ(outline(schema.tables), "a(id bigint)");
-        EXPECT_FALSE(schema.owns("b"));
-        EXPECT_EQ(schema.notes, QStringList { "Not compared: b, because of " + reason + " in 1_change.php" });
+        EXPECT_EQ(schema.partlyKnownTables.value("b"), reason + " in 1_change.php");
     }
 }
 
@@ -142,8 +140,7 @@ TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
               { "database/migrations/1_more.php",
                 "<?php Schema::create('a', fn ($t) => $t->id()); Schema::drop('gone');" } }) });
     EXPECT_EQ(outline(schema.tables), "a(id bigint)");
-    EXPECT_EQ(schema.partlyKnownTables, QSet<QString> { "users" });
-    EXPECT_FALSE(schema.owns("users"));
+    EXPECT_EQ(schema.partlyKnownTables.keys(), QStringList { "users" });
     EXPECT_TRUE(schema.owns("gone"));
 }
 
@@ -154,7 +151,6 @@ TEST(Eloquent, RefusesWhatItCannotKnow)
           "cannot safely resolve the condition (config('x')) in 1_change.php" },
         { "Schema::rename('a', name());", "the name name()" },
         { "foreach ($all as $each) Schema::table($each, fn ($t) => $t->softDeletes());", "the name $each" },
-        { onTable("$t->userstamps();"), "Not compared: a, because of the call userstamps()" },
         { "$this->up();", "calls that go on without end" },
         { "if (true) {", "a bracket is never closed" },
         { QByteArray(50'000, '[') + QByteArray(50'000, ']'), "nested too deeply" },

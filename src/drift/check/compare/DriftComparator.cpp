@@ -2,6 +2,7 @@
 
 #include "drift/check/ORMSchemaParserRegistry.h"
 #include "drift/check/compare/TablePair.h"
+#include "platform/text/Characters.h"
 
 #include <QMap>
 
@@ -9,10 +10,14 @@ namespace {
 
 using TablesByKey = QMap<QString, const TableInfo *>;
 
+/// By the tables' names in lower case.
+using ReasonsByTable = QHash<QString, QString>;
+
 /// Decides which tables take part, and which two are the same.
 class TableMatching {
 public:
-    TableMatching(const ORMSchemaInfo &orm, const SchemaInfo &schema, bool isSchemaScoped)
+    TableMatching(const ORMSchemaInfo &orm, const ReasonsByTable &partlyKnown, const SchemaInfo &schema,
+                  bool isSchemaScoped)
         : m_isSchemaScoped(isSchemaScoped)
     {
         QSet<QString> scope = orm.managedSchemas;
@@ -29,7 +34,9 @@ public:
                 if (table.isView() || (isSchemaScoped && !scope.contains(table.schema)))
                     continue;
                 const TableInfo *partner = declared.value(key(table));
-                if (!partner && (bookkeeping.contains(table.name) || !orm.owns(table.name)))
+                if (!partner
+                    && (bookkeeping.contains(table.name) || partlyKnown.contains(table.name.toLower())
+                        || !orm.owns(table.name)))
                     continue;
                 const QString preferredSchema = partner ? partner->schema : "public";
                 const TableInfo *&chosen = live[key(table)];
@@ -64,19 +71,21 @@ private:
     bool m_isSchemaScoped;
 };
 
-QStringList notesOn(const ORMSchemaInfo &orm, const SchemaInfo &live)
+QStringList notesOn(const ORMSchemaInfo &orm, const ReasonsByTable &partlyKnown, const SchemaInfo &live)
 {
-    QStringList names;
+    QMap<QString, QStringList> namesByReason;
     for (const TableInfo &table : live.tables()) {
-        if (orm.partlyKnownTables.contains(table.name))
-            names << table.name;
+        if (const auto found = partlyKnown.find(table.name.toLower()); found != partlyKnown.end())
+            namesByReason[*found] << table.name;
     }
-    if (names.isEmpty())
-        return orm.notes;
-    names.sort();
-    return orm.notes
-        + QStringList { "Not fully compared, because not all of their definition can be read from your code: "
-                        + names.join(", ") };
+    QStringList notes = orm.notes;
+    for (auto &&[reason, names] : namesByReason.asKeyValueRange()) {
+        names.sort();
+        notes << "Not fully compared, because "
+                + (reason.isEmpty() ? "not all of their definition can be read from your code" : "of " + reason) + ": "
+                + names.join(", ");
+    }
+    return notes;
 }
 
 }
@@ -86,14 +95,17 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
     const bool isStrict = orm.ormName == u"Drizzle";
     const bool isSchemaScoped = isStrict || (orm.ormName == u"TypeORM" && databaseType == DatabaseType::postgresql);
     const bool hasUnsizedKeys = orm.ormName == u"Django";
-    const TableMatching tables(orm, live, isSchemaScoped);
+    ReasonsByTable partlyKnown;
+    for (const auto &[name, reason] : orm.partlyKnownTables.asKeyValueRange())
+        partlyKnown.insert(name.toLower(), firstCharacters(reason.simplified(), 120));
+    const TableMatching tables(orm, partlyKnown, live, isSchemaScoped);
 
     QList<DriftItem> onlyDeclared, onlyLive, withinTables;
     for (const auto &[key, table] : tables.declared.asKeyValueRange()) {
         if (const TableInfo *partner = tables.live.value(key)) {
             const TablePair pair { *table, *partner, tables.label(*table), databaseType, isStrict, hasUnsizedKeys };
             QList<DriftItem> items = compareColumns(pair) + compareIndexes(pair) + compareForeignKeys(pair);
-            if (orm.partlyKnownTables.contains(table->name))
+            if (partlyKnown.contains(table->name.toLower()))
                 items.removeIf([](const DriftItem &item) { return item.status == DriftStatus::missingInCode; });
             withinTables << items;
         } else {
@@ -121,5 +133,5 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
              .checkedAt = currentTimestamp(),
              .totalDBTables = int(tables.declared.size() + onlyLive.size()),
              .sourceVersion = orm.sourceVersion,
-             .notes = notesOn(orm, live) };
+             .notes = notesOn(orm, partlyKnown, live) };
 }

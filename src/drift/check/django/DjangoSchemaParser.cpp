@@ -20,7 +20,7 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
     ORMSchemaInfo schema = schemaInfo({}, models.modelFiles().value(0));
     for (QString *command : { &schema.resolveCommand, &schema.pullCommand })
         command->replace("python ", pythonOf(project.root) + ' ');
-    QSet<QString> foreignTables = models.doubtfulTables();
+    QSet<QString> foreignTables;
 
     // A copy: following a relation may come upon a further class.
     for (const DjangoModel *model : QList(models.all())) {
@@ -33,7 +33,7 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
             }
             schema.tables << table.info;
             if (table.isPartlyKnown)
-                schema.partlyKnownTables << table.info.name;
+                schema.partlyKnownTables.insert(table.info.name, {});
         };
         add(DjangoTable::ofModel(models, *model, project.databaseType));
         for (const DjangoField &field : model->fields) {
@@ -44,7 +44,8 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
     if (schema.tables.isEmpty())
         throw ORMSchemaParserError::noModelsFound(project.root);
 
-    schema.partlyKnownTables += models.doubtfulTables();
+    for (const QString &name : models.doubtfulTables())
+        schema.partlyKnownTables.insert(name, {});
     if (QStringList paths = models.uninstalledFiles(); !paths.isEmpty()) {
         for (QString &path : paths)
             path = QDir(project.root).relativeFilePath(path);

@@ -79,22 +79,16 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
         }
         tables.append(std::move(table));
     }
-    if (tables.isEmpty() && !schema.notes.isEmpty())
-        throw ORMSchemaParserError::parseError(schema.notes.first());
-    if (tables.isEmpty())
+    if (tables.isEmpty() && schema.partlyKnownTables.isEmpty())
         throw ORMSchemaParserError::noModelsFound(folder);
     ORMSchemaInfo info = schemaInfo(std::move(tables), folder);
-    info.partlyKnownTables = schema.foreignTables;
-    for (const auto &[name, note] : schema.notes.asKeyValueRange()) {
-        info.partlyKnownTables.remove(name);
-        info.notes << firstCharacters(note.simplified(), 250);
-    }
+    info.partlyKnownTables = schema.partlyKnownTables;
     // Where a table's name is unknown, any table may be that one.
     if (!schema.unknownNames.isEmpty())
         info.notes << "Tables that only your database has are not reported, because a migration computes the names of "
                       "its tables.";
-    info.owns
-        = [foreign = schema.foreignTables, dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty()](
-              const QString &name) { return !foreign.contains(name) && (knowsAll || dropped.contains(name)); };
+    info.owns = [dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty()](const QString &name) {
+        return knowsAll || dropped.contains(name);
+    };
     return info;
 }

@@ -347,9 +347,7 @@ private:
             Blueprint blueprint(m_schema, name, isNew, m_constants);
             run(closure->body, { &blueprint, closure->parameter(0), scope.doubt });
         } catch (const Unknowable &reason) {
-            m_schema.disown(name);
-            m_schema.notes.insert(
-                name, "Not compared: " + name + ", because of " + errorMessage(reason) + " in " + m_fileName);
+            m_schema.disown(name, errorMessage(reason) + " in " + m_fileName);
         }
     }
 

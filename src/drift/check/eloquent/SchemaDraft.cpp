@@ -8,16 +8,17 @@ TableInfo *SchemaDraft::table(const QString &name)
     return found == tables.end() ? nullptr : &found->second;
 }
 
-void SchemaDraft::disown(const QString &name)
+void SchemaDraft::disown(const QString &name, const QString &reason)
 {
     tables.erase(name);
-    foreignTables.insert(name);
+    if (partlyKnownTables.value(name).isEmpty())
+        partlyKnownTables.insert(name, reason);
 }
 
 void SchemaDraft::dropTable(const QString &name)
 {
     tables.erase(name);
-    notes.remove(name);
+    partlyKnownTables.remove(name);
     droppedTables.insert(name);
 }
 
@@ -28,7 +29,7 @@ void SchemaDraft::renameTable(const QString &from, const QString &to)
         renamed.key() = renamed.mapped().name = to;
         tables.insert(std::move(renamed));
     } else {
-        foreignTables.insert(to);
+        disown(to);
     }
     droppedTables.insert(from);
     for (auto &[name, table] : tables) {

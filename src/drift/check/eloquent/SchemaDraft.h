@@ -14,7 +14,7 @@ struct SchemaDraft {
     /// Null for one that no migration has created.
     TableInfo *table(const QString &name);
     /// For a table of which the migrations tell only part of the story: one of a package, or of another connection.
-    void disown(const QString &name);
+    void disown(const QString &name, const QString &reason = {});
     void dropTable(const QString &name);
     void renameTable(const QString &from, const QString &to);
     /// Takes its indexes and keys along.
@@ -24,12 +24,11 @@ struct SchemaDraft {
     /// Before Laravel 11, `change()` kept what it did not mention, and an SQLite table got no keys once it existed.
     bool isBeforeLaravel11 = false;
     std::map<QString, TableInfo> tables = {};
-    QSet<QString> foreignTables = {};
+    /// With the reasons, which may be empty.
+    QMap<QString, QString> partlyKnownTables = {};
     /// The expressions, as written, under whose unknown values tables were created.
     QSet<QString> unknownNames = {};
     QSet<QString> droppedTables = {};
-    /// Sentences on the tables of which a migration does what cannot be known without running it, by their names.
-    QMap<QString, QString> notes = {};
 };
 
 }

@@ -213,12 +213,8 @@ ORMSchemaInfo RailsSchemaParser::read(const ORMProject &project, const std::stop
     // For a table with a type that it does not know, Rails writes only a comment.
     static const QRegularExpression omission(R"re(^# Could not dump table "(?:[^"\n]*\.)?([^"\n]+)")re",
                                              QRegularExpression::MultilineOption);
-    QSet<QString> omitted;
-    for (const auto &match : omission.globalMatch(text))
-        omitted << match.captured(1);
-
     ORMSchemaInfo schema = schemaInfo(std::move(dump.tables), path);
-    schema.partlyKnownTables = omitted;
-    schema.owns = [omitted](const QString &name) { return !omitted.contains(name); };
+    for (const auto &match : omission.globalMatch(text))
+        schema.partlyKnownTables.insert(match.captured(1), {});
     return schema;
 }
