@@ -1,5 +1,6 @@
 #include "platform/json/Json.h"
 
+#include <span>
 #include <unordered_map>
 
 namespace {
@@ -8,7 +9,7 @@ namespace {
 /// whenever it grows and, when asked to watch the depth, walk through a list after each object in it.
 class TreeBuilder final : public nlohmann::json_sax<Json> {
 public:
-    Json takeRoot() { return std::move(m_root); }
+    Json takeRoot() { return std::move(m_values.back()); }
 
     bool null() override { return add(nullptr); }
     bool boolean(bool value) override { return add(value); }
@@ -19,13 +20,30 @@ public:
     bool binary(binary_t &value) override { return add(std::move(value)); }
 
     bool start_array(size_t) override { return open(); }
-    bool end_array() override { return add(takeInnermost().values); }
     bool start_object(size_t) override { return open(); }
-    bool end_object() override { return add(objectOf(takeInnermost())); }
+
+    bool end_array() override
+    {
+        const size_t first = close().firstValue;
+        const auto begin = m_values.begin() + ptrdiff_t(first);
+        Json::array_t values(std::make_move_iterator(begin), std::make_move_iterator(m_values.end()));
+        m_values.resize(first);
+        return add(std::move(values));
+    }
+
+    bool end_object() override
+    {
+        const auto [firstKey, firstValue] = close();
+        const std::span keys(m_keys.begin() + ptrdiff_t(firstKey), m_keys.end());
+        Json::object_t object = objectOf(keys, m_values.data() + firstValue);
+        m_keys.resize(firstKey);
+        m_values.resize(firstValue);
+        return add(std::move(object));
+    }
 
     bool key(string_t &name) override
     {
-        m_open.back().keys.push_back(std::move(name));
+        m_keys.push_back(std::move(name));
         return true;
     }
 
@@ -37,10 +55,10 @@ public:
     }
 
 private:
+    /// Where the keys and values of a container begin; those of the innermost are the last.
     struct Container {
-        /// Only of an object, one for each value.
-        std::vector<std::string> keys;
-        Json::array_t values;
+        size_t firstKey;
+        size_t firstValue;
     };
 
     bool open()
@@ -48,46 +66,44 @@ private:
         constexpr size_t deepestNesting = 512;
         if (m_open.size() > deepestNesting)
             throw JsonError("The JSON is nested too deeply");
-        m_open.emplace_back();
+        m_open.push_back({ m_keys.size(), m_values.size() });
         return true;
     }
 
-    bool add(Json value)
+    Container close()
     {
-        if (m_open.empty())
-            m_root = std::move(value);
-        else
-            m_open.back().values.push_back(std::move(value));
-        return true;
-    }
-
-    Container takeInnermost()
-    {
-        Container innermost = std::move(m_open.back());
+        const Container innermost = m_open.back();
         m_open.pop_back();
         return innermost;
     }
 
-    static Json objectOf(Container members)
+    bool add(Json value)
     {
+        m_values.push_back(std::move(value));
+        return true;
+    }
+
+    /// Of several values under one key the last counts, at the place of the first.
+    static Json::object_t objectOf(std::span<const std::string> keys, Json *values)
+    {
+        constexpr size_t mostToSearch = 16;
         Json::object_t object;
-        object.reserve(members.keys.size());
+        object.reserve(keys.size());
         std::unordered_map<std::string_view, size_t> places;
-        for (size_t index = 0; index < members.keys.size(); ++index) {
-            const std::string &key = members.keys[index];
-            Json &value = members.values[index];
-            // Of several values under one key the last counts, at the place of the first.
-            const size_t place = places.try_emplace(key, object.size()).first->second;
+        for (const std::string &key : keys) {
+            const size_t place = keys.size() > mostToSearch ? places.try_emplace(key, object.size()).first->second
+                                                            : size_t(object.find(key) - object.begin());
             if (place < object.size())
-                object.begin()[ptrdiff_t(place)].second = std::move(value);
+                object.begin()[ptrdiff_t(place)].second = std::move(*values++);
             else
-                object.emplace_back(key, std::move(value));
+                object.emplace_back(key, std::move(*values++));
         }
         return object;
     }
 
     std::vector<Container> m_open;
-    Json m_root;
+    std::vector<std::string> m_keys;
+    std::vector<Json> m_values;
 };
 
 }
