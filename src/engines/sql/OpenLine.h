@@ -10,7 +10,6 @@ inline bool leavesThisMachine(const QString &address) { return !QHostAddress(add
 inline DatabaseError passwordWithheld()
 {
     return DatabaseError::connectionFailed(
-        "The server asks for the password in a way that lets others on the line read it, so it was not sent. Turn on "
-        "TLS "
-        "in the server, or connect through an SSH tunnel. The SSL mode \"disable\" sends it anyway.");
+        "The server asks for the password in a way that lets others on the line read it, so it was not sent. "
+        "Turn on TLS in the server, or connect through an SSH tunnel. The SSL mode \"disable\" sends it anyway.");
 }

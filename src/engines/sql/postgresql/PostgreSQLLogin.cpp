@@ -7,8 +7,10 @@
 #include "model/engine/DatabaseError.h"
 
 #include <QRegularExpression>
+#include <QtEndian>
 #include <poll.h>
 #include <sys/socket.h>
+#include <thread>
 
 namespace {
 
@@ -64,19 +66,43 @@ PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Candidates 
     return PostgreSQLHandle(PQconnectStartParams(keys.data(), values.data(), /* expand_dbname */ 0));
 }
 
-/// libpq would answer at once whatever the server asks for, and only its newer versions can be told not to. So the
-/// request is read while it still waits in the socket.
-void refuseToTellOthersThePassword(PGconn *handle)
+/// Whether one of the server's messages asks for the password in plain text. Nothing while the last one is not whole.
+std::optional<bool> asksForPlainText(QByteArrayView messages)
+{
+    constexpr int plainText = 3;
+    while (messages.startsWith('R') || messages.startsWith('v')) {
+        if (messages.size() < 9)
+            return std::nullopt;
+        const qint64 length = qFromBigEndian<quint32>(messages.data() + 1);
+        const auto request = qFromBigEndian<quint32>(messages.data() + 5);
+        if (length < 8 || length > 2000) // libpq gives up on it
+            return false;
+        if (messages.startsWith('R') && request == plainText)
+            return true;
+        if (messages.size() <= length)
+            return std::nullopt;
+        messages = messages.sliced(1 + length);
+    }
+    return false;
+}
+
+/// libpq would answer at once whatever the server asks for, and only its newer versions can be told not to. So it reads
+/// whole messages only, after a look at them while they still wait in the socket.
+void refuseToTellOthersThePassword(PGconn *handle, const ConnectDeadline &deadline)
 {
     const char *address = PQhostaddr(handle);
     const bool isOverheard = !PQsslInUse(handle) && address && *address && leavesThisMachine(address);
     if (!isOverheard || PQstatus(handle) != CONNECTION_AWAITING_RESPONSE)
         return;
-    constexpr std::string_view requestForPlainText("R\0\0\0\x08\0\0\0\x03", 9);
-    char next[requestForPlainText.size()];
-    const ssize_t size = recv(PQsocket(handle), next, sizeof next, MSG_PEEK | MSG_DONTWAIT);
-    if (size > 0 && std::string_view(next, size) == requestForPlainText)
-        throw passwordWithheld();
+    for (std::array<char, 16384> pending;; std::this_thread::sleep_for(std::chrono::milliseconds(5))) {
+        const ssize_t size = recv(PQsocket(handle), pending.data(), pending.size(), MSG_PEEK | MSG_DONTWAIT);
+        const auto answer = asksForPlainText({ pending.data(), std::max<ssize_t>(0, size) });
+        if (answer == true)
+            throw passwordWithheld();
+        if (answer == false)
+            return;
+        deadline.throwIfOver();
+    }
 }
 
 /// Only the verbose message of a refused login holds the server's code; the user gets the usual one.
@@ -111,7 +137,7 @@ PostgreSQLHandle PostgreSQLLogin::open(const ConnectDeadline &deadline) const
         deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         deadline.throwIfOver();
         if (connection.sslMode == SSLMode::prefer)
-            refuseToTellOthersThePassword(handle.get());
+            refuseToTellOthersThePassword(handle.get(), deadline);
         progress = PQconnectPoll(handle.get());
     }
     PQsetErrorVerbosity(handle.get(), PQERRORS_DEFAULT);

@@ -90,6 +90,8 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
 {
     QTcpServer server;
     ASSERT_TRUE(server.listen(QHostAddress::AnyIPv4));
+    const QByteArray request("R\0\0\0\x08\0\0\0\x03", 9), requestForHash("R\0\0\0\x0C\0\0\0\x05salt", 13);
+    QByteArrayList answers;
     QByteArray received;
     QObject::connect(&server, &QTcpServer::newConnection, [&] {
         QTcpSocket *client = server.nextPendingConnection();
@@ -102,15 +104,22 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
             else if (message.startsWith('p'))
                 client->close();
             else
-                client->write(QByteArray("R\0\0\0\x08\0\0\0\x03", 9));
+                for (const QByteArray &piece : answers) {
+                    client->write(piece);
+                    client->waitForBytesWritten();
+                    QThread::msleep(50);
+                }
         });
     });
-    const std::tuple<const char *, SSLMode, bool> cases[] {
-        { "0.0.0.0", SSLMode::prefer, false }, // leads to this machine, but is not taken for its address
-        { "0.0.0.0", SSLMode::disable, true },
-        { "127.0.0.1", SSLMode::prefer, true },
+    const std::tuple<const char *, SSLMode, QByteArrayList, bool> cases[] {
+        { "0.0.0.0", SSLMode::prefer, { request }, false }, // leads to this machine, but is not taken for its address
+        { "0.0.0.0", SSLMode::prefer, { request.first(6), request.sliced(6) }, false },
+        { "0.0.0.0", SSLMode::prefer, { requestForHash + request }, false },
+        { "0.0.0.0", SSLMode::disable, { request }, true },
+        { "127.0.0.1", SSLMode::prefer, { request }, true },
     };
-    for (const auto &[host, mode, isSent] : cases) {
+    for (const auto &[host, mode, pieces, isSent] : cases) {
+        answers = pieces;
         received.clear();
         const auto engine = std::make_shared<PostgreSQLEngine>(
             Connection { .host = host, .port = server.serverPort(), .user = "u", .sslMode = mode }, "open sesame");
