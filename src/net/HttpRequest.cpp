@@ -60,6 +60,7 @@ private:
             const bool isStreamed = m_request.onLine && status() == 200;
             if (isStreamed)
                 deliverLines();
+            throwIfTooLarge(m_received.size());
             if (!isAtEnd)
                 return;
             throwIfIncomplete();
@@ -80,10 +81,19 @@ private:
         qsizetype start = 0;
         for (qsizetype end = 0; (end = m_received.indexOf('\n', start)) >= 0; start = end + 1) {
             throwIfStopped(m_stop);
+            throwIfTooLarge(end - start);
             const bool hasReturn = end > start && m_received[end - 1] == '\r';
             m_request.onLine(m_received.sliced(start, end - start - hasReturn));
         }
         m_received.remove(0, start);
+    }
+
+    /// Of a line or, where no lines are wanted, of the whole body.
+    void throwIfTooLarge(qsizetype size) const
+    {
+        constexpr qsizetype limit = 8 << 20;
+        if (size > limit)
+            throw HttpError(m_request.url.host() + " sent more than Brindle takes in one piece.");
     }
 
     void throwIfIncomplete() const

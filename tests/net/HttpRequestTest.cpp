@@ -87,6 +87,11 @@ TEST_F(Http, SaysWhyNoWholeReplyCame)
     EXPECT_TRUE(failure().startsWith("The reply from 127.0.0.1 broke off"));
     EXPECT_FALSE(lines.contains("hal"));
 
+    for (const int status : { 200, 500 }) {
+        server.replyWith({ .body = QByteArray(9 << 20, 'x'), .status = status, .end = End::heldOpen });
+        EXPECT_EQ(failure(), "127.0.0.1 sent more than Brindle takes in one piece.");
+    }
+
     request.url.setPort(TestRun::freePort());
     EXPECT_EQ(failure(), "Could not reach 127.0.0.1: Connection refused");
 
