@@ -46,6 +46,8 @@ inline constexpr SettingKey<bool> editorWordWrap { "editorWordWrap", true };
 inline const SettingKey<QString> aiSelectedProvider { "aiSelectedProvider", "Claude CLI" };
 inline const SettingKey<QString> aiClaudeCLIModel { "aiClaudeCLIModel" };
 inline const SettingKey<QString> aiCodexCLIModel { "aiCodexCLIModel" };
+inline const SettingKey<QString> aiOpenAIModel { "aiOpenAIModel" };
+inline const SettingKey<QString> aiAnthropicModel { "aiAnthropicModel" };
 inline const SettingKey<QString> aiCustomModel { "aiCustomModel" };
 inline const SettingKey<QString> aiClaudeCLIPath { "aiClaudeCLIPath" };
 inline const SettingKey<QString> aiCodexCLIPath { "aiCodexCLIPath" };

@@ -5,22 +5,25 @@
 
 namespace {
 
-/// Null where the model is fixed.
 QString AIConfiguration::*modelField(AIProviderType provider)
 {
     switch (provider) {
     case AIProviderType::claudeCLI: return &AIConfiguration::claudeCLIModel;
     case AIProviderType::codexCLI: return &AIConfiguration::codexCLIModel;
+    case AIProviderType::openai: return &AIConfiguration::openAIModel;
+    case AIProviderType::anthropic: return &AIConfiguration::anthropicModel;
     case AIProviderType::ollama: return &AIConfiguration::ollamaModel;
-    case AIProviderType::custom: return &AIConfiguration::customModel;
-    default: return nullptr;
+    case AIProviderType::custom: break;
     }
+    return &AIConfiguration::customModel;
 }
 
 void textFields(auto &configuration, const auto &field)
 {
     field.orDefault("openAIKey", configuration.openAIKey);
     field.orDefault("anthropicKey", configuration.anthropicKey);
+    field.orDefault("openAIModel", configuration.openAIModel);
+    field.orDefault("anthropicModel", configuration.anthropicModel);
     field.orDefault("ollamaEndpoint", configuration.ollamaEndpoint);
     field.orDefault("ollamaModel", configuration.ollamaModel);
     field.orDefault("customEndpoint", configuration.customEndpoint);
@@ -40,19 +43,22 @@ AIConfiguration::AIConfiguration()
 {
 }
 
-QString AIConfiguration::model(AIProviderType provider) const
+QString AIConfiguration::model(AIProviderType provider) const { return this->*modelField(provider); }
+
+QString AIConfiguration::defaultModel(AIProviderType provider)
 {
-    if (const auto field = modelField(provider))
-        return this->*field;
-    return provider == AIProviderType::openai ? openAIModel : anthropicModel;
+    switch (provider) {
+    case AIProviderType::openai: return "gpt-6-luna";
+    case AIProviderType::anthropic: return "claude-sonnet-5-6";
+    default: return {};
+    }
 }
 
 AIConfiguration AIConfiguration::selectingModel(AIProviderType provider, const QString &model) const
 {
     AIConfiguration chosen = *this;
     chosen.selectedProvider = provider;
-    if (const auto field = modelField(provider))
-        chosen.*field = model.trimmed();
+    chosen.*modelField(provider) = model.trimmed();
     return chosen;
 }
 

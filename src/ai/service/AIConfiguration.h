@@ -10,9 +10,6 @@ constexpr auto rawValues(AIProviderType)
 }
 
 struct AIConfiguration {
-    static constexpr auto openAIModel = "gpt-4o-mini";
-    static constexpr auto anthropicModel = "claude-sonnet-5-6";
-
     AIConfiguration();
 
     AIProviderType selectedProvider = AIProviderType::claudeCLI;
@@ -24,6 +21,8 @@ struct AIConfiguration {
     QString customEndpoint;
     QString customAPIKey;
     // Empty: the provider's default.
+    QString openAIModel;
+    QString anthropicModel;
     QString customModel;
     QString claudeCLIModel;
     QString codexCLIModel;
@@ -31,8 +30,10 @@ struct AIConfiguration {
     QString claudeCLIPath;
     QString codexCLIPath;
 
+    /// As the user chose it; empty for the default.
     QString model(AIProviderType provider) const;
-    /// OpenAI and Anthropic keep their fixed models.
+    /// Named here for the services, which want a name in every request. Empty where the provider has its own.
+    static QString defaultModel(AIProviderType provider);
     AIConfiguration selectingModel(AIProviderType provider, const QString &model) const;
 
     /// An emptied endpoint means the usual one.

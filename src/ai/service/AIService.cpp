@@ -92,21 +92,29 @@ std::unique_ptr<AIProvider> AIService::makeProvider(AIProviderType type) const
     if (const auto program = cliProvider(type, chosen))
         return std::make_unique<CLIProvider>(*program);
 
-    const auto access = [&](const QString &endpoint, const std::optional<QString> &key) {
-        if (key && (key->isEmpty() || endpoint.isEmpty()))
-            throw AIError::providerNotAvailable(rawValue(type));
-        const bool takesDefault = type == AIProviderType::custom && chosen.customModel.isEmpty();
+    const QString ourModel
+        = AIConfiguration::defaultModel(type == AIProviderType::custom ? AIProviderType::openai : type);
+    const QString chosenModel = chosen.model(type).trimmed();
+    const QString model = chosenModel.isEmpty() ? ourModel : chosenModel;
+    const auto access = [&](const QString &endpoint, const QString &key) {
         // A pasted key may bring a line break along, which would end the header.
-        return HttpProvider::Access { endpoint, takesDefault ? AIConfiguration::openAIModel : chosen.model(type),
-                                      key.value_or("").simplified(), m_endpoints.timeout };
+        return HttpProvider::Access { endpoint, model, key.simplified(), m_endpoints.timeout };
+    };
+    const auto require = [type](const QString &value, const char *name) {
+        if (value.trimmed().isEmpty())
+            throw AIError::notSetUp(rawValue(type), name);
     };
     switch (type) {
     case AIProviderType::openai:
-        return std::make_unique<OpenAIProvider>(access(m_endpoints.openAI, chosen.openAIKey), 0.1);
+        require(chosen.openAIKey, "its API key");
+        return std::make_unique<OpenAIProvider>(access(m_endpoints.openAI, chosen.openAIKey),
+                                                model == ourModel ? std::optional("none") : std::nullopt);
     case AIProviderType::anthropic:
+        require(chosen.anthropicKey, "its API key");
         return std::make_unique<AnthropicProvider>(access(m_endpoints.anthropic, chosen.anthropicKey));
     case AIProviderType::custom:
+        require(chosen.customEndpoint, "its endpoint");
         return std::make_unique<OpenAIProvider>(access(chosen.customEndpoint, chosen.customAPIKey), std::nullopt);
-    default: return std::make_unique<OllamaProvider>(access(chosen.ollamaServer(), std::nullopt));
+    default: return std::make_unique<OllamaProvider>(access(chosen.ollamaServer(), {}));
     }
 }

@@ -7,6 +7,7 @@ namespace {
 using namespace UserSettings;
 
 constexpr std::pair<const SettingKey<QString> *, QString AIConfiguration::*> texts[] {
+    { &aiOpenAIModel, &AIConfiguration::openAIModel },       { &aiAnthropicModel, &AIConfiguration::anthropicModel },
     { &aiOllamaEndpoint, &AIConfiguration::ollamaEndpoint }, { &aiOllamaModel, &AIConfiguration::ollamaModel },
     { &aiCustomEndpoint, &AIConfiguration::customEndpoint }, { &aiCustomModel, &AIConfiguration::customModel },
     { &aiClaudeCLIModel, &AIConfiguration::claudeCLIModel }, { &aiClaudeCLIPath, &AIConfiguration::claudeCLIPath },

@@ -2,20 +2,23 @@
 
 #include "platform/Await.h"
 
-static QString messageOf(const ChildProcessError &error, std::chrono::milliseconds timeout)
+static QString messageOf(const ChildProcessError &error, std::chrono::milliseconds timeout, const QString &complaint)
 {
     using enum ChildProcessError::Kind;
     switch (error.kind()) {
     case launchFailed: return "Could not launch CLI: " + error.detail();
     case outputTooLarge: return "The CLI " + error.detail() + " exceeded Brindle's safety limit.";
-    case timedOut: return QString("The CLI request timed out after %1 seconds.").arg(double(timeout.count()) / 1000);
+    case timedOut:
+        return QString("The CLI request timed out after %1 seconds.").arg(double(timeout.count()) / 1000)
+            + (complaint.isEmpty() ? "" : " The program's last message: " + complaint);
     case cancelled: break;
     }
     return "The CLI request was cancelled.";
 }
 
-CLIProviderError::CLIProviderError(const ChildProcessError &error, std::chrono::milliseconds timeout)
-    : Error(messageOf(error, timeout)),
+CLIProviderError::CLIProviderError(const ChildProcessError &error, std::chrono::milliseconds timeout,
+                                   const QString &complaint)
+    : Error(messageOf(error, timeout, complaint)),
       m_isCancellation(error.isCancellation())
 {
 }

@@ -12,8 +12,8 @@ public:
     static CLIProviderError commandFailed(const QString &name, int exitCode, const QString &detail);
     static CLIProviderError invalidOutput(const QString &name);
     static CLIProviderError invalidModel();
-    /// The run itself failed; `timeout` is the limit that it had.
-    CLIProviderError(const ChildProcessError &error, std::chrono::milliseconds timeout);
+    /// The run itself failed; `timeout` is the limit that it had, and `complaint` what the program said last.
+    CLIProviderError(const ChildProcessError &error, std::chrono::milliseconds timeout, const QString &complaint = {});
 
     bool isCancellation() const override { return m_isCancellation; }
 

@@ -191,7 +191,7 @@ private:
             if (stop.stop_requested())
                 throw ChildProcessError(Kind::cancelled);
             if (deadline.hasExpired())
-                throw ChildProcessError(Kind::timedOut);
+                throw ChildProcessError(Kind::timedOut, QString::fromUtf8(m_result.standardError));
             if (watched[0].revents)
                 writeInput();
             if (watched[1].revents) {

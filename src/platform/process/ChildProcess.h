@@ -14,7 +14,8 @@ class ChildProcessError final : public Error {
 public:
     enum class Kind { launchFailed, outputTooLarge, timedOut, cancelled };
 
-    /// `detail` is the system's reason for `launchFailed`, and "stdout" or "stderr" for `outputTooLarge`.
+    /// `detail` is the system's reason for `launchFailed`, "stdout" or "stderr" for `outputTooLarge`, and for `timedOut`
+    /// what the program had written to stderr.
     explicit ChildProcessError(Kind kind, const QString &detail = {});
 
     Kind kind() const { return m_kind; }

@@ -36,11 +36,13 @@ constexpr ProviderTexts providerTexts[] {
     { "server.rack", "Any OpenAI-compatible endpoint (OpenRouter, Azure, local server)." },
 };
 
-QWidget *makeKeySection(AIProviderType provider, SettingField *keyField, const QUrl &keyPage)
+QWidget *makeServiceSection(AIProviderType provider, SettingField *keyField, const QUrl &keyPage,
+                            SettingField *modelField)
 {
     auto *card = new SettingsCard(rawValue(provider));
     card->addRow("API Key:", { keyField });
     card->addDetail({ nullptr, makeLinkButton("Get API key from " + keyPage.host(), keyPage) });
+    card->addRow("Model:", { modelField });
     return card;
 }
 
@@ -48,8 +50,8 @@ QWidget *makeCustomEndpointSection(const AIChoices &choices)
 {
     auto *card = new SettingsCard("Custom Endpoint");
     card->addRow("Endpoint:", { choices.makeField(&AIConfiguration::customEndpoint, "https://api.example.com/v1") });
-    card->addRow("API Key:", { choices.makeKeyField(&AIConfiguration::customAPIKey, "API key") });
-    card->addRow("Model:", { choices.makeField(&AIConfiguration::customModel, AIConfiguration::openAIModel) });
+    card->addRow("API Key:", { choices.makeKeyField(&AIConfiguration::customAPIKey, "Only if the server wants one") });
+    card->addRow("Model:", { choices.makeField(&AIConfiguration::customModel, AIConfiguration::defaultModel(openai)) });
     card->addDetail({ makeNote("Must be OpenAI-compatible (POST /chat/completions)") });
     return card;
 }
@@ -60,11 +62,15 @@ QWidget *makeSection(AIProviderType provider, const AIChoices &choices)
     case claudeCLI:
     case codexCLI: return new CLIProgramSection(provider, choices);
     case openai:
-        return makeKeySection(provider, choices.makeKeyField(&AIConfiguration::openAIKey, "sk-..."),
-                              QUrl("https://platform.openai.com/api-keys"));
+        return makeServiceSection(
+            provider, choices.makeKeyField(&AIConfiguration::openAIKey, "sk-..."),
+            QUrl("https://platform.openai.com/api-keys"),
+            choices.makeField(&AIConfiguration::openAIModel, AIConfiguration::defaultModel(provider)));
     case anthropic:
-        return makeKeySection(provider, choices.makeKeyField(&AIConfiguration::anthropicKey, "sk-ant-..."),
-                              QUrl("https://console.anthropic.com/settings/keys"));
+        return makeServiceSection(
+            provider, choices.makeKeyField(&AIConfiguration::anthropicKey, "sk-ant-..."),
+            QUrl("https://console.anthropic.com/settings/keys"),
+            choices.makeField(&AIConfiguration::anthropicModel, AIConfiguration::defaultModel(provider)));
     case ollama: return new OllamaSection(choices);
     case custom: break;
     }

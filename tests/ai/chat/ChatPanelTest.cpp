@@ -219,6 +219,13 @@ TEST_F(ChatPanel, ShowsAFailureAndSendsAgain)
     send("two");
     waitFor("Error: AI request failed: HTTP 401: **no** key");
     EXPECT_TRUE(findButton(&panel, "Open Settings…"));
+    clickButton(&panel, "Start a new conversation");
+    for (const int status : { 429, 500 }) {
+        server.replyWith({ R"({"error":"busy"})", status });
+        send("two");
+        waitFor("Error: AI request failed: HTTP " + QString::number(status) + ": busy");
+        EXPECT_FALSE(findButton(&panel, "Open Settings…"));
+    }
     ask("three", "Fine");
     waitFor("Fine");
     savePictures(&panel, "chat-errors");

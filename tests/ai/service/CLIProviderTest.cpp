@@ -55,6 +55,8 @@ TEST_F(CLIProviders, GiveTheAnswerOrTheProgramsOwnReason)
         { codex, "echo noise;" + complaint + message, "SELECT 1" },
         { codex, complaint, "! AI request failed: Codex CLI: No: Bearer [REDACTED]" },
         { codex, message + "echo api_key=abc >&2; exit 2", "! Codex CLI exited with code 2: api_key=[REDACTED]" },
+        { claude, replay("claude-continued-after-limit"),
+          "! AI request failed: The answer was cut off, because it grew too long." },
         { claude, R"(printf '{"type":"result","result":"no line feed"}')", "no line feed" },
         { claude, "echo '[]'", "! Claude CLI: malformed JSONL event returned an invalid response." },
         { claude, "", "! Claude CLI returned an invalid response." },
@@ -63,6 +65,22 @@ TEST_F(CLIProviders, GiveTheAnswerOrTheProgramsOwnReason)
     for (const auto &[kind, script, expected] : cases) {
         programs.install(rawValue(kind), script);
         EXPECT_EQ(outcome({ kind, "", "" }), expected) << script;
+    }
+}
+
+TEST_F(CLIProviders, SayWhatTheProgramComplainedOfWhenItsTimeIsUp)
+{
+    const QString timeOut = "! The CLI request timed out after 3 seconds.";
+    const QString lastMessage = timeOut + " The program's last message: ";
+    const std::tuple<CLIProviderKind, QString, QString> cases[] {
+        { claude, R"(echo '{"type":"system","subtype":"api_retry","error":"denied to Bearer abc"}';)",
+          lastMessage + "denied to Bearer [REDACTED]" },
+        { codex, R"(echo '{"type":"turn.started"}'; echo note >&2;)", timeOut },
+        { claude, "printf 'one\ntwo\n' >&2;", lastMessage + "two" },
+    };
+    for (const auto &[kind, script, expected] : cases) {
+        programs.install(rawValue(kind), script + "sleep 600");
+        EXPECT_EQ(outcome({ kind, "", "", std::chrono::seconds(3) }), expected) << script;
     }
 }
 

@@ -1,4 +1,5 @@
 #include "ai/service/AIService.h"
+#include "platform/json/Json.h"
 #include "support/HttpServer.h"
 #include "support/KeyRing.h"
 #include "support/StandInAI.h"
@@ -53,16 +54,17 @@ TEST_F(HttpProviders, SendTheirRequestAndPutTheAnswerTogether)
         QByteArray reply, path, keyHeader, key, body;
     } cases[] {
         { openai, events, "/v1/chat/completions", "authorization", "Bearer secret-key",
-          R"({"model":"gpt-4o-mini",)" + turns + R"(,"stream":true,"temperature":0.1})" },
+          R"({"model":"gpt-6-luna",)" + turns + R"(,"stream":true,"reasoning_effort":"none"})" },
         { custom, events, "/own/chat/completions", "authorization", "Bearer secret-key",
-          R"({"model":"gpt-4o-mini",)" + turns + R"(,"stream":true})" },
+          R"({"model":"gpt-6-luna",)" + turns + R"(,"stream":true})" },
         { anthropic, "data: {\"type\":\"ping\"}\ndata: \n" + anthropicEvent("SELECT ") + anthropicEvent("'größer'"),
           "/v1/messages", "x-api-key", "secret-key",
-          R"({"model":"claude-sonnet-5-6","max_tokens":4096,"system":"SYSTEM",)"
+          R"({"model":"claude-sonnet-5-6","max_tokens":32000,"system":"SYSTEM",)"
           R"("messages":[{"role":"user","content":"Who?"}],"stream":true})" },
         { ollama, "{\"response\":\"SELECT \"}\n\n{\"response\":\"'größer'\"}\n{\"response\":\"\",\"done\":true}",
           "/api/generate", "authorization", "",
-          R"({"model":"llama3","prompt":"Who?","system":"SYSTEM","stream":true})" },
+          R"({"model":"llama3","prompt":"Who?","system":"SYSTEM","stream":true,"truncate":false,)"
+          R"("options":{"num_ctx":8192}})" },
     };
     for (const auto &[provider, reply, path, keyHeader, key, body] : cases) {
         SCOPED_TRACE(rawValue(provider));
@@ -88,6 +90,9 @@ TEST_F(HttpProviders, GiveEachFailureItsOwnReason)
         { custom, { "<html>", 502 }, "AI request failed: HTTP 502" },
         { ollama, { "", 404 }, "AI request failed: Model 'llama3' not found. Run: ollama pull llama3" },
         { ollama, { R"({"error":"out of memory"})" }, "AI request failed: out of memory" },
+        { ollama,
+          { R"({"error":"{\"error\":{\"code\":400,\"message\":\"request (9 tokens) exceeds 4\"}}"})", 400 },
+          "AI request failed: HTTP 400: request (9 tokens) exceeds 4" },
         { anthropic,
           { anthropicEvent("DELETE FROM t") + R"(data: {"type":"error","error":{"message":"Overloaded"}})" },
           "AI request failed: Overloaded" },
@@ -134,9 +139,73 @@ TEST_F(HttpProviders, AreNotAskedUntilTheyAreSetUp)
     configuration.customEndpoint = "file://me:password@host/etc";
     wait(service.saveConfiguration(configuration));
     EXPECT_EQ(failureOf([this] { ask(); }), "AI request failed: Invalid endpoint URL: file://***@host/etc");
+
+    configuration.customEndpoint.clear();
+    configuration.openAIKey = configuration.anthropicKey = " ";
+    const std::pair<AIProviderType, QString> cases[] {
+        { custom, "AI provider 'Custom' is not available: its endpoint is missing" },
+        { openai, "AI provider 'OpenAI' is not available: its API key is missing" },
+        { anthropic, "AI provider 'Anthropic' is not available: its API key is missing" },
+    };
+    for (const auto &[provider, reason] : cases) {
+        configuration.selectedProvider = provider;
+        wait(service.saveConfiguration(configuration));
+        EXPECT_EQ(failureOf([this] { ask(); }), reason);
+    }
+}
+
+TEST_F(HttpProviders, AskForTheChosenModelAndSendNoKeyWhereThereIsNone)
+{
+    select(openai);
+    AIConfiguration configuration = service.configuration().selectingModel(openai, " gpt-4.1 ");
+    wait(service.saveConfiguration(configuration));
+    server.replyWith({ openAIEvent("SELECT 1") + "data: [DONE]\n\n" });
+    ask();
+    EXPECT_TRUE(server.requests().last().body.startsWith(R"({"model":"gpt-4.1",)"));
+    EXPECT_FALSE(server.requests().last().body.contains("reasoning_effort"))
+        << "older models refuse the request for it";
+
+    configuration.selectedProvider = custom;
     configuration.customAPIKey.clear();
     wait(service.saveConfiguration(configuration));
-    EXPECT_EQ(failureOf([this] { ask(); }), "AI provider 'Custom' is not available");
+    ask();
+    EXPECT_FALSE(server.requests().last().headers.contains("authorization"));
+}
+
+TEST_F(HttpProviders, GiveOllamaRoomForTheWholePrompt)
+{
+    select(ollama);
+    server.replyWith({ R"({"response":"SELECT 1","done":true,"done_reason":"stop"})" });
+    const auto contextFor = [this](const QString &schema) {
+        wait(service.streamResponse({ "Who?", schema }, DatabaseType::sqlite, [](const QString &) { }));
+        return parseJson(server.requests().last().body).at("options").at("num_ctx").get<int>();
+    };
+    EXPECT_EQ(contextFor("TABLE t"), 8192);
+    EXPECT_EQ(contextFor(QString(24'000, 't')), 16'384);
+}
+
+TEST_F(HttpProviders, TakeNoAnswerThatTheModelCouldNotFinish)
+{
+    const QString tooLong = "AI request failed: The answer was cut off, because it grew too long.";
+    const std::tuple<AIProviderType, QByteArray, QString> cases[] {
+        { openai, openAIEvent("DELETE FROM t") + R"(data: {"choices":[{"delta":{},"finish_reason":"length"}]})",
+          tooLong },
+        { custom, R"(data: {"choices":[{"delta":{"content":"DELETE FROM t"},"finish_reason":"length"}]})", tooLong },
+        { anthropic,
+          anthropicEvent("DELETE FROM t") + R"(data: {"type":"message_delta","delta":{"stop_reason":"max_tokens"}})",
+          tooLong },
+        { anthropic, R"(data: {"type":"message_delta","delta":{"stop_reason":"max_tokens"}})", tooLong },
+        { anthropic,
+          anthropicEvent("DELETE FROM t") + R"(data: {"type":"message_delta","delta":{"stop_reason":"refusal"}})",
+          "AI request failed: The service refused to finish the answer." },
+        { ollama, "{\"response\":\"DELETE FROM t\"}\n{\"response\":\"\",\"done\":true,\"done_reason\":\"length\"}",
+          tooLong },
+    };
+    for (const auto &[provider, reply, reason] : cases) {
+        select(provider);
+        server.replyWith({ reply + "\ndata: [DONE]\n" });
+        EXPECT_EQ(failureOf([this] { ask(); }), reason) << QString(reply);
+    }
 }
 
 TEST_F(HttpProviders, AbandonTheRequestAtAStop)

@@ -1,5 +1,6 @@
 #include "ai/chat/conversation/ChatConversation.h"
 
+#include "ai/service/AIError.h"
 #include "ai/service/AIService.h"
 #include "platform/Await.h"
 
@@ -73,7 +74,8 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
     } catch (const std::exception &error) {
         answer.content = "Error: " + errorMessage(error);
         answer.isError = true;
-        answer.pointsToSettings = !hasBegun;
+        const auto *reason = dynamic_cast<const AIError *>(&error);
+        answer.pointsToSettings = !hasBegun && !(reason && reason->isServicesFault());
     }
     if (stop.stop_requested())
         co_return;

@@ -13,7 +13,16 @@
 using namespace DesignTokens;
 using enum AIProviderType;
 
-static bool hasFixedModel(AIProviderType provider) { return provider == openai || provider == anthropic; }
+static QString placeholderFor(AIProviderType provider)
+{
+    switch (provider) {
+    case claudeCLI:
+    case codexCLI: return "CLI default";
+    case ollama: return "Installed Ollama model";
+    case custom: return "Model identifier";
+    default: return AIConfiguration::defaultModel(provider);
+    }
+}
 
 static QHBoxLayout *titledRow(const QString &title, std::initializer_list<QWidget *> controls)
 {
@@ -30,7 +39,6 @@ AIChatModelPicker::AIChatModelPicker(AIConfiguration initialConfiguration)
     : m_initialConfiguration(std::move(initialConfiguration)),
       m_provider(new QComboBox),
       m_model(new QLineEdit),
-      m_fixedModel(new Label),
       m_claudeChoices(makeQuickChoices(claudeCLI)),
       m_codexChoices(makeQuickChoices(codexCLI)),
       m_apply(new QPushButton("Apply"))
@@ -53,7 +61,7 @@ AIChatModelPicker::AIChatModelPicker(AIConfiguration initialConfiguration)
     column->setSpacing(12);
     column->addWidget(new Label("AI model", Font::headline()));
     column->addLayout(titledRow("Provider", { m_provider }));
-    column->addLayout(titledRow("Model", { m_model, m_fixedModel }));
+    column->addLayout(titledRow("Model", { m_model }));
     column->addWidget(m_claudeChoices);
     column->addWidget(m_codexChoices);
     column->addLayout(buttons);
@@ -75,12 +83,7 @@ void AIChatModelPicker::showProvider()
 {
     const AIProviderType chosen = provider();
     m_model->setText(m_initialConfiguration.model(chosen));
-    m_model->setPlaceholderText(chosen == ollama       ? "Installed Ollama model"
-                                    : chosen == custom ? "Model identifier"
-                                                       : "CLI default");
-    m_model->setVisible(!hasFixedModel(chosen));
-    m_fixedModel->setText(m_model->text());
-    m_fixedModel->setVisible(hasFixedModel(chosen));
+    m_model->setPlaceholderText(placeholderFor(chosen));
     m_claudeChoices->setVisible(chosen == claudeCLI);
     m_codexChoices->setVisible(chosen == codexCLI);
     m_apply->setEnabled(isModelAcceptable());
@@ -104,7 +107,7 @@ QWidget *AIChatModelPicker::makeQuickChoices(AIProviderType provider)
 
 bool AIChatModelPicker::isModelAcceptable() const
 {
-    if (provider() != claudeCLI && provider() != codexCLI)
+    if (provider() == ollama || provider() == custom)
         return !m_model->text().trimmed().isEmpty();
     try {
         CLIProvider::validatedModel(m_model->text());

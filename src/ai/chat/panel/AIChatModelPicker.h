@@ -4,7 +4,6 @@
 
 #include <QWidget>
 
-class Label;
 class QComboBox;
 class QLineEdit;
 class QPushButton;
@@ -29,7 +28,6 @@ private:
     AIConfiguration m_initialConfiguration;
     QComboBox *m_provider;
     QLineEdit *m_model;
-    Label *m_fixedModel;
     QWidget *m_claudeChoices;
     QWidget *m_codexChoices;
     QPushButton *m_apply;

@@ -64,9 +64,11 @@ void ChatHeader::showConnection(const AIAssistantContext &context)
 void ChatHeader::setConfiguration(const AIConfiguration &configuration)
 {
     m_configuration = configuration;
-    const QString model = configuration.model(configuration.selectedProvider).trimmed();
-    m_model->setText(rawValue(configuration.selectedProvider).remove(" CLI") + " · "
-                     + (model.isEmpty() ? "default" : model));
+    const AIProviderType provider = configuration.selectedProvider;
+    QString model = configuration.model(provider).trimmed();
+    if (model.isEmpty())
+        model = AIConfiguration::defaultModel(provider);
+    m_model->setText(rawValue(provider).remove(" CLI") + " · " + (model.isEmpty() ? "default" : model));
 }
 
 void ChatHeader::setLoading(bool isLoading) { m_modelButton->setEnabled(!isLoading); }

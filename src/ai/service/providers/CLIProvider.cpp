@@ -1,6 +1,7 @@
 #include "ai/service/providers/CLIProvider.h"
 
 #include "ai/service/providers/CLIStreamDecoder.h"
+#include "platform/Await.h"
 #include "platform/Files.h"
 #include "platform/process/CLIProcess.h"
 #include "platform/process/Shell.h"
@@ -40,10 +41,11 @@ QStringList requiredOptions(CLIProviderKind kind)
 
 }
 
-CLIProvider::CLIProvider(CLIProviderKind kind, QString model, QString manualPath)
+CLIProvider::CLIProvider(CLIProviderKind kind, QString model, QString manualPath, std::chrono::milliseconds timeout)
     : m_kind(kind),
       m_model(std::move(model)),
-      m_manualPath(manualPath.trimmed())
+      m_manualPath(manualPath.trimmed()),
+      m_timeout(timeout)
 {
 }
 
@@ -69,7 +71,11 @@ QCoro::Task<QString> CLIProvider::streamCompletion(QString prompt, QString syste
     program.onStdoutChunk = [&](QByteArrayView chunk) {
         QMetaObject::invokeMethod(run.get(), std::bind(decode, chunk.toByteArray()), Qt::QueuedConnection);
     };
-    co_return decoder.finish(co_await runCLIProcess(program, stop));
+    try {
+        co_return decoder.finish(co_await asTask(program.run(stop)));
+    } catch (const ChildProcessError &error) {
+        throw CLIProviderError(error, m_timeout, decoder.lastComplaint(error.detail()));
+    }
 }
 
 QCoro::Task<CLIProviderStatus> CLIProvider::status() const
@@ -135,7 +141,7 @@ void CLIProvider::prepareAnswer(ChildProcess &program, const QString &prompt, co
                                 const QString &emptyFolder) const
 {
     const auto model = validatedModel(m_model);
-    program.timeout = 120s;
+    program.timeout = m_timeout;
     program.stdoutLimit = 4 << 20;
     // With these words in front, a prompt that begins with "/" is no command.
     const QString request = "User request:\n" + prompt;

@@ -9,7 +9,8 @@
 class CLIProvider final : public AIProvider {
 public:
     /// Without a model the program chooses; without a path it is looked for in the login shell.
-    CLIProvider(CLIProviderKind kind, QString model, QString manualPath);
+    CLIProvider(CLIProviderKind kind, QString model, QString manualPath,
+                std::chrono::milliseconds timeout = std::chrono::seconds(120));
 
     QCoro::Task<QString> streamCompletion(QString prompt, QString systemPrompt, SnapshotHandler onSnapshot,
                                           std::stop_token stop) const override;
@@ -30,4 +31,5 @@ private:
     CLIProviderKind m_kind;
     QString m_model;
     QString m_manualPath;
+    std::chrono::milliseconds m_timeout;
 };

@@ -4,6 +4,15 @@
 #include "platform/process/CLIProcess.h"
 #include "platform/text/Redaction.h"
 
+#include <QRegularExpression>
+
+/// The programs pass on the status that their service answered.
+static AIError failure(const QString &message)
+{
+    static const QRegularExpression servicesFault(R"((API Error:|status:?) (429|5\d\d)\b)");
+    return message.contains(servicesFault) ? AIError::serviceFailed(message) : AIError::requestFailed(message);
+}
+
 QStringList CLIStreamDecoder::append(const QByteArray &chunk)
 {
     QList<QByteArray> lines = (m_unfinishedLine + chunk).split('\n');
@@ -23,16 +32,25 @@ QString CLIStreamDecoder::finish(const ChildProcess::Result &result)
     readLine(std::exchange(m_unfinishedLine, {}));
     const QString name = displayName(m_kind);
     if (m_failure)
-        throw AIError::requestFailed(name + ": " + redactSecrets(*m_failure));
+        throw failure(name + ": " + redactSecrets(*m_failure));
     if (result.exitCode != 0) {
         const QString reason = m_warning.value_or("") + '\n' + QString::fromUtf8(result.standardError);
         throw CLIProviderError::commandFailed(name, result.exitCode, redactSecrets(reason.trimmed()));
     }
+    if (m_isCutOff)
+        throw AIError::cutOff();
     if (const QString answer = m_text.trimmed(); !answer.isEmpty())
         return answer;
     if (m_warning)
-        throw AIError::requestFailed(name + ": " + redactSecrets(*m_warning));
+        throw failure(name + ": " + redactSecrets(*m_warning));
     throw CLIProviderError::invalidOutput(m_hasMalformedLine ? name + ": malformed JSONL event" : name);
+}
+
+QString CLIStreamDecoder::lastComplaint(const QString &standardError) const
+{
+    // A program that has begun its events complains there, and stderr holds only notes.
+    const QString words = m_hasEvents ? QString() : standardError.trimmed().section('\n', -1);
+    return redactSecrets(m_failure.value_or(m_warning.value_or(words)));
 }
 
 void CLIStreamDecoder::readLine(const QByteArray &line)
@@ -40,9 +58,12 @@ void CLIStreamDecoder::readLine(const QByteArray &line)
     if (line.trimmed().isEmpty())
         return;
     const auto event = StreamedEvent::parse(line);
-    if (!event || !event->text("/type"))
+    if (!event || !event->text("/type")) {
         m_hasMalformedLine = true;
-    else if (m_kind == CLIProviderKind::claude)
+        return;
+    }
+    m_hasEvents = true;
+    if (m_kind == CLIProviderKind::claude)
         readClaudeEvent(*event);
     else
         readCodexEvent(*event);
@@ -54,10 +75,16 @@ void CLIStreamDecoder::readClaudeEvent(const StreamedEvent &event)
     if (type == "stream_event") {
         const auto step = event.text("/event/type");
         // After a failed attempt the program begins its answer again.
-        if (step == "message_start")
+        if (step == "message_start") {
             m_text.clear();
-        else if (step == "content_block_delta" && event.text("/event/delta/type") == "text_delta")
+            m_warning.reset();
+        } else if (step == "content_block_delta" && event.text("/event/delta/type") == "text_delta") {
             m_text += event.text("/event/delta/text").value_or("");
+        } else if (event.text("/event/delta/stop_reason") == "max_tokens") {
+            m_isCutOff = true;
+        }
+    } else if (event.text("/subtype") == "api_retry") {
+        m_warning = event.text("/error");
     } else if (type == "result") {
         const QString result = event.text("/result").value_or("");
         if (event.isTrue("/is_error"))

@@ -14,6 +14,8 @@ public:
     /// The answer, once the program has ended. Throws what went wrong, also after some text: half a DELETE may lack
     /// its WHERE.
     QString finish(const ChildProcess::Result &result);
+    /// What the program said against its own work, if it had to be ended; empty for nothing.
+    QString lastComplaint(const QString &standardError) const;
 
 private:
     void readLine(const QByteArray &line);
@@ -27,5 +29,8 @@ private:
     std::optional<QString> m_failure;
     /// A complaint that no answer has followed.
     std::optional<QString> m_warning;
+    bool m_hasEvents = false;
     bool m_hasMalformedLine = false;
+    /// The model had to stop in the middle. The program then asks for the rest, which alone is no answer.
+    bool m_isCutOff = false;
 };

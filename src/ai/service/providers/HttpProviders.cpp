@@ -4,6 +4,29 @@
 #include "platform/text/Characters.h"
 #include "platform/text/Redaction.h"
 
+#include <bit>
+
+/// Throws when the model stopped before its answer was whole, which half a DELETE does not show.
+static void throwIfUnfinished(const QString &stopReason)
+{
+    static const QStringList tooLong { "length", "max_tokens", "model_length", "model_context_window_exceeded" };
+    static const QStringList refused { "content_filter", "refusal" };
+    if (tooLong.contains(stopReason))
+        throw AIError::cutOff();
+    if (refused.contains(stopReason))
+        throw AIError::serviceFailed("The service refused to finish the answer.");
+}
+
+/// In tokens, with room for the answer. Ollama loads the model anew for each size, so there are few.
+static qsizetype contextSize(const QString &prompt, const QString &systemPrompt)
+{
+    constexpr qsizetype bytesOfToken = 3; // in English and SQL it is rather four
+    constexpr qsizetype answer = 4096;
+    constexpr qsizetype smallest = 8192;
+    const qsizetype needed = (prompt.toUtf8().size() + systemPrompt.toUtf8().size()) / bytesOfToken + answer;
+    return std::max(smallest, qsizetype(std::bit_ceil(size_t(needed))));
+}
+
 static Json message(const char *role, const QString &content) { return { { "role", role }, { "content", content } }; }
 
 QCoro::Task<QString> HttpProvider::streamCompletion(QString prompt, QString systemPrompt, SnapshotHandler onSnapshot,
@@ -17,6 +40,7 @@ QCoro::Task<QString> HttpProvider::streamCompletion(QString prompt, QString syst
     post.timeout = m_access.timeout;
 
     constexpr auto endMarker = "[DONE]";
+    constexpr qsizetype longestAnswer = 4 << 20;
     QString answer;
     bool hasEnded = false;
     post.onLine = [&](const QByteArray &line) {
@@ -28,12 +52,18 @@ QCoro::Task<QString> HttpProvider::streamCompletion(QString prompt, QString syst
         if (!event)
             throw AIError::invalidResponse();
         if (const auto error = errorIn(*event))
-            throw AIError::requestFailed(*error);
-        hasEnded |= endsAnswer(*event);
+            throw AIError::serviceFailed(*error);
+        const auto reason = stopReason(*event);
+        throwIfUnfinished(reason.value_or(""));
+        hasEnded |= reason || endsAnswer(*event);
         if (const QString more = piece(*event).value_or(""); !more.isEmpty())
             onSnapshot(answer += more);
+        if (answer.size() > longestAnswer)
+            throw AIError::cutOff();
     };
     const HttpResponse response = co_await post.send(stop);
+    if (response.status == 429 || response.status >= 500)
+        throw AIError::serviceFailed(refusal(response));
     if (response.status != 200)
         throw AIError::requestFailed(refusal(response));
     // Half a DELETE may lack its WHERE.
@@ -62,6 +92,9 @@ std::optional<QString> HttpProvider::errorIn(const StreamedEvent &event) const
     auto error = event.text("/error/message");
     if (!error && !(error = event.text("/error")))
         return std::nullopt;
+    // Ollama passes on what the program behind it said, as that wrote it.
+    if (const auto inner = StreamedEvent::parse(error->toUtf8()))
+        error = inner->text("/error/message").value_or(*error);
     // A server may quote the key that it refuses, in a form that no pattern knows.
     if (m_access.apiKey.size() >= shortestRealKey)
         error->replace(m_access.apiKey, "[REDACTED]");
@@ -70,10 +103,11 @@ std::optional<QString> HttpProvider::errorIn(const StreamedEvent &event) const
 
 HttpRequest AnthropicProvider::request(const QString &prompt, const QString &systemPrompt) const
 {
+    constexpr int mostTokens = 32'000; // what the model thinks counts too
     return { .url = m_access.endpoint,
              .headers = { { "x-api-key", m_access.apiKey.toUtf8() }, { "anthropic-version", "2023-06-01" } },
              .body = jsonBytes({ { "model", m_access.model },
-                                 { "max_tokens", 4096 },
+                                 { "max_tokens", mostTokens },
                                  { "system", systemPrompt },
                                  { "messages", Json::array({ message("user", prompt) }) },
                                  { "stream", true } }) };
@@ -90,10 +124,11 @@ HttpRequest OpenAIProvider::request(const QString &prompt, const QString &system
     Json body { { "model", m_access.model },
                 { "messages", Json::array({ message("system", systemPrompt), message("user", prompt) }) },
                 { "stream", true } };
-    setOptionalField(body, "temperature", m_temperature);
-    return { .url = m_access.endpoint + "/chat/completions",
-             .headers = { { "Authorization", "Bearer " + m_access.apiKey.toUtf8() } },
-             .body = jsonBytes(body) };
+    setOptionalField(body, "reasoning_effort", m_reasoningEffort);
+    HttpRequest post { .url = m_access.endpoint + "/chat/completions", .body = jsonBytes(body) };
+    if (!m_access.apiKey.isEmpty())
+        post.headers.emplaceBack("Authorization", "Bearer " + m_access.apiKey.toUtf8());
+    return post;
 }
 
 std::optional<QString> OpenAIProvider::piece(const StreamedEvent &event) const
@@ -103,11 +138,13 @@ std::optional<QString> OpenAIProvider::piece(const StreamedEvent &event) const
 
 HttpRequest OllamaProvider::request(const QString &prompt, const QString &systemPrompt) const
 {
-    return {
-        .url = m_access.endpoint + "/api/generate",
-        .body = jsonBytes(
-            { { "model", m_access.model }, { "prompt", prompt }, { "system", systemPrompt }, { "stream", true } })
-    };
+    return { .url = m_access.endpoint + "/api/generate",
+             .body = jsonBytes({ { "model", m_access.model },
+                                 { "prompt", prompt },
+                                 { "system", systemPrompt },
+                                 { "stream", true },
+                                 { "truncate", false }, // a model that takes less than this says so
+                                 { "options", { { "num_ctx", contextSize(prompt, systemPrompt) } } } }) };
 }
 
 QString OllamaProvider::refusal(const HttpResponse &response) const

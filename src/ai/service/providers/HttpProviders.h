@@ -27,7 +27,10 @@ protected:
     virtual QByteArray payload(const QByteArray &line) const;
     /// What the event adds to the answer.
     virtual std::optional<QString> piece(const StreamedEvent &event) const = 0;
-    virtual bool endsAnswer(const StreamedEvent &event) const = 0;
+    /// The service's own word for why the answer ends here.
+    virtual std::optional<QString> stopReason(const StreamedEvent &event) const = 0;
+    /// Also where an end comes without a reason.
+    virtual bool endsAnswer(const StreamedEvent &) const { return false; }
     /// Why the status was not 200.
     virtual QString refusal(const HttpResponse &response) const;
 
@@ -44,28 +47,32 @@ public:
 private:
     HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
     std::optional<QString> piece(const StreamedEvent &event) const override;
+    std::optional<QString> stopReason(const StreamedEvent &event) const override
+    {
+        return event.text("/delta/stop_reason");
+    }
     bool endsAnswer(const StreamedEvent &event) const override { return event.text("/type") == "message_stop"; }
 };
 
 /// Also every other server that speaks this protocol.
 class OpenAIProvider final : public HttpProvider {
 public:
-    /// Newer models refuse any temperature.
-    OpenAIProvider(Access access, std::optional<double> temperature)
+    /// Many models refuse an effort that others take, so it is named only for a model that is known to take it.
+    OpenAIProvider(Access access, std::optional<QString> reasoningEffort)
         : HttpProvider(std::move(access)),
-          m_temperature(temperature)
+          m_reasoningEffort(std::move(reasoningEffort))
     {
     }
 
 private:
     HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
     std::optional<QString> piece(const StreamedEvent &event) const override;
-    bool endsAnswer(const StreamedEvent &event) const override
+    std::optional<QString> stopReason(const StreamedEvent &event) const override
     {
-        return event.text("/choices/0/finish_reason").has_value();
+        return event.text("/choices/0/finish_reason");
     }
 
-    std::optional<double> m_temperature;
+    std::optional<QString> m_reasoningEffort;
 };
 
 class OllamaProvider final : public HttpProvider {
@@ -76,6 +83,7 @@ private:
     HttpRequest request(const QString &prompt, const QString &systemPrompt) const override;
     QByteArray payload(const QByteArray &line) const override { return line.trimmed(); }
     std::optional<QString> piece(const StreamedEvent &event) const override { return event.text("/response"); }
+    std::optional<QString> stopReason(const StreamedEvent &event) const override { return event.text("/done_reason"); }
     bool endsAnswer(const StreamedEvent &event) const override { return event.isTrue("/done"); }
     QString refusal(const HttpResponse &response) const override;
 };
