@@ -11,7 +11,7 @@
 
 #include <QHideEvent>
 
-AIChatPanelView::AIChatPanelView(AIService &service, const AIAssistantContext &context,
+AIChatPanelView::AIChatPanelView(AIService &service, AIAssistantContext &context,
                                  std::function<bool(const QString &)> onInsertSQL, ChatQueryRunner executeQuery)
     : BNThemedView(DesignTokens::Color::windowBackground),
       m_service(service),

@@ -11,8 +11,8 @@ class AIChatPanelView final : public BNThemedView {
     Q_OBJECT
 public:
     /// `onInsertSQL` says whether there was an editor to take the text.
-    AIChatPanelView(AIService &service, const AIAssistantContext &context,
-                    std::function<bool(const QString &)> onInsertSQL, ChatQueryRunner executeQuery);
+    AIChatPanelView(AIService &service, AIAssistantContext &context, std::function<bool(const QString &)> onInsertSQL,
+                    ChatQueryRunner executeQuery);
 
 protected:
     void hideEvent(QHideEvent *event) override;

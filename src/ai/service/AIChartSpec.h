@@ -18,6 +18,10 @@ struct AIChartEnvelope {
     QString sql;
     AIChartSpec chart;
 
-    /// Nothing unless the whole answer is that JSON object, bare or in a "json" fence.
+    /// Finds the JSON object in an answer, bare or in a fence, whatever is said around it.
     static std::optional<AIChartEnvelope> parse(const QString &text);
+    /// What is said around the object, which may still be growing.
+    static QString textBeside(const QString &text);
+    /// The object.
+    QString text() const;
 };

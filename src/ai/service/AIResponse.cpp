@@ -14,11 +14,24 @@ AIResponse AIResponse::parse(const QString &text, AIRequest::RequestType request
              envelope ? std::optional(envelope->chart) : std::nullopt };
 }
 
-bool looksLikeSQL(const QString &text)
+bool looksLikeSQL(const QString &text, DatabaseType dialect)
 {
-    static const QRegularExpression beginning(
-        R"((?i)^\s*(SELECT|WITH|INSERT|UPDATE|DELETE|CREATE|ALTER|DROP|TRUNCATE|EXPLAIN)( |\r?\n|\s*$))");
-    return beginning.match(text).hasMatch();
+    const QList<QList<SQLToken>> statements = SQLLexer::statements(text, dialect);
+    if (statements.isEmpty())
+        return false;
+    const QList<SQLToken> &first = statements.first();
+    const auto word = std::ranges::find_if(first, [](const SQLToken &token) { return !token.isSymbol('('); });
+    const bool beginsQuery = word != first.end() && word->isAnyWord({ u"SELECT", u"WITH", u"VALUES" });
+    if (!beginsQuery
+        && !first.first().isAnyWord({ u"INSERT", u"UPDATE", u"DELETE", u"MERGE", u"REPLACE", u"CREATE", u"ALTER",
+                                      u"DROP", u"TRUNCATE", u"GRANT", u"REVOKE", u"CALL", u"SHOW", u"DESCRIBE", u"DESC",
+                                      u"EXPLAIN", u"PRAGMA", u"REFRESH", u"COPY" }))
+        return false;
+    // A sentence may begin with such a word too, but no statement ends like one.
+    const SQLToken &last = statements.last().last();
+    const SQLToken before = statements.last().value(statements.last().size() - 2);
+    const bool isQuestion = last.isSymbol('?') && before.kind == SQLToken::Kind::word && before.end() == last.position;
+    return !isQuestion && !last.isSymbol('.') && !last.isSymbol('!') && !last.isSymbol(':');
 }
 
 QString fixPostgreSQLIntervalSyntax(const QString &sql)

@@ -15,8 +15,8 @@ struct AIResponse {
     static AIResponse parse(const QString &text, AIRequest::RequestType requestType, DatabaseType databaseType);
 };
 
-/// Begins with one of the words that statements begin with.
-bool looksLikeSQL(const QString &text);
+/// Begins as statements do, comments aside, and does not end like a sentence.
+bool looksLikeSQL(const QString &text, DatabaseType dialect);
 
 /// Models slip into MySQL's INTERVAL 7 DAY: gives it PostgreSQL's quotes. Strings, quoted names and comments stay.
 QString fixPostgreSQLIntervalSyntax(const QString &sql);

@@ -68,7 +68,7 @@ QCoro::Task<> AIService::testConnection(std::stop_token stop)
     const AIRequest request { "Return exactly this SQL query: SELECT 1" };
     const AIResponse response
         = co_await streamResponse(request, DatabaseType::postgresql, [](const QString &) { }, stop);
-    if (!looksLikeSQL(*response.generatedSQL))
+    if (!looksLikeSQL(*response.generatedSQL, DatabaseType::postgresql))
         throw AIError::invalidResponse();
 }
 

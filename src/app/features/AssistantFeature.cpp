@@ -52,11 +52,10 @@ static bool insertIntoEditor(const MainWindowController &window, const QString &
 static QCoro::Task<QueryResult> runProposedQuery(const ConnectionManager &connections, const QString &sql,
                                                  std::stop_token stop)
 {
-    constexpr int mostRows = 1000;
     const auto engine = connections.activeEngineAs<SQLDatabaseEngine>();
     if (!engine)
         throw DatabaseError::notConnected();
-    return runReadOnlyAndRecord(engine, *connections.activeConnection(), sql, mostRows, stop);
+    return runReadOnlyAndRecord(engine, *connections.activeConnection(), sql, mostChatRows, stop);
 }
 
 void addAssistant(Services &services, MainWindowController &window)

@@ -14,6 +14,7 @@
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QScrollBar>
 #include <QTableView>
 #include <QTextBlock>
 
@@ -239,10 +240,15 @@ TEST_F(ChatPanel, RunsAQueryAndDrawsAChartOfItsRealRows)
     const QAbstractItemModel *rows = panel.findChild<QTableView *>()->model();
     EXPECT_EQ(rows->index(1, 0).data().toString() + rows->index(2, 1).data().toString(), "limeNULL");
 
+    ask("All days", "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n LIMIT 1000) SELECT i FROM n");
+    clickButton(panel.findChildren<AICodeCard *>().last(), "Run");
+    waitFor("The query completed successfully. The first 1000 rows are shown below.");
+
     const QString chart
         = R"({"sql":"SELECT * FROM fruit","chart":{"type":"bar","title":"Sold","xColumn":"name","yColumn":"%1"}})";
-    ask("As a chart", chart.arg("sold"));
+    ask("As a chart", "Here it is:\n" + chart.arg("sold"));
     waitFor("Sold");
+    waitFor("Here it is:");
     EXPECT_THAT(panel.findChild<NotebookChartView *>()->points(),
                 ElementsAre(ChartPoint { "fig", 12 }, ChartPoint { "lime", 30 }, ChartPoint { "plum", 0 }));
     savePictures(&panel, "chat-chart");
@@ -250,15 +256,33 @@ TEST_F(ChatPanel, RunsAQueryAndDrawsAChartOfItsRealRows)
     waitFor("The chart columns are missing or contain no numeric values.");
 }
 
-TEST_F(ChatPanel, EndsARunThatIsReplacedOrHidden)
+TEST_F(ChatPanel, EndsARunThatIsStoppedReplacedOrHidden)
 {
-    ask("Two ways", "Slow:\n```sql\n" + endless + "\n```\nQuick:\n```sql\nSELECT 1 WHERE 0\n```");
+    const QString more = QString("\n\nThere is more to say.").repeated(30);
+    ask("Two ways", "Slow:\n```sql\n" + endless + "\n```\nQuick:\n```sql\nSELECT 1 WHERE 0\n```" + more);
     waitFor("[PGSQL|SELECT 1 WHERE 0|Run]");
     const auto cards = panel.findChildren<AICodeCard *>();
+    ASSERT_TRUE(eventually([&] { return cards[0]->visibleRegion().isEmpty(); }));
+    const auto isInSight = [this](const QString &text) {
+        const QList<QLabel *> labels = panel.findChildren<QLabel *>();
+        return std::ranges::any_of(labels, [&text](const QLabel *label) {
+            return label->isVisible() && label->text().startsWith(text) && !label->visibleRegion().isEmpty();
+        });
+    };
+    auto *list = panel.findChild<QScrollArea *>();
+    list->verticalScrollBar()->setValue(0);
     clickButton(cards[0], "Run");
-    waitFor("Running query…");
+    EXPECT_TRUE(isInSight("Running query…"));
+    EXPECT_TRUE(isInSight("Query 1: WITH RECURSIVE"));
+    savePictures(&panel, "chat-running");
+    clickButton(&panel, "Stop");
+    EXPECT_FALSE(visibleTexts(&panel).contains("Running query…"));
+    EXPECT_EQ(wait(database.engine->executeReadOnly("SELECT 1")).rows->count(), 1);
+
+    clickButton(cards[0], "Run");
+    list->verticalScrollBar()->setValue(0);
     clickButton(cards[1], "Run");
-    waitFor("No rows returned");
+    EXPECT_TRUE(eventually([&] { return isInSight("No rows returned") && isInSight("Query 2: SELECT 1 WHERE 0"); }));
 
     clickButton(cards[0], "Run");
     panel.hide();
@@ -267,7 +291,7 @@ TEST_F(ChatPanel, EndsARunThatIsReplacedOrHidden)
     EXPECT_EQ(wait(database.engine->executeReadOnly("SELECT 1")).rows->count(), 1);
 }
 
-TEST_F(ChatPanel, SendsTheSchemaTheLastSixMessagesAndTheQueryInQuestion)
+TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
 {
     savePictures(&panel, "chat-empty");
     context.setCurrentSQL("SELECT nam FROM fruit");
@@ -284,13 +308,17 @@ TEST_F(ChatPanel, SendsTheSchemaTheLastSixMessagesAndTheQueryInQuestion)
     clickButton(&panel, "Run");
     waitFor("The query completed successfully. 1 row is shown below.");
     ask("q2", "SELECT 'never ran'");
-    ask("q3", "a3");
-    ask("FIX it", "a4");
-    EXPECT_EQ(lastRequest()["prompt"].get<QString>(),
-              "Recent conversation:\nUser: q1\nAssistant: SELECT 'ran'\nUser: q2\nUser: q3\nAssistant: a3\n\nCurrent "
-              "request:\n"
-              "This SQL query failed with error:\nno column nam\n\nFix the query:\n\nFIX it"
-                  + query);
+    context.setCurrentSQL("SELECT 'never ran'");
+    context.setLastError("no such table");
+    ask("FIX it", "a3");
+    EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
+        "Recent conversation:\nUser: Show the correct column names\nAssistant: a0\nUser: q1\nAssistant: SELECT "
+        "'ran'\nUser: q2\nAssistant: SELECT 'never ran'\n\nCurrent request:\nThis SQL query failed with error:\nno "
+        "such table\n\nFix the query:\n\nFIX it\n\nCurrent query:\nSELECT 'never ran'"))
+        << lastRequest()["prompt"].get<QString>();
+    ask("And now?", "a4");
+    EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
+        "And now?\n\nCurrent query:\nSELECT 'never ran'\n\nIt failed with error:\nno such table"));
 }
 
 TEST_F(ChatPanel, UsesAndRemembersTheChosenModel)

@@ -126,7 +126,7 @@ TEST(Prompts, AskMongoDBForShellCommandsAndNeverForSQL)
     }
 }
 
-TEST(Prompts, CarryTheQueryItsErrorAndTheLastTurns)
+TEST(Prompts, CarryTheQueryItsErrorAndWhatFitsOfTheConversation)
 {
     EXPECT_EQ(userPrompt({ "Who?" }, mysql), "Who?");
     AIRequest request {
@@ -135,13 +135,16 @@ TEST(Prompts, CarryTheQueryItsErrorAndTheLastTurns)
     EXPECT_EQ(userPrompt(request, mysql),
               "This SQL query failed with error:\nsyntax\n\nFix the query:\n\nPlease\n\nCurrent query:\nSELEC 1");
     request.requestType = explainQuery;
-    for (int turn = 0; turn < 8; ++turn)
-        request.conversation.append({ AIConversationMessage::Role(turn % 2), QString::number(turn) });
+    request.queryError = "syntax\nDETAIL:  Failing row contains (1, me@example.org).\nHINT:  Try password='x1'";
+    request.conversation = { { AIConversationMessage::Role::user, "forgotten" },
+                             { AIConversationMessage::Role::assistant, QString(17'000, 'a') },
+                             { AIConversationMessage::Role::user, "7" } };
     EXPECT_EQ(userPrompt(request, mysql),
-              "Recent conversation:\nUser: 2\nAssistant: 3\nUser: 4\nAssistant: 5\nUser: 6\nAssistant: 7\n\nCurrent "
-              "request:\n"
-              "Explain this SQL query in plain language:\n\nPlease\n\nCurrent query:\nSELEC 1\n\nIt failed with "
-              "error:\nsyntax");
+              "Recent conversation:\nAssistant: " + QString(15'980, 'a')
+                  + "…\nUser: 7\n\nCurrent request:\n"
+                    "Explain this SQL query in plain language:\n\nPlease\n\nCurrent query:\nSELEC 1\n\nIt failed with "
+                    "error:\nsyntax\nHINT:  Try password='***'");
+    EXPECT_EQ(errorForModel("Duplicate entry 'me@example.org' for key 'email'"), "Duplicate entry for key 'email'");
 }
 
 TEST(AIAssistantContext, SuggestsWhatFitsTheMoment)

@@ -28,7 +28,7 @@ TEST(AIResponse, GivesTheSQLOfAnAnswer)
               std::nullopt);
 }
 
-TEST(AIResponse, HasAChartOnlyWhenAllOfItIsASoundChartObject)
+TEST(AIResponse, HasAChartWhenItHoldsASoundChartObject)
 {
     const auto object = [](const QString &chart) {
         return R"({"sql":" SELECT interval 2 day ","more":1,"chart":{"xColumn":" x ",)" + chart + "}}";
@@ -45,10 +45,30 @@ TEST(AIResponse, HasAChartOnlyWhenAllOfItIsASoundChartObject)
         { object(R"("type":"bar","yColumn":"y","title":"!)" + longest + '"'), {} },
         { object(R"("type":"radar","yColumn":"y")"), {} },
         { object(R"("type":"bar","yColumn":" ")"), {} },
-        { "Here: " + plain, {} },
+        { "Here: " + plain, pie },
+        { "Here {it} is:\n\n```json\n" + plain + "\n```\nEnjoy.", pie },
+        { "Here: " + plain.chopped(1), {} },
     };
     for (const auto &[text, chart] : cases)
         EXPECT_TRUE(parse(text).chart == chart) << text;
+}
+
+TEST(AIResponse, IsSQLWhenItBeginsAndEndsLikeAStatement)
+{
+    const std::pair<DatabaseType, QStringList> statements[] {
+        { postgresql,
+          { "-- all\nselect 1", "SHOW server_version", "VALUES (1), (2);", "((SELECT 1) UNION SELECT 2)",
+            "CALL tidy()" } },
+        { mysql, { "SHOW TABLES", "DESCRIBE fruit", "SELECT * FROM t WHERE a = ?" } },
+        { sqlite, { "PRAGMA table_info(fruit)" } },
+    };
+    for (const auto &[dialect, texts] : statements) {
+        for (const QString &text : texts)
+            EXPECT_TRUE(looksLikeSQL(text, dialect)) << text;
+    }
+    for (const char *text : { "", "Show me the table.", "Describe what you need!", "With which table?",
+                              "(I mean the rows)", "Selected rows", "Update the statistics:" })
+        EXPECT_FALSE(looksLikeSQL(text, postgresql)) << text;
 }
 
 TEST(StatementSafety, IsThatOfTheWorstStatement)

@@ -1,9 +1,8 @@
 #include "ai/chat/answer/AIChatMarkdownView.h"
 
 #include "ai/chat/answer/BlockStack.h"
+#include "ai/chat/answer/SettledLayouts.h"
 #include "ui/Layouts.h"
-
-#include <QCoreApplication>
 
 using namespace std::chrono_literals;
 
@@ -25,14 +24,6 @@ void markLastAsUnfinished(std::vector<AnswerBlock> &blocks)
         blocks.back().isUnfinished = true;
         markLastAsUnfinished(blocks.back().children);
     }
-}
-
-/// A new height climbs one layout in each round of the event loop, and the rounds between would be painted.
-void settleLayouts()
-{
-    constexpr int moreThanTheDepthOfLayouts = 24;
-    for (int round = 0; round < moreThanTheDepthOfLayouts; ++round)
-        QCoreApplication::sendPostedEvents(nullptr, QEvent::LayoutRequest);
 }
 
 }

@@ -7,10 +7,11 @@ class QHBoxLayout;
 class QPlainTextEdit;
 class QPushButton;
 
-/// What the buttons of an answer's cards do with their code.
+/// What the buttons of an answer do with the code of its cards.
 struct QueryActions {
     std::function<void(const QString &)> insert;
     std::function<void(const QString &)> run;
+    std::function<void()> stop;
 };
 
 /// A proposed query under its badge and buttons. It is at most twelve lines tall, and never wraps.

@@ -2,6 +2,7 @@
 
 #include "ai/chat/answer/ChatText.h"
 #include "ai/chat/answer/InlineResultGrid.h"
+#include "ai/chat/conversation/ChatMessage.h"
 #include "platform/text/NumberText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
@@ -35,8 +36,12 @@ AIInlineQueryResultView::AIInlineQueryResultView(const CellResult &result, const
         card->layout()->setContentsMargins(4, 4, 4, 4);
         column->addWidget(card);
     }
-    const QString summary
-        = QString("%1 %2 · %3 ms").arg(result.rowCount).arg(result.rowCount == 1 ? "row" : "rows").arg(result.duration);
+    const qsizetype rows = result.rows->count();
+    const QString summary = QString("%1%2 %3 · %4 ms")
+                                .arg(rows >= mostChatRows ? "first " : "")
+                                .arg(std::min<qsizetype>(rows, mostChatRows))
+                                .arg(rows == 1 ? "row" : "rows")
+                                .arg(result.duration);
     column->addWidget(new Label(summary, Font::footnoteMedium(), Color::secondaryLabel));
     if (!chart)
         return;

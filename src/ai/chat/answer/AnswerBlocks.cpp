@@ -102,3 +102,14 @@ std::vector<AnswerBlock> parseAnswer(const QString &markdown)
         return { { Kind::paragraph, { StyledRun { markdown } } } };
     return blocksIn(MarkdownTree(markdown, CMARK_OPT_SMART).root(), 0);
 }
+
+QStringList codeIn(const std::vector<AnswerBlock> &blocks)
+{
+    QStringList codes;
+    for (const AnswerBlock &block : blocks) {
+        if (block.kind == Kind::code)
+            codes << block.text.first().text;
+        codes << codeIn(block.children);
+    }
+    return codes;
+}

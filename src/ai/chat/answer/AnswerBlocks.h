@@ -38,3 +38,6 @@ struct AnswerBlock {
 };
 
 std::vector<AnswerBlock> parseAnswer(const QString &markdown);
+
+/// The texts of all code blocks, from top to bottom.
+QStringList codeIn(const std::vector<AnswerBlock> &blocks);

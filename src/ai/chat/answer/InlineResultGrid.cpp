@@ -1,5 +1,6 @@
 #include "ai/chat/answer/InlineResultGrid.h"
 
+#include "ai/chat/conversation/ChatMessage.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 
@@ -12,7 +13,6 @@ using namespace DesignTokens;
 
 namespace {
 
-constexpr qsizetype mostRows = 1000;
 constexpr int mostVisibleRows = 10;
 constexpr int widestColumn = 240;
 constexpr int wholeTextRole = Qt::UserRole;
@@ -21,7 +21,10 @@ class ResultModel final : public QAbstractTableModel {
 public:
     ResultModel(CellResult result, QObject *parent) : QAbstractTableModel(parent), m_result(std::move(result)) { }
 
-    int rowCount(const QModelIndex &) const override { return int(std::min(m_result.rows->count(), mostRows)); }
+    int rowCount(const QModelIndex &) const override
+    {
+        return int(std::min<qsizetype>(m_result.rows->count(), mostChatRows));
+    }
     int columnCount(const QModelIndex &) const override { return int(m_result.columns.size()); }
 
     QVariant headerData(int section, Qt::Orientation orientation, int role) const override

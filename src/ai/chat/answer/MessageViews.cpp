@@ -7,6 +7,7 @@
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
+#include "ui/controls/SecondClick.h"
 #include "ui/feedback/Spinner.h"
 
 #include <QPushButton>
@@ -50,17 +51,50 @@ QWidget *withWayToSettings(QWidget *error)
     return view;
 }
 
+QWidget *makeRunningLine(const QueryActions &actions)
+{
+    QPushButton *stop = makeSmallButton("Stop");
+    ignoreSecondClick(stop);
+    QObject::connect(stop, &QPushButton::clicked, stop, actions.stop);
+    auto *line = new QWidget;
+    auto *row = flushRow(line);
+    row->setSpacing(6);
+    row->addWidget(new Spinner(14));
+    row->addWidget(new Label("Running query…", Font::caption(), Color::secondaryLabel), 1);
+    row->addWidget(stop);
+    return line;
+}
+
+/// Which of an answer's queries has run.
+QWidget *makeQueryLine(const ChatMessage &message)
+{
+    const QString &code = message.execution.code;
+    const QStringList codes = codeIn(parseAnswer(message.content));
+    const QString number = codes.size() > 1 ? QString("Query %1: ").arg(codes.indexOf(code) + 1) : QString();
+    return new ElidedLabel(number + code.simplified(), Font::monoSmall(), Color::secondaryLabel);
+}
+
 /// Null while there is nothing to show.
-QWidget *makeRunArea(const ChatMessage &message)
+QWidget *makeOutcome(const ChatMessage &message, const QueryActions &actions)
 {
     switch (message.execution.phase) {
-    case Phase::running:
-        return makeMarkedLine(new Spinner(14), new Label("Running query…", Font::caption(), Color::secondaryLabel));
+    case Phase::running: return makeRunningLine(actions);
     case Phase::failure: return makeErrorLine(*message.execution.result.error, Font::caption());
     case Phase::success: return new AIInlineQueryResultView(message.execution.result, message.chart);
     case Phase::idle: break;
     }
     return nullptr;
+}
+
+QWidget *makeRunArea(const ChatMessage &message, const QueryActions &actions)
+{
+    QWidget *outcome = makeOutcome(message, actions);
+    if (!outcome || message.query)
+        return outcome;
+    auto *area = new QWidget;
+    stackFlush(area, { makeQueryLine(message), outcome });
+    area->layout()->setSpacing(6);
+    return area;
 }
 
 }
@@ -102,7 +136,7 @@ void AIMessageView::setMessage(const ChatMessage &message)
 
     // A query and an error are the end of an answer, and never change.
     if (message.query && !m_card) {
-        column->insertWidget(1, m_card = new AICodeCard(m_actions));
+        column->insertWidget(2, m_card = new AICodeCard(m_actions));
         m_card->setQuery(*message.query);
     }
     if (message.isError && !m_error) {
@@ -117,7 +151,14 @@ void AIMessageView::showExecution(const ChatMessage &message)
 {
     if (std::exchange(m_execution, message.execution) == message.execution)
         return;
-    delete std::exchange(m_runArea, makeRunArea(message));
-    if (m_runArea)
-        layout()->addWidget(m_runArea);
+    if (m_runArea) {
+        m_runArea->hide();
+        m_runArea->deleteLater(); // it may hold the button that was clicked
+    }
+    m_runArea = makeRunArea(message, m_actions);
+    if (!m_runArea)
+        return;
+    layout()->addWidget(m_runArea);
+    m_runArea->show(); // the layout would do so later
+    emit runShown(m_runArea);
 }

@@ -21,6 +21,10 @@ public:
 
     void setMessage(const ChatMessage &message);
 
+signals:
+    /// A run has begun or ended, and `area` shows it.
+    void runShown(const QWidget *area);
+
 private:
     void showExecution(const ChatMessage &message);
 

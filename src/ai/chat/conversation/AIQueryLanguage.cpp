@@ -2,7 +2,6 @@
 
 #include "ai/service/AIResponse.h"
 #include "model/sql/ReadOnlySQLQuery.h"
-#include "model/sql/SQLLexer.h"
 
 #include <QRegularExpression>
 
@@ -30,12 +29,7 @@ std::optional<AIQueryLanguage> detectQueryLanguage(const QString &text, Database
     const bool isCommand = dialect == DatabaseType::mongodb && text.startsWith("db.");
     if (isCommand || (text.contains("db.") && text.contains(shellCall)))
         return AIQueryLanguage::mongoShell;
-    SQLLexer lexer(text, sqlDialect(dialect));
-    while (const auto token = lexer.next()) {
-        if (!token->isComment())
-            return looksLikeSQL(text.mid(token->position)) ? std::optional(AIQueryLanguage::sql) : std::nullopt;
-    }
-    return std::nullopt;
+    return looksLikeSQL(text, sqlDialect(dialect)) ? std::optional(AIQueryLanguage::sql) : std::nullopt;
 }
 
 AIQueryLanguage codeBlockLanguage(const QString &info, DatabaseType dialect)

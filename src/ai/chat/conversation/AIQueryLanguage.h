@@ -4,7 +4,7 @@
 
 enum class AIQueryLanguage { sql, mongoShell };
 
-/// Nothing when the text does not begin like a query. Comments in front are passed over.
+/// Nothing when the text is no query. Comments in front are passed over.
 std::optional<AIQueryLanguage> detectQueryLanguage(const QString &text, DatabaseType dialect);
 
 /// By the word behind the fence, or else by the connection.

@@ -6,7 +6,7 @@
 
 using Phase = AIInlineExecutionState::Phase;
 
-ChatConversation::ChatConversation(AIService &service, const AIAssistantContext &context, ChatQueryRunner executeQuery)
+ChatConversation::ChatConversation(AIService &service, AIAssistantContext &context, ChatQueryRunner executeQuery)
     : m_service(service),
       m_context(context),
       m_executeQuery(std::move(executeQuery))
@@ -32,7 +32,6 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
 {
     using enum AIRequest::RequestType;
     constexpr qsizetype schemaBudget = 24000;
-    constexpr qsizetype rememberedMessages = 6;
     const auto mentions = [&prompt](const char *word) { return prompt.contains(word, Qt::CaseInsensitive); };
     const QString &currentSQL = m_context.currentSQL();
 
@@ -43,16 +42,17 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
         request.requestType = explainQuery;
     else if (mentions("optimiz"))
         request.requestType = optimizeQuery;
-    if (isAboutQuery || request.requestType != textToSQL) {
+    // "That failed" means a query from here, also when it ran in an editor.
+    const auto isFrom = [&](const ChatMessage &message) { return message.proposes(currentSQL); };
+    if (isAboutQuery || request.requestType != textToSQL
+        || (m_context.lastError() && std::ranges::any_of(m_messages, isFrom))) {
         if (!currentSQL.isEmpty())
             request.currentQuery = currentSQL;
         request.queryError = m_context.lastError();
     }
     request.schemaContext = m_context.schemaContextForPrompt(prompt, schemaBudget);
-    for (const ChatMessage &earlier : m_messages.last(std::min(m_messages.size(), rememberedMessages))) {
-        if (const auto turn = earlier.conversationMessage())
-            request.conversation << *turn;
-    }
+    for (const ChatMessage &earlier : m_messages)
+        request.conversation << earlier.remembered();
     return request;
 }
 
@@ -65,7 +65,7 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
             return;
         hasBegun = true;
         // The JSON of a chart is not for reading.
-        m_messages.last().content = QStringView(text).trimmed().startsWith('{') ? QString() : text;
+        m_messages.last().content = AIChartEnvelope::textBeside(text);
         emit messageChanged(m_messages.size() - 1);
     };
     ChatMessage answer = m_messages.last();
@@ -117,7 +117,9 @@ void ChatConversation::startNewConversation()
 
 void ChatConversation::startInlineQuery(const QUuid &messageID, const QString &sql)
 {
-    setExecution(messageID, { Phase::running });
+    setExecution(messageID, { Phase::running, sql });
+    m_context.setCurrentSQL(sql);
+    m_context.setLastError({});
     launch(runInlineQuery(messageID, sql, m_runs[messageID].begin()));
 }
 
@@ -126,14 +128,22 @@ QCoro::Task<> ChatConversation::runInlineQuery(QUuid messageID, QString sql, std
     AIInlineExecutionState outcome;
     try {
         const QueryResult result = co_await awaitFor(this, m_executeQuery(sql, stop));
-        outcome = { Phase::success, CellResult::from(result) };
+        outcome = { Phase::success, sql, CellResult::from(result) };
     } catch (const std::exception &error) {
-        outcome = { Phase::failure, CellResult::failure(errorMessage(error)) };
+        outcome = { Phase::failure, sql, CellResult::failure(errorMessage(error)) };
     }
     if (stop.stop_requested())
         co_return;
+    if (m_context.currentSQL() == sql)
+        m_context.setLastError(outcome.result.error);
     m_runs.erase(messageID);
     setExecution(messageID, outcome);
+}
+
+void ChatConversation::stopInlineQuery(const QUuid &messageID)
+{
+    m_runs.erase(messageID);
+    setExecution(messageID, {});
 }
 
 void ChatConversation::setExecution(const QUuid &messageID, const AIInlineExecutionState &execution)

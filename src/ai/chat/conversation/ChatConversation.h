@@ -16,7 +16,8 @@ using ChatQueryRunner = std::function<QCoro::Task<QueryResult>(QString, std::sto
 class ChatConversation final : public QObject {
     Q_OBJECT
 public:
-    ChatConversation(AIService &service, const AIAssistantContext &context, ChatQueryRunner executeQuery);
+    /// What runs here is the context's last query too.
+    ChatConversation(AIService &service, AIAssistantContext &context, ChatQueryRunner executeQuery);
 
     /// Oldest first. Messages come and go at the end only.
     const QList<ChatMessage> &messages() const { return m_messages; }
@@ -32,6 +33,7 @@ public:
 
     /// Replaces an earlier run of that message.
     void startInlineQuery(const QUuid &messageID, const QString &sql);
+    void stopInlineQuery(const QUuid &messageID);
 
 signals:
     void messageCountChanged();
@@ -46,7 +48,7 @@ private:
     void setLoading(bool isLoading);
 
     AIService &m_service;
-    const AIAssistantContext &m_context;
+    AIAssistantContext &m_context;
     ChatQueryRunner m_executeQuery;
     QList<ChatMessage> m_messages;
     /// While it is true, the last message is the answer.

@@ -1,5 +1,7 @@
 #include "ai/chat/conversation/ChatMessage.h"
 
+#include "ai/service/context/AIContextBuilder.h"
+
 #include <QRegularExpression>
 
 namespace {
@@ -39,7 +41,7 @@ void ChatMessage::setAnswer(const AIResponse &response)
         language = codeBlockLanguage({}, dialect);
 
     if (language) {
-        content.clear();
+        content = chart ? AIChartEnvelope::textBeside(response.text) : QString();
         query.emplace(code, *language, dialect);
     } else if (code.isEmpty()) {
         content = "No response generated.";
@@ -59,7 +61,7 @@ QString ChatMessage::executionStatusText() const
                     : "This command")
             + advice;
 
-    const qint64 rows = execution.result.rowCount;
+    const qint64 rows = execution.result.rows->count();
     switch (execution.phase) {
     case Phase::idle:
         return query->safety == StatementSafety::safe
@@ -72,13 +74,37 @@ QString ChatMessage::executionStatusText() const
     }
     if (rows == 0)
         return "The query completed successfully but returned no rows.";
+    if (rows >= mostChatRows)
+        return "The query completed successfully. The first " + QString::number(mostChatRows)
+            + " rows are shown below.";
     return "The query completed successfully. " + QString::number(rows) + (rows == 1 ? " row is" : " rows are")
         + " shown below.";
 }
 
-std::optional<AIConversationMessage> ChatMessage::conversationMessage() const
+QList<AIConversationMessage> ChatMessage::remembered() const
 {
-    const QString code = query && execution.phase == Phase::success ? query->code : QString();
-    const QString text = (content.trimmed() + '\n' + code).trimmed();
-    return text.isEmpty() ? std::nullopt : std::optional(AIConversationMessage { role, text });
+    if (isError)
+        return {};
+    QStringList parts { content.trimmed() };
+    if (query)
+        parts << (chart ? AIChartEnvelope { query->code, *chart }.text() : query->code);
+    parts.removeAll({});
+    QList<AIConversationMessage> turns;
+    if (!parts.isEmpty())
+        turns << AIConversationMessage { role, parts.join('\n') };
+    if (execution.phase == Phase::failure) {
+        const QString failed = query ? "That query" : "This query:\n" + execution.code + "\n\nIt";
+        // A note of the model's own would teach it to write such notes.
+        turns << AIConversationMessage {
+            Role::user, failed + " failed with error:\n" + AIContextBuilder::errorForModel(*execution.result.error)
+        };
+    }
+    return turns;
+}
+
+bool ChatMessage::proposes(const QString &sql) const
+{
+    if (role == Role::user || isError)
+        return false;
+    return query ? sql.contains(query->code) : !sql.isEmpty() && content.contains(sql.trimmed());
 }

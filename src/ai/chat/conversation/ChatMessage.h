@@ -6,17 +6,23 @@
 
 #include <QUuid>
 
+/// A run inside the chat gives no more rows than this.
+inline constexpr int mostChatRows = 1000;
+
 /// The run of an answer's query inside the chat.
 struct AIInlineExecutionState {
     enum class Phase { idle, running, success, failure };
 
     Phase phase = Phase::idle;
+    /// The query: an answer can propose several.
+    QString code;
     /// The rows of a success, or the error of a failure.
     CellResult result;
 
     bool operator==(const AIInlineExecutionState &other) const
     {
-        return phase == other.phase && (phase == Phase::idle || phase == Phase::running || result == other.result);
+        return phase == other.phase && code == other.code
+            && (phase == Phase::idle || phase == Phase::running || result == other.result);
     }
 };
 
@@ -30,8 +36,10 @@ struct ChatMessage {
     /// What the reader is told above the query; empty when there is nothing to tell.
     QString executionStatusText() const;
     bool shouldAutoRunChart() const { return chart && query && query->language == AIQueryLanguage::sql; }
-    /// What the model is reminded of later: the text, and the query once it has run well. Nothing when that is blank.
-    std::optional<AIConversationMessage> conversationMessage() const;
+    /// What the model is reminded of later: the text with the query, and why that failed. Never any rows.
+    QList<AIConversationMessage> remembered() const;
+    /// Whether the answer holds this query, or all that it proposes is part of it.
+    bool proposes(const QString &sql) const;
 
     Role role = Role::user;
     /// The user's plain text, the assistant's Markdown, or an error.

@@ -1,6 +1,7 @@
 #include "ai/chat/panel/ChatMessageList.h"
 
 #include "ai/chat/answer/MessageViews.h"
+#include "ai/chat/answer/SettledLayouts.h"
 #include "ai/chat/conversation/ChatConversation.h"
 #include "ai/chat/panel/SuggestionsView.h"
 #include "ui/Labels.h"
@@ -67,10 +68,23 @@ QWidget *ChatMessageList::makeView(qsizetype index)
     const ChatMessage &message = m_conversation.messages()[index];
     if (message.role == ChatMessage::Role::user)
         return new UserMessageView(message.content);
-    return new AIMessageView(
+    auto *view = new AIMessageView(
         message.dialect,
         { [this](const QString &code) { emit insertRequested(code); },
-          [this, id = message.id](const QString &code) { m_conversation.startInlineQuery(id, code); } });
+          [this, id = message.id](const QString &code) { m_conversation.startInlineQuery(id, code); },
+          [this, id = message.id] { m_conversation.stopInlineQuery(id); } });
+    connect(view, &AIMessageView::runShown, this, &ChatMessageList::reveal);
+    return view;
+}
+
+/// The beginning of what is too tall.
+void ChatMessageList::reveal(const QWidget *area)
+{
+    settleLayouts();
+    QScrollBar *bar = verticalScrollBar();
+    const int top = area->mapTo(widget(), QPoint()).y() - Metric::gap;
+    const int bottom = top + area->height() + 2 * Metric::gap;
+    bar->setValue(std::min(top, std::max(bar->value(), bottom - viewport()->height())));
 }
 
 void ChatMessageList::showMessage(qsizetype index)

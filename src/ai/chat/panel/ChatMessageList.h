@@ -22,6 +22,7 @@ private:
     QWidget *makeView(qsizetype index);
     void showMessage(qsizetype index);
     void showThinking();
+    void reveal(const QWidget *area);
 
     ChatConversation &m_conversation;
     QVBoxLayout *m_column;

@@ -23,7 +23,7 @@ public:
     /// That of the last connection while there is none.
     DatabaseType databaseType() const { return m_databaseType; }
     const QString &databaseName() const { return m_databaseName; }
-    /// The query last run in an SQL tab.
+    /// The query last run, in an SQL tab or in the chat.
     const QString &currentSQL() const { return m_currentSQL; }
     const std::optional<QString> &lastError() const { return m_lastError; }
 

@@ -14,7 +14,10 @@ QString schemaContext(const SchemaInfo &schema, const std::optional<TableInfo> &
 
 QString systemPrompt(DatabaseType databaseType, const QString &schemaContext, AIRequest::RequestType requestType);
 
-/// With the last six turns of the conversation.
+/// With as much of the conversation's end as fits a limit.
 QString userPrompt(const AIRequest &request, DatabaseType databaseType);
+
+/// What a model is told of a database's error: no secrets, and nothing of the rows that it is about.
+QString errorForModel(const QString &message);
 
 }

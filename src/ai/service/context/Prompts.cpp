@@ -1,5 +1,8 @@
 #include "ai/service/context/AIContextBuilder.h"
 
+#include "platform/text/Characters.h"
+#include "platform/text/Redaction.h"
+
 #include <QRegularExpression>
 
 namespace {
@@ -65,6 +68,19 @@ constexpr auto generalShellRules = R"(General rules:
 constexpr auto camelCaseRule = R"(
 7. CRITICAL: Column names like userId, createdAt MUST be wrapped in double quotes: "userId", "createdAt". PostgreSQL lowercases unquoted identifiers.)";
 
+QString transcript(const QList<AIConversationMessage> &conversation)
+{
+    constexpr qsizetype longest = 16000;
+    QString text;
+    for (qsizetype index = conversation.size() - 1; index >= 0 && text.size() < longest; --index) {
+        const auto &[role, content] = conversation[index];
+        const QString line = (role == AIConversationMessage::Role::user ? "\nUser: " : "\nAssistant: ") + content;
+        const qsizetype room = longest - text.size();
+        text.prepend(line.size() > room ? firstCharacters(line, room) + "…" : line);
+    }
+    return text;
+}
+
 QString baseText(const AIRequest &request, DatabaseType databaseType)
 {
     const QString query = databaseType == DatabaseType::mongodb ? "MongoDB query" : "SQL query";
@@ -72,7 +88,8 @@ QString baseText(const AIRequest &request, DatabaseType databaseType)
     case RequestType::explainQuery: return "Explain this " + query + " in plain language:\n\n" + request.prompt;
     case RequestType::optimizeQuery: return "Optimize this " + query + " for better performance:\n\n" + request.prompt;
     case RequestType::fixError:
-        return "This " + query + " failed with error:\n" + request.queryError.value_or("") + "\n\nFix the query:\n\n"
+        return "This " + query + " failed with error:\n"
+            + AIContextBuilder::errorForModel(request.queryError.value_or("")) + "\n\nFix the query:\n\n"
             + request.prompt;
     case RequestType::textToSQL: break;
     }
@@ -98,17 +115,21 @@ QString AIContextBuilder::systemPrompt(DatabaseType databaseType, const QString 
 
 QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType databaseType)
 {
-    constexpr qsizetype mostTurns = 6;
     QString text = baseText(request, databaseType);
     if (request.currentQuery)
         text += "\n\nCurrent query:\n" + *request.currentQuery;
     if (request.queryError && request.requestType != RequestType::fixError)
-        text += "\n\nIt failed with error:\n" + *request.queryError;
+        text += "\n\nIt failed with error:\n" + errorForModel(*request.queryError);
     if (request.conversation.isEmpty())
         return text;
+    return "Recent conversation:" + transcript(request.conversation) + "\n\nCurrent request:\n" + text;
+}
 
-    QString transcript = "Recent conversation:";
-    for (const auto &[role, content] : request.conversation.last(std::min(request.conversation.size(), mostTurns)))
-        transcript += (role == AIConversationMessage::Role::user ? "\nUser: " : "\nAssistant: ") + content;
-    return transcript + "\n\nCurrent request:\n" + text;
+QString AIContextBuilder::errorForModel(const QString &message)
+{
+    // PostgreSQL quotes the row in the details, MySQL the key's value.
+    static const QRegularExpression row(R"((?s)\nDETAIL:.*?(?=\n(?:HINT|QUERY|CONTEXT):|$))");
+    static const QRegularExpression key(R"((?s)(Duplicate entry) '.*'(?= for key))");
+    static const QRegularExpression password(R"((?i)\b(password|identified by)(\s*=\s*'?|\s+')[^\s']+)");
+    return redactSecrets(QString(message).remove(row).replace(key, "\\1").replace(password, "\\1\\2***"));
 }
