@@ -136,6 +136,19 @@ std::optional<Found> findAddress(const OpenOptions &options, const std::optional
     return std::nullopt;
 }
 
+/// In ".env" `brin` heeds some that come too late there for the project's own tools.
+std::optional<std::map<std::string, QString>> environmentVariables(const ProjectFolder &folder)
+{
+    static const QStringList heeded { "RAILS_ENV", "RACK_ENV", "DJANGO_SETTINGS_MODULE" };
+    std::map<std::string, QString> variables;
+    for (const QString &name : environmentVariableNames) {
+        const auto value = folder.variable(name);
+        if (value && (folder.isInEnvironment(name) || heeded.contains(name)))
+            variables[name.toStdString()] = *value;
+    }
+    return variables.empty() ? std::nullopt : std::optional(variables);
+}
+
 std::optional<Project> projectFor(const OpenOptions &options, const ProjectFolder &folder)
 {
     if (!options.configFile)
@@ -175,6 +188,7 @@ CLIConnectRequest projectRequest(const OpenOptions &options, const ProjectFolder
     request.orm = project->orm;
     request.configPath = project->configPath;
     request.projectRoot = folder.path();
+    request.environmentVariables = environmentVariables(folder);
     if (project->section == "production" || project->section == "staging")
         request.environment = project->section;
     if (project->orm == "Prisma")

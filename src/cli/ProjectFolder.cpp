@@ -77,6 +77,12 @@ void ProjectFolder::orderVariablesAsRails()
     loadVariables({ ".env.development.local", ".env.local", ".env.development", ".env" });
 }
 
+void ProjectFolder::chooseVariablesAsLaravel()
+{
+    if (const QString file = ".env." + m_environment.value("APP_ENV"); firstFile({ file }))
+        loadVariables({ file });
+}
+
 void ProjectFolder::loadVariables(const QStringList &files)
 {
     static const QRegularExpression line(

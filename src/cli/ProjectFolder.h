@@ -27,6 +27,8 @@ public:
     QStringList variableFiles() const;
     /// Rails lets the most special file win, the others the most general one.
     void orderVariablesAsRails();
+    /// Where APP_ENV was set before and there is a file for it, Laravel reads only that one.
+    void chooseVariablesAsLaravel();
 
 private:
     struct Definition {

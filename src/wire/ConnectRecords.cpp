@@ -59,6 +59,7 @@ static void requestFields(auto &request, const auto &field)
     field("prismaContext", request.prismaContext);
     field("prismaContextError", request.prismaContextError);
     field("assumesSSLMode", request.assumesSSLMode);
+    field("environmentVariables", request.environmentVariables);
 }
 
 void to_json(Json &json, const CLIConnectRequest &request) { requestFields(request, FieldWriter { json }); }

@@ -6,6 +6,10 @@
 
 #include <QMap>
 
+/// With these a project's framework is told which environment to use, and so which database.
+inline const QStringList environmentVariableNames { "RAILS_ENV", "RACK_ENV", "DJANGO_SETTINGS_MODULE", "APP_ENV",
+                                                    "NODE_ENV" };
+
 /// What is needed to run a Prisma project's own program. The URL and the variables hold secrets: never show them.
 struct PrismaProjectContext {
     QString schemaPath;
@@ -46,6 +50,8 @@ struct CLIConnectRequest {
     std::optional<PrismaProjectContext> prismaContext;
     /// Why a Prisma project comes without its context.
     std::optional<QString> prismaContextError;
+    /// Those of `environmentVariableNames` under which this database was found.
+    std::optional<std::map<std::string, QString>> environmentVariables;
 
     bool operator==(const CLIConnectRequest &) const = default;
 };

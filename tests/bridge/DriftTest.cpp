@@ -64,7 +64,9 @@ end)");
 
 TEST_F(DriftOverTheBridge, ChecksOnConnectingAndTellsAgentsWhatHasChangedSince)
 {
-    open(requestFor(database));
+    CLIConnectRequest request = requestFor(database);
+    request.environmentVariables = { { "RAILS_ENV", "staging" }, { "LD_PRELOAD", "x.so" } };
+    open(request);
     EXPECT_EQ(outcomes(), QStringList { "0 in " + root });
     EXPECT_EQ(tool("check_drift"), "Schema in sync — Rails matches database (1 tables checked)");
     EXPECT_EQ(tool("get_schema").section('\n', 0, 0), "users (ORM: Users) — 3 columns, 0 indexes");
@@ -75,7 +77,7 @@ TEST_F(DriftOverTheBridge, ChecksOnConnectingAndTellsAgentsWhatHasChangedSince)
               "1. [DB_ONLY] Users.note — Column in database, not in code (database=note text)\n"
               "2. [DEFAULT_MISMATCH] Users.age — default (code=18, database=21)\n"
               "3. [NULLABLE_MISMATCH] Users.email — nullable (code=not null, database=nullable)\n"
-              "Suggested fix: rails db:migrate");
+              "Suggested fix: RAILS_ENV=staging rails db:migrate");
     EXPECT_EQ(outcomes(), (QStringList { "0 in " + root, "3 in " + root }));
 
     database.query(

@@ -218,6 +218,7 @@ TEST(FindingTheDatabase, InRailsAndLaravelProjects)
         { { { "config/database.yml", rails }, { ".env", "D=loses\nH=" }, { ".env.development.local", "D=wins" } },
           "@far:5432/wins_development" },
         { { { "config/database.yml", rails } }, "staging postgresql://u:@far:5432/first", { "RAILS_ENV=staging" } },
+        { { { "config/database.yml", rails } }, "/first", { "RAILS_ENV=", "RACK_ENV=staging" } },
         { { { "config/database.yml", rails } }, "has no test section that can be read", { "RAILS_ENV=test" } },
         { { { "config/database.yml", rails } },
           "DATABASE_URL development postgresql://u:@far:5432/other",
@@ -226,7 +227,21 @@ TEST(FindingTheDatabase, InRailsAndLaravelProjects)
         { { { "artisan", "" }, { ".env", "DB_CONNECTION=sqlite\n# DB_HOST=x" }, { "database/database.sqlite", "" } },
           "Eloquent database/migrations .env local ~/database/database.sqlite" },
         { { { "artisan", "" }, { ".env", "DB_HOST=db\nDB_PASSWORD=null\n" } }, "mysql://root:@db:3306/laravel?prefer" },
+        { { { "artisan", "" }, { ".env", "DB_HOST=near\nDB_USERNAME=u" }, { ".env.production", "DB_HOST=far" } },
+          "mysql://root:@far:3306/laravel",
+          { "APP_ENV=production" } },
     });
+}
+
+TEST(FindingTheDatabase, TellsUnderWhichVariablesItWasFound)
+{
+    using Variables = std::map<std::string, QString>;
+    const QString folder = makeProject({ { "config/database.yml", "staging:\n  url: postgres://far/a" },
+                                         { ".env", "RAILS_ENV=staging\nAPP_ENV=local" } });
+    EXPECT_EQ(requestIn(folder, { "NODE_ENV=test", "HOME=/" }).environmentVariables,
+              (Variables { { "NODE_ENV", "test" }, { "RAILS_ENV", "staging" } }));
+    EXPECT_FALSE(requestIn(makeProject(django("DATABASES = {'default': {'ENGINE': 'mysql', 'NAME': 'a'}}")))
+                     .environmentVariables);
 }
 
 TEST(FindingTheDatabase, WhereTheCommandLineNamesIt)

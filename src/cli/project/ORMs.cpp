@@ -84,8 +84,10 @@ void readDrizzle(const ProjectFolder &folder, Project &project)
     project.address = configuration.object("dbCredentials").address(configuration.text({ "dialect", "driver" }));
 }
 
-void readEloquent(const ProjectFolder &folder, Project &project)
+void readEloquent(const ProjectFolder &generalFolder, Project &project)
 {
+    ProjectFolder folder = generalFolder;
+    folder.chooseVariablesAsLaravel();
     project.configPath = "database/migrations";
     project.source = ".env";
     const auto setting = [&folder](const QString &name, const QString &fallback = {}) {
@@ -114,7 +116,10 @@ void readRails(const ProjectFolder &generalFolder, Project &project)
     project.configPath = project.source.endsWith(".rb") ? project.source : "db/schema.rb";
     if (project.source.endsWith(".rb"))
         project.source = "config/database.yml";
-    project.section = folder.variable("RAILS_ENV").value_or("development");
+    for (const char *name : { "RAILS_ENV", "RACK_ENV" })
+        project.section = project.section.isEmpty() ? folder.variable(name).value_or("") : project.section;
+    if (project.section.isEmpty())
+        project.section = "development";
 
     Value database = reader::templatedYAML(folder, project.source)[project.section];
     const bool hasSeveral

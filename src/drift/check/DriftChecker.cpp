@@ -1,6 +1,7 @@
 #include "drift/check/DriftChecker.h"
 
 #include "drift/check/ORMSchemaParserRegistry.h"
+#include "drift/check/ProjectEnvironment.h"
 #include "drift/check/compare/DriftComparator.h"
 #include "drift/check/fix/FixAuditLog.h"
 #include "drift/check/prisma/PrismaDriftConsent.h"
@@ -25,11 +26,21 @@ static QCoro::Task<> withoutOutcome(QCoro::Task<DriftResult> check)
     }
 }
 
+static QProcessEnvironment variablesOf(const CLIConnectRequest &request)
+{
+    QProcessEnvironment variables;
+    for (const auto &[key, value] : request.environmentVariables.value_or(std::map<std::string, QString>())) {
+        if (const auto name = QString::fromStdString(key); environmentVariableNames.contains(name))
+            variables.insert(name, value);
+    }
+    return variables;
+}
+
 std::optional<DriftProject> DriftProject::from(const CLIConnectRequest &request, const Connection &connection)
 {
     if (!request.orm || !request.configPath || !request.projectRoot)
         return std::nullopt;
-    return DriftProject { { *request.projectRoot, *request.configPath, connection.type },
+    return DriftProject { { *request.projectRoot, *request.configPath, connection.type, variablesOf(request) },
                           connection.id,
                           *request.orm,
                           request.prismaContext,
@@ -119,7 +130,9 @@ QCoro::Task<DriftResult> DriftChecker::compareWithParser(DriftProject project, s
             = co_await awaitFor(this, requestFor(RequestOwner::program, [&] { return engine->fetchSchema(stop); }));
         emit liveSchemaRead(project.connectionID, *liveSchema);
     }
-    const ORMSchemaInfo declared = co_await parser->parse(project, stop);
+    ORMSchemaInfo declared = co_await parser->parse(project, stop);
+    for (QString *command : { &declared.resolveCommand, &declared.pullCommand })
+        *command = commandUnder(project.variables, *command);
     co_return co_await asTask(runInBackground([declared, live = *liveSchema, type = project.databaseType] {
         return DriftComparator::compare(declared, live, type);
     }));

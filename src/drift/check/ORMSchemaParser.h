@@ -4,6 +4,7 @@
 #include "model/DatabaseType.h"
 
 #include <QCoroTask>
+#include <QProcessEnvironment>
 #include <stop_token>
 
 struct ORMProject {
@@ -13,6 +14,8 @@ struct ORMProject {
     QString configPath;
     /// Of the connection that the project will be compared with.
     DatabaseType databaseType = DatabaseType::postgresql;
+    /// RAILS_ENV and its like, as the request that opened the project brought them.
+    QProcessEnvironment variables;
 };
 
 struct ORMDescription {

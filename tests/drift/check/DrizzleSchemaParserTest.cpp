@@ -41,7 +41,7 @@ TEST(Drizzle, ShowsNoDriftAndThenExactlyEachChange)
     const QString root = projectWithKit({ { "drizzle.config.ts", *readFile(stored + "drizzle.config.ts") },
                                           { "src/tables.ts", *readFile(stored + "src/tables.ts") } });
     // The set-up runs as one transaction.
-    const QString sql = wait(DrizzleKitExporter::exportSQL("src/tables.ts", root)).sql.remove(" CONCURRENTLY");
+    const QString sql = wait(DrizzleKitExporter::exportSQL("src/tables.ts", { root })).sql.remove(" CONCURRENTLY");
     const StoredProject project("Drizzle", { root, "drizzle.config.ts" }, sql);
     EXPECT_EQ(project.declared.schemaFilePath, "./src/tables.ts");
     EXPECT_TRUE(project.declared.sourceVersion->startsWith("0.31."));
@@ -112,6 +112,17 @@ TEST(Drizzle, FindsTheSchemaOrSaysWhatIsMissing)
     };
     for (const auto &[files, message] : cases)
         EXPECT_THAT(failureIn(projectFolder(files)), HasSubstr(message));
+}
+
+TEST(Drizzle, RunsTheKitUnderTheProjectsOwnEnvironment)
+{
+    const QString root = projectWithStandIn("console.log(`CREATE TABLE \"${process.env.NODE_ENV}\" ()`)");
+    ORMProject project { root, "schema.ts" };
+    qputenv("NODE_ENV", "started");
+    EXPECT_EQ(outline(parseProject("Drizzle", project).tables), "undefined()");
+    project.variables.insert("NODE_ENV", "production");
+    EXPECT_EQ(outline(parseProject("Drizzle", project).tables), "production()");
+    qunsetenv("NODE_ENV");
 }
 
 TEST(Drizzle, KeepsCredentialsFromTheKitAndOutOfItsErrors)

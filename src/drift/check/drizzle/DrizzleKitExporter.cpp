@@ -1,5 +1,6 @@
 #include "drift/check/drizzle/DrizzleKitExporter.h"
 
+#include "drift/check/ProjectEnvironment.h"
 #include "drift/check/source/SourceFiles.h"
 #include "platform/Files.h"
 #include "platform/json/Json.h"
@@ -37,11 +38,11 @@ QString locateBinary(const QString &projectRoot)
     throw DrizzleKitExportError("Project-local drizzle-kit was not found. Install it in this project and try again.");
 }
 
-QProcessEnvironment sanitizedEnvironment()
+QProcessEnvironment sanitizedEnvironment(const ORMProject &project)
 {
     static const QRegularExpression withheld(
         "^(DYLD_|XCTest|XCInject|LLVM_PROFILE)|(?i)PASSWORD|SECRET|TOKEN|API_KEY|DATABASE_URL|DB_URL|DATABASE.*_URL$");
-    auto environment = QProcessEnvironment::systemEnvironment();
+    QProcessEnvironment environment = projectEnvironment(project.variables);
     for (const QString &name : environment.keys().filter(withheld))
         environment.remove(name);
     return environment;
@@ -73,19 +74,19 @@ QString extractVersion(const QString &output)
 
 }
 
-QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, QString projectRoot, QString casing,
+QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, ORMProject project, QString casing,
                                                             std::stop_token stop)
 {
-    const QString entry = locateBinary(projectRoot);
-    const QProcessEnvironment environment = sanitizedEnvironment();
-    const auto node = co_await findInLoginShell("node", stop, projectRoot, environment);
+    const QString entry = locateBinary(project.root);
+    const QProcessEnvironment environment = sanitizedEnvironment(project);
+    const auto node = co_await findInLoginShell("node", stop, project.root, environment);
     if (!node)
         throw DrizzleKitExportError("Node.js was not found in your login shell. Install Node.js and try again.");
 
     ChildProcess kit { .executable = *node,
                        .arguments = { entry, "--version" },
                        .environment = environment,
-                       .workingDirectory = projectRoot,
+                       .workingDirectory = project.root,
                        .stdoutLimit = 64 << 10 };
     const QString version = extractVersion(validatedOutput(co_await runCLIProcess(kit, stop)));
 

@@ -1,9 +1,6 @@
 #pragma once
 
-#include "platform/Error.h"
-
-#include <QCoroTask>
-#include <stop_token>
+#include "drift/check/ORMSchemaParser.h"
 
 struct DrizzleKitExport {
     QString sql;
@@ -22,7 +19,7 @@ namespace DrizzleKitExporter {
 /// Has the project's own drizzle-kit, never a global one, print the schema as PostgreSQL DDL. That runs the project's
 /// code, so it gets no variable that looks like a credential. `casing` is how columns without a name of their own are
 /// named after their keys; empty for just so. Also throws CLIProviderError.
-QCoro::Task<DrizzleKitExport> exportSQL(QString schemaPath, QString projectRoot, QString casing = {},
+QCoro::Task<DrizzleKitExport> exportSQL(QString schemaPath, ORMProject project, QString casing = {},
                                         std::stop_token stop = {});
 
 }

@@ -59,7 +59,7 @@ QCoro::Task<ORMSchemaInfo> DrizzleSchemaParser::parse(ORMProject project, std::s
     const Configuration configuration
         = co_await asTask(runInBackground([project] { return readConfiguration(project); }));
     const DrizzleKitExport exported
-        = co_await DrizzleKitExporter::exportSQL(configuration.schemaPath, project.root, configuration.casing, stop);
+        = co_await DrizzleKitExporter::exportSQL(configuration.schemaPath, project, configuration.casing, stop);
 
     ORMSchemaInfo info { .ormName = ormName,
                          .schemaFilePath = exported.schemaPath,

@@ -1,5 +1,6 @@
 #include "drift/check/fix/ResolvedCommand.h"
 
+#include "drift/check/ProjectEnvironment.h"
 #include "drift/check/fix/FixAuditLog.h"
 #include "platform/Await.h"
 #include "platform/Files.h"
@@ -113,12 +114,15 @@ QCoro::Task<CommandResult> execute(ResolvedCommand command, std::stop_token stop
     constexpr qsizetype outputLimit = 256 << 20;
 
     makeBackup(command);
+    const QString shellPath = userShell();
     const auto output = std::make_shared<QByteArray>();
     const ChildProcess shell {
-        .executable = userShell(),
+        .executable = shellPath,
         // The start-up files bring the user's version managers, and may change the folder.
-        .arguments
-        = { "-i", "-l", "-c", "cd " + shellQuoted(command.workingDirectory) + " && " + command.displayString },
+        .arguments = { "-i", "-l", "-c",
+                       forgettingVariables(shellPath) + "cd " + shellQuoted(command.workingDirectory) + " && "
+                           + command.displayString },
+        .environment = projectEnvironment({}),
         .timeout = timeLimit,
         .workingDirectory = command.workingDirectory,
         .stdoutLimit = outputLimit,

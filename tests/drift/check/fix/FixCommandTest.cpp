@@ -1,3 +1,4 @@
+#include "drift/check/ProjectEnvironment.h"
 #include "drift/check/fix/ResolvedCommand.h"
 #include "platform/Files.h"
 #include "support/Processes.h"
@@ -68,6 +69,28 @@ TEST_F(FixCommand, RunsInTheProjectWithTheUsersSetUpAndIsLoggedWithoutCredential
                     "TIME cmd=\"false\" cwd=\""
                   + project + "\" exit=1 stdout=\"\" stderr=\"\"\n");
     EXPECT_FALSE(QFile::permissions(log) & (QFile::ReadGroup | QFile::ReadOther));
+}
+
+TEST_F(FixCommand, RunsUnderTheProjectsOwnEnvironmentOnly)
+{
+    const QString profile = QDir::homePath() + "/.bash_profile";
+    writeFileAtomically(profile, "export APP_ENV=profile RAILS_ENV=profile; see() { env >> seen; }");
+    qputenv("NODE_ENV", "started");
+    QProcessEnvironment variables;
+    variables.insert("RAILS_ENV", "production");
+    variables.insert("DJANGO_SETTINGS_MODULE", R"(a \1 && 'b')");
+    const QString command = commandUnder(variables, "see && see ' && '");
+    run(command);
+    qunsetenv("NODE_ENV");
+    QFile::remove(profile);
+
+    const QString assignments = R"(RAILS_ENV=production DJANGO_SETTINGS_MODULE='a \1 && '\''b'\''' )";
+    EXPECT_EQ(command, assignments + "see && " + assignments + "see ' && '");
+    QStringList seen = read("seen").split('\n').filter(QRegularExpression("^(\\w+_ENV|DJANGO_\\w+)="));
+    seen.sort();
+    EXPECT_EQ(seen,
+              (QStringList { R"(DJANGO_SETTINGS_MODULE=a \1 && 'b')", R"(DJANGO_SETTINGS_MODULE=a \1 && 'b')",
+                             "RAILS_ENV=production", "RAILS_ENV=production" }));
 }
 
 TEST_F(FixCommand, TellsTheReasonWhereverItStandsInALongOutput)
