@@ -25,6 +25,9 @@ TEST_P(RailsDrift, IsNoneWhenMigratedAndThenExactlyEachChange)
     project.expectNoDrift();
     project.expectEach({
         { "CREATE TABLE notes (a integer)", { "notes table notes missingInCode" } },
+        { "ALTER TABLE badges DROP COLUMN token; ALTER TABLE badges ADD token varchar(36)", {}, { mysql, sqlite } },
+        { "CREATE TABLE texts_old (a integer)", { "texts_old table texts_old missingInCode" }, { sqlite } },
+        { "DROP TABLE texts", { "texts table texts missingInDB" }, { sqlite } },
         { "DROP TABLE people_products", { "people_products table people_products missingInDB" } },
         { "ALTER TABLE people DROP COLUMN gender", { "people column gender missingInDB" } },
         { "ALTER TABLE stocks ADD id integer", { "stocks column id missingInCode" } },
@@ -94,7 +97,9 @@ end)rb" } }));
 TEST(RailsSchemaParser, RefusesWhatItCannotRead)
 {
     const std::tuple<QString, QByteArray, QString> cases[] {
-        { "db/structure.sql", "", "Schema file not found at PATH" },
+        { "README", "", "Schema file not found at PATH" },
+        { "db/structure.sql", "",
+          "Failed to parse schema: DB/structure.sql is written in SQL. Only a schema.rb can be compared." },
         { "db/schema.rb", "ActiveRecord::Schema.define(version: 0) do\n\nend\n", "No models found in PATH" },
         { "db/schema.rb", "\xFF", "Failed to parse schema: Cannot read PATH: it is not UTF-8 text" },
         { "db/schema.rb", "ActiveRecord::Schema.define do\n create_table \"a\" do |t|\n end\n",
@@ -102,6 +107,7 @@ TEST(RailsSchemaParser, RefusesWhatItCannotRead)
     };
     for (const auto &[name, content, message] : cases) {
         const QString root = projectFolder({ { name, content } });
-        EXPECT_EQ(failureOf([&] { parsed(root); }).replace(root + "/db/schema.rb", "PATH"), message);
+        EXPECT_EQ(failureOf([&] { parsed(root); }).replace(root + "/db/schema.rb", "PATH").replace(root + "/db", "DB"),
+                  message);
     }
 }

@@ -13,6 +13,15 @@ QString integerType(int bytes, DatabaseType dialect)
     return bytes <= 2 ? "smallint" : bytes <= 4 ? "integer" : "bigint";
 }
 
+/// Rails has such a type by itself. Another is the project's own or a package's, and the dump does not tell what it is
+/// on that server: `t.uuid` may be a blob.
+bool isOwnType(const QString &type, DatabaseType dialect)
+{
+    static const QStringList everywhere { "string", "text",     "integer",   "bigint", "float", "decimal", "numeric",
+                                          "binary", "datetime", "timestamp", "time",   "date",  "boolean", "json" };
+    return dialect == DatabaseType::postgresql || everywhere.contains(type);
+}
+
 QString dataType(const QString &type, const SourceArguments &options, DatabaseType dialect)
 {
     if (type == u"enum")
@@ -84,10 +93,14 @@ std::optional<QString> rubyName(SourceTokens tokens)
 
 ColumnDefinition railsColumn(const QString &name, QString type, const SourceArguments &options, DatabaseType dialect)
 {
-    if (type == u"column" || type == u"virtual")
+    const bool isSQL = type == u"column", isComputed = type == u"virtual";
+    if (isSQL || isComputed)
         type = rubyName(options.at(1, u"type")).value_or(unknownType);
+    const QString written = isSQL || isOwnType(type, dialect) ? dataType(type, options, dialect) : unknownType;
     return { .name = name,
-             .dataType = dataType(type, options, dialect) + (options.is(u"array", u"true") ? "[]" : ""),
+             .dataType = written + (options.is(u"array", u"true") ? "[]" : ""),
              .isNullable = !options.is(u"null", u"false"),
-             .defaultValue = canonicalDefaultExpression(defaultValue(type, options, dialect)) };
+             // Some catalogs report the expression here.
+             .defaultValue = isComputed ? std::optional(unknownDefault)
+                                        : canonicalDefaultExpression(defaultValue(type, options, dialect)) };
 }

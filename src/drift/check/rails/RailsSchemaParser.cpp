@@ -91,6 +91,8 @@ public:
                 isInTable = false;
             } else if (statement[0].is(u"create_table")) {
                 isInTable = addTable(argumentsOf(statement.subspan(1))) && opensBlock;
+            } else if (statement[0].is(u"create_virtual_table")) {
+                addVirtualTable(argumentsOf(statement.subspan(1)));
             } else if (isInTable && startsWith(statement, { u"", u".", u"" })) {
                 addMember(statement[2].text.toString(), argumentsOf(statement.subspan(3)));
             } else if (statement[0].is(u"add_foreign_key") || statement[0].is(u"add_index")) {
@@ -102,8 +104,18 @@ public:
     }
 
     QList<TableInfo> tables;
+    /// SQLite's, whose module decides on their columns.
+    QSet<QString> virtualTables;
 
 private:
+    void addVirtualTable(const SourceArguments &arguments)
+    {
+        if (const auto name = rubyName(arguments.at(0))) {
+            tables.append({ .name = *name, .schema = "public" });
+            virtualTables << *name;
+        }
+    }
+
     bool addTable(const SourceArguments &options)
     {
         const auto name = rubyName(options.at(0));
@@ -186,6 +198,15 @@ private:
     int m_keyCount = 0;
 };
 
+/// A virtual table keeps its content in tables whose names begin with its own.
+bool isShadowTable(const QString &name, const QSet<QString> &virtualTables)
+{
+    // Of full-text search, of R*Tree and Geopoly, and of vectors.
+    static const QRegularExpression ending("_(data|idx|content|docsize|config|segments|segdir|stat|node|rowid|parent"
+                                           "|chunks|rowids|info|auxiliary|(vector_chunks|metadata)\\w*)$");
+    return virtualTables.contains(name.left(name.indexOf(ending)));
+}
+
 /// Before version 7 Rails left a default like CURRENT_TIMESTAMP out of the dump of an SQLite database.
 void leaveDefaultsOfMomentsOpen(QList<TableInfo> &tables)
 {
@@ -203,6 +224,8 @@ ORMSchemaInfo RailsSchemaParser::read(const ORMProject &project, const std::stop
 {
     const QString path
         = QDir(project.root).filePath(project.configPath.isEmpty() ? "db/schema.rb" : project.configPath);
+    if (const QString dump = QFileInfo(path).path() + "/structure.sql"; !QFile::exists(path) && QFile::exists(dump))
+        throw ORMSchemaParserError::parseError(dump + " is written in SQL. Only a schema.rb can be compared.");
     const QString text = readSourceText(path);
     SchemaDump dump(SourceCode(text, SourceLanguage::ruby, path), project.databaseType);
     if (dump.tables.isEmpty())
@@ -216,5 +239,9 @@ ORMSchemaInfo RailsSchemaParser::read(const ORMProject &project, const std::stop
     ORMSchemaInfo schema = schemaInfo(std::move(dump.tables), path);
     for (const auto &match : omission.globalMatch(text))
         schema.partlyKnownTables.insert(match.captured(1), {});
+    for (const QString &name : std::as_const(dump.virtualTables))
+        schema.partlyKnownTables.insert(name, {});
+    schema.owns
+        = [virtualTables = dump.virtualTables](const QString &name) { return !isShadowTable(name, virtualTables); };
     return schema;
 }

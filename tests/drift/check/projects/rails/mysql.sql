@@ -84,3 +84,9 @@ CREATE TABLE `stocks` (
   `counted` datetime DEFAULT current_timestamp(),
   PRIMARY KEY (`shelf`,`slot`)
 ) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_general_ci;
+CREATE TABLE `badges` (
+  `id` serial PRIMARY KEY,
+  `token` binary(16),
+  `points` int(11) DEFAULT 1,
+  `doubled` int(11) GENERATED ALWAYS AS ((`points` * 2)) STORED
+) ENGINE=InnoDB DEFAULT CHARSET=utf8mb4 COLLATE=utf8mb4_general_ci;

@@ -1,5 +1,11 @@
 ActiveRecord::Schema.define(version: 2024_01_01_000000) do
 
+  create_table "badges", id: :serial, charset: "utf8mb4", collation: "utf8mb4_general_ci", force: :cascade do |t|
+    t.uuid "token"
+    t.integer "points", default: 1
+    t.virtual "doubled", type: :integer, as: "(`points` * 2)", stored: true
+  end
+
   create_table "categories", id: :integer, charset: "utf8mb4", collation: "utf8mb4_general_ci", force: :cascade do |t|
     t.string "name"
     t.text "about", size: :medium

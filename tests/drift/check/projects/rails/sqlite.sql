@@ -27,3 +27,5 @@ CREATE UNIQUE INDEX "index_people_products_on_person_id_and_product_id" ON "peop
 CREATE TABLE IF NOT EXISTS "stocks" ("shelf" integer NOT NULL, "slot" integer NOT NULL, "counted" datetime DEFAULT CURRENT_TIMESTAMP, PRIMARY KEY ("shelf", "slot"));
 CREATE TABLE IF NOT EXISTS "people" ("id" integer NOT NULL PRIMARY KEY, "email" varchar(120) NOT NULL, "gender" varchar DEFAULT 'pending', "colour" varchar DEFAULT '#fff, "it''s" \ end', "nick" varchar DEFAULT '', "age" integer(2) DEFAULT -1, "flags" integer(1) DEFAULT 0, "visits" integer DEFAULT 1, "admin" boolean DEFAULT 0 NOT NULL, "born" date DEFAULT '2000-02-03', "wakes" time DEFAULT '2000-01-01 07:30:00', "since" datetime(6) DEFAULT '2020-01-01 00:00:00', "seen" datetime DEFAULT NULL, "avatar" blob DEFAULT NULL, "name" varchar DEFAULT NULL, "created_at" datetime(6) NOT NULL, "updated_at" datetime(6) NOT NULL);
 CREATE UNIQUE INDEX "index_people_on_email" ON "people" ("email");
+CREATE TABLE "badges" ("id" blob(16) NOT NULL PRIMARY KEY, "token" blob(16), "points" integer DEFAULT 1, "doubled" integer GENERATED ALWAYS AS ((points * 2)) STORED);
+CREATE VIRTUAL TABLE "texts" USING fts5 (body, tokenize='porter');

@@ -1,5 +1,11 @@
 ActiveRecord::Schema.define(version: 2024_01_01_000000) do
 
+  create_table "badges", id: :uuid, force: :cascade do |t|
+    t.uuid "token"
+    t.integer "points", default: 1
+    t.virtual "doubled", type: :integer, as: "(points * 2)", stored: true
+  end
+
   create_table "categories", force: :cascade do |t|
     t.string "name"
     t.text "about", limit: 1000000
@@ -61,6 +67,8 @@ ActiveRecord::Schema.define(version: 2024_01_01_000000) do
     t.integer "slot", null: false
     t.datetime "counted"
   end
+
+  create_virtual_table "texts", "fts5", ["body", "tokenize='porter'"]
 
   add_foreign_key "categories", "categories", column: "parent_id"
   add_foreign_key "products", "categories"
