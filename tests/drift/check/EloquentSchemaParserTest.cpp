@@ -88,46 +88,120 @@ TEST(Eloquent, ReplaysWhatAMigrationDoes)
         { "$all = ['gone', 'a', 'id']; foreach ($all as $each) { if (!Schema::hasTable($each)) { continue; }"
           "Schema::table($each, function ($each) { $each->date('x'); }); break; }",
           "a(id bigint, x date)" },
-        { "if (app()->isLocal()) { DB::table('a')->insert([]); } DB::statement('DROP TABLE a');", "a(id bigint)" },
+        { "if (app()->isLocal()) { DB::table('a')->insert([]); } DB::statement('UPDATE a SET id = 1');",
+          "a(id bigint)" },
     };
     for (const auto &[statements, expected] : cases)
         EXPECT_EQ(outline(parseUp(statements).tables), expected) << statements.constData();
     EXPECT_EQ(outline(parseFile("<?php Schema::create('a', function ($t) { $t->id(); });").tables), "a(id bigint)");
 }
 
-TEST(Eloquent, DoesNotAnswerForTablesThatItKnowsOnlyInPart)
+TEST(Eloquent, EvaluatesLiteralCode)
 {
-    const std::pair<QByteArray, bool> casesAndWhetherOthersCount[] {
-        { "Schema::table('b', fn ($t) => $t->text('x'));", true },
-        { "Schema::connection('logs')->create('b', fn ($t) => $t->id());", true },
-        { "if (config('b.on')) { Schema::create('b', fn ($t) => $t->id()); }", true },
-        { "Schema::create($names['b'], fn ($t) => $t->id()); Schema::table($names['b'], fn ($t) => $t->text($x));",
-          false },
+    const std::pair<QByteArray, QString> cases[] {
+        { "$all = ['a' => 'x', 'c' => 'y'];"
+          "foreach ($all as $name => $column) { if (Schema::hasTable($name)) Schema::table($name, function ($t) use "
+          "($column) { $t->text($column); }); }",
+          "a(id bigint, x text)" },
+        { "collect(['x' => 'y'])->each(function ($value, $key) { Schema::table('a', fn ($t) => "
+          "$t->renameColumn('id', \"{$key}_$value\")); });",
+          "a(x_y bigint)" },
+        { "foreach ($this->pairs('y') as ['name' => $name, 1 => $type]) if ($type === null) "
+              + onTable("$t->text($name);"),
+          "a(id bigint, x text, y text)" },
+        { "$t = 'x'; " + onTable("$t->date('y');") + "$t .= 'z'; " + onTable("$u = $t; $t->date('w');")
+              + "Schema::rename('a', config('sets.names')[$t] ?? 'none');",
+          "b(id bigint, y date, w date)" },
+        { "switch (DB::getDriverName()) { case 'mysql': Schema::drop('a'); break; case 'pgsql': Schema::rename('a', "
+          "'c'); default: Schema::rename('c', 'd'); }",
+          "d(id bigint)" },
+        { "if (in_array(config('database.default'), ['mysql', 'sqlite'])) { return Schema::drop('a'); }"
+          "Schema::rename('a', empty(config('sets.names')) ? 'e' : 'f');",
+          "f(id bigint)" },
+        { "try { Schema::rename('a', 'g'); } catch (Exception $e) { throw $e; }", "g(id bigint)" },
+        { "DB::statement(<<<SQL\n ALTER TABLE {$this->table} RENAME TO \"h\"\nSQL);", "h(id bigint)" },
     };
-    for (const auto &[statements, othersCount] : casesAndWhetherOthersCount) {
-        const ORMSchemaInfo schema = parseUp(statements);
-        EXPECT_EQ(outline(schema.tables), "a(id bigint)") << statements.constData();
-        EXPECT_EQ(schema.partlyKnownTables.contains("b"), othersCount) << statements.constData();
-        EXPECT_EQ(schema.owns("other"), othersCount) << statements.constData();
-        EXPECT_EQ(schema.notes.isEmpty(), othersCount) << statements.constData();
+    for (const auto &[statements, expected] : cases) {
+        const QString root = projectFolder(
+            { { "config/sets.php", "<?php return ['on' => env('ON'), 'names' => ['xz' => 'b']];" },
+              { "database/migrations/1_change.php",
+                "<?php return new class extends Migration { private string $table = 'a';"
+                "private function pairs($last) { return [['name' => 'x', null], ['name' => $last, null]]; }"
+                "function down() { $all = ['c']; $t = 'down'; foreach ($all as $each) Schema::drop($each); }"
+                "function up() { Schema::create('a', fn ($table) => $table->id());"
+                    + statements + "} };" } });
+        const ORMSchemaInfo schema = parseProject("Eloquent", { root });
+        EXPECT_EQ(outline(schema.tables), expected) << statements.constData();
+        EXPECT_TRUE(schema.partlyKnownTables.isEmpty()) << statements.constData();
     }
 }
 
-TEST(Eloquent, LeavesOutATableWhoseChangesItCannotKnow)
+TEST(Eloquent, KnowsInPartWhatItDoesNotUnderstand)
 {
-    const std::pair<QByteArray, QString> cases[] {
-        { "function ($t) { foreach (['x', $y] as $name) { $t->text($name); } }", "the name $name" },
-        { "fn ($t) => $t->userstamps()", "the call userstamps()" },
-        { "fn ($t) => Audit::addColumns($t)", "code that is handed $t" },
-        { "function ($t) { if (config('x')) { $t->text('x'); } }", "the condition (config('x'))" },
-        { "[$this, 'change']", "the callback [$this, 'change']" },
+    const struct {
+        QByteArray statements;
+        /// Of "a" and of the further ones.
+        QString tables;
+        /// By the names of the tables.
+        QMap<QString, QString> reasons;
+    } cases[] {
+        { "Schema::table('b', fn ($t) => $t->text('x'));", "a(id bigint, x text) b(x text)", { { "b", "" } } },
+        { "Schema::connection('logs')->create('b', fn ($t) => $t->id());",
+          "a(id bigint, x text)",
+          { { "b", "its connection" } } },
+        { "if (config('b.on')) { Schema::create('b', fn ($t) => $t->id()); }",
+          "a(id bigint, x text)",
+          { { "b", "the condition (config('b.on'))" } } },
+        { "if (env('X')) { " + onTable("$t->text('x')->nullable()->change(); $t->date('y');") + "}",
+          "a(id bigint)",
+          { { "a", "the condition (env('X'))" } } },
+        { "if (env('X')) { return; }" + onTable("$t->date('x')->change();"),
+          "a(id bigint, x user-defined)",
+          { { "a", "the condition (env('X'))" } } },
+        { onTable("$t->money('price'); $t->userstamps(); $t->date('y');"),
+          "a(id bigint, x text, y date)",
+          { { "a", "the call money('price')" } } },
+        { onTable("$t->dropUserstamps();"), "a()", { { "a", "the call dropUserstamps()" } } },
+        { onTable("Audit::addColumns($t);"), "a(id bigint, x text)", { { "a", "code that is handed $t" } } },
+        { onTable("foreach (['y', $name] as $each) { $t->text($each); }"),
+          "a(id bigint, x text, y text)",
+          { { "a", "the name $each" } } },
+        { "Schema::table('a', [$this, 'change']);", "a()", { { "a", "the callback [$this, 'change']" } } },
+        { "DB::statement('CREATE UNIQUE INDEX by_x ON public.a (lower(x))');",
+          "a(id bigint, x text)",
+          { { "a", "an SQL statement" } } },
+        { "DB::unprepared(\"ALTER TABLE a ALTER COLUMN x TYPE {$type}, ADD y int\");",
+          "a(id bigint)",
+          { { "a", "an SQL statement" } } },
+        { "User::all()->each(function ($user) { Schema::dropIfExists('a'); });",
+          "",
+          { { "a", "code that may not run" } } },
+        { "foreach ($all as $each) Schema::table($each, fn ($t) => $t->softDeletes());",
+          "a(id bigint, x text)",
+          { { "a", "the name $each" } } },
+        { "Schema::rename($from, 'b');", "", { { "a", "the name $from" }, { "b", "the name $from" } } },
+        { "Schema::rename('b', 'c');", "a(id bigint, x text) c()", { { "c", "" } } },
+        { "$this->up();", "", { { "a", "calls that go on without end" } } },
     };
-    for (const auto &[callback, reason] : cases) {
-        const ORMSchemaInfo schema
-            = parseUp("Schema::create('b', fn ($t) => $t->id()); Schema::table('b', " + callback + ");");
-        EXPECT_EQ(outline(schema.tables), "a(id bigint)");
-        EXPECT_EQ(schema.partlyKnownTables.value("b"), reason + " in 1_change.php");
+    for (const auto &[statements, tables, reasons] : cases) {
+        const ORMSchemaInfo schema = parseUp(onTable("$t->text('x');") + statements);
+        EXPECT_EQ(outline(schema.tables), tables) << statements.constData();
+        for (const auto &[name, reason] : reasons.asKeyValueRange()) {
+            EXPECT_EQ(schema.partlyKnownTables.value(name, "-"), reason.isEmpty() ? "" : reason + " in 1_change.php")
+                << statements.constData();
+        }
+        EXPECT_EQ(schema.partlyKnownTables.size(), reasons.size()) << statements.constData();
+        EXPECT_TRUE(schema.owns("other"));
     }
+}
+
+TEST(Eloquent, SaysWhereATableHasAnUnknownName)
+{
+    const ORMSchemaInfo schema = parseUp("Schema::create($names['b'], fn ($t) => $t->id());"
+                                         "Schema::table($names['b'], fn ($t) => $t->text($x)); Schema::drop('a');");
+    EXPECT_FALSE(schema.owns("other"));
+    EXPECT_TRUE(schema.owns("a"));
+    EXPECT_EQ(schema.notes.size(), 1);
 }
 
 TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
@@ -144,14 +218,9 @@ TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
     EXPECT_TRUE(schema.owns("gone"));
 }
 
-TEST(Eloquent, RefusesWhatItCannotKnow)
+TEST(Eloquent, RefusesABrokenProject)
 {
     const std::pair<QByteArray, std::string> cases[] {
-        { "if (config('x')) { Schema::drop('a'); }",
-          "cannot safely resolve the condition (config('x')) in 1_change.php" },
-        { "Schema::rename('a', name());", "the name name()" },
-        { "foreach ($all as $each) Schema::table($each, fn ($t) => $t->softDeletes());", "the name $each" },
-        { "$this->up();", "calls that go on without end" },
         { "if (true) {", "a bracket is never closed" },
         { QByteArray(50'000, '[') + QByteArray(50'000, ']'), "nested too deeply" },
         { "\xff\xfe", "not UTF-8" },

@@ -97,7 +97,7 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
     const bool hasUnsizedKeys = orm.ormName == u"Django";
     ReasonsByTable partlyKnown;
     for (const auto &[name, reason] : orm.partlyKnownTables.asKeyValueRange())
-        partlyKnown.insert(name.toLower(), firstCharacters(reason.simplified(), 120));
+        partlyKnown.insert(name.toLower(), firstCharacters(reason.simplified(), 200));
     const TableMatching tables(orm, partlyKnown, live, isSchemaScoped);
 
     QList<DriftItem> onlyDeclared, onlyLive, withinTables;

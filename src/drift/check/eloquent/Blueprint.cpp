@@ -42,11 +42,11 @@ QString referentialAction(const CallChain &chain, const QString &event)
 
 }
 
-Blueprint::Blueprint(SchemaDraft &schema, const QString &tableName, bool isNewTable, const Constants &constants)
+Blueprint::Blueprint(SchemaDraft &schema, const QString &tableName, bool isNewTable, const Evaluator &evaluator)
     : m_schema(schema),
       m_tableName(tableName),
       m_isNewTable(isNewTable),
-      m_constants(constants)
+      m_evaluator(evaluator)
 {
 }
 
@@ -61,10 +61,38 @@ void Blueprint::apply(const CallChain &chain)
     if (chain.head().name == u"drop" || chain.head().name == u"dropifexists") {
         m_schema.dropTable(m_tableName);
     } else if (chain.head().name == u"rename") {
-        m_schema.renameTable(m_tableName, m_constants.name(chain.head().arguments.at(0, u"to")));
+        m_schema.renameTable(m_tableName, m_evaluator.name(chain.head().arguments.at(0, u"to")));
     } else if (!applyToIndexes(chain) && !applyToColumns(chain.head()) && !applyShorthand(chain.head())) {
         declareColumnAndKey(chain);
     }
+}
+
+void Blueprint::forgetWhatMayChange(const CallChain &chain)
+{
+    m_table = m_schema.table(m_tableName);
+    if (!m_table)
+        return;
+    const QString &method = chain.head().name;
+    if (const auto column = m_evaluator.text(chain.head().arguments.at(0, u"column"));
+        column && chain.modifier(u"change")) {
+        m_schema.forget(*m_table, { *column });
+    } else if (method == u"dropforeign") {
+        m_table->foreignKeys.clear();
+    } else if (method == u"renameindex" || (method.startsWith(u"drop") && indexKinds.contains(method.sliced(4)))) {
+        m_table->indexes.clear();
+    } else {
+        forgetWhatMayChange(method + (chain.modifier(u"change") ? "change" : ""));
+    }
+}
+
+void Blueprint::forgetWhatMayChange(QStringView code)
+{
+    static const QStringList changes { "drop", "remove", "rename", "change", "modify", "alter" };
+    TableInfo *table = m_schema.table(m_tableName);
+    if (table && std::ranges::any_of(changes, [code](const QString &change) {
+            return code.contains(change, Qt::CaseInsensitive);
+        }))
+        *table = { .name = table->name, .schema = table->schema };
 }
 
 bool Blueprint::applyToIndexes(const CallChain &chain)
@@ -78,13 +106,13 @@ bool Blueprint::applyToIndexes(const CallChain &chain)
         if (hasExpression && !arguments.at(1, u"name").empty())
             addIndex(method, {}, arguments.at(1, u"name"));
         else
-            addIndex(method, m_constants.names(first), arguments.at(1, u"name"));
+            addIndex(method, m_evaluator.names(first), arguments.at(1, u"name"));
     } else if (method == u"rawindex") {
         addIndex("index", {}, arguments.at(1, u"name"));
     } else if (method == u"foreign") {
-        addForeignKey(m_constants.names(first), arguments.at(1, u"name"), chain);
+        addForeignKey(m_evaluator.names(first), arguments.at(1, u"name"), chain);
     } else if (method == u"dropforeign") {
-        const QStringList names = m_constants.names(first);
+        const QStringList names = m_evaluator.names(first);
         if (startsWith(first, { u"[" }))
             dropForeignKey(usualName("foreign", names), names);
         else
@@ -93,9 +121,9 @@ bool Blueprint::applyToIndexes(const CallChain &chain)
         dropIndex(method.sliced(4), first);
     } else if (method == u"renameindex") {
         const auto index
-            = std::ranges::find(m_table->indexes, m_constants.name(arguments.at(0, u"from")), &IndexInfo::name);
+            = std::ranges::find(m_table->indexes, m_evaluator.name(arguments.at(0, u"from")), &IndexInfo::name);
         if (index != m_table->indexes.end())
-            index->name = m_constants.name(arguments.at(1, u"to"));
+            index->name = m_evaluator.name(arguments.at(1, u"to"));
     } else {
         return false;
     }
@@ -108,7 +136,7 @@ bool Blueprint::applyToColumns(const MethodCall &call)
     const auto dropColumn = [this](const QString &name) { m_schema.dropColumn(*m_table, name); };
     if (method == u"dropcolumn" || method == u"removecolumn") {
         for (const SourceTokens names : arguments.positional + QList { arguments[u"columns"] }) {
-            for (const QString &name : m_constants.names(names))
+            for (const QString &name : m_evaluator.names(names))
                 dropColumn(name);
         }
     } else if (method.startsWith(u"dropconstrainedforeignid") || method == u"dropforeignidfor") {
@@ -124,11 +152,11 @@ bool Blueprint::applyToColumns(const MethodCall &call)
     } else if (method == u"dropremembertoken") {
         dropColumn("remember_token");
     } else if (method == u"dropmorphs") {
-        const QString name = m_constants.name(arguments.at(0, u"name"));
+        const QString name = m_evaluator.name(arguments.at(0, u"name"));
         dropColumn(name + "_type");
         dropColumn(name + "_id");
     } else if (method == u"renamecolumn") {
-        renameColumn(m_constants.name(arguments.at(0, u"from")), m_constants.name(arguments.at(1, u"to")));
+        renameColumn(m_evaluator.name(arguments.at(0, u"from")), m_evaluator.name(arguments.at(1, u"to")));
     } else {
         return false;
     }
@@ -147,7 +175,7 @@ bool Blueprint::applyShorthand(const MethodCall &call)
     } else if (method == u"remembertoken") {
         upsertColumn({ .name = "remember_token", .dataType = "varchar(100)" });
     } else if (method.endsWith(u"morphs")) {
-        const QString name = m_constants.name(arguments.at(0, u"name"));
+        const QString name = m_evaluator.name(arguments.at(0, u"name"));
         const bool isNullable = method.startsWith(u"nullable");
         const QString number = m_schema.dialect == DatabaseType::mysql ? "bigint unsigned" : "bigint";
         const QString type = method.contains(u"uuid") ? "uuid" : method.contains(u"ulid") ? "char(26)" : number;
@@ -194,7 +222,7 @@ void Blueprint::declareColumn(const CallChain &chain)
     if (chain.modifier(u"usecurrent"))
         column.defaultValue = "current_timestamp";
     else if (const MethodCall *call = chain.modifier(u"default"))
-        column.defaultValue = columnDefault(call->arguments.at(0, u"value"), m_constants);
+        column.defaultValue = columnDefault(call->arguments.at(0, u"value"), m_evaluator);
     else if (keepsUnmentioned)
         column.defaultValue = before->defaultValue;
     if (head.name == u"enum" || head.name == u"set")
@@ -234,7 +262,7 @@ QString Blueprint::columnName(const MethodCall &call) const
 
 QString Blueprint::optionalName(SourceTokens argument, const QString &otherwise) const
 {
-    return argument.empty() || sourceText(argument) == u"null" ? otherwise : m_constants.name(argument);
+    return argument.empty() || sourceText(argument) == u"null" ? otherwise : m_evaluator.name(argument);
 }
 
 void Blueprint::upsertColumn(ColumnDefinition column)
@@ -292,7 +320,7 @@ void Blueprint::dropIndex(const QString &kind, SourceTokens nameOrColumns)
             column.isPrimaryKey = false;
         return;
     }
-    const QStringList names = m_constants.names(nameOrColumns);
+    const QStringList names = m_evaluator.names(nameOrColumns);
     const bool isList = startsWith(nameOrColumns, { u"[" });
     const QString name = isList ? usualName(kind, names) : names.value(0);
     if (m_table->indexes.removeIf([&](const IndexInfo &index) { return index.name == name; }) == 0 && isList) {
@@ -328,7 +356,7 @@ QString Blueprint::referencedTable(const QString &column, const CallChain &chain
         const MethodCall *call = chain.modifier(method);
         const SourceTokens named = call ? call->arguments.at(0, u"table") : SourceTokens();
         if (!named.empty() && sourceText(named) != u"null")
-            return m_constants.text(named).value_or("").section('.', -1);
+            return m_evaluator.text(named).value_or("").section('.', -1);
     }
     const MethodCall &head = chain.head();
     const QString guess = pluralize(head.name == u"foreignidfor"  ? modelName(head.arguments.at(0, u"model"))

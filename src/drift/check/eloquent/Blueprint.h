@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drift/check/eloquent/Evaluator.h"
 #include "drift/check/eloquent/MethodCall.h"
 #include "drift/check/eloquent/SchemaDraft.h"
 
@@ -8,10 +9,16 @@ namespace eloquent {
 /// Does to one table what the `$table` of a migration would.
 class Blueprint {
 public:
-    Blueprint(SchemaDraft &schema, const QString &tableName, bool isNewTable, const Constants &constants);
+    Blueprint(SchemaDraft &schema, const QString &tableName, bool isNewTable, const Evaluator &evaluator);
 
     /// Throws Unknowable.
     void apply(const CallChain &chain);
+    /// For a call that `apply` does not know. It adds something, unless its name says that it changes what is there.
+    void forgetWhatMayChange(const CallChain &chain);
+    /// Of code that got hold of the table.
+    void forgetWhatMayChange(QStringView code);
+
+    const QString &tableName() const { return m_tableName; }
 
 private:
     // Each tells whether the chain was of its kind.
@@ -37,7 +44,7 @@ private:
     SchemaDraft &m_schema;
     QString m_tableName;
     bool m_isNewTable;
-    const Constants &m_constants;
+    const Evaluator &m_evaluator;
     /// Looked up for each chain: a migration may drop or rename the table from inside its own closure.
     TableInfo *m_table = nullptr;
 };

@@ -82,6 +82,10 @@ QString columnType(const CallChain &chain, DatabaseType dialect)
     const auto &types = typesByMethod();
     const auto found
         = types.find(chain.modifier(u"unsigned") && types.contains("unsigned" + method) ? "unsigned" + method : method);
+    static const QStringList typesOfTheirName { "text", "json", "jsonb",    "date",      "time",   "timestamp",
+                                                "uuid", "year", "geometry", "geography", "vector", "tsvector" };
+    if (found == types.end() && !typesOfTheirName.contains(method) && !shapes.contains(method))
+        throw Unknowable("the call " + text.toString());
     if (found == types.end())
         return canonicalSQLType(method, dialect);
     if (dialect == DatabaseType::postgresql)
@@ -97,7 +101,7 @@ bool declaresOwnKey(const CallChain &chain)
         || (head.name.endsWith(u"integer") && sourceText(head.arguments.at(1, u"autoIncrement")) == u"true");
 }
 
-std::optional<QString> columnDefault(SourceTokens value, const Constants &constants)
+std::optional<QString> columnDefault(SourceTokens value, const Evaluator &evaluator)
 {
     const QString word = sourceText(value).toString().toLower();
     if (value.empty() || word == u"null")
@@ -109,7 +113,7 @@ std::optional<QString> columnDefault(SourceTokens value, const Constants &consta
 
     const bool isExpression = value.size() > 2 && value.back().isGroup('(')
         && (value[value.size() - 2].is(u"raw") || (value[0].is(u"new") && value[1].text.endsWith(u"Expression")));
-    const auto text = constants.text(isExpression ? SourceTokens(value.back().children) : value);
+    const auto text = evaluator.text(isExpression ? SourceTokens(value.back().children) : value);
     return text ? canonicalDefaultExpression(text) : unknownDefault;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drift/check/eloquent/Evaluator.h"
 #include "drift/check/eloquent/MethodCall.h"
 #include "model/DatabaseType.h"
 
@@ -12,6 +13,6 @@ QString columnType(const CallChain &chain, DatabaseType dialect);
 bool declaresOwnKey(const CallChain &chain);
 
 /// The argument of `->default(…)` as a canonical default.
-std::optional<QString> columnDefault(SourceTokens value, const Constants &constants);
+std::optional<QString> columnDefault(SourceTokens value, const Evaluator &evaluator);
 
 }

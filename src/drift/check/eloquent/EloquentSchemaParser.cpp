@@ -1,12 +1,11 @@
 #include "drift/check/eloquent/EloquentSchemaParser.h"
 
-#include "drift/check/eloquent/MethodCall.h"
+#include "drift/check/eloquent/Evaluator.h"
 #include "drift/check/eloquent/MigrationReplay.h"
 #include "drift/check/source/SourceCode.h"
 #include "drift/check/source/SourceFiles.h"
 #include "platform/Files.h"
 #include "platform/Stopping.h"
-#include "platform/text/Characters.h"
 
 #include <QDir>
 #include <QRegularExpression>
@@ -55,20 +54,17 @@ QStringList squashedTables(const QString &root)
 ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
 {
     const QString folder = QDir(project.root).filePath("database/migrations");
-    eloquent::SchemaDraft schema { project.databaseType, isBeforeLaravel11(project.root) };
+    eloquent::SchemaDraft schema { project.databaseType, isBeforeLaravel11(project.root),
+                                   QDir(project.root).filePath("config") };
+    for (const QString &name : squashedTables(project.root))
+        schema.disown(name);
     for (const QString &name : migrationFiles(folder)) {
         throwIfStopped(stop);
         try {
             applyMigration(SourceCode::read(folder + '/' + name, SourceLanguage::php), schema);
         } catch (const eloquent::Unknowable &reason) {
-            throw ORMSchemaParserError::parseError(
-                "Eloquent Drift cannot safely resolve " + firstCharacters(errorMessage(reason).simplified(), 120)
-                + " in " + name + ". Connection remains available, but Drift is disabled to avoid false positives.");
+            schema.disownAll(errorMessage(reason) + " in " + name);
         }
-    }
-    for (const QString &name : squashedTables(project.root)) {
-        if (!schema.table(name) && !schema.droppedTables.contains(name))
-            schema.disown(name);
     }
 
     QList<TableInfo> tables;
@@ -79,7 +75,7 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
         }
         tables.append(std::move(table));
     }
-    if (tables.isEmpty() && schema.partlyKnownTables.isEmpty())
+    if (tables.isEmpty() && schema.partlyKnownTables.isEmpty() && schema.unknownNames.isEmpty())
         throw ORMSchemaParserError::noModelsFound(folder);
     ORMSchemaInfo info = schemaInfo(std::move(tables), folder);
     info.partlyKnownTables = schema.partlyKnownTables;

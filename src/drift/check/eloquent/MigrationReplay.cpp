@@ -1,6 +1,10 @@
 #include "drift/check/eloquent/MigrationReplay.h"
 
 #include "drift/check/eloquent/Blueprint.h"
+#include "drift/check/eloquent/RawStatement.h"
+#include "platform/text/Characters.h"
+
+#include <functional>
 
 namespace eloquent {
 
@@ -8,46 +12,6 @@ namespace {
 
 constexpr int deepestCalls = 200;
 constexpr int mostSteps = 3'000'000;
-
-struct Function {
-    /// The parameter of this place, or nothing.
-    QStringView parameter(qsizetype index) const
-    {
-        for (const SourceToken &token : splitAt(parameters, u",").value(index)) {
-            if (token.text.startsWith('$'))
-                return token.text;
-        }
-        return {};
-    }
-
-    SourceTokens parameters;
-    SourceTokens body;
-};
-
-/// A method, a closure or an arrow function, from its first word on.
-std::optional<Function> readFunction(SourceTokens tokens)
-{
-    if (startsWith(tokens, { u"static" }))
-        tokens = tokens.subspan(1);
-    if (!startsWith(tokens, { u"function" }) && !startsWith(tokens, { u"fn" }))
-        return std::nullopt;
-    // Between the word and the body stand at most a name, two lists and a type.
-    std::optional<SourceTokens> parameters;
-    for (size_t index = 1; index < std::min<size_t>(tokens.size(), 12) && !tokens[index].is(u";"); ++index) {
-        if (!parameters && tokens[index].isGroup('('))
-            parameters = tokens[index].children;
-        else if (parameters && tokens[index].isGroup('{'))
-            return Function { *parameters, tokens[index].children };
-        else if (parameters && tokens[index].is(u"=>"))
-            return Function { *parameters, tokens.subspan(index + 1) };
-    }
-    return std::nullopt;
-}
-
-QString driverName(DatabaseType dialect)
-{
-    return dialect == DatabaseType::postgresql ? "pgsql" : dialect == DatabaseType::mysql ? "mysql" : "sqlite";
-}
 
 bool isSchemaFacade(const SourceToken &token) { return token.is(u"Schema") || token.text.endsWith(u"\\Schema"); }
 
@@ -60,38 +24,61 @@ SourceTokens takeBody(SourceTokens &tokens)
     return std::exchange(tokens, tokens.subspan(std::min(length + 1, tokens.size()))).first(length);
 }
 
-/// Where a piece of code surely leads.
-enum class Flow { on, toNextRound, outOfLoop, outOfMethod };
+/// Where a piece of code leads.
+enum class Flow { on, toNextRound, outOfLoop, outOfMethod, intoFailure, perhapsAway };
 
 /// Where the replay stands.
 struct Scope {
     /// Inside a table's closure, with the variable that holds it there.
     Blueprint *blueprint = nullptr;
     QStringView variable = {};
-    /// A condition on the way here of which nobody knows whether it holds.
-    QStringView doubt = {};
+    /// Whoever gets the closures that stand here surely calls them, and once.
+    bool runsClosures = false;
 };
 
+/// Runs a migration on the draft. Where it cannot know which way the program goes, it goes every way, and what is the
+/// same at the end of all stays.
 class Replay {
 public:
     Replay(const SourceCode &file, SchemaDraft &schema)
         : m_schema(schema),
-          m_constants(file.tokens(), driverName(schema.dialect)),
+          m_evaluator(file.tokens(), schema),
           m_fileName(file.path().section('/', -1))
     {
-        collectMethods(file.tokens());
-        const auto up = m_methods.constFind("up");
-        run(up == m_methods.cend() ? file.tokens() : up->body, {});
+        if (const Function *constructor = m_evaluator.method("__construct"))
+            run(constructor->body, {});
+        const Function *up = m_evaluator.method("up");
+        const auto migrate = [&] { return run(up ? up->body : file.tokens(), {}); };
+        const bool mayRunElsewhere = m_evaluator.declares("$connection") || m_evaluator.method("getconnection");
+        if (mayRunElsewhere || m_evaluator.method("shouldrun"))
+            runOneOf({ migrate }, true, mayRunElsewhere ? "the connection that is named" : "the condition shouldRun()");
+        else
+            migrate();
     }
 
 private:
-    void collectMethods(SourceTokens tokens)
+    struct State {
+        SchemaDraft schema;
+        QHash<QString, Value> variables;
+    };
+
+    QString reason(const QString &cause) const
     {
-        for (; !tokens.empty(); tokens = tokens.subspan(1)) {
-            if (!startsWith(tokens, { u"function", u"", u"(" }))
-                collectMethods(tokens[0].children);
-            else if (const auto method = readFunction(tokens))
-                m_methods.insert(tokens[1].text.toString().toLower(), *method);
+        return firstCharacters(cause.simplified(), 100) + " in " + m_fileName;
+    }
+
+    State state() const { return { m_schema, m_evaluator.variables }; }
+    void restore(const State &earlier)
+    {
+        m_schema = earlier.schema;
+        m_evaluator.variables = earlier.variables;
+    }
+    void mergeWith(const State &other)
+    {
+        m_schema.mergeWith(other.schema, reason(m_doubt));
+        for (auto &&[name, value] : m_evaluator.variables.asKeyValueRange()) {
+            if (other.variables.value(name) != value)
+                value = {};
         }
     }
 
@@ -102,69 +89,217 @@ private:
         while (!tokens.empty()) {
             if (m_depth > deepestCalls || ++m_steps > mostSteps)
                 throw Unknowable("calls that go on without end");
-            if (const Flow flow = jumpAt(tokens, scope); flow != Flow::on)
-                return flow;
-            if (startsWith(tokens, { u"if", u"(" }) || startsWith(tokens, { u"foreach", u"(" })) {
-                const Flow flow = tokens[0].is(u"if") ? runBranches(tokens, scope) : runLoop(tokens, scope);
-                if (flow != Flow::on)
-                    return flow;
-            } else if (startsWith(tokens, { u"switch", u"(", u"{" }) || startsWith(tokens, { u"match", u"(", u"{" })) {
-                run(tokens[2].children, { scope.blueprint, scope.variable, sourceText(tokens.first(2)) });
-                tokens = tokens.subspan(3);
-            } else if (const CallChain chain(tokens.subspan(1));
-                       !chain.calls.isEmpty() && runCall(tokens[0], chain, scope)) {
-                tokens = tokens.subspan(1 + chain.tokenCount);
-            } else {
-                for (size_t index = 0; index <= chain.tokenCount; ++index)
-                    runInside(tokens.subspan(index), scope);
-                tokens = tokens.subspan(1 + chain.tokenCount);
+            const Flow flow = runNext(tokens, scope);
+            if (flow == Flow::perhapsAway) {
+                const State left = state();
+                const QString doubt = m_doubt;
+                run(tokens, scope);
+                m_doubt = doubt;
+                mergeWith(left);
             }
+            if (flow != Flow::on)
+                return flow;
         }
         return Flow::on;
     }
 
-    static Flow jumpAt(SourceTokens tokens, const Scope &scope)
+    /// Takes what it runs off the front.
+    Flow runNext(SourceTokens &tokens, const Scope &scope)
     {
         for (const auto &[word, flow] : { std::pair { u"return", Flow::outOfMethod },
+                                          { u"throw", Flow::intoFailure },
                                           { u"continue", Flow::toNextRound },
                                           { u"break", Flow::outOfLoop } }) {
-            if (startsWith(tokens, { word, u";" }) && scope.doubt.isEmpty())
+            if (startsWith(tokens, { word })) {
+                tokens = tokens.subspan(1);
+                run(takeBody(tokens), scope);
                 return flow;
+            }
         }
+        if (startsWith(tokens, { u"function", u"", u"(" })) {
+            tokens = tokens.subspan(Function::read(tokens) ? Function::read(tokens)->tokenCount : 1);
+            return Flow::on;
+        }
+        if (startsWith(tokens, { u"if", u"(" }))
+            return runBranches(tokens, scope);
+        if (startsWith(tokens, { u"foreach", u"(" }))
+            return runLoop(tokens, scope);
+        if (startsWith(tokens, { u"while", u"(" }) || startsWith(tokens, { u"for", u"(" })
+            || startsWith(tokens, { u"catch", u"(" }))
+            return runPerhaps(tokens, scope);
+        if (startsWith(tokens, { u"switch", u"(", u"{" }) || startsWith(tokens, { u"match", u"(", u"{" }))
+            return runCases(tokens, scope);
+        if (const auto closure = Function::read(tokens)) {
+            tokens = tokens.subspan(closure->tokenCount);
+            runClosure(*closure, {}, scope);
+            return Flow::on;
+        }
+        if (assign(tokens) || runRounds(tokens, scope))
+            return Flow::on;
+
+        // `app('db')` has two tokens.
+        const size_t receiver = startsWith(tokens, { u"", u"(" }) ? 2 : 1;
+        const CallChain chain(tokens.subspan(receiver));
+        if (chain.calls.isEmpty() || !runCall(tokens[receiver - 1], chain, scope)) {
+            const QString name = chain.calls.isEmpty() ? tokens[0].text.toString().toLower() : chain.calls.last().name;
+            for (size_t index = 0; index < receiver + chain.tokenCount; ++index)
+                runInside(tokens.subspan(index), name, scope);
+        }
+        tokens = tokens.subspan(receiver + chain.tokenCount);
         return Flow::on;
     }
 
-    /// Takes a `foreach` off the front. It has one round for each text of a list that is known.
-    Flow runLoop(SourceTokens &tokens, const Scope &scope)
+    /// Takes the left side of an assignment off the front; what the right side does comes next.
+    bool assign(SourceTokens &tokens)
     {
-        const QList<SourceTokens> sides = splitAt(tokens[1].children, u"as");
-        tokens = tokens.subspan(2);
-        const SourceTokens body = takeBody(tokens);
-        const auto texts = sides.size() == 2 && sides[1].size() == 1 ? m_constants.list(sides[0]) : std::nullopt;
-        if (!texts) {
-            run(body, scope);
-            return Flow::on;
+        const bool isProperty = startsWith(tokens, { u"$this", u"->", u"" });
+        const size_t nameLength = isProperty ? 3 : 1;
+        const SourceTokens rest = tokens.subspan(std::min(nameLength, tokens.size()));
+        if (!tokens[0].text.startsWith('$') || rest.size() < 2)
+            return false;
+        const QString name = isProperty ? "$this->" + tokens[2].text.toString() : tokens[0].text.toString();
+        const auto valueAt = [&](size_t start) {
+            const SourceTokens value = rest.subspan(start);
+            return m_evaluator.value(
+                value.first(std::ranges::find(value, QStringView(u";"), &SourceToken::text) - value.begin()));
+        };
+        const bool isJoint = rest[1].is(u"=") && QStringView(u".+-*/").contains(rest[0].text);
+        if (rest[0].is(u"=")) {
+            m_evaluator.variables.insert(name, valueAt(1));
+            tokens = rest.subspan(1);
+        } else if (rest[0].isGroup('[') && rest[1].is(u"=")) {
+            Value array = m_evaluator.variables.value(name);
+            const auto key
+                = rest[0].children.empty() ? QString::number(array.keys.size()) : m_evaluator.text(rest[0].children);
+            array.keys << key.value_or("");
+            array.values.push_back(valueAt(2));
+            m_evaluator.variables.insert(name, array.kind == Value::Kind::array && key ? array : Value());
+            tokens = rest.subspan(2);
+        } else if (isJoint) {
+            const auto before = m_evaluator.text(tokens.first(nameLength)),
+                       added = m_evaluator.text(rest.subspan(2).first(
+                           std::ranges::find(rest.subspan(2), QStringView(u";"), &SourceToken::text)
+                           - rest.subspan(2).begin()));
+            m_evaluator.variables.insert(
+                name, before && added && rest[0].is(u".") ? Value::ofText(*before + *added) : Value());
+            tokens = rest.subspan(2);
+        } else {
+            return false;
         }
-        const QStringView variable = sides[1][0].text;
-        const auto forget = qScopeGuard([&] { m_constants.setText(variable, std::nullopt); });
-        for (const QString &text : *texts) {
-            m_constants.setText(variable, text);
-            const Flow flow = run(body, scope);
-            if (flow == Flow::outOfMethod)
-                return flow;
-            if (flow == Flow::outOfLoop)
+        return true;
+    }
+
+    /// Runs the code as often as it may surely run, which for an unknown list is perhaps not at all.
+    Flow runEach(const Value &list, const std::function<Flow(const QString &key, const Value &value)> &round,
+                 const QString &doubt)
+    {
+        if (list.kind != Value::Kind::array)
+            return runOneOf({ [&] { return round({}, {}); } }, true, doubt);
+        QList<State> left;
+        Flow flow = Flow::on;
+        for (size_t index = 0; index < list.values.size(); ++index) {
+            flow = round(list.keys[qsizetype(index)], list.values[index]);
+            if (flow == Flow::perhapsAway)
+                left << state();
+            else if (flow != Flow::on && flow != Flow::toNextRound)
                 break;
         }
+        for (const State &each : std::as_const(left))
+            mergeWith(each);
+        if (flow == Flow::outOfMethod || flow == Flow::intoFailure)
+            return flow;
+        return left.isEmpty() ? Flow::on : Flow::perhapsAway;
+    }
+
+    Flow runLoop(SourceTokens &tokens, const Scope &scope)
+    {
+        const SourceToken &head = tokens[1];
+        const QList<SourceTokens> sides = splitAt(head.children, u"as");
+        tokens = tokens.subspan(2);
+        const SourceTokens body = takeBody(tokens);
+        const QList<SourceTokens> names = splitAt(sides.value(1), u"=>");
+        const auto round = [&](const QString &key, const Value &value) {
+            if (names.size() > 1)
+                set(names.first(), key.isNull() ? Value() : Value::ofText(key));
+            if (!names.isEmpty())
+                set(names.last(), value);
+            return run(body, scope);
+        };
+        return runEach(m_evaluator.value(sides.value(0)), round,
+                       "the loop over " + sourceText(sides.value(0)).toString());
+    }
+
+    /// `[$a, 'b' => $b]` takes an array apart.
+    void set(SourceTokens target, const Value &value)
+    {
+        if (target.size() == 1 && target[0].isGroup('[')) {
+            const QList<SourceTokens> items = splitAt(target[0].children, u",");
+            for (qsizetype index = 0; index < items.size(); ++index) {
+                const QList<SourceTokens> sides = splitAt(items[index], u"=>");
+                const auto key = sides.size() > 1 ? m_evaluator.text(sides[0]) : QString::number(index);
+                set(sides.last(), key ? value.at(*key) : Value());
+            }
+        } else if (!target.empty()) {
+            m_evaluator.variables.insert(target.back().text.toString(), value);
+        }
+    }
+
+    /// `collect(…)->each(function …)`
+    bool runRounds(SourceTokens &tokens, const Scope &scope)
+    {
+        const size_t start = startsWith(tokens, { u"collect", u"(" }) ? 2 : 1;
+        const CallChain chain(tokens.subspan(std::min(start, tokens.size())));
+        for (qsizetype index = 0; index < chain.calls.size(); ++index) {
+            const auto closure = Function::read(chain.calls[index].arguments.at(0));
+            if (chain.calls[index].name != u"each" || !closure)
+                continue;
+            const Value list = m_evaluator.value(tokens.first(start + size_t(index) * 3));
+            if (list.kind != Value::Kind::array)
+                return false;
+            runEach(list,
+                    [&](const QString &key, const Value &value) {
+                        return runFunction(*closure, { value, Value::ofText(key) }, scope);
+                    },
+                    {});
+            tokens = tokens.subspan(start + chain.tokenCount);
+            return true;
+        }
+        return false;
+    }
+
+    /// With the variables around it, as far as it may see them.
+    Flow runFunction(const Function &closure, const QList<Value> &arguments, const Scope &scope)
+    {
+        const QHash<QString, Value> before = m_evaluator.variables;
+        for (qsizetype index = 0; !closure.parameter(index).isEmpty(); ++index)
+            m_evaluator.variables.insert(closure.parameter(index).toString(), arguments.value(index));
+        run(closure.body, scope);
+        if (!closure.sharesVariables)
+            m_evaluator.variables = before;
         return Flow::on;
+    }
+
+    /// One that is handed to code of which nobody knows what it does with it.
+    void runClosure(const Function &closure, const QList<Value> &arguments, const Scope &scope)
+    {
+        const Scope inside { scope.blueprint, scope.variable };
+        runOneOf({ [&] { return runFunction(closure, arguments, inside); } }, !scope.runsClosures,
+                 "code that may not run");
     }
 
     /// What the first token holds: a block, or the arguments of a call that is none of ours.
-    void runInside(SourceTokens tokens, const Scope &scope)
+    void runInside(SourceTokens tokens, const QString &call, const Scope &scope)
     {
+        if (tokens.empty() || tokens[0].children.empty())
+            return;
+        static const QStringList sureCalls { "transaction", "tap", "unguarded", "retry", "call_user_func" };
         const bool areArguments = tokens[0].isGroup('(') && !startsWith(tokens, { u"(", u"{" });
-        if (scope.blueprint && areArguments && placeOf(scope.variable, splitAt(tokens[0].children, u",")) >= 0)
-            throw Unknowable("code that is handed " + scope.variable.toString());
-        run(tokens[0].children, scope);
+        if (scope.blueprint && areArguments && placeOf(scope.variable, splitAt(tokens[0].children, u",")) >= 0) {
+            concede(*scope.blueprint, "code that is handed " + scope.variable.toString());
+            scope.blueprint->forgetWhatMayChange(call);
+        }
+        run(tokens[0].children,
+            { scope.blueprint, scope.variable, sureCalls.contains(call) || call.startsWith(u"without") });
     }
 
     static qsizetype placeOf(QStringView variable, const QList<SourceTokens> &arguments)
@@ -173,20 +308,46 @@ private:
         return found == arguments.end() ? -1 : found - arguments.begin();
     }
 
-    /// Takes an `if` with all its branches off the front.
-    Flow runBranches(SourceTokens &tokens, Scope scope)
+    /// Runs each way from the same start. `orNone` when perhaps none of them is gone.
+    Flow runOneOf(const QList<std::function<Flow()>> &ways, bool orNone, const QString &doubt)
     {
+        if (ways.size() + orNone == 1)
+            return ways.isEmpty() ? Flow::on : ways.first()();
+        const State before = state();
+        std::optional<State> outcome = orNone ? std::optional(before) : std::nullopt;
+        bool mayLeave = false;
+        for (const auto &way : ways) {
+            restore(before);
+            const Flow flow = way();
+            if (flow == Flow::intoFailure)
+                continue;
+            mayLeave |= flow != Flow::on;
+            m_doubt = doubt;
+            if (outcome)
+                mergeWith(*outcome);
+            outcome = state();
+        }
+        if (!outcome)
+            return Flow::intoFailure;
+        restore(*outcome);
+        return mayLeave ? Flow::perhapsAway : Flow::on;
+    }
+
+    /// Takes an `if` with all its branches off the front.
+    Flow runBranches(SourceTokens &tokens, const Scope &scope)
+    {
+        QList<std::function<Flow()>> ways;
+        QStringView doubt;
         bool isSettled = false;
-        Flow flow = Flow::on;
+        const auto add = [&](SourceTokens body) { ways << [this, body, &scope] { return run(body, scope); }; };
         for (size_t keywords = 1; keywords > 0;) {
             const SourceToken &condition = tokens[keywords];
             tokens = tokens.subspan(keywords + 1);
             const SourceTokens body = takeBody(tokens);
-            if (const auto holds = evaluate(condition.children); !isSettled && holds != false) {
-                if (!holds)
-                    scope.doubt = condition.text;
-                flow = run(body, scope);
+            if (const auto holds = m_evaluator.holds(condition.children); !isSettled && holds != false) {
+                add(body);
                 isSettled = holds.has_value();
+                doubt = doubt.isEmpty() && !holds ? condition.text : doubt;
             }
             keywords = startsWith(tokens, { u"elseif", u"(" }) ? 1
                 : startsWith(tokens, { u"else", u"if", u"(" }) ? 2
@@ -195,61 +356,97 @@ private:
         if (startsWith(tokens, { u"else" })) {
             tokens = tokens.subspan(1);
             if (const SourceTokens body = takeBody(tokens); !isSettled)
-                flow = run(body, scope);
+                add(body);
+            isSettled = true;
         }
-        return flow;
+        return runOneOf(ways, !isSettled, "the condition " + doubt.toString());
     }
 
-    /// Knows the questions that migrations commonly ask: for a table, for a column, for the driver.
-    std::optional<bool> evaluate(SourceTokens condition) const
+    /// A loop of unknown length, or what is done about a failure.
+    Flow runPerhaps(SourceTokens &tokens, const Scope &scope)
     {
-        for (const bool decisive : { true, false }) {
-            const QList<SourceTokens> parts = splitAt(condition, decisive ? u"|" : u"&");
-            if (parts.size() < 2)
-                continue;
-            std::optional<bool> outcome = !decisive;
-            for (const SourceTokens part : parts) {
-                const auto holds = evaluate(part);
-                if (holds == decisive)
-                    return decisive;
-                outcome = holds ? outcome : std::nullopt;
+        const QString doubt = "the code behind " + sourceText(tokens.first(2)).toString();
+        tokens = tokens.subspan(2);
+        const SourceTokens body = takeBody(tokens);
+        return runOneOf({ [&] { return run(body, scope); } }, true, doubt);
+    }
+
+    /// Takes a `switch` or a `match` off the front.
+    Flow runCases(SourceTokens &tokens, const Scope &scope)
+    {
+        const bool isMatch = tokens[0].is(u"match");
+        const SourceToken &subject = tokens[1];
+        const SourceTokens body = tokens[2].children;
+        tokens = tokens.subspan(3);
+
+        struct Case {
+            QList<SourceTokens> labels;
+            SourceTokens body;
+        };
+        QList<Case> cases;
+        if (isMatch) {
+            for (const SourceTokens arm : armsOf(body)) {
+                const size_t arrow = std::ranges::find(arm, QStringView(u"=>"), &SourceToken::text) - arm.begin();
+                if (arrow < arm.size())
+                    cases << Case { splitAt(arm.first(arrow), u","), arm.subspan(arrow + 1) };
             }
-            return outcome;
+        } else {
+            for (size_t index = 0; index < body.size(); ++index) {
+                const SourceTokens rest = body.subspan(index);
+                const size_t colon = std::ranges::find(rest, QStringView(u":"), &SourceToken::text) - rest.begin();
+                if ((rest[0].is(u"case") || startsWith(rest, { u"default", u":" })) && colon < rest.size())
+                    cases << Case { { rest[0].is(u"case") ? rest.subspan(1, colon - 1) : rest.first(1) },
+                                    rest.subspan(colon + 1) };
+            }
         }
-        const bool isNegated = startsWith(condition, { u"!" });
-        condition = condition.subspan(isNegated);
-        const auto holds = condition.size() == 1 && condition[0].isGroup('(') ? evaluate(condition[0].children)
-            : condition.size() == 4 && isSchemaFacade(condition[0])           ? exists(CallChain(condition.subspan(1)))
-                                                                              : compare(condition);
-        return holds ? std::optional(*holds != isNegated) : std::nullopt;
+
+        const Value wanted = m_evaluator.value(subject.children);
+        QList<std::function<Flow()>> ways;
+        bool isSettled = false;
+        const auto add = [&](const Case &each) {
+            ways << [this, each, &scope] {
+                const Flow flow = run(each.body, scope);
+                return flow == Flow::outOfLoop ? Flow::on : flow;
+            };
+        };
+        const auto isDefault = [](const Case &each) { return sourceText(each.labels.value(0)) == u"default"; };
+        for (const Case &each : std::as_const(cases)) {
+            for (const SourceTokens label : each.labels) {
+                const Value value = m_evaluator.value(label);
+                const bool isKnown
+                    = wanted.kind != Value::Kind::unknown && value.kind != Value::Kind::unknown && !isSettled;
+                if (isSettled || isDefault(each) || (isKnown && value.text != wanted.text))
+                    continue;
+                add(each);
+                isSettled = isKnown;
+                break;
+            }
+        }
+        if (const auto usual = std::ranges::find_if(cases, isDefault); usual != cases.end() && !isSettled) {
+            add(*usual);
+            isSettled = true;
+        }
+        return runOneOf(ways, !isSettled, "the condition " + subject.text.toString());
     }
 
-    std::optional<bool> exists(const CallChain &question) const
+    /// Several labels of one arm have commas between them too.
+    static QList<SourceTokens> armsOf(SourceTokens body)
     {
-        if (question.calls.isEmpty())
-            return std::nullopt;
-        const auto &[method, arguments, text] = question.head();
-        const auto tableName = m_constants.text(arguments.at(0)), column = m_constants.text(arguments.at(1));
-        const TableInfo *table = m_schema.table(tableName.value_or(""));
-        if (tableName && method == u"hastable")
-            return table != nullptr;
-        if (tableName && column && method == u"hascolumn")
-            return table && table->column(*column);
-        if (const auto columns = m_constants.list(arguments.at(1)); tableName && columns && method == u"hascolumns")
-            return table && std::ranges::all_of(*columns, [table](const QString &each) { return table->column(each); });
-        return std::nullopt;
+        QList<SourceTokens> arms;
+        bool isOpen = false;
+        for (const SourceTokens piece : splitAt(body, u",")) {
+            if (isOpen)
+                arms.last() = { arms.last().begin(), piece.end() };
+            else
+                arms << piece;
+            isOpen = std::ranges::find(piece, QStringView(u"=>"), &SourceToken::text) == piece.end();
+        }
+        return arms;
     }
 
-    std::optional<bool> compare(SourceTokens comparison) const
+    void concede(const Blueprint &blueprint, const QString &cause)
     {
-        if (comparison.size() < 3)
-            return std::nullopt;
-        const QStringView sign = comparison[comparison.size() - 2].text;
-        const auto one = m_constants.text(comparison.first(comparison.size() - 2)),
-                   other = m_constants.text(comparison.last(1));
-        if (!one || !other || sign.size() < 2 || !sign.endsWith('='))
-            return std::nullopt;
-        return (*one == *other) != sign.startsWith('!');
+        m_schema.concede(blueprint.tableName(), reason(cause));
     }
 
     /// False for a call that says nothing about tables.
@@ -257,35 +454,83 @@ private:
     {
         const MethodCall &head = chain.head();
         if (scope.blueprint && receiver.is(scope.variable)) {
-            if (const auto closure = readFunction(head.arguments.at(1)); closure && head.name == u"after") {
-                run(closure->body, { scope.blueprint, closure->parameter(0), scope.doubt });
-            } else {
-                requireCertainty(scope);
-                scope.blueprint->apply(chain);
-            }
+            const auto closure = Function::read(head.arguments.at(1));
+            if (closure && head.name == u"after")
+                runFunction(*closure, {}, { scope.blueprint, closure->parameter(0) });
+            else
+                applyToTable(*scope.blueprint, chain);
             return true;
         }
         const bool isOwn = receiver.is(u"$this") || receiver.is(u"self") || receiver.is(u"static");
-        if (const auto method = m_methods.constFind(head.name);
-            isOwn && chain.calls.size() == 1 && method != m_methods.cend()) {
-            const qsizetype place = scope.blueprint ? placeOf(scope.variable, head.arguments.positional) : -1;
-            run(method->body, { place < 0 ? nullptr : scope.blueprint, method->parameter(place), scope.doubt });
+        if (const Function *method = m_evaluator.method(head.name); isOwn && chain.calls.size() == 1 && method) {
+            runMethod(*method, head.arguments.positional, scope);
             return true;
         }
-        if (isSchemaFacade(receiver) && runSchemaCall(head, scope))
+        if (isSchemaFacade(receiver) && runSchemaCall(head))
             return true;
-        // `Schema::connection('logs')->create(…)`, `$schema->create(…)`: perhaps in this database, perhaps not.
+        return runStatement(chain) || runElsewhere(chain);
+    }
+
+    void applyToTable(Blueprint &blueprint, const CallChain &chain)
+    {
+        try {
+            blueprint.apply(chain);
+        } catch (const Unknowable &error) {
+            concede(blueprint, errorMessage(error));
+            blueprint.forgetWhatMayChange(chain);
+        }
+    }
+
+    void runMethod(const Function &method, const QList<SourceTokens> &arguments, const Scope &scope)
+    {
+        const qsizetype place = scope.blueprint ? placeOf(scope.variable, arguments) : -1;
+        QList<Value> values;
+        for (const SourceTokens argument : arguments)
+            values << m_evaluator.value(argument);
+        const QHash<QString, Value> before = m_evaluator.variables;
+        m_evaluator.enter(method, values);
+        run(method.body, { place < 0 ? nullptr : scope.blueprint, method.parameter(place) });
+        QHash<QString, Value> after = before;
+        for (const auto &[name, value] : std::as_const(m_evaluator.variables).asKeyValueRange()) {
+            if (name.startsWith(u"$this->"))
+                after.insert(name, value);
+        }
+        m_evaluator.variables = after;
+    }
+
+    bool runStatement(const CallChain &chain)
+    {
+        static const QStringList methods { "statement", "unprepared", "affectingstatement", "exec", "update" };
+        for (const MethodCall &call : chain.calls) {
+            if (!methods.contains(call.name))
+                continue;
+            const QString sql = m_evaluator.textWithGaps(call.arguments.at(0, u"query"));
+            const bool isSurelySQL = call.name == u"statement" || call.name == u"unprepared";
+            if (isSurelySQL || !sql.startsWith(Evaluator::gap))
+                applyStatement(sql, m_schema, reason("an SQL statement"));
+            return true;
+        }
+        return false;
+    }
+
+    /// `Schema::connection('logs')->create(…)`, `$schema->create(…)`: perhaps in this database, perhaps not.
+    bool runElsewhere(const CallChain &chain)
+    {
+        static const QStringList changes { "drop", "dropifexists", "rename" };
         const MethodCall &last = chain.calls.last();
-        if ((last.name != u"create" && last.name != u"table") || !readFunction(last.arguments.at(1)))
+        const bool takesClosure
+            = (last.name == u"create" || last.name == u"table") && Function::read(last.arguments.at(1));
+        const bool isOfSchema = changes.contains(last.name) && chain.head().name == u"connection";
+        if (!takesClosure && !isOfSchema)
             return false;
-        if (const auto name = m_constants.text(last.arguments.at(0)))
-            m_schema.disown(*name);
+        if (const auto name = m_evaluator.text(last.arguments.at(0)))
+            m_schema.disown(*name, reason("its connection"));
         else
             m_schema.unknownNames.insert(sourceText(last.arguments.at(0)).toString());
         return true;
     }
 
-    bool runSchemaCall(const MethodCall &call, const Scope &scope)
+    bool runSchemaCall(const MethodCall &call)
     {
         static const QStringList changes {
             "create",
@@ -300,67 +545,109 @@ private:
         if (!changes.contains(call.name))
             return false;
         const SourceTokens first = call.arguments.at(0, call.name == u"rename" ? u"from" : u"table");
-        if (!m_constants.text(first)) {
-            // Packages publish migrations whose tables are named by their configuration.
-            const QString expression = sourceText(first).toString();
-            if (call.name == u"create")
-                m_schema.unknownNames.insert(expression);
-            if (m_schema.unknownNames.contains(expression))
-                return true;
-        }
-        const QString name = m_constants.name(first);
-        if (call.name == u"create" || call.name == u"table") {
-            runBlueprint(name, call.name == u"create", call.arguments.at(1, u"callback"), scope);
-            return true;
-        }
-        if (call.name.startsWith(u"when")) {
-            const TableInfo *table = m_schema.table(name);
-            const bool hasColumn = table && table->column(m_constants.name(call.arguments.at(1, u"column")));
-            if (!table || hasColumn == (call.name == u"whentablehascolumn"))
-                runBlueprint(name, false, call.arguments.at(2, u"callback"), scope);
-            return true;
-        }
-        requireCertainty(scope);
-        if (call.name == u"rename") {
-            m_schema.renameTable(name, m_constants.name(call.arguments.at(1, u"to")));
-        } else if (call.name != u"dropcolumns") {
-            m_schema.dropTable(name);
-        } else if (TableInfo *table = m_schema.table(name)) {
-            for (const QString &column : m_constants.names(call.arguments.at(1, u"columns")))
-                m_schema.dropColumn(*table, column);
-        }
+        const auto name = m_evaluator.text(first);
+        if (!name)
+            changeUnknownTable(call, sourceText(first).toString());
+        else if (call.name == u"create")
+            runBlueprint(*name, true, call.arguments.at(1, u"callback"));
+        else if (call.name.startsWith(u"when"))
+            runWhenColumn(*name, call);
+        else if (call.name == u"table")
+            runBlueprint(*name, false, call.arguments.at(1, u"callback"));
+        else if (call.name == u"rename")
+            rename(*name, call.arguments.at(1, u"to"));
+        else if (call.name == u"dropcolumns")
+            dropColumns(*name, call.arguments.at(1, u"columns"));
+        else
+            m_schema.dropTable(*name);
         return true;
     }
 
-    void runBlueprint(const QString &name, bool isNew, SourceTokens callback, const Scope &scope)
+    /// Packages publish migrations whose tables are named by their configuration.
+    void changeUnknownTable(const MethodCall &call, const QString &expression)
     {
-        if (isNew ? !scope.doubt.isEmpty() : !m_schema.table(name)) {
-            m_schema.disown(name);
-            return;
-        }
-        if (isNew)
-            m_schema.tables[name] = { .name = name, .schema = "public" };
-        try {
-            const auto closure = readFunction(callback);
-            if (!closure)
-                throw Unknowable("the callback " + sourceText(callback).toString());
-            Blueprint blueprint(m_schema, name, isNew, m_constants);
-            run(closure->body, { &blueprint, closure->parameter(0), scope.doubt });
-        } catch (const Unknowable &reason) {
-            m_schema.disown(name, errorMessage(reason) + " in " + m_fileName);
+        const QString cause = reason("the name " + expression);
+        if (call.name == u"create") {
+            m_schema.unknownNames.insert(expression);
+        } else if (call.name == u"rename") {
+            if (!m_schema.unknownNames.contains(expression))
+                m_schema.disownAll(cause);
+            if (const auto target = m_evaluator.text(call.arguments.at(1, u"to")))
+                m_schema.disown(*target, cause);
+            else
+                m_schema.unknownNames.insert(sourceText(call.arguments.at(1, u"to")).toString());
+        } else if (!m_schema.unknownNames.contains(expression)) {
+            if (call.name.startsWith(u"drop") && call.name != u"dropcolumns")
+                m_schema.disownAll(cause);
+            else
+                m_schema.concedeAll(cause);
         }
     }
 
-    static void requireCertainty(const Scope &scope)
+    void rename(const QString &name, SourceTokens target)
     {
-        if (!scope.doubt.isEmpty())
-            throw Unknowable("the condition " + scope.doubt.toString());
+        if (const auto newName = m_evaluator.text(target)) {
+            m_schema.renameTable(name, *newName);
+        } else {
+            m_schema.dropTable(name);
+            m_schema.unknownNames.insert(sourceText(target).toString());
+        }
+    }
+
+    void dropColumns(const QString &name, SourceTokens columns)
+    {
+        TableInfo *table = m_schema.table(name);
+        if (!table)
+            return;
+        try {
+            for (const QString &column : m_evaluator.names(columns))
+                m_schema.dropColumn(*table, column);
+        } catch (const Unknowable &error) {
+            m_schema.concede(name, reason(errorMessage(error)));
+            *table = { .name = table->name, .schema = table->schema };
+        }
+    }
+
+    void runWhenColumn(const QString &name, const MethodCall &call)
+    {
+        const TableInfo *table = m_schema.table(name);
+        const auto column = m_evaluator.text(call.arguments.at(1, u"column"));
+        const bool hasColumn = table && column && table->column(*column);
+        const bool isKnown = column && (hasColumn || !m_schema.partlyKnownTables.contains(name));
+        if (isKnown && hasColumn != (call.name == u"whentablehascolumn"))
+            return;
+        const auto way = [&] {
+            runBlueprint(name, false, call.arguments.at(2, u"callback"));
+            return Flow::on;
+        };
+        runOneOf({ way }, !isKnown, "the condition " + call.text.toString());
+    }
+
+    void runBlueprint(const QString &name, bool isNew, SourceTokens callback)
+    {
+        if (isNew) {
+            m_schema.partlyKnownTables.remove(name);
+            m_schema.tables[name] = { .name = name, .schema = "public" };
+        } else if (!m_schema.table(name)) {
+            // A package has made it, or a dump of the schema.
+            m_schema.tables[name] = { .name = name, .schema = "public" };
+            m_schema.concede(name, {});
+        }
+        Blueprint blueprint(m_schema, name, isNew, m_evaluator);
+        if (const auto closure = Function::read(callback)) {
+            runFunction(*closure, {}, { &blueprint, closure->parameter(0) });
+        } else {
+            concede(blueprint, "the callback " + sourceText(callback).toString());
+            if (!isNew)
+                blueprint.forgetWhatMayChange(u"change");
+        }
     }
 
     SchemaDraft &m_schema;
-    Constants m_constants;
+    Evaluator m_evaluator;
     const QString m_fileName;
-    QHash<QString, Function> m_methods;
+    /// What the ways were that it went last.
+    QString m_doubt;
     int m_depth = 0;
     int m_steps = 0;
 };

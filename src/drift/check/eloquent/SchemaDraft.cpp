@@ -1,18 +1,13 @@
 #include "drift/check/eloquent/SchemaDraft.h"
 
+#include "model/sql/CanonicalSQL.h"
+
 namespace eloquent {
 
 TableInfo *SchemaDraft::table(const QString &name)
 {
     const auto found = tables.find(name);
     return found == tables.end() ? nullptr : &found->second;
-}
-
-void SchemaDraft::disown(const QString &name, const QString &reason)
-{
-    tables.erase(name);
-    if (partlyKnownTables.value(name).isEmpty())
-        partlyKnownTables.insert(name, reason);
 }
 
 void SchemaDraft::dropTable(const QString &name)
@@ -29,8 +24,11 @@ void SchemaDraft::renameTable(const QString &from, const QString &to)
         renamed.key() = renamed.mapped().name = to;
         tables.insert(std::move(renamed));
     } else {
-        disown(to);
+        tables[to] = { .name = to, .schema = "public" };
+        concede(to, {});
     }
+    if (partlyKnownTables.contains(from))
+        partlyKnownTables.insert(to, partlyKnownTables.take(from));
     droppedTables.insert(from);
     for (auto &[name, table] : tables) {
         for (ForeignKeyInfo &key : table.foreignKeys) {
@@ -51,6 +49,84 @@ void SchemaDraft::dropColumn(TableInfo &table, const QString &name) const
     });
     for (IndexInfo &index : table.indexes)
         index.columns.removeAll(name);
+}
+
+void SchemaDraft::concede(const QString &name, const QString &reason)
+{
+    if (partlyKnownTables.value(name).isEmpty())
+        partlyKnownTables.insert(name, reason);
+}
+
+void SchemaDraft::disown(const QString &name, const QString &reason)
+{
+    tables.erase(name);
+    concede(name, reason);
+}
+
+void SchemaDraft::concedeAll(const QString &reason)
+{
+    for (const auto &[name, table] : tables)
+        concede(name, reason);
+}
+
+void SchemaDraft::disownAll(const QString &reason)
+{
+    concedeAll(reason);
+    tables.clear();
+}
+
+void SchemaDraft::forget(TableInfo &table, const QStringList &names) const
+{
+    table.columns.removeIf([&](const ColumnDefinition &column) { return names.contains(column.name); });
+    table.foreignKeys.removeIf(
+        [&](const ForeignKeyInfo &key) { return names.contains(key.name) || names.contains(key.sourceColumn); });
+    table.indexes.removeIf([&](const IndexInfo &index) {
+        return names.contains(index.name)
+            || std::ranges::any_of(index.columns, [&](const QString &column) { return names.contains(column); });
+    });
+}
+
+/// Keeps of the columns what both say.
+static void intersectColumns(QList<ColumnDefinition> &columns, const TableInfo &other)
+{
+    columns.removeIf([&other](const ColumnDefinition &column) {
+        const ColumnDefinition *twin = other.column(column.name);
+        return !twin || twin->isNullable != column.isNullable || twin->isPrimaryKey != column.isPrimaryKey;
+    });
+    for (ColumnDefinition &column : columns) {
+        const ColumnDefinition &twin = *other.column(column.name);
+        if (twin.dataType != column.dataType)
+            column.dataType = unknownType;
+        if (twin.defaultValue != column.defaultValue)
+            column.defaultValue = unknownDefault;
+    }
+}
+
+void SchemaDraft::mergeWith(const SchemaDraft &other, const QString &reason)
+{
+    QStringList doubtful;
+    for (auto &[name, table] : tables) {
+        const auto found = other.tables.find(name);
+        if (found == other.tables.end()) {
+            doubtful << name;
+        } else if (table != found->second) {
+            const TableInfo &twin = found->second;
+            intersectColumns(table.columns, twin);
+            table.indexes.removeIf([&twin](const IndexInfo &index) { return !twin.indexes.contains(index); });
+            table.foreignKeys.removeIf([&twin](const ForeignKeyInfo &key) { return !twin.foreignKeys.contains(key); });
+            concede(name, reason);
+        }
+    }
+    for (const auto &[name, table] : other.tables) {
+        if (!tables.contains(name))
+            doubtful << name;
+    }
+    for (const QString &name : std::as_const(doubtful))
+        disown(name, reason);
+    for (const auto &[name, otherReason] : other.partlyKnownTables.asKeyValueRange())
+        concede(name, otherReason);
+    unknownNames += other.unknownNames;
+    droppedTables += other.droppedTables;
 }
 
 }

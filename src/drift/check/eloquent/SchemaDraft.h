@@ -13,18 +13,31 @@ namespace eloquent {
 struct SchemaDraft {
     /// Null for one that no migration has created.
     TableInfo *table(const QString &name);
-    /// For a table of which the migrations tell only part of the story: one of a package, or of another connection.
-    void disown(const QString &name, const QString &reason = {});
     void dropTable(const QString &name);
     void renameTable(const QString &from, const QString &to);
     /// Takes its indexes and keys along.
     void dropColumn(TableInfo &table, const QString &name) const;
 
+    // What cannot be known without running a migration. A reason goes on from "because of ", and may be empty.
+
+    /// The table may have more than is written here.
+    void concede(const QString &name, const QString &reason);
+    /// The table may be there or not.
+    void disown(const QString &name, const QString &reason = {});
+    /// Any table may have more, or may be gone.
+    void concedeAll(const QString &reason);
+    void disownAll(const QString &reason);
+    /// Nothing that bears one of these names, or lies over a column of that name, is sure any more.
+    void forget(TableInfo &table, const QStringList &names) const;
+    /// What is sure when either this or the other is the case.
+    void mergeWith(const SchemaDraft &other, const QString &reason);
+
     DatabaseType dialect;
     /// Before Laravel 11, `change()` kept what it did not mention, and an SQLite table got no keys once it existed.
     bool isBeforeLaravel11 = false;
+    QString configFolder = {};
     std::map<QString, TableInfo> tables = {};
-    /// With the reasons, which may be empty.
+    /// With the reasons.
     QMap<QString, QString> partlyKnownTables = {};
     /// The expressions, as written, under whose unknown values tables were created.
     QSet<QString> unknownNames = {};
