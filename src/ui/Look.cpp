@@ -2,6 +2,7 @@
 
 #include "ui/LinePaste.h"
 #include "ui/Symbols.h"
+#include "ui/overlays/MenuKey.h"
 
 #include <QApplication>
 #include <QDialogButtonBox>
@@ -34,6 +35,7 @@ void Look::apply(Appearance appearance)
     if (!qobject_cast<Look *>(qApp->style())) {
         qApp->setStyle(new Look);
         qApp->setFont(Font::body());
+        offerMenusByShiftF10();
     }
     qApp->setPalette(qApp->style()->standardPalette());
     for (QWidget *window : qApp->topLevelWidgets())

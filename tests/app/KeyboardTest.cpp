@@ -11,6 +11,7 @@
 #include <QClipboard>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMenu>
 #include <QMimeData>
 
 namespace {
@@ -55,6 +56,17 @@ TEST_F(Keyboard, LeavesTheEditorForSidebarAndResults)
     const QWidget *sidebar = window->findChild<SidebarContainerViewController *>();
     ASSERT_TRUE(eventually([sidebar] { return sidebar->visibleRegion().isEmpty(); }));
     EXPECT_THAT(round("Shift+Backtab"), testing::Not(testing::Contains(tree)));
+}
+
+TEST_F(Keyboard, ShiftF10OpensTheMenuOfWhateverHasTheKeyboard)
+{
+    for (QWidget *view : QWidgetList { editor(), grid(), tree }) {
+        view->setFocus();
+        press("Shift+F10");
+        ASSERT_TRUE(eventually([] { return qobject_cast<QMenu *>(QApplication::activePopupWidget()); }))
+            << view->accessibleName();
+        press("Escape");
+    }
 }
 
 TEST_F(Keyboard, SearchesTheRowsThatAClickInTheSidebarHasShown)

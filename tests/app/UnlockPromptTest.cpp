@@ -25,7 +25,8 @@ public:
     KeyRing::use();
     wait(keychainSave("secret", "account"));
     SilentPrompter prompter;
-    QDBusConnection bus = QDBusConnection::sessionBus();
+    // Qt may have opened the shared connection before this bus was there.
+    QDBusConnection bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, "prompter");
     bus.registerVirtualObject("/org/gnome/keyring/Prompter", &prompter);
     if (!bus.registerService("org.gnome.keyring.SystemPrompter"))
         qFatal("The prompter's name is taken");

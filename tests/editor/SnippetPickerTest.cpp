@@ -39,7 +39,8 @@ protected:
 
     void chooseFromRowMenu(int item)
     {
-        QTest::keyClick(search, Qt::Key_F10, Qt::ShiftModifier);
+        QContextMenuEvent menuKey(QContextMenuEvent::Keyboard, {});
+        QCoreApplication::sendEvent(search, &menuKey);
         QWidget *menu = QApplication::activePopupWidget();
         ASSERT_TRUE(menu);
         for (int step = 0; step <= item; ++step)

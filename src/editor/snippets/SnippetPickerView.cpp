@@ -22,8 +22,8 @@ using namespace DesignTokens;
 namespace {
 
 constexpr QSize panelSize { 500, 400 };
-constexpr QKeyCombination newSnippetKey = Qt::CTRL | Qt::Key_N;
 constexpr QKeyCombination rowMenuKey = Qt::SHIFT | Qt::Key_F10;
+constexpr QKeyCombination newSnippetKey = Qt::CTRL | Qt::Key_N;
 
 QWidget *makeFooter()
 {
@@ -94,10 +94,12 @@ QWidget *SnippetPickerView::makeSearchBar()
 
 bool SnippetPickerView::eventFilter(QObject *, QEvent *event)
 {
-    // What a desktop makes of its menu key belongs to the chosen row, not to the search field.
+    // The menu key belongs to the chosen row, not to the search field.
     if (event->type() == QEvent::ContextMenu
-        && static_cast<QContextMenuEvent *>(event)->reason() == QContextMenuEvent::Keyboard)
+        && static_cast<QContextMenuEvent *>(event)->reason() == QContextMenuEvent::Keyboard) {
+        showMenu(m_list->currentIndex(), m_list->visualRect(m_list->currentIndex()).center());
         return true;
+    }
     return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
 }
 
@@ -114,8 +116,6 @@ bool SnippetPickerView::pressKey(const QKeyEvent &key)
         emit dismissed();
     else if (key.keyCombination() == newSnippetKey)
         edit(std::nullopt);
-    else if (key.keyCombination() == rowMenuKey || key.key() == Qt::Key_Menu)
-        showMenu(current, m_list->visualRect(current).center());
     else
         return key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab; // the focus stays in the panel
     return true;
