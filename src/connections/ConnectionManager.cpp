@@ -305,7 +305,7 @@ QCoro::Task<> ConnectionManager::disconnect()
     const auto engine = m_activeEngine;
     if (!engine)
         co_return;
-    co_await awaitFor(this, engine->disconnect());
+    co_await awaitFor(this, disconnectQuietly(engine));
     // A connect that began meanwhile may have put its own session there.
     if (m_activeEngine != engine)
         co_return;

@@ -118,9 +118,17 @@ void ConnectionSession::abandon()
 
 QCoro::Task<> disconnectQuietly(std::shared_ptr<DatabaseEngine> engine)
 {
+    // A server that has fallen silent may never end what runs. The engine goes on trying by itself.
+    constexpr std::chrono::seconds longestWait(5);
     try {
-        if (engine)
-            co_await asTask(engine->disconnect());
+        if (!engine)
+            co_return;
+        const QFuture<void> end = engine->disconnect();
+        co_await waitAtMost(end, longestWait, {});
+        if (end.isFinished())
+            co_await asTask(end);
+        else
+            logError("ConnectionManager", "The server does not end what runs; the connection is left behind");
     } catch (const Error &error) {
         logError("ConnectionManager", "Failed to disconnect: " + error.message());
     }

@@ -8,6 +8,7 @@
 
 #include <QTcpServer>
 #include <QTcpSocket>
+#include <csignal>
 
 namespace {
 
@@ -67,6 +68,37 @@ TEST(SilentServer, AStopEndsTheConnectWhereverItHasCome)
             }
             EXPECT_THAT(failure.toStdString(), testing::HasSubstr("cancelled"));
         }
+    }
+}
+
+TEST(SilentServer, DoesNotKeepTheUserFromLeavingIt)
+{
+    const TestDatabase database = PostgreSQLServer::createDatabase();
+    ConnectionManager manager;
+    const auto logIn = [&] { wait(manager.connect(database.connection, {}, { .password = database.password })); };
+    for (const bool isForAnother : { true, false }) {
+        logIn();
+        const auto engine = manager.activeEngineAs<SQLDatabaseEngine>();
+        const auto running = engine->execute("SELECT pg_sleep(600)");
+        const auto process = [&database] {
+            return PostgreSQLServer::query(database,
+                                           "SELECT pid FROM pg_stat_activity WHERE datname = "
+                                           "current_database() AND query = 'SELECT pg_sleep(600)'")
+                .toInt();
+        };
+        ASSERT_TRUE(eventually(process));
+        // The server goes on taking requests to cancel, but the process of this session no longer hears them.
+        const pid_t frozen = process();
+        kill(frozen, SIGSTOP);
+        const auto thaw = qScopeGuard([frozen] { kill(frozen, SIGCONT); });
+        const QDeadlineTimer seconds(10'000);
+        if (isForAnother)
+            logIn();
+        else
+            wait(manager.disconnect());
+        EXPECT_FALSE(seconds.hasExpired());
+        EXPECT_EQ(manager.activeEngineAs<SQLDatabaseEngine>() != nullptr, isForAnother);
+        EXPECT_FALSE(running.isFinished());
     }
 }
 
