@@ -120,14 +120,18 @@ TEST_F(BringToLocal, RefusesRulesThatWouldPartAForeignKeyBeforeItMakesAnything)
     EXPECT_FALSE(findButton(sheet, "Copy Error"));
 }
 
-TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReview)
+TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReviewAndKeepsWhatWasChosen)
 {
     review(localServer);
-    for (const auto &[change, refusal, newText] : {
-             std::tuple { "INSERT INTO orders (customer_id, product_id) VALUES (1, 1)", "The source rows changed",
-                          "7 rows" },
-             std::tuple { "ALTER TABLE orders ADD COLUMN phone text",
-                          "Privacy review is incomplete for: public.orders.phone", "Review all 5 fields" },
+    rulePicker("customers.notes")->setCurrentText("Set NULL");
+    rulePicker("customers.first_name")->setCurrentText("Keep original");
+    const QString newOrder = "INSERT INTO orders (customer_id, product_id) VALUES (1, 1);";
+    for (const auto &[change, refusal, newText, notes] : {
+             std::tuple { newOrder, "The source rows changed", "7 rows", "Set NULL" },
+             std::tuple { QString("ALTER TABLE orders ADD COLUMN phone text"),
+                          "Privacy review is incomplete for: public.orders.phone", "Review all 5 fields", "Set NULL" },
+             std::tuple { newOrder + "UPDATE customers SET notes = ''; ALTER TABLE customers ALTER notes SET NOT NULL",
+                          "The source rows changed", "8 rows", "Choose…" },
          }) {
         inShop(change);
         create();
@@ -136,9 +140,11 @@ TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReview)
         clickButton(sheet, "Try Again");
         waitUntilIdle();
         EXPECT_TRUE(shownText().contains(newText) || findButton(sheet, newText)) << shownText();
-        EXPECT_EQ(rulePicker("customers.notes")->currentText(), "Choose…");
-        rulePicker("customers.notes")->setCurrentText("Redact");
+        EXPECT_EQ(rulePicker("customers.notes")->currentText(), notes);
+        EXPECT_EQ(rulePicker("customers.first_name")->currentText(), "Keep original");
+        EXPECT_EQ(rulePicker("customers.email")->currentText(), "Replace email");
     }
+    rulePicker("customers.notes")->setCurrentText("Redact");
     create();
     EXPECT_EQ(model().stage(), Stage::completed) << shownText();
 }

@@ -196,7 +196,8 @@ QCoro::Task<> LocalSnapshotViewModel::planSnapshot(std::stop_token stop)
         const LocalSnapshotPlanner planner { graph, std::make_shared<SQLSnapshotRowSource>(engine) };
         m_plan = co_await awaitFor(this, planner.plan({ m_root }, {}, stop));
         m_startingTable = graph.nodeOf(m_root.table);
-        m_privacy = PrivacyChoices(graph, m_plan->tableIDs());
+        const PrivacyChoices earlier = std::exchange(m_privacy, { graph, m_plan->tableIDs() });
+        m_privacy.takeOver(earlier);
         m_isPlanOutdated = false;
         emit planChanged();
         enter(Stage::planned);

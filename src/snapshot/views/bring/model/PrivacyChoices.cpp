@@ -96,6 +96,20 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
     return options;
 }
 
+void PrivacyChoices::takeOver(const PrivacyChoices &earlier)
+{
+    QHash<SnapshotColumnID, SnapshotPrivacyRuleOption> chosen;
+    for (const SensitiveColumnCandidate &candidate : earlier.m_candidates) {
+        if (const auto option = earlier.option(candidate.id); option != suggestedOption(candidate))
+            chosen.insert(candidate.id, option);
+    }
+    for (const SensitiveColumnCandidate &candidate : std::as_const(m_candidates)) {
+        if (const auto option = chosen.find(candidate.id);
+            option != chosen.end() && availableOptions(candidate).contains(*option))
+            setOption(candidate.id, *option);
+    }
+}
+
 SnapshotSanitizationRules PrivacyChoices::checkedRules() const
 {
     validatePrivacyReview(m_candidates, m_rules);

@@ -21,6 +21,8 @@ public:
     QList<SnapshotPrivacyRuleOption> availableOptions(const SensitiveColumnCandidate &candidate) const;
     SnapshotPrivacyRuleOption option(const SnapshotColumnID &column) const { return m_rules.value(column).kind; }
     void setOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option) { m_rules[column] = option; }
+    /// What the user chose in an earlier plan stays for each column that still offers it.
+    void takeOver(const PrivacyChoices &earlier);
 
     /// Throws SnapshotPrivacyError for choices that the copy would refuse.
     SnapshotSanitizationRules checkedRules() const;
