@@ -48,6 +48,16 @@ LocalSnapshotExecutionError LocalSnapshotExecutionError::sanitizedDuplicate(cons
              "Sanitizing makes rows of " + table.description() + " equal on a unique key. Choose another rule." };
 }
 
+LocalSnapshotExecutionError LocalSnapshotExecutionError::refusedSubstitute(const SnapshotTableID &table,
+                                                                           const QStringList &columns,
+                                                                           const QString &constraint)
+{
+    const QString start = table.description() + '.';
+    return { Kind::refusedSubstitute,
+             "The constraint " + constraint + " does not allow the substitutes for " + start
+                 + columns.join(", " + start) + ". Choose another rule." };
+}
+
 LocalSnapshotExecutionError LocalSnapshotExecutionError::missingParent(const QString &violation)
 {
     return { Kind::missingParent,

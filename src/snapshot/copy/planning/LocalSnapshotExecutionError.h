@@ -15,6 +15,7 @@ public:
         selectionChanged,
         destinationNotEmpty,
         sanitizedDuplicate,
+        refusedSubstitute,
         missingParent,
         insertionFailed,
     };
@@ -27,6 +28,9 @@ public:
     static LocalSnapshotExecutionError selectionChanged();
     static LocalSnapshotExecutionError destinationNotEmpty(const SnapshotTableID &table);
     static LocalSnapshotExecutionError sanitizedDuplicate(const SnapshotTableID &table);
+    /// `columns` are those that the constraint is about and that are sanitized.
+    static LocalSnapshotExecutionError refusedSubstitute(const SnapshotTableID &table, const QStringList &columns,
+                                                         const QString &constraint);
     static LocalSnapshotExecutionError missingParent(const QString &violation);
     static LocalSnapshotExecutionError insertionFailed(const SnapshotTableID &table);
 

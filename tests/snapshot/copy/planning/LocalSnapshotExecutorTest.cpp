@@ -470,6 +470,13 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
           "Destination table public.orders already holds rows. Choose an empty database." },
         { nothing, [](Copy &copy) { copy.rules.insert(column("orders", "code"), { Rule::placeholder, "same" }); },
           "Sanitizing makes rows of public.orders equal on a unique key. Choose another rule." },
+        { onBoth("ALTER TABLE orders ADD CONSTRAINT \"Short\" CHECK (length(code) < id + 3)"),
+          [](Copy &copy) { copy.rules.insert(column("orders", "code"), Rule::redact); },
+          "The constraint Short does not allow the substitutes for public.orders.code. Choose another rule." },
+        { onBoth("CREATE DOMAIN letter AS text CONSTRAINT single CHECK (length(VALUE) = 1); "
+                 "CREATE DOMAIN code AS letter; ALTER TABLE orders ALTER code TYPE code"),
+          [](Copy &copy) { copy.rules.insert(column("orders", "code"), Rule::redact); },
+          "The constraint single does not allow the substitutes for public.orders.code. Choose another rule." },
         { nothing, onSource("UPDATE orders SET weight = 'NaN' WHERE id = 3"), "Non-finite numeric snapshot value" },
         { nothing, onDestination("ALTER TABLE orders ADD CONSTRAINT small CHECK (id < 3)"),
           "check constraint \"small\"" },

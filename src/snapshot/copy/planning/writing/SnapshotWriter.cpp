@@ -6,10 +6,26 @@
 #include "snapshot/copy/planning/SnapshotSQL.h"
 #include "snapshot/copy/planning/writing/SnapshotTriggers.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 constexpr auto foreignKeyViolation = "23503";
 constexpr auto uniqueViolation = "23505";
+constexpr auto checkViolation = "23514";
+
+/// %1 is the table's name as a text.
+constexpr auto checksQuery = R"(
+WITH RECURSIVE typed(name, type) AS (
+    SELECT attname, atttypid FROM pg_catalog.pg_attribute WHERE attrelid = %1::regclass AND attnum > 0
+    UNION
+    SELECT name, typbasetype FROM typed JOIN pg_catalog.pg_type ON oid = type AND typtype = 'd')
+SELECT conname, name FROM typed JOIN pg_catalog.pg_constraint ON contypid = type AND contype = 'c'
+UNION
+SELECT conname, attname FROM pg_catalog.pg_constraint
+JOIN pg_catalog.pg_attribute ON attrelid = conrelid AND attnum = ANY (conkey)
+WHERE conrelid = %1::regclass AND contype = 'c'
+ORDER BY 1, 2)";
 
 /// The server takes no statement of 1 GB, which a few hundred scanned documents reach.
 constexpr qsizetype largestBatch = 8'000'000;
@@ -37,6 +53,21 @@ QList<QList<DatabaseValue>> sanitized(const QList<SnapshotRow> &rows, const QLis
         }
     }
     return result;
+}
+
+/// Throws where the server names a check of sanitized columns. Others were broken before.
+void refuseSubstitutes(const SnapshotTableID &table, const QStringList &sanitizedColumns,
+                       const QMap<QString, QStringList> &checks, const DatabaseError &error)
+{
+    const QString message = error.detail().section('\n', 0, 0); // the next lines show values
+    for (const auto &[check, columns] : checks.asKeyValueRange()) {
+        const QRegularExpression name("(?<!\\w)" + QRegularExpression::escape(check) + "(?!\\w)",
+                                      QRegularExpression::UseUnicodePropertiesOption);
+        QStringList refused = columns;
+        refused.removeIf([&](const QString &column) { return !sanitizedColumns.contains(column); });
+        if (!refused.isEmpty() && name.match(message).hasMatch())
+            throw LocalSnapshotExecutionError::refusedSubstitute(table, refused, check);
+    }
 }
 
 }
@@ -113,8 +144,14 @@ void SnapshotWriter::insert(const TableInfo &table, const QList<SnapshotRow> &ro
     if (columns.isEmpty())
         throw LocalSnapshotExecutionError::insertionFailed(id);
     QList<SnapshotSanitizer::Substitution> substitutions;
-    for (const ColumnDefinition &column : columns)
+    QStringList sanitizedColumns;
+    for (const ColumnDefinition &column : columns) {
         substitutions.append(m_sanitizer.substitution(id, column));
+        if (substitutions.last())
+            sanitizedColumns.append(column.name);
+    }
+    // Once a row was refused, the transaction answers no more questions.
+    const auto checks = sanitizedColumns.isEmpty() ? QMap<QString, QStringList>() : checkedColumns(id);
 
     try {
         // While the server runs one statement, the next is sanitized and written.
@@ -129,8 +166,20 @@ void SnapshotWriter::insert(const TableInfo &table, const QList<SnapshotRow> &ro
     } catch (const DatabaseError &error) {
         if (error.sqlState() == uniqueViolation)
             throw LocalSnapshotExecutionError::sanitizedDuplicate(id);
+        if (error.sqlState() == checkViolation)
+            refuseSubstitutes(id, sanitizedColumns, checks, error);
         throw;
     }
+}
+
+QMap<QString, QStringList> SnapshotWriter::checkedColumns(const SnapshotTableID &table)
+{
+    const QString query = QString(checksQuery).arg(sqlLiteral(DatabaseValue::text(sqlTableName(table))));
+    const QueryResult listed = blockFor(m_engine.queryPreservingNumerics(query, m_stop));
+    QMap<QString, QStringList> checks;
+    for (qsizetype row = 0; row < listed.rows->count(); ++row)
+        checks[listed.value(row, 0).asText()].append(listed.value(row, 1).asText());
+    return checks;
 }
 
 void SnapshotWriter::resetSequences(const SnapshotTableID &table)

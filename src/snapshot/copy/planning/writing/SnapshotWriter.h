@@ -30,6 +30,8 @@ private:
     void liftForcedPolicies(const SnapshotTableID &table);
     void fill(const QList<SnapshotTableRows> &tables);
     void insert(const TableInfo &table, const QList<SnapshotRow> &rows);
+    /// The columns of each CHECK, by its name. Those of a domain are about the columns that have its type.
+    QMap<QString, QStringList> checkedColumns(const SnapshotTableID &table);
     void resetSequences(const SnapshotTableID &table);
 
     PostgreSQLEngine &m_engine;
