@@ -4,7 +4,10 @@
 #include "editor/text/DocumentText.h"
 #include "editor/text/KeywordCase.h"
 #include "editor/text/QueryTextView.h"
+#include "editor/text/StandIns.h"
 #include "engines/mongo/shell/MongoFormatter.h"
+#include "model/sql/SQLLexer.h"
+#include "model/sql/StatementPlace.h"
 #include "ui/Commands.h"
 
 #include <QMenu>
@@ -104,14 +107,37 @@ void QueryEditorViewController::replaceText(const QString &text, int caret)
 
 void QueryEditorViewController::insertText(const QString &text)
 {
-    const int start = caret();
-    const int end = m_textView->textCursor().selectionEnd();
-    const auto lineBreakBeside = [this, start, end](int position, QStringView mayTouch) {
+    QTextCursor cursor = m_textView->textCursor();
+    if (cursor == m_inserted && cursor.anchor() == m_inserted.anchor())
+        cursor.clearSelection();
+    const QString shown = m_textView->toPlainText();
+    const DatabaseType dialect = m_dialect.value_or(DatabaseType::postgresql);
+    const auto place = m_language == EditorLanguage::sql && !cursor.hasSelection()
+        ? placeForStatement(text, shown, cursor.position(), dialect)
+        : std::nullopt;
+    QString statement = text, gap;
+    if (place) {
+        cursor.setPosition(int(place->missingSemicolon.value_or(place->position)));
+        cursor.setPosition(int(place->position), QTextCursor::KeepAnchor);
+        gap = (place->missingSemicolon ? ";" : "") + ::selectedText(cursor);
+        if (place->isFollowed)
+            statement = withSemicolon(text, dialect);
+    }
+
+    const int start = cursor.selectionStart();
+    const int end = cursor.selectionEnd();
+    const auto lineBreakBeside = [&](int position, QStringView mayTouch) {
         const QChar neighbour = m_textView->document()->characterAt(position);
         const bool touches = !neighbour.isNull() && !neighbour.isSpace() && !mayTouch.contains(neighbour);
-        return start == end && touches ? "\n" : "";
+        return (place || start == end) && touches ? "\n" : "";
     };
-    replaceAsOneStep(*m_textView, start, end, lineBreakBeside(start - 1, u"(") + text + lineBreakBeside(end, u"),;"));
+    gap += lineBreakBeside(end - 1, u"(");
+    replaceAsOneStep(*m_textView, start, end, gap + statement + lineBreakBeside(end, u"),;"));
+    if (place && !SQLLexer::statements(shown, dialect).isEmpty()) {
+        const qsizetype statementStart = start + lengthWithStandIns(gap);
+        selectRange(*m_textView, statementStart, statementStart + lengthWithStandIns(statement));
+        m_inserted = m_textView->textCursor();
+    }
     setFocus();
 }
 

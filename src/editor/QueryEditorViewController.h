@@ -4,6 +4,7 @@
 #include "editor/completion/MongoAutoCompleteController.h"
 #include "model/NotificationNames.h"
 
+#include <QTextCursor>
 #include <QWidget>
 
 class QMenu;
@@ -33,7 +34,8 @@ public:
     /// Not reported.
     void replaceText(const QString &text, int caret);
     /// In place of the selection, or at the caret: there a query gets lines of its own where it would touch other words.
-    /// One step to undo, and reported.
+    /// Beside other statements a whole one stays one of its own, and is selected, so that the next run runs only that;
+    /// what is inserted next goes behind it. One step to undo, and reported.
     void insertText(const QString &text);
     /// The same, after asking for the snippet's variables.
     void insertSnippet(const Snippet &snippet);
@@ -64,4 +66,6 @@ private:
     std::optional<DatabaseType> m_dialect;
     QueryTextView *m_textView;
     TypingAssistant *m_assistant;
+    /// Selects the statement that was inserted last.
+    QTextCursor m_inserted;
 };

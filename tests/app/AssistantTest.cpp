@@ -92,9 +92,8 @@ TEST_F(Assistant, ExplainsAFailedQueryAndInsertsTheMendedOne)
                     "Current query:\nSELECT nam FROM fruit\n\nIt failed with error:\n.*no such column: nam"));
     EXPECT_TRUE(programs.arguments().join(' ').contains(R"(TABLE "main"."baskets")"));
 
-    editor()->selectAll();
     clickButton(chat, "Insert");
-    EXPECT_EQ(editor()->toPlainText(), "SELECT name FROM fruit");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT nam FROM fruit;\nSELECT name FROM fruit");
     press("Ctrl+Return");
     EXPECT_EQ(cell(0, 0), "fig");
     clickButton(chat, "Start a new conversation");

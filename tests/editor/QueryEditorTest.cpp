@@ -149,20 +149,45 @@ TEST(NewQueryEditor, UndoingNeverGoesBehindItsFirstText)
     }
 }
 
-TEST_F(QueryEditor, AnInsertedQueryTouchesNoOtherWords)
+TEST_F(QueryEditor, AnInsertedQueryIsAStatementOfItsOwn)
 {
     const std::pair<QString, QString> cases[] {
         { "|", "SELECT 1" },
-        { "SELECT a FROM t|", "SELECT a FROM t\nSELECT 1" },
-        { "|SELECT a;\n", "SELECT 1\nSELECT a;\n" },
+        { "SELECT a FROM t|", "SELECT a FROM t;\nSELECT 1" },
+        { "SELECT a FROM t -- all\n\n|", "SELECT a FROM t; -- all\n\nSELECT 1" },
+        { "|SELECT a;\n", "SELECT 1;\nSELECT a;\n" },
         { "SELECT a;\n|", "SELECT a;\nSELECT 1" },
+        { "SELECT na|m FROM t", "SELECT nam FROM t;\nSELECT 1" },
+        { "SELECT a, | b FROM t;\nSELECT c", "SELECT a,  b FROM t;\nSELECT 1;\nSELECT c" },
+        { "SELECT a FROM t|;", "SELECT a FROM t;\nSELECT 1;" },
+        // as a part of another
         { "WHERE id IN (|)", "WHERE id IN (SELECT 1)" },
+        { "INSERT INTO t (a)\n|", "INSERT INTO t (a)\nSELECT 1" },
+        { "CREATE VIEW v AS |", "CREATE VIEW v AS SELECT 1" },
+        { "SELECT a UNION ALL | ORDER BY a", "SELECT a UNION ALL SELECT 1 ORDER BY a" },
+        { "WITH x AS (SELECT 2)\n|", "WITH x AS (SELECT 2)\nSELECT 1" },
     };
     for (const auto &[before, after] : cases) {
         editor.replaceText(QString(before).remove('|'), int(before.indexOf('|')));
         editor.insertText("SELECT 1");
         EXPECT_EQ(editor.text(), after);
     }
+}
+
+TEST_F(QueryEditor, AQueryInsertedBesideOthersRunsAlone)
+{
+    editor.replaceText("UPDATE t SET a = 1", 99);
+    editor.insertText("SELECT 1 -- one");
+    EXPECT_EQ(editor.activeText(), "SELECT 1 -- one");
+    editor.insertText("SELECT 2");
+    EXPECT_EQ(editor.activeText(), "SELECT 2");
+    EXPECT_EQ(editor.text(), "UPDATE t SET a = 1;\nSELECT 1; -- one\nSELECT 2");
+    view->undo();
+    EXPECT_EQ(editor.text(), "UPDATE t SET a = 1;\nSELECT 1 -- one");
+
+    view->selectAll();
+    editor.insertText("SELECT 3");
+    EXPECT_EQ(editor.text(), "SELECT 3");
 }
 
 TEST_F(QueryEditor, FormatsInOneStepAndKeepsTheSelection)

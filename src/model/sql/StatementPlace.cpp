@@ -1,0 +1,89 @@
+#include "model/sql/StatementPlace.h"
+
+#include "model/sql/SQLLexer.h"
+
+using Tokens = QList<SQLToken>;
+
+namespace {
+
+bool beginsStatement(const Tokens &tokens)
+{
+    const auto first = std::ranges::find_if(tokens, [](const SQLToken &token) { return !token.isSymbol('('); });
+    return first != tokens.end()
+        && first->isAnyWord({ u"SELECT",  u"WITH",    u"VALUES",  u"TABLE",   u"INSERT",  u"UPDATE",   u"DELETE",
+                              u"MERGE",   u"REPLACE", u"CREATE",  u"ALTER",   u"DROP",    u"TRUNCATE", u"RENAME",
+                              u"COMMENT", u"GRANT",   u"REVOKE",  u"CALL",    u"DO",      u"EXECUTE",  u"SET",
+                              u"RESET",   u"USE",     u"SHOW",    u"EXPLAIN", u"DESC",    u"DESCRIBE", u"PRAGMA",
+                              u"BEGIN",   u"START",   u"COMMIT",  u"END",     u"ABORT",   u"ROLLBACK", u"SAVEPOINT",
+                              u"RELEASE", u"ANALYZE", u"VACUUM",  u"REFRESH", u"COPY",    u"LOAD",     u"LOCK",
+                              u"ATTACH",  u"DETACH",  u"REINDEX", u"PREPARE", u"OPTIMIZE" });
+}
+
+/// Whether another statement may follow as a part of this one, as the SELECT of an INSERT does.
+bool takesStatement(const Tokens &tokens)
+{
+    const SQLToken &first = tokens.first(), &last = tokens.last();
+    if (last.depth > 0 || last.isSymbol('(') || !last.isTerminated
+        || last.isAnyWord({ u"AS", u"UNION", u"ALL", u"DISTINCT", u"EXCEPT", u"INTERSECT", u"MINUS", u"FOR" }))
+        return true;
+    const auto isMainWord = [](const SQLToken &token) {
+        return token.depth == 0
+            && token.isAnyWord({ u"SELECT", u"VALUES", u"VALUE", u"TABLE", u"SET", u"DEFAULT", u"UPDATE", u"DELETE" });
+    };
+    // The body of a routine holds statements of its own.
+    const auto isBody = [](const SQLToken &token) { return token.isWord(u"BEGIN"); };
+    if (first.isWord(u"CREATE"))
+        return std::ranges::any_of(tokens, isBody);
+    return first.isAnyWord({ u"INSERT", u"REPLACE", u"WITH", u"EXPLAIN" }) && std::ranges::none_of(tokens, isMainWord);
+}
+
+}
+
+QString withSemicolon(QString statement, DatabaseType dialect)
+{
+    Tokens code = SQLLexer::tokenize(statement, dialect);
+    code.removeIf(std::mem_fn(&SQLToken::isComment));
+    const bool isOpen = !code.isEmpty() && !code.last().isSymbol(';');
+    return isOpen ? statement.insert(code.last().end(), ';') : statement;
+}
+
+std::optional<StatementPlace> placeForStatement(QStringView statement, QStringView text, qsizetype caret,
+                                                DatabaseType dialect)
+{
+    if (!beginsStatement(SQLLexer::statements(statement, dialect).value(0)))
+        return std::nullopt;
+    StatementPlace place { caret };
+    Tokens before, behind;
+    bool isInsideWord = false;
+    const Tokens tokens = SQLLexer::tokenize(text, dialect);
+    auto token = tokens.begin();
+    for (; token != tokens.end() && !(token->isSymbol(';') && token->position >= caret); ++token) {
+        const bool isAround = token->position < caret && token->end() > caret;
+        if (token->isComment()) {
+            if (isAround)
+                place.position = token->end();
+        } else if (token->isSymbol(';')) {
+            before.clear();
+        } else {
+            isInsideWord |= isAround;
+            (token->end() <= caret ? before : behind) << *token;
+        }
+    }
+
+    place.isFollowed = !behind.isEmpty();
+    if (before.isEmpty() && !isInsideWord)
+        return place;
+    if (!isInsideWord && takesStatement(before))
+        return std::nullopt;
+    if (!isInsideWord && (behind.isEmpty() || beginsStatement(behind))) {
+        place.missingSemicolon = before.last().end();
+        return place;
+    }
+
+    if (behind.first().depth > 0)
+        return std::nullopt;
+    if (token == tokens.end())
+        return StatementPlace { behind.last().end(), behind.last().end() };
+    const auto isCode = [](const SQLToken &other) { return !other.isComment() && !other.isSymbol(';'); };
+    return StatementPlace { token->end(), {}, std::any_of(token, tokens.end(), isCode) };
+}
