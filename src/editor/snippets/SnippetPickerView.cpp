@@ -78,7 +78,6 @@ SnippetPickerView::SnippetPickerView(QWidget *parent)
 QWidget *SnippetPickerView::makeSearchBar()
 {
     m_search->setObjectName("snippetSearch");
-    m_search->installEventFilter(this);
     connect(m_search, &QLineEdit::textChanged, this, [this] {
         selectRow(0);
         launch(loadSnippets());
@@ -123,6 +122,7 @@ bool SnippetPickerView::pressKey(const QKeyEvent &key)
 
 void SnippetPickerView::showEvent(QShowEvent *)
 {
+    m_search->installEventFilter(this); // now that it has its look, whose own filters must come after this one
     setFocus();
     launch(loadSnippets());
 }
