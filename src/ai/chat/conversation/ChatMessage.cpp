@@ -64,10 +64,10 @@ QString ChatMessage::executionStatusText() const
     const qint64 rows = execution.result.rows->count();
     switch (execution.phase) {
     case Phase::idle:
+    case Phase::running: // or the card would jump away from under the pointer
         return query->safety == StatementSafety::safe
             ? "I prepared a read-only query for this request. Click Run to execute it and view the results here."
             : "I prepared a query for this request. Click Run to execute it read-only and view the results here.";
-    case Phase::running: return {};
     case Phase::failure:
         return "The query could not be completed. Review the error below, then edit the query or try again.";
     case Phase::success: break;
