@@ -1,6 +1,6 @@
 #include "model/sql/ReadOnlySQLQuery.h"
 
-#include "support/Testing.h"
+#include "support/SQLTestDatabase.h"
 
 using enum DatabaseType;
 using enum ReadOnlySQLQueryError::Kind;
@@ -26,6 +26,7 @@ TEST(ReadOnlySQLQuery, LetsOneQueryThroughWithTheLimit)
         { "SELECT * FROM t LIMIT 5", "SELECT * FROM t LIMIT 5" },
         { "SELECT * FROM t LIMIT /**/ 5000 OFFSET 10", "SELECT * FROM t LIMIT /**/ 1000 OFFSET 10" },
         { "SELECT * FROM (SELECT 1 LIMIT 5) s", "SELECT * FROM (SELECT 1 LIMIT 5) s LIMIT 1000" },
+        { "SELECT * FROM t FETCH FIRST 5 ROWS ONLY", "SELECT * FROM t FETCH FIRST 5 ROWS ONLY" },
         { "(SELECT substring(a FOR 2)) -- drop; it", "(SELECT substring(a FOR 2)) -- drop; it\nLIMIT 1000" },
         { "WITH x AS (SELECT ';drop') SELECT \"into\"", "WITH x AS (SELECT ';drop') SELECT \"into\" LIMIT 1000" },
     };
@@ -56,6 +57,7 @@ TEST(ReadOnlySQLQuery, RefusesEverythingElse)
         }
     }
     EXPECT_EQ(refusal("SELECT 1", postgresql, 0), unsupportedLimit);
+    EXPECT_EQ(refusal("SELECT * FROM t LOCK IN SHARE MODE", mysql), notReadOnly);
 }
 
 TEST(ReadOnlySQLQuery, SeesWhatOnlyOneServerWouldRun)
@@ -89,4 +91,45 @@ TEST(ReadOnlySQLQuery, AddsARowLimitOnlyWhereItChangesNothingElse)
                              "SELECT * FROM t FOR UPDATE", "SELECT 1; SELECT 2", "(SELECT 1 LIMIT 9)",
                              "WITH x AS (SELECT 1) INSERT INTO t SELECT * FROM x", "CREATE TABLE t AS SELECT 1" })
         EXPECT_EQ(ReadOnlySQLQuery::withRowLimit(sql, 7, postgresql), std::nullopt) << sql;
+    EXPECT_EQ(ReadOnlySQLQuery::withRowLimit("SELECT * FROM t PROCEDURE ANALYSE()", 7, mysql), std::nullopt);
+}
+
+using LimitedQuery = testing::TestWithParam<DatabaseType>;
+INSTANTIATE_FOR_SQL_ENGINES(LimitedQuery);
+
+TEST_P(LimitedQuery, RunsWhereverTheServerTakesItAsItStands)
+{
+    SQLTestDatabase database(GetParam(),
+                             "CREATE TABLE t (id INTEGER PRIMARY KEY, g INTEGER);"
+                             "INSERT INTO t VALUES (1, 1), (2, 1), (3, 1), (4, 1), (5, 1), (6, 1), (7, 1), (8, 2)");
+    const auto countRows = [&database](const QString &sql) -> std::optional<qint64> {
+        try {
+            return wait(asTask(database.engine->executeStatements(sql))).last().result.rows->count();
+        } catch (const std::exception &) {
+            return std::nullopt;
+        }
+    };
+    constexpr int limit = 5;
+    for (const QString sql : {
+             "SELECT a.id, b.id FROM t a JOIN t b ON a.id = b.id FETCH FIRST 6 ROWS ONLY -- all",
+             "SELECT * FROM t FETCH NEXT ROW ONLY",
+             "SELECT * FROM t ORDER BY g FETCH FIRST 2 ROWS WITH TIES",
+             "WITH x AS (SELECT * FROM t) SELECT * FROM x OFFSET 1 ROWS FETCH NEXT (2 + 4) ROWS ONLY",
+             "SELECT * FROM t OFFSET 2",
+             "SELECT * FROM t OFFSET 2 ROWS",
+             "(SELECT * FROM t LIMIT 6)",
+             "((SELECT * FROM t FETCH FIRST 6 ROWS ONLY)) ORDER BY id",
+             "(SELECT * FROM t LIMIT 6) UNION ALL (SELECT * FROM t LIMIT 1)",
+             "SELECT id FROM t UNION ALL VALUES (9)",
+             "SELECT id, g FROM t UNION ALL TABLE t",
+             "SELECT * FROM t WHERE id IN (SELECT id FROM t)",
+             "SELECT id AS fetch FROM t",
+         }) {
+        const auto rows = countRows(sql);
+        if (!rows)
+            continue; // another server's words
+        EXPECT_EQ(countRows(ReadOnlySQLQuery::prepare(sql, limit, GetParam())), std::min<qint64>(*rows, limit)) << sql;
+        if (const auto limited = ReadOnlySQLQuery::withRowLimit(sql, limit, GetParam()))
+            EXPECT_EQ(countRows(*limited), std::min<qint64>(*rows, limit)) << sql;
+    }
 }

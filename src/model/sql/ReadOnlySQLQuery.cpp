@@ -43,6 +43,37 @@ bool startsAsQuery(const Tokens &code)
         && (first->isWord(u"SELECT") || (first->isWord(u"WITH") && hasAtTopLevel(code, { u"SELECT" })));
 }
 
+/// The clause that starts with FETCH FIRST or FETCH NEXT.
+Tokens fetchClause(const Tokens &code)
+{
+    for (qsizetype index = 0; index + 1 < code.size(); ++index) {
+        if (code[index].depth == 0 && code[index].isWord(u"FETCH") && code[index + 1].isAnyWord({ u"FIRST", u"NEXT" }))
+            return code.mid(index);
+    }
+    return {};
+}
+
+/// False behind a clause that must come last. `code` has no limit at its top level.
+bool mayEndInLimit(const Tokens &code, DatabaseType dialect)
+{
+    const auto limitsRows = [](const SQLToken &token) { return token.isAnyWord({ u"LIMIT", u"FETCH" }); };
+    switch (dialect) {
+    // The LIMIT would be a second one for the query in the brackets.
+    case DatabaseType::postgresql: return !code.first().isSymbol('(') || std::ranges::none_of(code, limitsRows);
+    case DatabaseType::mysql: return !hasAtTopLevel(code, { u"OFFSET", u"PROCEDURE" });
+    default: return !hasAtTopLevel(code, { u"VALUES" });
+    }
+}
+
+/// For a query that can take no LIMIT at its end.
+QString limitFromOutside(const QString &sql, qint64 limit, DatabaseType dialect)
+{
+    // MySQL keeps the order of the rows only so, and PostgreSQL takes no second LIMIT behind a bracket.
+    const bool isBracketEnough = dialect == DatabaseType::mysql;
+    return (isBracketEnough ? "(" : "SELECT * FROM (") + sql + (isBracketEnough ? "\n)" : "\n) AS limited") + " LIMIT "
+        + QString::number(limit);
+}
+
 /// The text up to and with the last of the tokens, then the clause.
 QString appendLimit(const QString &sql, const Tokens &tokens, qint64 limit)
 {
@@ -50,16 +81,33 @@ QString appendLimit(const QString &sql, const Tokens &tokens, qint64 limit)
     return sql.left(tokens.last().end()) + separator + "LIMIT " + QString::number(limit);
 }
 
+QString lowerNumber(QString sql, const SQLToken &number, qint64 limit)
+{
+    bool isInteger = false;
+    const qint64 existing = number.text.toLongLong(&isInteger);
+    require(isInteger, unsupportedLimit);
+    return existing <= limit ? sql : sql.replace(number.position, number.text.size(), QString::number(limit));
+}
+
+/// `clause` starts with the word FETCH.
+QString lowerFetch(const QString &sql, const Tokens &clause, qint64 limit, DatabaseType dialect)
+{
+    const auto endsAt = [&clause](qsizetype rows) {
+        return clause.value(rows).isAnyWord({ u"ROW", u"ROWS" }) && clause.value(rows + 1).isWord(u"ONLY");
+    };
+    if (endsAt(2)) // one row
+        return sql;
+    return clause.value(2).kind == SQLToken::Kind::number && endsAt(3) ? lowerNumber(sql, clause[2], limit)
+                                                                       : limitFromOutside(sql, limit, dialect);
+}
+
 /// `clause` starts with the word LIMIT. Only a plain number says how many rows come.
-QString lowerLimit(QString sql, const Tokens &clause, qint64 limit)
+QString lowerLimit(const QString &sql, const Tokens &clause, qint64 limit)
 {
     require(clause.size() >= 2 && clause[1].kind == SQLToken::Kind::number, unsupportedLimit);
     require(clause.size() == 2 || clause[2].isWord(u"OFFSET"), unsupportedLimit);
     require(!hasAtTopLevel(clause.mid(1), { u"LIMIT" }), unsupportedLimit);
-    bool isInteger = false;
-    const qint64 existing = clause[1].text.toLongLong(&isInteger);
-    require(isInteger, unsupportedLimit);
-    return existing <= limit ? sql : sql.replace(clause[1].position, clause[1].text.size(), QString::number(limit));
+    return lowerNumber(sql, clause[1], limit);
 }
 
 }
@@ -80,13 +128,17 @@ QString prepare(const QString &sql, qint64 limit, DatabaseType dialect)
 
     Tokens code = tokens;
     code.removeIf(std::mem_fn(&SQLToken::isComment));
-    require(startsAsQuery(code) && std::ranges::none_of(code, mayWrite) && !hasAtTopLevel(code, { u"FOR" }),
+    require(startsAsQuery(code) && std::ranges::none_of(code, mayWrite) && !hasAtTopLevel(code, { u"FOR" })
+                && !(dialect == DatabaseType::mysql && hasAtTopLevel(code, { u"LOCK" })),
             notReadOnly);
 
     const auto clause
         = std::ranges::find_if(code, [](const SQLToken &token) { return token.depth == 0 && token.isWord(u"LIMIT"); });
-    return clause == code.end() ? appendLimit(text, tokens, limit)
-                                : lowerLimit(text, Tokens(clause, code.end()), limit);
+    if (clause != code.end())
+        return lowerLimit(text, Tokens(clause, code.end()), limit);
+    if (const Tokens fetch = fetchClause(code); !fetch.isEmpty())
+        return lowerFetch(text, fetch, limit, dialect);
+    return mayEndInLimit(code, dialect) ? appendLimit(text, tokens, limit) : limitFromOutside(text, limit, dialect);
 }
 
 std::optional<QString> withRowLimit(const QString &sql, qint64 limit, DatabaseType dialect)
@@ -107,7 +159,8 @@ std::optional<QString> withRowLimit(const QString &sql, qint64 limit, DatabaseTy
     code.removeIf(std::mem_fn(&SQLToken::isComment));
     const bool takesLimit = limit >= 1 && isWellFormed(tokens) && startsAsQuery(code)
         && hasAtTopLevel(code, { u"SELECT" })
-        && !hasAtTopLevel(code, { u"LIMIT", u"FETCH", u"INTO", u"FOR", u"LOCK", u"INSERT", u"UPDATE", u"DELETE" });
+        && !hasAtTopLevel(code, { u"LIMIT", u"FETCH", u"INTO", u"FOR", u"LOCK", u"INSERT", u"UPDATE", u"DELETE" })
+        && mayEndInLimit(code, dialect);
     return takesLimit ? std::optional(appendLimit(sql, tokens, limit)) : std::nullopt;
 }
 
