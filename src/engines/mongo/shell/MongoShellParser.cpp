@@ -240,14 +240,30 @@ private:
         }
     }
 
+    /// Drivers take options where the shell takes the projection, in which `{sort: {a: 1}}` would only choose fields.
+    std::optional<QString> parseProjection(const Name &method, const QList<QStringView> &arguments) const
+    {
+        if (arguments.size() < 2)
+            return std::nullopt;
+        const QString projection = checkedJSONArgument(arguments[1]);
+        const JsonSyntax fields = JsonSyntax::parse(projection);
+        for (const JsonSyntax &field : fields.children) {
+            const bool isNamedLikeOption = QStringList { "sort", "projection", "collation" }.contains(field.key());
+            const bool isOperator = !field.children.empty() && field.children.front().key().startsWith('$');
+            if (isNamedLikeOption && field.isObject() && !isOperator)
+                failSyntax(method.text + "() does not support `" + field.key() + "` as an argument", spanOf(method));
+        }
+        return projection;
+    }
+
     MongoRequest::Operation parseOperation(const QString &collection, const Name &method, QStringView text) const
     {
         const QList<QStringView> arguments = splitTopLevelArguments(text);
         const QStringView first = arguments.size() > 1 ? arguments[0] : text;
-        const auto projection
-            = [&] { return arguments.size() > 1 ? std::optional(checkedJSONArgument(arguments[1])) : std::nullopt; };
         if (method.text == "find") {
-            MongoRequest::Find find { collection, checkedFilter(first), { .projection = projection() } };
+            MongoRequest::Find find { collection,
+                                      checkedFilter(first),
+                                      { .projection = parseProjection(method, arguments) } };
             refuseOptions(method, arguments, 2);
             return find;
         }
@@ -263,7 +279,8 @@ private:
         }
         refuseOptions(method, arguments, 2);
         if (method.text == "findOne")
-            return MongoRequest::FindOne { collection, checkedFilter(arguments.value(0)), projection() };
+            return MongoRequest::FindOne { collection, checkedFilter(arguments.value(0)),
+                                           parseProjection(method, arguments) };
         const auto field = fieldName(arguments.value(0));
         if (!field)
             failSyntax("distinct() requires a string field name as the first argument", spanOf(method));
