@@ -1,6 +1,7 @@
 #include "ui/Look.h"
 
 #include "ui/LinePaste.h"
+#include "ui/ListKeys.h"
 #include "ui/Symbols.h"
 #include "ui/overlays/MenuKey.h"
 
@@ -77,8 +78,10 @@ void Look::polish(QWidget *widget)
     QProxyStyle::polish(widget);
     if (qobject_cast<QMenu *>(widget) || widget->inherits("QComboBoxPrivateContainer") || widget->inherits("QTipLabel"))
         widget->setAttribute(Qt::WA_TranslucentBackground, canBlendWindows()); // for the round corners
-    if (widget->inherits("QComboBoxPrivateContainer"))
+    if (widget->inherits("QComboBoxPrivateContainer")) {
         widget->layout()->setContentsMargins(1, 0, 1, 0); // leaves its border visible
+        keepReturnInList(widget);
+    }
     if (auto *field = qobject_cast<QLineEdit *>(widget))
         dropBreaksOnPaste(field);
 }

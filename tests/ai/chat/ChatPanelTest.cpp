@@ -327,7 +327,16 @@ TEST_F(ChatPanel, UsesAndRemembersTheChosenModel)
     QWidget *picker = QApplication::activePopupWidget();
     auto *provider = picker->findChild<QComboBox *>();
     auto *model = picker->findChild<QLineEdit *>();
-    provider->setCurrentText("Claude CLI");
+    provider->setCurrentText("OpenAI");
+    EXPECT_TRUE(model->isVisible() && findButton(picker, "Apply")->isEnabled());
+    EXPECT_EQ(model->text(), "") << "else ours would be stored as the user's choice";
+    provider->setCurrentText("Codex CLI");
+    provider->showPopup();
+    QWindow *list = QApplication::activePopupWidget()->windowHandle();
+    QTest::keyClick(list, Qt::Key_Up);
+    QTest::keyClick(list, Qt::Key_Return);
+    ASSERT_TRUE(QApplication::activePopupWidget()) << "Return belongs to the list, and not to Apply";
+    EXPECT_EQ(provider->currentText(), "Claude CLI");
     clickButton(picker, "opus");
     EXPECT_EQ(model->text(), "opus");
     savePicture(&panel, "chat-picker");
