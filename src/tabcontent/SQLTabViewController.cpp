@@ -169,7 +169,6 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         if (!hasMovedOnFrom(stop))
             results().showStatementResults(outcome.results, outcome.reachedRowLimit);
         showSummary(*m_toasts, outcome);
-        emit runSucceeded();
     } catch (const std::exception &error) {
         m_toasts->dismissAll(); // they would cover the error, and speak of success
         if (!hasMovedOnFrom(stop))

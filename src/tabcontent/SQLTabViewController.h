@@ -22,7 +22,6 @@ public:
 
 signals:
     void runStarted(const QString &sql);
-    void runSucceeded();
     /// Not for a run that was stopped.
     void runFailed(const QString &sql, const QString &message);
 

@@ -22,15 +22,9 @@ static void followSession(AIAssistantContext *context, Services &services)
         context->setSchema(services.connections.currentSchema().value_or(SchemaInfo()));
     });
     services.tabFactory.whenMade<SQLTabViewController>([context](SQLTabViewController &tab) {
-        // Always both, or an error would be told of another query than its own.
-        const auto noteQuery = [context](const QString &sql, const std::optional<QString> &error) {
-            context->setCurrentSQL(sql);
-            context->setLastError(error);
-        };
         QObject::connect(&tab, &SQLTabViewController::runStarted, context,
-                         [noteQuery](const QString &sql) { noteQuery(sql, std::nullopt); });
-        QObject::connect(&tab, &SQLTabViewController::runFailed, context, noteQuery);
-        QObject::connect(&tab, &SQLTabViewController::runSucceeded, context, [context] { context->setLastError({}); });
+                         [context](const QString &sql) { context->noteRun(sql); });
+        QObject::connect(&tab, &SQLTabViewController::runFailed, context, &AIAssistantContext::noteRun);
     });
 }
 

@@ -294,8 +294,7 @@ TEST_F(ChatPanel, EndsARunThatIsStoppedReplacedOrHidden)
 TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
 {
     savePictures(&panel, "chat-empty");
-    context.setCurrentSQL("SELECT nam FROM fruit");
-    context.setLastError("no column nam");
+    context.noteRun("SELECT nam FROM fruit", "no column nam");
     server.replyWith({ line("a0") });
     clickButton(&panel, "Show the correct column names");
     waitForAnswer();
@@ -308,17 +307,19 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
     clickButton(&panel, "Run");
     waitFor("The query completed successfully. 1 row is shown below.");
     ask("q2", "SELECT 'never ran'");
-    context.setCurrentSQL("SELECT 'never ran'");
-    context.setLastError("no such table");
+    context.noteRun("SELECT 'never ran'", "no such table");
     ask("FIX it", "a3");
     EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
         "Recent conversation:\nUser: Show the correct column names\nAssistant: a0\nUser: q1\nAssistant: SELECT "
-        "'ran'\nUser: q2\nAssistant: SELECT 'never ran'\n\nCurrent request:\nThis SQL query failed with error:\nno "
+        "'ran'\nUser: q2\nAssistant: SELECT 'never ran'\nUser: That query failed with error:\nno such table\n\nCurrent "
+        "request:\nThis SQL query failed with error:\nno "
         "such table\n\nFix the query:\n\nFIX it\n\nCurrent query:\nSELECT 'never ran'"))
         << lastRequest()["prompt"].get<QString>();
     ask("And now?", "a4");
     EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
-        "And now?\n\nCurrent query:\nSELECT 'never ran'\n\nIt failed with error:\nno such table"));
+        "\nAssistant: SELECT 'never ran'\nUser: That query failed with error:\nno such table\nUser: FIX it\nAssistant: "
+        "a3\n\nCurrent request:\nAnd now?"))
+        << lastRequest()["prompt"].get<QString>();
 }
 
 TEST_F(ChatPanel, UsesAndRemembersTheChosenModel)

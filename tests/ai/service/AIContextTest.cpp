@@ -165,15 +165,15 @@ TEST(AIAssistantContext, SuggestsWhatFitsTheMoment)
                 ElementsAre("Show recent customers with related data", "Describe the orders table structure",
                             "Show visits from the last 7 days by at"));
     context.setActiveTable(orders);
-    context.setCurrentSQL(" \n");
+    context.noteRun(" \n");
     EXPECT_THAT(suggestions(),
                 ElementsAre("Describe orders and its relationships", "Find rows where total is NULL",
                             "Join orders with customers"));
-    context.setCurrentSQL("SELECT 1");
+    context.noteRun("SELECT 1");
     EXPECT_EQ(suggestions().first(), "Explain this query");
-    context.setLastError(QString(70, 'e'));
+    context.noteRun("SELECT 1", QString(70, 'e'));
     EXPECT_EQ(suggestions().first(), "Fix this error: " + QString(60, 'e'));
-    context.setLastError("no column nam\nLINE 1: SELECT nam");
+    context.noteRun("SELECT 1", "no column nam\nLINE 1: SELECT nam");
     EXPECT_EQ(suggestions().first(), "Fix this error: no column nam");
     context.setDisconnected();
     EXPECT_THAT(suggestions(), testing::IsEmpty());

@@ -11,6 +11,7 @@ ChatConversation::ChatConversation(AIService &service, AIAssistantContext &conte
       m_context(context),
       m_executeQuery(std::move(executeQuery))
 {
+    connect(&context, &AIAssistantContext::runNoted, this, &ChatConversation::noteRun);
 }
 
 bool ChatConversation::sendMessage(const QString &text, bool isAboutQuery)
@@ -42,10 +43,7 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
         request.requestType = explainQuery;
     else if (mentions("optimiz"))
         request.requestType = optimizeQuery;
-    // "That failed" means a query from here, also when it ran in an editor.
-    const auto isFrom = [&](const ChatMessage &message) { return message.proposes(currentSQL); };
-    if (isAboutQuery || request.requestType != textToSQL
-        || (m_context.lastError() && std::ranges::any_of(m_messages, isFrom))) {
+    if (isAboutQuery || request.requestType != textToSQL) {
         if (!currentSQL.isEmpty())
             request.currentQuery = currentSQL;
         request.queryError = m_context.lastError();
@@ -82,6 +80,7 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
     answer.isGrowing = false;
     // A query of the growing answer may have been run already.
     answer.execution = m_messages.last().execution;
+    answer.failedRun = m_messages.last().failedRun;
     m_messages.last() = answer;
     emit messageChanged(m_messages.size() - 1);
     setLoading(false);
@@ -118,8 +117,7 @@ void ChatConversation::startNewConversation()
 void ChatConversation::startInlineQuery(const QUuid &messageID, const QString &sql)
 {
     setExecution(messageID, { Phase::running, sql });
-    m_context.setCurrentSQL(sql);
-    m_context.setLastError({});
+    m_context.noteRun(sql);
     launch(runInlineQuery(messageID, sql, m_runs[messageID].begin()));
 }
 
@@ -134,8 +132,8 @@ QCoro::Task<> ChatConversation::runInlineQuery(QUuid messageID, QString sql, std
     }
     if (stop.stop_requested())
         co_return;
-    if (m_context.currentSQL() == sql)
-        m_context.setLastError(outcome.result.error);
+    if (outcome.phase == Phase::failure)
+        m_context.noteRun(sql, outcome.result.error);
     m_runs.erase(messageID);
     setExecution(messageID, outcome);
 }
@@ -144,6 +142,14 @@ void ChatConversation::stopInlineQuery(const QUuid &messageID)
 {
     m_runs.erase(messageID);
     setExecution(messageID, {});
+}
+
+void ChatConversation::noteRun(const QString &sql, const std::optional<QString> &error)
+{
+    const auto proposal = std::find_if(m_messages.rbegin(), m_messages.rend(),
+                                       [&sql](const ChatMessage &message) { return message.proposes(sql); });
+    if (proposal != m_messages.rend())
+        proposal->failedRun = error ? std::optional(FailedRun { sql, *error }) : std::nullopt;
 }
 
 void ChatConversation::setExecution(const QUuid &messageID, const AIInlineExecutionState &execution)

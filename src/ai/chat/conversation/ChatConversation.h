@@ -44,6 +44,8 @@ private:
     AIRequest makeRequest(const QString &prompt, bool isAboutQuery) const;
     QCoro::Task<> generateResponse(AIRequest request, std::stop_token stop);
     QCoro::Task<> runInlineQuery(QUuid messageID, QString sql, std::stop_token stop);
+    /// What the answers propose also runs in the editors.
+    void noteRun(const QString &sql, const std::optional<QString> &error);
     void setExecution(const QUuid &messageID, const AIInlineExecutionState &execution);
     void setLoading(bool isLoading);
 

@@ -92,11 +92,11 @@ QList<AIConversationMessage> ChatMessage::remembered() const
     QList<AIConversationMessage> turns;
     if (!parts.isEmpty())
         turns << AIConversationMessage { role, parts.join('\n') };
-    if (execution.phase == Phase::failure) {
-        const QString failed = query ? "That query" : "This query:\n" + execution.code + "\n\nIt";
+    if (failedRun) {
+        const QString failed = query ? "That query" : "I ran this query:\n" + failedRun->sql + "\n\nIt";
         // A note of the model's own would teach it to write such notes.
         turns << AIConversationMessage {
-            Role::user, failed + " failed with error:\n" + AIContextBuilder::errorForModel(*execution.result.error)
+            Role::user, failed + " failed with error:\n" + AIContextBuilder::errorForModel(failedRun->error)
         };
     }
     return turns;

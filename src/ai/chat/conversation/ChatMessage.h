@@ -26,6 +26,11 @@ struct AIInlineExecutionState {
     }
 };
 
+struct FailedRun {
+    QString sql;
+    QString error;
+};
+
 /// One turn of the conversation.
 struct ChatMessage {
     using Role = AIConversationMessage::Role;
@@ -49,6 +54,8 @@ struct ChatMessage {
     std::optional<ProposedQuery> query;
     std::optional<AIChartSpec> chart;
     AIInlineExecutionState execution;
+    /// The last run of what it proposes, here or in an editor, if that failed.
+    std::optional<FailedRun> failedRun;
     /// More of the answer is on its way.
     bool isGrowing = false;
     bool isError = false;

@@ -96,16 +96,12 @@ void AIAssistantContext::setActiveTable(const TableInfo &table)
     emit changed();
 }
 
-void AIAssistantContext::setCurrentSQL(const QString &sql)
+void AIAssistantContext::noteRun(const QString &sql, const std::optional<QString> &error)
 {
-    if (std::exchange(m_currentSQL, sql) != sql)
-        emit changed();
-}
-
-void AIAssistantContext::setLastError(const std::optional<QString> &error)
-{
-    if (std::exchange(m_lastError, error) != error)
-        emit changed();
+    m_currentSQL = sql;
+    m_lastError = error;
+    emit changed();
+    emit runNoted(sql, error);
 }
 
 QString AIAssistantContext::schemaContextForPrompt(const QString &prompt, qsizetype budget) const

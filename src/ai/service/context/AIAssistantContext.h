@@ -32,8 +32,8 @@ public:
     void setSchema(const SchemaInfo &schema);
     /// The user has moved on, so the last error is forgotten.
     void setActiveTable(const TableInfo &table);
-    void setCurrentSQL(const QString &sql);
-    void setLastError(const std::optional<QString> &error);
+    /// When a run begins, and once more when it has failed.
+    void noteRun(const QString &sql, const std::optional<QString> &error = {});
 
     QString schemaContextForPrompt(const QString &prompt, qsizetype budget) const;
     /// Up to three requests that fit the moment; none without a connection.
@@ -41,6 +41,7 @@ public:
 
 signals:
     void changed();
+    void runNoted(const QString &sql, const std::optional<QString> &error);
 
 private:
     bool m_isConnected = false;
