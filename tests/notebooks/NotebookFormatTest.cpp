@@ -1,7 +1,9 @@
 #include "notebooks/document/NotebookFormat.h"
 
 #include "SampleNotebook.h"
+#include "engines/mongo/documents/MongoResults.h"
 #include "model/NotificationNames.h"
+#include "model/export/ResultExport.h"
 #include "notebooks/document/NotebookStore.h"
 #include "notebooks/export/NotebookExporter.h"
 #include "platform/Files.h"
@@ -157,6 +159,23 @@ TEST_F(NotebookFormat, KeepsEveryDigitThroughSavingAndExporting)
         EXPECT_EQ(NotebookExporter::html(reopened).contains("-num\">v</th>"), isNumber) << text.toStdString();
         const Json jupyter = parseJson(NotebookExporter::jupyterData(reopened));
         EXPECT_EQ(jupyter["cells"][0]["outputs"][0]["data"]["text/plain"][1].get<QString>(), text + '\n');
+    }
+}
+
+TEST_F(NotebookFormat, AReopenedCellExportsItsDocumentsAsWholeAsBefore)
+{
+    const QByteArray document = R"({"_id": {"$oid": "65a1b2c3d4e5f60718293a4b"}, "at": {"$date": {"$numberLong": "1"}},
+        "bytes": {"$binary": {"base64": "eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4eHh4", "subType": "00"}}})";
+    const QueryResult result = makeQueryResult({ MongoBSONDocument::fromJSON(document, {}) });
+    writeNotebook({ .cells = { cellOf(CellType::mongoShell, "", CellResult::from(result)) } }, path);
+    const auto reopened = [this] { return readNotebook(path).cells[0].result->toQueryResult(); };
+    for (const ExportFormat format : allCases<ExportFormat>())
+        EXPECT_EQ(exportToText(format, { reopened() }), exportToText(format, { result }));
+
+    const QByteArray file = *readFile(path);
+    for (const auto &[before, after] : { std::pair { "\"wholeRows\"", "\"other\"" }, { " : ", " ; " } }) {
+        writeFileAtomically(path, QByteArray(file).replace(before, after));
+        EXPECT_THAT(exportToText(ExportFormat::json, { reopened() }).toStdString(), HasSubstr("ObjectId("));
     }
 }
 

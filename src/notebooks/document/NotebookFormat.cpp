@@ -1,7 +1,9 @@
 #include "notebooks/document/NotebookFormat.h"
 
+#include "engines/mongo/documents/MongoResults.h"
 #include "notebooks/document/StoredRows.h"
 #include "platform/Files.h"
+#include "platform/Log.h"
 
 #include <QSet>
 
@@ -133,6 +135,37 @@ template <typename T> void decode(const Json &json, const char *key, T &value)
     }
 }
 
+/// A table does not show all of MongoDB's documents, but exports write them whole.
+constexpr auto wholeRowsKey = "wholeRows";
+
+void addWholeRows(Json &outline, const NotebookDocument &document)
+{
+    for (size_t index = 0; const NotebookCell &cell : document.cells) {
+        if (const RowSource *source = cell.result ? cell.result->rows->source() : nullptr) {
+            Json &wholeRows = outline["cells"][index]["result"][wholeRowsKey] = Json::array();
+            for (qsizetype row = 0; row < cell.result->rows->count(); ++row)
+                wholeRows.push_back(source->json(row));
+        }
+        ++index;
+    }
+}
+
+/// Null when the file holds none that belong to these rows.
+std::shared_ptr<const RowSource> readWholeRows(const Json &result, const QStringList &columns, qsizetype rowCount)
+try {
+    MongoDocuments documents;
+    for (const Json &document : result.value(wholeRowsKey, Json::array()))
+        documents.append(MongoBSONDocument::fromJSON(document.get<QString>(), {}));
+    if (documents.isEmpty() || documents.size() != rowCount)
+        return nullptr;
+    const QueryResult whole = makeQueryResult(documents);
+    const bool isSameTable = std::ranges::equal(whole.columns, columns, {}, &ColumnInfo::name);
+    return isSameTable ? std::shared_ptr<const RowSource>(whole.rows, whole.rows->source()) : nullptr;
+} catch (const std::exception &) {
+    logError("Notebooks", "The stored documents of a result cannot be read");
+    return nullptr;
+}
+
 NotebookDocument parseNotebook(const QByteArray &text)
 {
     auto [outline, rowsByCell] = parseWithRowsApart(text);
@@ -143,8 +176,12 @@ NotebookDocument parseNotebook(const QByteArray &text)
         if (ids.contains(cell.id))
             cell.id = NotebookCell::freshId();
         ids.insert(cell.id);
-        if (cell.result)
-            cell.result->rows = std::exchange(rowsByCell[index], {}).toResultRows(cell.result->columns.size());
+        if (cell.result) {
+            const QStringList &columns = cell.result->columns;
+            const auto rows = std::exchange(rowsByCell[index], {}).toResultRows(columns.size());
+            rows->setSource(readWholeRows(outline["cells"][index]["result"], columns, rows->count()));
+            cell.result->rows = rows;
+        }
         ++index;
     }
     return document;
@@ -167,7 +204,9 @@ NotebookDocument readNotebook(const QString &path)
 void writeNotebook(NotebookDocument document, const QString &path)
 {
     document.updatedAt = currentTimestamp();
-    const QByteArray outline = jsonBytes(encode(document), 2) + '\n';
+    Json json = encode(document);
+    addWholeRows(json, document);
+    const QByteArray outline = jsonBytes(json, 2) + '\n';
     writeFileAtomically(path, [&](QFileDevice &file) {
         // No text can hold this, because its quotes would be escaped there.
         constexpr QByteArrayView rowsOpening = R"("rows": [)";

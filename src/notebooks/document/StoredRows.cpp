@@ -20,7 +20,7 @@ void StoredRows::add(const DatabaseValue &value)
     m_valueEnds.push_back(m_bytes.size());
 }
 
-std::shared_ptr<const ResultRows> StoredRows::toResultRows(size_t columnCount) const
+std::shared_ptr<ResultRows> StoredRows::toResultRows(size_t columnCount) const
 {
     const auto rows = ResultRows::create(std::vector(columnCount, ColumnFormat::tagged));
     std::vector<size_t> ends(columnCount);

@@ -18,7 +18,7 @@ public:
     void endRow() { m_rowEnds.push_back(m_valueEnds.size()); }
 
     /// With one value for each column: a short row is filled with NULL.
-    std::shared_ptr<const ResultRows> toResultRows(size_t columnCount) const;
+    std::shared_ptr<ResultRows> toResultRows(size_t columnCount) const;
 
 private:
     std::string m_bytes;
