@@ -29,6 +29,7 @@ AIChatPanelView::AIChatPanelView(AIService &service, AIAssistantContext &context
     column->addWidget(list, 1);
     column->addLayout(inputArea);
     setFocusProxy(input);
+    list->setFocusProxy(input);
 
     header->showConnection(context);
     header->setConfiguration(service.configuration());

@@ -275,8 +275,10 @@ TEST_F(ChatPanel, EndsARunThatIsStoppedReplacedOrHidden)
     EXPECT_TRUE(isInSight("Running query…"));
     EXPECT_TRUE(isInSight("Query 1: WITH RECURSIVE"));
     savePictures(&panel, "chat-running");
-    clickButton(&panel, "Stop");
+    findButton(&panel, "Stop")->setFocus();
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Space);
     EXPECT_FALSE(visibleTexts(&panel).contains("Running query…"));
+    EXPECT_EQ(QApplication::focusWidget()->accessibleName(), "AI query input") << "where a second Space does no harm";
     EXPECT_EQ(wait(database.engine->executeReadOnly("SELECT 1")).rows->count(), 1);
 
     clickButton(cards[0], "Run");

@@ -54,6 +54,7 @@ QWidget *withWayToSettings(QWidget *error)
 QWidget *makeRunningLine(const QueryActions &actions)
 {
     QPushButton *stop = makeSmallButton("Stop");
+    stop->setFocusPolicy(Qt::TabFocus);
     ignoreSecondClick(stop);
     QObject::connect(stop, &QPushButton::clicked, stop, actions.stop);
     auto *line = new QWidget;

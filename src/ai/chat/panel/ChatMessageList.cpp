@@ -6,6 +6,7 @@
 #include "ai/chat/panel/SuggestionsView.h"
 #include "ui/Labels.h"
 
+#include <QApplication>
 #include <QScrollBar>
 #include <QVBoxLayout>
 
@@ -89,8 +90,14 @@ void ChatMessageList::reveal(const QWidget *area)
 
 void ChatMessageList::showMessage(qsizetype index)
 {
-    if (auto *view = qobject_cast<AIMessageView *>(m_views[index]))
-        view->setMessage(m_conversation.messages()[index]);
+    auto *view = qobject_cast<AIMessageView *>(m_views[index]);
+    if (!view)
+        return;
+    const bool hadFocus = view->isAncestorOf(QApplication::focusWidget());
+    view->setMessage(m_conversation.messages()[index]);
+    // What goes with its run would leave the keyboard to anything in the window.
+    if (hadFocus && !view->isAncestorOf(QApplication::focusWidget()))
+        setFocus();
 }
 
 void ChatMessageList::showThinking()
