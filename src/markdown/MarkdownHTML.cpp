@@ -1,19 +1,31 @@
 #include "markdown/MarkdownHTML.h"
 
 #include "markdown/MarkdownTree.h"
+#include "markdown/RawHTML.h"
 
 QString escapedHTML(const QString &text) { return text.toHtmlEscaped().replace('\'', "&#39;"); }
 
 QString markdownAsHTML(const QString &text)
 {
-    const MarkdownTree tree(text);
-    walkMarkdown(tree.root(), [](cmark_node *node, bool) {
-        if (cmark_node_get_type(node) == CMARK_NODE_LIST)
-            cmark_node_set_list_tight(node, false);
-        else if (cmark_node_get_type(node) == CMARK_NODE_LINK)
-            cmark_node_set_title(node, "");
+    const MarkdownTree tree(markEndlessHTML(text));
+    QList<cmark_node *> rawNodes;
+    QStringList rawHTML;
+    walkMarkdown(tree.root(), [&](cmark_node *node, bool) {
+        switch (cmark_node_get_type(node)) {
+        case CMARK_NODE_LIST: cmark_node_set_list_tight(node, false); break;
+        case CMARK_NODE_LINK: cmark_node_set_title(node, ""); break;
+        case CMARK_NODE_HTML_BLOCK:
+        case CMARK_NODE_HTML_INLINE:
+            rawNodes.append(node);
+            rawHTML.append(literalOf(node));
+            break;
+        default: break;
+        }
     });
-    return tree.html();
+    rawHTML = markLonelyTags(rawHTML);
+    for (qsizetype index = 0; index < rawNodes.size(); ++index)
+        cmark_node_set_literal(rawNodes[index], rawHTML[index].toUtf8());
+    return tree.html().replace(plainLessThan, "&lt;").replace("%EF%B7%90", "%3C"); // the same in an address
 }
 
 static QString richTextOf(cmark_node *node, bool isEntering)

@@ -1,7 +1,36 @@
 #include "markdown/MarkdownTree.h"
 
+#include <QHash>
+#include <QRegularExpression>
 #include <cmark-gfm-extension_api.h>
 #include <mutex>
+
+/// A few kilobytes could make gigabytes of nodes, since the library sets no limits.
+static bool growsTooLarge(const QString &text)
+{
+    // Short rows are filled up to the width of their table.
+    static const QRegularExpression ruleOfTable(R"((?:\|[^\S\n]*+:?-++:?[^\S\n]*+){1,100})");
+    qsizetype widest = 0;
+    for (const auto &rule : ruleOfTable.globalMatch(text))
+        widest = std::max(widest, rule.capturedView().count('|'));
+    const qsizetype lineCount = text.count('\n') + text.count('\r');
+    if (widest == 100 || widest * lineCount > 500'000)
+        return true;
+
+    if (!text.contains("]:"))
+        return false;
+    // Each link holds a copy of its definition, which ends with its paragraph at the latest.
+    static const QRegularExpression blankLine(R"(\n[ \t\r]*+\n)");
+    qsizetype definitionLength = 0;
+    for (const QString &paragraph : text.split(blankLine))
+        definitionLength += paragraph.contains("]:") ? paragraph.size() : 0;
+    static const QRegularExpression label(R"(\[((?:[^\[\]\\]++|\\[\s\S]){1,999})\])");
+    QHash<QString, qsizetype> uses;
+    qsizetype mostUses = 0;
+    for (const auto &match : label.globalMatch(text))
+        mostUses = std::max(mostUses, ++uses[match.captured(1).simplified().toCaseFolded().toUpper()]);
+    return mostUses * definitionLength > 20'000'000;
+}
 
 static cmark_parser *makeParser(int options)
 {
@@ -22,9 +51,20 @@ static cmark_node *parse(cmark_parser *parser, const QByteArray &text)
     return cmark_parser_finish(parser);
 }
 
+static cmark_node *paragraphOf(const QByteArray &text)
+{
+    cmark_node *root = cmark_node_new(CMARK_NODE_DOCUMENT);
+    cmark_node *paragraph = cmark_node_new(CMARK_NODE_PARAGRAPH);
+    cmark_node *run = cmark_node_new(CMARK_NODE_TEXT);
+    cmark_node_set_literal(run, text);
+    cmark_node_append_child(paragraph, run);
+    cmark_node_append_child(root, paragraph);
+    return root;
+}
+
 MarkdownTree::MarkdownTree(const QString &text, int options)
     : m_parser(makeParser(options), cmark_parser_free),
-      m_root(parse(m_parser.get(), text.toUtf8()), cmark_node_free)
+      m_root(growsTooLarge(text) ? paragraphOf(text.toUtf8()) : parse(m_parser.get(), text.toUtf8()), cmark_node_free)
 {
 }
 

@@ -7,7 +7,8 @@
 #include <memory>
 
 /// GitHub-flavoured Markdown, parsed with tables, strikethrough and task lists. It owns its nodes. Any text parses, and
-/// may nest many thousand levels deep: who walks it by recursion must stop at a depth.
+/// may nest many thousand levels deep: who walks it by recursion must stop at a depth. A text that would grow out of all
+/// proportion, by a vast table or links to one long definition, becomes a single paragraph.
 class MarkdownTree {
 public:
     /// `options` are cmark's, such as CMARK_OPT_SMART.

@@ -19,6 +19,41 @@ TEST(MarkdownHTML, WritesBlocksForABrowser)
     EXPECT_TRUE(markdownAsHTML("- [x] done").contains("type=\"checkbox\" checked"));
 }
 
+TEST(MarkdownHTML, WritesRawHTMLAsTextWhereItWouldTakeInWhatFollows)
+{
+    const std::pair<const char *, const char *> cases[] {
+        { "a <select> b\n\n# c", "<p>a &lt;select> b</p>\n<h1>c</h1>\n" },
+        { "<!-- a\n\n# b\n`<!--`", "<p>&lt;!-- a</p>\n<h1>b</h1>\n<p><code>&lt;!--</code></p>\n" },
+        { "<script> a\n\n*b*", "<p>&lt;script&gt; a</p>\n<p><em>b</em></p>\n" },
+        { "x <textarea> <b>y</b> </div>", "<p>x &lt;textarea> <b>y</b> &lt;/div></p>\n" },
+        { "<div title=\"a\n<b>\n\nc", "&lt;div title=\"a\n&lt;b>\n<p>c</p>\n" },
+        { "[a](<!--)", "<p><a href=\"%3C!--\">a</a></p>\n" },
+        { "<div>\n\n# a\n\n</div>", "<div>\n<h1>a</h1>\n</div>\n" },
+        { "<font>\n\na</font>", "<font>\n<p>a</font></p>\n" },
+    };
+    for (const auto &[markdown, html] : cases)
+        EXPECT_EQ(markdownAsHTML(markdown), html);
+
+    for (const QString complete :
+         { "<ul><li>a<li>b <br> <img src=x></ul>\n", "<!-- <b> -->\n", "<script>if (a<b) write('<i>')</script>\n",
+           "<div title='>'>1 < 2 <b>x<i>y</b>z</i></div>\n",
+           "<div><svg><path d=\"M0\"/><title><b></title></svg></div>\n" })
+        EXPECT_EQ(markdownAsHTML(complete), complete);
+}
+
+TEST(MarkdownHTML, WritesATextThatWouldGrowWithoutMeasureAsItIs)
+{
+    const QString definition = "[ß]: /" + QString(5000, 'x') + "\n\n";
+    const auto tableOf = [](int columns, int rows) {
+        return QString("|a").repeated(columns) + '\n' + QString("|-").repeated(columns)
+            + QString("\n|b").repeated(rows);
+    };
+    for (const QString &vast : { definition + QString("[SS] ").repeated(5000), tableOf(5000, 1), tableOf(90, 10'000) })
+        EXPECT_TRUE(markdownAsHTML(vast) == "<p>" + vast + "</p>\n") << vast.first(20).toStdString();
+    EXPECT_EQ(markdownAsHTML(definition + QString("[SS] ").repeated(50)).count("<a "), 50);
+    EXPECT_EQ(markdownAsHTML(tableOf(90, 100)).count("<td>"), 9000);
+}
+
 TEST(MarkdownHTML, StylesOnlyInlineMarksForALabel)
 {
     const std::pair<const char *, const char *> cases[] {

@@ -96,10 +96,6 @@ std::vector<AnswerBlock> blocksIn(cmark_node *parent, int depth)
 
 std::vector<AnswerBlock> parseAnswer(const QString &markdown)
 {
-    // Short rows are filled up to the width of their table, so a few kilobytes could make millions of cells.
-    static const QRegularExpression ruleOfVastTable(R"((?:\|[^\S\n]*+:?-++:?[^\S\n]*+){100})");
-    if (markdown.contains(ruleOfVastTable))
-        return { { Kind::paragraph, { StyledRun { markdown } } } };
     return blocksIn(MarkdownTree(markdown, CMARK_OPT_SMART).root(), 0);
 }
 
