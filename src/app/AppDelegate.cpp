@@ -138,10 +138,12 @@ QCoro::Task<> AppDelegate::quit()
     if (co_await awaitFor(this, m_services.quitSteps.confirm())
         && co_await awaitFor(this, m_window->tabContents().confirmQuit()) && co_await awaitFor(this, saveTabsOrAsk())
         && co_await awaitFor(this, confirmStartingAfresh())
-        && co_await awaitFor(this, m_services.connections.confirmLeaving()))
-        shutDown();
-    else if (m_phase == Phase::askingToQuit)
+        && co_await awaitFor(this, m_services.connections.confirmLeaving())) {
+        endWork();
+    } else if (m_phase == Phase::askingToQuit) {
         m_phase = Phase::running;
+        m_window->tabContents().forgetAnswers();
+    }
 }
 
 QCoro::Task<bool> AppDelegate::saveTabsOrAsk()
@@ -173,6 +175,12 @@ QCoro::Task<bool> AppDelegate::confirmStartingAfresh()
 }
 
 void AppDelegate::shutDown()
+{
+    m_window->tabContents().forgetAnswers(); // other questions may still be open
+    endWork();
+}
+
+void AppDelegate::endWork()
 {
     if (std::exchange(m_phase, Phase::shuttingDown) == Phase::shuttingDown)
         return;

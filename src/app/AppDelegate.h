@@ -32,6 +32,7 @@ private:
     void reportFailedSaves();
     void restoreTabs();
     QCoro::Task<> quit();
+    void endWork();
     QCoro::Task<bool> saveTabsOrAsk();
     /// Asks when the next start would drop queries that nobody has run.
     QCoro::Task<bool> confirmStartingAfresh();

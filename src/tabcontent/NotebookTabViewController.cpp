@@ -165,10 +165,7 @@ void NotebookTabViewController::showEditor(const std::optional<NotebookDocument>
 {
     m_inner = new NotebookViewController(document, m_session);
     const auto saveAfter = [this](std::chrono::milliseconds delay) {
-        return [this, delay] {
-            m_mayDiscard = false;
-            m_file.saveAutomatically(m_inner->document(), delay);
-        };
+        return [this, delay] { m_file.saveAutomatically(m_inner->document(), delay); };
     };
     connect(m_inner, &NotebookViewController::textEdited, this, saveAfter(NotebookFile::typingDelay));
     connect(m_inner, &NotebookViewController::documentChanged, this, saveAfter({}));

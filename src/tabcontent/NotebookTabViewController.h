@@ -25,7 +25,7 @@ public:
     bool holdsUncommittedWork() const override { return m_file.hasUnsavedWork(); }
     bool outlivesConnectionSwitch() const override { return true; }
     QCoro::Task<bool> confirmClose() override;
-    void didAppear() override { m_mayDiscard = false; }
+    void forgetAnswer() override { m_mayDiscard = false; }
     void didClose() override;
     void willQuit() override;
 
@@ -50,6 +50,6 @@ private:
     /// The editor, or what stands in its place.
     QWidget *m_content = nullptr;
     NotebookViewController *m_inner = nullptr;
-    /// The user has said "Don't Save", and has not come back since.
+    /// The user has said "Don't Save", and the tab or the program is about to close.
     bool m_mayDiscard = false;
 };

@@ -155,6 +155,33 @@ TEST_F(Notebook, WithoutAFileIsKeptInACopyUntilTheUserGivesItUp)
     EXPECT_TRUE(eventually([this] { return files().isEmpty(); }));
 }
 
+TEST_F(Notebook, IsKeptWhenTheQuitThatGaveItUpIsCalledOff)
+{
+    start();
+    connectTo("North");
+    beginNotebook("fruit");
+    beginNotebook("fruit");
+    ASSERT_TRUE(eventually([this] { return files().size() == 2; }));
+    press("Ctrl+Q");
+    answer("Don’t Save");
+    answer("Cancel");
+    app->shutDown(); // the session ends without another question
+    waitForEnd();
+    EXPECT_EQ(files().size(), 2);
+
+    start();
+    for (const char *key : { "Ctrl+2", "Ctrl+3" }) {
+        press(key);
+        cellText();
+    }
+    press("Ctrl+Q");
+    answer("Don’t Save");
+    waitForSheet();
+    app->shutDown(); // it ends with a question still open
+    waitForEnd();
+    EXPECT_EQ(files().size(), 2);
+}
+
 TEST_F(Notebook, OneFileHasOneTab)
 {
     saveNotebook(pathOf("first"), "SELECT 1");

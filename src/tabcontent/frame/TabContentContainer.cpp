@@ -68,6 +68,12 @@ QCoro::Task<bool> TabContentContainer::confirmQuit()
     co_return true;
 }
 
+void TabContentContainer::forgetAnswers()
+{
+    for (TabViewController *controller : std::as_const(m_cache))
+        controller->forgetAnswer();
+}
+
 void TabContentContainer::prepareToQuit()
 {
     for (TabViewController *controller : m_cache.values())

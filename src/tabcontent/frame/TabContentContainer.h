@@ -29,6 +29,8 @@ public:
 
     /// Asks about every tab with uncommitted work, those of other connections too; false at the first no.
     QCoro::Task<bool> confirmQuit();
+    /// For a quit that was called off, here or elsewhere.
+    void forgetAnswers();
     /// Tells every content that the program ends.
     void prepareToQuit();
 

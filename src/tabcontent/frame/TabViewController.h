@@ -40,6 +40,8 @@ public:
     /// Asked while there is uncommitted work, before the tab is closed or replaced and before the program quits.
     /// A yes must not discard anything yet: the next tab that is asked may still call the whole thing off.
     virtual QCoro::Task<bool> confirmClose();
+    /// The program goes on, or ends unasked: what was answered when it was to quit counts no more.
+    virtual void forgetAnswer() { }
 
     /// To end a question with: names the connection of a tab that cannot be shown, as the window shows those of another
     /// one.
