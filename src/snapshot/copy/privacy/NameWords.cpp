@@ -5,19 +5,20 @@
 namespace {
 
 constexpr QStringView people
-    = u"author beneficiary bill billing buyer child client contact customer delivery emergency emp employee father "
-      "guardian guest holder member mother owner parent partner patient payee payer people person recipient requester "
-      "resident reviewer seller sender ship shipping spouse staff student tenant user visitor";
+    = u"applicant author beneficiary bill billing buyer child client contact customer delivery emergency emp "
+      "employee father guardian guest holder insured member mother owner parent partner patient payee payer people "
+      "person recipient requester resident reviewer seller sender ship shipping spouse staff student subscriber "
+      "tenant user visitor";
 constexpr QStringView circumstances
-    = u"account alt alternate business company created current first forwarded home initial invoice last login "
-      "mailing main new office old other payment personal previous primary private registration remote secondary "
-      "signin signup supplier temporary vendor work";
+    = u"account alt alternate business company created current db first forwarded home host imap initial invoice "
+      "last login mailing main new office old other payment personal previous primary private registration remote "
+      "secondary signin signup smtp source supplier temporary vendor work";
 constexpr QStringView aspects = u"algorithm brand confirmed count enabled format id kind length method provider "
                                 "required state status template type verified";
 constexpr QStringView numbers = u"code no nr num number";
 /// They hold other words only by chance.
-constexpr QStringView harmless = u"addressable automobile cardboard cardinal cardio context discard headphone "
-                                 "microphone phonetic scorecard secretar tokeniz wildcard";
+constexpr QStringView harmless = u"addressable automobile basalt cardboard cardinal cardio context discard hashtag "
+                                 "headphone microphone phonetic scorecard secretar tokeniz wildcard";
 
 template <typename Test> bool anyOf(QStringView words, Test test)
 {
