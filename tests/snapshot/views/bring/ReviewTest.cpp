@@ -2,6 +2,7 @@
 
 #include "BringToLocal.h"
 
+#include "snapshot/copy/privacy/SchemaOnServer.h"
 #include "support/HttpServer.h"
 #include "support/KeyRing.h"
 
@@ -88,6 +89,19 @@ TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision
     ASSERT_EQ(model().stage(), Stage::completed) << shownText();
     const TestDatabase copy { model().outcome()->destination, workbench.password };
     EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT notes FROM customers"), "Rings at midnight");
+}
+
+TEST(PrivacyChoices, LetAGeneratedSecretStayWithWhatItIsComputedFrom)
+{
+    const SchemaOnServer server(
+        "CREATE TABLE links (id int PRIMARY KEY, token text GENERATED ALWAYS AS (md5(id::text)) STORED)");
+    PrivacyChoices choices(server.graph, server.tables);
+    ASSERT_EQ(choices.candidates().size(), 2);
+    for (const SensitiveColumnCandidate &candidate : QList(choices.candidates())) {
+        EXPECT_TRUE(choices.availableOptions(candidate).contains(SnapshotSanitizationRule::safeToPreserve));
+        choices.setOption(candidate.id, SnapshotSanitizationRule::safeToPreserve);
+    }
+    EXPECT_EQ(failureOf([&] { choices.checkedRules(); }), "");
 }
 
 TEST_F(BringToLocal, OffersARuleForEachOfManyColumns)

@@ -88,7 +88,9 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
         options << Rule::redact;
     if (column && column->isNullable)
         options << Rule::null;
-    if (candidate.category != SensitiveDataCategory::credential || options.isEmpty())
+    // No rule reaches a generated column, so it has to stay where its inputs do.
+    const bool isGenerated = column && column->generation == ColumnGeneration::stored;
+    if (candidate.category != SensitiveDataCategory::credential || options.isEmpty() || isGenerated)
         options << Rule::safeToPreserve;
     // A suggestion may have come along a foreign key from a column of another kind.
     if (!options.contains(suggestedOption(candidate)))
