@@ -1,3 +1,4 @@
+#include "ai/service/AIError.h"
 #include "ai/service/AIService.h"
 #include "ai/service/providers/CLIProvider.h"
 #include "platform/process/Shell.h"
@@ -81,6 +82,26 @@ TEST_F(CLIProviders, SayWhatTheProgramComplainedOfWhenItsTimeIsUp)
     for (const auto &[kind, script, expected] : cases) {
         programs.install(rawValue(kind), script + "sleep 600");
         EXPECT_EQ(outcome({ kind, "", "", std::chrono::seconds(3) }), expected) << script;
+    }
+}
+
+TEST_F(CLIProviders, TellAnOverloadedServiceFromAWrongSetting)
+{
+    const std::pair<QString, bool> cases[] {
+        { "API Error: 529 Overloaded. This is a server-side issue, usually temporary.", true },
+        { "API Error: Request rejected (429) · This request would exceed your rate limit", true },
+        { "exceeded retry limit, last status: 429 Too Many Requests", true },
+        { "API Error: 400 The request failed.", false },
+        { "unexpected status 401 Unauthorized: Missing bearer", false },
+    };
+    for (const auto &[message, isServicesFault] : cases) {
+        programs.install("claude", R"(echo '{"type":"result","is_error":true,"result":")" + message + "\"}'");
+        try {
+            wait(CLIProvider(claude, "", "").streamCompletion("Who?", "", [](const QString &) { }, {}));
+            ADD_FAILURE() << message;
+        } catch (const AIError &error) {
+            EXPECT_EQ(error.isServicesFault(), isServicesFault) << message;
+        }
     }
 }
 

@@ -9,7 +9,7 @@
 /// The programs pass on the status that their service answered.
 static AIError failure(const QString &message)
 {
-    static const QRegularExpression servicesFault(R"((API Error:|status:?) (429|5\d\d)\b)");
+    static const QRegularExpression servicesFault(R"((API Error: (Request rejected \()?|status:? )(429|5\d\d)\b)");
     return message.contains(servicesFault) ? AIError::serviceFailed(message) : AIError::requestFailed(message);
 }
 
