@@ -28,6 +28,8 @@ struct ORMSchemaInfo {
     /// "the call userstamps() in 1_add.php", or nothing. Of such a table it declares only what is sure. What else the
     /// database has there is no drift, and the result names the table.
     QMap<QString, QString> partlyKnownTables;
+    /// The declared tables that the database may lack.
+    QSet<QString> optionalTables;
     /// Sentences on what else was left out.
     QStringList notes;
 };

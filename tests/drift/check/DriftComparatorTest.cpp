@@ -99,12 +99,14 @@ TEST(DriftComparator, TakesNothingThatAParserDidNotUnderstandForADifference)
     const TableInfo live = table({ { "a", "text" }, { "c", "text" } }, { { .columns = { "c" } } },
                                  { { .sourceColumn = "c", .referencedTable = "u" } });
     const ORMSchemaInfo schema { .ormName = "Eloquent",
-                                 .tables = { declared },
+                                 .tables = QList { declared } + tables({ "public.w", "public.z" }),
                                  .partlyKnownTables
-                                 = { { "T", "" }, { "u", "the call\n x()" }, { "v", "the call x()" }, { "w", "" } } };
+                                 = { { "T", "" }, { "u", "the call\n x()" }, { "v", "the call x()" }, { "w", "" } },
+                                 .optionalTables = { "w" } };
     const DriftResult result = DriftComparator::compare(
         schema, { { { .tables = QList { live } + tables({ "public.v", "public.U", "public.x" }) } } }, postgresql);
-    EXPECT_EQ(driftLines(result), QStringList({ "x table x missingInCode", "t column b missingInDB" }));
+    EXPECT_EQ(driftLines(result),
+              QStringList({ "z table z missingInDB", "x table x missingInCode", "t column b missingInDB" }));
     EXPECT_EQ(result.notes,
               QStringList({ "Not fully compared, because not all of their definition can be read from your code: t",
                             "Not fully compared, because of the call x(): U, v" }));

@@ -54,6 +54,7 @@ TEST(Eloquent, ReplaysWhatAMigrationDoes)
     const std::pair<QByteArray, QString> cases[] {
         { onTable("$t->text('x')->nullable()->default('y'); $t->string('x')->change();"),
           "a(id bigint, x varchar(255))" },
+        { onTable("$t->boolean('x')->default();"), "a(id bigint, x boolean = true)" },
         { onTable("$t->text('x')->unique(); $t->text('x')->unique(false)->change();"), "a(id bigint, x text)" },
         { onTable("$t->uuid(); $t->decimal(column: 'x', places: 4); $t->DateTime('y');"),
           "a(id bigint, uuid uuid, x decimal(8,4), y timestamp)" },
@@ -118,7 +119,14 @@ TEST(Eloquent, EvaluatesLiteralCode)
         { "if (in_array(config('database.default'), ['mysql', 'sqlite'])) { return Schema::drop('a'); }"
           "Schema::rename('a', empty(config('sets.names')) ? 'e' : 'f');",
           "f(id bigint)" },
+        { "$add = fn ($t) => $t->date('y'); Schema::table('a', $add); " + onTable("$t->dropColumn('y');"),
+          "a(id bigint)" },
+        { "$change = function ($t) { $t->renameColumn('id', sprintf('%s_%s', 'x', 1)); }; Schema::table('a', $change);"
+          "Schema::connection(config('sets.connection', config('database.default')))->create('b', fn ($t) => "
+          "$t->index('c')); if (Schema::hasIndex('b', 'b_c_index')) Schema::drop('b');",
+          "a(x_1 bigint)" },
         { "try { Schema::rename('a', 'g'); } catch (Exception $e) { throw $e; }", "g(id bigint)" },
+        { "DB::statement(\"ALTER TABLE \\\"$this->table\\\" RENAME TO i\");", "i(id bigint)" },
         { "DB::statement(<<<SQL\n ALTER TABLE {$this->table} RENAME TO \"h\"\nSQL);", "h(id bigint)" },
     };
     for (const auto &[statements, expected] : cases) {
@@ -144,14 +152,16 @@ TEST(Eloquent, KnowsInPartWhatItDoesNotUnderstand)
         QString tables;
         /// By the names of the tables.
         QMap<QString, QString> reasons;
+        QSet<QString> optional = {};
     } cases[] {
         { "Schema::table('b', fn ($t) => $t->text('x'));", "a(id bigint, x text) b(x text)", { { "b", "" } } },
         { "Schema::connection('logs')->create('b', fn ($t) => $t->id());",
           "a(id bigint, x text)",
           { { "b", "its connection" } } },
         { "if (config('b.on')) { Schema::create('b', fn ($t) => $t->id()); }",
-          "a(id bigint, x text)",
-          { { "b", "the condition (config('b.on'))" } } },
+          "a(id bigint, x text) b(id bigint)",
+          { { "b", "the condition (config('b.on'))" } },
+          { "b" } },
         { "if (env('X')) { " + onTable("$t->text('x')->nullable()->change(); $t->date('y');") + "}",
           "a(id bigint)",
           { { "a", "the condition (env('X'))" } } },
@@ -174,16 +184,20 @@ TEST(Eloquent, KnowsInPartWhatItDoesNotUnderstand)
           "a(id bigint)",
           { { "a", "an SQL statement" } } },
         { "User::all()->each(function ($user) { Schema::dropIfExists('a'); });",
-          "",
-          { { "a", "code that may not run" } } },
+          "a(id bigint, x text)",
+          { { "a", "code that may not run" } },
+          { "a" } },
         { "foreach ($all as $each) Schema::table($each, fn ($t) => $t->softDeletes());",
           "a(id bigint, x text)",
           { { "a", "the name $each" } } },
-        { "Schema::rename($from, 'b');", "", { { "a", "the name $from" }, { "b", "the name $from" } } },
+        { "Schema::rename($from, 'b');",
+          "a(id bigint, x text)",
+          { { "a", "the name $from" }, { "b", "the name $from" } },
+          { "a" } },
         { "Schema::rename('b', 'c');", "a(id bigint, x text) c()", { { "c", "" } } },
-        { "$this->up();", "", { { "a", "calls that go on without end" } } },
+        { "$this->up();", "a()", { { "a", "calls that go on without end" } }, { "a" } },
     };
-    for (const auto &[statements, tables, reasons] : cases) {
+    for (const auto &[statements, tables, reasons, optional] : cases) {
         const ORMSchemaInfo schema = parseUp(onTable("$t->text('x');") + statements);
         EXPECT_EQ(outline(schema.tables), tables) << statements.constData();
         for (const auto &[name, reason] : reasons.asKeyValueRange()) {
@@ -191,8 +205,23 @@ TEST(Eloquent, KnowsInPartWhatItDoesNotUnderstand)
                 << statements.constData();
         }
         EXPECT_EQ(schema.partlyKnownTables.size(), reasons.size()) << statements.constData();
+        EXPECT_EQ(schema.optionalTables, optional) << statements.constData();
         EXPECT_TRUE(schema.owns("other"));
     }
+}
+
+TEST(Eloquent, AcceptsWhatBothOldAndNewReleasesDo)
+{
+    const ORMSchemaInfo schema = parseProject(
+        "Eloquent",
+        { projectFolder(
+            { { "database/migrations/2020_01_01_a.php",
+                "<?php Schema::create('a', function ($t) { $t->text('x')->nullable(); $t->date('y'); "
+                "$t->text('z')->default('z'); });" },
+              { "database/migrations/2020_01_02_b.php",
+                "<?php " + onTable("foreach (['x', 'y', 'z'] as $each) $t->string($each)->change();") } }) });
+    EXPECT_EQ(outline(schema.tables), "a(y varchar(255), z varchar(255) = ?)");
+    EXPECT_EQ(schema.partlyKnownTables.keys(), QStringList { "a" });
 }
 
 TEST(Eloquent, SaysWhereATableHasAnUnknownName)
@@ -212,7 +241,8 @@ TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
             { { "database/schema/pgsql-schema.sql",
                 "CREATE TABLE public.users (\n);\nCREATE TABLE IF NOT EXISTS `gone` (\n);\nCREATE TABLE \"a\" (\n);" },
               { "database/migrations/1_more.php",
-                "<?php Schema::create('a', fn ($t) => $t->id()); Schema::drop('gone');" } }) });
+                "<?php Schema::create('a', fn ($t) => $t->id()); Schema::drop('gone');" },
+              { "database/schema/testing-schema.sql", "CREATE TABLE other (\n);" } }) });
     EXPECT_EQ(outline(schema.tables), "a(id bigint)");
     EXPECT_EQ(schema.partlyKnownTables.keys(), QStringList { "users" });
     EXPECT_TRUE(schema.owns("gone"));

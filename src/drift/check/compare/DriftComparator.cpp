@@ -108,7 +108,7 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
             if (partlyKnown.contains(table->name.toLower()))
                 items.removeIf([](const DriftItem &item) { return item.status == DriftStatus::missingInCode; });
             withinTables << items;
-        } else {
+        } else if (!orm.optionalTables.contains(table->name)) {
             onlyDeclared.append({ .tableName = tables.label(*table),
                                   .objectName = table->name,
                                   .status = DriftStatus::missingInDB,

@@ -2,6 +2,7 @@
 
 #include "drift/check/eloquent/ColumnMethods.h"
 #include "drift/check/source/Identifiers.h"
+#include "model/sql/CanonicalSQL.h"
 
 namespace eloquent {
 
@@ -156,7 +157,7 @@ bool Blueprint::applyToColumns(const MethodCall &call)
         dropColumn(name + "_type");
         dropColumn(name + "_id");
     } else if (method == u"renamecolumn") {
-        renameColumn(m_evaluator.name(arguments.at(0, u"from")), m_evaluator.name(arguments.at(1, u"to")));
+        renameColumn(m_evaluator.name(arguments.at(0, u"from")).remove('`'), m_evaluator.name(arguments.at(1, u"to")));
     } else {
         return false;
     }
@@ -225,6 +226,13 @@ void Blueprint::declareColumn(const CallChain &chain)
         column.defaultValue = columnDefault(call->arguments.at(0, u"value"), m_evaluator);
     else if (keepsUnmentioned)
         column.defaultValue = before->defaultValue;
+    if (chain.modifier(u"change") && !keepsUnmentioned
+        && (m_schema.mayPredateLaravel11 || m_schema.isBeforeLaravel11)) {
+        if (!chain.flag(u"nullable") && (!before || before->isNullable != column.isNullable))
+            throw Unknowable("what change() kept before Laravel 11");
+        if (!chain.modifier(u"default") && (!before || before->defaultValue != column.defaultValue))
+            column.defaultValue = unknownDefault;
+    }
     if (head.name == u"enum" || head.name == u"set")
         column.enumValues = stringItems(head.arguments.at(1, u"allowed"));
     upsertColumn(column);

@@ -103,8 +103,10 @@ bool declaresOwnKey(const CallChain &chain)
 
 std::optional<QString> columnDefault(SourceTokens value, const Evaluator &evaluator)
 {
+    if (value.empty())
+        return "true"; // `default()` is short for it
     const QString word = sourceText(value).toString().toLower();
-    if (value.empty() || word == u"null")
+    if (word == u"null")
         return std::nullopt;
     if (word == u"true" || word == u"false")
         return word;

@@ -39,13 +39,17 @@ QStringList squashedTables(const QString &root)
 {
     static const QRegularExpression creation(R"(^CREATE TABLE (?:IF NOT EXISTS )?(?:public\.)?["`]?(\w+))",
                                              QRegularExpression::MultilineOption);
+    static const QRegularExpression ofTests("(^|[-_])test");
     const QDir folder(root + "/database/schema");
     QStringList names;
     for (const QString &file : folder.entryList({ "*.sql", "*.dump" }, QDir::Files)) {
+        if (file.contains(ofTests))
+            continue;
         const QString text = readProjectFile(folder.filePath(file)).value_or("");
         for (const QRegularExpressionMatch &match : creation.globalMatch(text))
             names << match.captured(1);
     }
+    names.removeAll("migrations");
     return names;
 }
 
@@ -54,16 +58,18 @@ QStringList squashedTables(const QString &root)
 ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
 {
     const QString folder = QDir(project.root).filePath("database/migrations");
-    eloquent::SchemaDraft schema { project.databaseType, isBeforeLaravel11(project.root),
-                                   QDir(project.root).filePath("config") };
+    eloquent::SchemaDraft schema { .dialect = project.databaseType,
+                                   .isBeforeLaravel11 = isBeforeLaravel11(project.root),
+                                   .configFolder = QDir(project.root).filePath("config") };
     for (const QString &name : squashedTables(project.root))
         schema.disown(name);
     for (const QString &name : migrationFiles(folder)) {
         throwIfStopped(stop);
+        schema.mayPredateLaravel11 = name.startsWith(u"20") && name < QString("2024_03");
         try {
             applyMigration(SourceCode::read(folder + '/' + name, SourceLanguage::php), schema);
         } catch (const eloquent::Unknowable &reason) {
-            schema.disownAll(errorMessage(reason) + " in " + name);
+            schema.doubtAll(errorMessage(reason) + " in " + name);
         }
     }
 
@@ -79,6 +85,7 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
         throw ORMSchemaParserError::noModelsFound(folder);
     ORMSchemaInfo info = schemaInfo(std::move(tables), folder);
     info.partlyKnownTables = schema.partlyKnownTables;
+    info.optionalTables = schema.optionalTables;
     // Where a table's name is unknown, any table may be that one.
     if (!schema.unknownNames.isEmpty())
         info.notes << "Tables that only your database has are not reported, because a migration computes the names of "

@@ -145,13 +145,19 @@ Value Evaluator::arrayOf(SourceTokens items) const
 Value Evaluator::takeOperand(SourceTokens &tokens) const
 {
     const auto take = [&tokens](size_t count) { return std::exchange(tokens, tokens.subspan(count)).first(count); };
-    if (tokens.size() > 1 && startsWith(tokens.last(2), { u"getDriverName", u"(" })) {
-        take(tokens.size());
-        return Value::ofText(driverName(m_schema->dialect));
-    }
-    if (tokens.size() > 1 && startsWith(tokens.last(2), { u"getTablePrefix", u"(" })) {
-        take(tokens.size());
-        return Value::ofText("");
+    // Whatever connection or grammar is asked.
+    if (tokens.size() > 1 && tokens.back().isGroup('(')) {
+        const SourceToken &question = tokens[tokens.size() - 2], &argument = tokens.back();
+        const bool asksForDriver
+            = question.is(u"getDriverName") || (question.is(u"getAttribute") && argument.text.contains(u"DRIVER_NAME"));
+        if (asksForDriver || question.is(u"getTablePrefix")) {
+            take(tokens.size());
+            return Value::ofText(asksForDriver ? driverName(m_schema->dialect) : "");
+        }
+        if (question.is(u"wrapTable")) {
+            take(tokens.size());
+            return value(argument.children);
+        }
     }
 
     Value result;
@@ -218,8 +224,21 @@ Value Evaluator::resultOf(const QString &functionName, const QList<SourceTokens>
     const Value first = value(arguments.value(0));
     if (functionName == u"collect")
         return first.kind == Value::Kind::array ? first : Value();
-    if (functionName == u"config")
-        return first.kind == Value::Kind::text ? configured(first.text) : Value();
+    if (functionName == u"config") {
+        const Value found = first.kind == Value::Kind::text ? configured(first.text) : Value();
+        return found.kind == Value::Kind::null && arguments.size() > 1 ? value(arguments[1]) : found;
+    }
+    if (functionName == u"sprintf" && first.kind == Value::Kind::text) {
+        QString result = first.text;
+        for (const SourceTokens argument : arguments.sliced(1)) {
+            const auto next = text(argument);
+            const qsizetype place = result.indexOf(u"%s");
+            if (!next || place < 0)
+                return {};
+            result.replace(place, 2, *next);
+        }
+        return result.contains('%') ? Value() : Value::ofText(result);
+    }
     if (functionName == u"empty" || functionName == u"isset" || functionName == u"is_null") {
         const auto isTruthy = first.isTruthy();
         if (!isTruthy)
@@ -305,6 +324,12 @@ std::optional<bool> Evaluator::holds(SourceTokens condition) const
     return isMet ? std::optional(*isMet != isNegated) : std::nullopt;
 }
 
+bool Evaluator::isThisConnection(SourceTokens name) const
+{
+    const Value found = value(name);
+    return found.kind == Value::Kind::null || (!name.empty() && found.text == driverName(m_schema->dialect));
+}
+
 std::optional<bool> Evaluator::compare(SourceTokens comparison) const
 {
     const auto sign = std::ranges::find_if(comparison, isOperator);
@@ -327,12 +352,21 @@ std::optional<bool> Evaluator::answer(const QString &question, const QList<Sourc
     const auto unlessOpen = [&](bool isThere) {
         return isThere || !m_schema->partlyKnownTables.contains(*tableName) ? std::optional(isThere) : std::nullopt;
     };
+    if (table && m_schema->optionalTables.contains(*tableName))
+        return std::nullopt;
     if (question == u"hastable")
         return unlessOpen(table);
-    if (question != u"hascolumn" && question != u"hascolumns")
+    if (question != u"hascolumn" && question != u"hascolumns" && question != u"hasindex")
         return std::nullopt;
     try {
         const QStringList columns = names(arguments.value(1));
+        if (question == u"hasindex") {
+            const bool hasIndex = table && std::ranges::any_of(table->indexes, [&columns](const IndexInfo &index) {
+                                      return index.columns == columns || QStringList { index.name } == columns;
+                                  });
+            const bool mayHaveMore = m_schema->dialect == DatabaseType::mysql && table && !table->foreignKeys.isEmpty();
+            return mayHaveMore && !hasIndex ? std::nullopt : unlessOpen(hasIndex);
+        }
         return unlessOpen(
             table && std::ranges::all_of(columns, [table](const QString &each) { return table->column(each); }));
     } catch (const Unknowable &) {
@@ -363,7 +397,8 @@ QString Evaluator::interpolated(const SourceToken &string) const
     if (!string.isInterpolated && (!isHereDocument || string.text.sliced(3).trimmed().startsWith('\'')))
         return string.value;
     static const QRegularExpression variable(R"(\{?\$(\w+(?:->\w+)?)(\})?|\{\$[^}]*\})");
-    const QString written = isHereDocument ? string.value : string.text.sliced(1).chopped(1).toString();
+    const QString written
+        = isHereDocument ? string.value : string.text.sliced(1).chopped(1).toString().replace("\\\"", "\"");
     QString result;
     qsizetype end = 0;
     for (const QRegularExpressionMatch &match : variable.globalMatch(written)) {

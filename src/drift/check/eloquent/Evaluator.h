@@ -50,6 +50,8 @@ public:
     QString name(SourceTokens expression) const;
     QStringList names(SourceTokens expression) const;
 
+    /// Whether a connection of this name, if any, is surely the default one.
+    bool isThisConnection(SourceTokens name) const;
     /// Gives the parameters their values, and forgets all other variables.
     void enter(const Function &function, const QList<Value> &arguments);
     /// A constant, or a property with its "$".

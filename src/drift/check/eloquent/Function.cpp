@@ -24,7 +24,8 @@ std::optional<Function> Function::read(SourceTokens tokens)
             return function;
         } else if (hasParameters && tokens[index].is(u"=>")) {
             const SourceTokens rest = tokens.subspan(index + 1);
-            function.body = rest.first(std::ranges::find(rest, QStringView(u","), &SourceToken::text) - rest.begin());
+            const auto endsBody = [](const SourceToken &token) { return token.is(u",") || token.is(u";"); };
+            function.body = rest.first(std::ranges::find_if(rest, endsBody) - rest.begin());
             function.tokenCount = start + index + 1 + function.body.size();
             return function;
         }

@@ -167,6 +167,12 @@ private:
         if (rest[0].is(u"=")) {
             m_evaluator.variables.insert(name, valueAt(1));
             tokens = rest.subspan(1);
+            if (const auto closure = Function::read(tokens)) {
+                m_closures.insert(name, *closure);
+                tokens = tokens.subspan(closure->tokenCount);
+            } else {
+                m_closures.remove(name);
+            }
         } else if (rest[0].isGroup('[') && rest[1].is(u"=")) {
             Value array = m_evaluator.variables.value(name);
             const auto key
@@ -466,8 +472,13 @@ private:
             runMethod(*method, head.arguments.positional, scope);
             return true;
         }
-        if (isSchemaFacade(receiver) && runSchemaCall(head))
-            return true;
+        if (isSchemaFacade(receiver)) {
+            // `Schema::connection(config('database.default'))` is this one.
+            const bool isHere = chain.calls.size() == 2 && head.name == u"connection"
+                && m_evaluator.isThisConnection(head.arguments.at(0, u"name"));
+            if (runSchemaCall(isHere ? chain.calls[1] : head))
+                return true;
+        }
         return runStatement(chain) || runElsewhere(chain);
     }
 
@@ -571,14 +582,14 @@ private:
             m_schema.unknownNames.insert(expression);
         } else if (call.name == u"rename") {
             if (!m_schema.unknownNames.contains(expression))
-                m_schema.disownAll(cause);
+                m_schema.doubtAll(cause);
             if (const auto target = m_evaluator.text(call.arguments.at(1, u"to")))
                 m_schema.disown(*target, cause);
             else
                 m_schema.unknownNames.insert(sourceText(call.arguments.at(1, u"to")).toString());
         } else if (!m_schema.unknownNames.contains(expression)) {
             if (call.name.startsWith(u"drop") && call.name != u"dropcolumns")
-                m_schema.disownAll(cause);
+                m_schema.doubtAll(cause);
             else
                 m_schema.concedeAll(cause);
         }
@@ -625,6 +636,7 @@ private:
 
     void runBlueprint(const QString &name, bool isNew, SourceTokens callback)
     {
+        m_schema.optionalTables.remove(name);
         if (isNew) {
             m_schema.partlyKnownTables.remove(name);
             m_schema.tables[name] = { .name = name, .schema = "public" };
@@ -634,7 +646,11 @@ private:
             m_schema.concede(name, {});
         }
         Blueprint blueprint(m_schema, name, isNew, m_evaluator);
-        if (const auto closure = Function::read(callback)) {
+        auto closure = Function::read(callback);
+        if (const auto named = m_closures.constFind(sourceText(callback).toString());
+            !closure && named != m_closures.cend())
+            closure = *named;
+        if (closure) {
             runFunction(*closure, {}, { &blueprint, closure->parameter(0) });
         } else {
             concede(blueprint, "the callback " + sourceText(callback).toString());
@@ -646,6 +662,8 @@ private:
     SchemaDraft &m_schema;
     Evaluator m_evaluator;
     const QString m_fileName;
+    /// By the variables that hold them.
+    QHash<QString, Function> m_closures;
     /// What the ways were that it went last.
     QString m_doubt;
     int m_depth = 0;

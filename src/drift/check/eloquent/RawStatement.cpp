@@ -116,7 +116,7 @@ void applyStatement(const QString &sql, SchemaDraft &schema, const QString &reas
                 if (const auto name = statement.takeName())
                     schema.dropTable(*name);
                 else
-                    schema.disownAll(reason);
+                    schema.doubtAll(reason);
             } else if (statement.take({ u"INDEX" })) {
                 const auto name = statement.takeName();
                 for (auto &[each, table] : schema.tables) {
@@ -129,7 +129,7 @@ void applyStatement(const QString &sql, SchemaDraft &schema, const QString &reas
             if (from && to)
                 schema.renameTable(*from, *to);
             else
-                schema.disownAll(reason);
+                schema.doubtAll(reason);
         }
     }
 }

@@ -14,6 +14,7 @@ void SchemaDraft::dropTable(const QString &name)
 {
     tables.erase(name);
     partlyKnownTables.remove(name);
+    optionalTables.remove(name);
     droppedTables.insert(name);
 }
 
@@ -29,6 +30,8 @@ void SchemaDraft::renameTable(const QString &from, const QString &to)
     }
     if (partlyKnownTables.contains(from))
         partlyKnownTables.insert(to, partlyKnownTables.take(from));
+    if (optionalTables.remove(from))
+        optionalTables.insert(to);
     droppedTables.insert(from);
     for (auto &[name, table] : tables) {
         for (ForeignKeyInfo &key : table.foreignKeys) {
@@ -60,6 +63,7 @@ void SchemaDraft::concede(const QString &name, const QString &reason)
 void SchemaDraft::disown(const QString &name, const QString &reason)
 {
     tables.erase(name);
+    optionalTables.remove(name);
     concede(name, reason);
 }
 
@@ -69,10 +73,11 @@ void SchemaDraft::concedeAll(const QString &reason)
         concede(name, reason);
 }
 
-void SchemaDraft::disownAll(const QString &reason)
+void SchemaDraft::doubtAll(const QString &reason)
 {
     concedeAll(reason);
-    tables.clear();
+    for (const auto &[name, table] : tables)
+        optionalTables.insert(name);
 }
 
 void SchemaDraft::forget(TableInfo &table, const QStringList &names) const
@@ -104,11 +109,14 @@ static void intersectColumns(QList<ColumnDefinition> &columns, const TableInfo &
 
 void SchemaDraft::mergeWith(const SchemaDraft &other, const QString &reason)
 {
-    QStringList doubtful;
+    const auto doubt = [&](const QString &name) {
+        concede(name, reason);
+        optionalTables.insert(name);
+    };
     for (auto &[name, table] : tables) {
         const auto found = other.tables.find(name);
         if (found == other.tables.end()) {
-            doubtful << name;
+            doubt(name);
         } else if (table != found->second) {
             const TableInfo &twin = found->second;
             intersectColumns(table.columns, twin);
@@ -118,13 +126,12 @@ void SchemaDraft::mergeWith(const SchemaDraft &other, const QString &reason)
         }
     }
     for (const auto &[name, table] : other.tables) {
-        if (!tables.contains(name))
-            doubtful << name;
+        if (tables.emplace(name, table).second)
+            doubt(name);
     }
-    for (const QString &name : std::as_const(doubtful))
-        disown(name, reason);
     for (const auto &[name, otherReason] : other.partlyKnownTables.asKeyValueRange())
         concede(name, otherReason);
+    optionalTables += other.optionalTables;
     unknownNames += other.unknownNames;
     droppedTables += other.droppedTables;
 }

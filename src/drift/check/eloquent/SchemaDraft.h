@@ -22,11 +22,11 @@ struct SchemaDraft {
 
     /// The table may have more than is written here.
     void concede(const QString &name, const QString &reason);
-    /// The table may be there or not.
+    /// Nothing is known of the table, not even whether it is there.
     void disown(const QString &name, const QString &reason = {});
-    /// Any table may have more, or may be gone.
+    /// Any table may have more, or may also be gone.
     void concedeAll(const QString &reason);
-    void disownAll(const QString &reason);
+    void doubtAll(const QString &reason);
     /// Nothing that bears one of these names, or lies over a column of that name, is sure any more.
     void forget(TableInfo &table, const QStringList &names) const;
     /// What is sure when either this or the other is the case.
@@ -35,10 +35,14 @@ struct SchemaDraft {
     DatabaseType dialect;
     /// Before Laravel 11, `change()` kept what it did not mention, and an SQLite table got no keys once it existed.
     bool isBeforeLaravel11 = false;
+    /// The project uses Laravel 11 now, but some databases ran the present migration before.
+    bool mayPredateLaravel11 = false;
     QString configFolder = {};
     std::map<QString, TableInfo> tables = {};
     /// With the reasons.
     QMap<QString, QString> partlyKnownTables = {};
+    /// Those of `tables` that may be there or not.
+    QSet<QString> optionalTables = {};
     /// The expressions, as written, under whose unknown values tables were created.
     QSet<QString> unknownNames = {};
     QSet<QString> droppedTables = {};
