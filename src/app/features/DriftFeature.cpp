@@ -30,7 +30,10 @@ void addDrift(Services &services, MainWindowController &window)
     services.quitSteps.add(QuitSteps::Stage::endWork, "Stopping drift checks", 2s,
                            std::bind_front(endChecks, &checker));
 
-    auto *fixes = new FixRunner(&services.owner);
+    const auto isOpen = [&connections = services.connections](const QUuid &id) {
+        return connections.engineOf<DatabaseEngine>(id) != nullptr;
+    };
+    auto *fixes = new FixRunner(isOpen, &services.owner);
     services.quitSteps.addQuestion(std::bind_front(confirmQuitDuringFix, &window, fixes));
     services.quitSteps.add(QuitSteps::Stage::endWork, "Stopping the fix", 3s, std::bind_front(&FixRunner::stop, fixes));
 

@@ -87,10 +87,20 @@ DriftMessageBox::DriftMessageBox(QWidget *parent)
     hide();
 }
 
+/// The reason stands at the beginning, or at the end of a trace.
+static QString bothEnds(const QString &text)
+{
+    constexpr int mostCharacters = 750;
+    constexpr int mostLines = 6;
+    if (text.size() <= 2 * mostCharacters && text.count('\n') < 2 * mostLines)
+        return text;
+    return excerpt(text, mostCharacters, mostLines) + '\n' + text.right(mostCharacters).section('\n', -mostLines);
+}
+
 void DriftMessageBox::setMessage(const QString &message)
 {
     m_message = message;
-    m_label->setText(errorExcerpt(message));
+    m_label->setText(bothEnds(message.trimmed()));
     setVisible(!message.isEmpty());
 }
 

@@ -32,8 +32,10 @@ QString differenceSentenceHTML(const DriftItem &item)
     case DriftStatus::missingInDB: return subject + " exists in your code but not in your database";
     case DriftStatus::missingInCode: return subject + " exists in your database but not in your code";
     case DriftStatus::different:
-        return subject + " is " + monospacedHTML(item.ormValue.value_or("unknown")) + " in your code but "
-            + monospacedHTML(item.dbValue.value_or("unknown")) + " in your database";
+        const bool isKey = item.objectType == DriftObjectType::foreignKey;
+        return subject + (isKey ? " points to " : " is ") + monospacedHTML(item.ormValue.value_or("unknown"))
+            + " in your code but " + (isKey ? "to " : "") + monospacedHTML(item.dbValue.value_or("unknown"))
+            + " in your database";
     }
 }
 

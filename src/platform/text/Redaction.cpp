@@ -20,19 +20,22 @@ QString maskURLCredentials(QString text)
     return masked;
 }
 
-QString redactSecrets(QString text)
+QString maskSecrets(QString text)
 {
     // "Missing bearer or basic authentication" is a reason, and holds no token.
     static const QRegularExpression bearerToken(R"((?i)Bearer\s+(?!or )\S+)");
     static const QRegularExpression secretKey("sk-[A-Za-z0-9_-]{8,}");
     static const QRegularExpression keyAssignment(R"((?i)(api[_-]?key\s*[:=]\s*)\S+)");
-    constexpr qsizetype longest = 4096;
+    return maskURLCredentials(std::move(text))
+        .replace(bearerToken, "Bearer [REDACTED]")
+        .replace(secretKey, "[REDACTED]")
+        .replace(keyAssignment, "\\1[REDACTED]");
+}
 
-    const QByteArray bytes = maskURLCredentials(std::move(text))
-                                 .replace(bearerToken, "Bearer [REDACTED]")
-                                 .replace(secretKey, "[REDACTED]")
-                                 .replace(keyAssignment, "\\1[REDACTED]")
-                                 .toUtf8();
+QString redactSecrets(QString text)
+{
+    constexpr qsizetype longest = 4096;
+    const QByteArray bytes = maskSecrets(std::move(text)).toUtf8();
     if (bytes.size() <= longest)
         return QString::fromUtf8(bytes);
     qsizetype end = longest;

@@ -5,6 +5,9 @@
 /// Writes "://***@" for the user name and password of every URL in the text.
 QString maskURLCredentials(QString text);
 
-/// Makes what another program or a server said fit to be shown: without bearer tokens, API keys and the credentials
-/// of URLs, and cut to 4,096 bytes. Cut further only afterwards: half a secret is no longer recognised.
+/// What another program or a server said, without bearer tokens, API keys and the credentials of URLs. Cut it only
+/// afterwards: half a secret is no longer recognised.
+QString maskSecrets(QString text);
+
+/// The same, cut to 4,096 bytes.
 QString redactSecrets(QString text);

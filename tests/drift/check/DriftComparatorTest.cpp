@@ -281,5 +281,6 @@ TEST(DriftComparator, LooselyComparesKeysByTheirColumns)
     };
     EXPECT_EQ(compared("Rails", keyed(""), keyed("users")).items.size(), 0);
     EXPECT_EQ(compared("Rails", keyed(""), table(columns)).items.size(), 1);
-    EXPECT_EQ(compared("Rails", keyed("people"), keyed("users")).items.size(), 2);
+    const DriftItem moved = compared("Rails", keyed("people"), keyed("users")).items.value(0);
+    EXPECT_EQ(moved.ormValue.value_or("") + " | " + moved.dbValue.value_or(""), "people | users");
 }

@@ -98,7 +98,12 @@ protected:
     const QString project = TestRun::makeFolder();
     const QUuid connectionID = QUuid::createUuid();
     DriftChecker checker { [](const QUuid &) { return nullptr; } };
-    FixRunner fixes;
+    bool isOpen = true;
+    int timesAsked = 0;
+    FixRunner fixes { [this](const QUuid &id) {
+        ++timesAsked;
+        return isOpen && id == connectionID;
+    } };
     DriftViewController view { checker, fixes, connectionID };
 };
 
@@ -195,6 +200,12 @@ TEST(DriftTexts, TellWhatMakesTwoKeysOnTheSameColumnsDiffer)
               "boss → people");
     const QString whole = "boss → public.people(id) ON DELETE CASCADE ON UPDATE NO ACTION";
     EXPECT_EQ(definitionText({ .status = missingInCode, .dbValue = whole }), whole);
+
+    const DriftItem moved {
+        .objectType = Type::foreignKey, .objectName = "boss", .ormValue = "people", .dbValue = "staff"
+    };
+    EXPECT_EQ(QTextDocumentFragment::fromHtml(differenceSentenceHTML(moved)).toPlainText(),
+              "Foreign key boss points to people in your code but to staff in your database");
 }
 
 TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
@@ -244,6 +255,25 @@ TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
     EXPECT_FALSE(textsOf(&view).contains(fruitless));
 }
 
+TEST_F(DriftViews, CheckAFixOnceItsConnectionIsOpenAgain)
+{
+    int refreshes = 0;
+    notifications().observe(brindleDriftRefreshRequested, &view, [&refreshes] { ++refreshes; });
+    isOpen = false;
+    announce(changedUsers, "Rails", "true");
+    clickButton(&view, "Fix All");
+    answer("Run");
+    EXPECT_TRUE(eventually([this] { return timesAsked > 0; }));
+    isOpen = true;
+    const auto connect = [](const QUuid &id) { notifications().post(brindleConnected, { { .id = id }, {} }); };
+    connect(QUuid::createUuid());
+    EXPECT_EQ(refreshes, 0);
+    connect(connectionID);
+    EXPECT_EQ(refreshes, 1);
+    connect(connectionID);
+    EXPECT_EQ(refreshes, 1);
+}
+
 TEST_F(DriftViews, FixATableInTheDirectionOfItsDifferences)
 {
     writeFileAtomically(project + "/models.py", "mine");
@@ -263,6 +293,19 @@ TEST_F(DriftViews, FixATableInTheDirectionOfItsDifferences)
     EXPECT_TRUE(shows("No module named django"));
     EXPECT_TRUE(eventually([this] { return findButton(cards()[1], "Retry"); }));
     savePictures(&view, "drift-table-fixes");
+}
+
+TEST_F(DriftViews, ShowBothEndsOfALongFailureAndCopyAllOfIt)
+{
+    const QString trace = "  in a function\n";
+    writeFileAtomically(project + "/trace", ("Traceback:\n" + trace.repeated(1000) + "KeyError: 'USER'").toUtf8());
+    announce(changedUsers, "Django", "cat trace; false");
+    clickButton(&view, "Fix All");
+    answer("Run");
+    EXPECT_TRUE(
+        shows("Traceback:\n" + trace.repeated(4) + "  in a function…\n" + trace.repeated(5) + "KeyError: 'USER'"));
+    clickButton(&view, "Copy error");
+    EXPECT_EQ(copied(), readFile(project + "/trace"));
 }
 
 TEST_F(DriftViews, OnlyCopyTheCommandsOfDrizzle)

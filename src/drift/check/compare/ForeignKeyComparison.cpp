@@ -12,12 +12,12 @@ struct ForeignKeyKey {
     QString onDelete;
     QString onUpdate;
 
-    QString text() const
+    QString target() const
     {
-        return QString("%1 → %2.%3(%4) ON DELETE %5 ON UPDATE %6")
-            .arg(sourceColumns.join(", "), referencedSchema, referencedTable, referencedColumns.join(", "), onDelete,
-                 onUpdate);
+        return QString("%1.%2(%3) ON DELETE %4 ON UPDATE %5")
+            .arg(referencedSchema, referencedTable, referencedColumns.join(", "), onDelete, onUpdate);
     }
+    QString text() const { return sourceColumns.join(", ") + " → " + target(); }
 };
 
 /// By their text, so sorted and each once.
@@ -62,6 +62,14 @@ bool hasPartner(const ForeignKeyKey &key, const ForeignKeyKeys &others)
            });
 }
 
+QList<ForeignKeyKey> withoutPartner(const ForeignKeyKeys &keys, const ForeignKeyKeys &others)
+{
+    QList<ForeignKeyKey> found;
+    std::ranges::copy_if(keys, std::back_inserter(found),
+                         [&others](const ForeignKeyKey &key) { return !hasPartner(key, others); });
+    return found;
+}
+
 }
 
 QList<DriftItem> compareForeignKeys(const TablePair &tables)
@@ -70,15 +78,26 @@ QList<DriftItem> compareForeignKeys(const TablePair &tables)
     const ForeignKeyKeys live = keysOf(tables.live, tables.isStrict);
 
     QList<DriftItem> items;
-    for (const ForeignKeyKey &key : declared) {
-        if (!hasPartner(key, live))
-            items << tables.missingInDB(DriftObjectType::foreignKey, key.sourceColumns.join(", "), key.text(),
+    QList<ForeignKeyKey> onlyLive = withoutPartner(live, declared);
+    for (const ForeignKeyKey &key : withoutPartner(declared, live)) {
+        const QString columns = key.sourceColumns.join(", ");
+        const auto other = std::ranges::find(onlyLive, key.sourceColumns, &ForeignKeyKey::sourceColumns);
+        if (other == onlyLive.end()) {
+            items << tables.missingInDB(DriftObjectType::foreignKey, columns, key.text(),
                                         "Foreign key in code, not in database");
+            continue;
+        }
+        items.append({ .tableName = tables.label,
+                       .objectType = DriftObjectType::foreignKey,
+                       .objectName = columns,
+                       .ormValue = tables.isStrict ? key.target() : key.referencedTable,
+                       .dbValue = tables.isStrict ? other->target() : other->referencedTable,
+                       .detail = "target" });
+        onlyLive.erase(other);
     }
-    for (const ForeignKeyKey &key : live) {
-        if (!hasPartner(key, declared))
-            items << tables.missingInCode(DriftObjectType::foreignKey, key.sourceColumns.join(", "), key.text(),
-                                          "Foreign key in database, not in code");
+    for (const ForeignKeyKey &key : std::as_const(onlyLive)) {
+        items << tables.missingInCode(DriftObjectType::foreignKey, key.sourceColumns.join(", "), key.text(),
+                                      "Foreign key in database, not in code");
     }
     return items;
 }

@@ -9,6 +9,22 @@
 
 using namespace std::chrono_literals;
 
+FixRunner::FixRunner(ConnectionTest isOpen, QObject *parent) : QObject(parent), m_isOpen(std::move(isOpen))
+{
+    notifications().observe(brindleConnected, this, [this](const ConnectedInfo &info) {
+        if (info.connection.id == m_uncheckedConnection)
+            requestCheck(m_uncheckedConnection);
+    });
+}
+
+void FixRunner::requestCheck(const QUuid &connectionID)
+{
+    const bool isOpen = m_isOpen(connectionID);
+    m_uncheckedConnection = isOpen ? QUuid() : connectionID;
+    if (isOpen)
+        notifications().post(brindleDriftRefreshRequested);
+}
+
 void FixRunner::start(Fix fix)
 {
     Q_ASSERT(!isRunning());
@@ -31,7 +47,7 @@ QCoro::Task<> FixRunner::run()
         if (result.exitCode != 0)
             throw Error(result.failureMessage());
         m_latest->state = { FixExecutionState::success, result.standardOutput.trimmed() };
-        QTimer::singleShot(1500ms, this, [] { notifications().post(brindleDriftRefreshRequested); });
+        QTimer::singleShot(1500ms, this, [this, id = m_latest->connectionID] { requestCheck(id); });
     } catch (const std::exception &error) {
         m_latest->state = { FixExecutionState::failed, errorMessage(error) };
     }

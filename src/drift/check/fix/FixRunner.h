@@ -17,11 +17,14 @@ struct Fix {
     Timestamp endedAt = {};
 };
 
-/// Runs one fix at a time, whatever becomes of the tab that began it, and asks for a new check when it has worked.
+/// Runs one fix at a time, whatever becomes of the tab that began it. When it has worked it asks for a new check, or
+/// does so as soon as the connection is open again.
 class FixRunner final : public QObject {
     Q_OBJECT
 public:
-    using QObject::QObject;
+    using ConnectionTest = std::function<bool(const QUuid &connectionID)>;
+
+    explicit FixRunner(ConnectionTest isOpen, QObject *parent = nullptr);
 
     const std::optional<Fix> &latest() const { return m_latest; }
     bool isRunning() const { return m_latest && m_latest->state.phase == FixExecutionState::running; }
@@ -36,7 +39,11 @@ signals:
 
 private:
     QCoro::Task<> run();
+    void requestCheck(const QUuid &connectionID);
 
+    ConnectionTest m_isOpen;
+    /// Its connection is not open, and its fix not checked.
+    QUuid m_uncheckedConnection;
     std::optional<Fix> m_latest;
     LatestRequest m_run;
 };

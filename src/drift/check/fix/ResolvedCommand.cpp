@@ -7,7 +7,6 @@
 #include "platform/json/Json.h"
 #include "platform/process/ChildProcess.h"
 #include "platform/process/Shell.h"
-#include "platform/text/Characters.h"
 #include "platform/text/Redaction.h"
 
 #include <QDir>
@@ -70,21 +69,12 @@ std::optional<ResolvedCommand::Backup> ResolvedCommand::backup() const
     return Backup { fileName, copyName };
 }
 
-/// The reason stands at the beginning, or at the end of a trace.
-static QString bothEnds(const QString &text)
-{
-    if (text.size() <= 800)
-        return text;
-    const QString end = text.right(300);
-    return firstCharacters(text, 500) + "\n…\n" + end.sliced(end.indexOf('\n') + 1);
-}
-
 QString CommandResult::failureMessage() const
 {
     if (wasStopped)
         return standardError;
     const QString said = (standardOutput.trimmed() + '\n' + standardError.trimmed()).trimmed();
-    return said.isEmpty() ? "Command failed with exit code " + QString::number(exitCode) : bothEnds(said);
+    return said.isEmpty() ? "Command failed with exit code " + QString::number(exitCode) : said;
 }
 
 static void makeBackup(const ResolvedCommand &command)
@@ -105,7 +95,9 @@ static QString shownOutput(const QByteArray &bytes)
     // What an interactive shell says of having no terminal is not the command's doing.
     static const QRegularExpression noTerminal(
         R"((?m)^\S+: .*(cannot set terminal process group|no job control|job control turned off).*\n)");
-    return redactSecrets(stripANSIEscapes(QString::fromUtf8(bytes)).remove(noTerminal));
+    constexpr qsizetype longestHalf = 500'000;
+    const QString text = maskSecrets(stripANSIEscapes(QString::fromUtf8(bytes)).remove(noTerminal));
+    return text.size() <= 2 * longestHalf ? text : text.first(longestHalf) + "\n…\n" + text.last(longestHalf);
 }
 
 QCoro::Task<CommandResult> execute(ResolvedCommand command, std::stop_token stop, std::chrono::seconds timeLimit)

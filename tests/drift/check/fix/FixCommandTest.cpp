@@ -93,16 +93,11 @@ TEST_F(FixCommand, RunsUnderTheProjectsOwnEnvironmentOnly)
                              "RAILS_ENV=production", "RAILS_ENV=production" }));
 }
 
-TEST_F(FixCommand, TellsTheReasonWhereverItStandsInALongOutput)
+TEST_F(FixCommand, TellsAllOfALongReason)
 {
-    const QString trace = QString("  in a function\n").repeated(100);
-    for (const QString &output :
-         { "rails aborted!\n" + trace + "See above", "Traceback:\n" + trace + "KeyError: 'USER'" }) {
-        const QString message = CommandResult { .exitCode = 1, .standardError = output }.failureMessage();
-        EXPECT_TRUE(message.startsWith(output.first(500)));
-        EXPECT_TRUE(message.endsWith(output.last(20)));
-        EXPECT_LT(message.size(), 810);
-    }
+    const QString trace = "Traceback:\n" + QString("  in a function\n").repeated(1000) + "KeyError: 'USER'";
+    writeFileAtomically(project + "/trace", trace.toUtf8());
+    EXPECT_EQ(run("cat trace >&2; false").failureMessage(), trace);
 }
 
 TEST_F(FixCommand, EndsAtItsTimeLimitWithAllItsChildren)
