@@ -42,7 +42,8 @@ TEST(Drizzle, ShowsNoDriftAndThenExactlyEachChange)
                                           { "src/tables.ts", *readFile(stored + "src/tables.ts") } });
     // The set-up runs as one transaction.
     const QString sql = wait(DrizzleKitExporter::exportSQL("src/tables.ts", { root })).sql.remove(" CONCURRENTLY");
-    const StoredProject project("Drizzle", { root, "drizzle.config.ts" }, sql);
+    const StoredProject project("Drizzle", { root, "drizzle.config.ts" },
+                                "CREATE SCHEMA auth; CREATE TABLE auth.users (id uuid PRIMARY KEY); " + sql);
     EXPECT_EQ(project.declared.schemaFilePath, "./src/tables.ts");
     EXPECT_TRUE(project.declared.sourceVersion->startsWith("0.31."));
     project.expectNoDrift();
@@ -60,6 +61,10 @@ TEST(Drizzle, ShowsNoDriftAndThenExactlyEachChange)
           { "billing.orders index shop missingInDB", "billing.orders index shop missingInCode" } },
         { "ALTER TABLE order_users DROP CONSTRAINT of_order",
           { "public.order_users foreignKey shop, number missingInDB" } },
+        { "ALTER TABLE profiles ADD UNIQUE (id)", {} },
+        { "CREATE TABLE auth.people (id uuid PRIMARY KEY); "
+          "ALTER TABLE profiles DROP CONSTRAINT profiles_id_users_id_fk, ADD FOREIGN KEY (id) REFERENCES auth.people",
+          { "public.profiles foreignKey id target" } },
     });
 }
 
@@ -98,6 +103,13 @@ TEST(Drizzle, FindsTheSchemaOrSaysWhatIsMissing)
     EXPECT_EQ(outline(parseProject("Drizzle", { root, "schema.ts" }).tables), "--schema=schema.ts()");
     EXPECT_THAT(failureOf([&] { parseProject("Drizzle", { root, "schema.ts", DatabaseType::mysql }); }).toStdString(),
                 HasSubstr("supports PostgreSQL only"));
+
+    const QString live
+        = projectWithStandIn(exporting,
+                             { { "db/live.ts", "export default { dbCredentials: {}, schema: 'a.ts' }" },
+                               { "live.config.ts", "import 'drizzle-kit'; let a = { schema: 'b.ts' }" } });
+    EXPECT_EQ(outline(parseProject("Drizzle", { live, "db/live.ts" }).tables), "--schema=a.ts()");
+    EXPECT_EQ(outline(parseProject("Drizzle", { live, "live.config.ts" }).tables), "--schema=b.ts()");
 
     const std::pair<Files, std::string> cases[] {
         { {}, "Schema file not found at " },
@@ -142,6 +154,9 @@ TEST(Drizzle, KeepsCredentialsFromTheKitAndOutOfItsErrors)
         testing::EndsWith(" pg://***@host"));
     EXPECT_EQ(failureIn(projectWithStandIn("process.stdout.write(Buffer.from([255]))")),
               "drizzle-kit returned invalid UTF-8 output.");
+    EXPECT_EQ(failureIn(projectWithStandIn("console.log('loaded')")), "drizzle-kit export failed: loaded");
+    EXPECT_EQ(failureIn(projectWithStandIn("process.exit(1) } else { console.log('drizzle-kit: v0.24.2')")),
+              "drizzle-kit 0.24.2 cannot export a schema. Update it in this project to 0.26 or newer.");
     EXPECT_EQ(failureIn(projectWithStandIn("console.log()")), "drizzle-kit returned an empty schema export.");
 }
 
@@ -180,7 +195,7 @@ TEST(PostgreSQLDDLParser, RefusesWhatItDoesNotUnderstand)
         { table + table, invalid + "Duplicate table public.t" },
         { "CREATE TABLE t (id NOT NULL)", invalid + "id NOT NULL" },
         { "CREATE INDEX i ON t (id)", invalid + "CREATE INDEX i ON t (id)" },
-        { table + "ALTER TABLE t ADD CONSTRAINT k FOREIGN KEY (id) REFERENCES u(id)",
+        { table + "ALTER TABLE t ADD CONSTRAINT k FOREIGN KEY (id) REFERENCES t(x)",
           invalid + "Foreign key k references a missing target column" },
     };
     for (const auto &[sql, message] : cases)

@@ -141,13 +141,25 @@ QList<IndexKey> looseKeys(const TableInfo &table, const TablePair &tables)
     return keys;
 }
 
+/// In CREATE TABLE PostgreSQL passes over a UNIQUE that says the same as the primary key.
+bool repeatsPrimaryKey(const IndexInfo &index, const TableInfo &declared)
+{
+    QStringList columns = index.columns, primaryKey = declared.primaryKeyColumns();
+    columns.replaceInStrings("\"", "");
+    columns.sort();
+    primaryKey.sort();
+    return index.isUnique && !index.predicate && columns == primaryKey;
+}
+
 QList<IndexKey> keysOf(const TableInfo &table, const TablePair &tables)
 {
     if (!tables.isStrict)
         return looseKeys(table, tables);
     QList<IndexKey> keys;
-    for (const IndexInfo &index : table.indexes)
+    for (const IndexInfo &index : table.indexes) {
         keys << strictKey(index, table.name);
+        keys.last().isIncidental = repeatsPrimaryKey(index, tables.declared);
+    }
     return keys;
 }
 

@@ -12,6 +12,7 @@
 #include <QDir>
 #include <QRegularExpression>
 #include <QTemporaryDir>
+#include <QVersionNumber>
 
 namespace {
 
@@ -48,21 +49,34 @@ QProcessEnvironment sanitizedEnvironment(const ORMProject &project)
     return environment;
 }
 
-DrizzleKitExportError commandFailed(const ChildProcess::Result &run)
+DrizzleKitExportError commandFailed(const ChildProcess::Result &run, const QString &version)
 {
+    if (const auto number = QVersionNumber::fromString(version); !number.isNull() && number < QVersionNumber(0, 26)) {
+        return DrizzleKitExportError("drizzle-kit " + version
+                                     + " cannot export a schema. Update it in this project to 0.26 or newer.");
+    }
     const QByteArray said = run.standardError + run.standardOutput;
     const QString text = said.isValidUtf8() ? firstCharacters(redactSecrets(stripANSIEscapes(said)), 1000).trimmed()
                                             : "exit code " + QString::number(run.exitCode);
     return DrizzleKitExportError("drizzle-kit export failed: " + text);
 }
 
-QString validatedOutput(const ChildProcess::Result &run)
+QString validatedOutput(const ChildProcess::Result &run, const QString &version = "unknown")
 {
     if (run.exitCode != 0)
-        throw commandFailed(run);
+        throw commandFailed(run, version);
     if (!run.standardOutput.isValidUtf8())
         throw DrizzleKitExportError("drizzle-kit returned invalid UTF-8 output.");
     return QString::fromUtf8(run.standardOutput);
+}
+
+/// Before them stands what the schema itself prints while it is loaded.
+QString statementsIn(const QString &output)
+{
+    static const QRegularExpression first(
+        R"((?m)^CREATE (SCHEMA|TYPE|TABLE|SEQUENCE|ROLE|POLICY|VIEW|MATERIALIZED VIEW|(UNIQUE )?INDEX) )");
+    const qsizetype start = output.indexOf(first);
+    return start < 0 ? QString() : output.sliced(start);
 }
 
 QString extractVersion(const QString &output)
@@ -101,7 +115,7 @@ QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, 
     }
     kit.stdoutLimit = 16 << 20;
     const auto run = co_await runCLIProcess(kit, stop);
-    QString sql = validatedOutput(run);
+    QString sql = statementsIn(validatedOutput(run, version));
     if (!casing.isEmpty()) {
         const QStringList names = QDir(migrations.path()).entryList({ "*.sql" });
         sql = names.isEmpty() ? QString() : readSourceText(migrations.filePath(names.first()));
@@ -109,7 +123,7 @@ QCoro::Task<DrizzleKitExport> DrizzleKitExporter::exportSQL(QString schemaPath, 
     if (!sql.trimmed().isEmpty())
         co_return { sql, version, schemaPath };
     // It exits with 0 even when it cannot load the schema.
-    if (!run.standardError.trimmed().isEmpty())
-        throw commandFailed(run);
+    if (!(run.standardError + run.standardOutput).trimmed().isEmpty())
+        throw commandFailed(run, version);
     throw DrizzleKitExportError("drizzle-kit returned an empty schema export.");
 }

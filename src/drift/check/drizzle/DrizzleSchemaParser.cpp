@@ -16,9 +16,15 @@ struct Configuration {
     QString casing = {};
 };
 
-Configuration readConfigurationFile(const QString &path)
+/// Any name may be given to either.
+bool isConfiguration(const SourceCode &code)
 {
-    const SourceCode code = SourceCode::read(path, SourceLanguage::typeScript);
+    return QFileInfo(code.path()).fileName().startsWith(u"drizzle.config.")
+        || sourceText(code.tokens()).contains(u"drizzle-kit") || !configOption(code.tokens(), u"dbCredentials").empty();
+}
+
+Configuration readConfigurationFile(const SourceCode &code)
+{
     const SourceTokens schema = configOption(code.tokens(), u"schema");
     if (startsWith(schema, { u"[" }))
         throw ORMSchemaParserError::parseError(
@@ -39,9 +45,10 @@ Configuration readConfiguration(const ORMProject &project)
     const QDir root(project.root);
     const QString configPath = project.configPath.isEmpty() ? "drizzle.config.ts" : project.configPath;
     const QFileInfo file(QDir::cleanPath(root.filePath(configPath)));
-    if (file.exists())
-        return file.fileName().startsWith(u"drizzle.config.") ? readConfigurationFile(file.filePath())
-                                                              : Configuration { configPath };
+    if (file.isFile()) {
+        const SourceCode code = SourceCode::read(file.filePath(), SourceLanguage::typeScript);
+        return isConfiguration(code) ? readConfigurationFile(code) : Configuration { configPath };
+    }
     for (const char *candidate : { "src/schema/index.ts", "src/db/schema.ts", "src/schema.ts", "db/schema.ts",
                                    "drizzle/schema.ts", "schema.ts" }) {
         if (root.exists(candidate))

@@ -219,8 +219,9 @@ private:
             };
             if (!table.column(key.sourceColumn))
                 throw broken("missing source column " + key.sourceColumn);
+            // Another's table, such as a service's own users, is not created here.
             const auto target = m_tables.find({ *key.referencedSchema, key.referencedTable });
-            if (target == m_tables.end() || !target->second.column(key.referencedColumn))
+            if (target != m_tables.end() && !target->second.column(key.referencedColumn))
                 throw broken("a missing target column");
         }
     }

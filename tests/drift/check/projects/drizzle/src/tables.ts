@@ -1,5 +1,8 @@
 import { sql } from 'drizzle-orm';
 import * as pg from 'drizzle-orm/pg-core';
+import { authUsers } from 'drizzle-orm/supabase';
+
+console.info('CREATE nothing yet: the tables are loading');
 
 export const mood = pg.pgEnum('mood', ['happy', "it's, fine"]);
 export const orderStatus = pg.pgEnum('OrderStatus', ['open', 'sent']);
@@ -68,6 +71,10 @@ export const orderUsers = pg.pgTable('order_users', {
     number: pg.integer().notNull(),
     userId: pg.integer('user_id').notNull().references(() => users.id, { onDelete: 'cascade' }),
 }, (t) => [pg.foreignKey({ name: 'of_order', columns: [t.shop, t.number], foreignColumns: [orders.shop, orders.number] })]);
+
+export const profiles = pg.pgTable('profiles', {
+    id: pg.uuid().primaryKey().unique().references(() => authUsers.id),
+});
 
 export const admins = pg.pgView('admins').as((query) => query.select().from(users));
 export const ranks = pg.pgMaterializedView('ranks').as((query) => query.select({ rank: users.rank }).from(users));
