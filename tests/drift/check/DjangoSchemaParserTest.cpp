@@ -136,6 +136,52 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
                              "app_historicalword, app_home, app_person, app_word_translation, maps_place" }));
 }
 
+TEST(DjangoSchemaParser, KnowsWhereAModelLivesAndWhatOfItIsAColumn)
+{
+    const QString root = projectFolder({
+        { "shop/__init__.py", "" },
+        { "shop/models/__init__.py", "from .models import *" },
+        { "shop/models/models.py",
+          "class PartsField(GenericRelation): pass\n"
+          "class LabelField:\n pass\n"
+          "class Tag(models.Model):\n parts = PartsField('Part')\n label = LabelField()\n"
+          " kind = models.ForeignKey('contenttypes.ContentType', models.CASCADE)\n"
+          " site = models.ForeignKey('sites.Site', models.CASCADE)\n"
+          " badge = models.ForeignKey('badges.Badge', models.CASCADE)\n"
+          "class Part(models.Model):\n name = models.TextField(**options())" },
+        { "models/apps.py", "" },
+        { "models/models.py", "class Car(models.Model): pass" },
+        { "odd/models.py", "class Odd(models.Model):\n class Meta:\n  db_table = f'{PREFIX}_a'" },
+    });
+    const StoredProject project("Django", { root, {}, sqlite }, R"(
+        CREATE TABLE django_content_type (id integer PRIMARY KEY);
+        CREATE TABLE django_site (id integer PRIMARY KEY);
+        CREATE TABLE badges_badge (id integer PRIMARY KEY);
+        CREATE TABLE shop_tag (id integer PRIMARY KEY, kind_id integer NOT NULL REFERENCES django_content_type (id),
+                               site_id integer NOT NULL REFERENCES django_site (id),
+                               badge_id integer NOT NULL REFERENCES badges_badge (id));
+        CREATE INDEX a ON shop_tag (kind_id); CREATE INDEX b ON shop_tag (site_id); CREATE INDEX c ON shop_tag (badge_id);
+        CREATE TABLE shop_part (id integer PRIMARY KEY, name text);
+        CREATE TABLE models_car (id integer PRIMARY KEY);
+        CREATE TABLE odd_a (id integer PRIMARY KEY))");
+    project.expectNoDrift();
+    EXPECT_EQ(project.compare().notes,
+              (QStringList { "Not compared, because their db_table is computed: odd.odd",
+                             "Not fully compared, because not all of their definition can be read from your code: "
+                             "shop_part" }));
+    project.expectEach({
+        { "CREATE TABLE shop_old (id integer)", { "shop_old table shop_old missingInCode" } },
+        { "DROP TABLE shop_tag; CREATE TABLE shop_tag (id integer PRIMARY KEY, badge_id integer NOT NULL REFERENCES "
+          "badges_badge (id), "
+          "kind_id integer NOT NULL REFERENCES badges_badge (id), site_id integer NOT NULL REFERENCES django_site "
+          "(id));"
+          "CREATE INDEX a ON shop_tag (kind_id); CREATE INDEX b ON shop_tag (site_id); CREATE INDEX c ON shop_tag "
+          "(badge_id)",
+          { "shop_tag foreignKey kind_id target" } },
+        { "DROP TABLE models_car", { "models_car table models_car missingInDB" } },
+    });
+}
+
 TEST(DjangoSchemaParser, FixesWithTheProjectsOwnPython)
 {
     const QString root = projectFolder({ { "app/models.py", "class A(Model): pass" } });
@@ -164,9 +210,7 @@ TEST(DjangoSchemaParser, RefusesWhatItCannotRead)
         { "class A(Model):\n b = TextField()\n c = models.TextF", unfinished },
         { "\xFF\xFE", "Failed to parse schema: Cannot read ROOT/app/models.py: it is not UTF-8 text" },
         { "class A(Model):\n class Meta:\n  db_table = f'{PREFIX}_a'",
-          "Failed to parse schema: ROOT/app/models.py, class A: db_table must be a literal text" },
-        { "class A(Model):\n b = TextField(**options())",
-          "Failed to parse schema: ROOT/app/models.py, class A: the arguments of b must be written out" },
+          "Failed to parse schema: not one table can be named, because their db_table is computed: app.a" },
         { endlessChain, "Failed to parse schema: ROOT/app/models.py, class C101: its bases are nested too deeply" },
     };
     for (const auto &[source, message] : cases) {

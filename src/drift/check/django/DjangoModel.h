@@ -5,7 +5,7 @@
 struct DjangoModel;
 
 struct DjangoField {
-    bool isRelation() const { return className.endsWith(u"ForeignKey") || isOneToOne(); }
+    bool isRelation() const { return className.endsWith(u"ForeignKey") || className == u"ParentalKey" || isOneToOne(); }
     bool isOneToOne() const { return className.endsWith(u"OneToOneField"); }
     bool isManyToMany() const { return className.endsWith(u"ManyToManyField"); }
     bool isPrimaryKey() const { return isImplicitKey || arguments.is(u"primary_key", u"True"); }
@@ -41,6 +41,7 @@ struct DjangoModel {
     QString appLabel;
     /// In lower case, as it goes into the names of tables and columns.
     QString name;
+    /// Empty when it is computed.
     QString tableName;
     Kind kind = Kind::table;
     /// Those of its own table.

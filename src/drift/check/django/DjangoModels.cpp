@@ -4,7 +4,7 @@
 #include "model/sql/CanonicalSQL.h"
 
 #include <QCryptographicHash>
-#include <QFileInfo>
+#include <QDir>
 
 namespace {
 
@@ -57,8 +57,14 @@ bool betraysModel(const DjangoField &field, SourceTokens written, DatabaseType d
 /// Empty for a file that is not among an app's models.
 QString appFolder(const QString &path)
 {
-    const qsizetype end = path.endsWith(u"/models.py") ? path.lastIndexOf('/') : path.lastIndexOf(u"/models/");
-    return path.first(std::max<qsizetype>(end, 0));
+    const auto isApp
+        = [](const QString &folder) { return QFile::exists(folder + "/apps.py") || QDir(folder).exists("migrations"); };
+    const QString folder = path.first(path.lastIndexOf('/'));
+    const QString above = path.first(std::max<qsizetype>(path.lastIndexOf(u"/models/"), 0));
+    if (!path.endsWith(u"/models.py") || above.isEmpty())
+        return path.endsWith(u"/models.py") ? folder : above;
+    // A package "models" may hold a "models.py" too.
+    return !isApp(folder) && (isApp(above) || QFile::exists(above + "/__init__.py")) ? above : folder;
 }
 
 /// "shop" for "apps.shop" and "shop.apps.ShopConfig". Every string counts, since the list of apps is often pieced together.
@@ -188,7 +194,7 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
 
     for (const auto &[name, value] : source.assignments) {
         read.fields.removeIf([&](const DjangoField &inherited) { return inherited.name == name; });
-        if (const auto field = readField(source, name, value)) {
+        if (const auto field = readField(read, *source.module, name, value)) {
             read.fields << *field;
             isModel |= betraysModel(*field, value, m_dialect);
         } else if (const auto call = PythonCall::read(value)) {
@@ -209,10 +215,8 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
     read.appLabel = stringValue(read.options.value("app_label")).value_or(appLabel(source));
     read.tableName = shortened(read.appLabel + '_' + read.name);
     if (read.options.contains("db_table") && read.kind != Kind::abstract) {
-        const auto name = stringValue(read.options.value("db_table"));
-        if (!name)
-            throw refusal(source, "db_table must be a literal text");
-        read.tableName = name->section(R"(".")", -1).remove('"');
+        const QString name = stringValue(read.options.value("db_table")).value_or("");
+        read.tableName = name.section(R"(".")", -1).remove('"');
     }
     if (!isModel && read.kind != Kind::abstract) {
         m_doubtfulTables << read.tableName;
@@ -275,6 +279,9 @@ QString DjangoModels::fieldClassName(const PythonModule &module, const QStringLi
     for (int depth = 0; depth < deepestInheritance && ancestor.definedClass && !ancestor.definedClass->bases.isEmpty();
          ++depth)
         ancestor = m_python.lookUp(*ancestor.definedClass->module, dottedName(ancestor.definedClass->bases.last()));
+    static const QStringList withoutColumn { "GenericForeignKey", "GenericRelation", "ForeignObject" };
+    if (withoutColumn.contains(ancestor.name) || ancestor.definedClass || ancestor.name == u"object")
+        return {};
     const DjangoField base { .className = ancestor.name };
     if (base.isRelation() || base.isManyToMany())
         return base.className;
@@ -282,18 +289,19 @@ QString DjangoModels::fieldClassName(const PythonModule &module, const QStringLi
     return base.className.endsWith(u"Field") && !ownName.endsWith(u"Field") ? "Field" : ownName;
 }
 
-std::optional<DjangoField> DjangoModels::readField(const PythonClass &source, const QString &name, SourceTokens value)
+std::optional<DjangoField> DjangoModels::readField(DjangoModel &model, const PythonModule &module, const QString &name,
+                                                   SourceTokens value)
 {
     const auto call = PythonCall::read(value);
     if (!call)
         return std::nullopt;
-    const PythonModule &module = *source.module;
     DjangoField field { name, fieldClassName(module, call->callee), call->arguments, &module };
     const bool isField
         = field.className.endsWith(u"Field") || field.isRelation() || field.className == u"CompositePrimaryKey";
-    if (!isField || field.className == u"GenericForeignKey")
+    if (!isField)
         return std::nullopt;
 
+    bool hasComputedPart = false;
     for (const SourceTokens argument : call->arguments.positional) {
         if (!startsWith(argument, { u"*", u"*" }))
             continue;
@@ -303,7 +311,11 @@ std::optional<DjangoField> DjangoModels::readField(const PythonClass &source, co
         else if (startsWith(shared, { u"{" }))
             field.arguments.named << SourceArguments(shared[0].children, u":").named;
         else
-            throw refusal(source, "the arguments of " + name + " must be written out");
+            hasComputedPart = true;
+    }
+    if (hasComputedPart) {
+        model.hasConditionalPart = true;
+        return std::nullopt;
     }
     for (auto &[option, tokens] : field.arguments.named) {
         if (option == u"null" || option == u"unique" || option == u"db_index" || option == u"db_column"
@@ -356,7 +368,13 @@ DjangoTarget DjangoModels::targetNamed(const QString &label, const QString &name
         if (each->appLabel == label)
             return targetOf(*each);
     }
-    return { name, label + '_' + name };
+    static const QHash<QString, QString> djangosOwn {
+        { "admin_logentry", "django_admin_log" },    { "contenttypes_contenttype", "django_content_type" },
+        { "flatpages_flatpage", "django_flatpage" }, { "redirects_redirect", "django_redirect" },
+        { "sessions_session", "django_session" },    { "sites_site", "django_site" },
+    };
+    const QString table = label + '_' + name;
+    return { name, djangosOwn.value(table, table) };
 }
 
 DjangoTarget DjangoModels::userTarget()

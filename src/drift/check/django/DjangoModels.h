@@ -45,7 +45,8 @@ private:
     bool inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName);
     /// For a class of the project, what it stands for among Django's.
     QString fieldClassName(const PythonModule &module, const QStringList &callee);
-    std::optional<DjangoField> readField(const PythonClass &source, const QString &name, SourceTokens value);
+    std::optional<DjangoField> readField(DjangoModel &model, const PythonModule &module, const QString &name,
+                                         SourceTokens value);
     QHash<QString, SourceTokens> readOptions(const PythonClass &meta, int depth = 0);
 
     DjangoTarget targetNamed(const QString &label, const QString &name) const;

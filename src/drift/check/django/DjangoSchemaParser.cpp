@@ -21,11 +21,17 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
     for (QString *command : { &schema.resolveCommand, &schema.pullCommand })
         command->replace("python ", pythonOf(project.root) + ' ');
     QSet<QString> foreignTables;
+    QStringList labels = models.appLabels(), unnamed;
 
     // A copy: following a relation may come upon a further class.
     for (const DjangoModel *model : QList(models.all())) {
         if (model->kind == DjangoModel::Kind::proxy)
             continue;
+        if (model->tableName.isEmpty()) {
+            unnamed << model->appLabel + '.' + model->name;
+            labels.removeAll(model->appLabel); // any of its tables may be this one
+            continue;
+        }
         const auto add = [&](const DjangoTable &table) {
             if (model->kind == DjangoModel::Kind::unmanaged) {
                 foreignTables << table.info.name;
@@ -41,6 +47,9 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
                 add(DjangoTable::joining(models, *model, field, project.databaseType));
         }
     }
+    const QString computed = "because their db_table is computed: " + unnamed.join(", ");
+    if (schema.tables.isEmpty() && !unnamed.isEmpty())
+        throw ORMSchemaParserError::parseError("not one table can be named, " + computed);
     if (schema.tables.isEmpty())
         throw ORMSchemaParserError::noModelsFound(project.root);
 
@@ -51,7 +60,9 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
             path = QDir(project.root).relativeFilePath(path);
         schema.notes << "Not compared, because the settings do not name their app: " + paths.join(", ");
     }
-    schema.owns = [labels = models.appLabels(), foreignTables](const QString &name) {
+    if (!unnamed.isEmpty())
+        schema.notes << "Not compared, " + computed;
+    schema.owns = [labels, foreignTables](const QString &name) {
         const auto isOfApp
             = [&name](const QString &label) { return name.startsWith(label + '_', Qt::CaseInsensitive); };
         return !foreignTables.contains(name) && std::ranges::any_of(labels, isOfApp);

@@ -76,6 +76,14 @@ QString conventionalColumn(const TableInfo &table, const QString &target)
     return target.left(target.size() - 1) + "_id";
 }
 
+/// Some projects had these in their dump before Rails did.
+std::optional<QString> virtualTableMadeBy(const QString &sql)
+{
+    static const QRegularExpression creation(R"re((?i)^\s*CREATE VIRTUAL TABLE (?:IF NOT EXISTS )?["`]?(\w+))re");
+    const auto match = creation.match(sql);
+    return match.hasMatch() ? std::optional(match.captured(1)) : std::nullopt;
+}
+
 class SchemaDump {
 public:
     SchemaDump(const SourceCode &code, DatabaseType dialect) : m_dialect(dialect)
@@ -92,7 +100,9 @@ public:
             } else if (statement[0].is(u"create_table")) {
                 isInTable = addTable(argumentsOf(statement.subspan(1))) && opensBlock;
             } else if (statement[0].is(u"create_virtual_table")) {
-                addVirtualTable(argumentsOf(statement.subspan(1)));
+                addVirtualTable(rubyName(argumentsOf(statement.subspan(1)).at(0)));
+            } else if (statement[0].is(u"execute")) {
+                addVirtualTable(virtualTableMadeBy(rubyName(argumentsOf(statement.subspan(1)).at(0)).value_or("")));
             } else if (isInTable && startsWith(statement, { u"", u".", u"" })) {
                 addMember(statement[2].text.toString(), argumentsOf(statement.subspan(3)));
             } else if (statement[0].is(u"add_foreign_key") || statement[0].is(u"add_index")) {
@@ -108,9 +118,9 @@ public:
     QSet<QString> virtualTables;
 
 private:
-    void addVirtualTable(const SourceArguments &arguments)
+    void addVirtualTable(const std::optional<QString> &name)
     {
-        if (const auto name = rubyName(arguments.at(0))) {
+        if (name) {
             tables.append({ .name = *name, .schema = "public" });
             virtualTables << *name;
         }

@@ -29,3 +29,6 @@ CREATE TABLE IF NOT EXISTS "people" ("id" integer NOT NULL PRIMARY KEY, "email" 
 CREATE UNIQUE INDEX "index_people_on_email" ON "people" ("email");
 CREATE TABLE "badges" ("id" blob(16) NOT NULL PRIMARY KEY, "token" blob(16), "points" integer DEFAULT 1, "doubled" integer GENERATED ALWAYS AS ((points * 2)) STORED);
 CREATE VIRTUAL TABLE "texts" USING fts5 (body, tokenize='porter');
+CREATE VIRTUAL TABLE titles USING fts5(
+ title
+);

@@ -69,6 +69,7 @@ ActiveRecord::Schema.define(version: 2024_01_01_000000) do
   end
 
   create_virtual_table "texts", "fts5", ["body", "tokenize='porter'"]
+  execute "CREATE VIRTUAL TABLE titles USING fts5(\n title\n)"
 
   add_foreign_key "categories", "categories", column: "parent_id"
   add_foreign_key "products", "categories"
