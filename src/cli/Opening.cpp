@@ -183,11 +183,11 @@ CLIConnectRequest projectRequest(const OpenOptions &options, const ProjectFolder
                 .arg(folder.path()));
     }
 
+    request.projectRoot = folder.path();
     if (!project)
         return request;
     request.orm = project->orm;
     request.configPath = project->configPath;
-    request.projectRoot = folder.path();
     request.environmentVariables = environmentVariables(folder);
     if (project->section == "production" || project->section == "staging")
         request.environment = project->section;

@@ -108,9 +108,15 @@ TEST_F(DriftOverTheBridge, AnnouncesOnlyTheNewestCheckAndNeverComparesWithAnothe
     notifications().post(brindleDriftRefreshRequested);
     EXPECT_EQ(outcomes(), QStringList { "Not connected to database" });
 
-    open(requestFor(database, std::nullopt));
+    CLIConnectRequest plain = requestFor(database, std::nullopt);
+    open(plain);
     EXPECT_EQ(tool("check_drift"), noProject);
     EXPECT_EQ(outcomes(), QStringList());
+    plain.configPath.reset();
+    open(plain);
+    EXPECT_EQ(
+        outcomes(),
+        QStringList { "There is no ORM project right in " + root + ". Run brin in the folder of the project itself." });
 }
 
 TEST_F(DriftOverTheBridge, AsksPrismaAndStopsItForTheNextProject)

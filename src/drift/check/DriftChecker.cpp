@@ -38,6 +38,8 @@ static QProcessEnvironment variablesOf(const CLIConnectRequest &request)
 
 std::optional<DriftProject> DriftProject::from(const CLIConnectRequest &request, const Connection &connection)
 {
+    if (request.projectRoot && !request.orm && !request.configPath) // so that a check can tell what is missing
+        return DriftProject { { *request.projectRoot }, connection.id };
     if (!request.orm || !request.configPath || !request.projectRoot)
         return std::nullopt;
     return DriftProject { { *request.projectRoot, *request.configPath, connection.type, variablesOf(request) },
@@ -111,6 +113,10 @@ QCoro::Task<DriftResult> DriftChecker::check(std::optional<SchemaInfo> liveSchem
 {
     if (!m_project)
         throw ORMSchemaParserError::parseError("No ORM project is connected");
+    if (m_project->ormName.isEmpty()) {
+        throw ORMSchemaParserError("There is no ORM project right in " + m_project->root
+                                   + ". Run brin in the folder of the project itself.");
+    }
     auto checking = m_project->ormName == "Prisma" ? askPrisma(*m_project, stop, asker)
                                                    : compareWithParser(*m_project, std::move(liveSchema), stop);
     co_return co_await std::move(checking);

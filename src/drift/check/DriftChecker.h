@@ -14,7 +14,7 @@ struct Connection;
 
 /// A project that `brin` has opened, and the one connection with which it may be compared.
 struct DriftProject : ORMProject {
-    /// Nothing when the request names no ORM project.
+    /// Nothing when the request comes from no folder. In a folder without an ORM project `ormName` is empty.
     static std::optional<DriftProject> from(const CLIConnectRequest &request, const Connection &connection);
 
     QUuid connectionID;
