@@ -94,6 +94,7 @@ TEST_F(AISettings, KeysAreStoredReplacedAndDeletedInTheKeyRingAlone)
     EXPECT_EQ(service.configuration().anthropicKey, "") << "a locked key ring would ask once for each key";
     EXPECT_FALSE(control<QLineEdit>("API Key:")->displayText().contains("secret"));
     savePictures(window.get(), "settings-ai-key");
+    enter("Model:", "gpt-next");
     typeOver("API Key:", "secret-new"); // finished by the choice of another provider
     click("Anthropic");
     enter("API Key:", "");
@@ -107,6 +108,8 @@ TEST_F(AISettings, KeysAreStoredReplacedAndDeletedInTheKeyRingAlone)
     savePictures(window.get(), "settings-ai-custom");
 
     EXPECT_EQ(AIService().configuration().selectedProvider, AIProviderType::custom);
+    EXPECT_EQ(AIService().configuration().openAIModel, "gpt-next");
+    EXPECT_EQ(settings().value(UserSettings::aiOpenAIModel), "gpt-next");
     EXPECT_EQ(storedKey("openai"), "secret-new");
     EXPECT_EQ(storedKey("anthropic"), std::nullopt);
     EXPECT_EQ(storedKey("custom"), "secret-custom");

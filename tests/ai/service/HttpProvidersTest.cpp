@@ -91,8 +91,11 @@ TEST_F(HttpProviders, GiveEachFailureItsOwnReason)
         { ollama, { "", 404 }, "AI request failed: Model 'llama3' not found. Run: ollama pull llama3" },
         { ollama, { R"({"error":"out of memory"})" }, "AI request failed: out of memory" },
         { ollama,
-          { R"({"error":"{\"error\":{\"code\":400,\"message\":\"request (9 tokens) exceeds 4\"}}"})", 400 },
-          "AI request failed: HTTP 400: request (9 tokens) exceeds 4" },
+          { R"({"error":"{\"error\":{\"code\":400,\"message\":\"request (9 tokens) exceeds the context (4)\"}}"})",
+            400 },
+          "AI request failed: Model 'llama3' has no room for the schema and the conversation. Choose one that takes "
+          "more. "
+          "HTTP 400: request (9 tokens) exceeds the context (4)" },
         { anthropic,
           { anthropicEvent("DELETE FROM t") + R"(data: {"type":"error","error":{"message":"Overloaded"}})" },
           "AI request failed: Overloaded" },

@@ -151,5 +151,9 @@ QString OllamaProvider::refusal(const HttpResponse &response) const
 {
     if (response.status == 404)
         return "Model '" + m_access.model + "' not found. Run: ollama pull " + m_access.model;
+    if (response.status == 400 && response.body.contains("context"))
+        return "Model '" + m_access.model
+            + "' has no room for the schema and the conversation. Choose one that takes more. "
+            + HttpProvider::refusal(response);
     return HttpProvider::refusal(response);
 }
