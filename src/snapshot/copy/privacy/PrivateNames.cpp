@@ -52,8 +52,8 @@ constexpr Signs allSigns[] {
       "taxnumber taxpayer taxpayerid taxvat vatid vatnumber",
       u"aadhaar bsn cpf curp dni iban idnumber imei mrn nhsnumber nie nif nin ninumber pan pesel rfc sin sinid ss "
       "ssn ssnid vat vin visa",
-      u"aadhaar accountno accountnumber bsn cardno cardnumber cpf identitynumber insurancenumber nationalid "
-      "nationalidnumber nin passportnumber routingnum routingnumber ssn ssnnum taxnumber vatnumber" },
+      u"aadhaar accountno accountnumber bsn cardno cardnumber cpf identitynumber insurancenumber mac macaddress "
+      "nationalid nationalidnumber nin passportnumber routingnum routingnumber ssn ssnnum taxnumber vatnumber" },
     { { Category::personName, Rule::fakeName, "Column name looks like a person's name." },
       u"completename createdby displayname familyname firstname forename fullname givenname lastname legalname "
       "loginid loginname maidenname middlename modifiedby nickname preferredname realname screenname surname "
