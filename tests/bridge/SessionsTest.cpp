@@ -168,6 +168,7 @@ TEST_F(AgentSessions, TheUsersNextStatementsMeetTheSessionThatTheUserLeft)
         { DatabaseType::mysql, "SET autocommit = 0" },
         { DatabaseType::mysql, "LOCK TABLES t WRITE" },
         { DatabaseType::sqlite, "PRAGMA foreign_keys = off" },
+        { DatabaseType::sqlite, "PRAGMA foreign_keys(off)" },
     };
     for (const auto &[type, sql] : cases) {
         openInWindow(SQLTestDatabase(type, "CREATE TABLE t (id int)"));

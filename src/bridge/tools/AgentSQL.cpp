@@ -1,7 +1,7 @@
 #include "bridge/tools/AgentSQL.h"
 
+#include "model/sql/PlainReading.h"
 #include "model/sql/ReadOnlySQLQuery.h"
-#include "model/sql/SQLLexer.h"
 
 bool isWriteStatement(const QString &sql)
 {
@@ -25,7 +25,7 @@ static bool isReadingStatement(const QList<SQLToken> &tokens, DatabaseType diale
     if (first == tokens.end())
         return false;
     if (first->isWord(u"PRAGMA"))
-        return std::ranges::none_of(tokens, [](const SQLToken &token) { return token.isSymbol('='); });
+        return plainlyReads(tokens, dialect); // a setting is also changed by an argument in brackets
     return first->isAnyWord({ u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"DESCRIBE", u"DESC", u"EXPLAIN" });
 }
 
