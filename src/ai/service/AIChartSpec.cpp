@@ -5,22 +5,40 @@
 
 #include <QRegularExpression>
 
-/// The object with its fence, to the last brace or to the end of a text that has none yet. Empty without one.
+/// Behind the brace that closes the object, or the end of the text.
+static qsizetype endOfObject(QStringView text, qsizetype start)
+{
+    int depth = 0;
+    bool isInString = false;
+    for (qsizetype index = start; index < text.size(); ++index) {
+        const QChar c = text[index];
+        if (c == '"')
+            isInString = !isInString;
+        else if (c == '\\')
+            ++index;
+        else if (!isInString)
+            depth += (c == '{') - (c == '}');
+        if (depth == 0)
+            return index + 1;
+    }
+    return text.size();
+}
+
+/// The object with its fence. Empty without one.
 static QStringView findObject(const QString &text)
 {
     static const QRegularExpression beginning(
-        R"regex((?:^|(?<=\s))(?:```\w*\s*)?\{\s*(?:$|"(?:sql|chart)"|"\w*$))regex",
+        R"regex((?:^|(?<=\s))(?:```\w*\s*)?\{\s*(?:$|"(?:sql|chart)"|"\w*$)|```json\s*$)regex",
         QRegularExpression::CaseInsensitiveOption);
     static const QRegularExpression closingFence(R"(\G\s*```)");
     const auto found = beginning.match(text);
     if (!found.hasMatch())
         return {};
-    const qsizetype brace = text.lastIndexOf('}');
-    if (brace < found.capturedEnd())
-        return QStringView(text).mid(found.capturedStart());
-    const auto fence = closingFence.match(text, brace + 1);
-    const qsizetype end = fence.hasMatch() ? fence.capturedEnd() : brace + 1;
-    return QStringView(text).mid(found.capturedStart(), end - found.capturedStart());
+    const qsizetype start = found.capturedStart();
+    const qsizetype brace = text.indexOf('{', start);
+    const qsizetype end = brace < 0 ? text.size() : endOfObject(text, brace);
+    const auto fence = closingFence.match(text, end);
+    return QStringView(text).mid(start, (fence.hasMatch() ? fence.capturedEnd() : end) - start);
 }
 
 QString AIChartEnvelope::textBeside(const QString &text)

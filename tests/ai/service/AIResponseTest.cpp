@@ -46,11 +46,25 @@ TEST(AIResponse, HasAChartWhenItHoldsASoundChartObject)
         { object(R"("type":"radar","yColumn":"y")"), {} },
         { object(R"("type":"bar","yColumn":" ")"), {} },
         { "Here: " + plain, pie },
-        { "Here {it} is:\n\n```json\n" + plain + "\n```\nEnjoy.", pie },
+        { "Here {it} is:\n\n```json\n" + plain + "\n```\nEnjoy {it}.", pie },
         { "Here: " + plain.chopped(1), {} },
     };
     for (const auto &[text, chart] : cases)
         EXPECT_TRUE(parse(text).chart == chart) << text;
+}
+
+TEST(AIResponse, ShowsNothingOfAChartObjectWhileItGrows)
+{
+    const std::pair<QString, QString> cases[] {
+        { " {", "" },
+        { "Here:\n```json", "Here:" },
+        { "Here:\n```json\n{\n \"sq", "Here:" },
+        { "Here: {\"chart\": {\"type\": \"bar\"}, ", "Here:" },
+        { "Here:\n```\n{\"sql\": \"SELECT 1\"}\n```\nEnjoy.", "Here:\n\nEnjoy." },
+        { "Use {x} or {\"a\": 1} in db.t.find({", "Use {x} or {\"a\": 1} in db.t.find({" },
+    };
+    for (const auto &[text, shown] : cases)
+        EXPECT_EQ(AIChartEnvelope::textBeside(text), shown) << text;
 }
 
 TEST(AIResponse, IsSQLWhenItBeginsAndEndsLikeAStatement)
