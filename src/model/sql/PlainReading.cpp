@@ -114,13 +114,14 @@ bool callsUnknown(const Tokens &tokens, qsizetype index, DatabaseType dialect)
     constexpr QStringView pragma = u"pragma_";
     if (dialect == DatabaseType::sqlite && isName(token) && token.text.contains(pragma, Qt::CaseInsensitive))
         return !isReadingPragma(token.text.mid(pragma.size()), true); // it needs no bracket
-    if (!isName(token) || !tokens.value(index + 1).isSymbol('('))
+    // To some servers a string in double quotes is a name.
+    if (!(isName(token) || token.kind == Kind::string) || !tokens.value(index + 1).isSymbol('('))
         return false;
     const SQLToken &before = tokens.value(index - 1);
     const bool isCast = before.isSymbol(':') && tokens.value(index - 2).isSymbol(':');
     if (isCast || before.isAnyWord({ u"AS", u"WITH", u"RECURSIVE" }))
         return false; // a type, or a name with a list of columns
-    return token.kind == Kind::quotedName || before.isSymbol('.') || !mayStandBeforeBracket(token);
+    return token.kind != Kind::word || before.isSymbol('.') || !mayStandBeforeBracket(token);
 }
 
 bool callsOnlyKnown(const Tokens &tokens, DatabaseType dialect)
@@ -137,7 +138,7 @@ bool hasEffect(const Tokens &tokens)
 {
     for (qsizetype index = 0; index < tokens.size(); ++index) {
         const SQLToken &next = tokens.value(index + 1);
-        if (tokens[index].isAnyWord({ u"INTO", u"INSERT", u"UPDATE", u"DELETE", u"MERGE", u"LOCK" })
+        if (tokens[index].isAnyWord({ u"INTO", u"INSERT", u"UPDATE", u"DELETE", u"MERGE", u"LOCK", u"NEXTVAL" })
             || (tokens[index].isWord(u"FOR") && next.isAnyWord({ u"SHARE", u"NO", u"KEY" }))
             || (tokens[index].isWord(u"NEXT") && next.isWord(u"VALUE"))
             || (tokens[index].isSymbol(':') && next.isSymbol('=')))
@@ -179,8 +180,11 @@ bool explainsReading(const Tokens &tokens, DatabaseType dialect)
 
 bool plainlyReads(const QList<SQLToken> &statement, DatabaseType dialect)
 {
-    const auto isObscure
-        = [](const SQLToken &token) { return token.kind == Kind::executableComment || !token.isTerminated; };
+    const auto isObscure = [](const SQLToken &token) {
+        // It depends on a server's settings whether a string goes on behind it, and its shell takes it for a command.
+        const bool hasBackslash = token.isSymbol('\\') || token.text.contains(u"\\'") || token.text.contains(u"\\\"");
+        return token.kind == Kind::executableComment || !token.isTerminated || hasBackslash;
+    };
     if (statement.isEmpty() || std::ranges::any_of(statement, isObscure))
         return false;
     const SQLToken &command = statement.first();
