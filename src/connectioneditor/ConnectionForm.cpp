@@ -374,8 +374,9 @@ void ConnectionForm::noteFocusChange(QWidget *left, QWidget *entered)
 
 void ConnectionForm::choosePath(QFileDialog *panel, QString &path)
 {
-    connect(panel, &QFileDialog::fileSelected, this, [this, &path](const QString &chosen) {
-        path = chosen;
+    const bool isNewFile = panel->acceptMode() == QFileDialog::AcceptSave;
+    connect(panel, &QFileDialog::fileSelected, this, [this, isNewFile, &path](const QString &chosen) {
+        path = isNewFile ? newDatabasePath(chosen) : chosen;
         emit edited();
     });
     panel->open();

@@ -1,6 +1,7 @@
 #include "connectioneditor/FilePanels.h"
 
 #include "platform/Folders.h"
+#include "ui/overlays/SavePanel.h"
 
 #include <QFileDialog>
 
@@ -34,6 +35,11 @@ QFileDialog *makeNewDatabasePanel(QWidget *view, const QString &currentPath)
     panel->setDefaultSuffix("sqlite");
     panel->selectFile("database.sqlite");
     return panel;
+}
+
+QString newDatabasePath(const QString &chosen)
+{
+    return QFile::exists(chosen) ? chosen : withExtension(chosen, { "sqlite", "db", "sqlite3", "db3" });
 }
 
 QFileDialog *makeKeyFilePanel(QWidget *view, const QString &currentPath)

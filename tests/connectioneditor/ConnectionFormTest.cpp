@@ -4,6 +4,7 @@
 #include "support/SSHServer.h"
 
 #include <QComboBox>
+#include <QFileDialog>
 #include <QFileInfo>
 #include <QLineEdit>
 #include <QScrollArea>
@@ -134,4 +135,10 @@ TEST_F(ConnectionFormTest, ThePanelForANewDatabaseLeavesAnExistingFileAlone)
     EXPECT_EQ(text("file"), path);
     EXPECT_EQ(readFile(path), "content");
     EXPECT_FALSE(shows("A new database is created here when you connect."));
+
+    click("New…");
+    auto *panel = editor->findChild<QFileDialog *>();
+    panel->selectFile("shop v1.2");
+    static_cast<QDialog *>(panel)->accept();
+    EXPECT_EQ(text("file"), QFileInfo(path).path() + "/shop v1.2.sqlite");
 }

@@ -7,12 +7,8 @@
 #include <QLineEdit>
 #include <QListView>
 
-static QString proposedName(ExportFormat format) { return "export." + fileExtension(format); }
-
 ExportPanel::ExportPanel(QWidget *window) : SavePanel(window, "Export Results")
 {
-    selectFile(proposedName(ExportFormat::csv));
-
     QStringList names;
     for (const ExportFormat format : allCases<ExportFormat>())
         names.append(rawValue(format));
@@ -24,6 +20,7 @@ ExportPanel::ExportPanel(QWidget *window) : SavePanel(window, "Export Results")
     const int row = grid->rowCount();
     grid->addWidget(new QLabel("Format:"), row, 0);
     grid->addWidget(m_formats, row, 1, Qt::AlignLeft);
+    followFormat();
 }
 
 ExportFormat ExportPanel::format() const { return ExportFormat(m_formats->currentIndex()); }
@@ -35,5 +32,5 @@ void ExportPanel::followFormat()
     // A file that is selected in the list would win over the name in the field.
     findChild<QListView *>("listView")->clearSelection();
     // selectFile leaves the field alone while it has the focus.
-    findChild<QLineEdit *>("fileNameEdit")->setText(proposedName(format()));
+    findChild<QLineEdit *>("fileNameEdit")->setText("export." + extension);
 }

@@ -5,6 +5,7 @@
 #include "platform/Settings.h"
 #include "ui/overlays/Alerts.h"
 
+#include <QLineEdit>
 #include <QStandardPaths>
 
 static const SettingKey<QString> lastSaveFolder { "lastSaveFolder" };
@@ -17,6 +18,12 @@ static QString proposedFolder()
             return folder;
     }
     return QDir::homePath();
+}
+
+QString withExtension(const QString &name, const QStringList &extensions)
+{
+    const auto isEnding = [&](const QString &extension) { return name.endsWith('.' + extension, Qt::CaseInsensitive); };
+    return std::ranges::any_of(extensions, isEnding) ? name : name + '.' + extensions.first();
 }
 
 SavePanel::SavePanel(QWidget *view, const QString &title) : QFileDialog(view, title)
@@ -47,6 +54,9 @@ QFuture<QString> SavePanel::askForPath()
 
 void SavePanel::accept()
 {
+    auto *name = findChild<QLineEdit *>("fileNameEdit");
+    if (!QFileInfo(selectedFiles().value(0)).isDir() && !name->text().isEmpty())
+        name->setText(withExtension(name->text(), { defaultSuffix() }));
     if (const QFileInfo file(selectedFiles().value(0)); file.exists() && !file.isDir())
         launch(acceptIfReplacing(file.fileName()));
     else

@@ -78,6 +78,17 @@ TEST_F(GridExportTest, ProposesTheHomeFolderAndThenThatOfTheLastExport)
     EXPECT_EQ(proposal(), folder + "/export.csv");
 }
 
+TEST_F(GridExportTest, GivesANameItsExtensionUnlessItEndsInIt)
+{
+    for (const auto &[typed, name] :
+         { std::pair("Sales v1.2", "Sales v1.2.csv"), std::pair("Sales.CSV", "Sales.CSV") }) {
+        QFileDialog *panel = openPanel();
+        panel->findChild<QLineEdit *>("fileNameEdit")->setText(typed);
+        confirm(panel);
+        EXPECT_THAT(writtenFile(name).toStdString(), testing::StartsWith("id,name"));
+    }
+}
+
 TEST_F(GridExportTest, ReplacesAFileOnlyAfterAYes)
 {
     QFile file(folder + "/export.csv");
