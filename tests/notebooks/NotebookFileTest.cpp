@@ -20,6 +20,12 @@ TEST(NotebookFile, KeepsBothVersionsWhenAnotherProgramHasChangedTheFile)
     NotebookFile file(store, QUuid::createUuid(), path);
     wait(file.read());
 
+    // A new date alone is no change.
+    QFile touched(path);
+    ASSERT_TRUE(touched.open(QFile::ReadWrite)
+                && touched.setFileTime(QDateTime::currentDateTime().addDays(-1), QFile::FileModificationTime));
+    wait(file.save(notebookOf("old")));
+
     writeNotebook(notebookOf("a colleague's"), path);
     EXPECT_THROW(wait(file.save(notebookOf("mine"))), FileError);
     EXPECT_EQ(sourceIn(path), "a colleague's");

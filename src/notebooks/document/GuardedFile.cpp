@@ -3,27 +3,30 @@
 #include "notebooks/document/NotebookFormat.h"
 #include "platform/Files.h"
 
+#include <QCryptographicHash>
 #include <QFileInfo>
 
 NotebookDocument GuardedFile::read()
 {
-    m_knownStamp = stampOnDisk(); // first, so that a change during the reading counts
+    m_knownDigest = digestOnDisk(); // first, so that a change during the reading counts
     return readNotebook(m_path);
 }
 
 void GuardedFile::write(const NotebookDocument &document)
 {
-    if (const auto stamp = stampOnDisk(); stamp && m_knownStamp && stamp != m_knownStamp) {
+    const QByteArray digest = digestOnDisk();
+    if (!digest.isEmpty() && !m_knownDigest.isEmpty() && digest != m_knownDigest) {
         throw FileError(QString("Another program has changed “%1”. Keep your version with Save As…, or close the tab "
                                 "and open the file again.")
                             .arg(QFileInfo(m_path).fileName()));
     }
     writeNotebook(document, m_path);
-    m_knownStamp = stampOnDisk();
+    m_knownDigest = digestOnDisk();
 }
 
-std::optional<GuardedFile::Stamp> GuardedFile::stampOnDisk() const
+// Dates will not do: copying a folder or checking out a branch changes them alone.
+QByteArray GuardedFile::digestOnDisk() const
 {
-    const QFileInfo file(m_path);
-    return file.exists() ? std::optional(Stamp { file.lastModified(), file.size() }) : std::nullopt;
+    const auto content = readFile(m_path);
+    return content ? QCryptographicHash::hash(*content, QCryptographicHash::Sha1) : QByteArray();
 }

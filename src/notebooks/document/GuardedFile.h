@@ -2,8 +2,6 @@
 
 #include "notebooks/document/NotebookDocument.h"
 
-#include <QDateTime>
-
 /// A notebook's file that is not written over once another program has changed it. Saving is automatic, so a single
 /// key would otherwise undo a colleague's merged work.
 class GuardedFile {
@@ -18,10 +16,10 @@ public:
     void write(const NotebookDocument &document);
 
 private:
-    using Stamp = std::pair<QDateTime, qint64>;
-
-    std::optional<Stamp> stampOnDisk() const;
+    /// Of what the file holds; empty when there is none. Throws FileError.
+    QByteArray digestOnDisk() const;
 
     QString m_path;
-    std::optional<Stamp> m_knownStamp;
+    /// When it was last read or written.
+    QByteArray m_knownDigest;
 };
