@@ -25,18 +25,24 @@ constexpr const char *hideFromScreen = R"(
     document.adoptedStyleSheets = [sheet];
 )";
 
-/// Paper has no scroll bars, so a table that is too wide for it is shrunk. 720 pixels lie between the margins.
+/// Paper has no scroll bars, so in a table that is too wide for it long words are broken, and if that is not enough it
+/// is shrunk. 720 pixels lie between the margins.
 constexpr const char *fitTablesToPaper = R"(
     document.body.style.cssText = 'display: block; width: 720px; padding: 0; margin: 0';
-    const shares = Array.from(document.querySelectorAll('table'), table => {
+    const findWideTables = () => Array.from(document.querySelectorAll('table'), table => {
         const padding = 2 * parseFloat(getComputedStyle(table.parentElement).paddingLeft);
         return [table, (table.parentElement.clientWidth - padding) / table.offsetWidth];
-    });
-    document.body.style.display = '';
-    for (const [table, share] of shares) {
-        if (share < 1)
-            table.style.zoom = share * 0.97;
+    }).filter(([, share]) => share < 1);
+
+    const columns = findWideTables().flatMap(([table]) => Array.from(table.rows[0].cells, cell => [cell, cell.offsetWidth]));
+    for (const [cell, width] of columns) {
+        cell.style.minWidth = Math.min(width, 240) + 'px';
+        cell.closest('table').style.overflowWrap = 'anywhere';
     }
+    const shares = findWideTables();
+    document.body.style.display = '';
+    for (const [table, share] of shares)
+        table.style.zoom = share * 0.97;
 )";
 
 class OnlyThePage final : public QWebEngineUrlRequestInterceptor {

@@ -48,10 +48,10 @@ protected:
         qputenv("TMPDIR", formerScratchFolder.toUtf8());
     }
 
-    static std::string textOfPDF(const QList<NotebookCell> &cells)
+    static std::string textOfPDF(const QList<NotebookCell> &cells, const QStringList &options = {})
     {
         const auto pdf = wait(runInBackground([cells] { return NotebookExporter::exportPDF({ .cells = cells }, {}); }));
-        return outputOf("/usr/bin/pdftotext", { "-", "-" }, pdf);
+        return outputOf("/usr/bin/pdftotext", options + QStringList { "-", "-" }, pdf);
     }
 
     const QString formerScratchFolder = QDir::tempPath();
@@ -106,6 +106,16 @@ TEST_F(PDFExport, RepeatsTheHeadOnEachPageAndKeepsAllColumns)
     const QStringList pagesWithRows = text.split('\f').filter(QRegularExpression(R"(r\d\dc1)"));
     EXPECT_GE(pagesWithRows.size(), 3);
     EXPECT_EQ(pagesWithRows.filter("col1"), pagesWithRows);
+}
+
+TEST_F(PDFExport, BreaksALongWordBeforeItShrinksATable)
+{
+    const auto rows = QueryResult::fromValues(
+        { { "id" }, { "token" } }, { { DatabaseValue::text("short"), DatabaseValue::text(QString(800, 'x')) } });
+    const std::string words = textOfPDF({ cellOf(CellType::sql, "", CellResult::from(rows)) }, { "-bbox" });
+    const auto word = QRegularExpression(R"re(yMin="([\d.]+)" xMax="[\d.]+" yMax="([\d.]+)">short<)re")
+                          .match(QString::fromStdString(words));
+    EXPECT_GT(word.captured(2).toDouble() - word.captured(1).toDouble(), 8) << words;
 }
 
 TEST_F(PDFExport, SaysWhyRootCannotPrint)

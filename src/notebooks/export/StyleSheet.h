@@ -68,7 +68,7 @@ td.bn-cell-null { color: var(--null-color); font-style: italic; }
   color: var(--text-muted); }
 .bn-footer a { color: var(--accent); text-decoration: none; }
 @media print {
-  body { padding: 0; max-width: none; background: none; }
+  body { padding: 0; max-width: none; background: none; overflow-wrap: break-word; }
   .bn-cell-gutter { display: none; }
   .bn-cell, .bn-cell-result { overflow: visible; }
   .bn-cell-label { border-radius: 10px 10px 0 0; }
