@@ -45,6 +45,22 @@ TEST(Chart, GivesEachSectorItsShareOfTheRing)
     EXPECT_EQ(pixelsOf(DesignTokens::Color::systemOrange), 0);
 }
 
+TEST(Chart, ShowsItselfWhereThereIsLittleRoomAndSaysWhatItLeavesOut)
+{
+    for (const ChartType type : allCases<ChartType>()) {
+        const ChartConfig config { type, "town", "total" };
+        NotebookChartView chart(config, resultOf(QList<double>(1500, 2)));
+        EXPECT_EQ(chart.accessibleDescription(), "First 1,000 of 1,500 rows");
+        NotebookChartView small(config, resultOf({ 1, 2 }));
+        NotebookChartView empty(config, resultOf({}));
+        for (NotebookChartView *view : { &small, &empty })
+            view->resize(120, view->height());
+        EXPECT_NE(small.grab().toImage(), empty.grab().toImage());
+        EXPECT_EQ(small.accessibleDescription(), "");
+        savePictures(&small, "chart-small-" + rawValue(type));
+    }
+}
+
 TEST(Chart, PaintsExtremeValuesWithoutUndefinedArithmetic)
 {
     for (const ChartType type : allCases<ChartType>()) {

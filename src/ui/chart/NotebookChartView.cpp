@@ -1,5 +1,6 @@
 #include "ui/chart/NotebookChartView.h"
 
+#include "model/cell/CellResult.h"
 #include "platform/text/CountText.h"
 #include "ui/DesignTokens.h"
 #include "ui/Labels.h"
@@ -97,7 +98,7 @@ void drawOnAxes(QPainter &painter, const QRectF &bounds, ChartType type, const Q
 {
     Plot plot { bounds, points };
     const QList<ChartPoint> ticks = plot.axis.ticks();
-    const int tickWidth = widthOfLabels(painter, ticks);
+    const int tickWidth = std::min(widthOfLabels(painter, ticks), int(bounds.width() / 4));
     plot.area.adjust(tickWidth + Metric::gap, textLine / 2, 0, -textLine);
     for (const ChartPoint &tick : ticks) {
         const double y = std::round(plot.y(tick.value));
@@ -149,8 +150,9 @@ void drawPie(QPainter &painter, const QRectF &bounds, const QList<ChartPoint> &p
     labels.removeDuplicates();
 
     const double diameter = std::min(bounds.height(), bounds.width() / 2);
-    const int columnWidth = std::max(widthOfLabels(painter, points), narrowestLabel) + 16 + Metric::gap;
     const double legendRoom = bounds.width() - diameter - Metric::sectionGap;
+    const int columnWidth
+        = std::min(std::max(widthOfLabels(painter, points), narrowestLabel) + 16 + Metric::gap, int(legendRoom));
     const double neededColumns = std::ceil(double(labels.size()) / (int(bounds.height()) / textLine));
     const double legendWidth
         = std::max(1.0, std::min(neededColumns, std::floor(legendRoom / columnWidth))) * columnWidth;
@@ -180,6 +182,9 @@ NotebookChartView::NotebookChartView(const ChartConfig &config, const CellResult
       m_config(config),
       m_points(config.points(result))
 {
+    if (const qsizetype rowCount = result.rows->count(); m_points.size() < rowCount)
+        m_limitNote = QString("First %1 of %2 rows").arg(groupedDigits(m_points.size()), groupedDigits(rowCount));
+    setAccessibleDescription(m_limitNote);
     if (config.type == ChartType::pie)
         m_points.removeIf([](const ChartPoint &point) { return !(point.value > 0 && std::isfinite(point.value)); });
     setFixedHeight(chartHeight + 2 * Metric::gap);
@@ -192,7 +197,10 @@ void NotebookChartView::paintEvent(QPaintEvent *)
     painter.setRenderHint(QPainter::Antialiasing);
     const QRectF bounds = rect().adjusted(Metric::gap, Metric::gap, -Metric::gap, -Metric::gap);
     painter.setFont(Font::captionMedium());
-    drawLabel(painter, { bounds.left(), bounds.top(), bounds.width(), textLine },
+    const QRectF title(bounds.left(), bounds.top(), bounds.width(), textLine);
+    const double noteWidth = std::min<double>(painter.fontMetrics().horizontalAdvance(m_limitNote), title.width() / 2);
+    drawLabel(painter, title, Qt::AlignRight, m_limitNote, Color::tertiaryLabel);
+    drawLabel(painter, title.adjusted(0, 0, -noteWidth, 0),
               m_config.type == ChartType::pie ? Qt::AlignHCenter : Qt::AlignLeft, m_config.yColumn,
               Color::secondaryLabel);
     drawLabel(painter, { bounds.left(), bounds.bottom() - textLine, bounds.width(), textLine }, Qt::AlignHCenter,
@@ -200,7 +208,7 @@ void NotebookChartView::paintEvent(QPaintEvent *)
 
     painter.setFont(Font::caption());
     const QRectF drawing = bounds.adjusted(0, textLine, 0, -textLine);
-    if (drawing.width() < widestLabel + narrowestLabel)
+    if (drawing.width() < narrowestLabel)
         return;
     if (m_points.isEmpty())
         drawLabel(painter, drawing, Qt::AlignHCenter, "Nothing to draw", Color::tertiaryLabel);

@@ -19,4 +19,6 @@ protected:
 private:
     ChartConfig m_config;
     QList<ChartPoint> m_points;
+    /// Says so when not all rows are drawn.
+    QString m_limitNote;
 };
