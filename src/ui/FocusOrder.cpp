@@ -17,7 +17,7 @@ void appendWidgetsOf(const QLayout *layout, QWidgetList &widgets)
     }
 }
 
-/// Those that are placed by hand, like a banner, come last.
+/// Those that are placed by hand, like a banner, come last, from the top to the bottom.
 QWidgetList childrenInOrder(const QWidget *parent)
 {
     QWidgetList children;
@@ -26,11 +26,13 @@ QWidgetList childrenInOrder(const QWidget *parent)
         for (int index = 0; index < splitter->count(); ++index)
             children << splitter->widget(index);
     }
+    QWidgetList placedByHand;
     for (QWidget *child : parent->findChildren<QWidget *>(Qt::FindDirectChildrenOnly)) {
         if (!child->isWindow() && !children.contains(child))
-            children << child;
+            placedByHand << child;
     }
-    return children;
+    std::ranges::stable_sort(placedByHand, {}, &QWidget::y);
+    return children + placedByHand;
 }
 
 /// The current one is among them even when it has just been hidden or disabled, so that the way goes on from there.

@@ -9,6 +9,7 @@
 #include "support/ShownGrid.h"
 #include "support/Widgets.h"
 #include "ui/Commands.h"
+#include "ui/FocusOrder.h"
 #include "ui/chart/NotebookChartView.h"
 #include "ui/controls/SegmentedPicker.h"
 
@@ -21,6 +22,7 @@
 #include <QMenu>
 #include <QPlainTextEdit>
 #include <QScrollBar>
+#include <QTableView>
 
 using testing::ElementsAre;
 using testing::HasSubstr;
@@ -303,6 +305,44 @@ TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
     open(NotebookDocument { .cells = { cellOf(CellType::mongoShell, "") } });
     run("db.orders.find()");
     EXPECT_EQ(shown(0, "cellError"), "No database selected. Pick one from the notebook toolbar.");
+}
+
+TEST_F(NotebookEditor, TheWheelStaysWithThePageOnWhichItBegan)
+{
+    NotebookDocument document;
+    for (int index = 0; index < 5; ++index)
+        document.cells.append(cellOf(CellType::sql, "", tableOf(100, 2)));
+    open(document);
+    QTableView *table = ShownGrid(view(0)).table();
+    const QScrollBar *page = column().verticalScrollBar();
+    const QPoint place(5, 5);
+    const auto turnOverTable = [&](QPoint distance) {
+        turnWheel(table->viewport(),
+                  table->viewport()->mapFromGlobal(column().viewport()->mapToGlobal(place + distance)), -1);
+    };
+    turnWheel(column().viewport(), place, -1);
+    const int before = page->value();
+    EXPECT_GT(before, 0);
+    turnOverTable({});
+    EXPECT_GT(page->value(), before);
+    EXPECT_EQ(table->verticalScrollBar()->value(), 0);
+
+    turnOverTable({ 50, 50 }); // the pointer has been moved there
+    EXPECT_GT(table->verticalScrollBar()->value(), 0);
+}
+
+TEST_F(NotebookEditor, TabVisitsTheCellsInTheOrderShown)
+{
+    openWith({ "1", "2", "3" });
+    press("Ctrl+Shift+N"); // behind the first
+    view(0)->takeKeyboard();
+    QStringList visited;
+    for (int step = 0; step < 40 && visited.size() < 4; ++step) {
+        if (const QString name = notebook->focusWidget()->accessibleName(); name.startsWith("Cell "))
+            visited.append(name);
+        moveFocusInLayoutOrder(notebook.get(), true);
+    }
+    EXPECT_THAT(visited, ElementsAre("Cell 1", "Cell 2", "Cell 3", "Cell 4"));
 }
 
 TEST_F(NotebookEditor, GrowsWithItsTextAndKeepsTheCaretInSight)

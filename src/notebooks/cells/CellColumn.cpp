@@ -4,6 +4,7 @@
 #include "notebooks/cells/NotebookCellView.h"
 #include "ui/BNThemedView.h"
 #include "ui/Labels.h"
+#include "ui/PageWheel.h"
 
 #include <QCoreApplication>
 #include <QPushButton>
@@ -32,6 +33,7 @@ CellColumn::CellColumn(ViewMaker makeView) : m_makeView(std::move(makeView))
     setWidget(new BNThemedView(Color::background));
     widget()->setAttribute(Qt::WA_OpaquePaintEvent); // scrolling then moves what is painted already
     connect(verticalScrollBar(), &QScrollBar::valueChanged, this, &CellColumn::arrange);
+    keepWheelOnPage(this);
 
     auto *addButton = new QPushButton("+  Add cell", widget());
     addButton->setFlat(true);

@@ -5,6 +5,7 @@
 #include "ai/chat/conversation/ChatConversation.h"
 #include "ai/chat/panel/SuggestionsView.h"
 #include "ui/Labels.h"
+#include "ui/PageWheel.h"
 
 #include <QApplication>
 #include <QScrollBar>
@@ -32,6 +33,7 @@ ChatMessageList::ChatMessageList(ChatConversation &conversation, const AIAssista
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     // A bar that came and went would wrap all text anew.
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
+    keepWheelOnPage(this);
 
     QScrollBar *bar = verticalScrollBar();
     connect(bar, &QScrollBar::valueChanged, this, [this, bar](int value) { m_followsEnd = value == bar->maximum(); });
