@@ -23,6 +23,17 @@ void CellRunner::run(const NotebookCell &cell, const QString &database)
 
 void CellRunner::stop(const QString &cellId) { std::exchange(m_runs[cellId].stop, {}).request_stop(); }
 
+void CellRunner::stopAll()
+{
+    for (const QString &cellId : m_runs.keys())
+        stop(cellId);
+}
+
+bool CellRunner::isRunning() const
+{
+    return std::ranges::any_of(m_runs, [](const Runs &runs) { return runs.running.has_value(); });
+}
+
 CellRunState CellRunner::stateOf(const QString &cellId) const
 {
     const Runs runs = m_runs.value(cellId);

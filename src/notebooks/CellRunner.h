@@ -24,6 +24,8 @@ public:
     void run(const NotebookCell &cell, const QString &database);
     /// On the server. The cell keeps what it had.
     void stop(const QString &cellId);
+    void stopAll();
+    bool isRunning() const;
     CellRunState stateOf(const QString &cellId) const;
 
 signals:

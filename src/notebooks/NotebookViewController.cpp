@@ -39,7 +39,10 @@ NotebookViewController::NotebookViewController(std::optional<NotebookDocument> d
         addCell(defaultCellType(), 0);
     m_column->setCells(m_document.cells);
 
-    connect(m_runner, &CellRunner::stateChanged, this, &NotebookViewController::showStateOf);
+    connect(m_runner, &CellRunner::stateChanged, this, [this](const QString &cellId) {
+        showStateOf(cellId);
+        emit runningChanged(m_runner->isRunning());
+    });
     connect(m_runner, &CellRunner::finished, this, [this](const NotebookCell &ran, const CellResult &result) {
         changeCell(ran.id, [&](NotebookCell &cell) {
             cell.result = result;
@@ -231,6 +234,8 @@ void NotebookViewController::runCurrentCell()
     focusCell(m_focusedCellId);
     runCell(m_focusedCellId);
 }
+
+void NotebookViewController::stopAllCells() { m_runner->stopAll(); }
 
 void NotebookViewController::focusCell(const QString &cellId)
 {

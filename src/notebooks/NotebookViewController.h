@@ -29,11 +29,14 @@ public:
     /// The current cell is the one that has the keyboard, or had it last.
     bool isAtQuery() const;
     void runCurrentCell();
+    void stopAllCells();
 
 signals:
     void textEdited();
     /// In any other way: cells, results, charts, the database.
     void documentChanged();
+    /// Whether any cell runs.
+    void runningChanged(bool isRunning);
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;

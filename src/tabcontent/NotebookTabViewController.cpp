@@ -105,6 +105,8 @@ void NotebookTabViewController::open(const QString &path, TabsCoordinator &tabs,
     tabs.addTab(tab);
 }
 
+void NotebookTabViewController::stopExecution() { m_inner->stopAllCells(); }
+
 QCoro::Task<bool> NotebookTabViewController::confirmClose()
 {
     m_mayDiscard = false;
@@ -126,6 +128,7 @@ QCoro::Task<bool> NotebookTabViewController::confirmClose()
 
 void NotebookTabViewController::didClose()
 {
+    setExecuting(false); // a cell that runs is not stopped
     willQuit();
     launch(refreshAfterPendingWork(&m_store));
 }
@@ -169,6 +172,7 @@ void NotebookTabViewController::showEditor(const std::optional<NotebookDocument>
     };
     connect(m_inner, &NotebookViewController::textEdited, this, saveAfter(NotebookFile::typingDelay));
     connect(m_inner, &NotebookViewController::documentChanged, this, saveAfter({}));
+    connect(m_inner, &NotebookViewController::runningChanged, this, &NotebookTabViewController::setExecuting);
     showContent(m_inner);
     notifications().post(brindleAvailableCommandsChanged);
 }

@@ -22,6 +22,7 @@ public:
     /// Null until the notebook is loaded.
     NotebookViewController *inner() const { return m_inner; }
 
+    void stopExecution() override;
     bool holdsUncommittedWork() const override { return m_file.hasUnsavedWork(); }
     bool outlivesConnectionSwitch() const override { return true; }
     QCoro::Task<bool> confirmClose() override;

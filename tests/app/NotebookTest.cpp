@@ -10,6 +10,7 @@
 #include "support/FullDisk.h"
 #include "tabcontent/frame/TabCellView.h"
 #include "tabcontent/frame/TabViewController.h"
+#include "ui/Commands.h"
 #include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/ToastView.h"
 
@@ -94,6 +95,23 @@ TEST_F(Notebook, RunsTheCurrentCellFromTheToolbar)
 
     press("Ctrl+Shift+M");
     EXPECT_TRUE(eventually([this] { return !findButton(window, "Run Query")->isEnabled(); }));
+}
+
+TEST_F(Notebook, IsStoppedFromTheToolbarAndByTheCommandWhileACellRuns)
+{
+    start();
+    connectTo("North");
+    beginNotebook("(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n)");
+    clickButton(window, "Run Query");
+    clickButton(window, "Stop Query");
+    EXPECT_TRUE(eventually([this] { return findButton(window, "Run Query"); }));
+
+    cellText();
+    press("Shift+Return");
+    ASSERT_TRUE(eventually([] { return canDispatchCommand(Command::stopQuery); }));
+    dispatchCommand(Command::stopQuery);
+    EXPECT_TRUE(eventually([this] { return findButton(window, "Run Query"); }));
+    EXPECT_FALSE(findButton(window, "Stop"));
 }
 
 TEST_F(Notebook, IsSavedOnQuittingAndComesBackWithItsResult)

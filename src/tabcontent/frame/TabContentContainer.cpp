@@ -202,11 +202,11 @@ void TabContentContainer::drop(TabViewController *controller)
 {
     m_cache.remove(controller->tabId());
     controller->disconnect(this);
+    if (!isOpen(*controller))
+        controller->didClose();
     // Nothing would be left to stop the statement with, and it would go on holding the connection.
     if (controller->isExecuting())
         controller->stopExecution();
-    if (!isOpen(*controller))
-        controller->didClose();
     // Not at once: the request that ends the tab may have come from inside it.
     controller->deleteLater();
 }
