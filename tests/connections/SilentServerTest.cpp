@@ -8,7 +8,6 @@
 
 #include <QTcpServer>
 #include <QTcpSocket>
-#include <csignal>
 
 namespace {
 
@@ -21,23 +20,36 @@ public:
         QObject::connect(&m_server, &QTcpServer::newConnection, &m_server, [=, this] {
             QTcpSocket *client = m_server.nextPendingConnection();
             auto *server = new QTcpSocket(client);
+            const int number = ++m_clientCount;
             server->connectToHost(QHostAddress::LocalHost, quint16(target));
             QObject::connect(client, &QTcpSocket::readyRead, server, [=] { server->write(client->readAll()); });
             QObject::connect(server, &QTcpSocket::readyRead, client, [=, this, left = answers]() mutable {
                 const QByteArray answer = server->readAll();
-                if (left-- > 0)
+                if (number > m_silencedClientCount && left-- > 0)
                     client->write(answer);
                 else
                     m_isSilent = true;
+            });
+            QObject::connect(server, &QTcpSocket::disconnected, client, [=, this] {
+                if (number > m_silencedClientCount)
+                    client->disconnectFromHost();
             });
         });
     }
 
     quint16 port() const { return m_server.serverPort(); }
     bool isSilent() const { return m_isSilent; }
+    /// Those who come later are served.
+    void silenceAllClients()
+    {
+        m_silencedClientCount = m_clientCount;
+        m_isSilent = false;
+    }
 
 private:
     QTcpServer m_server;
+    int m_clientCount = 0;
+    int m_silencedClientCount = 0;
     bool m_isSilent = false;
 };
 
@@ -71,34 +83,30 @@ TEST(SilentServer, AStopEndsTheConnectWhereverItHasCome)
     }
 }
 
-TEST(SilentServer, DoesNotKeepTheUserFromLeavingIt)
+TEST(SilentServer, DoesNotKeepTheUserFromLeavingItNorWhatWaitsForIt)
 {
-    const TestDatabase database = PostgreSQLServer::createDatabase();
-    ConnectionManager manager;
-    const auto logIn = [&] { wait(manager.connect(database.connection, {}, { .password = database.password })); };
-    for (const bool isForAnother : { true, false }) {
-        logIn();
-        const auto engine = manager.activeEngineAs<SQLDatabaseEngine>();
-        const auto running = engine->execute("SELECT pg_sleep(600)");
-        const auto process = [&database] {
-            return PostgreSQLServer::query(database,
-                                           "SELECT pid FROM pg_stat_activity WHERE datname = "
-                                           "current_database() AND query = 'SELECT pg_sleep(600)'")
-                .toInt();
-        };
-        ASSERT_TRUE(eventually(process));
-        // The server goes on taking requests to cancel, but the process of this session no longer hears them.
-        const pid_t frozen = process();
-        kill(frozen, SIGSTOP);
-        const auto thaw = qScopeGuard([frozen] { kill(frozen, SIGCONT); });
-        const QDeadlineTimer seconds(10'000);
-        if (isForAnother)
+    for (const TestDatabase &database : { PostgreSQLServer::createDatabase(), MariaDBServer::createDatabase() }) {
+        SilencingRelay relay(database.connection.port, INT_MAX);
+        Connection connection = database.connection;
+        connection.port = relay.port();
+        ConnectionManager manager;
+        const auto logIn = [&] { wait(manager.connect(connection, {}, { .password = database.password })); };
+        for (const bool isForAnother : { true, false }) {
+            SCOPED_TRACE(displayName(connection.type).toStdString() + (isForAnother ? ", another" : ""));
             logIn();
-        else
-            wait(manager.disconnect());
-        EXPECT_FALSE(seconds.hasExpired());
-        EXPECT_EQ(manager.activeEngineAs<SQLDatabaseEngine>() != nullptr, isForAnother);
-        EXPECT_FALSE(running.isFinished());
+            // The server goes on taking requests to cancel, but what it says on this connection is lost.
+            relay.silenceAllClients();
+            const auto running = manager.activeEngineAs<SQLDatabaseEngine>()->execute("SELECT 1");
+            ASSERT_TRUE(eventually([&] { return relay.isSilent(); }));
+            const QDeadlineTimer seconds(10'000);
+            if (isForAnother)
+                logIn();
+            else
+                wait(manager.disconnect());
+            EXPECT_NE(failureOf([&] { wait(running); }), "");
+            EXPECT_FALSE(seconds.hasExpired());
+            EXPECT_EQ(manager.activeEngineAs<SQLDatabaseEngine>() != nullptr, isForAnother);
+        }
     }
 }
 

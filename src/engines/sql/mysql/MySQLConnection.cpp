@@ -349,6 +349,10 @@ bool MySQLConnection::isMariaDB() const { return mariadb_connection(handle()); }
 
 void MySQLConnection::cancelStatement() const
 {
+    if (leaving && leaving->isOverdue()) {
+        shutdown(m_socket, SHUT_RDWR);
+        return;
+    }
     try {
         const ConnectDeadline deadline(usualLimit, {});
         MySQLConnection other(m_loginForCancelling, deadline);

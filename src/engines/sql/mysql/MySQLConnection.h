@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engines/sql/Leaving.h"
 #include "engines/sql/mysql/MySQLLogin.h"
 #include "model/result/QueryResult.h"
 
@@ -46,6 +47,8 @@ public:
     int socket() const { return m_socket; }
     /// See `reportingUnknownOutcome`.
     bool isOutcomeUnknown = false;
+    /// Of its engine, which outlives it.
+    const Leaving *leaving = nullptr;
 
     /// From any thread: ends the running statement through a second connection. When the server cannot be asked, it
     /// cuts this one, so that nobody waits for an answer that may never come.

@@ -313,11 +313,15 @@ MySQLConnection &MySQLEngine::connection()
 
 QFuture<void> MySQLEngine::connect(std::stop_token stop)
 {
-    return m_queue.run(stop, [this](std::stop_token stop) { m_connection.emplace(m_login, stop); });
+    return m_queue.run(stop, [this](std::stop_token stop) {
+        m_leaving.reset();
+        m_connection.emplace(m_login, stop).leaving = &m_leaving;
+    });
 }
 
 QFuture<void> MySQLEngine::disconnect()
 {
+    m_leaving.begin();
     m_queue.stopAll();
     return m_queue.run({}, [this](std::stop_token) { m_connection.reset(); });
 }

@@ -40,6 +40,7 @@ private:
     auto readCatalog(std::stop_token stop, Read read, Arguments... arguments);
 
     const MySQLLogin m_login;
+    Leaving m_leaving;
     std::optional<MySQLConnection> m_connection;
     EngineQueue m_queue { *this, "MySQL" };
 };

@@ -29,6 +29,8 @@ void PostgreSQLCanceller::cancel() const
     std::thread(std::move(deliver)).detach();
     if (isDelivered.wait_for(deliveryLimit) != std::future_status::ready || !isDelivered.get()) {
         logError("PGEngine", "The server took no cancel request; closing the connection");
-        shutdown(m_socket, SHUT_RDWR);
+        cut();
     }
 }
+
+void PostgreSQLCanceller::cut() const { shutdown(m_socket, SHUT_RDWR); }

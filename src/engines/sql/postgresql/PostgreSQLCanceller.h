@@ -14,6 +14,7 @@ public:
     /// Returns once the server has the request. When it cannot be reached, the connection is cut instead: else the
     /// wait for the answer would never end, or the request would arrive late and hit another statement.
     void cancel() const;
+    void cut() const;
 
 private:
     std::shared_ptr<PGcancel> m_request;

@@ -209,7 +209,12 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<i
     EngineQueue::throwIfStopped(stop);
     QElapsedTimer timer;
     timer.start();
-    const CancelOnStop cancelOnStop(stop, [this] { m_canceller.cancel(); });
+    const CancelOnStop cancelOnStop(stop, [this] {
+        if (leaving && leaving->isOverdue())
+            m_canceller.cut();
+        else
+            m_canceller.cancel();
+    });
     returnToUTF8();
     if (!send())
         throw failure(nullptr);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engines/sql/Leaving.h"
 #include "engines/sql/postgresql/PostgreSQLCanceller.h"
 #include "engines/sql/postgresql/PostgreSQLLogin.h"
 #include "engines/sql/postgresql/PostgreSQLTypes.h"
@@ -44,6 +45,8 @@ public:
     int socket() const { return PQsocket(m_handle.get()); }
     /// See `reportingUnknownOutcome`.
     bool isOutcomeUnknown = false;
+    /// Of its engine, which outlives it.
+    const Leaving *leaving = nullptr;
 
 private:
     Reply exchange(const std::function<int()> &send, const QString &sql, const std::stop_token &stop,

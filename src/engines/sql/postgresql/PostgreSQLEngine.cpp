@@ -163,13 +163,15 @@ QFuture<void> PostgreSQLEngine::connect(std::stop_token stop)
                 QString("Connecting host=%1 port=%2 ssl=%3 user=%4")
                     .arg(target.host, QString::number(target.port), rawValue(target.sslMode), target.user));
         m_connection.reset();
-        m_connection.emplace(m_login.open(ConnectDeadline(limit, stop)));
+        m_leaving.reset();
+        m_connection.emplace(m_login.open(ConnectDeadline(limit, stop))).leaving = &m_leaving;
         logInfo("PGEngine", "Connected and ready");
     });
 }
 
 QFuture<void> PostgreSQLEngine::disconnect()
 {
+    m_leaving.begin();
     m_queue.stopAll();
     return m_queue.run({}, [this](Stop) { m_connection.reset(); });
 }

@@ -57,6 +57,7 @@ private:
     QFuture<QueryResult> queryApart(const QString &settings, const QString &sql, std::stop_token stop);
 
     const PostgreSQLLogin m_login;
+    Leaving m_leaving;
     /// Touched only on the queue.
     std::optional<PostgreSQLConnection> m_connection;
     EngineQueue m_queue { *this, "brindle.libpq" };
