@@ -55,6 +55,12 @@ Failure Failure::dockerDidNotBecomeReady()
     return Failure("The managed PostgreSQL container started but did not become ready.");
 }
 
+Failure Failure::dockerContainerDied(const QString &endOfLog)
+{
+    return Failure("The managed PostgreSQL container has stopped by itself."
+                   + (endOfLog.isEmpty() ? QString() : " Its log ends with:\n" + endOfLog));
+}
+
 Failure Failure::invalidSourceVersion()
 {
     return Failure("Brindle could not determine the source PostgreSQL major version.");

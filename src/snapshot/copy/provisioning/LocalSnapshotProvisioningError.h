@@ -16,6 +16,7 @@ public:
     static LocalSnapshotProvisioningError managedCleanupFailed(const QString &reason);
     static LocalSnapshotProvisioningError dockerUnavailable();
     static LocalSnapshotProvisioningError dockerDidNotBecomeReady();
+    static LocalSnapshotProvisioningError dockerContainerDied(const QString &endOfLog);
     static LocalSnapshotProvisioningError invalidSourceVersion();
     static LocalSnapshotProvisioningError invalidLocalServer();
     static LocalSnapshotProvisioningError supabaseAutomaticLocalUnsupported();

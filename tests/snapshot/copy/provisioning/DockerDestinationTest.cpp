@@ -94,6 +94,12 @@ TEST(DockerDestination, AFailureOrAStopLeavesNothing)
               Failure::unsupportedDockerExtensions({ "aardvark", "zebra" }).message());
     EXPECT_EQ(contents(), QStringList());
 
+    SnapshotPostgreSQLRuntime broken = runtimeFor();
+    broken.bootstrapUser = "pg_reserved";
+    EXPECT_THAT(failureOf([&] { newContainer(broken); }).toStdString(),
+                HasSubstr("has stopped by itself. Its log ends with:\ninitdb: error: superuser name \"pg_reserved\""));
+    EXPECT_EQ(contents(), QStringList());
+
     std::stop_source stop;
     auto provisioning = provisionDockerDestination({}, runtimeFor(), {}, "Copy", stop.get_token());
     ASSERT_TRUE(eventually([] { return !docker({ "ps", "--all", "--quiet" }).isEmpty(); }));

@@ -4,6 +4,7 @@
 #include "platform/Await.h"
 #include "platform/Stopping.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
+#include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 
 #include <QCoroTimer>
@@ -12,9 +13,26 @@
 
 using namespace std::chrono_literals;
 
+static QCoro::Task<> throwIfDead(QString container, std::stop_token stop)
+{
+    if (const std::optional<QString> lastWords = co_await lastWordsOf(container, stop))
+        throw LocalSnapshotProvisioningError::dockerContainerDied(*lastWords);
+}
+
 QCoro::Task<QString> describePublishedPort(QString container, QString docker, std::stop_token stop)
 {
-    co_return (co_await runDocker(docker, { "port", container, "5432/tcp" }, 10s, stop)).trimmed();
+    QString answer;
+    std::exception_ptr failure;
+    try {
+        answer = (co_await runDocker(docker, { "port", container, "5432/tcp" }, 10s, stop)).trimmed();
+    } catch (const SnapshotProcessError &) {
+        failure = std::current_exception();
+    }
+    if (answer.isEmpty())
+        co_await throwIfDead(container, stop); // its ports went with it
+    if (failure)
+        std::rethrow_exception(failure);
+    co_return answer;
 }
 
 std::optional<int> parsePublishedPort(const QString &description)
@@ -24,8 +42,8 @@ std::optional<int> parsePublishedPort(const QString &description)
     return match.hasMatch() ? std::optional(match.captured(1).toInt()) : std::nullopt;
 }
 
-QCoro::Task<std::shared_ptr<PostgreSQLEngine>> waitForPostgreSQL(Connection connection, QString password,
-                                                                 std::stop_token stop)
+QCoro::Task<std::shared_ptr<PostgreSQLEngine>> waitForPostgreSQL(QString container, Connection connection,
+                                                                 QString password, std::stop_token stop)
 {
     const QString wrongPassword = "28P01";
     const auto engine = std::make_shared<PostgreSQLEngine>(connection, password);
@@ -38,6 +56,7 @@ QCoro::Task<std::shared_ptr<PostgreSQLEngine>> waitForPostgreSQL(Connection conn
             if (error.sqlState() == wrongPassword) // waiting would not change that
                 throw;
         }
+        co_await throwIfDead(container, stop);
         co_await QCoro::sleepFor(500ms);
     }
     throw LocalSnapshotProvisioningError::dockerDidNotBecomeReady();

@@ -58,6 +58,22 @@ bool isMissingDockerResourceError(const std::exception &error)
         && ofProcess->message().contains(wording);
 }
 
+QCoro::Task<std::optional<QString>> lastWordsOf(QString container, std::stop_token stop)
+{
+    const QStringList question { "inspect", "--type", "container", "--format", "{{.State.Running}}", container };
+    if (co_await askDocker(question, 10s, stop) != "false")
+        co_return std::nullopt;
+    // A server logs to its standard error, and the client gives that as its own.
+    const SnapshotProcessSpec log {
+        "/bin/sh", { "-c", R"(exec "$0" "$@" 2>&1)", dockerClient(), "logs", "--tail", "15", container }
+    };
+    try {
+        co_return (co_await SnapshotProcessRunner::run(log, 10s, stop)).trimmed();
+    } catch (const Error &) {
+        co_return QString();
+    }
+}
+
 QCoro::Task<bool> dockerImageIsPresent(QString image, std::stop_token stop)
 {
     co_return !(co_await askDocker({ "image", "inspect", image }, 10s, stop)).isEmpty();

@@ -5,6 +5,7 @@
 #include <QCoroTask>
 #include <QStringList>
 #include <chrono>
+#include <optional>
 #include <stop_token>
 
 /// The client's path. Throws `dockerUnavailable` when there is none.
@@ -22,6 +23,9 @@ QCoro::Task<QString> runDocker(QString docker, QStringList arguments, std::chron
 
 /// Docker has said that there is no such container or volume. No other failure means that it is gone.
 bool isMissingDockerResourceError(const std::exception &error);
+
+/// Nothing while the container runs, and else the end of its log. Never fails.
+QCoro::Task<std::optional<QString>> lastWordsOf(QString container, std::stop_token stop = {});
 
 /// Never fails.
 QCoro::Task<bool> dockerImageIsPresent(QString image, std::stop_token stop = {});

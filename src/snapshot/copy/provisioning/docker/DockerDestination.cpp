@@ -135,7 +135,7 @@ QCoro::Task<ProvisionedSnapshotDestination> provisionDockerDestination(QUuid sou
         co_await resources.createVolume();
         const Connection connection
             = resources.connection(name, co_await resources.startContainer(), sourceConnectionID);
-        const auto engine = co_await waitForPostgreSQL(connection, resources.password, stop);
+        const auto engine = co_await waitForPostgreSQL(resources.container, connection, resources.password, stop);
         const QStringList missing = co_await fetchMissingExtensions(engine, requiredExtensions, stop);
         co_await disconnectQuietly(engine);
         throwIfStopped(stop);

@@ -56,7 +56,7 @@ QCoro::Task<> startManagedSnapshotContainer(Connection connection, std::optional
     if (parsePublishedPort(published) != connection.port)
         throw Failure::dockerPortUnavailable(
             QString("Expected 127.0.0.1:%1, got %2.").arg(connection.port).arg(published));
-    co_await disconnectQuietly(co_await waitForPostgreSQL(connection, *password, stop));
+    co_await disconnectQuietly(co_await waitForPostgreSQL(container->id, connection, *password, stop));
 }
 
 QCoro::Task<> stopManagedSnapshotContainer(Connection connection)
