@@ -127,6 +127,25 @@ TEST_F(Sheets, ReturnPressesTheButtonThatTabHasReachedAndAtFirstTheMainOne)
     }
 }
 
+TEST_F(Sheets, TheSecondOfTwoReturnsPressesNoOtherButtonThanTheFirst)
+{
+    for (const bool isHidden : { false, true }) {
+        auto *sheet = new Sheet("Work", &window);
+        sheet->addRefusingButton();
+        QPushButton *start = sheet->addDefaultButton("Start");
+        QObject::connect(start, &QPushButton::clicked, [=] { isHidden ? start->hide() : start->setEnabled(false); });
+        sheet->open();
+        press(Qt::Key_Tab);
+        press(Qt::Key_Tab);
+        press(Qt::Key_Return);
+        press(Qt::Key_Return);
+        EXPECT_EQ(frontSheet(), sheet);
+        press(Qt::Key_Tab);
+        press(Qt::Key_Return);
+        EXPECT_FALSE(frontSheet()) << "who goes to Cancel means it";
+    }
+}
+
 TEST_F(Sheets, ClosingTheWindowAnswersAQuestionLikeEscapeAndKeepsWhatWasTyped)
 {
     const Sheet *form = open(&window, 1);

@@ -1,6 +1,11 @@
 #pragma once
 
 class QAbstractButton;
+class QKeyEvent;
 
-/// Who double-clicks `button` out of habit does it once, and does not press what it has turned into.
+/// The key has been down since an earlier event, which has done what the user wants.
+bool isHeldReturn(const QKeyEvent &event);
+
+/// Who double-clicks `button` out of habit, or holds Return too long, does it once, and does not press what it has
+/// turned into.
 void ignoreSecondClick(QAbstractButton *button);

@@ -145,6 +145,7 @@ QPushButton *Sheet::addSideButton(const QString &text)
 {
     auto *button = new QPushButton(text);
     button->setAutoDefault(false);
+    ignoreSecondClick(button); // the first one may have turned it into "Stop"
     m_buttons->insertWidget(0, button);
     return button;
 }
@@ -269,12 +270,33 @@ void Sheet::setVisible(bool visible)
 void Sheet::focusFirstControl()
 {
     focusNextChild();
-    if (!qobject_cast<QPushButton *>(focusWidget()))
-        return;
-    for (QPushButton *button : findChildren<QPushButton *>()) {
-        if (button->isDefault())
-            button->setFocus();
-    }
+    QPushButton *main = qobject_cast<QPushButton *>(focusWidget()) ? mainButton() : nullptr;
+    if (main)
+        main->setFocus();
+}
+
+QPushButton *Sheet::mainButton() const
+{
+    const auto buttons = findChildren<QPushButton *>();
+    const auto found = std::ranges::find_if(buttons, [](const QPushButton *button) {
+        return button->isDefault() && button->isVisible() && button->isEnabled();
+    });
+    return found == buttons.end() ? nullptr : *found;
+}
+
+void Sheet::focusMainButton()
+{
+    QWidget *main = mainButton();
+    (main ? main : this)->setFocus();
+}
+
+bool Sheet::keepFocusFromWandering()
+{
+    const QWidget *current = focusWidget();
+    if (!current || current == this || (current->isVisible() && current->isEnabled()))
+        return false;
+    setFocus();
+    return true;
 }
 
 /// As a part of the window, since Wayland lets no program place a window and not every window manager keeps the
@@ -432,8 +454,12 @@ bool Sheet::eventFilter(QObject *watched, QEvent *event)
     return QDialog::eventFilter(watched, event);
 }
 
+bool Sheet::focusNextPrevChild(bool next) { return keepFocusFromWandering() || QDialog::focusNextPrevChild(next); }
+
 void Sheet::keyPressEvent(QKeyEvent *event)
 {
+    if (isHeldReturn(*event))
+        return event->accept();
     const QKeySequence key(QKeyCombination(event->modifiers() & ~Qt::KeypadModifier, Qt::Key(event->key())));
     for (QShortcut *shortcut : findChildren<QShortcut *>()) {
         if (shortcut->isEnabled() && shortcut->keys().contains(key))
@@ -446,7 +472,7 @@ void Sheet::keyPressEvent(QKeyEvent *event)
     auto *button = qobject_cast<QPushButton *>(focusWidget());
     if (commandAction(Command::quit)->shortcuts().contains(key))
         dispatchCommand(Command::quit);
-    else if (button && isReturn && !event->isAutoRepeat() && (isReachedByKeyboard || (m_isAlert && !hasDefault)))
+    else if (button && isReturn && (isReachedByKeyboard || (m_isAlert && !hasDefault)))
         button->click();
     else
         QDialog::keyPressEvent(event);

@@ -58,7 +58,7 @@ void SheetShade::keepFocusInSheet(QWidget *focus)
         = [focus](const Sheet *sheet) { return sheet->isUnasked() && sheet->isAncestorOf(focus); };
     if (std::ranges::any_of(questions, mayHaveKeyboard))
         return;
-    if (m_sheet->isAncestorOf(focus)) {
+    if (focus == m_sheet || m_sheet->isAncestorOf(focus)) {
         m_focusInSheet = focus;
     } else if (!focus) {
         m_sheet->setFocus(); // its control was disabled, hidden or deleted

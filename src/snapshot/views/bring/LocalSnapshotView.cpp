@@ -10,9 +10,11 @@
 #include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
 
+#include <QApplication>
 #include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QTimer>
 
 using namespace DesignTokens;
 using Stage = LocalSnapshotViewModel::Stage;
@@ -50,7 +52,7 @@ void LocalSnapshotView::reject()
 {
     if (m_model.isBusy())
         m_model.cancel();
-    else
+    else if (!m_hasJustCancelled)
         Sheet::reject();
 }
 
@@ -64,6 +66,8 @@ bool LocalSnapshotView::event(QEvent *event)
 /// The controls of a plan are made after the buttons below them.
 bool LocalSnapshotView::focusNextPrevChild(bool next)
 {
+    if (keepFocusFromWandering())
+        return true;
     const bool hasMoved = moveFocusInLayoutOrder(this, next);
     if (hasMoved)
         scrollArea()->ensureWidgetVisible(focusWidget());
@@ -118,6 +122,17 @@ void LocalSnapshotView::showPlan()
 void LocalSnapshotView::refresh()
 {
     const Stage stage = m_model.stage();
+    const bool isNewScreen = m_shownStage != stage;
+    if (isNewScreen && m_shownStage == Stage::cancelling) {
+        // The second of two quick presses was meant for the run too, and must neither close the review nor start anew.
+        m_hasJustCancelled = true;
+        QTimer::singleShot(QApplication::doubleClickInterval(), this, [this] {
+            m_hasJustCancelled = false;
+            refresh();
+            turnKeyboardToScreen();
+        });
+    }
+    m_shownStage = stage;
     const bool isInProgress = stage == Stage::running || stage == Stage::cancelling;
     const bool isComplete = stage == Stage::completed || stage == Stage::openingDestination;
 
@@ -141,11 +156,20 @@ void LocalSnapshotView::refresh()
     const bool mayProceed = m_model.needsPlanning() || stage == Stage::planned;
     m_proceed->setText(m_model.needsPlanning() ? "Try Again" : "Create Local Snapshot");
     m_proceed->setEnabled(m_model.needsPlanning() || m_model.canRun());
-    m_proceed->setVisible(mayProceed);
-    m_proceed->setDefault(mayProceed);
+    m_proceed->setVisible(!isComplete); // else "Cancel" would come under a pointer that means the other, or the reverse
+    m_proceed->setDefault(mayProceed && !m_hasJustCancelled);
 
     if (isComplete && !m_completion)
         content()->addWidget(m_completion = makeCompletionScreen(m_model));
     if (m_completion)
         m_completion->setVisible(isComplete);
 }
+    if (isNewScreen)
+        QMetaObject::invokeMethod(this, &LocalSnapshotView::turnKeyboardToScreen, Qt::QueuedConnection);
+}
+
+/// Once all parts show it. Who is busy with a choice that is still there goes on.
+void LocalSnapshotView::turnKeyboardToScreen()
+{
+    if (!m_review->isVisible() || !m_review->isAncestorOf(focusWidget()))
+        focusMainButton();

@@ -29,8 +29,11 @@ private:
     void addButtons();
     void showPlan();
     void refresh();
+    void turnKeyboardToScreen();
 
     LocalSnapshotViewModel m_model;
+    std::optional<LocalSnapshotViewModel::Stage> m_shownStage;
+    bool m_hasJustCancelled = false;
     ErrorCallout *m_banner = nullptr;
     QWidget *m_review = nullptr;
     QWidget *m_planningRow = nullptr;

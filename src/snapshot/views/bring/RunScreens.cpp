@@ -6,6 +6,7 @@
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
+#include "ui/controls/SecondClick.h"
 #include "ui/controls/WrappingLabel.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/forms/FormBindings.h"
@@ -146,6 +147,7 @@ QWidget *makeCompletionScreen(LocalSnapshotViewModel &model)
     opening->setFixedHeight(Metric::controlHeight);
     column->addWidget(opening, 0, Qt::AlignHCenter);
     auto *open = new QPushButton("Open Snapshot");
+    ignoreSecondClick(open);
     QObject::connect(open, &QPushButton::clicked, &model, &LocalSnapshotViewModel::openDestination);
     column->addWidget(open, 0, Qt::AlignHCenter);
     Label *consequence = addCentredLabel(

@@ -8,6 +8,7 @@
 #include "support/SSHServer.h"
 
 #include <QAbstractButton>
+#include <QApplication>
 #include <QClipboard>
 #include <QDir>
 #include <QGuiApplication>
@@ -165,6 +166,44 @@ TEST_F(SnapshotRuns, ArriveInAContainer)
     EXPECT_EQ(metadata.rowCount, 6);
     EXPECT_EQ(metadata.tableCount, 3);
     EXPECT_EQ(metadata.sourcePostgreSQLMajor, inShop("SHOW server_version_num").toInt() / 10000);
+}
+
+TEST_F(SnapshotRuns, AreStartedAndOpenedByOneReturnEachHoweverOftenOrLongItIsPressed)
+{
+    inShop("ALTER TABLE customers DROP notes");
+    const auto press = [this](Qt::Key key) { QTest::keyClick(window.windowHandle(), key); };
+    const auto hold = [] {
+        QKeyEvent held(QEvent::KeyPress, Qt::Key_Return, {}, "\r", true);
+        QApplication::sendEvent(QApplication::focusWidget(), &held);
+    };
+    const auto hasKeyboard = [this](const QString &button) {
+        return eventually([&] { return findButton(sheet, button) && findButton(sheet, button)->hasFocus(); });
+    };
+    openSheet();
+    ASSERT_TRUE(hasKeyboard("Create Local Snapshot")) << shownText();
+
+    press(Qt::Key_Return);
+    press(Qt::Key_Escape);
+    waitUntilIdle();
+    press(Qt::Key_Escape);
+    press(Qt::Key_Return);
+    EXPECT_EQ(model().stage(), Stage::planned) << "the second press was meant for the run too";
+    ASSERT_TRUE(hasKeyboard("Create Local Snapshot")) << shownText();
+    statuses.clear();
+
+    press(Qt::Key_Return);
+    press(Qt::Key_Return);
+    hold();
+    EXPECT_EQ(model().stage(), Stage::running);
+    waitUntilIdle();
+    EXPECT_FALSE(statuses.contains("Cancelling and cleaning up…"));
+    ASSERT_TRUE(hasKeyboard("Open Snapshot")) << shownText();
+    hold();
+    EXPECT_EQ(model().stage(), Stage::completed);
+    press(Qt::Key_Return);
+    press(Qt::Key_Return);
+    EXPECT_TRUE(eventually([this] { return !sheet; }));
+    EXPECT_THAT(snapshotDatabases(), ElementsAre(connections.activeConnection()->database));
 }
 
 TEST_F(SnapshotRuns, ArriveOnALocalServerFromBehindSSHAndWithALoginThatMayOnlyRead)
