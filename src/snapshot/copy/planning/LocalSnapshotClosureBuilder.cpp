@@ -98,8 +98,13 @@ public:
         followAll(m_graph.childrenByTable, &Walk::selectChildren);
         m_unfollowed = m_rows;
         followAll(m_graph.parentsByTable, &Walk::selectParents);
-        for (const SnapshotTableID &table : m_source.fetchRestrictedTables(m_stop) & m_searched)
-            m_warnings.insert(SnapshotPlanWarning::rowsMayBeHidden(table));
+        const QSet<SnapshotTableID> restricted = m_source.fetchRestrictedTables(m_stop);
+        for (const SnapshotTableID &table : std::as_const(m_searched)) {
+            if (m_graph.isUnreadable(table))
+                m_warnings.insert(SnapshotPlanWarning::tableUnreadable(table));
+            else if (restricted.contains(table))
+                m_warnings.insert(SnapshotPlanWarning::rowsMayBeHidden(table));
+        }
         return { m_rows, { m_warnings.begin(), m_warnings.end() } };
     }
 
@@ -178,8 +183,11 @@ private:
                                         newKeys(tableOf(relationship.source), children, relationship.sourceColumns,
                                                 { table, relationship.referencedColumns }, isNew) };
         QList<SnapshotRow> parents;
-        for (const QList<SnapshotRow> &group : fetch(table, lookups, std::nullopt))
+        for (const QList<SnapshotRow> &group : fetch(table, lookups, std::nullopt)) {
             parents += group;
+            if (group.isEmpty())
+                m_warnings.insert(SnapshotPlanWarning::parentsHidden(relationship.referenced));
+        }
         select(table, parents);
     }
 
@@ -189,6 +197,8 @@ private:
     {
         if (!lookups.groups.isEmpty())
             m_searched.insert(snapshotTableID(table));
+        if (m_graph.isUnreadable(snapshotTableID(table)))
+            return QList<QList<SnapshotRow>>(lookups.groups.size());
         const qint64 totalLimit = m_limits.maximumTotalRows + 2 * lookups.groups.size();
         return m_source.fetchRowBatches(table, lookups, groupLimit, totalLimit, m_stop);
     }

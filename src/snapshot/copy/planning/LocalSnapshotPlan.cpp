@@ -1,5 +1,10 @@
 #include "snapshot/copy/planning/LocalSnapshotPlan.h"
 
+bool SnapshotPlanWarning::preventsCopy() const
+{
+    return kind == Kind::rowBudgetReached || kind == Kind::tableWithoutPrimaryKey || kind == Kind::parentsHidden;
+}
+
 bool SnapshotPlanWarning::operator<(const SnapshotPlanWarning &other) const
 {
     if (kind != other.kind)

@@ -36,7 +36,14 @@ struct SnapshotTablePlan {
 
 /// What the user must see before a plan runs.
 struct SnapshotPlanWarning {
-    enum class Kind { relationshipTruncated, rowBudgetReached, tableWithoutPrimaryKey, rowsMayBeHidden };
+    enum class Kind {
+        relationshipTruncated,
+        rowBudgetReached,
+        tableWithoutPrimaryKey,
+        rowsMayBeHidden,
+        tableUnreadable,
+        parentsHidden
+    };
 
     static SnapshotPlanWarning relationshipTruncated(QString relationshipID, int limit)
     {
@@ -56,11 +63,23 @@ struct SnapshotPlanWarning {
         return { .kind = Kind::rowsMayBeHidden, .table = std::move(table) };
     }
 
+    static SnapshotPlanWarning tableUnreadable(SnapshotTableID table)
+    {
+        return { .kind = Kind::tableUnreadable, .table = std::move(table) };
+    }
+    /// Rows of the plan point to rows of this table that the login is not shown.
+    static SnapshotPlanWarning parentsHidden(SnapshotTableID table)
+    {
+        return { .kind = Kind::parentsHidden, .table = std::move(table) };
+    }
+
     Kind kind = Kind::relationshipTruncated;
     QString relationshipID;
     int limit = 0;
     SnapshotTableID table;
 
+    /// The copy would be refused.
+    bool preventsCopy() const;
     bool operator==(const SnapshotPlanWarning &) const = default;
     bool operator<(const SnapshotPlanWarning &other) const;
 };
@@ -76,6 +95,7 @@ struct LocalSnapshotPlan {
     QByteArray fingerprintSalt;
 
     bool hasWarning(SnapshotPlanWarning::Kind kind) const;
+    bool canBeCopied() const { return std::ranges::none_of(warnings, &SnapshotPlanWarning::preventsCopy); }
     QSet<SnapshotTableID> tableIDs() const;
 };
 

@@ -3,6 +3,7 @@
 #include "platform/RandomBytes.h"
 #include "snapshot/copy/planning/BlockingWork.h"
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
+#include "snapshot/copy/planning/writing/InsertionOrder.h"
 
 QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots, SnapshotRelationshipPolicies policies,
                                                       std::stop_token stop) const
@@ -13,6 +14,7 @@ QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots,
             = LocalSnapshotClosureBuilder { graph.keepingKeyColumns(), *source, limits }.build(roots, policies, stop);
         if (rows.isEmpty())
             throw LocalSnapshotPlanningError::rootRowNotFound();
+        insertionOrder(graph, rows); // better refused now than after the review
         const QByteArray salt = randomBytes(32);
         return LocalSnapshotPlan {
             .roots = roots,

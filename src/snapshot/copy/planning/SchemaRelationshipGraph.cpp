@@ -148,6 +148,12 @@ SchemaRelationshipGraph SchemaRelationshipGraph::keepingKeyColumns() const
     return graph;
 }
 
+bool SchemaRelationshipGraph::isUnreadable(const SnapshotTableID &table) const
+{
+    const auto found = tables.find(table);
+    return found != tables.end() && found->columns.isEmpty();
+}
+
 std::optional<QList<SnapshotTableID>>
 SchemaRelationshipGraph::topologicalOrder(const QSet<SnapshotTableID> &wanted) const
 {

@@ -40,6 +40,9 @@ public:
     /// The same, but of each table that has a primary key only the columns of keys.
     SchemaRelationshipGraph keepingKeyColumns() const;
 
+    /// The login may not read it. Such a table has no columns here, only its foreign keys.
+    bool isUnreadable(const SnapshotTableID &table) const;
+
     /// The table itself, or the partitioned table that stands for it.
     SnapshotTableID nodeOf(const SnapshotTableID &table) const { return m_rootsByPartition.value(table, table); }
 

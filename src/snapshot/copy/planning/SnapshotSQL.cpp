@@ -70,6 +70,15 @@ CROSS JOIN LATERAL (
                         WHERE role = 0 OR pg_catalog.pg_has_role(role, 'USAGE'))) applying) policies
 WHERE r.relrowsecurity AND pg_catalog.row_security_active(r.oid) AND all_visible IS NOT TRUE)";
 
+constexpr auto unreadableTables = R"(
+SELECT r.oid
+FROM pg_catalog.pg_class r
+JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
+WHERE r.relkind IN ('r', 'p') AND n.nspname !~ '^pg_' AND n.nspname <> 'information_schema'
+  AND NOT (pg_catalog.has_schema_privilege(n.oid, 'USAGE') AND pg_catalog.has_table_privilege(r.oid, 'SELECT'))
+  AND NOT EXISTS (SELECT FROM pg_catalog.pg_depend
+                  WHERE classid = 'pg_catalog.pg_class'::regclass AND objid = r.oid AND deptype = 'e'))";
+
 /// %1 is the table, %2 the number that a row has drawn; %3 and %4 are the table's and the column's name as texts.
 constexpr auto sequenceReset = R"(
 SELECT pg_catalog.setval(s.seqrelid, drawn.last::bigint)
@@ -115,6 +124,8 @@ QString heirsHoldingSQL(const TableInfo &table, const QList<SnapshotPredicate> &
 }
 
 QString restrictedTablesSQL() { return restrictedTables; }
+
+QString unreadableTablesSQL() { return unreadableTables; }
 
 QSet<SnapshotTableID> tablesIn(const QueryResult &answer)
 {

@@ -27,6 +27,8 @@ QString selectSQL(const TableInfo &table, const QList<SnapshotPredicate> &predic
 QString heirsHoldingSQL(const TableInfo &table, const QList<SnapshotPredicate> &predicates);
 /// The schema and the name of each table whose policies may hide rows from the login.
 QString restrictedTablesSQL();
+/// The `oid` of each table that the login may not read, without the server's own and those of extensions.
+QString unreadableTablesSQL();
 /// Of an answer that holds a schema and a name in each row.
 QSet<SnapshotTableID> tablesIn(const QueryResult &answer);
 /// Reads the table once for all groups, and so cannot limit each.

@@ -83,8 +83,13 @@ QStringList checkSchemaCompatibility(const SchemaInfo &sourceSchema, const Schem
             issues << tableIssues(table, *source, *destination);
         else if (source)
             issues << "Destination is missing table " + table.description() + '.';
-        const auto sourceKeys = sourceGraph.parentsByTable.value(table);
-        const auto destinationKeys = destinationGraph.parentsByTable.value(table);
+        // A new destination lacks what the source does not show to the login.
+        const auto leadsNowhere
+            = [&](const SnapshotRelationship &key) { return sourceGraph.isUnreadable(key.referenced); };
+        auto sourceKeys = sourceGraph.parentsByTable.value(table);
+        auto destinationKeys = destinationGraph.parentsByTable.value(table);
+        sourceKeys.removeIf(leadsNowhere);
+        destinationKeys.removeIf(leadsNowhere);
         if (!allHaveCounterparts(sourceKeys, destinationKeys) || !allHaveCounterparts(destinationKeys, sourceKeys))
             issues << "Foreign-key relationships differ for " + table.description() + '.';
     }

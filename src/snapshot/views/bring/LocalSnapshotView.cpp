@@ -147,9 +147,11 @@ void LocalSnapshotView::refresh()
     m_progress->setVisible(isInProgress);
 
     // Those fields may lie below the edge.
+    const bool isRefused = stage == Stage::planned && !m_model.plan()->canBeCopied();
     const qsizetype unresolved = stage == Stage::planned ? m_model.privacy().unresolvedCount() : 0;
-    m_reviewNote->setText("Choose a privacy rule for " + counted(unresolved, "field") + '.');
-    m_reviewNote->setVisible(unresolved > 0);
+    m_reviewNote->setText(isRefused ? "Cannot be copied. See “Related data”."
+                                    : "Choose a privacy rule for " + counted(unresolved, "field") + '.');
+    m_reviewNote->setVisible(isRefused || unresolved > 0);
 
     m_leave->setText(stage == Stage::cancelling ? "Cancelling…" : m_model.isBusy() ? "Cancel" : "Close");
     m_leave->setEnabled(stage != Stage::cancelling);
@@ -163,7 +165,6 @@ void LocalSnapshotView::refresh()
         content()->addWidget(m_completion = makeCompletionScreen(m_model));
     if (m_completion)
         m_completion->setVisible(isComplete);
-}
     if (isNewScreen)
         QMetaObject::invokeMethod(this, &LocalSnapshotView::turnKeyboardToScreen, Qt::QueuedConnection);
 }
@@ -173,3 +174,4 @@ void LocalSnapshotView::turnKeyboardToScreen()
 {
     if (!m_review->isVisible() || !m_review->isAncestorOf(focusWidget()))
         focusMainButton();
+}

@@ -31,9 +31,29 @@ QString messageOf(const SnapshotPlanWarning &warning)
     case SnapshotPlanWarning::Kind::rowsMayBeHidden:
         return "Row-level security may hide rows of " + warning.table.description()
             + " from this login. Hidden rows are not copied.";
-    case SnapshotPlanWarning::Kind::tableWithoutPrimaryKey: break;
+    case SnapshotPlanWarning::Kind::parentsHidden:
+        return "The related data needs rows of " + warning.table.description()
+            + " that the source does not show to this login. It cannot be copied without them.";
+    case SnapshotPlanWarning::Kind::tableWithoutPrimaryKey:
+        return warning.table.description() + " has no primary key and cannot be executed safely.";
+    case SnapshotPlanWarning::Kind::tableUnreadable: break;
     }
-    return warning.table.description() + " has no primary key and cannot be executed safely.";
+    return warning.table.description();
+}
+
+/// What prevents the copy comes first. A login of few rights may meet dozens of tables that it cannot read.
+QStringList textsOf(const QList<SnapshotPlanWarning> &warnings)
+{
+    QStringList obstacles, others, unreadable;
+    for (const SnapshotPlanWarning &warning : warnings) {
+        const bool isUnreadable = warning.kind == SnapshotPlanWarning::Kind::tableUnreadable;
+        (warning.preventsCopy() ? obstacles : isUnreadable ? unreadable : others).append(messageOf(warning));
+    }
+    if (!unreadable.isEmpty())
+        others << "This login may not read " + unreadable.join(", ") + ". The rows there are not copied.";
+    obstacles << others;
+    obstacles.removeDuplicates();
+    return obstacles;
 }
 
 QWidget *makeTableList(const LocalSnapshotPlan &plan, const SnapshotTableID &startingTable)
@@ -126,10 +146,7 @@ QWidget *makeRelatedDataBox(const LocalSnapshotViewModel &model)
                               + ". Brindle follows foreign keys so the local row keeps the context it needs.",
                           Font::caption(), Color::secondaryLabel));
     column->addWidget(details);
-    QStringList warnings;
-    std::ranges::transform(plan.warnings, std::back_inserter(warnings), messageOf);
-    warnings.removeDuplicates();
-    for (const QString &warning : std::as_const(warnings))
+    for (const QString &warning : textsOf(plan.warnings))
         column->addWidget(makeWarning(warning));
     return box;
 }

@@ -485,10 +485,13 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
         SCOPED_TRACE(message);
         Copy copy(shopSchema, shopRows);
         beforeReview(copy);
-        copy.review(rowOf("users"));
-        afterReview(copy);
+        const QString failure = failureOf([&] {
+            copy.review(rowOf("users"));
+            afterReview(copy);
+            wait(copy.start());
+        });
 
-        EXPECT_THAT(failureOf([&] { wait(copy.start()); }).toStdString(), testing::HasSubstr(message.toStdString()));
+        EXPECT_THAT(failure.toStdString(), testing::HasSubstr(message.toStdString()));
         EXPECT_EQ(copy.copied("SELECT count(*) FROM users"), "0");
         EXPECT_FALSE(copy.isAnyTransactionOpen());
     }

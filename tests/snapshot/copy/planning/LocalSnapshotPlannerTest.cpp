@@ -119,6 +119,45 @@ TEST(LocalSnapshotPlanner, WarnsWherePoliciesMayHideRowsFromTheLogin)
         << "coupons are not looked for, since the customer has no code";
 }
 
+TEST(LocalSnapshotPlanner, SaysWhatTheLoginMayNotReadAndWhetherTheRowNeedsIt)
+{
+    TestDatabase database = createDatabase(shop);
+    const QString login = database.connection.database;
+    query(database,
+          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; CREATE SCHEMA hidden; ALTER TABLE lines SET SCHEMA hidden;"
+                  "GRANT SELECT ON ALL TABLES IN SCHEMA hidden TO %1; GRANT SELECT ON orders, customers TO %1;"
+                  "GRANT INSERT ON coupons TO %1; CREATE TABLE unrelated (id int PRIMARY KEY);"
+                  "ALTER TABLE customers ENABLE ROW LEVEL SECURITY; CREATE POLICY few ON customers USING (id <> 4)")
+              .arg(login));
+    database.connection.user = login;
+    const SnapshotTableID customers { "public", "customers" }, lines { "hidden", "lines" };
+    const Warning policies = Warning::rowsMayBeHidden(customers);
+    const struct {
+        SnapshotRoot root;
+        QString counts;
+        QList<Warning> warnings;
+    } cases[] {
+        { rowOf("customers"), "customers 1, orders 3", { policies, Warning::tableUnreadable(lines) } },
+        { rowOf("customers", 3), "customers 2", { policies, Warning::tableUnreadable({ "public", "coupons" }) } },
+        { rowOf("orders", 5),
+          "orders 1",
+          { policies, Warning::tableUnreadable(lines), Warning::parentsHidden(customers) } },
+    };
+    for (const auto &[root, expected, warnings] : cases) {
+        const LocalSnapshotPlan plan = wait(plannerFor(database).plan({ root }));
+        EXPECT_EQ(counts(plan), expected);
+        EXPECT_EQ(plan.warnings, warnings) << expected;
+        EXPECT_EQ(plan.canBeCopied(), root.table == customers);
+    }
+
+    const QString all = "REVOKE ALL ON customers FROM " + login;
+    database.connection.user = "tester";
+    query(database, all);
+    database.connection.user = login;
+    EXPECT_TRUE(wait(plannerFor(database).plan({ rowOf("orders", 6) })).canBeCopied()) << "it has no customer";
+    EXPECT_FALSE(wait(plannerFor(database).plan({ rowOf("orders", 1) })).canBeCopied());
+}
+
 TEST(LocalSnapshotPlanner, CountsTheRowsOfPartitionsOnceAndMissesNone)
 {
     const LocalSnapshotPlanner planner = plannerFor(createDatabase(R"(

@@ -88,7 +88,7 @@ TEST(SchemaClone, BringsTheDefinitionsButNoRowsOwnersOrSubscriptions)
     EXPECT_THAT(failureOf([&] {
                     wait(cloneSchemaIntoLocalServer({ source.connection }, runtimeFor(), destination));
                 }).toStdString(),
-                testing::ContainsRegex("^pg_dump exited with code 1: .*no password supplied"));
+                testing::ContainsRegex("^psql exited with code 2: .*no password supplied"));
 }
 
 TEST(SchemaClone, ForeignTablesArriveWithoutALoginToTheirServer)
@@ -106,6 +106,50 @@ TEST(SchemaClone, ForeignTablesArriveWithoutALoginToTheirServer)
     expectEmptyShopIn(destination);
     EXPECT_EQ(queryIn(destination, "SELECT concat(to_regclass('invoices'), count(*)) FROM pg_user_mappings"),
               "invoices0");
+}
+
+TEST(SchemaClone, WhatTheLoginMayNotReadStaysBehindWithAllThatNeedsIt)
+{
+    TestDatabase source = PostgreSQLServer::createDatabase(shop + R"sql(
+        CREATE FUNCTION shop.is_mail(text) RETURNS boolean LANGUAGE sql AS 'SELECT true';
+        CREATE DOMAIN shop.mail AS text CHECK (shop.is_mail(VALUE));
+        CREATE TYPE shop.grade AS ENUM ('high');
+        CREATE TABLE shop."a ""clerk" (id serial PRIMARY KEY, mail shop.mail UNIQUE, grade shop.grade);
+        ALTER TABLE shop.orders ADD clerk int REFERENCES shop."a ""clerk",
+                                ADD seller text REFERENCES shop."a ""clerk" (mail);
+        CREATE VIEW shop.sold AS SELECT c.*, count(*) FROM shop.orders JOIN shop."a ""clerk" c ON clerk = c.id GROUP BY c.id;
+        COMMENT ON VIEW shop.sold IS 'by clerk';
+        CREATE FUNCTION shop."best+"() RETURNS SETOF shop."a ""clerk" LANGUAGE sql AS 'TABLE shop."a ""clerk"';
+        CREATE POLICY known ON shop.orders USING (clerk IN (SELECT id FROM shop."a ""clerk"));
+        CREATE SCHEMA hidden;
+        CREATE TABLE hidden.log (entry text);
+        CREATE TABLE shop.events (at int PRIMARY KEY CHECK (at > 0)) PARTITION BY RANGE (at);
+        CREATE TABLE shop.early PARTITION OF shop.events FOR VALUES FROM (0) TO (10);
+        CREATE TABLE shop.late PARTITION OF shop.events FOR VALUES FROM (10) TO (99) PARTITION BY LIST (at);
+        CREATE TABLE shop.latest PARTITION OF shop.late DEFAULT;
+        CREATE FUNCTION shop.keep() RETURNS event_trigger LANGUAGE plpgsql AS 'BEGIN RAISE ''never drop''; END';
+        CREATE EVENT TRIGGER keep ON sql_drop EXECUTE FUNCTION shop.keep())sql");
+    const QString login = source.connection.database;
+    query(source,
+          QString(R"(CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT USAGE ON SCHEMA shop TO %1;
+                     GRANT SELECT ON shop.orders, shop.events, shop.early, hidden.log TO %1;
+                     GRANT SELECT (id) ON shop."a ""clerk" TO %1)")
+              .arg(login));
+    source.connection.user = login;
+    const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
+
+    wait(cloneSchemaIntoLocalServer(endpointOf(source), runtimeFor(), destination));
+
+    expectEmptyShopIn(destination);
+    EXPECT_EQ(queryIn(destination,
+                      "SELECT string_agg(relname, ' ' ORDER BY relname) FROM pg_class "
+                      "WHERE relkind IN ('r', 'p', 'v') AND relnamespace::regnamespace::text IN ('shop', 'hidden')"),
+              "early events late latest orders");
+    EXPECT_EQ(queryIn(destination, "INSERT INTO shop.events VALUES (50) RETURNING tableoid::regclass"), "shop.latest");
+    EXPECT_EQ(queryIn(destination,
+                      "SELECT string_agg(proname, ' ' ORDER BY proname) FROM pg_proc "
+                      "WHERE pronamespace = 'shop'::regnamespace"),
+              "is_mail keep");
 }
 
 TEST(SchemaClone, EventTriggersArriveWhereTheLoginMayMakeThem)

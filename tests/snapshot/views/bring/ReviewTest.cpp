@@ -170,9 +170,8 @@ TEST_F(BringToLocal, SaysWhyARowCannotBePlannedOrCopied)
     EXPECT_THAT(visibleTexts(sheet),
                 testing::Contains("public.clicks has no primary key and cannot be executed safely."));
     savePictures(&window, "bring-warning");
-    create();
-    EXPECT_TRUE(shownText().contains("public.clicks has no primary key and cannot be copied safely.")) << shownText();
-    EXPECT_THAT(statuses, testing::IsEmpty());
+    EXPECT_THAT(visibleTexts(sheet), testing::Contains("Cannot be copied. See “Related data”."));
+    EXPECT_FALSE(findButton(sheet, "Create Local Snapshot")->isEnabled());
 
     inShop("DROP TABLE clicks; DELETE FROM orders; DELETE FROM customers");
     openSheet();

@@ -5,7 +5,7 @@
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/clone/PostgreSQLToolchain.h"
-#include "snapshot/copy/provisioning/clone/SchemaDump.h"
+#include "snapshot/copy/provisioning/clone/UnreadableTables.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 
@@ -76,6 +76,14 @@ QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::
         stop);
 }
 
+QCoro::Task<> replayReadable(SchemaDump dump, Clients source, Clients destination, std::stop_token stop)
+{
+    const SnapshotProcessSpec question = source.session(UnreadableTables::question());
+    const UnreadableTables unreadable(co_await SnapshotProcessRunner::run(question, 60s, stop));
+    unreadable.leaveOutOf(dump);
+    co_await replay(dump, source, destination, stop);
+}
+
 QCoro::Task<Clients> clientsOfSource(SnapshotPostgreSQLEndpoint source, int majorVersion, QString container,
                                      std::stop_token stop)
 {
@@ -124,8 +132,10 @@ QCoro::Task<> cloneSchemaIntoDockerDestination(SnapshotPostgreSQLEndpoint source
     const SnapshotProcessSpec prerequisites
         = from.session({ "--no-align", "--tuples-only", "--command", dump.prerequisitesQuery() });
     co_await SnapshotProcessRunner::runSchemaPipeline({ prerequisites, to.session() }, 600s, stop);
-    co_await replay(dump, from, to, stop);
-    if (runtime.isSupabase()) {
+    if (!runtime.isSupabase()) {
+        co_await replayReadable(dump, from, to, stop);
+    } else {
+        co_await replay(dump, from, to, stop);
         inside.connection.user = "supabase_admin";
         co_await replay(SchemaDump::ofSupabase("storage"), from, Clients::inContainer(container, inside), stop);
     }
@@ -145,5 +155,5 @@ QCoro::Task<> cloneSchemaIntoLocalServer(SnapshotPostgreSQLEndpoint source, Snap
         = to.session({ "--no-align", "--tuples-only", "--command", "SHOW is_superuser" });
     if (const QString answer = co_await SnapshotProcessRunner::run(question, 30s, stop); answer.trimmed() != "on")
         dump.leaveOutEventTriggers();
-    co_await replay(dump, Clients::onHost(*tools, source), to, stop);
+    co_await replayReadable(dump, Clients::onHost(*tools, source), to, stop);
 }

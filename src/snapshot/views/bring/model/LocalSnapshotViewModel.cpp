@@ -218,7 +218,7 @@ void LocalSnapshotViewModel::setPrivacyOption(const SnapshotColumnID &column, Sn
 bool LocalSnapshotViewModel::canRun() const
 {
     return m_stage == Stage::planned && !m_isPlanOutdated && m_privacy.unresolvedCount() == 0 && m_destination.isReady()
-        && !m_plan->hasWarning(SnapshotPlanWarning::Kind::rowBudgetReached);
+        && m_plan->canBeCopied();
 }
 
 void LocalSnapshotViewModel::startRun()
