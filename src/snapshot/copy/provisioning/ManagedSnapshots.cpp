@@ -2,6 +2,7 @@
 
 #include "connections/ConnectionManager.h"
 #include "platform/Await.h"
+#include "platform/Keychain.h"
 #include "platform/Log.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/UnfinishedSnapshots.h"
@@ -39,6 +40,12 @@ QCoro::Task<> deleteManagedSnapshotConnection(Connection connection, ConnectionM
         co_await awaitFor(manager, dropManagedLocalDatabase(connection, secrets.password));
     }
     manager->deleteConnection(connection.id);
+    try {
+        // Nobody reads them any more, but copies once kept theirs.
+        co_await awaitFor(manager, keychainDeleteAll("brindle.local-snapshot.transform-key."));
+    } catch (const KeychainError &error) {
+        logError("LocalSnapshot", error.message());
+    }
 }
 
 QCoro::Task<> startManagedSnapshot(Connection connection, std::stop_token stop)

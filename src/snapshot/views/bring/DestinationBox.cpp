@@ -51,8 +51,8 @@ QString titleOf(const DestinationChoice &choice)
         return "Automatic · " + choice.serverName();
     const std::optional<Connection> selected = choice.selected();
     if (choice.mode == Mode::localPostgreSQL)
-        return "Local PostgreSQL · " + (selected ? selected->name : "Choose server");
-    return "Existing · " + (selected ? selected->name : "Choose database");
+        return "Local PostgreSQL · " + (selected ? choice.labelOf(*selected) : "Choose server");
+    return "Existing · " + (selected ? choice.labelOf(*selected) : "Choose database");
 }
 
 QString descriptionOf(const DestinationChoice &choice)
@@ -205,7 +205,7 @@ QWidget *DestinationBox::makeConnectionPicker()
             listed = candidates;
             picker->clear();
             for (const Connection &candidate : candidates)
-                picker->addItem(candidate.name, candidate.id);
+                picker->addItem(choice.labelOf(candidate), candidate.id);
         }
         const std::optional<Connection> selected = choice.selected();
         picker->setCurrentIndex(selected ? picker->findData(selected->id) : -1);

@@ -1,6 +1,7 @@
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 
 #include "support/SnapshotDestinations.h"
+#include "platform/Keychain.h"
 #include "connections/ConnectionManager.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
@@ -53,7 +54,11 @@ TEST_F(LocalDatabaseDestination, IsSavedWithItsPasswordAndDeletedEvenWhileInUse)
 
     // Without a comment, its name and its owner are the proof.
     queryIn(destination, "COMMENT ON DATABASE " + destination.connection.database + " IS NULL");
+    const QString keyOfAnEarlierCopy = "brindle.local-snapshot.transform-key.1";
+    wait(keychainSave("key", keyOfAnEarlierCopy));
     wait(deleteManagedSnapshotConnection(destination.connection, &manager));
+    EXPECT_FALSE(wait(keychainContains(keyOfAnEarlierCopy)));
+    EXPECT_TRUE(eventually([&] { return !wait(ConnectionSecrets::read(destination.connection)).password; }));
     EXPECT_EQ(databases(), before);
     EXPECT_TRUE(manager.connections().isEmpty());
     wait(discardProvisionedDestination(destination));

@@ -2,6 +2,7 @@
 
 #include "BringToLocal.h"
 
+#include "model/connection/ConnectionDestination.h"
 #include "snapshot/copy/privacy/SchemaOnServer.h"
 #include "support/HttpServer.h"
 #include "support/KeyRing.h"
@@ -169,9 +170,9 @@ TEST_F(BringToLocal, SaysWhyARowCannotBePlannedOrCopied)
     review(localServer);
     EXPECT_THAT(visibleTexts(sheet),
                 testing::Contains("public.clicks has no primary key and cannot be executed safely."));
-    savePictures(&window, "bring-warning");
     EXPECT_THAT(visibleTexts(sheet), testing::Contains("Cannot be copied. See “Related data”."));
     EXPECT_FALSE(findButton(sheet, "Create Local Snapshot")->isEnabled());
+    savePictures(&window, "bring-warning");
 
     inShop("DROP TABLE clicks; DELETE FROM orders; DELETE FROM customers");
     openSheet();
@@ -240,6 +241,7 @@ TEST_F(BringToLocal, OffersOnlyConnectionsThatMayBeWrittenInto)
     add("far away", [](Connection &each) { each.host = "db.example.test"; });
     add("Tunnelled", [](Connection &each) { each.sshConfig.emplace(); });
     add("attic", [](Connection &each) { each.environment = ConnectionEnvironment::local; });
+    const auto isNamesake = [](Connection &each) { each.host = "LOCALHOST", each.port = 1, each.database = "other"; };
 
     openSheet();
     const QComboBox *picker = sheet->findChild<QComboBox *>("connection");
@@ -248,6 +250,10 @@ TEST_F(BringToLocal, OffersOnlyConnectionsThatMayBeWrittenInto)
     choose(existing);
     EXPECT_THAT(itemsOf(picker), ElementsAre("attic", "far away", "Tunnelled", "Workbench"));
     EXPECT_FALSE(findButton(sheet, docker)->isEnabled());
+    add("attic", isNamesake);
+    const QString first = "attic — " + addressOf(workbench.connection);
+    EXPECT_THAT(itemsOf(picker), ElementsAre(first, "attic — LOCALHOST:1/other", "far away", "Tunnelled", "Workbench"));
+    EXPECT_THAT(visibleTexts(sheet), testing::Contains("Existing · " + first));
     savePictures(&window, "bring-destinations");
 
     for (const Connection &each : QList(connections.connections()))

@@ -158,7 +158,7 @@ TEST_F(SnapshotRuns, ArriveInAContainer)
     expectToArriveInCopy();
 
     const Connection saved = connections.connections().last();
-    EXPECT_EQ(saved.name, "customers · Shop");
+    EXPECT_EQ(saved.name, "customers 1 · Shop");
     const ManagedSnapshotMetadata metadata = saved.managedSnapshot.value();
     EXPECT_THAT(ContainerEngine::contents(), ElementsAre(metadata.dockerContainer, metadata.dockerVolume));
     EXPECT_EQ(metadata.sourceConnectionName, "Shop");

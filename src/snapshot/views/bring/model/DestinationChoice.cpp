@@ -1,6 +1,7 @@
 #include "snapshot/views/bring/model/DestinationChoice.h"
 
 #include "connections/ConnectionManager.h"
+#include "model/connection/ConnectionDestination.h"
 #include "snapshot/copy/DevelopmentDatabase.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/SnapshotPostgreSQLRuntime.h"
@@ -42,6 +43,12 @@ std::optional<Connection> DestinationChoice::selected() const
     const QList<Connection> offered = candidates(mode);
     const auto found = std::ranges::find(offered, m_selectedIDs.value(mode), &Connection::id);
     return found == offered.end() ? std::nullopt : std::optional(*found);
+}
+
+QString DestinationChoice::labelOf(const Connection &candidate) const
+{
+    const bool isOnly = std::ranges::count(candidates(mode), candidate.name, &Connection::name) < 2;
+    return isOnly ? candidate.name : candidate.name + " — " + addressOf(candidate);
 }
 
 std::optional<QString> DestinationChoice::obstacleTo(Mode kind) const

@@ -18,6 +18,8 @@ public:
     /// Among the candidates of `mode`; at first the first.
     std::optional<Connection> selected() const;
     void select(const QUuid &id) { m_selectedIDs[mode] = id; }
+    /// Its name, with its address where another candidate has the same name.
+    QString labelOf(const Connection &candidate) const;
 
     /// What stands in the way, for the user to read.
     std::optional<QString> obstacleTo(Mode kind) const;

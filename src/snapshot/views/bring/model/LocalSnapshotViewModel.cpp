@@ -26,13 +26,10 @@ bool callsForNewPlan(const std::exception &error)
     return refusal && refusal->isAboutUnresolvedColumns();
 }
 
-/// The copy would refuse it too, but only once a destination has been made.
-void refuseTablesWithoutPrimaryKey(const LocalSnapshotPlan &plan)
+QCoro::Task<> requireKeyRing(std::stop_token stop)
 {
-    for (const SnapshotPlanWarning &warning : plan.warnings) {
-        if (warning.kind == SnapshotPlanWarning::Kind::tableWithoutPrimaryKey)
-            throw LocalSnapshotExecutionError::missingPrimaryKey(warning.table);
-    }
+    if (!co_await untilStopped(hasKeyRing(), stop))
+        throw Error("This desktop has no key ring, in which a snapshot keeps its passwords. Start one and try again.");
 }
 
 TableInfo tableToOpen(const SchemaInfo &schema, const SnapshotTableID &wanted)
@@ -184,10 +181,7 @@ QCoro::Task<> LocalSnapshotViewModel::planSnapshot(std::stop_token stop)
         co_return enter(Stage::ready, "Reconnect to the PostgreSQL source before planning this snapshot.");
     enter(Stage::planning);
     try {
-        // Better said now than after the review.
-        if (!co_await awaitFor(this, untilStopped(hasKeyRing(), stop)))
-            throw Error(
-                "This desktop has no key ring, in which a snapshot keeps its passwords. Start one and try again.");
+        co_await awaitFor(this, requireKeyRing(stop)); // better said now than after the review
         co_await awaitFor(this, requestProductionApproval("plan a Local Snapshot from " + m_source.name));
         if (!m_destination.sourceMajorVersion)
             co_await awaitFor(this, detectCapabilities(stop));
@@ -230,15 +224,16 @@ void LocalSnapshotViewModel::startRun()
 QCoro::Task<> LocalSnapshotViewModel::runSnapshot(std::stop_token stop)
 {
     try {
-        refuseTablesWithoutPrimaryKey(*m_plan);
         const SnapshotSanitizationRules rules = m_privacy.checkedRules();
         m_runPhase = SnapshotRun::Phase::preparingSource;
         m_runStatus = "Preparing source…";
         enter(Stage::running);
         co_await awaitFor(this, requestProductionApproval("create a sanitized Local Snapshot"));
+        co_await awaitFor(this, requireKeyRing(stop));
 
         SnapshotRun run(m_connections,
-                        { m_source, *m_plan, rules, m_profileID, m_destination.mode, m_destination.selected() }, stop);
+                        { m_source, *m_plan, rules, m_transformKey, m_destination.mode, m_destination.selected() },
+                        stop);
         connect(&run, &SnapshotRun::advanced, this, [this](SnapshotRun::Phase phase, const QString &status) {
             m_runPhase = phase;
             m_runStatus = status;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "platform/LatestRequest.h"
+#include "platform/RandomBytes.h"
 #include "snapshot/views/bring/model/PrivacyChoices.h"
 #include "snapshot/views/bring/model/SnapshotRun.h"
 
@@ -70,7 +71,8 @@ private:
     ConnectionManager &m_connections;
     const Connection m_source;
     const SnapshotRoot m_root;
-    const QUuid m_profileID = QUuid::createUuid();
+    /// Nobody needs it after the last run of this model, so no key ring keeps it.
+    const QByteArray m_transformKey = randomBytes(32);
     Stage m_stage = Stage::ready;
     std::optional<QString> m_errorMessage;
     LatestRequest m_operation;

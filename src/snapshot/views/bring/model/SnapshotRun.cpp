@@ -4,11 +4,8 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "model/engine/DatabaseError.h"
 #include "platform/Await.h"
-#include "platform/Keychain.h"
 #include "platform/Log.h"
-#include "platform/RandomBytes.h"
 #include "platform/Stopping.h"
-#include "platform/UUID.h"
 #include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
@@ -25,21 +22,6 @@ using Mode = DestinationChoice::Mode;
 namespace {
 
 constexpr auto cloningStatus = "Cloning PostgreSQL schema…";
-
-QCoro::Task<QByteArray> transformKeyOf(QUuid profileID, std::stop_token stop)
-{
-    constexpr int keySize = 32;
-    const QString account = "brindle.local-snapshot.transform-key." + uuidText(profileID);
-    const std::optional<QString> stored = co_await untilStopped(keychainRead(account), stop);
-    const auto decoded
-        = QByteArray::fromBase64Encoding(stored.value_or(QString()).toUtf8(), QByteArray::AbortOnBase64DecodingErrors);
-    if (decoded && decoded.decoded.size() >= keySize)
-        co_return decoded.decoded;
-
-    const QByteArray key = randomBytes(keySize);
-    co_await untilStopped(keychainSave(key.toBase64(), account), stop);
-    co_return key;
-}
 
 std::shared_ptr<PostgreSQLEngine> engineOf(const std::optional<ConnectionSession> &session)
 {
@@ -71,7 +53,6 @@ QCoro::Task<SnapshotRun::Outcome> SnapshotRun::perform()
 
 QCoro::Task<SnapshotRun::Outcome> SnapshotRun::copyAndSave()
 {
-    const QByteArray transformKey = co_await transformKeyOf(m_order.profileID, m_stop);
     co_await openSource();
     if (m_order.mode == Mode::docker)
         co_await makeContainer();
@@ -88,7 +69,7 @@ QCoro::Task<SnapshotRun::Outcome> SnapshotRun::copyAndSave()
     const SnapshotSchemas schemas = co_await asTask(fetchSnapshotSchemas(sourceEngine, destinationEngine, m_stop));
     const LocalSnapshotExecutor executor { sourceEngine, destinationEngine, schemas.source, schemas.destination,
                                            destination };
-    const auto copied = co_await asTask(executor.execute(m_order.plan, m_order.rules, transformKey, m_stop));
+    const auto copied = co_await asTask(executor.execute(m_order.plan, m_order.rules, m_order.transformKey, m_stop));
 
     co_await closeSessions();
     if (m_provisioned)
@@ -171,6 +152,20 @@ QCoro::Task<Connection> SnapshotRun::saveSnapshot(LocalSnapshotExecutionResult c
     metadata.sourcePostgreSQLMajor = m_runtime.majorVersion;
     co_await registerProvisionedDestination(*m_provisioned, &m_connections);
     co_return m_provisioned->connection;
+}
+
+/// "orders 42 · Shop", without the key where the copy does not keep it either.
+QString SnapshotRun::snapshotName() const
+{
+    QStringList key;
+    for (const SnapshotPredicate &predicate : m_order.plan.roots.first().predicates) {
+        const bool isReplaced = std::ranges::any_of(m_order.rules.asKeyValueRange(), [&](const auto &entry) {
+            return entry.first.column == predicate.column && !entry.second.keepsValues();
+        });
+        if (!isReplaced)
+            key << predicate.value.description();
+    }
+    return (rootTable().name + ' ' + key.join(", ").left(40)).trimmed() + " · " + m_order.source.name;
 }
 
 QCoro::Task<> SnapshotRun::closeSessions()

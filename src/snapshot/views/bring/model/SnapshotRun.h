@@ -19,8 +19,8 @@ public:
         Connection source;
         LocalSnapshotPlan plan;
         SnapshotSanitizationRules rules;
-        /// Runs of one profile give equal values equal substitutes.
-        QUuid profileID;
+        /// Runs with one key give equal values equal substitutes.
+        QByteArray transformKey;
         DestinationChoice::Mode mode;
         /// The local server, or the existing database.
         std::optional<Connection> target;
@@ -54,7 +54,7 @@ private:
     /// Throws UserCancelled after a stop.
     void beginStep(Phase phase, const QString &status);
     const SnapshotTableID &rootTable() const { return m_order.plan.roots.first().table; }
-    QString snapshotName() const { return rootTable().name + " · " + m_order.source.name; }
+    QString snapshotName() const;
 
     ConnectionManager &m_connections;
     const Order m_order;
