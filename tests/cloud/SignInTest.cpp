@@ -49,6 +49,9 @@ TEST_F(SignIn, LeadsFromTheClickToTheProjectsAndLastsOverARestart)
     EXPECT_TRUE(page.query().endsWith("&scope=projects:read+database:read+organizations:read")) << page.query();
     EXPECT_TRUE(comesToSay("Waiting for the browser…"));
     savePictures(&*window, "cloud-waiting");
+    window->setAttribute(Qt::WA_KeyboardFocusChange);
+    QTest::keyClick(window->windowHandle(), Qt::Key_Return);
+    EXPECT_TRUE(frontSheet()) << "the second of two Returns cancels nothing";
     EXPECT_THAT(Browser::visit(Browser::redirectOf(page)).toStdString(), HasSubstr("Authorized"));
     ASSERT_TRUE(comesToRest());
 

@@ -82,6 +82,7 @@ QCoro::Task<> CloudActions::link(bool forcePromptLogin)
     const QPointer<Sheet> sheet = makeWaitingSheet(window);
     connect(sheet, &QDialog::rejected, &m_store, &CloudAccountStore::stopLinking);
     sheet->open();
+    sheet->focusMainButton(); // there is none, and a second Return must not press "Cancel"
     QString title, failure;
     try {
         co_await awaitFor(this, m_store.link(forcePromptLogin));
