@@ -211,6 +211,7 @@ TEST_F(SnapshotRuns, ArriveOnALocalServerFromBehindSSHAndWithALoginThatMayOnlyRe
     const QString reader = "reader_" + shop.connection.database;
     inShop("CREATE ROLE " + reader + " LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO "
            + reader);
+    inShop("CREATE TABLE salaries (id int PRIMARY KEY); ALTER TABLE orders ADD clerk int REFERENCES salaries");
     shop.connection.user = reader;
     shop.connection.requiresTouchID = true;
     reachShopThroughSSH("database.test");

@@ -165,7 +165,7 @@ QString SnapshotRun::snapshotName() const
         if (!isReplaced)
             key << predicate.value.description();
     }
-    return (rootTable().name + ' ' + key.join(", ").left(40)).trimmed() + " · " + m_order.source.name;
+    return (rootTable().name + ' ' + key.join(", ").simplified().left(40)).trimmed() + " · " + m_order.source.name;
 }
 
 QCoro::Task<> SnapshotRun::closeSessions()
