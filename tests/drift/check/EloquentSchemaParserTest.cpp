@@ -227,9 +227,10 @@ TEST(Eloquent, AcceptsWhatBothOldAndNewReleasesDo)
 TEST(Eloquent, SaysWhereATableHasAnUnknownName)
 {
     const ORMSchemaInfo schema = parseUp("Schema::create($names['b'], fn ($t) => $t->id());"
-                                         "Schema::table($names['b'], fn ($t) => $t->text($x)); Schema::drop('a');");
+                                         "Schema::table($names['b'], fn ($t) => $t->text($x));"
+                                         "Schema::create('c', fn ($t) => $t->id()); Schema::drop('c');");
     EXPECT_FALSE(schema.owns("other"));
-    EXPECT_TRUE(schema.owns("a"));
+    EXPECT_TRUE(schema.owns("c"));
     EXPECT_EQ(schema.notes.size(), 1);
 }
 

@@ -14,12 +14,13 @@ QByteArray post(const QByteArray &members, const QByteArray &options = {})
     return "@Entity(" + options + ") class Post { @PrimaryColumn() id: number; " + members + " }";
 }
 
-std::string failureWith(const QByteArray &entities, const QByteArray &dataSourceOptions = {})
+ORMSchemaInfo parseWith(const QByteArray &entities, const QByteArray &dataSourceOptions = {})
 {
-    const QString root = projectFolder({ { "user.ts", user },
-                                         { "post.ts", entities },
-                                         { "source.ts", "new DataSource({" + dataSourceOptions + "})" } });
-    return failureOf([&] { parseProject("TypeORM", { root, "source.ts" }); }).toStdString();
+    return parseProject("TypeORM",
+                        { projectFolder({ { "user.ts", user },
+                                          { "post.ts", entities },
+                                          { "source.ts", "new DataSource({" + dataSourceOptions + "})" } }),
+                          "source.ts" });
 }
 
 }
@@ -79,37 +80,72 @@ TEST(TypeORM, FindsEntitiesAndTheirBaseClassesAmongOtherFiles)
     EXPECT_EQ(failureOf([&] { parseProject("TypeORM", { empty }); }), "No models found in " + empty);
 }
 
-TEST(TypeORM, RefusesWhatItCannotModel)
+TEST(TypeORM, KnowsInPartWhatItDoesNotUnderstand)
 {
+    const struct {
+        QByteArray entities;
+        QString tables;
+        QString reason;
+    } cases[] {
+        { "import { Money } from './money';" + post("@Money() price: string; @IsEmail() @Column() mail: string"),
+          "post(id integer, mail varchar)", "@Money in post.ts" },
+        { post("@Column({ ...money }) price: string"), "post(id integer)", "the arguments of @Column in post.ts" },
+        { post("@Column() @ForeignKey(() => User) x: number"), "post(id integer)", "@ForeignKey in post.ts" },
+        { post("@Column(type => Name) name: Name"), "post(id integer)", "an embedded entity in post.ts" },
+        { "@Tree('closure-table') " + post(""), "post(id integer)", "@Tree in post.ts" },
+        { "@TableInheritance() " + post(""), "post(id integer)", "@TableInheritance in post.ts" },
+        { "@Index(['nothing']) " + post(""), "post(id integer)", "the columns of @Index in post.ts" },
+        { "@Entity() class Post extends Stamped(Object) { @Column() x: string }", "post(x varchar)",
+          "the base class Stamped in post.ts" },
+        { post("@ManyToOne(() => Tag) tag: Tag"), "post(id integer)", "the relation Post.tag in post.ts" },
+        { post("", "{ database: 'other' }"), "", "the arguments of @Entity in post.ts" },
+        { post("", "{ schema: tenant }"), "", "the arguments of @Entity in post.ts" },
+        { post("", "Tables.post"), "", "the arguments of @Entity in post.ts" },
+    };
+    for (const auto &[entities, tables, reason] : cases) {
+        const ORMSchemaInfo schema = parseWith(entities);
+        EXPECT_EQ(outline(schema.tables), tables + (tables.isEmpty() ? "" : " ") + "user(id integer)")
+            << entities.constData();
+        EXPECT_EQ(schema.partlyKnownTables, (QMap<QString, QString> { { "post", reason } })) << entities.constData();
+        EXPECT_EQ(schema.owns("other"), !tables.isEmpty()) << entities.constData();
+        EXPECT_EQ(schema.notes.isEmpty(), !tables.isEmpty()) << entities.constData();
+    }
+}
+
+TEST(TypeORM, MapsWhatProjectsCommonlyDo)
+{
+    const std::tuple<QByteArray, QByteArray, QString> cases[] {
+        { "", post("@Column({ type: 'timestamp' }) @CreateDateColumn() at: Date"),
+          "post(id integer, at timestamp = current_timestamp)" },
+        { "", post("@Column() @Generated('uuid') x: string; @Column({ asExpression: 'id + 1' }) y: number"),
+          "post(id integer, x varchar = ?, y integer = ?)" },
+        { "", post("@ManyToOne('User') @JoinColumn([{ name: 'by' }]) author: User"),
+          "post(id integer, by integer?; by > user)" },
+        { "", post("@ManyToOne(() => Tag) @JoinColumn({ name: 'tag' }) tag: Tag"),
+          "post(id integer, tag user-defined?; tag > )" },
+        { "", post("@PrimaryColumn() part: number; @ManyToOne(() => Post) next: Post"),
+          "post(id integer, part integer, nextId integer?, nextPart integer?; nextId > post; nextPart > post)" },
+        { "", post("@ManyToMany(() => Post) @JoinTable({ name: 'links' }) related: Post[]"),
+          "links(postId_1 integer, postId_2 integer; index postId_1; index postId_2; postId_1 > post; "
+          "postId_2 > post)" },
+        { "namingStrategy: new SnakeNamingStrategy(), entityPrefix: 'my_'",
+          post("@Column() fullName: string; @ManyToOne(() => User) writtenBy: User"),
+          "my_post(id integer, full_name varchar, written_by_id integer?; written_by_id > my_user)" },
+        { "", "@ViewEntity() class Seen { @ViewColumn() id: number }" + post(""), "post(id integer)" },
+    };
+    for (const auto &[options, entities, tables] : cases) {
+        const ORMSchemaInfo schema = parseWith(entities, options);
+        EXPECT_THAT(outline(schema.tables).toStdString(), HasSubstr(tables.toStdString())) << entities.constData();
+        EXPECT_TRUE(schema.partlyKnownTables.isEmpty()) << entities.constData();
+    }
+}
+
+TEST(TypeORM, RefusesABrokenProject)
+{
+    const auto failureWith = [](const QByteArray &entities, const QByteArray &options = {}) {
+        return failureOf([&] { parseWith(entities, options); }).toStdString();
+    };
     const std::pair<QByteArray, std::string> cases[] {
-        { post("", "{ database: 'other' }"), "per-entity database routing safely in post.ts." },
-        { post("", "{ schema: tenant }"), "a dynamic @Entity schema in post.ts." },
-        { post("", "Tables.post"), "computed arguments of @Entity" },
-        { post("@Column({ ...money }) price: string"), "computed arguments of @Column" },
-        { post("@Column() @Generated('uuid') x: string"),
-          "@Generated columns safely in post.ts. Connection remains available" },
-        { post("@Column() @ForeignKey(() => User) x: number"), "standalone @ForeignKey decorators" },
-        { "@Tree('closure-table') " + post("", "{ synchronize: false }"), "tree-entity metadata" },
-        { post("@Column({ asExpression: 'id + 1' }) x: number"), "computed/generated column expressions" },
-        { "@TableInheritance() " + post(""), "entity inheritance/views" },
-        { post("@Column(type => Name) name: Name"), "embedded entities" },
-        { "@Index(['nothing']) " + post(""), "an @Index whose columns it cannot find" },
-        { "@Entity() class Post extends Stamped(Object) {}", "the base class Stamped" },
-        { "@Entity() class A extends B {} class B extends A {}", "classes that extend each other" },
-        { user, "multiple entities named User;" },
-        { post("@ManyToOne('User') author: User"), "the target entity for a relation in post.ts." },
-        { post("@ManyToOne(() => User) @JoinColumn([{ name: 'a' }]) author: User"), "composite @JoinColumn arrays" },
-        { post("@PrimaryColumn() part: number; @ManyToOne(() => Post) next: Post"),
-          "a single referenced column for Post.next." },
-        { post("@ManyToMany(() => Tag) @JoinTable() tags: Tag[]"), "the target entity for a many-to-many relation" },
-        { post("@ManyToMany(() => User) @JoinTable({ joinColumns: [] }) fans: User[]"),
-          "composite many-to-many join columns" },
-        { post("@ManyToMany(() => User) @JoinTable({ schema: 'x' }) fans: User[]"),
-          "schema/database-qualified @JoinTable" },
-        { post("@PrimaryColumn() part: number; @ManyToMany(() => User) @JoinTable() fans: User[]"),
-          "primary/referenced keys for Post.fans." },
-        { post("@ManyToMany(() => Post) @JoinTable() related: Post[]"),
-          "duplicate junction column names for Post.related;" },
         { post("").chopped(1), "a bracket is never closed" },
         { post(QByteArray(50'000, '(')), "nested too deeply" },
         { post("// \xe4"), "not UTF-8" },
@@ -117,9 +153,9 @@ TEST(TypeORM, RefusesWhatItCannotModel)
     };
     for (const auto &[entities, message] : cases)
         EXPECT_THAT(failureWith(entities), HasSubstr(message));
-    EXPECT_THAT(failureWith(post(""), "entityPrefix: 'x', namingStrategy"), HasSubstr("a custom namingStrategy"));
-    EXPECT_THAT(failureWith(post(""), "entityPrefix: 'x'"), HasSubstr("model entityPrefix"));
-    EXPECT_THAT(failureWith(post(""), "schema: process.env.SCHEMA"), HasSubstr("a dynamic DataSource schema"));
+    EXPECT_THAT(failureWith(post(""), "namingStrategy: new Ours()"),
+                HasSubstr("None of your tables can be compared, because of the namingStrategy in source.ts"));
+    EXPECT_THAT(failureWith(post(""), "schema: process.env.SCHEMA"), HasSubstr("because of the schema in source.ts"));
 }
 
 TEST(TypeORM, HandsTheDataSourceToItsCommandsThroughAShell)

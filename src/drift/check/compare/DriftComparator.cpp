@@ -78,6 +78,12 @@ QStringList notesOn(const ORMSchemaInfo &orm, const ReasonsByTable &partlyKnown,
         if (const auto found = partlyKnown.find(table.name.toLower()); found != partlyKnown.end())
             namesByReason[*found] << table.name;
     }
+    // A long list of reasons helps nobody.
+    constexpr qsizetype mostReasons = 6;
+    QStringList reasons = namesByReason.keys();
+    std::ranges::stable_sort(reasons, std::greater(), [&](const QString &each) { return namesByReason[each].size(); });
+    for (const QString &reason : reasons.mid(mostReasons))
+        namesByReason[""] << namesByReason.take(reason);
     QStringList notes = orm.notes;
     for (auto &&[reason, names] : namesByReason.asKeyValueRange()) {
         names.sort();

@@ -73,18 +73,19 @@ std::optional<QString> defaultOption(const SourceArguments &options)
 
 }
 
-std::optional<ParsedColumn> parseColumn(const Member &member, DatabaseType dialect)
+std::optional<ParsedColumn> parseColumn(const Member &member, const Naming &naming, DatabaseType dialect)
 {
     static const QStringList kinds { "Column",           "PrimaryColumn",    "PrimaryGeneratedColumn",
                                      "CreateDateColumn", "UpdateDateColumn", "DeleteDateColumn",
                                      "VersionColumn" };
-    const auto found
-        = std::ranges::find_if(member.decorators, [](const Decorator &each) { return kinds.contains(each.name); });
-    if (found == member.decorators.end())
+    // TypeORM takes the last one.
+    const auto isColumn = [](const Decorator &each) { return kinds.contains(each.name); };
+    const auto found = std::find_if(member.decorators.rbegin(), member.decorators.rend(), isColumn);
+    if (found == member.decorators.rend())
         return std::nullopt;
     const auto &[kind, arguments, options] = *found;
 
-    ColumnDefinition column { .name = stringValue(options[u"name"]).value_or(member.name),
+    ColumnDefinition column { .name = stringValue(options[u"name"]).value_or(naming.column(member.name)),
                               .defaultValue = defaultOption(options) };
     column.isPrimaryKey = kind.startsWith(u"Primary") || options.is(u"primary", u"true");
     column.isNullable = kind == u"DeleteDateColumn" || (!column.isPrimaryKey && options.is(u"nullable", u"true"));
@@ -108,6 +109,8 @@ std::optional<ParsedColumn> parseColumn(const Member &member, DatabaseType diale
         column.defaultValue = "uuid";
     else if (dialect == postgresql && !strategy.isEmpty() && strategy != u"identity")
         column.defaultValue = "autoincrement";
+    if (member.decorator(u"Generated") || options.has(u"asExpression") || options.has(u"generatedType"))
+        column.defaultValue = unknownDefault;
     return ParsedColumn { column, options.is(u"unique", u"true") };
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drift/check/typeorm/DecoratedClass.h"
+#include "drift/check/typeorm/Naming.h"
 #include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 
@@ -12,6 +13,6 @@ struct ParsedColumn {
 };
 
 /// Nothing for a member without a column decorator.
-std::optional<ParsedColumn> parseColumn(const Member &member, DatabaseType dialect);
+std::optional<ParsedColumn> parseColumn(const Member &member, const Naming &naming, DatabaseType dialect);
 
 }

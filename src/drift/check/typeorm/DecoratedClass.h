@@ -27,10 +27,14 @@ struct Decorated {
 struct Member : Decorated {
     /// Without `| null` and `| undefined`; empty unless that leaves one word.
     QStringView declaredType;
+    /// A decorator of the project's own, through which it may have a column. Mostly empty.
+    QString ownDecorator = {};
 };
 
 /// It points into its file's SourceCode.
 struct DecoratedClass : Decorated {
+    /// What of its base classes is not understood; mostly nothing.
+    QString unclearBase = {};
     /// What follows `extends`, up to the body.
     SourceTokens base;
     /// Only those with decorators.

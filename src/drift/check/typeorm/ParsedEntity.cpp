@@ -1,8 +1,8 @@
 #include "drift/check/typeorm/ParsedEntity.h"
 
 #include "drift/check/source/Identifiers.h"
-#include "drift/check/typeorm/ColumnMapping.h"
-#include "drift/check/typeorm/Refusal.h"
+#include "drift/check/typeorm/Support.h"
+#include "drift/check/typeorm/Unclear.h"
 
 namespace typeorm {
 
@@ -27,29 +27,74 @@ QStringList listedProperties(SourceTokens list)
 
 }
 
-ParsedEntity::ParsedEntity(DecoratedClass entityClass, DatabaseType dialect, const QString &defaultSchema)
+ParsedEntity::ParsedEntity(DecoratedClass entityClass, DatabaseType dialect, const Naming &naming)
     : declaration(std::move(entityClass))
 {
     const Decorator &entity = *declaration.decorator(u"Entity");
     isSynchronized = !entity.options.is(u"synchronize", u"false");
-    table.name
-        = entity.leadingString().value_or(stringValue(entity.options[u"name"]).value_or(snakeCased(declaration.name)));
-    table.schema = dialect == DatabaseType::postgresql ? stringValue(entity.options[u"schema"]).value_or(defaultSchema)
-                                                       : "public";
+    const auto name = entity.leadingString() ? entity.leadingString() : stringValue(entity.options[u"name"]);
+    baseName = name.value_or(snakeCased(declaration.name));
+    table.name = naming.tablePrefix + baseName;
+    const bool isPostgreSQL = dialect == DatabaseType::postgresql;
+    table.schema = isPostgreSQL ? stringValue(entity.options[u"schema"]).value_or(naming.schema) : "public";
+    readWhole(entity, isPostgreSQL);
+    if (!naming.unknownRule.isEmpty()) {
+        isNamed = false;
+        concede(naming.unknownRule);
+    }
 
     for (const Member &member : std::as_const(declaration.members)) {
-        auto parsed = parseColumn(member, dialect);
-        if (!parsed || columnsByProperty.contains(member.name))
+        if (columnsByProperty.contains(member.name))
             continue;
-        const QString name = parsed->column.name;
-        parsed->column.position = int(table.columns.size());
-        table.columns.append(parsed->column);
-        columnsByProperty.insert(member.name, name);
-        if (parsed->column.isPrimaryKey)
-            primaryKeyProperties.append(member.name);
-        if (parsed->isUnique)
-            table.indexes.append({ table.name + '_' + name + "_unique", { name }, true, "btree" });
+        try {
+            checkSupported(member);
+            if (auto parsed = parseColumn(member, naming, dialect))
+                addColumn(member.name, std::move(*parsed));
+            else if (!member.ownDecorator.isEmpty())
+                throw Unclear('@' + member.ownDecorator, member.fileName);
+        } catch (const Unclear &reason) {
+            concede(errorMessage(reason));
+        }
     }
+}
+
+void ParsedEntity::readWhole(const Decorator &entity, bool hasSchemas)
+{
+    if (!declaration.unclearBase.isEmpty())
+        concede(declaration.unclearBase);
+    try {
+        checkSupported(declaration);
+    } catch (const Unclear &reason) {
+        concede(errorMessage(reason));
+    }
+    const bool isShorthand
+        = std::ranges::any_of(entity.options.positional, [](SourceTokens item) { return item[0].is(u"schema"); });
+    const bool hasUnknownSchema
+        = hasSchemas && (isShorthand || (entity.options.has(u"schema") && !stringValue(entity.options[u"schema"])));
+    const bool isComputed = !entity.arguments.isEmpty() && !entity.leadingString();
+    if (entity.options.has(u"database") || hasUnknownSchema || isComputed
+        || (entity.options.has(u"name") && !stringValue(entity.options[u"name"]))) {
+        isNamed = false;
+        concede("the arguments of @Entity in " + declaration.fileName);
+    }
+}
+
+void ParsedEntity::addColumn(const QString &property, ParsedColumn parsed)
+{
+    const QString name = parsed.column.name;
+    parsed.column.position = int(table.columns.size());
+    table.columns.append(parsed.column);
+    columnsByProperty.insert(property, name);
+    if (parsed.column.isPrimaryKey)
+        primaryKeyProperties.append(property);
+    if (parsed.isUnique)
+        table.indexes.append({ table.name + '_' + name + "_unique", { name }, true, "btree" });
+}
+
+void ParsedEntity::concede(const QString &reason)
+{
+    if (partlyKnownBecause.isEmpty())
+        partlyKnownBecause = reason;
 }
 
 const ColumnDefinition *ParsedEntity::columnOf(const QString &property) const
@@ -79,8 +124,9 @@ void ParsedEntity::addDeclaredIndexes()
             for (const QString &property : hasList ? listedProperties(last) : ownProperty)
                 index.columns << columnsByProperty.value(property);
             if (index.columns.isEmpty() || index.columns.contains(QString()))
-                throw notModelled("an @" + decorator.name.toString() + " whose columns it cannot find", owner.fileName);
-            table.indexes.append(index);
+                concede("the columns of @" + decorator.name.toString() + " in " + owner.fileName);
+            else
+                table.indexes.append(index);
         }
     };
     addIndexes(declaration, {});

@@ -1,6 +1,7 @@
 #pragma once
 
-#include "drift/check/typeorm/DecoratedClass.h"
+#include "drift/check/typeorm/ColumnMapping.h"
+#include "drift/check/typeorm/Naming.h"
 #include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
 
@@ -10,7 +11,7 @@ namespace typeorm {
 
 struct ParsedEntity {
     /// With the table's own columns; those of its relations come later, and the indexes after them.
-    ParsedEntity(DecoratedClass entityClass, DatabaseType dialect, const QString &defaultSchema);
+    ParsedEntity(DecoratedClass entityClass, DatabaseType dialect, const Naming &naming);
 
     /// Null for a property without a column.
     const ColumnDefinition *columnOf(const QString &property) const;
@@ -21,8 +22,21 @@ struct ParsedEntity {
     TableInfo table;
     QHash<QString, QString> columnsByProperty;
     QStringList primaryKeyProperties;
+    /// For what is not understood: the first reason is kept.
+    void concede(const QString &reason);
+
+    /// Empty for a table that is fully known.
+    QString partlyKnownBecause;
+    /// False where only the running program knows what the table is called, or where it is.
+    bool isNamed = true;
+    /// Without the prefix of all tables.
+    QString baseName;
     /// False for a table that TypeORM uses but does not manage.
     bool isSynchronized = true;
+
+private:
+    void readWhole(const Decorator &entity, bool hasSchemas);
+    void addColumn(const QString &property, ParsedColumn parsed);
 };
 
 }

@@ -1,7 +1,8 @@
 #include "drift/check/typeorm/ProjectClasses.h"
 
 #include "drift/check/source/SourceFiles.h"
-#include "drift/check/typeorm/Refusal.h"
+#include "drift/check/typeorm/Support.h"
+#include "drift/check/typeorm/Unclear.h"
 #include "platform/Stopping.h"
 
 #include <QDir>
@@ -52,6 +53,10 @@ const ProjectClasses::File &ProjectClasses::file(const QString &path)
         return known->second;
     SourceCode code = SourceCode::read(path, SourceLanguage::typeScript);
     QList<DecoratedClass> classes = readClasses(code.tokens(), path.section('/', -1));
+    for (DecoratedClass &each : classes) {
+        for (Member &member : each.members)
+            member.ownDecorator = ownColumnDecorator(member, code.tokens());
+    }
     return m_files.emplace(path, File { std::move(code), std::move(classes) }).first->second;
 }
 
@@ -85,15 +90,21 @@ const DecoratedClass *ProjectClasses::baseOf(const DecoratedClass &child, QStrin
     }
     if (paths.isEmpty() && base.name == u"BaseEntity" && base.module.isEmpty())
         return nullptr;
-    throw notModelled("the base class " + base.name, child.fileName);
+    throw Unclear("the base class " + base.name, child.fileName);
 }
 
 DecoratedClass ProjectClasses::withInheritance(DecoratedClass entity, QString path)
 {
+    const auto next = [&](const DecoratedClass &child) -> const DecoratedClass * {
+        try {
+            return baseOf(child, path);
+        } catch (const Unclear &reason) {
+            entity.unclearBase = errorMessage(reason);
+            return nullptr;
+        }
+    };
     int ancestors = 0;
-    for (const DecoratedClass *base = baseOf(entity, path); base; base = baseOf(*base, path)) {
-        if (++ancestors > mostAncestors)
-            throw notModelled("classes that extend each other", entity.fileName);
+    for (const DecoratedClass *base = next(entity); base && ++ancestors < mostAncestors; base = next(*base)) {
         QList<Member> inherited = base->members;
         inherited.removeIf([&entity](const Member &member) {
             return std::ranges::any_of(entity.members, [&member](const Member &own) {

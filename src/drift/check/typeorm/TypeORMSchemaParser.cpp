@@ -1,9 +1,7 @@
 #include "drift/check/typeorm/TypeORMSchemaParser.h"
 
 #include "drift/check/typeorm/ProjectClasses.h"
-#include "drift/check/typeorm/Refusal.h"
 #include "drift/check/typeorm/Relations.h"
-#include "drift/check/typeorm/SupportedSetup.h"
 #include "platform/Stopping.h"
 #include "platform/process/Shell.h"
 
@@ -11,19 +9,15 @@ using namespace typeorm;
 
 namespace {
 
-std::vector<ParsedEntity> readEntities(ProjectClasses &classes, const ORMProject &project, const std::stop_token &stop)
+std::vector<ParsedEntity> readEntities(ProjectClasses &classes, const ORMProject &project, const Naming &naming,
+                                       const std::stop_token &stop)
 {
-    const QString defaultSchema = dataSourceSchema(project);
     std::vector<ParsedEntity> entities;
     for (const QString &path : classes.entityFiles()) {
         throwIfStopped(stop);
         for (const DecoratedClass &found : classes.classesIn(path)) {
-            checkSupported(found);
-            if (!found.decorator(u"Entity"))
-                continue;
-            DecoratedClass whole = classes.withInheritance(found, path);
-            checkSupported(whole);
-            entities.emplace_back(std::move(whole), project.databaseType, defaultSchema);
+            if (found.decorator(u"Entity"))
+                entities.emplace_back(classes.withInheritance(found, path), project.databaseType, naming);
         }
     }
     return entities;
@@ -34,12 +28,56 @@ EntitiesByName byClassName(const std::vector<ParsedEntity> &entities)
     EntitiesByName byName;
     for (const ParsedEntity &entity : entities) {
         const QString &name = entity.declaration.name;
-        if (byName.contains(name))
-            throw refusal("found multiple entities named " + name + "; relation targets would be ambiguous.");
-        byName.insert(name, &entity);
+        byName.insert(name, byName.contains(name) ? nullptr : &entity);
     }
     return byName;
 }
+
+/// Sorts the tables into what the schema declares, and what it does not answer for.
+class Collection {
+public:
+    explicit Collection(ORMSchemaInfo &info) : m_info(info) { }
+
+    void add(const ParsedEntity &entity)
+    {
+        const bool isEmpty = entity.table.columns.isEmpty() && entity.partlyKnownBecause.isEmpty();
+        add(entity.table, entity.partlyKnownBecause, entity.isNamed, entity.isSynchronized && !isEmpty);
+    }
+    void add(const Junction &junction)
+    {
+        add(junction.table, junction.partlyKnownBecause, junction.isNamed, junction.isSynchronized);
+    }
+
+    void finish()
+    {
+        m_info.owns = [unmanaged = m_unmanaged, knowsAll = m_unnamed.isEmpty()](const QString &name) {
+            return knowsAll && !unmanaged.contains(name);
+        };
+        if (!m_unnamed.isEmpty()) {
+            m_unnamed.sort();
+            m_info.notes << "Tables that only your database has are not reported, because the names of some are not "
+                            "known: of "
+                    + m_unnamed.join(", of ");
+        }
+    }
+
+private:
+    void add(const TableInfo &table, const QString &reason, bool isNamed, bool isManaged)
+    {
+        if (!isManaged)
+            m_unmanaged.insert(table.name);
+        else if (isNamed)
+            m_info.tables.append(table);
+        else if (!m_unnamed.contains(reason))
+            m_unnamed << reason;
+        if (isManaged && !reason.isEmpty())
+            m_info.partlyKnownTables.insert(table.name, reason);
+    }
+
+    ORMSchemaInfo &m_info;
+    QSet<QString> m_unmanaged;
+    QStringList m_unnamed;
+};
 
 void completeCommands(ORMSchemaInfo &info, const QString &configPath)
 {
@@ -61,32 +99,22 @@ ORMSchemaInfo TypeORMSchemaParser::read(const ORMProject &project, const std::st
     ProjectClasses classes(project.root, stop);
     if (classes.entityFiles().isEmpty())
         throw ORMSchemaParserError::noModelsFound(project.root);
-    std::vector<ParsedEntity> entities = readEntities(classes, project, stop);
+    const Naming naming = Naming::of(project);
+    std::vector<ParsedEntity> entities = readEntities(classes, project, naming, stop);
     const EntitiesByName byName = byClassName(entities);
 
-    QList<TableInfo> tables, junctions;
-    QSet<QString> unmanaged;
+    ORMSchemaInfo info = schemaInfo({}, classes.entityFiles().first());
+    Collection collection(info);
+    QList<Junction> junctions;
     for (ParsedEntity &entity : entities) {
-        if (entity.isSynchronized) {
-            resolveRelations(entity, byName);
-            entity.addDeclaredIndexes();
-        }
-        if (entity.isSynchronized && !entity.table.columns.isEmpty())
-            tables.append(entity.table);
-        else
-            unmanaged.insert(entity.table.name);
-        for (const auto &[table, isSynchronized] : junctionTables(entity, byName)) {
-            if (isSynchronized)
-                junctions.append(table);
-            else
-                unmanaged.insert(table.name);
-        }
+        resolveRelations(entity, byName, naming);
+        entity.addDeclaredIndexes();
+        collection.add(entity);
+        junctions << junctionTables(entity, byName, naming);
     }
-    if (tables.isEmpty())
-        throw ORMSchemaParserError::noModelsFound(project.root);
-
-    ORMSchemaInfo info = schemaInfo(tables + junctions, classes.entityFiles().first());
-    info.owns = [unmanaged](const QString &name) { return !unmanaged.contains(name); };
+    for (const Junction &junction : std::as_const(junctions))
+        collection.add(junction);
+    collection.finish();
     if (project.databaseType == DatabaseType::postgresql) {
         for (const TableInfo &table : std::as_const(info.tables))
             info.managedSchemas.insert(table.schema);
