@@ -61,6 +61,7 @@ void DataGridViewController::buildStickyHeader()
     m_exportButton
         = makeSymbolButton("square.and.arrow.up", withShortcut("Export results", Command::exportResults), 20);
     m_exportButton->setAccessibleName("Export query results");
+    m_exportButton->setFocusPolicy(Qt::NoFocus); // it has a key, and Ctrl+Tab leads from the editor to the rows
     connect(m_exportButton, &QToolButton::clicked, this, &DataGridViewController::showExportPanel);
 
     m_stickyHeader = new GridStrip(Qt::BottomEdge, Font::monoCaption(), this);

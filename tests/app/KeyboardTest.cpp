@@ -47,7 +47,6 @@ TEST_F(Keyboard, LeavesTheEditorForSidebarAndResults)
     press("Tab");
     EXPECT_TRUE(editor()->hasFocus());
     press("Ctrl+Tab");
-    press("Tab"); // past the button above the rows
     EXPECT_TRUE(grid()->hasFocus());
     EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM fruit");
 
@@ -83,6 +82,16 @@ TEST_F(Keyboard, SearchesTheRowsThatAClickInTheSidebarHasShown)
     EXPECT_EQ(qobject_cast<QLineEdit *>(QApplication::focusWidget())->text(), "fig");
     press("Ctrl+F");
     EXPECT_TRUE(grid()->hasFocus());
+}
+
+TEST_F(Keyboard, AsksBeforeAPasteThatWouldHoldUpTheWindow)
+{
+    QApplication::clipboard()->setText(QString(21'000'000, 'x'));
+    press("Ctrl+V");
+    EXPECT_TRUE(shows("Paste 21 million characters?"));
+    answer("Cancel");
+    EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM fruit");
+    QApplication::clipboard()->clear();
 }
 
 TEST_F(Keyboard, PastesNothingFromAnEmptyClipboard)

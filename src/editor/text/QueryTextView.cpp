@@ -4,7 +4,9 @@
 #include "editor/text/DocumentText.h"
 #include "editor/text/StandIns.h"
 #include "model/UserSettings.h"
+#include "platform/Await.h"
 #include "ui/controls/TextField.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QLabel>
 #include <QMimeData>
@@ -142,8 +144,22 @@ QMimeData *QueryTextView::createMimeDataFromSelection() const
 
 void QueryTextView::insertFromMimeData(const QMimeData *source)
 {
-    if (source && source->hasText())
-        insert(source->text());
+    constexpr qsizetype tediousSize = 20'000'000; // about two seconds
+    if (!source || !source->hasText())
+        return;
+    if (const QString text = source->text(); text.size() < tediousSize)
+        insert(text);
+    else
+        launch(insertIfWanted(text));
+}
+
+QCoro::Task<> QueryTextView::insertIfWanted(QString text)
+{
+    const QString title = QString("Paste %1 million characters?").arg(text.size() / 1'000'000);
+    const QString explanation = "The window stands still while the editor takes them in, and again at each start until "
+                                "the tab is closed. An SQL client in a terminal runs such a script from its file.";
+    if (co_await awaitFor(this, confirmDestructive(this, title, explanation, "Paste")))
+        insert(text);
 }
 
 void QueryTextView::insert(const QString &text)

@@ -2,6 +2,7 @@
 
 #include "editor/EditorLanguage.h"
 
+#include <QCoroTask>
 #include <QPlainTextEdit>
 #include <functional>
 
@@ -38,6 +39,7 @@ private:
     void pressTab(QKeyEvent *event);
     void indentLines(const QTextCursor &selection, bool outwards);
     void insert(const QString &text);
+    QCoro::Task<> insertIfWanted(QString text);
     QString blanksToNextTabStop() const;
     void applySettings();
     void layOutMargins();
