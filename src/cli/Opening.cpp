@@ -162,6 +162,24 @@ std::optional<Project> projectFor(const OpenOptions &options, const ProjectFolde
     throw Error(*options.configFile + " is no configuration of an ORM that brin knows.");
 }
 
+/// A fix runs later, without the URL and the other variables that `brin` was given.
+bool isForeignToProject(const CLIConnectRequest &request, const ProjectFolder &folder)
+{
+    QProcessEnvironment remaining;
+    for (const auto &[name, value] : request.environmentVariables.value_or(std::map<std::string, QString>()))
+        remaining.insert(QString::fromStdString(name), value);
+    const ProjectFolder later(folder.path(), remaining);
+    const auto databaseOf = [](const CLIConnectRequest &each) {
+        return std::tuple(each.type, each.host, each.port, each.database, each.filePath);
+    };
+    try {
+        const auto found = findAddress({}, findProject(later), later);
+        return !found || databaseOf(requestFor(found->address, {}, later)) != databaseOf(request);
+    } catch (const Error &) {
+        return true;
+    }
+}
+
 CLIConnectRequest projectRequest(const OpenOptions &options, const ProjectFolder &folder)
 {
     const auto project = projectFor(options, folder);
@@ -189,6 +207,8 @@ CLIConnectRequest projectRequest(const OpenOptions &options, const ProjectFolder
     request.orm = project->orm;
     request.configPath = project->configPath;
     request.environmentVariables = environmentVariables(folder);
+    if (isForeignToProject(request, folder))
+        request.isForeignToProject = true;
     if (project->section == "production" || project->section == "staging")
         request.environment = project->section;
     if (project->orm == "Prisma")

@@ -240,6 +240,11 @@ TEST(FindingTheDatabase, TellsUnderWhichVariablesItWasFound)
                                          { ".env", "RAILS_ENV=staging\nAPP_ENV=local" } });
     EXPECT_EQ(requestIn(folder, { "NODE_ENV=test", "HOME=/" }).environmentVariables,
               (Variables { { "NODE_ENV", "test" }, { "RAILS_ENV", "staging" } }));
+    EXPECT_FALSE(requestIn(folder).isForeignToProject);
+    EXPECT_FALSE(requestIn(folder, {}, { .url = "postgres://far/a" }).isForeignToProject);
+    EXPECT_TRUE(requestIn(folder, {}, { .url = "postgres://far/b" }).isForeignToProject);
+    const QString open = makeProject({ { "config/database.yml", "development:\n  url: <%= ENV['AT'] %>" } });
+    EXPECT_TRUE(requestIn(open, { "AT=postgres://far/a" }).isForeignToProject);
     EXPECT_FALSE(requestIn(makeProject(django("DATABASES = {'default': {'ENGINE': 'mysql', 'NAME': 'a'}}")))
                      .environmentVariables);
 }

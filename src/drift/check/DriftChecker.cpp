@@ -46,7 +46,8 @@ std::optional<DriftProject> DriftProject::from(const CLIConnectRequest &request,
                           connection.id,
                           *request.orm,
                           request.prismaContext,
-                          request.prismaContextError };
+                          request.prismaContextError,
+                          request.isForeignToProject.value_or(false) };
 }
 
 DriftChecker::DriftChecker(EngineSource engineOf, QObject *parent)

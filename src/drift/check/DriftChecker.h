@@ -21,6 +21,8 @@ struct DriftProject : ORMProject {
     QString ormName;
     std::optional<PrismaProjectContext> prismaContext;
     std::optional<QString> prismaContextError;
+    /// A fix may come to another database.
+    bool isForeign = false;
 };
 
 /// Checks the project that was opened last, announces each outcome and keeps the last. For the main thread.

@@ -17,9 +17,13 @@ static QString commandAndFolder(const ResolvedCommand &command)
     return command.displayString + "\n\nin: " + command.workingDirectory;
 }
 
-static QString explanationOf(const ResolvedCommand &command, const QString &ormName)
+static QString explanationOf(const ResolvedCommand &command, const QString &ormName, bool isForeign)
 {
     QString text = "This will execute:\n" + commandAndFolder(command) + "\n\nThis may modify your database schema.";
+    if (isForeign) {
+        text += "\n\nThe command takes the database from the project's own settings, and these do not lead to the one "
+                "that is open here.";
+    }
     if (const auto backup = command.backup())
         text += "\n\nIt replaces " + backup->fileName + ", which is first copied to " + backup->copyName + '.';
     if (ormName == u"Rails")
@@ -127,8 +131,11 @@ QCoro::Task<> DriftViewController::fix(std::optional<QString> tableName)
     const DriftResult &result = m_state.result.value();
     const ResolvedCommand command(
         tableName ? result.commandFor(result.itemsForTable(*tableName)) : result.resolveCommand, currentProjectRoot());
+    const DriftProject *project = m_checker.projectOf(m_connectionID);
+    const bool isForeign = project && project->isForeign;
     const QString question = tableName ? "Fix table \"" + *tableName + "\"?" : "Run migration?";
-    if (co_await awaitFor(this, confirmDestructive(this, question, explanationOf(command, result.ormName), "Run"))
+    if (co_await awaitFor(this,
+                          confirmDestructive(this, question, explanationOf(command, result.ormName, isForeign), "Run"))
         && !m_fixes.isRunning())
         m_fixes.start({ m_connectionID, tableName, command });
 }

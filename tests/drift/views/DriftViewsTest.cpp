@@ -277,9 +277,12 @@ TEST_F(DriftViews, CheckAFixOnceItsConnectionIsOpenAgain)
 TEST_F(DriftViews, FixATableInTheDirectionOfItsDifferences)
 {
     writeFileAtomically(project + "/models.py", "mine");
+    checker.setProject(DriftProject { { project }, connectionID, "Django", {}, {}, true });
     announce({ strayTable, newTable }, "Django", "sh -c 'echo No module named django; exit 1'");
     clickButton(cards()[0], "Fix");
     EXPECT_THAT(textsOf(waitForSheet()), Contains(QString("Fix table \"Legacy\"?")));
+    EXPECT_THAT(textsOf(waitForSheet()).last().toStdString(),
+                testing::HasSubstr("do not lead to the one that is open here."));
     EXPECT_TRUE(
         textsOf(waitForSheet()).last().endsWith("It replaces models.py, which is first copied to models.py.bak."));
     savePictures(&view, "drift-question");
