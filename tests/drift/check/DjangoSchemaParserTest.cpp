@@ -114,7 +114,8 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
         { "retired/models.py", "class Old(Model): pass" },
         { "app/models.py",
           "from package import Dated, Page\n"
-          "class Kept(Model):\n log = HistoricalRecords(inherit=True)\n class Meta: abstract = True\n"
+          "class Records(HistoricalRecords): pass\n"
+          "class Kept(Model):\n log = Records(inherit=True)\n class Meta: abstract = True\n"
           "class Word(Kept):\n texts = TranslatedFields(text=models.TextField())\n"
           "class Home(Page): pass\n"
           "class Person(Dated):\n boss = models.ForeignKey(settings.AUTH_USER_MODEL)\n age = models.IntegerField()" },

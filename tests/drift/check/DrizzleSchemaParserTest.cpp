@@ -104,6 +104,18 @@ TEST(Drizzle, FindsTheSchemaOrSaysWhatIsMissing)
     EXPECT_THAT(failureOf([&] { parseProject("Drizzle", { root, "schema.ts", DatabaseType::mysql }); }).toStdString(),
                 HasSubstr("supports PostgreSQL only"));
 
+    const QString computed = projectWithStandIn(
+        exporting,
+        { { "db/drizzle.config.ts",
+            "const path = relative(cwd(), fileURLToPath(new URL('./schema.ts', import.meta.url)))\n"
+            "export default { schema: path, tablesFilter: ['shop_*', '!shop_old'] }" },
+          { "db/schema.ts", "" } });
+    const ORMSchemaInfo filtered = parseProject("Drizzle", { computed, "db/drizzle.config.ts" });
+    EXPECT_EQ(filtered.schemaFilePath, computed + "/db/schema.ts");
+    EXPECT_EQ(
+        QString("%1%2%3").arg(filtered.owns("shop_new")).arg(filtered.owns("shop_old")).arg(filtered.owns("other")),
+        "100");
+
     const QString live
         = projectWithStandIn(exporting,
                              { { "db/live.ts", "export default { dbCredentials: {}, schema: 'a.ts' }" },

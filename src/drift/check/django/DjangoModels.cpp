@@ -198,8 +198,9 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
             read.fields << *field;
             isModel |= betraysModel(*field, value, m_dialect);
         } else if (const auto call = PythonCall::read(value)) {
-            read.hasHistory |= call->callee.last() == u"HistoricalRecords";
-            read.hasTranslations |= call->callee.last() == u"TranslatedFields";
+            const QString kind = ancestorOf(m_python.lookUp(*source.module, call->callee)).name;
+            read.hasHistory |= kind == u"HistoricalRecords";
+            read.hasTranslations |= kind == u"TranslatedFields";
         }
     }
 
@@ -272,13 +273,18 @@ bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, Source
     return true;
 }
 
+PythonMeaning DjangoModels::ancestorOf(PythonMeaning meaning)
+{
+    for (int depth = 0; depth < deepestInheritance && meaning.definedClass && !meaning.definedClass->bases.isEmpty();
+         ++depth)
+        meaning = m_python.lookUp(*meaning.definedClass->module, dottedName(meaning.definedClass->bases.last()));
+    return meaning;
+}
+
 QString DjangoModels::fieldClassName(const PythonModule &module, const QStringList &callee)
 {
-    PythonMeaning ancestor = m_python.lookUp(module, callee);
-    const QString ownName = ancestor.name;
-    for (int depth = 0; depth < deepestInheritance && ancestor.definedClass && !ancestor.definedClass->bases.isEmpty();
-         ++depth)
-        ancestor = m_python.lookUp(*ancestor.definedClass->module, dottedName(ancestor.definedClass->bases.last()));
+    const PythonMeaning own = m_python.lookUp(module, callee), ancestor = ancestorOf(own);
+    const QString &ownName = own.name;
     static const QStringList withoutColumn { "GenericForeignKey", "GenericRelation", "ForeignObject" };
     if (withoutColumn.contains(ancestor.name) || ancestor.definedClass || ancestor.name == u"object")
         return {};

@@ -43,6 +43,8 @@ private:
     std::optional<DjangoModel> readModel(const PythonClass &source);
     /// Tells whether the base makes a class a model.
     bool inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName);
+    /// The last base of its last base, and so on.
+    PythonMeaning ancestorOf(PythonMeaning meaning);
     /// For a class of the project, what it stands for among Django's.
     QString fieldClassName(const PythonModule &module, const QStringList &callee);
     std::optional<DjangoField> readField(DjangoModel &model, const PythonModule &module, const QString &name,

@@ -8,13 +8,49 @@
 #include "platform/SerialQueue.h"
 
 #include <QDir>
+#include <QRegularExpression>
 
 namespace {
 
 struct Configuration {
     QString schemaPath;
     QString casing = {};
+    /// Patterns for the names of the tables that are the project's; all without any.
+    QStringList tablesFilter = {};
 };
+
+void addFilesNamedIn(SourceTokens tokens, const QDir &folder, QStringList &files)
+{
+    for (const SourceToken &token : tokens) {
+        addFilesNamedIn(token.children, folder, files);
+        if (token.kind == SourceToken::Kind::string && QFileInfo(folder.filePath(token.value)).isFile())
+            files << QDir::cleanPath(folder.absoluteFilePath(token.value));
+    }
+}
+
+/// A path that is computed, as from `import.meta.url`, still names one file beside the configuration.
+QString computedPath(const SourceCode &code, SourceTokens value)
+{
+    const QDir folder = QFileInfo(code.path()).dir();
+    QStringList files;
+    addFilesNamedIn(value, folder, files);
+    for (const SourceTokens line : splitLines(code.tokens())) {
+        if (value.size() == 1 && startsWith(line, { u"const", value[0].text, u"=" }))
+            addFilesNamedIn(line, folder, files);
+    }
+    return files.size() == 1 ? files[0] : QString();
+}
+
+bool isOwnTable(const QString &name, const QStringList &patterns)
+{
+    bool isOwn = patterns.isEmpty() || std::ranges::all_of(patterns, [](auto &each) { return each.startsWith('!'); });
+    for (const QString &pattern : patterns) {
+        const bool isExclusion = pattern.startsWith('!');
+        if (QRegularExpression::fromWildcard(pattern.sliced(isExclusion)).match(name).hasMatch())
+            isOwn = !isExclusion;
+    }
+    return isOwn;
+}
 
 /// Any name may be given to either.
 bool isConfiguration(const SourceCode &code)
@@ -29,7 +65,7 @@ Configuration readConfigurationFile(const SourceCode &code)
     if (startsWith(schema, { u"[" }))
         throw ORMSchemaParserError::parseError(
             "Drizzle schema arrays are not supported; export through one schema entry point");
-    const QString schemaPath = stringValue(schema).value_or("");
+    const QString schemaPath = stringValue(schema).value_or(computedPath(code, schema));
     if (schemaPath.isEmpty())
         throw ORMSchemaParserError::parseError("drizzle.config must contain a literal schema path");
     const SourceTokens casing = configOption(code.tokens(), u"casing");
@@ -37,7 +73,8 @@ Configuration readConfigurationFile(const SourceCode &code)
         throw ORMSchemaParserError::parseError("drizzle.config must contain a literal casing");
     // `introspect` has one too, of other values.
     const QString name = stringValue(casing).value_or("");
-    return { schemaPath, name == u"snake_case" || name == u"camelCase" ? name : QString() };
+    return { schemaPath, name == u"snake_case" || name == u"camelCase" ? name : QString(),
+             stringItems(configOption(code.tokens(), u"tablesFilter")) };
 }
 
 Configuration readConfiguration(const ORMProject &project)
@@ -77,5 +114,6 @@ QCoro::Task<ORMSchemaInfo> DrizzleSchemaParser::parse(ORMProject project, std::s
         = co_await asTask(runInBackground([sql = exported.sql] { return PostgreSQLDDLParser::parseSchema(sql); }));
     for (const TableInfo &table : std::as_const(info.tables))
         info.managedSchemas.insert(table.schema);
+    info.owns = [patterns = configuration.tablesFilter](const QString &name) { return isOwnTable(name, patterns); };
     co_return info;
 }
