@@ -54,7 +54,7 @@ TEST_F(BringToLocalInWindow, LeadsFromARowToItsTableInTheCopy)
     bringGuest(ConnectionEnvironment::staging);
     clickButton(waitForSheet(), "Create Local Snapshot");
     answer("Open Snapshot");
-    waitUntilConnectedTo("guests · Hotel");
+    waitUntilConnectedTo("guests 2 · Hotel");
     EXPECT_THAT(tabTitles(), testing::Contains("guests"));
     EXPECT_EQ(grid()->model()->rowCount(), 1);
     EXPECT_EQ(cell(0, 0), "2");
