@@ -11,8 +11,8 @@ class PageWheel final : public QObject {
 public:
     explicit PageWheel(QAbstractScrollArea *page) : QObject(page), m_page(page->viewport())
     {
-        // Between two notches of one movement less time passes.
-        m_end.setInterval(std::chrono::milliseconds(400));
+        // Who reads along turns the wheel notch by notch.
+        m_end.setInterval(std::chrono::seconds(1));
         m_end.setSingleShot(true);
         connect(&m_end, &QTimer::timeout, this, [this] { qApp->removeEventFilter(this); });
         m_page->installEventFilter(this);
