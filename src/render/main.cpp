@@ -34,7 +34,7 @@ constexpr const char *fitTablesToPaper = R"(
         return [table, (table.parentElement.clientWidth - padding) / table.offsetWidth];
     }).filter(([, share]) => share < 1);
 
-    const columns = findWideTables().flatMap(([table]) => Array.from(table.rows[0].cells, cell => [cell, cell.offsetWidth]));
+    const columns = findWideTables().flatMap(([table]) => Array.from(table.rows[0].cells, cell => [cell, cell.offsetWidth + 1]));
     for (const [cell, width] of columns) {
         cell.style.minWidth = Math.min(width, 240) + 'px';
         cell.closest('table').style.overflowWrap = 'anywhere';

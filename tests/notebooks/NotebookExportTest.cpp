@@ -1,4 +1,5 @@
 #include "SampleNotebook.h"
+#include "notebooks/export/ExportedTable.h"
 #include "notebooks/export/NotebookExporter.h"
 #include "platform/Files.h"
 #include "platform/SerialQueue.h"
@@ -74,6 +75,13 @@ TEST(HTMLExport, EscapesWhatItShowsAndSaysWhatItLeavesOut)
     EXPECT_EQ(html.count("Result truncated"), 1);
     EXPECT_EQ(html.count("⚠ Source modified after execution"), 1);
     EXPECT_EQ(html.count("Executed in"), 3);
+}
+
+TEST(HTMLExport, HoldsFewerRowsOfAVastTable)
+{
+    CellResult vast = tableOf(1000, 1);
+    vast.columns = QStringList(5000, "c");
+    EXPECT_EQ(ExportedTable { vast }.rowCount(), 100);
 }
 
 TEST(JupyterExport, IsAValidNotebookWithTheKeptResults)

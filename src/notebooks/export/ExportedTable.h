@@ -6,7 +6,14 @@
 struct ExportedTable {
     const CellResult &result;
 
-    qsizetype rowCount() const { return std::min<qsizetype>(1000, result.rows->count()); }
+    /// A short file may hold a table of any width, since the ends of its rows may be missing.
+    static constexpr qsizetype mostCells = 500'000;
+
+    qsizetype rowCount() const
+    {
+        const qsizetype columnCount = std::max<qsizetype>(result.columns.size(), 1);
+        return std::min({ qsizetype(1000), mostCells / columnCount, result.rows->count() });
+    }
     bool isTruncated() const { return rowCount() < result.counts().returned; }
 
     struct Markup {

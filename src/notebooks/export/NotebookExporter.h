@@ -9,7 +9,8 @@ constexpr auto rawValues(NotebookExportFormat) { return std::array { "PDF", "HTM
 
 QString fileExtension(NotebookExportFormat format);
 
-/// Exports hold the kept results, and of each the first thousand rows. Nothing is run.
+/// Exports hold the kept results, and of each the first thousand rows; of a table with more than 500 columns fewer.
+/// Nothing is run.
 namespace NotebookExporter {
 
 /// One page that needs no other file.
