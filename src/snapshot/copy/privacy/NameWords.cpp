@@ -5,10 +5,11 @@
 namespace {
 
 constexpr QStringView people
-    = u"applicant author beneficiary bill billing buyer child client contact customer delivery emergency emp "
+    = u"applicant author beneficiary bill billing buyer child client contact cust customer delivery emergency emp "
       "employee father guardian guest holder insured member mother owner parent partner patient payee payer people "
       "person recipient requester resident reviewer seller sender ship shipping spouse staff student subscriber "
-      "tenant user visitor";
+      "tenant user usr visitor benutzer cliente gebruiker klant klanten klienci klient kunde kunden kunder "
+      "mitarbeiter paciente patienten usuario utente utilisateur";
 constexpr QStringView circumstances
     = u"account alt alternate business company created current db first forwarded home host imap initial invoice "
       "last login mailing main new office old other payment personal previous primary private registration remote "
@@ -40,14 +41,17 @@ bool isAmong(const QStringList &texts, QStringView word)
     return std::ranges::any_of(texts, [word](const QString &text) { return isWord(text, word); });
 }
 
-/// Of "userIPAddress2": "user", "ip" and "address". At least one, if only an empty one.
+/// Of "userIPAddress2": "user", "ip" and "address", and of "Straße" "strasse". At least one, if only an empty one.
 QStringList wordsOf(const QString &name)
 {
+    QString plain = name.normalized(QString::NormalizationForm_KD);
+    plain.removeIf([](QChar character) { return character.isMark(); });
+    plain.replace(u'\u00DF', "ss");
     QString split;
-    for (qsizetype place = 0; place < name.size(); ++place) {
-        const QChar before = place > 0 ? name[place - 1] : QChar();
-        const QChar character = name[place];
-        const QChar after = place + 1 < name.size() ? name[place + 1] : QChar();
+    for (qsizetype place = 0; place < plain.size(); ++place) {
+        const QChar before = place > 0 ? plain[place - 1] : QChar();
+        const QChar character = plain[place];
+        const QChar after = place + 1 < plain.size() ? plain[place + 1] : QChar();
         if (character.isUpper() && (before.isLower() || (before.isUpper() && after.isLower())))
             split += ' ';
         split += character.isLetter() ? character : QChar(' ');
@@ -122,12 +126,21 @@ bool NameWords::endIn(QStringView wanted) const
 
 bool NameWords::namePerson() const
 {
-    return m_unowned == u"name" && anyOf(people, [this](QStringView word) { return m_owner == word; });
+    return (m_unowned == u"name" || m_unowned == u"nm")
+        && anyOf(people, [this](QStringView word) { return m_owner == word; });
 }
 
 bool NameWords::endInPeople() const
 {
     return anyOf(people, [this](QStringView word) { return isWord(m_words.last(), word); });
+}
+
+bool NameWords::isName() const { return m_words == QStringList("name"); }
+
+bool NameWords::isIllegible() const
+{
+    const QString letters = m_words.join("");
+    return !letters.isEmpty() && std::ranges::none_of(letters, [](QChar letter) { return letter < u'\x80'; });
 }
 
 bool NameWords::endInAspect() const

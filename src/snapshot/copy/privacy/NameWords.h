@@ -22,6 +22,10 @@ public:
     bool namePerson() const;
     /// "customers", "tbl_patient"
     bool endInPeople() const;
+    /// "name" itself, which in "customers" is a person's
+    bool isName() const;
+    /// In a script in which no word is known here.
+    bool isIllegible() const;
     /// "card_type" holds no card, and "addressid" no address.
     bool endInAspect() const;
 

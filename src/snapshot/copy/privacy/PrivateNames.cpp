@@ -20,59 +20,76 @@ struct Signs {
 constexpr Signs allSigns[] {
     { { Category::credential, Rule::redact,
         "Column name looks like a credential or secret and should not be copied verbatim." },
-      u"accesskey accesskeyid activationkey apikey appkey authcode authkey authorizationcode backupcode "
-      "certificatekey ciphertext clientkey confirmationcode connectionstring consumerkey cookie credential "
-      "developerkey encryptionkey hmac licensekey masterkey merchantkey passcode passphrase passwd password "
-      "privatekey recoverycode resetcode salt secret securekey securityanswer securitycode serverkey sessionid "
-      "sessionkey sharedkey signingkey sshkey token totp twofactor verificationcode contrasena kennwort motdepasse "
-      "passwort senha",
-      u"bearer cvc cvv dsn jwt otp pass pin pw pwd totp",
+      u"accesskey accesskeyid activationkey apikey appkey authcode authkey authorizationcode backupcode certificatekey "
+      u"ciphertext clientkey confirmationcode connectionstring consumerkey cookie credential databaseurl developerkey "
+      u"encryptionkey hmac invitationcode invitecode licensekey magiclink masterkey merchantkey passcode passphrase "
+      u"passwd password privatekey recoverycode resetcode salt secret securekey securityanswer securitycode "
+      u"securitystamp serverkey sessionid sessionkey sharedkey signingkey sshkey token totp twofactor verificationcode "
+      u"webhookurl adgangskode contrasena haslo heslo kennwort losenord lozinka motdepasse parola passord passwort "
+      u"salasana senha wachtwoord",
+      u"bearer cvc cvv dsn jwt mfaseed otp otpseed pass pin pw pwd totp mdp",
       u"apikey cvc cvv otp password passwordhash pin privatekey secret securitycode token" },
     { { Category::email, Rule::fakeEmail, "Column name looks like an email address." },
-      u"email emailid mailaddress replyto sentfrom sentto correo courriel",
-      u"bcc cc mail",
+      u"email emailid mailaddress replyto sentfrom sentto correo courriel epost postaelettronica",
+      u"bcc cc eml mail",
       u"email emailaddress" },
     { { Category::ipAddress, Rule::fakeIPAddress, "Column name looks like an IP address." },
       u"forwardedfor remoteaddr",
       u"ip ipaddr ipaddress ipv",
       u"ip ipaddress" },
     { { Category::phone, Rule::fakePhone, "Column name looks like a telephone number." },
-      u"contactno contactnumber homeno landline mobile msisdn officeno phone whatsapp telefon",
-      u"cell fax tel",
-      u"fax mobile mobileno mobilenumber phone phoneno phonenumber tel" },
+      u"contactno contactnumber homeno landline mobile msisdn officeno phone whatsapp cellulare celular mobilnummer "
+      u"telefon telefoon",
+      u"cell fax gsm mob tel handy mobil movil portable tlf",
+      u"fax mobile mobileno mobilenumber phone phoneno phonenumber tel celular handy movil telefon telefone telefono" },
     { { Category::birthDate, Rule::shiftDate, "Column name looks like a date of birth." },
-      u"birthdate birthday dateofbirth geburtsdatum nacimiento naissance",
+      u"birthdate birthday dateofbirth fodelsedatum fodselsdato geboorte geburt nacimiento naissance nascimento "
+      u"nascita urodzenia",
       u"dob",
-      u"birth birthdate birthday birthtime birthyear dateofbirth dob geburtsdatum nacimiento naissance" },
+      u"birth birthdate birthday birthtime birthyear dateofbirth dob fodelsedatum fodselsdato geboortedatum "
+      u"geburtsdatum geburtstag nacimiento naissance nascimento nascita urodzenia" },
     { { Category::identity, Rule::redact, "Column name looks like the number of a person, an account or a card." },
-      u"accountholder accountno accountnumber advertisingid bankaccount card ccnumber ccowner citizenid deviceid "
-      "driverlicense driverslicense drivinglicence identificationid identificationnumber identitynumber insuranceid "
-      "insurancenumber lastdigits lastfour licencenumber licenseno licensenumber licenseplate macaddr medicalrecord "
-      "nationalid numberplate passport passportid personalid routingnumber socialinsurance socialsecurity taxid "
-      "taxnumber taxpayer taxpayerid taxvat vatid vatnumber",
-      u"aadhaar bsn cpf curp dni iban idnumber imei mrn nhsnumber nie nif nin ninumber pan pesel rfc sin sinid ss "
-      "ssn ssnid vat vin visa",
-      u"aadhaar accountno accountnumber bsn cardno cardnumber cpf identitynumber insurancenumber mac macaddress "
-      "nationalid nationalidnumber nin passportnumber routingnum routingnumber ssn ssnnum taxnumber vatnumber" },
+      u"accountholder accountno accountnumber acctno acctnum achrouting advertisingid bankaccount card ccnumber "
+      u"ccowner citizenid deviceid driverlicense driverslicense drivinglicence identificationid identificationnumber "
+      u"identitynumber insuranceid insuranceno insurancenumber insuredid lastdigits lastfour licencenumber licenseno "
+      u"licensenumber licenseplate macaddr medicalrecord nationalid nationalinsurance numberplate passport passportid "
+      u"personalid routingnumber socialinsurance socialsecurity sortcode taxid taxnumber taxpayer taxpayerid taxvat "
+      u"vatid vatnumber ausweis bankleitzahl cartao cedula codicefiscale cuentabancaria fodselsnummer kontoinhaber "
+      u"kontonr kontonummer numerkonta numerocarte numerocompte partitaiva pasaporte passeport personalnummer "
+      u"personnummer rekeningnummer securitesociale sozialversicherung steuerid steuernummer tarjeta "
+      u"versicherungsnummer",
+      u"aadhaar bic bsn cpf curp dni iban iccid idnumber imei imsi mrn nhsnumber nie nif nin ninumber pan pesel rfc "
+      u"sin sinid ss ssn ssnid swift vat vin visa blz cnpj nip nir rg rib rut",
+      u"aadhaar accountno accountnumber bsn cardno cardnumber cpf dni identitynumber insurancenumber mac macaddress "
+      u"nationalid nationalidnumber nin passportnumber routingnum routingnumber ssn ssnnum taxnumber vatnumber cedula "
+      u"kontonummer personnummer rekeningnummer" },
     { { Category::personName, Rule::fakeName, "Column name looks like a person's name." },
-      u"completename createdby displayname familyname firstname forename fullname givenname lastname legalname "
-      "loginid loginname maidenname middlename modifiedby nickname preferredname realname screenname surname "
-      "updatedby username apellido nachname prenom vorname",
-      u"author fname lname login mname nick owner sender",
+      u"changedby completename createdby deletedby displayname familyname firstname forename fullname givenname "
+      u"lastname legalname loginid loginname maidenname middlename modifiedby nickname preferredname realname "
+      u"screenname surname updatedby username achternaam apellido benutzername cognome efternamn etternavn fornamn "
+      u"fornavn gebruikersnaam nachname nazwisko nombrecompleto nomcomplet nomecompleto prenom sobrenome titulaire "
+      u"tussenvoegsel voornaam vorname",
+      u"actor author fn fname ln lname login mname nick owner sender imie usuario",
       {} },
     { { Category::postalAddress, Rule::redact, "Column name looks like a postal address." },
-      u"address addrline apartment housenumber postalcode postcode street suburb village zipcode adress direccion "
-      "strasse",
-      u"addr city town zip plz",
-      u"postalcode postcode zip zipcode" },
+      u"address addrline apartment housenumber postalcode postcode street suburb village zipcode adres anschrift "
+      u"bairro ciudad codepostal codigopostal direccion domicilio endereco hausnummer huisnummer indirizzo kodpocztowy "
+      u"logradouro miasto postleitzahl postnummer poststed straat strasse ulica wohnort woonplaats",
+      u"addr adr city cty pcd town zip calle cap cep cidade citta gata ort plz rue ville",
+      u"postalcode postcode zip zipcode cep codepostal codigopostal plz postleitzahl" },
     { { Category::unknown, Rule::preserve, "Column name suggests personal or secret data." },
-      u"account allerg avatar backup biometric birth bloodgroup bloodtype citizenship compensation contactperson "
-      "coordinates diagnos disabilit emergencycontact encrypted ethn facebook facebookid fingerprint gender "
-      "geolocation googleid hash hourlyrate income instagram latitude linkedin longitude marital maritalstatus "
-      "medication nationality nextofkin oauthuid photo picture prescription recipient religio resume salary "
-      "signature skype symptom telegram telegramid twitter twitterid useragent",
-      u"contact icd identifier lat lng lon race sex uid wage",
-      u"compensation gender hourlyrate income lat latitude lng lon longitude salary sex wage" },
+      u"account allerg appleuserid avatar backup biometric birth bloodgroup bloodtype citizenship compensation "
+      u"contactperson coordinates diagnos disabilit emergencycontact encrypted ethn facebook facebookid fingerprint "
+      u"gender geolocation googleid googlesub hash hourlyrate immuniz income instagram labresult latitude linkedin "
+      u"longitude marital maritalstatus medication nationality nextofkin oauthuid openid payrate photo "
+      u"physician picture prescription profilepic recipient religio resume salary sexualorientation signature skype "
+      u"symptom telegram "
+      u"telegramid testresult twitter twitterid unionid useragent vaccin whodunnit workpermit familienstand geschlecht "
+      u"geslacht krankenkasse salaire salario stipendio sueldo",
+      u"contact diag diagcode doctor fbid geo hiv hivstatus icd identifier insta lat lng lon plate race sal sex uid "
+      u"wage clave gehalt genero lonn sesso sexe sexo",
+      u"compensation gender hourlyrate income lat latitude lng lon long longitude payrate sal salary sex wage gehalt "
+      u"lonn salaire salario stipendio sueldo" },
 };
 
 bool fit(const Signs &signs, const NameWords &name, ColumnContent content, bool onlyAtEnd)
@@ -100,15 +117,20 @@ const SensitiveFinding *findPrivateName(const NameWords &name, ColumnContent con
 bool isNameOfFreeText(const NameWords &name)
 {
     return !name.endInAspect()
-        && (name.contain(u"biograph comment complaint customfield feedback instruction noncoded remark")
-            || name.include(u"answer bio custom note reason")
-            || name.endIn(u"about aboutme body change content cv data description detail history info letter memo "
-                          "message metadata note object payload question reason reply response review subject text "
-                          "transcript value"));
+        && (name.contain(u"biograph comment complaint customfield feedback instruction noncoded remark bemerkung "
+                         u"kommentar observac opmerking")
+            || name.include(u"answer bio custom note reason nota notiz")
+            || name.endIn(
+                u"about aboutme after arg argument attribute before body caption change content cv data description "
+                u"detail diff document dump error exception excerpt extra from header history html info letter log "
+                u"memo message meta metadata msg new note object old output param parameter payload properties query "
+                u"querystring question raw reason referer referrer reply request response result review row snapshot "
+                u"sql stacktrace statement subject summary text to transcript value xml"));
 }
 
 bool isNameBesidePerson(const NameWords &name)
 {
-    return name.endInPeople()
-        || name.endIn(u"blog company first handle homepage initial last location middle name num number slug website");
+    return name.endInPeople() || name.include(u"nombre nome")
+        || name.endIn(u"blog company first handle homepage initial last location middle name nm no nr num number slug "
+                      u"website imie naam namn navn nom");
 }

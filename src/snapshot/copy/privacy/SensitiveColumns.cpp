@@ -29,6 +29,10 @@ constexpr SensitiveFinding searchVector { Category::unknown, Rule::preserve,
                                           "A search vector keeps the words of the text it was made from." };
 constexpr SensitiveFinding besidePerson { Category::unknown, Rule::preserve,
                                           "Beside other personal data, this may belong to a person." };
+constexpr SensitiveFinding nameOfPerson { Category::personName, Rule::fakeName,
+                                          "The table's name suggests that these are names of people." };
+constexpr SensitiveFinding illegibleName { Category::unknown, Rule::preserve,
+                                           "A name in this script says nothing about what it holds." };
 
 /// These hold nothing but what the schema itself spells out.
 bool hasFixedValues(const Type &type) { return type.family == Type::enumeration || type.is(Type::boolean); }
@@ -40,7 +44,7 @@ ColumnContent contentOf(const Type &type)
     return type.family == Type::text || type.is(Type::bytea) ? ColumnContent::words : ColumnContent::single;
 }
 
-const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, const Type &type)
+const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, const Type &type, bool isOfPeople)
 {
     if (hasFixedValues(type))
         return nullptr;
@@ -66,6 +70,10 @@ const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, 
         return &freeText;
     if (type.is(Type::bytea))
         return &nestedValue;
+    if (name.isIllegible())
+        return &illegibleName;
+    if (isOfPeople && name.isName())
+        return &nameOfPerson;
     return isNameBesidePerson(name) ? &besidePerson : nullptr;
 }
 
@@ -79,10 +87,11 @@ Rule::Kind suggestedRule(const SensitiveFinding &finding, const Type &type)
 void addDirectCandidates(Candidates &candidates, const TableInfo &table)
 {
     QList<SensitiveColumnCandidate> names;
-    bool isPersonal = NameWords(table.name).endInPeople();
+    const bool isOfPeople = NameWords(table.name).endInPeople();
+    bool isPersonal = isOfPeople;
     for (const ColumnDefinition &column : table.columns) {
         const Type type(column);
-        const SensitiveFinding *finding = classifySensitiveColumn(column, type);
+        const SensitiveFinding *finding = classifySensitiveColumn(column, type, isOfPeople);
         if (!finding)
             continue;
         const Rule::Kind rule = suggestedRule(*finding, type);
