@@ -99,6 +99,8 @@ TEST(DjangoSchemaParser, ReadsFormsThatTheStoredProjectsLack)
         { "class Money(DecimalField): pass\nclass OwnerField(ForeignKey): pass\n"
           "class A(Model):\n b = Money(); c = OwnerField('x.C', null=True)",
           "app_a(id*, b, c_id?>x_c)" },
+        { "class Q(models.QuerySet):\n class Meta: abstract = True\nclass R(Q): pass\nclass A(Model): pass",
+          "app_a(id*)" },
         { "class Form(BaseModel):\n a = Field()\nclass A(A, Model): pass\nB = C\nC = B\nclass D(B): pass", "app_a()" },
     };
     for (const auto &[source, expected] : cases)

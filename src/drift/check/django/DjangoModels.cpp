@@ -234,7 +234,7 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
 
 bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName)
 {
-    static const QStringList plainBases { "object", "ABC", "Generic", "Protocol" };
+    static const QStringList plainBases { "object", "ABC", "Generic", "Protocol", "QuerySet", "Manager" };
     if (baseName.size() > 1 && baseName.back().isGroup('['))
         baseName = baseName.first(baseName.size() - 1);
     const PythonMeaning meaning = m_python.lookUp(*source.module, dottedName(baseName));
