@@ -31,6 +31,12 @@ TEST_P(EloquentProject, ShowsNoDriftAndThenExactlyEachChange)
     const StoredProject project("Eloquent", "eloquent", GetParam());
     project.expectNoDrift();
     project.expectEach({
+        { "ALTER TABLE topics DROP COLUMN is_locked", { "topics column is_locked missingInDB" } },
+        { "ALTER TABLE people DROP COLUMN title", { "people column title missingInDB" } },
+        { "ALTER TABLE people ADD COLUMN color text", { "people column color missingInCode" } },
+        { "ALTER TABLE samples DROP COLUMN search", {} },
+        { "ALTER TABLE invoices DROP COLUMN total", {} },
+        { "ALTER TABLE invoices DROP COLUMN number", { "invoices column number missingInDB" }, { postgresql, mysql } },
         { "ALTER TABLE members DROP COLUMN phone", { "members column phone missingInDB" } },
         { "ALTER TABLE members ADD COLUMN fax text", { "members column fax missingInCode" } },
         { "CREATE TABLE drafts (id integer)", { "drafts table drafts missingInCode" } },

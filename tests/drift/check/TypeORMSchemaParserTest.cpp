@@ -54,6 +54,8 @@ TEST(TypeORM, KnowsSchemasEnumsAndArraysOfPostgreSQL)
     const StoredProject project("TypeORM", "typeorm-postgresql", postgresql, "src/data-source.ts");
     project.expectNoDrift();
     project.expectEach({
+        { "ALTER TABLE shop.price DROP amount", {} },
+        { "ALTER TABLE shop.price ALTER \"setAt\" DROP DEFAULT", { "shop.price column setAt default" } },
         { "CREATE TABLE public.item (id integer)", {} },
         { "ALTER TABLE billing.item ADD sku text", { "billing.item column sku missingInCode" } },
         { "ALTER TABLE shop.item ALTER labels TYPE varchar", { "shop.item column labels type" } },
@@ -117,6 +119,7 @@ TEST(TypeORM, MapsWhatProjectsCommonlyDo)
     const std::tuple<QByteArray, QByteArray, QString> cases[] {
         { "", post("@Column({ type: 'timestamp' }) @CreateDateColumn() at: Date"),
           "post(id integer, at timestamp = current_timestamp)" },
+        { "", post("@Column({ type: 'bigint', default: 5n }) x: bigint"), "post(id integer, x bigint = 5)" },
         { "", post("@Column() @Generated('uuid') x: string; @Column({ asExpression: 'id + 1' }) y: number"),
           "post(id integer, x varchar = ?, y integer = ?)" },
         { "", post("@ManyToOne('User') @JoinColumn([{ name: 'by' }]) author: User"),

@@ -67,7 +67,11 @@ std::optional<QString> defaultOption(const SourceArguments &options)
         return std::nullopt;
     if (word == u"true" || word == u"false")
         return word.toString();
-    const auto literal = numberValue(value) ? numberValue(value) : stringValue(value);
+    auto literal = numberValue(value);
+    if (literal && literal->endsWith('n'))
+        literal->chop(1); // a BigInt
+    if (!literal)
+        literal = stringValue(value);
     return literal ? canonicalDefaultExpression(literal) : unknownDefault;
 }
 

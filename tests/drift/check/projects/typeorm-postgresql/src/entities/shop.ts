@@ -1,4 +1,5 @@
 import { Column, CreateDateColumn, Entity, Index, JoinTable, ManyToMany, ManyToOne, PrimaryGeneratedColumn } from 'typeorm';
+import { Money } from '../money';
 
 @Entity()
 @Index(['sku'], { unique: true, where: '"soldAt" IS NULL' })
@@ -15,6 +16,13 @@ export class Item {
     @Column({ type: 'timestamptz', precision: 3, nullable: true }) soldAt!: Date;
     @Column('timetz') opens!: string;
     @CreateDateColumn({ type: 'timestamp with time zone' }) madeAt!: Date;
+}
+
+@Entity()
+export class Price {
+    @PrimaryGeneratedColumn() id!: number;
+    @Money() amount!: string;
+    @Column({ type: 'timestamp' }) @CreateDateColumn() setAt!: Date;
 }
 
 @Entity({ schema: 'billing', name: 'item' })
