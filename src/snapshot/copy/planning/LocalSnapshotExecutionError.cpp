@@ -50,12 +50,11 @@ LocalSnapshotExecutionError LocalSnapshotExecutionError::sanitizedDuplicate(cons
 
 LocalSnapshotExecutionError LocalSnapshotExecutionError::refusedSubstitute(const SnapshotTableID &table,
                                                                            const QStringList &columns,
-                                                                           const QString &constraint)
+                                                                           const QString &refusal)
 {
     const QString start = table.description() + '.';
     return { Kind::refusedSubstitute,
-             "The constraint " + constraint + " does not allow the substitutes for " + start
-                 + columns.join(", " + start) + ". Choose another rule." };
+             refusal + " the substitutes for " + start + columns.join(", " + start) + ". Choose another rule." };
 }
 
 LocalSnapshotExecutionError LocalSnapshotExecutionError::missingParent(const QString &violation)

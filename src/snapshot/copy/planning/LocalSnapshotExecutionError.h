@@ -28,9 +28,9 @@ public:
     static LocalSnapshotExecutionError selectionChanged();
     static LocalSnapshotExecutionError destinationNotEmpty(const SnapshotTableID &table);
     static LocalSnapshotExecutionError sanitizedDuplicate(const SnapshotTableID &table);
-    /// `columns` are those that the constraint is about and that are sanitized.
+    /// `columns` are those that are sanitized. `refusal` begins the sentence, as "No partition takes".
     static LocalSnapshotExecutionError refusedSubstitute(const SnapshotTableID &table, const QStringList &columns,
-                                                         const QString &constraint);
+                                                         const QString &refusal);
     static LocalSnapshotExecutionError missingParent(const QString &violation);
     static LocalSnapshotExecutionError insertionFailed(const SnapshotTableID &table);
 

@@ -132,5 +132,5 @@ bool isNameBesidePerson(const NameWords &name)
 {
     return name.endInPeople() || name.include(u"nombre nome")
         || name.endIn(u"blog company first handle homepage initial last location middle name nm no nr num number slug "
-                      u"website imie naam namn navn nom");
+                      u"title url website empresa firma imie naam namn navn nom numero nummer");
 }

@@ -477,6 +477,11 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
                  "CREATE DOMAIN code AS letter; ALTER TABLE orders ALTER code TYPE code"),
           [](Copy &copy) { copy.rules.insert(column("orders", "code"), Rule::redact); },
           "The constraint single does not allow the substitutes for public.orders.code. Choose another rule." },
+        { onBoth("CREATE TABLE visits (city text, buyer int REFERENCES users, PRIMARY KEY (city, buyer)) "
+                 "PARTITION BY LIST (city); CREATE TABLE p PARTITION OF visits FOR VALUES IN ('Rome');"
+                 "INSERT INTO visits SELECT 'Rome', id FROM users"),
+          [](Copy &copy) { copy.rules.insert(column("visits", "city"), Rule::redact); },
+          "No partition takes the substitutes for public.visits.city. Choose another rule." },
         { nothing, onSource("UPDATE orders SET weight = 'NaN' WHERE id = 3"), "Non-finite numeric snapshot value" },
         { nothing, onDestination("ALTER TABLE orders ADD CONSTRAINT small CHECK (id < 3)"),
           "check constraint \"small\"" },

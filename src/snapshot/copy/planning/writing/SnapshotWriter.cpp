@@ -14,7 +14,8 @@ constexpr auto foreignKeyViolation = "23503";
 constexpr auto uniqueViolation = "23505";
 constexpr auto checkViolation = "23514";
 
-/// %1 is the table's name as a text.
+/// The columns of each check of a table, and without a name those that choose the partition of a row. %1 is the
+/// table's name as a text.
 constexpr auto checksQuery = R"(
 WITH RECURSIVE typed(name, type) AS (
     SELECT attname, atttypid FROM pg_catalog.pg_attribute WHERE attrelid = %1::regclass AND attnum > 0
@@ -25,6 +26,10 @@ UNION
 SELECT conname, attname FROM pg_catalog.pg_constraint
 JOIN pg_catalog.pg_attribute ON attrelid = conrelid AND attnum = ANY (conkey)
 WHERE conrelid = %1::regclass AND contype = 'c'
+UNION
+SELECT '', attname FROM pg_catalog.pg_partitioned_table
+JOIN pg_catalog.pg_attribute ON attrelid = partrelid AND attnum = ANY (partattrs)
+WHERE partrelid = %1::regclass
 ORDER BY 1, 2)";
 
 /// The server takes no statement of 1 GB, which a few hundred scanned documents reach.
@@ -60,14 +65,22 @@ void refuseSubstitutes(const SnapshotTableID &table, const QStringList &sanitize
                        const QMap<QString, QStringList> &checks, const DatabaseError &error)
 {
     const QString message = error.detail().section('\n', 0, 0); // the next lines show values
+    const auto refuseIfAny = [&](QStringList columns, const QString &refusal) {
+        columns.removeIf([&](const QString &column) { return !sanitizedColumns.contains(column); });
+        if (!columns.isEmpty())
+            throw LocalSnapshotExecutionError::refusedSubstitute(table, columns, refusal);
+    };
+    bool isNamed = false;
     for (const auto &[check, columns] : checks.asKeyValueRange()) {
         const QRegularExpression name("(?<!\\w)" + QRegularExpression::escape(check) + "(?!\\w)",
                                       QRegularExpression::UseUnicodePropertiesOption);
-        QStringList refused = columns;
-        refused.removeIf([&](const QString &column) { return !sanitizedColumns.contains(column); });
-        if (!refused.isEmpty() && name.match(message).hasMatch())
-            throw LocalSnapshotExecutionError::refusedSubstitute(table, refused, check);
+        if (check.isEmpty() || !name.match(message).hasMatch())
+            continue;
+        refuseIfAny(columns, "The constraint " + check + " does not allow");
+        isNamed = true;
     }
+    if (!isNamed)
+        refuseIfAny(checks.value(""), "No partition takes");
 }
 
 }
