@@ -53,9 +53,9 @@ public:
             else if (const auto tag = matchHere(tags); tag.hasMatch())
                 at = readTag(tag);
             else
-                at = passRestOfPiece(at);
+                at = markRestOfPiece(at);
         }
-        passOpenElements();
+        markOpenElements();
         for (const qsizetype place : std::as_const(m_plain))
             m_html[place] = plainLessThan;
         return m_html;
@@ -91,7 +91,7 @@ private:
     }
 
     /// A browser would take all of it for a part of the unfinished tag or comment.
-    qsizetype passRestOfPiece(qsizetype begin)
+    qsizetype markRestOfPiece(qsizetype begin)
     {
         qsizetype at = begin;
         for (; at < m_html.size() && m_html.at(at) != gap; ++at) {
@@ -101,7 +101,7 @@ private:
         return at;
     }
 
-    void passOpenElements()
+    void markOpenElements()
     {
         qsizetype endOfOthers = 0;
         for (const Element &element : std::as_const(m_found)) {
@@ -114,7 +114,7 @@ private:
 
     const Elements m_elements;
     QString m_html;
-    /// Where a "<" is to be marked.
+    /// Where a "<" is to be marked at the end: until then each match holds on to the text, and a change would copy it.
     QList<qsizetype> m_plain;
     QList<Element> m_found;
     /// By their names, those in `m_found` that wait for their closing tag.
