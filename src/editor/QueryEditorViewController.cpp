@@ -107,9 +107,8 @@ void QueryEditorViewController::replaceText(const QString &text, int caret)
 
 void QueryEditorViewController::insertText(const QString &text)
 {
+    m_textView->leaveInserted();
     QTextCursor cursor = m_textView->textCursor();
-    if (cursor == m_inserted && cursor.anchor() == m_inserted.anchor())
-        cursor.clearSelection();
     const QString shown = m_textView->toPlainText();
     const DatabaseType dialect = m_dialect.value_or(DatabaseType::postgresql);
     const auto place = m_language == EditorLanguage::sql && !cursor.hasSelection()
@@ -135,8 +134,7 @@ void QueryEditorViewController::insertText(const QString &text)
     replaceAsOneStep(*m_textView, start, end, gap + statement + lineBreakBeside(end, u"),;"));
     if (place && !SQLLexer::statements(shown, dialect).isEmpty()) {
         const qsizetype statementStart = start + lengthWithStandIns(gap);
-        selectRange(*m_textView, statementStart, statementStart + lengthWithStandIns(statement));
-        m_inserted = m_textView->textCursor();
+        m_textView->selectInserted(statementStart, statementStart + lengthWithStandIns(statement));
     }
     setFocus();
 }
@@ -144,6 +142,7 @@ void QueryEditorViewController::insertText(const QString &text)
 void QueryEditorViewController::insertSnippet(const Snippet &snippet)
 {
     setFocus();
+    m_textView->leaveInserted();
     m_assistant->snippets().insertSnippet(snippet);
 }
 

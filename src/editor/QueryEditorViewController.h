@@ -4,7 +4,6 @@
 #include "editor/completion/MongoAutoCompleteController.h"
 #include "model/NotificationNames.h"
 
-#include <QTextCursor>
 #include <QWidget>
 
 class QMenu;
@@ -35,7 +34,7 @@ public:
     void replaceText(const QString &text, int caret);
     /// In place of the selection, or at the caret: there a query gets lines of its own where it would touch other words.
     /// Beside other statements a whole one stays one of its own, and is selected, so that the next run runs only that;
-    /// what is inserted next goes behind it. One step to undo, and reported.
+    /// what is typed or inserted next goes behind it. One step to undo, and reported.
     void insertText(const QString &text);
     /// The same, after asking for the snippet's variables.
     void insertSnippet(const Snippet &snippet);
@@ -66,6 +65,4 @@ private:
     std::optional<DatabaseType> m_dialect;
     QueryTextView *m_textView;
     TypingAssistant *m_assistant;
-    /// Selects the statement that was inserted last.
-    QTextCursor m_inserted;
 };

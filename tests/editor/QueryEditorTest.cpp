@@ -188,6 +188,10 @@ TEST_F(QueryEditor, AQueryInsertedBesideOthersRunsAlone)
     view->selectAll();
     editor.insertText("SELECT 3");
     EXPECT_EQ(editor.text(), "SELECT 3");
+
+    editor.insertText("SELECT 4");
+    type(" + 1");
+    EXPECT_EQ(editor.text(), "SELECT 3;\nSELECT 4 + 1");
 }
 
 TEST_F(QueryEditor, FormatsInOneStepAndKeepsTheSelection)

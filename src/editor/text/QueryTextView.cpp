@@ -45,6 +45,7 @@ QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent)
     layout->addWidget(m_hint);
     connect(this, &QPlainTextEdit::textChanged, this, [this] { m_hint->setVisible(document()->isEmpty()); });
 
+    connect(this, &QPlainTextEdit::selectionChanged, this, [this] { m_isInsertedSelected = false; });
     connect(this, &QPlainTextEdit::blockCountChanged, this, &QueryTextView::layOutMargins);
     connect(this, &QPlainTextEdit::updateRequest, this, [this] { update(0, 0, m_gutterWidth, height()); });
 
@@ -59,6 +60,21 @@ void QueryTextView::setHint(const QString &hint) { m_hint->setText(hint); }
 
 void QueryTextView::setDialect(DatabaseType dialect) { m_highlighter->setDialect(dialect); }
 
+void QueryTextView::selectInserted(qsizetype start, qsizetype end)
+{
+    selectRange(*this, start, end);
+    m_isInsertedSelected = true;
+}
+
+void QueryTextView::leaveInserted()
+{
+    if (!m_isInsertedSelected)
+        return;
+    QTextCursor cursor = textCursor();
+    cursor.clearSelection();
+    setTextCursor(cursor);
+}
+
 bool QueryTextView::event(QEvent *event)
 {
     if (event->type() != QEvent::Paint)
@@ -71,6 +87,8 @@ void QueryTextView::keyPressEvent(QKeyEvent *event)
 {
     const bool isCharacter
         = !event->text().isEmpty() && event->text().front().isPrint() && !(event->modifiers() & Qt::ControlModifier);
+    if (isCharacter)
+        leaveInserted();
     if (isCharacter || event->key() == Qt::Key_Backspace || event->key() == Qt::Key_Delete)
         type([&] { QPlainTextEdit::keyPressEvent(event); });
     else if (event->matches(QKeySequence::InsertLineSeparator))
@@ -129,6 +147,8 @@ void QueryTextView::indentLines(const QTextCursor &selection, bool outwards)
 
 void QueryTextView::inputMethodEvent(QInputMethodEvent *event)
 {
+    if (!event->preeditString().isEmpty() || !event->commitString().isEmpty())
+        leaveInserted();
     if (event->commitString().isEmpty())
         QPlainTextEdit::inputMethodEvent(event);
     else
@@ -164,6 +184,7 @@ QCoro::Task<> QueryTextView::insertIfWanted(QString text)
 
 void QueryTextView::insert(const QString &text)
 {
+    leaveInserted();
     QTextCursor cursor = textCursor();
     insertWithStandIns(cursor, text);
     setTextCursor(cursor);

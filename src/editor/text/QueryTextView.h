@@ -20,6 +20,12 @@ public:
     void setHint(const QString &hint);
     void setDialect(DatabaseType dialect);
 
+    /// Selects what the program has inserted, so that it can be run alone. Whatever is typed or inserted next goes behind
+    /// it and not in its place.
+    void selectInserted(qsizetype start, qsizetype end);
+    /// Puts the caret behind what is still selected so.
+    void leaveInserted();
+
     /// True while a character is typed or erased, as opposed to pasting, undoing and moving the caret.
     bool isTyping() const { return m_isTyping; }
 
@@ -50,4 +56,5 @@ private:
     /// 0 without line numbers.
     int m_gutterWidth = 0;
     bool m_isTyping = false;
+    bool m_isInsertedSelected = false;
 };
