@@ -11,6 +11,8 @@
 #include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
 
+#include <QRegularExpression>
+
 using namespace std::chrono_literals;
 using Access = PostgreSQLTransaction::Access;
 using Decoding = PostgreSQLTypes::Decoding;
@@ -121,11 +123,29 @@ void runTransaction(PostgreSQLConnection &connection, const QList<TransactionSta
     transaction.commit(stop);
 }
 
+/// The message quotes the line with the fault, which counts from the line of the EXPLAIN.
+DatabaseError aboutExplained(const DatabaseError &error)
+{
+    static const QRegularExpression lineNumber(R"(\n\w+\s(\d+)\s?: )", QRegularExpression::UseUnicodePropertiesOption);
+    QString detail = error.detail();
+    if (const auto found = lineNumber.match(detail); found.hasMatch())
+        detail.replace(found.capturedStart(1), found.capturedLength(1), QString::number(found.captured(1).toInt() - 1));
+    return DatabaseError::queryFailed(detail, error.sqlState());
+}
+
 QueryPlanResult readPlan(PostgreSQLConnection &connection, const QString &sql, bool analyze, Stop stop)
 {
     const QString command
-        = analyze ? "EXPLAIN (ANALYZE, FORMAT JSON, VERBOSE, BUFFERS) " : "EXPLAIN (FORMAT JSON, VERBOSE) ";
-    const auto rows = connection.runStatement(command + sql, stop).result.rows;
+        = analyze ? "EXPLAIN (ANALYZE, FORMAT JSON, VERBOSE, BUFFERS)\n" : "EXPLAIN (FORMAT JSON, VERBOSE)\n";
+    const auto rows = [&] {
+        try {
+            return connection.runStatement(command + sql, stop).result.rows;
+        } catch (const DatabaseError &error) {
+            if (error.kind() == DatabaseError::Kind::queryFailed)
+                throw aboutExplained(error);
+            throw;
+        }
+    }();
     QueryPlanResult plan { .kind = QueryPlanResult::Kind::json };
     for (qsizetype row = 0; row < rows->count(); ++row)
         plan.content += fromUtf8(rows->bytes(row, 0));

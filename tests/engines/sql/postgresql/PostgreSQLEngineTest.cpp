@@ -146,6 +146,9 @@ TEST_F(PostgreSQLEngineTest, ExplainsAndWithAnalyzeReallyRuns)
     const auto measured = parsePostgreSQLPlan(wait(engine->explain("DELETE FROM t", true)).content);
     EXPECT_EQ(measured.value().children.at(0).actualRows, 1);
     EXPECT_EQ(committedIds(), "");
+
+    const QString failure = failureOf([this] { wait(engine->explain("SELECT nam FROM t", false)); });
+    EXPECT_TRUE(failure.contains("LINE 1: SELECT nam FROM t\n")) << failure;
 }
 
 TEST_F(PostgreSQLEngineTest, LeavesTheUsersTransactionOpenAndWritable)
