@@ -110,6 +110,7 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
             "[PGSQL|SELECT own_function(1)|Run]" },
           "SELECT own_function(1)" },
         { "EXPLAIN SELECT 1", { "This command" + advice, "[PGSQL|EXPLAIN SELECT 1]" }, "EXPLAIN SELECT 1" },
+        { "SELECT 1 LIMIT ALL", { "This command" + advice, "[PGSQL|SELECT 1 LIMIT ALL]" }, "SELECT 1 LIMIT ALL" },
         { "```PostgreSQL\n\n  SELECT 1\n```", { "[PGSQL|  SELECT 1|Run]" }, "  SELECT 1" },
         { "Select it so, it's \"easy\":\n```sql\nSELECT interval 7 day\n```\nDone -- enjoy.",
           { "Select it so, it’s “easy”:", "[PGSQL|SELECT INTERVAL '7 days'|Run]", "Done – enjoy." },
@@ -201,7 +202,7 @@ TEST_F(ChatPanel, KeepsCodeInsideItsCardWhenTheTextShrinks)
     const QString code = "SELECT 1\nWHERE 1 = " + QString(60, '1') + "\nORDER BY 1\nLIMIT 1";
     server.replyWith({ .body = line("```sql\n" + code + "\n``"), .end = End::heldOpen });
     send("one");
-    waitFor("[PGSQL|" + code + "\n``|Run]");
+    waitFor("[PGSQL|" + code + "\n``]");
     server.continueReply(line("`\nDone."));
     waitFor("Done.");
     const auto *card = panel.findChild<AICodeCard *>();

@@ -83,14 +83,19 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
 }
 
-void AICodeCard::setQuery(const ProposedQuery &query)
+void AICodeCard::setQuery(const ProposedQuery &query, bool isUnfinished)
 {
     const auto before = std::exchange(m_query, query);
     if (!before || before->safety != query.safety || before->language != query.language) {
         delete std::exchange(m_badge, makeBadge(query));
         m_header->insertWidget(0, m_badge);
     }
-    m_run->setVisible(query.isRunnable);
+    // While a SELECT grows, it is not always one that could run.
+    m_run->setVisible(query.isRunnable || (isUnfinished && before && m_run->isVisibleTo(this)));
+    for (QPushButton *button : { m_insert, m_run }) {
+        button->setEnabled(!isUnfinished);
+        button->setToolTip(isUnfinished ? "The query is not complete" : "");
+    }
     if (before && query.code.startsWith(before->code)) {
         QTextCursor end(m_code->document());
         end.movePosition(QTextCursor::End);
@@ -99,14 +104,6 @@ void AICodeCard::setQuery(const ProposedQuery &query)
         m_code->setPlainText(query.code);
     }
     fitCodeHeight();
-}
-
-void AICodeCard::setUnfinished(bool isUnfinished)
-{
-    for (QPushButton *button : { m_insert, m_run }) {
-        button->setEnabled(!isUnfinished);
-        button->setToolTip(isUnfinished ? "The query is not complete" : "");
-    }
 }
 
 void AICodeCard::fitCodeHeight()

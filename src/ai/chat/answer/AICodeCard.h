@@ -20,9 +20,8 @@ class AICodeCard final : public Card {
 public:
     explicit AICodeCard(const QueryActions &actions);
 
-    void setQuery(const ProposedQuery &query);
-    /// Half a DELETE may lack its WHERE, so such a query goes nowhere by itself.
-    void setUnfinished(bool isUnfinished);
+    /// Half a DELETE may lack its WHERE, so an unfinished query goes nowhere by itself.
+    void setQuery(const ProposedQuery &query, bool isUnfinished = false);
 
 protected:
     void paintEvent(QPaintEvent *event) override;

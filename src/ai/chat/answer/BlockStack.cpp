@@ -73,8 +73,8 @@ BlockStack::Row BlockStack::makeRow(const AnswerBlock &block) const
     case Kind::code: {
         auto *card = new AICodeCard(m_actions);
         return { {}, card, [card, dialect = m_dialect](const AnswerBlock &shown) {
-                    card->setQuery({ shown.text.first().text, codeBlockLanguage(shown.label, dialect), dialect });
-                    card->setUnfinished(shown.isUnfinished);
+                    card->setQuery({ shown.text.first().text, codeBlockLanguage(shown.label, dialect), dialect },
+                                   shown.isUnfinished);
                 } };
     }
     case Kind::rule: {

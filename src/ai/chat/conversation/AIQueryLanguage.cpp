@@ -11,15 +11,13 @@ static DatabaseType sqlDialect(DatabaseType dialect)
     return dialect == DatabaseType::mongodb ? DatabaseType::postgresql : dialect;
 }
 
-/// As far as it has grown.
 static bool isSingleQuery(const QString &code, DatabaseType dialect)
 {
-    using enum ReadOnlySQLQueryError::Kind;
     try {
         ReadOnlySQLQuery::prepare(code, 1, dialect);
         return true;
-    } catch (const ReadOnlySQLQueryError &error) {
-        return error.kind() != notReadOnly && error.kind() != multipleStatements;
+    } catch (const ReadOnlySQLQueryError &) {
+        return false;
     }
 }
 
