@@ -66,7 +66,9 @@ TEST_F(DriftOverTheBridge, ChecksOnConnectingAndTellsAgentsWhatHasChangedSince)
 {
     CLIConnectRequest request = requestFor(database);
     request.environmentVariables = { { "RAILS_ENV", "staging" }, { "LD_PRELOAD", "x.so" } };
+    request.isForeignToProject = true;
     open(request);
+    EXPECT_TRUE(handler.drift().projectOf(connections.activeConnection()->id)->isForeign);
     EXPECT_EQ(outcomes(), QStringList { "0 in " + root });
     EXPECT_EQ(tool("check_drift"), "Schema in sync — Rails matches database (1 tables checked)");
     EXPECT_EQ(tool("get_schema").section('\n', 0, 0), "users (ORM: Users) — 3 columns, 0 indexes");
