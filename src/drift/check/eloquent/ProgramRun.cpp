@@ -291,6 +291,7 @@ Flow ProgramRun::runOneOf(const QList<std::function<Flow()>> &ways, bool orNone,
 {
     if (ways.size() + orNone == 1)
         return ways.isEmpty() ? Flow::on : ways.first()();
+    m_steps += int(m_schema.tables.size()); // a copy of the draft is no small step
     const State before = state();
     std::optional<State> outcome = orNone ? std::optional(before) : std::nullopt;
     bool mayLeave = false;
