@@ -28,7 +28,7 @@ constexpr Signs allSigns[] {
       u"webhookurl adgangskode contrasena haslo heslo kennwort losenord lozinka motdepasse parola passord passwort "
       u"salasana senha wachtwoord",
       u"bearer cvc cvv dsn jwt mfaseed otp otpseed pass pin pw pwd totp mdp",
-      u"apikey cvc cvv otp password passwordhash pin privatekey secret securitycode token" },
+      u"apikey cvc cvv otp passcode password passwordhash pin privatekey secret securityanswer securitycode token" },
     { { Category::email, Rule::fakeEmail, "Column name looks like an email address." },
       u"email emailid mailaddress replyto sentfrom sentto correo courriel epost postaelettronica",
       u"bcc cc eml mail",
@@ -41,13 +41,15 @@ constexpr Signs allSigns[] {
       u"contactno contactnumber homeno landline mobile msisdn officeno phone whatsapp cellulare celular mobilnummer "
       u"telefon telefoon",
       u"cell fax gsm mob tel handy mobil movil portable tlf",
-      u"fax mobile mobileno mobilenumber phone phoneno phonenumber tel celular handy movil telefon telefone telefono" },
+      u"contactno contactnumber fax mobile mobileno mobilenumber mobno phno phone phoneno phonenumber tel telno "
+      u"whatsapp celular handy movil telefon telefone telefono" },
     { { Category::birthDate, Rule::shiftDate, "Column name looks like a date of birth." },
       u"birthdate birthday dateofbirth fodelsedatum fodselsdato geboorte geburt nacimiento naissance nascimento "
       u"nascita urodzenia",
       u"dob",
-      u"birth birthdate birthday birthtime birthyear dateofbirth dob fodelsedatum fodselsdato geboortedatum "
-      u"geburtsdatum geburtstag nacimiento naissance nascimento nascita urodzenia" },
+      u"birth birthdate birthday birthdt birthmonth birthtime birthyear born bornon dateofbirth dob dobdt dtnasc "
+      u"fodelsedatum fodselsdato geboortedatum geburtsdatum geburtstag nacimiento naissance nascimento nascita "
+      u"urodzenia" },
     { { Category::identity, Rule::redact, "Column name looks like the number of a person, an account or a card." },
       u"accountholder accountno accountnumber acctno acctnum achrouting advertisingid bankaccount card ccnumber "
       u"ccowner citizenid deviceid driverlicense driverslicense drivinglicence identificationid identificationnumber "
@@ -60,9 +62,11 @@ constexpr Signs allSigns[] {
       u"versicherungsnummer",
       u"aadhaar bic bsn cpf curp dni iban iccid idnumber imei imsi mrn nhsnumber nie nif nin ninumber pan pesel rfc "
       u"sin sinid ss ssn ssnid swift vat vin visa blz cnpj nip nir rg rib rut",
-      u"aadhaar accountno accountnumber bsn cardno cardnumber cpf dni identitynumber insurancenumber mac macaddress "
-      u"nationalid nationalidnumber nin passportnumber routingnum routingnumber ssn ssnnum taxnumber vatnumber cedula "
-      u"kontonummer personnummer rekeningnummer" },
+      u"aadhaar accountno accountnumber acctno bankaccount bsn cardlast cardno cardnumber ccnum cpf creditcard dni "
+      u"iban identitynumber imei insurancenumber licenceno licenseno licensenumber mac macaddress nationalid "
+      u"nationalidnumber nin pan passport passportno passportnumber routingno routingnum routingnumber socialsecurity "
+      u"socialsecuritynumber ssn ssnlast ssnnum taxnumber vatnumber cedula kontonummer personnummer rekeningnummer "
+      u"rut" },
     { { Category::personName, Rule::fakeName, "Column name looks like a person's name." },
       u"changedby completename createdby deletedby displayname familyname firstname forename fullname givenname "
       u"lastname legalname loginid loginname maidenname middlename modifiedby nickname preferredname realname "
@@ -88,8 +92,8 @@ constexpr Signs allSigns[] {
       u"geslacht krankenkasse salaire salario stipendio sueldo",
       u"contact diag diagcode doctor fbid geo hiv hivstatus icd identifier insta lat lng lon plate race sal sex uid "
       u"wage clave gehalt genero lonn sesso sexe sexo",
-      u"compensation gender hourlyrate income lat latitude lng lon long longitude payrate sal salary sex wage gehalt "
-      u"lonn salaire salario stipendio sueldo" },
+      u"age basepay compensation creditscore gender hourlyrate income lat latitude lng lon long longitude networth "
+      u"payrate sal salary sex wage gehalt lonn salaire salario stipendio sueldo" },
 };
 
 bool fit(const Signs &signs, const NameWords &name, ColumnContent content, bool onlyAtEnd)

@@ -30,6 +30,8 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         { "firstName", "text", "personName fakeName" },
         { "home_phone", "bigint", "phone fakePhone" },
         { "zipCode", "integer", "postalAddress redact" },
+        { "tel_no", "bigint", "phone fakePhone" },
+        { "credit_card", "bigint", "identity redact" },
         { "addressLine1", "text", "postalAddress redact" },
         { "zip_ip", "inet", "ipAddress fakeIPAddress" },
         { "dateOfBirth", "date", "birthDate shiftDate" },
