@@ -318,10 +318,10 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
         "request:\nThis SQL query failed with error:\nno "
         "such table\n\nFix the query:\n\nFIX it\n\nCurrent query:\nSELECT 'never ran'"))
         << lastRequest()["prompt"].get<QString>();
-    ask("And now?", "a4");
+    ask("Which fixtures?", "a4");
     EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
         "\nAssistant: SELECT 'never ran'\nUser: That query failed with error:\nno such table\nUser: FIX it\nAssistant: "
-        "a3\n\nCurrent request:\nAnd now?"))
+        "a3\n\nCurrent request:\nWhich fixtures?"))
         << lastRequest()["prompt"].get<QString>();
 }
 

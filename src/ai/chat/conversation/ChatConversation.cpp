@@ -4,6 +4,8 @@
 #include "ai/service/AIService.h"
 #include "platform/Await.h"
 
+#include <QRegularExpression>
+
 using Phase = AIInlineExecutionState::Phase;
 
 ChatConversation::ChatConversation(AIService &service, AIAssistantContext &context, ChatQueryRunner executeQuery)
@@ -33,11 +35,13 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
 {
     using enum AIRequest::RequestType;
     constexpr qsizetype schemaBudget = 24000;
+    // Not a table "fixtures" or a prefix.
+    static const QRegularExpression wordFix(R"(\bfix(e[sd]|ing)?\b)", QRegularExpression::CaseInsensitiveOption);
     const auto mentions = [&prompt](const char *word) { return prompt.contains(word, Qt::CaseInsensitive); };
     const QString &currentSQL = m_context.currentSQL();
 
     AIRequest request { prompt };
-    if (m_context.lastError() && mentions("fix"))
+    if (m_context.lastError() && prompt.contains(wordFix))
         request.requestType = fixError;
     else if (mentions("explain") && !currentSQL.isEmpty())
         request.requestType = explainQuery;
