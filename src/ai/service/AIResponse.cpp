@@ -22,10 +22,14 @@ bool looksLikeSQL(const QString &text, DatabaseType dialect)
     const QList<SQLToken> &first = statements.first();
     const auto word = std::ranges::find_if(first, [](const SQLToken &token) { return !token.isSymbol('('); });
     const bool beginsQuery = word != first.end() && word->isAnyWord({ u"SELECT", u"WITH", u"VALUES" });
-    if (!beginsQuery
-        && !first.first().isAnyWord({ u"INSERT", u"UPDATE", u"DELETE", u"MERGE", u"REPLACE", u"CREATE", u"ALTER",
-                                      u"DROP", u"TRUNCATE", u"GRANT", u"REVOKE", u"CALL", u"SHOW", u"DESCRIBE", u"DESC",
-                                      u"EXPLAIN", u"PRAGMA", u"REFRESH", u"COPY" }))
+    const bool beginsBlock = first.first().isWord(u"DO") && first.last().kind == SQLToken::Kind::string;
+    const bool beginsTransaction
+        = first.first().isAnyWord({ u"BEGIN", u"START" }) && (first.size() == 1 || first.last().isWord(u"TRANSACTION"));
+    if (!beginsQuery && !beginsBlock && !beginsTransaction
+        && !first.first().isAnyWord({ u"INSERT",  u"UPDATE",   u"DELETE",  u"MERGE",   u"REPLACE", u"CREATE",  u"ALTER",
+                                      u"DROP",    u"TRUNCATE", u"RENAME",  u"COMMENT", u"GRANT",   u"REVOKE",  u"CALL",
+                                      u"SHOW",    u"DESCRIBE", u"DESC",    u"EXPLAIN", u"PRAGMA",  u"REFRESH", u"COPY",
+                                      u"ANALYZE", u"VACUUM",   u"REINDEX", u"OPTIMIZE" }))
         return false;
     // A sentence may begin with such a word too, but no statement ends like one.
     const SQLToken &last = statements.last().last();

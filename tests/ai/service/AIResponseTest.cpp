@@ -71,8 +71,8 @@ TEST(AIResponse, IsSQLWhenItBeginsAndEndsLikeAStatement)
 {
     const std::pair<DatabaseType, QStringList> statements[] {
         { postgresql,
-          { "-- all\nselect 1", "SHOW server_version", "VALUES (1), (2);", "((SELECT 1) UNION SELECT 2)",
-            "CALL tidy()" } },
+          { "-- all\nselect 1", "SHOW server_version", "VALUES (1), (2);", "((SELECT 1) UNION SELECT 2)", "CALL tidy()",
+            "DO $$ BEGIN PERFORM 1; END $$;", "BEGIN;\nDELETE FROM t;\nCOMMIT;", "COMMENT ON TABLE t IS 'its'" } },
         { mysql, { "SHOW TABLES", "DESCRIBE fruit", "SELECT * FROM t WHERE a = ?" } },
         { sqlite, { "PRAGMA table_info(fruit)" } },
     };
@@ -80,8 +80,9 @@ TEST(AIResponse, IsSQLWhenItBeginsAndEndsLikeAStatement)
         for (const QString &text : texts)
             EXPECT_TRUE(looksLikeSQL(text, dialect)) << text;
     }
-    for (const char *text : { "", "Show me the table.", "Describe what you need!", "With which table?",
-                              "(I mean the rows)", "Selected rows", "Update the statistics:" })
+    for (const char *text :
+         { "", "Show me the table.", "Describe what you need!", "With which table?", "(I mean the rows)",
+           "Do this:\nSELECT 1;", "Begin with\nSELECT 1;", "Selected rows", "Update the statistics:" })
         EXPECT_FALSE(looksLikeSQL(text, postgresql)) << text;
 }
 
