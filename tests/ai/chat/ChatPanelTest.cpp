@@ -323,6 +323,12 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
         "\nAssistant: SELECT 'never ran'\nUser: That query failed with error:\nno such table\nUser: FIX it\nAssistant: "
         "a3\n\nCurrent request:\nWhich fixtures?"))
         << lastRequest()["prompt"].get<QString>();
+
+    context.noteRun("SELECT edited", "no column edited");
+    ask("That failed too", "a5");
+    EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
+        "That failed too\n\nCurrent query:\nSELECT edited\n\nIt failed with error:\nno column edited"))
+        << lastRequest()["prompt"].get<QString>();
 }
 
 TEST_F(ChatPanel, UsesAndRemembersTheChosenModel)

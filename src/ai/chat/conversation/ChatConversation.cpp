@@ -47,7 +47,9 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
         request.requestType = explainQuery;
     else if (mentions("optimiz"))
         request.requestType = optimizeQuery;
-    if (isAboutQuery || request.requestType != textToSQL) {
+    // The history does not hold what the user changed before running it.
+    const bool isAboutFailure = m_context.lastError() && (mentions("fail") || mentions("error"));
+    if (isAboutQuery || isAboutFailure || request.requestType != textToSQL) {
         if (!currentSQL.isEmpty())
             request.currentQuery = currentSQL;
         request.queryError = m_context.lastError();
