@@ -101,7 +101,7 @@ void LocalSnapshotView::addButtons()
     m_planningNote = makeSpinnerRow(new Label(planningText, Font::body(), Color::secondaryLabel));
     m_leave = addButton({});
     m_proceed = addButton({});
-    m_reviewNote = new Label({}, Font::small(), Color::secondaryLabel);
+    m_reviewNote = new ElidedLabel({}, Font::small(), Color::secondaryLabel);
     auto *notes = new QWidget;
     stackFlush(notes, { m_planningNote, m_reviewNote });
     addSideNote(notes);
@@ -148,10 +148,14 @@ void LocalSnapshotView::refresh()
 
     // Those fields may lie below the edge.
     const bool isRefused = stage == Stage::planned && !m_model.plan()->canBeCopied();
-    const qsizetype unresolved = stage == Stage::planned ? m_model.privacy().unresolvedCount() : 0;
-    m_reviewNote->setText(isRefused ? "Cannot be copied. See “Related data”."
-                                    : "Choose a privacy rule for " + counted(unresolved, "field") + '.');
-    m_reviewNote->setVisible(isRefused || unresolved > 0);
+    const auto unresolved
+        = stage == Stage::planned ? m_model.privacy().unresolvedCandidates() : QList<SensitiveColumnCandidate>();
+    if (isRefused)
+        m_reviewNote->setText("Cannot be copied. See “Related data”.");
+    else if (!unresolved.isEmpty()) // the last one left is hard to find among a hundred
+        m_reviewNote->setText("Choose a privacy rule for " + counted(unresolved.size(), "field")
+                              + ". Next: " + unresolved.first().id.description());
+    m_reviewNote->setVisible(isRefused || !unresolved.isEmpty());
 
     m_leave->setText(stage == Stage::cancelling ? "Cancelling…" : m_model.isBusy() ? "Cancel" : "Close");
     m_leave->setEnabled(stage != Stage::cancelling);

@@ -92,7 +92,7 @@ QWidget *makePrivacyStatus(const LocalSnapshotViewModel &model)
 
     FormBindings *bindings = makeBindings(model, line);
     bindings->onRefresh([&model, ready, unresolved] {
-        const qsizetype count = model.privacy().unresolvedCount();
+        const qsizetype count = model.privacy().unresolvedCandidates().size();
         unresolved->label()->setText(QString::number(count) + (count == 1 ? " needs review" : " need review"));
         unresolved->setVisible(count > 0);
         ready->setVisible(count == 0);

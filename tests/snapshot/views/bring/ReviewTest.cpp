@@ -72,6 +72,8 @@ TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision
 
     rulePicker("customers.notes")->setCurrentText("Keep original");
     rulePicker("orders.secret")->setCurrentText("Set NULL");
+    EXPECT_THAT(visibleTexts(sheet),
+                testing::Contains("Choose a privacy rule for 1 field. Next: public.orders.details"));
     EXPECT_FALSE(findButton(sheet, "Create Local Snapshot")->isEnabled());
     QTest::keyClick(sheet, Qt::Key_Return);
     EXPECT_EQ(model().stage(), Stage::planned);

@@ -211,8 +211,8 @@ void LocalSnapshotViewModel::setPrivacyOption(const SnapshotColumnID &column, Sn
 
 bool LocalSnapshotViewModel::canRun() const
 {
-    return m_stage == Stage::planned && !m_isPlanOutdated && m_privacy.unresolvedCount() == 0 && m_destination.isReady()
-        && m_plan->canBeCopied();
+    return m_stage == Stage::planned && !m_isPlanOutdated && m_privacy.unresolvedCandidates().isEmpty()
+        && m_destination.isReady() && m_plan->canBeCopied();
 }
 
 void LocalSnapshotViewModel::startRun()

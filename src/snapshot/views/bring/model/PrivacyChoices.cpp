@@ -69,11 +69,11 @@ QList<SensitiveColumnCandidate> PrivacyChoices::automaticCandidates() const
     return candidates;
 }
 
-qsizetype PrivacyChoices::unresolvedCount() const
+QList<SensitiveColumnCandidate> PrivacyChoices::unresolvedCandidates() const
 {
-    return std::ranges::count_if(m_candidates, [this](const auto &candidate) {
-        return candidate.requiresExplicitReview && option(candidate.id) == Rule::preserve;
-    });
+    auto candidates = reviewRequiredCandidates();
+    candidates.removeIf([this](const auto &candidate) { return option(candidate.id) != Rule::preserve; });
+    return candidates;
 }
 
 QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const SensitiveColumnCandidate &candidate) const

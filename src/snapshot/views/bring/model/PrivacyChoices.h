@@ -16,7 +16,8 @@ public:
     const QList<SensitiveColumnCandidate> &candidates() const { return m_candidates; }
     QList<SensitiveColumnCandidate> reviewRequiredCandidates() const;
     QList<SensitiveColumnCandidate> automaticCandidates() const;
-    qsizetype unresolvedCount() const;
+    /// Those that wait for the user, in the order in which they are shown.
+    QList<SensitiveColumnCandidate> unresolvedCandidates() const;
 
     QList<SnapshotPrivacyRuleOption> availableOptions(const SensitiveColumnCandidate &candidate) const;
     SnapshotPrivacyRuleOption option(const SnapshotColumnID &column) const { return m_rules.value(column).kind; }
