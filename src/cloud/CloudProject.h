@@ -10,6 +10,8 @@ struct CloudProject {
     QString displayName;
     std::optional<QString> orgName;
     QString host;
+    /// The provider has not said where the database is.
+    bool isHostGuessed = false;
     qint64 port = 5432;
     QString database = "postgres";
     QString user;

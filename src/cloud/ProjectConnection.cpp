@@ -13,7 +13,8 @@ static Connection connectionTo(const CloudProject &project, const ConnectionMana
         const bool hasMoved = isPooler(saved.host) && isPooler(project.host);
         if (saved.database == project.database && saved.user == project.user
             && (saved.host == project.host || hasMoved)) {
-            saved.host = project.host;
+            if (!project.isHostGuessed)
+                saved.host = project.host;
             return saved;
         }
     }

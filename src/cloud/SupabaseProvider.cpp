@@ -65,6 +65,7 @@ CloudProject makeCloudProject(const Json &json, const QUuid &accountID)
                            .region = optionalField<QString>(json, "region") };
     if (project.region) {
         project.host = "aws-0-" + *project.region + ".pooler.supabase.com";
+        project.isHostGuessed = true;
         project.user = "postgres." + project.id;
     } else {
         const auto host = optionalField<QString>(json.value("database", Json()), "host");
@@ -237,8 +238,10 @@ QCoro::Task<CloudProject> SupabaseProvider::withPooler(SupabaseProvider self, Cl
         const HttpResponse response = co_await self.get(path, accessToken, stop);
         if (response.status == 200) {
             for (const Json &pooler : parseList(response.body)) {
-                if (pooler.at("database_type").get<QString>() == "PRIMARY")
+                if (pooler.at("database_type").get<QString>() == "PRIMARY") {
                     project.host = pooler.at("db_host").get<QString>();
+                    project.isHostGuessed = false;
+                }
             }
         }
     } catch (const std::exception &error) {

@@ -137,6 +137,14 @@ TEST_F(OpenProject, LeavesTheMatchingConnectionAsTheUserHasSetIt)
     moved.host = project(1).host;
     moved.name = "blog-eu";
     EXPECT_EQ(saveProjectConnection(connections, project(1), "blog-eu"), moved);
+
+    // Of this one the provider does not say where it is.
+    service.setProjects(R"([{"id": "newsref", "name": "news", "region": "eu-west-1"}])");
+    ASSERT_EQ(refresh(), CloudAccountStatus::connected);
+    Connection working = project().makeConnection();
+    working.host = "aws-1-eu-west-1.pooler.supabase.com";
+    connections.saveConnection(working);
+    EXPECT_EQ(saveProjectConnection(connections, project(), {}), working);
 }
 
 TEST_F(OpenProject, ForgetsASavedPasswordOnlyWhenTheServerRefusesIt)
