@@ -4,6 +4,7 @@
 #include "platform/Log.h"
 #include "platform/UUID.h"
 #include "platform/process/ChildProcess.h"
+#include "platform/process/PseudoTerminal.h"
 #include "terminal/view/RestartableTerminalView.h"
 #include "terminal/emulator/TerminalEmulator.h"
 #include "terminal/emulator/TerminalLink.h"
@@ -102,6 +103,11 @@ void TerminalSession::restart()
     launch(runProgram());
 }
 
+std::optional<QString> TerminalSession::programInForeground() const
+{
+    return m_link ? m_link->terminal()->programInForeground() : std::nullopt;
+}
+
 void TerminalSession::sendLine(const QString &text) { m_emulator->type(text.endsWith('\n') ? text : text + '\n'); }
 
 void TerminalSession::replaceLine(const QString &text)
@@ -126,7 +132,7 @@ QCoro::Task<> TerminalSession::terminate(std::chrono::milliseconds grace)
     graceTimer.setSingleShot(true);
     connect(&graceTimer, &QTimer::timeout, this, [this, grace] {
         logError(component,
-                 QString("session %1 ignored SIGTERM after %2s — sending SIGKILL")
+                 QString("session %1 ignored SIGHUP after %2s — sending SIGKILL")
                      .arg(uuidText(m_id))
                      .arg(grace.count() / 1000.0));
         m_endOfGrace.request_stop();

@@ -36,13 +36,14 @@ public:
 
     /// Only while idle. A program that cannot start ends the session without a code, and the view says why.
     void start(const QString &executable, const QStringList &arguments, const std::optional<QString> &workingDirectory);
+    /// What runs in the shell and gets what is typed.
+    std::optional<QString> programInForeground() const;
     /// Types the text and a line feed, while the program runs.
     void sendLine(const QString &text);
     /// The same, in place of what the user has begun to type at the shell's prompt.
     void replaceLine(const QString &text);
 
-    /// Hangs up and asks the program's group to end; what is left of it after `grace`, two seconds at most, is
-    /// killed. Is over when the program is gone and `terminated` was sent, and at once when none runs.
+    /// Hangs up; what is left of the program's group after `grace`, two seconds at most, is killed. Is over when the program is gone and `terminated` was sent, and at once when none runs.
     QCoro::Task<> terminate(std::chrono::milliseconds grace);
 
 signals:

@@ -132,8 +132,10 @@ TEST_F(TerminalWindow, ShellsOutliveASwitchAndAMoveButNotTheirTab)
     press("Ctrl+Shift+D");
     EXPECT_EQ(shellPid(), first);
 
+    ask("trap 'sleep 0.3; touch ~/saved' EXIT; echo > %1");
     press("Ctrl+Shift+W");
     EXPECT_TRUE(eventually([&first] { return isProcessGone(first); }));
+    EXPECT_TRUE(QFile::exists(QDir::home().filePath("saved"))) << "a shell has time to save its history";
     press("Ctrl+J");
     EXPECT_EQ(shellPid(), second);
 }
@@ -189,6 +191,18 @@ TEST_F(TerminalWindow, APlainOneOffersThatOfTheConnectedServer)
     savePictures(window, "app-terminal-plain");
     answer("Cancel");
     EXPECT_EQ(shellPid(), plain);
+
+    type("cat > ~/notes; echo done > ~/ended");
+    press("Return");
+    ASSERT_TRUE(eventually([] { return QFile::exists(QDir::home().filePath("notes")); }));
+    connectVia("psql");
+    answer("Run psql Here");
+    EXPECT_THAT(visibleTexts(waitForSheet()), testing::Contains("“cat” is running in this terminal"));
+    answer("Cancel");
+    press("Ctrl+D");
+    ASSERT_TRUE(eventually([] { return QFile::exists(QDir::home().filePath("ended")); }));
+    EXPECT_EQ(readFile(QDir::home().filePath("notes")), "");
+
     connectVia("psql");
     answer("Open Terminal");
     EXPECT_TRUE(

@@ -53,7 +53,8 @@ TEST(ChildProcess, RunsAnInteractiveShellOnATerminal)
 
     std::stop_source stop;
     const auto second = bash.run(stop.get_token());
-    EXPECT_TRUE(answers("echo $((8 * 9))\n", "72"));
+    // fish ends of SIGTERM by itself, and then leaves its jobs.
+    EXPECT_TRUE(answers("trap 'exit 7' TERM; echo $((8 * 9))\n", "72"));
     stop.request_stop();
     EXPECT_TRUE(eventually([&second] { return second.isFinished(); })) << "long before its grace period ends";
     EXPECT_EQ(wait(second).waitStatus, SIGHUP);

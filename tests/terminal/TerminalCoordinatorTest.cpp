@@ -116,7 +116,7 @@ TEST_F(Terminals, ClosingOneEndsTheShellsJobsButForThoseThatTheUserHasDisowned)
 {
     open();
     type("sh -c 'echo running $$ .; exec sleep 600' & sh -c 'echo stopped $$ .; kill -STOP $$' &");
-    type("sh -c 'echo disowned $$ .; exec sleep 600' & disown");
+    type("sh -c 'echo disowned $$ .; exec sleep 600' & disown $!");
     type("nohup sh -c 'echo spared $$ . >/dev/tty; exec sleep 600' &");
     const auto job = [this](const QString &name) { return shown(name + R"( (\d+) \.)"); };
     QStringList ended { job("running"), job("stopped") };

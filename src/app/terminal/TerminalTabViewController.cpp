@@ -21,5 +21,6 @@ TerminalTabViewController::TerminalTabViewController(const TabModel &tab, TabsCo
 void TerminalTabViewController::didClose()
 {
     m_pane->detachCurrent(); // else, when it is deleted, it takes the keyboard from a terminal that has moved on
-    launch(m_coordinator.closeSession(kind().sessionID(), 100ms));
+    // On a busy machine a shell takes a while to write its history.
+    launch(m_coordinator.closeSession(kind().sessionID(), 1500ms));
 }

@@ -96,10 +96,24 @@ QCoro::Task<std::optional<QUuid>> WindowTerminals::chooseTerminalFor(CliPreset p
     co_return opened;
 }
 
+/// An editor would take the command for keys that change the text.
+QCoro::Task<bool> WindowTerminals::mayTypeInto(QUuid sessionID, CliPreset preset)
+{
+    const TerminalSession *session = m_coordinator.session(sessionID);
+    const auto program = session ? session->programInForeground() : std::nullopt;
+    if (!program)
+        co_return true;
+    co_return co_await awaitFor(
+        this,
+        confirmDestructive(&m_window, QString("“%1” is running in this terminal").arg(*program),
+                           QString("The command for %1 would be typed into it.").arg(rawValue(preset)),
+                           "Type It Anyway"));
+}
+
 QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid chosenSession)
 {
     const auto terminal = co_await chooseTerminalFor(preset, chosenSession);
-    if (!terminal)
+    if (!terminal || !co_await mayTypeInto(*terminal, preset))
         co_return;
     const QUuid sessionID = *terminal;
     TerminalLogin login;

@@ -24,6 +24,7 @@ public:
 private:
     QCoro::Task<TerminalLogin> logInTo(Connection connection);
     QCoro::Task<std::optional<QUuid>> chooseTerminalFor(CliPreset preset, QUuid sessionID);
+    QCoro::Task<bool> mayTypeInto(QUuid sessionID, CliPreset preset);
     TerminalPane *drawerContent();
     void showDrawer();
 

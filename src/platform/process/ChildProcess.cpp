@@ -145,18 +145,21 @@ public:
     }
 
 private:
-    /// A shell's jobs have groups of their own. It passes the hang-up on to those that the user has not disowned.
+    /// A shell's jobs have groups of their own. It passes the hang-up on to those that the user has not disowned. Of
+    /// SIGTERM fish would end without doing so, and others ignore it.
     void endGroup()
     {
-        kill(-m_pid, SIGTERM);
-        QDeadlineTimer nextHangUp(0);
+        if (!m_isOnTerminal)
+            kill(-m_pid, SIGTERM);
+        // Closing the terminal has hung up already. bash forgets its jobs when two hang-ups come together, and misses
+        // one that comes just before it waits for a key.
+        constexpr auto betweenHangUps = 500ms;
+        QDeadlineTimer nextHangUp(betweenHangUps);
         for (const QDeadlineTimer grace(m_request.gracePeriod);
              !grace.hasExpired() && !m_request.endOfGrace.stop_requested(); std::this_thread::sleep_for(10ms)) {
             if (m_isOnTerminal && nextHangUp.hasExpired()) {
-                // An interactive shell ignores SIGTERM, and bash misses a hang-up that comes just before it waits for
-                // a key.
                 kill(-m_pid, SIGHUP);
-                nextHangUp.setRemainingTime(500);
+                nextHangUp = QDeadlineTimer(betweenHangUps);
             }
             if (reap(WNOHANG) && kill(-m_pid, 0) != 0)
                 return;

@@ -2,9 +2,11 @@
 
 #include "platform/process/ChildProcess.h"
 
+#include <QFile>
 #include <fcntl.h>
 #include <sys/ioctl.h>
 #include <termios.h>
+#include <unistd.h>
 
 PseudoTerminal::PseudoTerminal(int rows, int columns)
     : m_descriptor(posix_openpt(O_RDWR | O_NOCTTY | O_CLOEXEC | O_NONBLOCK))
@@ -26,6 +28,16 @@ void PseudoTerminal::resize(int rows, int columns) const
 qsizetype PseudoTerminal::type(QByteArrayView bytes) const
 {
     return std::max<qsizetype>(0, write(descriptor(), bytes.data(), size_t(bytes.size())));
+}
+
+std::optional<QString> PseudoTerminal::programInForeground() const
+{
+    const pid_t group = tcgetpgrp(descriptor());
+    if (group <= 0 || group == tcgetsid(descriptor()))
+        return std::nullopt;
+    QFile name(QString("/proc/%1/comm").arg(group));
+    const QString program = name.open(QFile::ReadOnly) ? QString::fromUtf8(name.readAll()).trimmed() : QString();
+    return program.isEmpty() ? "A program" : program; // the first of a pipeline may have ended
 }
 
 QByteArray PseudoTerminal::childPath() const

@@ -15,6 +15,9 @@ public:
     /// Never waits: gives how many of the bytes the terminal has taken.
     qsizetype type(QByteArrayView bytes) const;
 
+    /// The name of the program that gets what is typed, unless it is the one that the terminal was opened for.
+    std::optional<QString> programInForeground() const;
+
     int descriptor() const { return m_descriptor.get(); }
     /// The device at the child's end.
     QByteArray childPath() const;
