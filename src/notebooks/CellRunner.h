@@ -12,8 +12,8 @@ struct CellRunState {
     std::optional<QString> refusal;
 };
 
-/// Runs cells. A run belongs to the cell's id, whatever becomes of the cell's place or view meanwhile, and goes on when
-/// the notebook is closed. A cell that runs is not run again before its end.
+/// Runs cells. A run belongs to the cell's id, whatever becomes of the cell's place or view meanwhile. A cell that runs
+/// is not run again before its end.
 class CellRunner final : public QObject {
     Q_OBJECT
 public:

@@ -128,7 +128,6 @@ QCoro::Task<bool> NotebookTabViewController::confirmClose()
 
 void NotebookTabViewController::didClose()
 {
-    setExecuting(false); // a cell that runs is not stopped
     willQuit();
     launch(refreshAfterPendingWork(&m_store));
 }

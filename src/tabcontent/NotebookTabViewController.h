@@ -23,6 +23,7 @@ public:
     NotebookViewController *inner() const { return m_inner; }
 
     void stopExecution() override;
+    QList<CloseWarning> closeWarnings() const override { return warningOfRun(); }
     bool holdsUncommittedWork() const override { return m_file.hasUnsavedWork(); }
     bool outlivesConnectionSwitch() const override { return true; }
     QCoro::Task<bool> confirmClose() override;

@@ -98,13 +98,7 @@ QCoro::Task<bool> SQLTabViewController::confirmClose()
 
 QList<TabViewController::CloseWarning> SQLTabViewController::closeWarnings() const
 {
-    QList<CloseWarning> warnings = QueryTabViewController::closeWarnings();
-    if (isExecuting()) {
-        warnings.prepend({ "Stop the running query?",
-                           "Closing the tab stops it. What it has committed so far stays, and the rest is not done.",
-                           "Stop" });
-    }
-    return warnings;
+    return warningOfRun() + QueryTabViewController::closeWarnings();
 }
 
 TableBrowserView *SQLTabViewController::tableBrowser() const

@@ -114,6 +114,26 @@ TEST_F(Notebook, IsStoppedFromTheToolbarAndByTheCommandWhileACellRuns)
     EXPECT_FALSE(findButton(window, "Stop"));
 }
 
+TEST_F(Notebook, ClosingItStopsItsRunningCell)
+{
+    start();
+    connectTo("North");
+    beginNotebook("(WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n)");
+    press("Ctrl+Return");
+    ASSERT_TRUE(eventually([this] { return visibleTab()->isExecuting(); }));
+    press("Ctrl+W");
+    EXPECT_TRUE(shows("Stop the running query?"));
+    answer("Cancel");
+    ASSERT_TRUE(visibleTab() && visibleTab()->isExecuting());
+
+    press("Ctrl+W");
+    answer("Stop");
+    answer("Don’t Save");
+    press("Ctrl+T");
+    run("SELECT 'free'"); // the statements of a connection wait for each other
+    EXPECT_EQ(cell(0, 0), "free");
+}
+
 TEST_F(Notebook, IsSavedOnQuittingAndComesBackWithItsResult)
 {
     start();

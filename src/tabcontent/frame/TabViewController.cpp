@@ -23,6 +23,14 @@ QCoro::Task<bool> TabViewController::confirmClose()
         QString("The tab “%1” holds changes that have not been committed.").arg(title) + whereabouts(), "Discard"));
 }
 
+QList<TabViewController::CloseWarning> TabViewController::warningOfRun() const
+{
+    if (!m_isExecuting)
+        return {};
+    return { { "Stop the running query?",
+               "Closing the tab stops it. What it has committed so far stays, and the rest is not done.", "Stop" } };
+}
+
 QString TabViewController::whereabouts() const
 {
     const QString name = connectionName();

@@ -57,6 +57,8 @@ public:
     };
     /// What else is asked before the tab is closed. Not at quit, which keeps the payload and asks for the session.
     virtual QList<CloseWarning> closeWarnings() const { return {}; }
+    /// For a tab whose statements may change data: a warning while one runs.
+    QList<CloseWarning> warningOfRun() const;
 
 signals:
     void executingChanged(bool isExecuting);
