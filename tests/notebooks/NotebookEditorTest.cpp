@@ -345,6 +345,18 @@ TEST_F(NotebookEditor, TabVisitsTheCellsInTheOrderShown)
     EXPECT_THAT(visited, ElementsAre("Cell 1", "Cell 2", "Cell 3", "Cell 4"));
 }
 
+TEST_F(NotebookEditor, TheKeyboardLeavesAnyCellWithCtrlTabAndShiftTab)
+{
+    open(NotebookDocument { .cells = { cellOf(CellType::markdown, "prose"), cellOf(CellType::sql, "SELECT 1") } });
+    for (const int cell : { 0, 1 }) {
+        for (const char *keys : { "Ctrl+Tab", "Shift+Backtab" }) {
+            view(cell)->takeKeyboard();
+            press(keys);
+            EXPECT_FALSE(view(cell)->editorTextView()->hasFocus()) << cell << keys;
+        }
+    }
+}
+
 TEST_F(NotebookEditor, GrowsWithItsTextAndKeepsTheCaretInSight)
 {
     openWith({ "1", "2", "3", "4", "5" });

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QKeyEvent>
 #include <QMimeData>
 #include <QTextDocument>
 
@@ -10,6 +11,15 @@ public:
     using TextEdit::TextEdit;
 
 protected:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        // Tab itself may belong to the text.
+        if (event->key() == Qt::Key_Tab && event->modifiers() & Qt::ControlModifier)
+            QAbstractScrollArea::focusNextPrevChild(true); // that of a text view refuses
+        else
+            TextEdit::keyPressEvent(event);
+    }
+
     void insertFromMimeData(const QMimeData *source) override
     {
         if (source && !source->formats().isEmpty())
