@@ -69,6 +69,7 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database)
         co_await follow(cell, asTask(engine->execute(request, database, m_runs[cell.id].stop.get_token())));
     } catch (const MongoShellParserError &error) {
         refuse(cell.id, error.message());
+        emit queryRan(cell.source, error.message());
     }
 }
 
@@ -79,6 +80,7 @@ QCoro::Task<> CellRunner::follow(NotebookCell cell, QCoro::Task<QueryResult> run
     m_runs[cell.id].running = order;
     m_runs[cell.id].refusal.reset();
     emit stateChanged(cell.id);
+    emit queryRan(cell.source);
 
     std::optional<CellResult> result;
     try {
@@ -92,6 +94,8 @@ QCoro::Task<> CellRunner::follow(NotebookCell cell, QCoro::Task<QueryResult> run
         m_runs[cell.id].lastFinished = order;
         m_runs[cell.id].refusal.reset();
         emit finished(cell, *result);
+        if (result->error)
+            emit queryRan(cell.source, result->error);
     }
     emit stateChanged(cell.id);
 }

@@ -32,6 +32,8 @@ signals:
     /// Also with a failure. `ran` is the cell as it was at the start. `stateChanged` follows.
     void finished(const NotebookCell &ran, const CellResult &result);
     void stateChanged(const QString &cellId);
+    /// At the start, and again with the error when it fails. One that is stopped has not failed.
+    void queryRan(const QString &query, const std::optional<QString> &error = {});
 
 private:
     struct Runs {

@@ -43,6 +43,7 @@ NotebookViewController::NotebookViewController(std::optional<NotebookDocument> d
         showStateOf(cellId);
         emit runningChanged(m_runner->isRunning());
     });
+    connect(m_runner, &CellRunner::queryRan, this, &NotebookViewController::queryRan);
     connect(m_runner, &CellRunner::finished, this, [this](const NotebookCell &ran, const CellResult &result) {
         changeCell(ran.id, [&](NotebookCell &cell) {
             cell.result = result;

@@ -37,6 +37,8 @@ signals:
     void documentChanged();
     /// Whether any cell runs.
     void runningChanged(bool isRunning);
+    /// As by the `CellRunner`.
+    void queryRan(const QString &query, const std::optional<QString> &error);
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;

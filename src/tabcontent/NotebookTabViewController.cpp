@@ -172,6 +172,7 @@ void NotebookTabViewController::showEditor(const std::optional<NotebookDocument>
     connect(m_inner, &NotebookViewController::textEdited, this, saveAfter(NotebookFile::typingDelay));
     connect(m_inner, &NotebookViewController::documentChanged, this, saveAfter({}));
     connect(m_inner, &NotebookViewController::runningChanged, this, &NotebookTabViewController::setExecuting);
+    connect(m_inner, &NotebookViewController::queryRan, this, &TabViewController::queryRan);
     showContent(m_inner);
     notifications().post(brindleAvailableCommandsChanged);
 }

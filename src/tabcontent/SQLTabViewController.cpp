@@ -156,7 +156,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
     const auto stop = beginExecution();
     const auto running = connections().noteRunningScript(stop);
     noteRun(sql);
-    emit runStarted(sql);
+    emit queryRan(sql);
     try {
         const RunOutcome outcome
             = co_await awaitFor(this, runAndRecord(sqlEngine, *connections().activeConnection(), sql, stop));
@@ -168,7 +168,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         if (!hasMovedOnFrom(stop))
             results().showFailedRun(errorMessage(error));
         if (!isCancellation(error))
-            emit runFailed(sql, errorMessage(error));
+            emit queryRan(sql, errorMessage(error));
     }
     endExecution(stop);
     // Also after a failure: the statements before it may have taken effect.

@@ -20,11 +20,6 @@ public:
     QCoro::Task<bool> confirmClose() override;
     QList<CloseWarning> closeWarnings() const override;
 
-signals:
-    void runStarted(const QString &sql);
-    /// Not for a run that was stopped.
-    void runFailed(const QString &sql, const QString &message);
-
 private:
     void explain(bool analyze) override;
     TabPayload makePayload(const QString &text, int caret, bool hasRun) const override;

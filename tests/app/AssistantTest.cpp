@@ -120,6 +120,14 @@ TEST_F(Assistant, InsertsIntoANotebookAsACellOfItsOwn)
     EXPECT_EQ(cells.first().source, "SELECT 1");
     EXPECT_EQ(cells.last().source, "SELECT name FROM fruit");
     EXPECT_TRUE(eventually([&] { return cells.last().result.has_value(); }));
+
+    const QString wrong = "SELECT nam FROM fruit";
+    ask("A query, please", wrong);
+    ASSERT_TRUE(eventually([&] { return findButton(chat, "Insert"); }));
+    clickButton(chat, "Insert");
+    press("Ctrl+Return");
+    clickButton(chat, "Start a new conversation");
+    EXPECT_TRUE(shows("Explain this error"));
 }
 
 TEST_F(Assistant, OffersNoFixForAQueryThatWasStopped)

@@ -7,8 +7,8 @@
 #include "model/engine/DatabaseError.h"
 #include "notebooks/NotebookViewController.h"
 #include "tabcontent/NotebookTabViewController.h"
+#include "tabcontent/QueryTabViewController.h"
 #include "tabcontent/RecordedRun.h"
-#include "tabcontent/SQLTabViewController.h"
 
 static void followSession(AIAssistantContext *context, Services &services)
 {
@@ -21,10 +21,8 @@ static void followSession(AIAssistantContext *context, Services &services)
     QObject::connect(&services.connections, &ConnectionManager::schemaRefreshed, context, [context, &services] {
         context->setSchema(services.connections.currentSchema().value_or(SchemaInfo()));
     });
-    services.tabFactory.whenMade<SQLTabViewController>([context](SQLTabViewController &tab) {
-        QObject::connect(&tab, &SQLTabViewController::runStarted, context,
-                         [context](const QString &sql) { context->noteRun(sql); });
-        QObject::connect(&tab, &SQLTabViewController::runFailed, context, &AIAssistantContext::noteRun);
+    services.tabFactory.whenMade<TabViewController>([context](TabViewController &tab) {
+        QObject::connect(&tab, &TabViewController::queryRan, context, &AIAssistantContext::noteRun);
     });
 }
 

@@ -62,6 +62,8 @@ public:
 
 signals:
     void executingChanged(bool isExecuting);
+    /// When a query of the user's starts, and again with the error when it fails. One that is stopped has not failed.
+    void queryRan(const QString &query, const std::optional<QString> &error = {});
 
 protected:
     virtual QString connectionName() const { return {}; }

@@ -140,6 +140,7 @@ std::optional<MongoRequest> MongoQueryTabViewController::sendableRequest(const Q
         results().showGrid();
         results().clearRows();
         setStatus(withWarningSign(error.message()), StatusKind::error);
+        emit queryRan(text, error.message());
         return std::nullopt;
     }
 }
@@ -158,6 +159,7 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
     const auto stop = beginExecution();
     const auto running = connections().noteRunningScript(stop);
     noteRun(text);
+    emit queryRan(text);
     setStatus("Running…");
     warnOfMissingStages(request);
     try {
@@ -172,6 +174,8 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
             results().showFailedRun(errorMessage(error));
             setStatus(withWarningSign(errorMessage(error)), StatusKind::error);
         }
+        if (!isCancellation(error))
+            emit queryRan(text, errorMessage(error));
     }
     endExecution(stop);
 }
