@@ -98,13 +98,13 @@ void addNodePath(CLIConnectRequest &request)
     }
 }
 
-/// Brindle outlives this project, and another project's fix command would inherit its address.
-QProcessEnvironment withoutAddresses(QProcessEnvironment environment, const OpenOptions &options)
+/// Brindle outlives this project, and another project's commands, those in its terminal too, would inherit its address.
+QProcessEnvironment withoutProjectVariables(QProcessEnvironment environment, const OpenOptions &options)
 {
     static const QRegularExpression addressName(
         "^(DATABASE|DB|POSTGRES|MYSQL)_|^PG(HOST|PORT|USER|PASSWORD|DATABASE)$");
     for (const QString &name : environment.keys()) {
-        if (name.contains(addressName) || name == options.urlVariable)
+        if (name.contains(addressName) || name == options.urlVariable || environmentVariableNames.contains(name))
             environment.remove(name);
     }
     return environment;
@@ -137,8 +137,8 @@ ExitCode openDatabase(const QCommandLineParser &parser)
 
     if (request.prismaContext)
         addNodePath(request);
-    SocketCall call
-        = reachBrindle(QCoreApplication::applicationDirPath() + "/Brindle", withoutAddresses(environment, options));
+    SocketCall call = reachBrindle(QCoreApplication::applicationDirPath() + "/Brindle",
+                                   withoutProjectVariables(environment, options));
     call.send(request);
     call.waitForReply(35s);
     const auto reply = call.reply<CLIConnectResponse>();

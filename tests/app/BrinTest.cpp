@@ -82,12 +82,14 @@ TEST_F(Brin, StartsBrindleAndOpensTheProjectsDatabaseWithoutRunningItsCode)
                              .toStdString();
 
     environment.insert("DB_PASSWORD", database.password);
+    environment.insert("RAILS_ENV", "production");
     EXPECT_EQ(brin({ "." }, "\n"),
               "0: " + summary + "Open in Brindle? [Y/n] Opened " + server.database.toStdString() + " in Brindle.\n");
     EXPECT_FALSE(QFile::exists(project + "/ran"));
     const QByteArray inherited = readFile(QString("/proc/%1/environ").arg(runningBrindle())).value();
     EXPECT_TRUE(inherited.contains("HOME="));
     EXPECT_FALSE(inherited.contains("DB_PASSWORD"));
+    EXPECT_FALSE(inherited.contains("RAILS_ENV"));
 
     environment.insert("DB_PASSWORD", "mistyped");
     const std::string refusal = brin({ "--yes" });

@@ -7,9 +7,14 @@ namespace {
 
 TEST(Shell, TakesAQuotedTextAsOneWord)
 {
-    for (const QString text : { "", "it's", "a  b\nc", "$(exit 1) `x` \\ \" * ; ü" }) {
-        const ChildProcess echo { "/bin/sh", { "-c", "printf '[%s]' " + shellQuoted(text) } };
-        EXPECT_EQ(QString(wait(runCLIProcess(echo)).standardOutput), '[' + text + ']');
+    for (const QString shell : { "/bin/sh", "/usr/bin/fish" }) {
+        if (!isExecutableFile(shell))
+            continue;
+        for (const QString text :
+             { "", "it's", "a  b\nc", "$(exit 1) `x` \\ \" * ; ü", "\\' true; echo ran #", "\\\\" }) {
+            const ChildProcess echo { shell, { "-c", "printf '[%s]' " + shellQuoted(text) } };
+            EXPECT_EQ(QString(wait(runCLIProcess(echo)).standardOutput), '[' + text + ']');
+        }
     }
 }
 

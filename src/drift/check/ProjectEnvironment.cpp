@@ -19,7 +19,7 @@ QString commandUnder(const QProcessEnvironment &variables, const QString &comman
 {
     static const QRegularExpression plain(R"(\A[\w.:/-]+\z)");
     // Each command of a chain needs them. What is quoted is no chain.
-    static const QRegularExpression start(R"((?:\\'|'[^']*')(*SKIP)(*FAIL)|\A| && )");
+    static const QRegularExpression start(R"((?:\\.|'[^']*')(*SKIP)(*FAIL)|\A| && )");
     QString assignments;
     for (const QString &name : environmentVariableNames) {
         if (const QString value = variables.value(name); variables.contains(name))
@@ -36,5 +36,6 @@ QString commandUnder(const QProcessEnvironment &variables, const QString &comman
 
 QString forgettingVariables(const QString &shell)
 {
-    return (QFileInfo(shell).fileName() == "fish" ? "set -e " : "unset ") + environmentVariableNames.join(' ') + "; ";
+    // Without -g fish would erase the user's universal variables, and for ever. `brin` brings those along anyway.
+    return (QFileInfo(shell).fileName() == "fish" ? "set -eg " : "unset ") + environmentVariableNames.join(' ') + "; ";
 }

@@ -12,7 +12,12 @@ static QString lookupCommand(const QString &shell)
     return name == "zsh" ? "whence -p " : name == "bash" ? "type -P " : "command -v ";
 }
 
-QString shellQuoted(QString text) { return '\'' + text.replace('\'', "'\\''") + '\''; }
+QString shellQuoted(QString text)
+{
+    // To fish a backslash has a meaning also between the quotes.
+    static const QRegularExpression special(R"(([\\']))");
+    return '\'' + text.replace(special, R"('\\1')") + '\'';
+}
 
 QString userShell()
 {

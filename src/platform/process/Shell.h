@@ -5,7 +5,7 @@
 #include <optional>
 #include <stop_token>
 
-/// The text as one single-quoted word of a POSIX shell.
+/// The text as one single-quoted word of a POSIX shell or fish.
 QString shellQuoted(QString text);
 
 /// $SHELL; /bin/bash when that names no program.

@@ -84,7 +84,7 @@ TEST_F(FixCommand, RunsUnderTheProjectsOwnEnvironmentOnly)
     qunsetenv("NODE_ENV");
     QFile::remove(profile);
 
-    const QString assignments = R"(RAILS_ENV=production DJANGO_SETTINGS_MODULE='a \1 && '\''b'\''' )";
+    const QString assignments = R"(RAILS_ENV=production DJANGO_SETTINGS_MODULE='a '\\'1 && '\''b'\''' )";
     EXPECT_EQ(command, assignments + "see && " + assignments + "see ' && '");
     QStringList seen = read("seen").split('\n').filter(QRegularExpression("^(\\w+_ENV|DJANGO_\\w+)="));
     seen.sort();
