@@ -99,6 +99,12 @@ TEST(DjangoSchemaParser, ReadsFormsThatTheStoredProjectsLack)
         { "class Money(DecimalField): pass\nclass OwnerField(ForeignKey): pass\n"
           "class A(Model):\n b = Money(); c = OwnerField('x.C', null=True)",
           "app_a(id*, b, c_id?>x_c)" },
+        { "class Note(TextField):\n def __init__(self, **more):\n  more['null'] = True\n  super().__init__(**more)\n"
+          "class Code(CharField):\n def __init__(self, *a, **k):\n  k.setdefault('primary_key', True)\n"
+          "class Key(Code): pass\n"
+          "class Size(FloatField):\n def __init__(self, *a, **k):\n  super(Size, self).__init__(*a, null=True, **k)\n"
+          "class A(Model): b = Note(); c = Key(); d = Size(); e = Size(null=False)",
+          "app_a(b?, c*, d?, e)" },
         { "class Q(models.QuerySet):\n class Meta: abstract = True\nclass R(Q): pass\nclass A(Model): pass",
           "app_a(id*)" },
         { "class Form(BaseModel):\n a = Field()\nclass A(A, Model): pass\nB = C\nC = B\nclass D(B): pass", "app_a()" },

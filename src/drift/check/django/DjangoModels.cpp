@@ -295,6 +295,20 @@ QString DjangoModels::fieldClassName(const PythonModule &module, const QStringLi
     return base.className.endsWith(u"Field") && !ownName.endsWith(u"Field") ? "Field" : ownName;
 }
 
+void DjangoModels::addOwnArguments(DjangoField &field, const PythonClass *fieldClass)
+{
+    static const QStringList understood { "null", "unique", "db_index", "primary_key" };
+    for (int depth = 0; fieldClass && depth < deepestInheritance; ++depth) {
+        for (const auto &[name, value] : fieldClass->addedArguments) {
+            if (understood.contains(name) && !field.arguments.has(name))
+                field.arguments.named.append({ name, value });
+        }
+        fieldClass = fieldClass->bases.isEmpty()
+            ? nullptr
+            : m_python.lookUp(*fieldClass->module, dottedName(fieldClass->bases.last())).definedClass;
+    }
+}
+
 std::optional<DjangoField> DjangoModels::readField(DjangoModel &model, const PythonModule &module, const QString &name,
                                                    SourceTokens value)
 {
@@ -323,6 +337,7 @@ std::optional<DjangoField> DjangoModels::readField(DjangoModel &model, const Pyt
         model.hasConditionalPart = true;
         return std::nullopt;
     }
+    addOwnArguments(field, m_python.lookUp(module, call->callee).definedClass);
     for (auto &[option, tokens] : field.arguments.named) {
         if (option == u"null" || option == u"unique" || option == u"db_index" || option == u"db_column"
             || option == u"db_table")

@@ -47,6 +47,8 @@ private:
     PythonMeaning ancestorOf(PythonMeaning meaning);
     /// For a class of the project, what it stands for among Django's.
     QString fieldClassName(const PythonModule &module, const QStringList &callee);
+    /// A field class of the project may set options by itself.
+    void addOwnArguments(DjangoField &field, const PythonClass *fieldClass);
     std::optional<DjangoField> readField(DjangoModel &model, const PythonModule &module, const QString &name,
                                          SourceTokens value);
     QHash<QString, SourceTokens> readOptions(const PythonClass &meta, int depth = 0);

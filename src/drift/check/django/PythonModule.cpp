@@ -33,6 +33,26 @@ void visitStatements(Lines lines, const std::function<void(SourceTokens, Lines)>
     }
 }
 
+/// `kwargs["null"] = True`, `kwargs.setdefault("null", True)` or `super().__init__(null=True)`
+QList<std::pair<QString, SourceTokens>> readAddedArguments(Lines body)
+{
+    QList<std::pair<QString, SourceTokens>> added;
+    for (const SourceTokens line : body) {
+        if (startsWith(line, { u"", u"[", u"=" })) {
+            added.append({ stringValue(line[1].children).value_or(""), line.subspan(3) });
+        } else if (startsWith(line, { u"", u".", u"setdefault", u"(" })) {
+            const SourceArguments pair(line[3].children, u"=");
+            added.append({ stringValue(pair.at(0)).value_or(""), pair.at(1) });
+        } else if (const auto name
+                   = std::ranges::find_if(line, [](const SourceToken &token) { return token.is(u"__init__"); });
+                   name != line.end() && name + 1 != line.end() && name[1].isGroup('(')) {
+            for (const auto &[option, value] : SourceArguments(name[1].children, u"=").named)
+                added.append({ option.toString(), value });
+        }
+    }
+    return added;
+}
+
 PythonClass readClass(const PythonModule &module, SourceTokens head, Lines body, bool isInner = false)
 {
     PythonClass read { .module = &module, .name = head[1].text.toString() };
@@ -45,6 +65,8 @@ PythonClass readClass(const PythonModule &module, SourceTokens head, Lines body,
             line, [](const SourceToken &token) { return token.is(u"if") || token.is(u"for") || token.is(u"try"); });
         if (!isInner && startsWith(line, { u"class", u"" }))
             return read.innerClasses.push_back(readClass(module, line, below, true));
+        if (startsWith(line, { u"def", u"__init__" }))
+            read.addedArguments = readAddedArguments(below);
         for (const SourceTokens statement : splitAt(line, u";")) {
             if (const auto assignment = readAssignment(statement))
                 read.assignments << *assignment;

@@ -29,6 +29,8 @@ struct PythonClass {
     /// Those that stand right in its body, in their order.
     QList<std::pair<QString, SourceTokens>> assignments;
     std::vector<PythonClass> innerClasses;
+    /// What its `__init__` adds to the arguments with a name.
+    QList<std::pair<QString, SourceTokens>> addedArguments;
     /// Its body has an "if" or a loop, so that only a run would tell all that it assigns.
     bool hasConditionalPart = false;
 };
