@@ -94,7 +94,7 @@ TEST(TypeORM, KnowsInPartWhatItDoesNotUnderstand)
         { post("@Column({ ...money }) price: string"), "post(id integer)", "the arguments of @Column in post.ts" },
         { post("@Column() @ForeignKey(() => User) x: number"), "post(id integer)", "@ForeignKey in post.ts" },
         { post("@Column(type => Name) name: Name"), "post(id integer)", "an embedded entity in post.ts" },
-        { "@Tree('closure-table') " + post(""), "post(id integer)", "@Tree in post.ts" },
+        { "@Tree('nested-set') " + post(""), "post(id integer)", "@Tree in post.ts" },
         { "@TableInheritance() " + post(""), "post(id integer)", "@TableInheritance in post.ts" },
         { "@Index(['nothing']) " + post(""), "post(id integer)", "the columns of @Index in post.ts" },
         { "@Entity() class Post extends Stamped(Object) { @Column() x: string }", "post(x varchar)",
@@ -111,6 +111,12 @@ TEST(TypeORM, KnowsInPartWhatItDoesNotUnderstand)
         EXPECT_EQ(schema.partlyKnownTables, (QMap<QString, QString> { { "post", reason } })) << entities.constData();
         EXPECT_EQ(schema.owns("other"), !tables.isEmpty()) << entities.constData();
         EXPECT_EQ(schema.notes.isEmpty(), !tables.isEmpty()) << entities.constData();
+    }
+    for (const auto &[options, name] :
+         { std::pair { "", "my_post_closure" }, { ", { closureTableName: 'x' }", "my_x_closure" } }) {
+        const auto schema
+            = parseWith(QByteArray("@Tree('closure-table'") + options + ") " + post(""), "entityPrefix: 'my_'");
+        EXPECT_EQ(schema.partlyKnownTables.keys(), (QStringList { "my_post", name }));
     }
 }
 

@@ -42,6 +42,12 @@ public:
     {
         const bool isEmpty = entity.table.columns.isEmpty() && entity.partlyKnownBecause.isEmpty();
         add(entity.table, entity.partlyKnownBecause, entity.isNamed, entity.isSynchronized && !isEmpty);
+        const Decorator *tree = entity.declaration.decorator(u"Tree");
+        if (tree && tree->leadingString() == u"closure-table") {
+            const QString name = stringValue(tree->options[u"closureTableName"]).value_or(entity.baseName);
+            m_info.partlyKnownTables.insert(entity.table.name.chopped(entity.baseName.size()) + name + "_closure",
+                                            entity.partlyKnownBecause);
+        }
     }
     void add(const Junction &junction)
     {
