@@ -121,6 +121,15 @@ TEST_F(DriftOverTheBridge, AnnouncesOnlyTheNewestCheckAndNeverComparesWithAnothe
         QStringList { "There is no ORM project right in " + root + ". Run brin in the folder of the project itself." });
 }
 
+TEST_F(DriftOverTheBridge, NamesAFixThatCanBeRunAsItStands)
+{
+    writeFileAtomically(root + "/user.ts", "@Entity('users') class User { @PrimaryColumn() id: string }");
+    writeFileAtomically(root + "/pnpm-lock.yaml", "");
+    open(requestFor(database, "TypeORM"));
+    EXPECT_EQ(tool("check_drift").section('\n', -1),
+              "Suggested fix: pnpm exec typeorm migration:generate -d 'db/schema.rb' 'db/migrations/DriftFix'");
+}
+
 TEST_F(DriftOverTheBridge, AsksPrismaAndStopsItForTheNextProject)
 {
     const StandInPrisma prisma("say('DROP TABLE a;'); exit(2)");

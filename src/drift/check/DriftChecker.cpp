@@ -4,6 +4,7 @@
 #include "drift/check/ProjectEnvironment.h"
 #include "drift/check/compare/DriftComparator.h"
 #include "drift/check/fix/FixAuditLog.h"
+#include "drift/check/fix/ResolvedCommand.h"
 #include "drift/check/prisma/PrismaDriftConsent.h"
 #include "drift/check/prisma/PrismaDriftRunner.h"
 #include "model/NotificationNames.h"
@@ -139,7 +140,7 @@ QCoro::Task<DriftResult> DriftChecker::compareWithParser(DriftProject project, s
     }
     ORMSchemaInfo declared = co_await parser->parse(project, stop);
     for (QString *command : { &declared.resolveCommand, &declared.pullCommand })
-        *command = commandUnder(project.variables, *command);
+        *command = commandUnder(project.variables, ResolvedCommand(*command, project.root).displayString);
     co_return co_await asTask(runInBackground([declared, live = *liveSchema, type = project.databaseType] {
         return DriftComparator::compare(declared, live, type);
     }));

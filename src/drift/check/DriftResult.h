@@ -51,7 +51,7 @@ struct PrismaDriftReport {
 struct DriftResult {
     QString ormName;
     QString schemaFilePath;
-    // Both may hold the placeholder "{runner}", and are empty where there is no such command.
+    // As they are run in the project's folder; empty where there is no such command.
     QString resolveCommand;
     QString pullCommand;
     QList<DriftItem> items;

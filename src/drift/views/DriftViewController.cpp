@@ -74,8 +74,6 @@ void DriftViewController::catchUp()
 void DriftViewController::showResult(DriftResult result, const QString &projectRoot)
 {
     rememberProjectRoot(projectRoot);
-    for (QString *command : { &result.resolveCommand, &result.pullCommand })
-        *command = ResolvedCommand(*command, currentProjectRoot()).displayString;
     const Fix *fix = currentFix();
     const bool wasFruitless = fix && fix->state.phase == FixExecutionState::success
         && !(fix->tableName ? result.itemsForTable(*fix->tableName) : result.items).isEmpty();

@@ -313,8 +313,7 @@ TEST_F(DriftViews, ShowBothEndsOfALongFailureAndCopyAllOfIt)
 
 TEST_F(DriftViews, OnlyCopyTheCommandsOfDrizzle)
 {
-    writeFileAtomically(project + "/pnpm-lock.yaml", "");
-    announce({ newTable }, "Drizzle", "{runner} drizzle-kit generate");
+    announce({ newTable }, "Drizzle", "pnpm exec drizzle-kit generate");
     EXPECT_FALSE(findButton(&view, "Fix All") || findButton(cards()[0], "Fix"));
     savePictures(&view, "drift-copy-only");
     clickButton(&view, "Copy migration command");
