@@ -63,12 +63,15 @@ void alterTable(Statement &statement, SchemaDraft &schema, const QString &reason
     const QStringList rest = statement.takeRest();
     const auto says = [&rest](const QString &word) { return rest.contains(word, Qt::CaseInsensitive); };
     const bool isCheck = says("CONSTRAINT") && (says("CHECK") || rest.last().endsWith(u"_check"));
-    const bool changes
-        = says("ADD") || says("DROP") || says("MODIFY") || says("CHANGE") || says("ALTER") || says("RENAME");
-    if (!changes || isCheck)
+    // What is only added leaves the columns that it names as they were, but for those of a primary key.
+    const bool changes = says("DROP") || says("MODIFY") || says("CHANGE") || says("ALTER") || says("RENAME")
+        || (says("ADD") && says("PRIMARY")) || rest.value(0).contains(Evaluator::gap);
+    if ((!changes && !says("ADD")) || isCheck)
         return;
     if (!name) {
         schema.concedeAll(reason);
+        if (!changes)
+            return;
         for (auto &[each, table] : schema.tables)
             schema.forget(table, rest);
         return;
@@ -79,6 +82,8 @@ void alterTable(Statement &statement, SchemaDraft &schema, const QString &reason
     if (rest.size() == 3 && says("RENAME") && says("TO"))
         return schema.renameTable(*name, rest.last());
     schema.concede(*name, reason);
+    if (!changes)
+        return;
     if (rest.join(' ').contains(Evaluator::gap) && !says("ADD"))
         *table = { .name = table->name, .schema = table->schema };
     else
