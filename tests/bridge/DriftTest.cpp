@@ -88,7 +88,8 @@ TEST_F(DriftOverTheBridge, ChecksOnConnectingAndTellsAgentsWhatHasChangedSince)
                         *readFile(root + "/db/schema.rb") + "\n# Could not dump table \"zones\"");
     EXPECT_EQ(tool("check_drift"),
               "Schema in sync — Rails matches database (1 tables checked)\n"
-              "Not fully compared, because not all of their definition can be read from your code: zones");
+              "Not fully compared, because not all of their definition can be read from your code: zones\n"
+              "What only your database has of these tables is not reported.");
 
     QFile::remove(root + "/db/schema.rb");
     EXPECT_TRUE(tool("check_drift").startsWith("-32003: Schema file not found at "));

@@ -142,7 +142,8 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
     EXPECT_EQ(result.notes,
               (QStringList { "Not compared, because the settings do not name their app: retired/models.py",
                              "Not fully compared, because not all of their definition can be read from your code: "
-                             "app_historicalword, app_home, app_person, app_word_translation, maps_place" }));
+                             "app_historicalword, app_home, app_person, app_word_translation, maps_place",
+                             "What only your database has of these tables is not reported." }));
 }
 
 TEST(DjangoSchemaParser, KnowsWhereAModelLivesAndWhatOfItIsAColumn)
@@ -177,7 +178,8 @@ TEST(DjangoSchemaParser, KnowsWhereAModelLivesAndWhatOfItIsAColumn)
     EXPECT_EQ(project.compare().notes,
               (QStringList { "Not compared, because their db_table is computed: odd.odd",
                              "Not fully compared, because not all of their definition can be read from your code: "
-                             "shop_part" }));
+                             "shop_part",
+                             "What only your database has of these tables is not reported." }));
     project.expectEach({
         { "CREATE TABLE shop_old (id integer)", { "shop_old table shop_old missingInCode" } },
         { "DROP TABLE shop_tag; CREATE TABLE shop_tag (id integer PRIMARY KEY, badge_id integer NOT NULL REFERENCES "

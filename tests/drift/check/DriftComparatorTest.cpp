@@ -109,7 +109,8 @@ TEST(DriftComparator, TakesNothingThatAParserDidNotUnderstandForADifference)
               QStringList({ "z table z missingInDB", "x table x missingInCode", "t column b missingInDB" }));
     EXPECT_EQ(result.notes,
               QStringList({ "Not fully compared, because not all of their definition can be read from your code: t",
-                            "Not fully compared, because of the call x(): U, v" }));
+                            "Not fully compared, because of the call x(): U, v",
+                            "What only your database has of these tables is not reported." }));
 }
 
 TEST(DriftComparator, DescribesEachDifferenceInOrder)

@@ -91,6 +91,8 @@ QStringList notesOn(const ORMSchemaInfo &orm, const ReasonsByTable &partlyKnown,
                 + (reason.isEmpty() ? "not all of their definition can be read from your code" : "of " + reason) + ": "
                 + names.join(", ");
     }
+    if (!namesByReason.isEmpty())
+        notes << "What only your database has of these tables is not reported.";
     return notes;
 }
 
