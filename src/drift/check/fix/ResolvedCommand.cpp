@@ -94,7 +94,8 @@ static QString shownOutput(const QByteArray &bytes)
 {
     // What an interactive shell says of having no terminal is not the command's doing.
     static const QRegularExpression noTerminal(
-        R"((?m)^\S+: .*(cannot set terminal process group|no job control|job control turned off).*\n)");
+        R"((?m)^\S+: .*(cannot set terminal process group|no job control|job control turned off)"
+        R"(|Could not set up terminal|TERM environment variable not set|Using fallback terminal type).*\n)");
     constexpr qsizetype longestHalf = 500'000;
     const QString text = maskSecrets(stripANSIEscapes(QString::fromUtf8(bytes)).remove(noTerminal));
     return text.size() <= 2 * longestHalf ? text : text.first(longestHalf) + "\n…\n" + text.last(longestHalf);
