@@ -2,11 +2,13 @@
 
 #include "drift/views/DriftCardView.h"
 #include "drift/views/DriftHeroBanner.h"
+#include "drift/views/DriftTexts.h"
 #include "drift/views/PrismaDriftReportView.h"
 #include "platform/text/TimeText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/UpdateWhileShown.h"
+#include "ui/feedback/EmptyStateView.h"
 
 #include <QPointer>
 #include <QScrollArea>
@@ -20,9 +22,18 @@ static void shareRoom(QBoxLayout *layout, const QList<int> &stretchFactors)
         layout->setStretch(index, stretchFactors[index]);
 }
 
+static QWidget *makeEmptyPage()
+{
+    auto *page = new EmptyStateView("link.badge.plus", "Connect your project", {});
+    page->setSubtitleHTML("Run " + monospacedHTML("brin .") + " in your project to start");
+    page->setAccessibleName("Connect your project. Run brin dot in your project to start drift detection.");
+    return page;
+}
+
 DriftContentView::DriftContentView()
     : BNThemedView(Color::windowBackground),
       m_pageColumn(flushColumn(this)),
+      m_emptyPage(makeEmptyPage()),
       m_standardPage(new QWidget),
       m_column(flushColumn(m_standardPage)),
       m_banner(new DriftHeroBanner),
@@ -53,6 +64,7 @@ DriftContentView::DriftContentView()
     m_column->addLayout(m_bannerRow);
     m_column->addWidget(m_list);
     m_column->addStretch();
+    m_pageColumn->addWidget(m_emptyPage, 1);
     m_pageColumn->addWidget(m_standardPage, 1);
     m_pageColumn->addWidget(m_footer);
     setState({});
@@ -92,7 +104,9 @@ void DriftContentView::setState(const DriftViewState &state)
         delete std::exchange(m_prismaPage, nullptr);
     if (result && result->prismaReport && !m_prismaPage)
         m_pageColumn->insertWidget(0, m_prismaPage = new PrismaDriftReportView(*result), 1);
-    m_standardPage->setVisible(!m_prismaPage);
+    const bool isEmpty = !result && !state.error && !state.isChecking;
+    m_emptyPage->setVisible(isEmpty);
+    m_standardPage->setVisible(!isEmpty && !m_prismaPage);
 
     m_banner->setState(state);
     showCards(state);

@@ -28,6 +28,7 @@ private:
     void showCards(const DriftViewState &state);
 
     QBoxLayout *m_pageColumn;
+    QWidget *m_emptyPage;
     QWidget *m_standardPage;
     QBoxLayout *m_column;
     PrismaDriftReportView *m_prismaPage = nullptr;

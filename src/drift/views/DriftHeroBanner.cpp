@@ -91,11 +91,8 @@ void DriftHeroBanner::showHeadline(const DriftViewState &state)
         return setHeadline(new Spinner(24), "Checking for drift…", "Comparing your project with your database");
     if (state.error)
         return setHeadline(tinted("xmark.octagon.fill", Color::systemRed), "Drift check unavailable", {});
-    if (!state.result) {
-        return setHeadline(new SymbolView("link.badge.plus", Color::tertiaryLabel, iconSize), "Connect your project",
-                           "Run " + monospacedHTML("brin .") + " in your project to start",
-                           "Connect your project. Run brin dot in your project to start drift detection.");
-    }
+    if (!state.result)
+        return setHeadline(new QWidget, {}, {}); // DriftContentView then shows an empty page
 
     const qsizetype drifted = state.result->driftedTables().size();
     const qsizetype inSync = std::max<qsizetype>(0, state.result->totalDBTables - drifted);

@@ -162,8 +162,11 @@ void CellColumn::place()
             slot.view->move((width - cellWidth()) / 2, slot.top);
             slot.insertButton->move((width - slot.insertButton->width()) / 2,
                                     y - (gapBetweenCells + slot.insertButton->height()) / 2);
+            slot.insertButton->setVisible(&slot != &m_slots.last()); // there the other one stands
         }
     }
+    if (!m_slots.isEmpty())
+        y -= (gapBetweenCells + m_addButton->height()) / 2;
     m_addButton->move((width - m_addButton->width()) / 2, y);
     widget()->resize(width, std::max(y + m_addButton->height() + bottomMargin, viewport()->height()));
 }

@@ -40,7 +40,9 @@ EmptyStateView::EmptyStateView(const QString &symbolName, const QString &title, 
     column->addStretch(10);
     column->addWidget(m_symbol, 0, Qt::AlignHCenter);
     addText(new Label(title, Font::bodyMedium(), Color::secondaryLabel), 0);
-    addText(new Label(subtitle, Font::caption(), Color::tertiaryLabel), 4);
+    auto *subtitleLabel = new Label(subtitle, Font::caption(), Color::tertiaryLabel);
+    addText(subtitleLabel, 4);
+    m_subtitle = subtitleLabel;
     column->addSpacing(16);
     column->addLayout(buttons);
     column->addStretch(12);
@@ -49,6 +51,12 @@ EmptyStateView::EmptyStateView(const QString &symbolName, const QString &title, 
     addButton(secondaryTitle, &EmptyStateView::secondaryAction);
     addButton(primaryTitle, &EmptyStateView::primaryAction);
     buttons->addStretch();
+}
+
+void EmptyStateView::setSubtitleHTML(const QString &html)
+{
+    m_subtitle->setTextFormat(Qt::RichText);
+    m_subtitle->setText(html);
 }
 
 void EmptyStateView::resizeEvent(QResizeEvent *)

@@ -2,6 +2,8 @@
 
 #include <QWidget>
 
+class QLabel;
+
 /// Stands where there is nothing to show yet, and says what to do next.
 class EmptyStateView final : public QWidget {
     Q_OBJECT
@@ -9,6 +11,9 @@ public:
     /// A button without a title is left out.
     EmptyStateView(const QString &symbolName, const QString &title, const QString &subtitle,
                    const QString &primaryTitle = {}, const QString &secondaryTitle = {}, QWidget *parent = nullptr);
+
+    /// For a command in the subtitle.
+    void setSubtitleHTML(const QString &html);
 
 signals:
     void primaryAction();
@@ -19,4 +24,5 @@ protected:
 
 private:
     QWidget *m_symbol;
+    QLabel *m_subtitle;
 };

@@ -13,7 +13,7 @@ using namespace DesignTokens;
 
 ErrorBannerView::ErrorBannerView(QWidget *parent)
     : QWidget(parent),
-      m_message(new MessageLabel(Font::monoSmall())),
+      m_message(new MessageLabel(Font::smallMedium())),
       m_detail(new MessageLabel(Font::caption(), Color::secondaryLabel))
 {
     setAccessibleName("Query error");
@@ -45,6 +45,7 @@ void ErrorBannerView::showError(const QString &message, const QString &detail)
     m_message->setText(errorExcerpt(message));
     m_detail->setText(errorExcerpt(detail));
     // A server points at the place of a mistake with a "^" in the line below.
+    m_message->setFont(message.contains('^') ? Font::monoSmall() : Font::smallMedium());
     m_detail->setFont(detail.contains('^') ? Font::monoCaption() : Font::caption());
     m_detail->setHidden(detail.isEmpty());
     show();
