@@ -3,6 +3,7 @@
 #include "ui/Look.h"
 #include "ui/Symbols.h"
 #include "ui/TextRun.h"
+#include "ui/accessibility/AccessibleContent.h"
 
 #include <QMouseEvent>
 #include <QPainter>
@@ -21,6 +22,12 @@ static QString numberKeyText(int position)
 
 CommandPaletteList::CommandPaletteList(const CommandPaletteController &controller) : m_controller(controller)
 {
+    describeForReaders(this,
+                       { .role = QAccessible::List,
+                         .partCount = [this] { return m_controller.count(); },
+                         .part = [this](int position) { return partAt(position); },
+                         .pressPart = [this](int position) { emit clicked(position); } });
+    setAccessibleName("Results");
     setFrameShape(NoFrame);
     setFocusPolicy(Qt::NoFocus);
     viewport()->setAutoFillBackground(false);
@@ -68,6 +75,18 @@ QRect CommandPaletteList::rectOf(const Line &line) const
 {
     return { 0, line.top - verticalScrollBar()->value(), viewport()->width(),
              line.position ? rowHeight : headerHeight };
+}
+
+AccessiblePart CommandPaletteList::partAt(int position) const
+{
+    const CommandPaletteItem &item = m_controller.itemAt(position);
+    const auto line = std::ranges::find(m_lines, std::optional(position), &Line::position);
+    QStringList details { item.subtitle, item.shortcut };
+    details.removeAll({});
+    return { .name = item.title,
+             .description = details.join(", "),
+             .place = line == m_lines.end() ? QRect() : rectOf(*line),
+             .isSelected = position == m_controller.selectedIndex() };
 }
 
 void CommandPaletteList::mouseReleaseEvent(QMouseEvent *event)

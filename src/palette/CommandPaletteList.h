@@ -5,6 +5,8 @@
 #include <QAbstractScrollArea>
 #include <span>
 
+struct AccessiblePart;
+
 /// The sections of a controller, each under its header. Only the rows in sight cost anything.
 class CommandPaletteList final : public QAbstractScrollArea {
     Q_OBJECT
@@ -38,6 +40,7 @@ private:
 
     std::span<const Line> linesInSight() const;
     QRect rectOf(const Line &line) const;
+    AccessiblePart partAt(int position) const;
     void paintRow(QPainter &painter, const QRect &rect, int position) const;
 
     const CommandPaletteController &m_controller;

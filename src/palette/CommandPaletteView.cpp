@@ -6,6 +6,7 @@
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
+#include "ui/accessibility/AccessibleContent.h"
 #include "ui/controls/Badge.h"
 #include "ui/overlays/KeyablePanel.h"
 
@@ -69,6 +70,7 @@ CommandPaletteView::CommandPaletteView(QCoro::Task<QList<CommandPaletteItem>> it
     connect(m_search, &QLineEdit::textChanged, this, [this](const QString &text) {
         m_controller.setSearchText(text);
         showRanking();
+        readPart(m_search);
     });
     connect(m_list, &CommandPaletteList::clicked, this, &CommandPaletteView::run);
     showRanking();
@@ -133,6 +135,8 @@ bool CommandPaletteView::pressKey(const QKeyEvent &key)
     case Qt::Key_Down:
         m_controller.moveSelection(key.key() == Qt::Key_Up ? -1 : 1);
         m_list->showSelection();
+        if (m_controller.count())
+            readPart(m_list, m_controller.selectedIndex());
         break;
     case Qt::Key_Return:
     case Qt::Key_Enter:

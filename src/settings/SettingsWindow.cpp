@@ -6,6 +6,7 @@
 #include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
+#include "ui/accessibility/AccessibleContent.h"
 
 #include <QButtonGroup>
 #include <QKeyEvent>
@@ -19,6 +20,11 @@ using namespace DesignTokens;
 static QToolButton *makeTab(const SettingsPane &pane)
 {
     auto *tab = new QToolButton;
+    describeForReaders(tab,
+                       { .role = QAccessible::PageTab,
+                         .isSelected = [tab] { return tab->isChecked(); },
+                         .press = [tab] { tab->click(); } });
+    tab->setAccessibleName(pane.title);
     tab->setText(pane.title);
     tab->setIcon(symbol(pane.symbolName));
     tab->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);

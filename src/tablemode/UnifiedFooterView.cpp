@@ -28,6 +28,7 @@ UnifiedFooterView::UnifiedFooterView(QWidget *parent)
         control->setProperty("small", true);
         control->setFont(Font::caption());
     }
+    m_tabs->setAccessibleName("Part of the table");
     connect(m_tabs, &SegmentedPicker::picked, this, [this](int index) { emit tabPicked(TableViewTab(index)); });
 
     auto *row = new QHBoxLayout(this);

@@ -3,6 +3,7 @@
 #include "ui/LinePaste.h"
 #include "ui/ListKeys.h"
 #include "ui/Symbols.h"
+#include "ui/accessibility/AccessibleContent.h"
 #include "ui/overlays/MenuKey.h"
 
 #include <QApplication>
@@ -37,6 +38,7 @@ void Look::apply(Appearance appearance)
         qApp->setStyle(new Look);
         qApp->setFont(Font::body());
         offerMenusByShiftF10();
+        nameControlsForReaders();
     }
     qApp->setPalette(qApp->style()->standardPalette());
     for (QWidget *window : qApp->topLevelWidgets())

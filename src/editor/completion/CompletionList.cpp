@@ -2,6 +2,7 @@
 
 #include "editor/text/DocumentText.h"
 #include "ui/Look.h"
+#include "ui/accessibility/AccessibleContent.h"
 #include "ui/controls/PassiveListView.h"
 #include "ui/overlays/Popover.h"
 
@@ -44,6 +45,7 @@ CompletionList::CompletionList(QPlainTextEdit *view)
       m_list(new PassiveListView(&m_texts, new RowDelegate(m_offer)))
 {
     m_list->setObjectName("completionList");
+    m_list->setAccessibleName("Completions");
     connect(m_list, &QListView::clicked, this, [this](const QModelIndex &index) { accept(index.row()); });
 
     auto *content = new QWidget;
@@ -78,6 +80,7 @@ void CompletionList::show(Offer offer)
     m_popover->layout()->activate();
     m_popover->showAt(m_view->viewport(), place);
     m_list->selectRow(selectedRow < texts.size() ? selectedRow : 0);
+    readPart(m_view); // the user types on
     qApp->installEventFilter(this);
 }
 
@@ -95,6 +98,7 @@ void CompletionList::dismiss()
         return;
     qApp->removeEventFilter(this);
     m_popover->hide();
+    readPart(m_view);
     emit closed();
 }
 

@@ -91,6 +91,7 @@ QWidget *HistoryPanelViewController::makeHeader()
 void HistoryPanelViewController::setUpTable()
 {
     m_table->setObjectName("historyTable");
+    m_table->setAccessibleName("History");
     m_table->setModel(&m_entries);
     m_table->setItemDelegate(new ColorKeepingDelegate(m_table));
     m_table->setFrameShape(QFrame::NoFrame);

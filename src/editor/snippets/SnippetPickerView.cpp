@@ -7,6 +7,7 @@
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/Symbols.h"
+#include "ui/accessibility/AccessibleContent.h"
 #include "ui/controls/PassiveListView.h"
 #include "ui/overlays/KeyablePanel.h"
 
@@ -172,6 +173,7 @@ QCoro::Task<> SnippetPickerView::loadSnippets()
     m_emptyNote->setText(m_search->text().isEmpty() ? "No snippets yet" : "No matching snippets");
     m_emptyNote->setVisible(snippets.isEmpty());
     selectRow(row);
+    readPart(m_search); // the user types on
 }
 
 QCoro::Task<> SnippetPickerView::saveSnippet(Snippet snippet, SnippetEditorView *sheet)

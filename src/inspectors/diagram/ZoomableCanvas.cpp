@@ -2,6 +2,7 @@
 
 #include "inspectors/ZoomButtons.h"
 #include "ui/DesignTokens.h"
+#include "ui/accessibility/AccessibleContent.h"
 
 #include <QApplication>
 #include <QScrollBar>
@@ -17,6 +18,8 @@ constexpr double keptInView = 48;
 
 ZoomableCanvas::ZoomableCanvas(QWidget *parent) : QGraphicsView(parent)
 {
+    describeForReaders(this, { .role = QAccessible::Graphic });
+    setAccessibleName("Diagram");
     setScene(new QGraphicsScene(this));
     setFrameShape(QFrame::NoFrame);
     setRenderHint(QPainter::Antialiasing);

@@ -3,6 +3,7 @@
 #include "inspectors/ZoomButtons.h"
 #include "inspectors/map/MapDrawing.h"
 #include "ui/DesignTokens.h"
+#include "ui/accessibility/AccessibleContent.h"
 
 #include <QElapsedTimer>
 #include <QPainter>
@@ -15,6 +16,8 @@ MapView::MapView(MapShapes shapes, QWidget *parent)
       m_shapes(std::move(shapes)),
       m_bounds(m_shapes.bounds().value())
 {
+    describeForReaders(this, { .role = QAccessible::Graphic });
+    setAccessibleName("Map");
     setCursor(Qt::OpenHandCursor);
     setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     m_pause.setSingleShot(true);

@@ -25,6 +25,7 @@ QueryPlanViewController::QueryPlanViewController(DatabaseType databaseType, QWid
       m_textView(new InspectorTextView)
 {
     m_picker->setProperty("small", true);
+    m_picker->setAccessibleName("Query plan");
     m_bar->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Fixed);
     auto *row = new QHBoxLayout(m_bar);
     row->setContentsMargins(12, 4, 12, 5);

@@ -6,7 +6,10 @@
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
+#include "ui/Symbols.h"
+#include "ui/accessibility/AccessibleContent.h"
 
+#include <QPainter>
 #include <QToolButton>
 #include <QWheelEvent>
 #include <algorithm>
@@ -19,6 +22,36 @@ static constexpr int plusButtonSize = 28;
 static constexpr int plusButtonMargin = 3;
 /// So much of the active tab's neighbours stays in sight, to show that there are more.
 static constexpr int neighbourPeek = 40;
+
+namespace {
+
+/// Says that more tabs follow: there the strip fades, and an arrow points on.
+class MoreMark final : public QWidget {
+public:
+    MoreMark(Qt::ArrowType side, QWidget *parent) : QWidget(parent), m_side(side)
+    {
+        setAttribute(Qt::WA_TransparentForMouseEvents);
+        resize(32, Metric::tabBar - 1); // not over the bar's hairline
+    }
+
+protected:
+    void paintEvent(QPaintEvent *) override
+    {
+        const bool isLeft = m_side == Qt::LeftArrow;
+        QLinearGradient ground(isLeft ? width() : 0, 0, isLeft ? 0 : width(), 0);
+        ground.setColorAt(0, Color::windowBackground.withAlpha(0));
+        ground.setColorAt(0.6, Color::windowBackground);
+        QPainter painter(this);
+        painter.fillRect(rect(), ground);
+        drawSymbol(painter, { isLeft ? 2 : width() - 14, 0, 12, height() }, isLeft ? "chevron.left" : "chevron.right",
+                   Color::secondaryLabel, 12);
+    }
+
+private:
+    Qt::ArrowType m_side;
+};
+
+}
 
 static QList<TabModel> shownTabs(const TabsCoordinator &tabs)
 {
@@ -50,8 +83,12 @@ TabBarView::TabBarView(TabsCoordinator &tabs, QWidget *parent)
       m_tabs(tabs),
       m_viewport(new QWidget(this)),
       m_strip(new QWidget(m_viewport)),
+      m_moreAtLeft(new MoreMark(Qt::LeftArrow, m_viewport)),
+      m_moreAtRight(new MoreMark(Qt::RightArrow, m_viewport)),
       m_plusButton(makeSymbolButton("plus", withShortcut("New Tab", Command::newSQLTab), plusButtonSize, Metric::icon))
 {
+    describeForReaders(m_strip, { .role = QAccessible::PageTabList });
+    m_strip->setAccessibleName("Tabs");
     setFixedHeight(Metric::tabBar);
     m_plusButton->setParent(this);
     m_plusButton->setObjectName("newTab");
@@ -132,7 +169,12 @@ void TabBarView::revealActiveTab()
 
 void TabBarView::scrollTo(int offset)
 {
-    m_strip->move(-std::clamp(offset, 0, m_strip->width() - m_viewport->width()), 0);
+    const int hidden = m_strip->width() - m_viewport->width();
+    const int left = std::clamp(offset, 0, hidden);
+    m_strip->move(-left, 0);
+    m_moreAtLeft->setVisible(left > 0);
+    m_moreAtRight->setVisible(left < hidden);
+    m_moreAtRight->move(m_viewport->width() - m_moreAtRight->width(), 0);
 }
 
 void TabBarView::resizeEvent(QResizeEvent *)

@@ -30,6 +30,9 @@ private:
     /// Cuts off the strip, which holds all cells and moves as a whole.
     QWidget *m_viewport;
     QWidget *m_strip;
+    /// Lie over the ends of the strip while it goes on there.
+    QWidget *m_moreAtLeft;
+    QWidget *m_moreAtRight;
     QToolButton *m_plusButton;
     QHash<QUuid, TabCellView *> m_cells;
     std::optional<QUuid> m_activeTabId;

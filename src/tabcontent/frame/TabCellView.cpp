@@ -2,6 +2,7 @@
 
 #include "ui/Labels.h"
 #include "ui/Symbols.h"
+#include "ui/accessibility/AccessibleContent.h"
 
 #include <QMouseEvent>
 #include <QPainter>
@@ -36,6 +37,10 @@ TabCellView::TabCellView(QWidget *parent)
     : QWidget(parent),
       m_closeButton(makeSymbolButton("xmark", "Close", closeButtonSize, 12))
 {
+    describeForReaders(this,
+                       { .role = QAccessible::PageTab,
+                         .isSelected = [this] { return m_state.isActive; },
+                         .press = [this] { emit selected(); } });
     m_closeButton->setParent(this);
     m_closeButton->setFocusPolicy(Qt::NoFocus);
     connect(m_closeButton, &QToolButton::clicked, this, &TabCellView::closeRequested);
@@ -46,8 +51,11 @@ void TabCellView::setState(const State &state)
 {
     if (state == m_state)
         return;
+    const bool isActivated = state.isActive != m_state.isActive;
     m_state = state;
     setAccessibleName(state.title);
+    if (isActivated)
+        readSelection(this);
     refresh();
 }
 

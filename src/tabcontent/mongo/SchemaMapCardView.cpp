@@ -2,6 +2,7 @@
 
 #include "ui/Labels.h"
 #include "ui/Look.h"
+#include "ui/accessibility/AccessibleContent.h"
 
 #include <QContextMenuEvent>
 #include <QPainter>
@@ -46,6 +47,7 @@ SchemaMapCardView::SchemaMapCardView(const TableInfo &table, QWidget *parent) : 
     for (const Line &line : std::as_const(m_lines))
         texts.append(line.text);
     setToolTip(plainToolTip(table.name));
+    describeForReaders(this, { .role = QAccessible::Button, .press = [this] { emit doubleClicked(); } });
     setAccessibleName(texts.takeFirst());
     setAccessibleDescription(texts.join('\n'));
 }

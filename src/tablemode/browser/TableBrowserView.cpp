@@ -18,6 +18,7 @@ using namespace DesignTokens;
 static SegmentedPicker *makeTabPicker()
 {
     auto *picker = new SegmentedPicker({ "Data", "Structure", "Indexes", "Foreign Keys", "DDL" });
+    picker->setAccessibleName("Part of the table");
     int segment = 0;
     for (const char *name : { "tablecells.fill", "list.bullet.rectangle", "bolt", "link", "doc.text" })
         picker->setSegmentIcon(segment++, symbol(name));

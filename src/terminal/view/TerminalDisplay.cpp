@@ -2,6 +2,7 @@
 
 #include "model/UserSettings.h"
 #include "terminal/view/TerminalPainter.h"
+#include "ui/accessibility/AccessibleContent.h"
 
 #include <QGuiApplication>
 #include <QPaintEvent>
@@ -17,6 +18,10 @@ constexpr qint64 frameMilliseconds = 16;
 
 TerminalDisplay::TerminalDisplay(TerminalEmulator &emulator) : m_emulator(emulator)
 {
+    describeForReaders(this,
+                       { .role = QAccessible::Terminal,
+                         .partCount = [this] { return int(m_rows.size()); },
+                         .part = [this](int row) { return partAt(row); } });
     setFrameShape(NoFrame);
     setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
     setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn); // or its coming would change the number of columns
@@ -36,6 +41,17 @@ TerminalDisplay::TerminalDisplay(TerminalEmulator &emulator) : m_emulator(emulat
         viewport()->update();
     });
     catchUp();
+}
+
+AccessiblePart TerminalDisplay::partAt(int row) const
+{
+    QString text;
+    for (const TerminalCell &cell : m_rows[row].cells)
+        cell.appendTo(text);
+    const qint64 line = m_topLine + row;
+    return {
+        .name = text, .place = areaOf(line), .role = QAccessible::StaticText, .isSelected = line == m_cursor.line
+    };
 }
 
 void TerminalDisplay::select(const TerminalSelection &selection)

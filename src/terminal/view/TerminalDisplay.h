@@ -8,6 +8,7 @@
 #include <QTimer>
 
 class TerminalEmulator;
+struct AccessiblePart;
 
 /// Shows an emulator's lines with cursor and selection, scrolls through them, and gives the emulator its size.
 class TerminalDisplay : public QAbstractScrollArea {
@@ -42,6 +43,7 @@ private:
     void updateLine(qint64 line);
     bool isInSight(qint64 line) const { return line >= m_topLine && line < m_topLine + std::ssize(m_rows); }
     QRect areaOf(qint64 line) const;
+    AccessiblePart partAt(int row) const;
     qint64 topLine() const;
     QPoint cornerOf(TerminalPosition position) const;
 

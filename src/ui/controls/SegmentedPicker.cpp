@@ -1,6 +1,7 @@
 #include "ui/controls/SegmentedPicker.h"
 
 #include "ui/Look.h"
+#include "ui/accessibility/AccessibleContent.h"
 
 #include <QHelpEvent>
 #include <QKeyEvent>
@@ -11,6 +12,11 @@ using namespace DesignTokens;
 
 SegmentedPicker::SegmentedPicker(const QStringList &labels, QWidget *parent) : QWidget(parent)
 {
+    describeForReaders(this,
+                       { .role = QAccessible::Grouping,
+                         .partCount = [this] { return int(m_segments.size()); },
+                         .part = [this](int index) { return partAt(index); },
+                         .pressPart = [this](int index) { pick(index); } });
     setFocusPolicy(Qt::TabFocus);
     setMouseTracking(true);
     setSizePolicy(QSizePolicy::Fixed, QSizePolicy::Fixed);
@@ -84,12 +90,23 @@ int SegmentedPicker::segmentAt(const QPoint &position) const
     return -1;
 }
 
+AccessiblePart SegmentedPicker::partAt(int index) const
+{
+    const Segment &segment = m_segments.at(index);
+    return { .name = segment.label.isEmpty() ? segment.toolTip : segment.label,
+             .description = segment.label.isEmpty() ? QString() : segment.toolTip,
+             .place = rectOf(index),
+             .role = m_momentary ? QAccessible::PushButton : QAccessible::RadioButton,
+             .isSelected = index == m_current };
+}
+
 void SegmentedPicker::paintEvent(QPaintEvent *event)
 {
     QPainter painter(this);
     painter.setFont(Font::smallMedium());
     Look::drawPanel(painter, rect(), m_momentary ? Color::controlFace : Color::hover,
                     m_momentary ? QColor(Color::controlBorder) : QColor(Qt::transparent), Metric::controlRadius);
+    const bool showsFocus = hasFocus() && m_reachedByKeyboard;
     for (int i = 0; i < m_segments.size(); ++i) {
         const Segment &segment = m_segments.at(i);
         const QRect rect = rectOf(i);
@@ -98,7 +115,7 @@ void SegmentedPicker::paintEvent(QPaintEvent *event)
         const bool chosen = !m_momentary && i == m_current;
         if (chosen)
             Look::drawPanel(painter, rect, Color::controlFace, Color::controlBorder, Metric::controlRadius - 1);
-        else if (i == m_hovered)
+        else if (i == m_hovered || (m_momentary && showsFocus && i == m_current))
             Look::drawPanel(painter, rect, i == m_pressed ? Color::pressed : Color::hover, Qt::transparent,
                             Metric::controlRadius - 2);
         if (i > 0 && (m_momentary || (i != m_current && i - 1 != m_current)))
@@ -115,7 +132,7 @@ void SegmentedPicker::paintEvent(QPaintEvent *event)
                                                    : Color::secondaryLabel);
         painter.drawText(content, Qt::AlignVCenter | Qt::AlignLeft | Qt::TextSingleLine, segment.label);
     }
-    if (hasFocus() && m_reachedByKeyboard) {
+    if (showsFocus) {
         painter.setRenderHint(QPainter::Antialiasing);
         painter.setPen(QPen(QColor(Color::accent), 2));
         painter.setBrush(Qt::NoBrush);
@@ -142,6 +159,15 @@ void SegmentedPicker::pick(int index)
     if (!m_momentary)
         setCurrentIndex(index);
     emit picked(index);
+}
+
+void SegmentedPicker::moveBy(int step)
+{
+    const int index = m_current + step;
+    if (index < 0 || index >= m_segments.size())
+        return;
+    m_momentary ? setCurrentIndex(index) : pick(index);
+    readPart(this, m_current);
 }
 
 void SegmentedPicker::mousePressEvent(QMouseEvent *event)
@@ -172,16 +198,29 @@ void SegmentedPicker::leaveEvent(QEvent *)
 
 void SegmentedPicker::keyPressEvent(QKeyEvent *event)
 {
-    if (event->key() == Qt::Key_Left)
-        pick(m_current - 1);
-    else if (event->key() == Qt::Key_Right)
-        pick(m_current + 1);
-    else
-        QWidget::keyPressEvent(event);
+    switch (event->key()) {
+    case Qt::Key_Left: return moveBy(-1);
+    case Qt::Key_Right: return moveBy(1);
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+    case Qt::Key_Space:
+        if (m_momentary)
+            return pick(m_current);
+        [[fallthrough]];
+    default: QWidget::keyPressEvent(event);
+    }
 }
 
 void SegmentedPicker::focusInEvent(QFocusEvent *event)
 {
     m_reachedByKeyboard = event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
     QWidget::focusInEvent(event);
+    // After Qt has told readers of the picker as a whole.
+    QMetaObject::invokeMethod(
+        this,
+        [this] {
+            if (hasFocus())
+                readPart(this, m_current);
+        },
+        Qt::QueuedConnection);
 }

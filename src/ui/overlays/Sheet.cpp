@@ -62,6 +62,7 @@ Sheet::Sheet(const QString &title, QWidget *owner)
       m_buttons(new QHBoxLayout)
 {
     setWindowTitle(title);
+    setAccessibleName(title);
     setAttribute(Qt::WA_TranslucentBackground, Look::canBlendWindows());
     setAttribute(Qt::WA_DeleteOnClose);
     setAttribute(Qt::WA_NoMousePropagation);
@@ -161,6 +162,8 @@ Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QStri
     auto *sheet = new Sheet({}, window);
     sheet->m_isAlert = true;
     sheet->setWindowTitle(title);
+    sheet->setAccessibleName(title);
+    sheet->setAccessibleDescription(explanation);
     auto *row = new QHBoxLayout;
     row->setSpacing(14);
     row->addWidget(new SymbolView(symbolName, Color::systemOrange, 32), 0, Qt::AlignTop);
