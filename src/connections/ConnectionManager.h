@@ -113,9 +113,12 @@ public:
     /// session is still active.
     QCoro::Task<> disconnect();
 
-    /// A session beside the active one, for the caller to close.
+    /// A session beside the active one, for the caller to close. With just these secrets.
     QCoro::Task<ConnectionSession> openSession(Connection connection, ConnectionSecrets secrets,
                                                std::stop_token stop = {}, Asker asker = {});
+    /// The same with the stored secrets, over which those `given` hold. Throws PasswordNeeded if one is missing.
+    QCoro::Task<ConnectionSession> openSaved(Connection connection, std::stop_token stop = {}, Asker asker = {},
+                                             ConnectionSecrets given = {});
 
     /// The active session's tunnel stands under the identifier of its connection.
     const SSHTunnelManager &tunnels() const { return m_tunnels; }
@@ -138,8 +141,6 @@ private:
     std::optional<UnfinishedWork> unfinishedWork() const;
     QCoro::Task<Connection> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given,
                                             Asker asker, Save save, bool hasAsked);
-    QCoro::Task<ConnectionSession> logIn(Connection connection, ConnectionSecrets secrets, bool isKeyRingSilent,
-                                         std::stop_token stop, Asker asker);
     QCoro::Task<Connection> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);

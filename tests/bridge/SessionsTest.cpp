@@ -1,7 +1,9 @@
 #include "BridgeTest.h"
 
+#include "model/UserSettings.h"
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
+#include "support/MongoServer.h"
 
 using testing::HasSubstr;
 
@@ -237,4 +239,16 @@ TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)
     setOwnerPrompt({});
     EXPECT_TRUE(tool("connect_connection", named).startsWith("-32003: "));
     EXPECT_FALSE(isOpen(tool("list_connections")));
+}
+
+TEST_F(AgentSessions, AKeyRingThatIsSilentOrMissingOnlyKeepsThemFromServersThatWantAPassword)
+{
+    const MongoServer open;
+    const Json withoutPassword = { { "connection_id", save(open.database()) } };
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 2);
+    KeyRing::freeze();
+    EXPECT_THAT(tool("connect_connection", withoutPassword).toStdString(), HasSubstr(R"("sessionOpen":true)"));
+    EXPECT_THAT(tool("connect_connection", named).toStdString(), HasSubstr("key ring does not answer"));
+    KeyRing::stop();
+    EXPECT_THAT(tool("connect_connection", named).toStdString(), HasSubstr("no password is saved"));
 }

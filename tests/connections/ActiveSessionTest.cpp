@@ -364,6 +364,7 @@ TEST_F(ActiveSession, ASnapshotThatCannotBeStartedOrDeletedStaysAsItIs)
     TestDatabase database = sqliteFile();
     database.connection.managedSnapshot = ManagedSnapshotMetadata {};
     EXPECT_EQ(failureToConnect(save(database)), "Docker is away");
+    EXPECT_EQ(failureOf([&] { wait(m_manager.openSession(database.connection, {})); }), "Docker is away");
     EXPECT_EQ(failureOf([&] { wait(m_manager.removeConnection(database.connection)); }), "Docker is away");
     EXPECT_EQ(m_manager.connections().size(), 1);
 }

@@ -50,16 +50,8 @@ QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<vo
 {
     end.start();
     try {
-        const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(connection, stop, agent));
-        const auto &startContainer = m_connectionManager.hooks().startManagedSnapshotContainer;
-        if (connection.managedSnapshot && startContainer)
-            co_await awaitFor(this, startContainer(connection, secrets.password, stop));
-        ConnectionSession session
-            = co_await awaitFor(this, m_connectionManager.openSession(connection, secrets, stop, agent));
-        if (stop.stop_requested())
-            co_await awaitFor(this, session.close());
-        else
-            m_sessions.emplace(connection.id, std::move(session));
+        m_sessions.emplace(connection.id,
+                           co_await awaitFor(this, m_connectionManager.openSaved(connection, stop, agent)));
     } catch (const std::exception &) {
         if (!stop.stop_requested())
             end.setException(std::current_exception());

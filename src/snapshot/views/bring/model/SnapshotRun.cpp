@@ -132,12 +132,9 @@ QCoro::Task<Connection> SnapshotRun::openDestination()
         throw LocalSnapshotExecutionError::destinationMustBeLocal();
     beginStep(std::max(m_phase, Phase::preparingDestination), "Validating destination…");
     const Connection destination = m_provisioned ? m_provisioned->connection : *m_order.target;
-    ConnectionSecrets secrets;
-    if (m_provisioned)
-        secrets.password = m_provisioned->password;
-    else
-        secrets = co_await ConnectionSecrets::read(destination, m_stop);
-    m_destinationSession.emplace(co_await m_connections.openSession(destination, secrets, m_stop));
+    m_destinationSession.emplace(
+        co_await (m_provisioned ? m_connections.openSession(destination, { m_provisioned->password }, m_stop)
+                                : m_connections.openSaved(destination, m_stop)));
     co_return destination;
 }
 
