@@ -32,6 +32,7 @@ NotebookViewController::NotebookViewController(std::optional<NotebookDocument> d
       m_databaseBar(new DatabaseBar(session, this)),
       m_column(new CellColumn([this](const QString &cellId) { return makeCellView(cellId); }))
 {
+    setAccessibleName("Notebook");
     stackFlush(this, { m_databaseBar, m_column });
     m_databaseBar->setDatabase(m_document.database());
     m_completions->setMongoDatabase(m_document.database());

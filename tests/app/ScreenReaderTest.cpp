@@ -84,6 +84,9 @@ TEST_F(ScreenReader, FindsANameAndARoleForEachControl)
         dispatchCommand(command);
         QCoreApplication::processEvents();
         expectAllSpoken("tab " + std::to_string(int(command)));
+        EXPECT_TRUE(
+            eventually([] { return !spoken(QApplication::focusWidget())->text(QAccessible::Name).isEmpty(); }, 10'000))
+            << QApplication::focusWidget()->metaObject()->className();
     }
 
     press("Ctrl+K");

@@ -42,6 +42,7 @@ DriftContentView::DriftContentView()
       m_cardColumn(new QWidget),
       m_cardLayout(new QVBoxLayout(m_cardColumn))
 {
+    setAccessibleName("Drift");
     connect(m_banner, &DriftHeroBanner::fixAllRequested, this, &DriftContentView::fixAllRequested);
     connect(m_banner, &DriftHeroBanner::refreshRequested, this, &DriftContentView::refreshRequested);
     m_bannerRow->setContentsMargins(20, 20, 20, 20);

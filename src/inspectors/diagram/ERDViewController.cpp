@@ -8,6 +8,7 @@
 
 ERDViewController::ERDViewController(QWidget *parent) : QStackedWidget(parent)
 {
+    setAccessibleName("ERD");
     const QString symbolName = "point.3.connected.trianglepath.dotted";
     m_notConnected = new EmptyStateView(symbolName, "Not connected", "Connect to a database to see its diagram.");
     m_noTables = new EmptyStateView(symbolName, "No tables", "Tables and their foreign keys will appear here.");

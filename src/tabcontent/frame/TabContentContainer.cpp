@@ -156,6 +156,7 @@ void TabContentContainer::setCurrentChild(TabViewController *controller)
         return;
     m_emptyState->setHidden(controller);
     if (controller) {
+        controller->setAccessibleName(m_tabs.activeTab()->title); // a tab without a field has the keyboard itself
         layout()->addWidget(controller);
         controller->show();
         const bool isOtherConnection = previous && previous->connectionId() != controller->connectionId();
