@@ -183,12 +183,12 @@ QString SupabaseProvider::excerptForLog(const QByteArray &answer, const QString 
 
 // Listing
 
-QCoro::Task<HttpResponse> SupabaseProvider::get(const QString &path, const QString &accessToken,
-                                                std::stop_token stop) const
+QCoro::Task<HttpResponse> SupabaseProvider::get(const QString &path, const QString &accessToken, std::stop_token stop,
+                                                std::chrono::seconds timeout) const
 {
     const HttpHeaders headers { { "Authorization", "Bearer " + accessToken.toUtf8() },
                                 { "Accept", "application/json" } };
-    return HttpRequest { .url = QUrl(m_address + path), .headers = headers }.send(stop);
+    return HttpRequest { .url = QUrl(m_address + path), .headers = headers, .timeout = timeout }.send(stop);
 }
 
 QCoro::Task<SupabaseProvider::Identity> SupabaseProvider::fetchIdentity(QString accessToken, std::stop_token stop) const
@@ -235,7 +235,7 @@ QCoro::Task<CloudProject> SupabaseProvider::withPooler(SupabaseProvider self, Cl
     try {
         const QString path = QString("%1/%2/config/database/pooler")
                                  .arg(projectsEndpoint, QString(QUrl::toPercentEncoding(project.id)));
-        const HttpResponse response = co_await self.get(path, accessToken, stop);
+        const HttpResponse response = co_await self.get(path, accessToken, stop, std::chrono::seconds(10));
         if (response.status == 200) {
             for (const Json &pooler : parseList(response.body)) {
                 if (pooler.at("database_type").get<QString>() == "PRIMARY") {

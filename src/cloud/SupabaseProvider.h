@@ -39,7 +39,8 @@ private:
 
     static QByteArray encoded(const Form &form);
     QCoro::Task<HttpResponse> requestTokens(Form form, std::stop_token stop) const;
-    QCoro::Task<HttpResponse> get(const QString &path, const QString &accessToken, std::stop_token stop) const;
+    QCoro::Task<HttpResponse> get(const QString &path, const QString &accessToken, std::stop_token stop,
+                                  std::chrono::seconds timeout = std::chrono::seconds(60)) const;
     /// Where the project's pooler is, which no rule tells. Leaves the guess when the API does not say.
     static QCoro::Task<CloudProject> withPooler(SupabaseProvider self, CloudProject project, QString accessToken,
                                                 std::stop_token stop);
