@@ -4,6 +4,7 @@
 #include <QString>
 #include <array>
 #include <optional>
+#include <string_view>
 
 /// An enumeration whose cases are stored as words. It lists them beside itself, in the order of its cases:
 ///
@@ -12,8 +13,17 @@
 template <typename Enum>
 concept HasRawValues = std::is_enum_v<Enum> && requires(Enum value) { rawValues(value); };
 
+/// Whether an enumeration has a case of this number. The compiler spells another one as "(Theme)2".
+template <auto value> consteval bool isNamedCase()
+{
+    constexpr std::string_view spelling = __PRETTY_FUNCTION__;
+    const char last = spelling[spelling.rfind(')') + 1];
+    return last < '0' || last > '9';
+}
+
 template <HasRawValues Enum> QString rawValue(Enum value)
 {
+    static_assert(!isNamedCase<Enum(rawValues(Enum {}).size())>(), "A case has no word in rawValues()");
     return QString::fromUtf8(rawValues(value).at(size_t(value)));
 }
 
