@@ -9,7 +9,7 @@
 #include "support/SampleSchema.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QTextEdit>

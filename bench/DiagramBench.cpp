@@ -7,7 +7,7 @@
 #include "support/SampleSchema.h"
 #include "support/TestRun.h"
 #include "support/Widgets.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QThreadPool>

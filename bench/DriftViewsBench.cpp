@@ -4,7 +4,7 @@
 #include "drift/views/DriftContentView.h"
 #include "support/TestRun.h"
 #include "support/Widgets.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QScrollArea>

@@ -3,7 +3,7 @@
 #include "Measuring.h"
 #include "editor/QueryEditorViewController.h"
 #include "support/TestRun.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QClipboard>

@@ -5,7 +5,7 @@
 #include "grid/DataGridViewController.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QClipboard>

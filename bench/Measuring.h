@@ -2,7 +2,7 @@
 
 // What the benchmarks share: clocks, memory, and one form for a figure beside its reference.
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 
 #include <QElapsedTimer>
 #include <QList>

@@ -8,7 +8,7 @@
 #include "tabcontent/NotebookTabViewController.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Layouts.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QJsonDocument>

@@ -5,7 +5,7 @@
 #include "palette/CommandPaletteView.h"
 #include "palette/PaletteItems.h"
 #include "support/TestRun.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/overlays/KeyablePanel.h"
 
 #include <QApplication>

@@ -5,7 +5,7 @@
 #include "support/TestRun.h"
 #include "support/Widgets.h"
 #include "tabcontent/mongo/SchemaMapCanvasView.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QGridLayout>

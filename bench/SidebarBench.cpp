@@ -5,7 +5,7 @@
 #include "model/NotificationNames.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "support/TestRun.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QLineEdit>

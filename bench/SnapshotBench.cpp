@@ -13,7 +13,7 @@
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QAbstractButton>
 #include <QApplication>

@@ -8,7 +8,7 @@
 #include "tabs/TabPersistenceController.h"
 #include "tabs/TabRouter.h"
 #include "tabs/TabsCoordinator.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QBoxLayout>

@@ -7,7 +7,7 @@
 #include "terminal/TerminalSession.h"
 #include "terminal/view/TerminalDisplay.h"
 #include "terminal/emulator/TerminalEmulator.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QScrollBar>

@@ -4,7 +4,7 @@
 #include "Measuring.h"
 #include "connections/ssh/SSHTunnelManager.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 #include "support/EchoServer.h"
 #include "support/LoopbackClient.h"
 #include "support/PostgreSQLServer.h"

@@ -1,13 +1,13 @@
-# src/ui/symbols.txt says which drawing stands behind which name. A missing drawing stops the build.
+# src/ui/look/symbols.txt says which drawing stands behind which name. A missing drawing stops the build.
 set(SYMBOL_FOLDER ${CMAKE_BINARY_DIR}/symbols)
-set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS src/ui/symbols.txt)
+set_property(DIRECTORY APPEND PROPERTY CMAKE_CONFIGURE_DEPENDS src/ui/look/symbols.txt)
 
 macro(add_symbol NAME DRAWING)
     configure_file(${DRAWING}.svg ${SYMBOL_FOLDER}/${NAME}.svg COPYONLY)
     list(APPEND SYMBOL_FILES ${SYMBOL_FOLDER}/${NAME}.svg)
 endmacro()
 
-file(STRINGS src/ui/symbols.txt SYMBOLS REGEX "^[^#]")
+file(STRINGS src/ui/look/symbols.txt SYMBOLS REGEX "^[^#]")
 foreach(LINE ${SYMBOLS})
     string(REPLACE " " ";" WORDS ${LINE})
     list(POP_FRONT WORDS NAME DRAWING KIND)

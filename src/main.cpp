@@ -1,8 +1,8 @@
 #include "app/AppDelegate.h"
 #include "app/SingleInstance.h"
 #include "app/TerminationSignals.h"
-#include "platform/Folders.h"
-#include "ui/ApplicationIcon.h"
+#include "platform/files/Folders.h"
+#include "ui/look/ApplicationIcon.h"
 
 #include <QApplication>
 

@@ -6,7 +6,7 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "model/store/AppDatabase.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
 #include "platform/SettingsFailure.h"

@@ -1,6 +1,6 @@
 #include "app/QuitSteps.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Error.h"
 #include "platform/Log.h"
 

@@ -1,7 +1,7 @@
 #include "app/ThemeController.h"
 
 #include "model/UserSettings.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QDBusConnection>
 #include <QDBusPendingCallWatcher>

@@ -1,6 +1,6 @@
 #include "bridge/CLISocketServer.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "wire/MCPServerConfig.h"
 #include "wire/SocketPath.h"

@@ -1,6 +1,6 @@
 #include "cli/ProjectFolder.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 
 #include <QDir>
 #include <QRegularExpression>

@@ -3,11 +3,11 @@
 #include "cloud/CloudAccountJson.h"
 #include "cloud/CloudErrors.h"
 #include "cloud/signin/OAuthSession.h"
-#include "platform/Await.h"
-#include "platform/Folders.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Folders.h"
 #include "platform/Keychain.h"
 #include "platform/Log.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 using enum CloudAccountStatus;
 

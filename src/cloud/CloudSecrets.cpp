@@ -1,6 +1,6 @@
 #include "cloud/CloudSecrets.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
 #include "platform/UUID.h"
 #include "platform/json/JsonFields.h"

@@ -3,7 +3,7 @@
 #include "connections/ConnectionManager.h"
 #include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 /// The saved connection to the project, or a new one.
 static Connection connectionTo(const CloudProject &project, const ConnectionManager &connections)

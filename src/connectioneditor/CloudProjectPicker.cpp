@@ -4,7 +4,7 @@
 #include "model/NotificationNames.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/Card.h"
 
 #include <QPushButton>

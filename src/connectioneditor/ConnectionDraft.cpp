@@ -3,7 +3,7 @@
 #include "connections/ssh/SSHConfigResolver.h"
 #include "model/connection/PastedURL.h"
 #include "net/ThisMachine.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 
 #include <QFileInfo>
 #include <QUrlQuery>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/connection/Connection.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QCoroTask>

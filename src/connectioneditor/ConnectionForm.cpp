@@ -2,11 +2,11 @@
 
 #include "connectioneditor/FilePanels.h"
 #include "connections/ssh/SSHConfigResolver.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
-#include "ui/DatabaseEngineIcon.h"
+#include "ui/look/DatabaseEngineIcon.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/forms/FormRow.h"
 #include "ui/controls/InlineButton.h"
 

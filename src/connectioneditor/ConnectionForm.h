@@ -1,7 +1,7 @@
 #pragma once
 
 #include "connectioneditor/DraftChecks.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "ui/forms/FormBindings.h"
 
 #include <QSet>

@@ -2,11 +2,11 @@
 
 #include "connections/ConnectionManager.h"
 #include "model/engine/DatabaseError.h"
-#include "platform/Await.h"
-#include "platform/Files.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Files.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 #include <QFileInfo>
 

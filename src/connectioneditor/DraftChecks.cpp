@@ -1,7 +1,7 @@
 #include "connectioneditor/DraftChecks.h"
 
 #include "model/connection/PastedURL.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 
 #include <QDir>
 #include <QFileInfo>

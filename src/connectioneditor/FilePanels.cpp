@@ -1,6 +1,6 @@
 #include "connectioneditor/FilePanels.h"
 
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 #include "ui/overlays/SavePanel.h"
 
 #include <QFileDialog>

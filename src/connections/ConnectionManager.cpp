@@ -5,12 +5,12 @@
 #include "model/engine/RequestOwner.h"
 #include "model/engine/UserTransactionState.h"
 #include "model/sql/SQLEffects.h"
-#include "platform/Await.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/Keychain.h"
 #include "platform/Log.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 ConnectionManager::ConnectionManager(const std::optional<QString> &storagePath, QObject *parent)
     : QObject(parent),

@@ -3,7 +3,7 @@
 #include "connections/ConnectionSession.h"
 #include "connections/SessionWatch.h"
 #include "model/NotificationNames.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "platform/json/JsonFile.h"
 
 #include <QPromise>

@@ -1,10 +1,10 @@
 #include "connections/ConnectionSecrets.h"
 
 #include "model/UserSettings.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 #include "platform/UUID.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include "engines/sql/mysql/MySQLEngine.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "engines/sql/sqlite/SQLiteEngine.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 #include <QFileInfo>
 

@@ -1,7 +1,7 @@
 #include "connections/SessionWatch.h"
 
 #include "model/engine/RequestOwner.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 using namespace std::chrono_literals;
 

@@ -2,7 +2,7 @@
 
 #include "model/UserSettings.h"
 #include "model/sql/SQLEffects.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "ui/overlays/Alerts.h"
 
 QCoro::Task<bool> confirmIfDestructive(QWidget *view, QString sql, Connection connection)

@@ -1,6 +1,6 @@
 #include "grid/BackgroundWork.h"
 
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 #include "ui/Labels.h"
 
 #include <QLayout>

@@ -2,9 +2,9 @@
 
 #include "grid/GridStrip.h"
 #include "grid/WorkProgress.h"
-#include "platform/Await.h"
-#include "platform/LatestRequest.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/LatestRequest.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <QTimer>
 

@@ -1,7 +1,7 @@
 #include "grid/GridContextMenu.h"
 
 #include "ui/MenuItems.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 /// Nothing else limits the width of a menu.
 static QString menuText(const QString &text, const QMenu &menu)

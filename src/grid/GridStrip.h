@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 class ElidedLabel;
 

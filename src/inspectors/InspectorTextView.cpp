@@ -1,7 +1,7 @@
 #include "inspectors/InspectorTextView.h"
 
 #include "platform/text/CountText.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QStringTokenizer>
 #include <QSyntaxHighlighter>

@@ -1,9 +1,9 @@
 #include "net/HttpRequest.h"
 
 #include "net/ThisMachine.h"
-#include "platform/Await.h"
-#include "platform/SerialQueue.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/SerialQueue.h"
+#include "platform/waiting/Stopping.h"
 
 #include <QNetworkAccessManager>
 #include <QNetworkProxy>

@@ -4,7 +4,7 @@
 #include "editor/text/QueryTextView.h"
 #include "engines/mongo/MongoEngine.h"
 #include "notebooks/cells/NotebookQueryCellView.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 
 CellCompletions::CellCompletions(NotebookSession session, QObject *parent) : QObject(parent), m_session(session)

@@ -3,7 +3,7 @@
 #include "editor/DestructiveQuestion.h"
 #include "engines/mongo/MongoEngine.h"
 #include "engines/mongo/shell/MongoShellParser.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 #include <QWidget>
 

@@ -1,7 +1,7 @@
 #include "notebooks/DatabaseBar.h"
 
 #include "engines/mongo/MongoEngine.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "ui/Labels.h"
 
 #include <QComboBox>

@@ -6,7 +6,7 @@
 #include "notebooks/cells/CellColumn.h"
 #include "notebooks/cells/NotebookMarkdownCellView.h"
 #include "notebooks/cells/NotebookQueryCellView.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/UUID.h"
 #include "ui/Commands.h"
 #include "ui/Layouts.h"

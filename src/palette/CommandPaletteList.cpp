@@ -1,7 +1,7 @@
 #include "palette/CommandPaletteList.h"
 
-#include "ui/Look.h"
-#include "ui/Symbols.h"
+#include "ui/look/Look.h"
+#include "ui/look/Symbols.h"
 #include "ui/TextRun.h"
 #include "ui/accessibility/AccessibleContent.h"
 

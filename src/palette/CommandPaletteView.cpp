@@ -1,8 +1,8 @@
 #include "palette/CommandPaletteView.h"
 
 #include "palette/CommandPaletteList.h"
-#include "platform/Await.h"
-#include "ui/BNThemedView.h"
+#include "platform/waiting/Await.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"

@@ -7,7 +7,7 @@
 #include "model/store/SavedQueryStore.h"
 #include "model/store/SnippetStore.h"
 #include "palette/PaletteCommands.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/UUID.h"
 

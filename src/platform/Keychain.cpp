@@ -1,8 +1,8 @@
 #include "platform/Keychain.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 
 #undef signals // a field's name in GLib
 #include <libsecret/secret.h>

@@ -1,8 +1,8 @@
 #include "platform/OwnerCheck.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <QDeadlineTimer>
 #include <pwd.h>

@@ -1,7 +1,7 @@
 #include "platform/Settings.h"
 
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/Log.h"
 #include "platform/SettingsFailure.h"
 

@@ -1,11 +1,11 @@
 #include "settings/SettingsWindow.h"
 
 #include "settings/form/SettingsForm.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Commands.h"
 #include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/accessibility/AccessibleContent.h"
 
 #include <QButtonGroup>

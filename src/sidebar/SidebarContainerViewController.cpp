@@ -2,7 +2,7 @@
 
 #include "cloud/CloudAccountStore.h"
 #include "connections/ConnectionManager.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "sidebar/CloudSection.h"
 #include "sidebar/ConnectionActions.h"
 #include "sidebar/ReconnectOffer.h"

@@ -3,7 +3,7 @@
 #include "model/connection/Connection.h"
 #include "sidebar/SidebarSection.h"
 #include "sidebar/switcher/SwitcherActions.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 #include <QVariantAnimation>
 

@@ -2,7 +2,7 @@
 
 #include "connections/ConnectionManager.h"
 #include "model/engine/RequestOwner.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/UUID.h"
 #include "sidebar/outline/SchemaItemActions.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/NotificationNames.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 
 #include <QCoroTask>
 #include <QWidget>

@@ -4,7 +4,7 @@
 #include "model/UserSettings.h"
 #include "model/sql/ReadOnlySQLQuery.h"
 #include "model/store/HistoryStore.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/UUID.h"
 

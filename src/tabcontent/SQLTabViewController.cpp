@@ -4,7 +4,7 @@
 #include "editor/QueryEditorViewController.h"
 #include "model/NotificationNames.h"
 #include "model/sql/SQLLexer.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/text/TimeText.h"
 #include "tabcontent/RecordedRun.h"
 #include "tabcontent/results/ResultsContainerVC.h"

@@ -2,7 +2,7 @@
 
 #include "grid/DataGridViewController.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "tablemode/FindBarView.h"
 #include "tablemode/filter/FilterBarView.h"
 #include "tablemode/paging/TablePager.h"

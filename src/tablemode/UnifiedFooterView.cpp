@@ -1,7 +1,7 @@
 #include "tablemode/UnifiedFooterView.h"
 
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SegmentedPicker.h"
 
 #include <QBoxLayout>

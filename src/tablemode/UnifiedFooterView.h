@@ -2,7 +2,7 @@
 
 #include "tablemode/paging/PagePosition.h"
 #include "tablemode/structure/TableViewTab.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 class Label;
 class QComboBox;

@@ -1,7 +1,7 @@
 #include "tabs/TabPersistence.h"
 
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/UUID.h"
 
 #include <QFile>

@@ -1,7 +1,7 @@
 #include "tabs/TabPersistenceController.h"
 
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "tabs/TabsCoordinator.h"
 

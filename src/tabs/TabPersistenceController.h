@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 #include "tabs/TabPersistence.h"
 
 #include <QCoroTask>

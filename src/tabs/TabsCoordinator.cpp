@@ -1,7 +1,7 @@
 #include "tabs/TabsCoordinator.h"
 
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 /// The tab that the request lands on takes its filter, or loses the one that it has not applied yet.
 static void openWithFilter(TabSet &set, const TabModel &newTab, const std::optional<QString> &filter)

@@ -1,7 +1,7 @@
 #include "terminal/TerminalCoordinator.h"
 
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Error.h"
 #include "platform/process/Shell.h"
 

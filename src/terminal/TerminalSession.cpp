@@ -1,6 +1,6 @@
 #include "terminal/TerminalSession.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/UUID.h"
 #include "platform/process/ChildProcess.h"

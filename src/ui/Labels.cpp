@@ -1,6 +1,6 @@
 #include "ui/Labels.h"
 
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QHelpEvent>
 #include <QPainter>

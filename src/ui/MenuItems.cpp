@@ -1,6 +1,6 @@
 #include "ui/MenuItems.h"
 
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

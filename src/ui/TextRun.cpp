@@ -1,6 +1,6 @@
 #include "ui/TextRun.h"
 
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QPainter>
 

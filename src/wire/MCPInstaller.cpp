@@ -1,6 +1,6 @@
 #include "wire/MCPInstaller.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "platform/json/JsonSyntax.h"
 #include "platform/process/Shell.h"

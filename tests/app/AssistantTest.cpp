@@ -4,7 +4,7 @@
 #include "ai/service/AIService.h"
 #include "model/store/HistoryStore.h"
 #include "notebooks/NotebookViewController.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/Keychain.h"
 #include "platform/json/Json.h"
 #include "support/KeyRing.h"

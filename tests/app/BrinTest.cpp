@@ -1,6 +1,6 @@
 // The built `brin`, with the built Brindle that it starts.
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/KeyRing.h"
 #include "support/SQLTestDatabase.h"
 #include "support/Testing.h"

@@ -1,5 +1,5 @@
 #include "AppTest.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Browser.h"
 #include "support/CloudService.h"
 #include "ui/feedback/ToastView.h"

@@ -1,6 +1,6 @@
 #include "AppTest.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/KeyRing.h"
 #include "support/SQLTestDatabase.h"
 #include "ui/controls/SegmentedPicker.h"

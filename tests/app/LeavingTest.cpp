@@ -4,7 +4,7 @@
 
 #include "model/UserSettings.h"
 #include "model/store/AppDatabase.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 #include "support/FullDisk.h"
 #include "support/KeyRing.h"
 #include "support/MongoServer.h"

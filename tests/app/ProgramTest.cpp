@@ -1,7 +1,7 @@
 // The built program as a process of its own, with real keys and signals.
 
 #include "model/UserSettings.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/KeyRing.h"
 #include "support/Testing.h"
 #include "tabs/TabPersistenceController.h"

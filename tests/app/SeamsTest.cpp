@@ -2,7 +2,7 @@
 
 #include "app/features/Features.h"
 #include "app/window/SidePane.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "support/OutlineUser.h"
 #include "support/SQLTestDatabase.h"

@@ -1,5 +1,5 @@
 #include "app/SingleInstance.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Testing.h"
 
 #include <QLocalSocket>

@@ -3,7 +3,7 @@
 #include "app/window/MainWindowController.h"
 #include "app/window/SidePane.h"
 #include "connections/ConnectionSecrets.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/Settings.h"
 #include "support/KeyRing.h"
 #include "support/OwnTemporaryFolder.h"

@@ -1,6 +1,6 @@
 #include "BridgeTest.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "wire/SocketPath.h"
 
 #include <sys/socket.h>

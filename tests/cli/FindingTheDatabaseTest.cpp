@@ -1,6 +1,6 @@
 #include "cli/Opening.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Testing.h"
 
 #include <QDir>

@@ -2,8 +2,8 @@
 
 #include "cloud/views/CloudActions.h"
 #include "connections/ConnectionManager.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/Keychain.h"
 #include "platform/UUID.h"
 #include "support/CloudService.h"

@@ -2,8 +2,8 @@
 
 #include "connectioneditor/ConnectionForm.h"
 #include "model/NotificationNames.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
 #include "support/KeyRing.h"

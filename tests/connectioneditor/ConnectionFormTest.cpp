@@ -1,6 +1,6 @@
 #include "EditorFixture.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/SSHServer.h"
 
 #include <QComboBox>

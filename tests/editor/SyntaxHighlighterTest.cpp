@@ -3,7 +3,7 @@
 #include "editor/text/QueryTextView.h"
 #include "model/UserSettings.h"
 #include "support/Testing.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QRandomGenerator>
 #include <QSignalSpy>

@@ -1,7 +1,7 @@
 #include "GridTest.h"
 #include "model/UserSettings.h"
 #include "ui/Commands.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QClipboard>
 

@@ -4,7 +4,7 @@
 #include "platform/Settings.h"
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QApplication>
 #include <QClipboard>

@@ -3,7 +3,7 @@
 #include "inspectors/map/WorldCountries.h"
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QApplication>
 #include <QClipboard>

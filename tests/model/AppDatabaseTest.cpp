@@ -3,7 +3,7 @@
 #include "model/store/HistoryStore.h"
 #include "model/store/SavedQueryStore.h"
 #include "model/store/SnippetStore.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Testing.h"
 
 namespace {

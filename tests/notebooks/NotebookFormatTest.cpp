@@ -6,7 +6,7 @@
 #include "model/export/ResultExport.h"
 #include "notebooks/document/NotebookStore.h"
 #include "notebooks/export/NotebookExporter.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "support/Testing.h"
 

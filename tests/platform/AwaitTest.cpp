@@ -1,5 +1,5 @@
-#include "platform/LatestRequest.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/LatestRequest.h"
+#include "platform/waiting/SerialQueue.h"
 #include "support/Testing.h"
 
 #include <latch>

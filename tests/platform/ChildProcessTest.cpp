@@ -1,4 +1,4 @@
-#include "platform/FileDescriptor.h"
+#include "platform/files/FileDescriptor.h"
 #include "platform/process/ChildProcess.h"
 #include "platform/process/PseudoTerminal.h"
 #include "support/Processes.h"

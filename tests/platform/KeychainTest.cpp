@@ -1,5 +1,5 @@
 #include "platform/Keychain.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 #include "support/KeyRing.h"
 #include "support/Testing.h"
 

@@ -1,5 +1,5 @@
 #include "platform/OwnerCheck.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 #include "support/Testing.h"
 
 TEST(OwnerCheck, PassesOnlyTheOwnerAndThenDoesNotAskAgain)

@@ -1,7 +1,7 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "support/FullDisk.h"
 #include "support/Testing.h"
 

@@ -1,4 +1,4 @@
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/process/CLIProcess.h"
 #include "platform/process/Shell.h"
 #include "support/Testing.h"

@@ -1,8 +1,8 @@
 #include "SettingsTest.h"
 
 #include "model/UserSettings.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/Keychain.h"
 #include "settings/ai/AISettingsView.h"
 #include "support/HttpServer.h"

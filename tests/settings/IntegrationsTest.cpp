@@ -1,7 +1,7 @@
 #include "SettingsTest.h"
 
 #include "connections/ssh/hostkeys/HostKeyStore.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "settings/integrations/IntegrationsSettingsView.h"
 #include "settings/integrations/KnownHostList.h"

@@ -1,8 +1,8 @@
 #include "SettingsTest.h"
 
 #include "model/UserSettings.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "settings/EditorSettingsView.h"
 #include "settings/GeneralSettingsView.h"
 #include "settings/integrations/MCPSettingsView.h"

@@ -1,8 +1,8 @@
 #include "support/CloudService.h"
 
 #include "model/UserSettings.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/Keychain.h"
 #include "platform/UUID.h"
 #include "platform/json/Json.h"

@@ -1,7 +1,7 @@
 #include "support/SSHServer.h"
 
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 
 #include <QDir>
 #include <csignal>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/docker/DockerDestination.h"
 #include "support/PostgreSQLServer.h"

@@ -1,6 +1,6 @@
 #include "support/StandInAI.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "platform/process/Shell.h"
 #include "support/TestRun.h"

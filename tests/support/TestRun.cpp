@@ -1,6 +1,6 @@
 #include "support/TestRun.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/Settings.h"
 
 #include <QDeadlineTimer>

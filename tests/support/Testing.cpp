@@ -1,6 +1,6 @@
 #include "support/Testing.h"
 
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QPainter>

@@ -3,7 +3,7 @@
 // What nearly every test needs: waiting, pictures, and readable failures.
 
 #include "model/result/DatabaseValue.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Error.h"
 #include "support/TestRun.h"
 

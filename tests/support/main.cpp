@@ -1,5 +1,5 @@
 #include "support/Testing.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <csignal>

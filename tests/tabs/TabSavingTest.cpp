@@ -1,4 +1,4 @@
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/UUID.h"
 #include "support/Testing.h"
 #include "tabs/TabPersistenceController.h"

@@ -4,7 +4,7 @@
 
 #include "TerminalText.h"
 #include "model/NotificationNames.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/ContainerEngine.h"
 #include "support/MariaDBServer.h"
 #include "support/OwnTemporaryFolder.h"

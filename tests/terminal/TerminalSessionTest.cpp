@@ -1,5 +1,5 @@
 #include "TerminalText.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Processes.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"

@@ -1,6 +1,6 @@
 #include "model/cell/CellResult.h"
 #include "support/Testing.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 #include "ui/chart/NotebookChartView.h"
 #include "ui/chart/ValueAxis.h"
 

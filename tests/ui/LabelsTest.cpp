@@ -2,7 +2,7 @@
 
 #include "support/Testing.h"
 #include "support/Widgets.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/controls/WrappingLabel.h"
 
 #include <QBoxLayout>

@@ -1,4 +1,4 @@
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
 #include "ui/overlays/OwnerCheckSheet.h"

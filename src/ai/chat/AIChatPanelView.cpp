@@ -5,7 +5,7 @@
 #include "ai/chat/panel/ChatMessageList.h"
 #include "ai/service/AIService.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "ui/Layouts.h"
 #include "ui/feedback/ToastManager.h"
 

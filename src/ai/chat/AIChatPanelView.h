@@ -2,7 +2,7 @@
 
 #include "ai/chat/conversation/ChatConversation.h"
 #include "ai/service/AIConfiguration.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 class ToastManager;
 

@@ -1,7 +1,7 @@
 #include "ai/service/AIConfigurationStore.h"
 
-#include "platform/Await.h"
-#include "platform/Folders.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Folders.h"
 #include "platform/Keychain.h"
 
 AIConfigurationStore::AIConfigurationStore()

@@ -6,8 +6,8 @@
 #include "ai/service/context/AIContextBuilder.h"
 #include "ai/service/providers/CLIProvider.h"
 #include "ai/service/providers/HttpProviders.h"
-#include "platform/Await.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/Stopping.h"
 
 static std::optional<CLIProvider> cliProvider(AIProviderType type, const AIConfiguration &configuration)
 {

@@ -1,6 +1,6 @@
 #include "app/features/Features.h"
 #include "model/NotificationNames.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 #include "platform/Log.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "sidebar/SidebarSection.h"

@@ -1,6 +1,6 @@
 #include "app/features/Features.h"
 #include "app/window/SidePane.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
 #include "settings/EditorSettingsView.h"
 #include "settings/GeneralSettingsView.h"

@@ -1,6 +1,6 @@
 #include "app/terminal/TerminalTabViewController.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "terminal/TerminalCoordinator.h"
 #include "terminal/TerminalPane.h"
 #include "ui/Layouts.h"

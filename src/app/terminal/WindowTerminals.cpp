@@ -1,7 +1,7 @@
 #include "app/terminal/WindowTerminals.h"
 
 #include "app/window/SidePane.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/Settings.h"
 #include "sidebar/SidebarContainerViewController.h"

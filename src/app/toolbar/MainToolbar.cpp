@@ -5,7 +5,7 @@
 #include "app/toolbar/CustomizeToolbarSheet.h"
 #include "app/toolbar/OpenTabPicker.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SecondClick.h"
 
 #include <QBoxLayout>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "app/toolbar/ToolbarItems.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Commands.h"
 
 #include <QMap>

@@ -2,7 +2,7 @@
 
 #include "connections/ConnectionManager.h"
 #include "tabs/TabsCoordinator.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SegmentedPicker.h"
 #include "ui/overlays/Alerts.h"
 

@@ -2,7 +2,7 @@
 
 #include "editor/QueryEditorViewController.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabsCoordinator.h"

@@ -1,6 +1,6 @@
 #include "bridge/tools/MCPRequestHandler.h"
 #include "bridge/tools/MCPTextFormatter.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 static QUuid soleConnectionID(const ToolCall &call)
 {

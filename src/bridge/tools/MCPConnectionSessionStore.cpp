@@ -1,8 +1,8 @@
 #include "bridge/tools/MCPConnectionSessionStore.h"
 
 #include "bridge/tools/ToolCall.h"
-#include "platform/Await.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/Stopping.h"
 
 MCPConnectionSessionStore::~MCPConnectionSessionStore()
 {

@@ -1,6 +1,6 @@
 #include "bridge/tools/MCPRequestHandler.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "wire/MCPServerConfig.h"
 
 /// A message that may hold credentials is replaced as a whole, never shown in part.

@@ -1,7 +1,7 @@
 #include "bridge/tools/MCPRequestHandler.h"
 #include "bridge/tools/MCPTextFormatter.h"
 #include "engines/mongo/MongoEngine.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/json/JsonSyntax.h"
 
 namespace {

@@ -1,8 +1,8 @@
 #include "bridge/tools/MCPRequestHandler.h"
 #include "bridge/tools/MCPTextFormatter.h"
 #include "drift/check/DriftChecker.h"
-#include "platform/Await.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/SerialQueue.h"
 
 QCoro::Task<QString> MCPRequestHandler::getSchema(ToolCall call)
 {

@@ -2,7 +2,7 @@
 
 #include "cloud/signin/LocalCallbackServer.h"
 #include "platform/Error.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 #include <QCryptographicHash>
 #include <QDesktopServices>

@@ -2,11 +2,11 @@
 
 #include "cloud/ProjectConnection.h"
 #include "cloud/views/CloudAppearance.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Error.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/LinkButton.h"
 #include "ui/controls/InlineButton.h"
 #include "ui/controls/MessageLabel.h"

@@ -2,7 +2,7 @@
 
 #include "cloud/CloudAccount.h"
 #include "cloud/CloudProject.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QCoroTask>

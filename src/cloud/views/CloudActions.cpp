@@ -6,7 +6,7 @@
 #include "cloud/views/CloudAccountConnectSheet.h"
 #include "connections/ConnectionManager.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
 #include "ui/Labels.h"
 #include "ui/feedback/Spinner.h"

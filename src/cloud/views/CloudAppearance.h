@@ -1,7 +1,7 @@
 #pragma once
 
 #include "cloud/CloudAccount.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 class CloudAccountStore;
 

@@ -1,7 +1,7 @@
 #include "connectioneditor/prompts/HostKeySheet.h"
 
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Sheet.h"
 

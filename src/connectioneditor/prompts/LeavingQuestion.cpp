@@ -1,6 +1,6 @@
 #include "connectioneditor/prompts/LeavingQuestion.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "ui/overlays/Alerts.h"
 
 QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)

@@ -1,7 +1,7 @@
 #include "connections/ssh/AgentSocket.h"
 
-#include "platform/Await.h"
-#include "platform/Folders.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Folders.h"
 #include "platform/Log.h"
 #include "platform/process/ChildProcess.h"
 

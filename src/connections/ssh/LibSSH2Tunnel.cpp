@@ -2,9 +2,9 @@
 
 #include "connections/ssh/SSHAuthenticator.h"
 #include "model/UserSettings.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 using namespace std::chrono_literals;
 

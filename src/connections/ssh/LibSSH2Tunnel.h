@@ -3,7 +3,7 @@
 #include "connections/ssh/hostkeys/HostKeyVerifier.h"
 #include "connections/ssh/PortForward.h"
 #include "model/connection/Connection.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 
 /// One forward from a port on 127.0.0.1, through an SSH server, to a host and port as that server sees them.
 /// Held by std::shared_ptr and used on the main thread; a thread of its own does all that touches a socket.

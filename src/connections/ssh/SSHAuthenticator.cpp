@@ -2,7 +2,7 @@
 
 #include "connections/ssh/AgentSocket.h"
 #include "connections/ssh/SSHSession.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 
 #include <QFile>
 #include <QScopedValueRollback>

@@ -2,7 +2,7 @@
 
 #include "connections/ssh/LibSSH2Tunnel.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 
 QCoro::Task<quint16> SSHTunnelManager::createTunnel(Connection connection, std::optional<QString> secret,

@@ -4,7 +4,7 @@
 #include "drift/check/ORMSchemaParser.h"
 #include "drift/check/prisma/PrismaCLIResolver.h"
 #include "platform/Asker.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "wire/ConnectRecords.h"
 
 #include <QHash>

@@ -1,7 +1,7 @@
 #include "drift/check/ORMSchemaParser.h"
 
-#include "platform/Await.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/SerialQueue.h"
 
 QCoro::Task<ORMSchemaInfo> SourceSchemaParser::parse(ORMProject project, std::stop_token stop) const
 {

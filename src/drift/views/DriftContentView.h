@@ -1,7 +1,7 @@
 #pragma once
 
 #include "drift/views/DriftViewState.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 class DriftCardView;
 class DriftHeroBanner;

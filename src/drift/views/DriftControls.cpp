@@ -1,7 +1,7 @@
 #include "drift/views/DriftControls.h"
 
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/CodeLabel.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/controls/InlineButton.h"

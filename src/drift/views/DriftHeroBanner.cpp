@@ -3,7 +3,7 @@
 #include "drift/views/DriftControls.h"
 #include "drift/views/DriftTexts.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/CopyButton.h"
 #include "ui/feedback/Spinner.h"
 

@@ -1,7 +1,7 @@
 #include "drift/views/DriftTexts.h"
 
 #include "platform/text/CountText.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 static QString tableSentence(DriftStatus status)
 {

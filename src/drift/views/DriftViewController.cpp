@@ -4,7 +4,7 @@
 #include "drift/check/fix/FixRunner.h"
 #include "drift/views/DriftContentView.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Settings.h"
 #include "platform/UUID.h"
 #include "ui/Layouts.h"

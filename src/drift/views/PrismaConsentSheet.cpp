@@ -1,7 +1,7 @@
 #include "drift/views/PrismaConsentSheet.h"
 
 #include "drift/check/prisma/PrismaDriftConsent.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Sheet.h"
 

@@ -2,7 +2,7 @@
 
 #include "drift/views/DriftControls.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/Card.h"
 #include "ui/controls/CopyButton.h"
 

@@ -1,7 +1,7 @@
 #include "editor/completion/CompletionList.h"
 
 #include "editor/text/DocumentText.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/accessibility/AccessibleContent.h"
 #include "ui/controls/PassiveListView.h"
 #include "ui/overlays/Popover.h"

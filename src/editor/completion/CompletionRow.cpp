@@ -1,6 +1,6 @@
 #include "editor/completion/CompletionRow.h"
 
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/TextRun.h"
 
 #include <QPainter>

@@ -7,8 +7,8 @@
 #include "editor/completion/CompletionNames.h"
 #include "editor/completion/SnippetAutoCompleteController.h"
 #include "editor/text/ExcerptReader.h"
-#include "platform/Await.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/LatestRequest.h"
 
 class QueryTextView;
 

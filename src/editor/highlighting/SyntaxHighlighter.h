@@ -2,7 +2,7 @@
 
 #include "editor/highlighting/Spans.h"
 #include "editor/highlighting/SyntaxRules.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QObject>
 #include <optional>

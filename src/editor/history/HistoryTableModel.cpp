@@ -2,7 +2,7 @@
 
 #include "editor/text/DocumentText.h"
 #include "platform/text/TimeText.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QLocale>
 

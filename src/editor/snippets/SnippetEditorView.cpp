@@ -3,7 +3,7 @@
 #include "editor/text/DocumentText.h"
 #include "editor/text/QueryTextView.h"
 #include "ui/Labels.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QLineEdit>
 #include <QPainter>

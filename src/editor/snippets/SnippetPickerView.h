@@ -1,8 +1,8 @@
 #pragma once
 
 #include "model/store/Snippet.h"
-#include "platform/Await.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/LatestRequest.h"
 
 #include <QStringListModel>
 #include <QWidget>

@@ -1,7 +1,7 @@
 #include "editor/snippets/SnippetRowDelegate.h"
 
 #include "editor/text/DocumentText.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/TextRun.h"
 
 #include <QPainter>

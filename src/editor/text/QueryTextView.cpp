@@ -4,7 +4,7 @@
 #include "editor/text/DocumentText.h"
 #include "editor/text/StandIns.h"
 #include "model/UserSettings.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "ui/controls/TextField.h"
 #include "ui/overlays/Alerts.h"
 

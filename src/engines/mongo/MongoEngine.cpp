@@ -7,7 +7,7 @@
 #include "engines/mongo/driver/MongoSession.h"
 #include "engines/mongo/driver/MongoURI.h"
 #include "model/UserSettings.h"
-#include "platform/AbandonableCall.h"
+#include "platform/waiting/AbandonableCall.h"
 #include "platform/Log.h"
 
 using namespace std::chrono;

@@ -2,7 +2,7 @@
 
 #include "engines/sql/DemoDatabaseSeed.h"
 #include "model/sqlite/SQLiteConnection.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/UUID.h"
 
 #include <QDir>

@@ -2,7 +2,7 @@
 
 #include "grid/GridSettings.h"
 #include "model/result/QueryResult.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 /// What a cell shows: one line, and of a long value only the beginning.
 struct CellText {

@@ -1,7 +1,7 @@
 #include "grid/table/LargeCellTexts.h"
 
-#include "platform/Await.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/SerialQueue.h"
 
 // With a queue, workers would still be busy with cells that were scrolled past long ago.
 static constexpr int mostAtOnce = 4;

@@ -1,6 +1,6 @@
 #include "inspectors/diagram/LinkItem.h"
 
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QPainter>
 

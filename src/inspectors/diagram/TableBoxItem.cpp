@@ -1,7 +1,7 @@
 #include "inspectors/diagram/TableBoxItem.h"
 
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QPainter>
 #include <cmath>

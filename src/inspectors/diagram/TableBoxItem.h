@@ -2,7 +2,7 @@
 
 #include "inspectors/diagram/Diagram.h"
 #include "inspectors/diagram/ShapedText.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QGraphicsItem>
 

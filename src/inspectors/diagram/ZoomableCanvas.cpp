@@ -1,7 +1,7 @@
 #include "inspectors/diagram/ZoomableCanvas.h"
 
 #include "inspectors/ZoomButtons.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 #include "ui/accessibility/AccessibleContent.h"
 
 #include <QApplication>

@@ -2,8 +2,8 @@
 
 #include "inspectors/InspectorFooter.h"
 #include "inspectors/InspectorTextView.h"
-#include "platform/Await.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/SerialQueue.h"
 #include "platform/text/CountText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"

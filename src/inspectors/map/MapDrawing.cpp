@@ -1,7 +1,7 @@
 #include "inspectors/map/MapDrawing.h"
 
 #include "inspectors/map/WorldCountries.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QPainter>
 #include <QPainterPath>

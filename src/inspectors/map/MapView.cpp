@@ -2,7 +2,7 @@
 
 #include "inspectors/ZoomButtons.h"
 #include "inspectors/map/MapDrawing.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 #include "ui/accessibility/AccessibleContent.h"
 
 #include <QElapsedTimer>

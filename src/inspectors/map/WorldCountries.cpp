@@ -1,6 +1,6 @@
 #include "inspectors/map/WorldCountries.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 
 #include <QJsonArray>
 #include <QJsonDocument>

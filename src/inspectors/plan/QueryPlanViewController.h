@@ -2,7 +2,7 @@
 
 #include "model/DatabaseType.h"
 #include "model/engine/QueryPlan.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 class InspectorTextView;
 class PlanTreeView;

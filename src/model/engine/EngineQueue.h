@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/engine/DatabaseEngine.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <atomic>
 #include <mutex>

@@ -1,7 +1,7 @@
 #include "model/export/ExportStream.h"
 
-#include "platform/Files.h"
-#include "platform/Stopping.h"
+#include "platform/files/Files.h"
+#include "platform/waiting/Stopping.h"
 
 QStringList ExportStream::distinctColumnNames() const
 {

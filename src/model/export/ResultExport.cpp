@@ -1,6 +1,6 @@
 #include "model/export/ResultExport.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 
 #include <QBuffer>
 

@@ -1,7 +1,7 @@
 #include "model/store/AppDatabase.h"
 
 #include "model/store/Migrations.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 #include "platform/Log.h"
 
 static SQLiteConnection openFile(const QString &path)

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/sqlite/SQLiteConnection.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 
 /// The program's own database, history.db: query history, snippets and saved queries. Their stores share its one
 /// connection and queue. Failures arrive as SQLiteError where a future is awaited.

@@ -2,7 +2,7 @@
 
 #include "notebooks/NotebookKeys.h"
 #include "notebooks/cells/NotebookCellView.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Labels.h"
 #include "ui/PageWheel.h"
 

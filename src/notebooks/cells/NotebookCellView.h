@@ -1,7 +1,7 @@
 #pragma once
 
 #include "notebooks/document/NotebookDocument.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QVariantAnimation>
 #include <QWidget>

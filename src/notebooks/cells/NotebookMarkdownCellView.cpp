@@ -4,7 +4,7 @@
 #include "markdown/MarkdownHTML.h"
 #include "markdown/OpenableLink.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/TextField.h"
 
 #include <QDesktopServices>

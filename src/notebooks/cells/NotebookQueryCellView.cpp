@@ -9,7 +9,7 @@
 #include "platform/text/TimeText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/UpdateWhileShown.h"
 #include "ui/chart/NotebookChartView.h"
 #include "ui/controls/Card.h"

@@ -1,7 +1,7 @@
 #include "notebooks/document/GuardedFile.h"
 
 #include "notebooks/document/NotebookFormat.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 
 #include <QCryptographicHash>
 #include <QFileInfo>

@@ -2,9 +2,9 @@
 
 #include "notebooks/document/GuardedFile.h"
 #include "notebooks/document/NotebookFormat.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/Log.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <QDir>
 

@@ -2,7 +2,7 @@
 
 #include "notebooks/document/NotebookDocument.h"
 #include "notebooks/document/NotebookStore.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 #include <QTimer>
 

@@ -2,7 +2,7 @@
 
 #include "engines/mongo/documents/MongoResults.h"
 #include "notebooks/document/StoredRows.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/Log.h"
 
 #include <QSet>

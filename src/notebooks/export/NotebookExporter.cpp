@@ -1,6 +1,6 @@
 #include "notebooks/export/NotebookExporter.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/Log.h"
 #include "platform/process/ChildProcess.h"
 

@@ -1,6 +1,6 @@
 #include "platform/json/JsonFile.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/Log.h"
 
 #include <QDir>

@@ -1,6 +1,6 @@
 #include "platform/process/CLIProcess.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 static QString messageOf(const ChildProcessError &error, std::chrono::milliseconds timeout, const QString &complaint)
 {

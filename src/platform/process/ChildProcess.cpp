@@ -1,7 +1,7 @@
 #include "platform/process/ChildProcess.h"
 
-#include "platform/FileDescriptor.h"
-#include "platform/SerialQueue.h"
+#include "platform/files/FileDescriptor.h"
+#include "platform/waiting/SerialQueue.h"
 #include "platform/process/PseudoTerminal.h"
 
 #include <QDeadlineTimer>

@@ -1,7 +1,7 @@
 #include "platform/sockets/Dialling.h"
 
-#include "platform/AbandonableCall.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/AbandonableCall.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <cerrno>
 #include <netdb.h>

@@ -1,6 +1,6 @@
 #include "settings/ai/AIChoices.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "settings/form/SettingField.h"
 #include "ui/Labels.h"
 #include "ui/overlays/Alerts.h"

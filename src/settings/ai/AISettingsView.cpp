@@ -1,13 +1,13 @@
 #include "settings/ai/AISettingsView.h"
 
 #include "ai/service/AISettings.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "settings/ai/CLIProgramSection.h"
 #include "settings/ai/OllamaSection.h"
 #include "settings/form/SettingControls.h"
 #include "settings/form/SettingField.h"
 #include "ui/FocusOrder.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/LinkButton.h"
 #include "ui/feedback/Spinner.h"
 

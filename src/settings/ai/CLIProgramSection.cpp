@@ -1,7 +1,7 @@
 #include "settings/ai/CLIProgramSection.h"
 
 #include "ai/service/AISettings.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "settings/form/SettingField.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/controls/InlineButton.h"

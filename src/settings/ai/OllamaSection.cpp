@@ -1,6 +1,6 @@
 #include "settings/ai/OllamaSection.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "settings/ai/OllamaModels.h"
 #include "settings/form/SettingControls.h"
 #include "settings/form/SettingField.h"

@@ -6,7 +6,7 @@
 #include "platform/text/TimeText.h"
 #include "settings/cloud/SupabaseApplicationCard.h"
 #include "ui/FocusOrder.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/UpdateWhileShown.h"
 
 #include <QLayout>

@@ -3,7 +3,7 @@
 #include "cloud/SupabaseProvider.h"
 #include "cloud/signin/LocalCallbackServer.h"
 #include "model/UserSettings.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
 #include "settings/form/SettingField.h"
 #include "settings/form/SettingsForm.h"

@@ -1,8 +1,8 @@
 #include "settings/form/SettingsForm.h"
 
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/WrappingLabel.h"
 
 using namespace DesignTokens;

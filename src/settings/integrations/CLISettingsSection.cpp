@@ -1,7 +1,7 @@
 #include "settings/integrations/CLISettingsSection.h"
 
-#include "platform/Await.h"
-#include "ui/Symbols.h"
+#include "platform/waiting/Await.h"
+#include "ui/look/Symbols.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Sheet.h"
 

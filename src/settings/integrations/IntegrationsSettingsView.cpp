@@ -4,7 +4,7 @@
 #include "settings/integrations/CLISettingsSection.h"
 #include "settings/integrations/MCPSettingsView.h"
 #include "settings/integrations/SSHSettingsView.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SegmentedPicker.h"
 #include "wire/MCPInstaller.h"
 

@@ -1,7 +1,7 @@
 #include "settings/integrations/KnownHostEntry.h"
 
 #include "connections/ssh/hostkeys/HostKeyStore.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 
 static QString displayHost(const QString &field)
 {

@@ -1,7 +1,7 @@
 #include "settings/integrations/KnownHostList.h"
 
 #include "ui/MenuItems.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/TextRun.h"
 #include "ui/controls/Badge.h"
 

@@ -1,7 +1,7 @@
 #include "settings/integrations/MCPSettingsView.h"
 
 #include "settings/form/SettingControls.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "wire/MCPInstaller.h"
 #include "wire/MCPServerConfig.h"
 

@@ -1,11 +1,11 @@
 #include "settings/integrations/SSHSettingsView.h"
 
 #include "connections/ssh/hostkeys/HostKeyStore.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Error.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 #include "settings/integrations/KnownHostList.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/overlays/Alerts.h"
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "settings/form/SettingsForm.h"
 
 #include <QCoroTask>

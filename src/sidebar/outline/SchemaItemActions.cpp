@@ -5,7 +5,7 @@
 #include "model/NotificationNames.h"
 #include "model/editing/SQLMutationBuilder.h"
 #include "model/sql/SQLNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "ui/MenuItems.h"
 

@@ -2,7 +2,7 @@
 
 #include "sidebar/outline/SidebarModel.h"
 #include "sidebar/outline/SidebarTrees.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QPainter>
 

@@ -1,9 +1,9 @@
 #include "sidebar/switcher/ConnectionListView.h"
 
 #include "sidebar/switcher/ConnectionRow.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SearchField.h"
 #include "ui/controls/WrappingLabel.h"
 

@@ -5,8 +5,8 @@
 #include "sidebar/switcher/ConnectionSummaryView.h"
 #include "sidebar/switcher/TwoLineLabel.h"
 #include "ui/Labels.h"
-#include "ui/Look.h"
-#include "ui/Symbols.h"
+#include "ui/look/Look.h"
+#include "ui/look/Symbols.h"
 
 #include <QHBoxLayout>
 #include <QKeyEvent>

@@ -1,9 +1,9 @@
 #include "sidebar/switcher/ConnectionSummaryView.h"
 
 #include "sidebar/switcher/TwoLineLabel.h"
-#include "ui/DatabaseEngineIcon.h"
+#include "ui/look/DatabaseEngineIcon.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/ConnectionStatusDotView.h"
 
 #include <QHBoxLayout>

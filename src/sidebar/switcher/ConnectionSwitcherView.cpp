@@ -3,8 +3,8 @@
 #include "sidebar/switcher/ConnectionListView.h"
 #include "sidebar/switcher/ConnectionSummaryView.h"
 #include "ui/Labels.h"
-#include "ui/Look.h"
-#include "ui/Symbols.h"
+#include "ui/look/Look.h"
+#include "ui/look/Symbols.h"
 #include "ui/feedback/ProgressBarView.h"
 #include "ui/overlays/Popover.h"
 

@@ -1,7 +1,7 @@
 #include "snapshot/views/SheetParts.h"
 
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/CopyButton.h"
 #include "ui/controls/MessageLabel.h"
 

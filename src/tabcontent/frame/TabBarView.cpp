@@ -6,7 +6,7 @@
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/accessibility/AccessibleContent.h"
 
 #include <QPainter>

@@ -1,7 +1,7 @@
 #include "tabcontent/frame/TabCellView.h"
 
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/accessibility/AccessibleContent.h"
 
 #include <QMouseEvent>

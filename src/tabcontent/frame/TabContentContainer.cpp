@@ -1,7 +1,7 @@
 #include "tabcontent/frame/TabContentContainer.h"
 
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "tabcontent/frame/SwitchGuard.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/feedback/EmptyStateView.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tabcontent/frame/TabViewController.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 #include <QMap>
 #include <QSet>

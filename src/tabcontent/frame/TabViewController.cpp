@@ -1,7 +1,7 @@
 #include "tabcontent/frame/TabViewController.h"
 
 #include "grid/export/ResultCommands.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/overlays/Alerts.h"
 

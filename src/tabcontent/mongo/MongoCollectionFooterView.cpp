@@ -2,7 +2,7 @@
 
 #include "tabcontent/mongo/MongoTabTexts.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QBoxLayout>
 #include <QComboBox>

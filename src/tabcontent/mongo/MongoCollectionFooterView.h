@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tabcontent/mongo/CollectionPage.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 #include <optional>
 

@@ -6,7 +6,7 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "grid/DataGridViewController.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "tabcontent/mongo/MongoCollectionFooterView.h"
 #include "tabcontent/mongo/MongoTabTexts.h"
 #include "ui/Layouts.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "inspectors/CellInspector.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "tabcontent/mongo/CollectionPage.h"
 

@@ -5,7 +5,7 @@
 #include "engines/mongo/MongoEngine.h"
 #include "engines/mongo/shell/MongoFormatter.h"
 #include "engines/mongo/shell/MongoShellParser.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "tabcontent/mongo/MongoTabTexts.h"
 #include "tabcontent/results/ResultsContainerVC.h"

@@ -2,7 +2,7 @@
 
 #include "engines/mongo/MongoCapabilities.h"
 #include "engines/mongo/shell/MongoRequest.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "tabcontent/QueryTabViewController.h"
 #include "tabcontent/mongo/MongoQueryFooterView.h"
 

@@ -1,7 +1,7 @@
 #include "tabcontent/mongo/SchemaMapCanvasView.h"
 
 #include "tabcontent/mongo/SchemaMapCardView.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Labels.h"
 
 #include <QBoxLayout>

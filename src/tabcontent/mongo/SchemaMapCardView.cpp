@@ -1,7 +1,7 @@
 #include "tabcontent/mongo/SchemaMapCardView.h"
 
 #include "ui/Labels.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/accessibility/AccessibleContent.h"
 
 #include <QContextMenuEvent>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/SchemaInfo.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QStaticText>
 #include <QWidget>

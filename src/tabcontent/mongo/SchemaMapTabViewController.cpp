@@ -3,7 +3,7 @@
 #include "connections/ConnectionManager.h"
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "tabcontent/mongo/SchemaMapCanvasView.h"
 #include "ui/Layouts.h"
 #include "ui/MenuItems.h"

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/result/QueryResult.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 class Label;
 class QScrollArea;

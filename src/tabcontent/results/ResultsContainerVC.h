@@ -3,7 +3,7 @@
 #include "model/DatabaseType.h"
 #include "model/engine/QueryPlan.h"
 #include "model/result/QueryResult.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 class DataGridViewController;
 class EmptyStateView;

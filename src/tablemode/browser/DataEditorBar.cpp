@@ -2,7 +2,7 @@
 
 #include "platform/text/CountText.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/feedback/ProgressBarView.h"
 
 #include <QBoxLayout>

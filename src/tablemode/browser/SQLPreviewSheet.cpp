@@ -1,6 +1,6 @@
 #include "tablemode/browser/SQLPreviewSheet.h"
 
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

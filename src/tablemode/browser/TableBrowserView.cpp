@@ -1,13 +1,13 @@
 #include "tablemode/browser/TableBrowserView.h"
 
 #include "model/connection/ConnectionDestination.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/text/CountText.h"
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/TableDataTab.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SegmentedPicker.h"
 #include "ui/overlays/Alerts.h"
 

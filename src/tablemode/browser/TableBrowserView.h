@@ -3,7 +3,7 @@
 #include "model/connection/Connection.h"
 #include "model/engine/DatabaseEngine.h"
 #include "tablemode/structure/TableViewTab.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 #include <QCoroTask>
 

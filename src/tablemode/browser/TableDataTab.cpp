@@ -1,7 +1,7 @@
 #include "tablemode/browser/TableDataTab.h"
 
 #include "grid/DataGridViewController.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "tablemode/browser/BrowsedRows.h"
 #include "tablemode/browser/CommitOutcomeSheet.h"
@@ -10,7 +10,7 @@
 #include "tablemode/paging/TableQuery.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/feedback/ProgressBarView.h"
 #include "ui/overlays/Alerts.h"
 

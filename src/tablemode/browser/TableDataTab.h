@@ -1,8 +1,8 @@
 #pragma once
 
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "tablemode/browser/DataTabCoordinator.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 #include <QCoroTask>
 

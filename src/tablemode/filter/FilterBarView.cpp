@@ -3,7 +3,7 @@
 #include "tablemode/filter/FilterPillView.h"
 #include "tablemode/filter/FilterRowView.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QApplication>
 #include <QBoxLayout>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tablemode/filter/FilterSet.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 #include <QHash>
 

@@ -1,7 +1,7 @@
 #include "tablemode/filter/FilterPillView.h"
 
 #include "ui/Labels.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/MenuItems.h"
 
 #include <QBoxLayout>

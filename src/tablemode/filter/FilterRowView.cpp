@@ -1,7 +1,7 @@
 #include "tablemode/filter/FilterRowView.h"
 
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QBoxLayout>
 #include <QComboBox>

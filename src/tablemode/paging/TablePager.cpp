@@ -1,6 +1,6 @@
 #include "tablemode/paging/TablePager.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 void TablePager::load(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine, const QString &initialFilter)
 {

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/engine/DatabaseEngine.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "tablemode/paging/PagePosition.h"
 #include "tablemode/paging/TableQuery.h"
 

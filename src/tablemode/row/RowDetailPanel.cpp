@@ -5,7 +5,7 @@
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/feedback/InsetErrorBanner.h"
 
 #include <QApplication>

@@ -2,7 +2,7 @@
 
 #include "model/SchemaInfo.h"
 #include "model/result/QueryResult.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 #include <QTimer>
 

@@ -1,6 +1,6 @@
 #include "tablemode/row/RowEditor.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 void RowEditor::open(std::optional<RowDraft> draft)
 {

@@ -2,7 +2,7 @@
 
 #include "tablemode/row/RowDraft.h"
 #include "ui/Labels.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/Badge.h"
 #include "ui/controls/MessageLabel.h"
 

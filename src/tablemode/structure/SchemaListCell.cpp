@@ -1,6 +1,6 @@
 #include "tablemode/structure/SchemaListCell.h"
 
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/Badge.h"
 
 #include <QPainter>

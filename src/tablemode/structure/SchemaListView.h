@@ -1,7 +1,7 @@
 #pragma once
 
 #include "tablemode/structure/SchemaListCell.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 /// A list that is only read: what the views of a table's columns, indexes and foreign keys have in common.
 class SchemaListView : public BNThemedView {

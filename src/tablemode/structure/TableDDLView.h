@@ -2,7 +2,7 @@
 
 #include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 /// A table's `ddlText`, to read, select and copy.
 class TableDDLView final : public BNThemedView {

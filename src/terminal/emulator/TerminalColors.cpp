@@ -1,6 +1,6 @@
 #include "terminal/emulator/TerminalColors.h"
 
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 using namespace DesignTokens;
 

@@ -1,7 +1,7 @@
 #include "terminal/presets/PresetRunner.h"
 
-#include "platform/Await.h"
-#include "platform/Files.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Files.h"
 #include "platform/Log.h"
 #include "platform/process/ChildProcess.h"
 #include "platform/process/Docker.h"

@@ -2,7 +2,7 @@
 
 #include "terminal/emulator/TerminalEmulator.h"
 #include "ui/Commands.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QApplication>
 #include <QKeyEvent>

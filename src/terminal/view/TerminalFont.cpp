@@ -2,7 +2,7 @@
 
 #include "model/UserSettings.h"
 #include "terminal/view/BoxDrawing.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QFontMetricsF>
 #include <QTextLayout>

@@ -1,6 +1,6 @@
 #include "terminal/view/TerminalPainter.h"
 
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 QRect TerminalPainter::areaOf(QPoint corner, int firstColumn, int endColumn) const
 {

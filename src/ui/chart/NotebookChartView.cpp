@@ -2,7 +2,7 @@
 
 #include "model/cell/CellResult.h"
 #include "platform/text/CountText.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 #include "ui/Labels.h"
 #include "ui/chart/ValueAxis.h"
 

@@ -1,6 +1,6 @@
 #include "ui/controls/Badge.h"
 
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QPainter>
 

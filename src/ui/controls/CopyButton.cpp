@@ -1,6 +1,6 @@
 #include "ui/controls/CopyButton.h"
 
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QClipboard>
 #include <QGuiApplication>

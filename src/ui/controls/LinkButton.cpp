@@ -1,7 +1,7 @@
 #include "ui/controls/LinkButton.h"
 
-#include "ui/DesignTokens.h"
-#include "ui/Symbols.h"
+#include "ui/look/DesignTokens.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/InlineButton.h"
 
 #include <QDesktopServices>

@@ -1,6 +1,6 @@
 #include "ui/controls/SearchField.h"
 
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/accessibility/AccessibleContent.h"
 
 #include <QToolButton>

@@ -1,6 +1,6 @@
 #include "ui/controls/SegmentedPicker.h"
 
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/accessibility/AccessibleContent.h"
 
 #include <QHelpEvent>

@@ -1,6 +1,6 @@
 #include "ui/controls/SourceList.h"
 
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QEvent>
 #include <QPainter>

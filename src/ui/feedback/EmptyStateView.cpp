@@ -2,7 +2,7 @@
 
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QBoxLayout>
 #include <QPushButton>

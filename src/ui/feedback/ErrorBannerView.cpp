@@ -1,8 +1,8 @@
 #include "ui/feedback/ErrorBannerView.h"
 
 #include "ui/Labels.h"
-#include "ui/Look.h"
-#include "ui/Symbols.h"
+#include "ui/look/Look.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/MessageLabel.h"
 
 #include <QBoxLayout>

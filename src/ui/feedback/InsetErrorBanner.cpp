@@ -1,6 +1,6 @@
 #include "ui/feedback/InsetErrorBanner.h"
 
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 #include "ui/feedback/ErrorBannerView.h"
 
 #include <QBoxLayout>

@@ -1,6 +1,6 @@
 #include "ui/feedback/ToastManager.h"
 
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/feedback/ToastView.h"
 
 #include <QEvent>

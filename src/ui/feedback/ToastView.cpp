@@ -1,7 +1,7 @@
 #include "ui/feedback/ToastView.h"
 
-#include "ui/Look.h"
-#include "ui/Symbols.h"
+#include "ui/look/Look.h"
+#include "ui/look/Symbols.h"
 
 #include <QPainter>
 #include <QTimer>

@@ -1,8 +1,8 @@
 #include "ui/overlays/KeyablePanel.h"
 
-#include "ui/BNThemedView.h"
-#include "ui/Look.h"
-#include "ui/Symbols.h"
+#include "ui/look/BNThemedView.h"
+#include "ui/look/Look.h"
+#include "ui/look/Symbols.h"
 
 #include <QApplication>
 #include <QBoxLayout>

@@ -1,6 +1,6 @@
 #include "ui/overlays/OwnerCheckSheet.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/OwnerCheck.h"
 #include "ui/Labels.h"
 #include "ui/overlays/Alerts.h"

@@ -2,7 +2,7 @@
 
 #include "ui/Commands.h"
 #include "ui/FocusOrder.h"
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QApplication>
 #include <QKeyEvent>

@@ -1,7 +1,7 @@
 #include "ui/overlays/SavePanel.h"
 
-#include "platform/Await.h"
-#include "platform/Folders.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Folders.h"
 #include "platform/Settings.h"
 #include "ui/overlays/Alerts.h"
 

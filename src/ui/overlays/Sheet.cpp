@@ -2,8 +2,8 @@
 
 #include "ui/Commands.h"
 #include "ui/Labels.h"
-#include "ui/Look.h"
-#include "ui/Symbols.h"
+#include "ui/look/Look.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SecondClick.h"
 #include "ui/overlays/Popover.h"
 #include "ui/overlays/SheetShade.h"

@@ -1,6 +1,6 @@
 #include "ui/overlays/SheetShade.h"
 
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QApplication>

@@ -1,6 +1,6 @@
 #include "ai/chat/conversation/ChatConversation.h"
 #include "ai/service/AIService.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "support/HttpServer.h"
 #include "support/KeyRing.h"

@@ -1,6 +1,6 @@
 #include "ai/service/AIService.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/Keychain.h"
 #include "support/KeyRing.h"
 #include "support/Testing.h"

@@ -1,9 +1,9 @@
 #include "Tunnels.h"
 #include "connections/ssh/hostkeys/HostKeyStore.h"
 #include "model/UserSettings.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
-#include "platform/SerialQueue.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <QProcess>
 

@@ -1,6 +1,6 @@
 #include "Tunnels.h"
 #include "model/UserSettings.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 
 #include <QLocalServer>
 #include <QLocalSocket>

@@ -1,7 +1,7 @@
 #include "Tunnels.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
-#include "platform/FileDescriptor.h"
+#include "platform/files/FileDescriptor.h"
 #include "platform/UUID.h"
 
 #include <QTcpServer>

@@ -2,7 +2,7 @@
 
 #include "drift/check/ORMSchemaParserRegistry.h"
 #include "drift/check/compare/DriftComparator.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 
 namespace {
 

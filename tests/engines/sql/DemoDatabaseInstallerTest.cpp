@@ -1,7 +1,7 @@
 #include "engines/sql/DemoDatabaseInstaller.h"
 
 #include "engines/sql/sqlite/SQLiteEngine.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Testing.h"
 
 #include <QDir>

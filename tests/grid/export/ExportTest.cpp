@@ -1,6 +1,6 @@
 #include "engines/mongo/documents/MongoResults.h"
 #include "grid/GridTest.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "ui/controls/SegmentedPicker.h"
 
 #include <QClipboard>

@@ -1,8 +1,8 @@
 #include "../TerminalText.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/process/ChildProcess.h"
 #include "support/Testing.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <random>
 

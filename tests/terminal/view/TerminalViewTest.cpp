@@ -5,7 +5,7 @@
 #include "terminal/view/RestartableTerminalView.h"
 #include "terminal/emulator/TerminalColors.h"
 #include "ui/Commands.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 namespace {
 

@@ -2,8 +2,8 @@
 
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Look.h"
-#include "ui/Symbols.h"
+#include "ui/look/Look.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/Badge.h"
 #include "ui/controls/CopyButton.h"
 #include "ui/controls/SecondClick.h"

@@ -2,7 +2,7 @@
 
 #include "ai/chat/answer/AnswerTableView.h"
 #include "ai/chat/answer/ChatText.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ai/chat/answer/AnswerBlocks.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QTextEdit>
 

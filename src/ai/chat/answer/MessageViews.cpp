@@ -6,7 +6,7 @@
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SecondClick.h"
 #include "ui/feedback/Spinner.h"
 

@@ -2,7 +2,7 @@
 
 #include "ai/service/AIError.h"
 #include "ai/service/AIService.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 #include <QRegularExpression>
 

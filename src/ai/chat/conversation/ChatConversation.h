@@ -2,7 +2,7 @@
 
 #include "ai/chat/conversation/ChatMessage.h"
 #include "ai/service/context/AIAssistantContext.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 
 #include <QCoroTask>
 #include <map>

@@ -5,7 +5,7 @@
 #include "ai/service/context/AIAssistantContext.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/overlays/Popover.h"
 
 #include <QToolButton>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "ai/service/AIConfiguration.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 class AIAssistantContext;
 class ElidedLabel;

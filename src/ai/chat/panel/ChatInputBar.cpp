@@ -1,7 +1,7 @@
 #include "ai/chat/panel/ChatInputBar.h"
 
 #include "ai/chat/panel/GroundButton.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/TextField.h"
 
 #include <QAbstractTextDocumentLayout>

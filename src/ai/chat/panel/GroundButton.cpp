@@ -1,6 +1,6 @@
 #include "ai/chat/panel/GroundButton.h"
 
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include <QPainter>
 

@@ -3,7 +3,7 @@
 #include "ai/chat/panel/GroundButton.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 using namespace DesignTokens;
 

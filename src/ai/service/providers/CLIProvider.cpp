@@ -1,8 +1,8 @@
 #include "ai/service/providers/CLIProvider.h"
 
 #include "ai/service/providers/CLIStreamDecoder.h"
-#include "platform/Await.h"
-#include "platform/Files.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Files.h"
 #include "platform/process/CLIProcess.h"
 #include "platform/process/Shell.h"
 #include "platform/text/Characters.h"

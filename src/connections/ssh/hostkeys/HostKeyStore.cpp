@@ -1,7 +1,7 @@
 #include "connections/ssh/hostkeys/HostKeyStore.h"
 
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "platform/Log.h"
 
 #include <QFile>

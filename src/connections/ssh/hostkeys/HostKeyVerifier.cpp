@@ -2,9 +2,9 @@
 
 #include "connections/ssh/SSHTunnelError.h"
 #include "connections/ssh/hostkeys/HostKeyStore.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Log.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 HostKeyVerifier::HostKeyVerifier(QString host, quint16 port, HostKeyPrompt prompt)
     : m_host(std::move(host)),

@@ -1,7 +1,7 @@
 #include "drift/check/django/PythonProject.h"
 
 #include "drift/check/source/SourceFiles.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 PythonProject::PythonProject(const QString &root, std::stop_token stop) : m_root(root), m_stop(std::move(stop))
 {

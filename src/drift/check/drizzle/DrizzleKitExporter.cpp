@@ -2,7 +2,7 @@
 
 #include "drift/check/ProjectEnvironment.h"
 #include "drift/check/source/SourceFiles.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "platform/process/CLIProcess.h"
 #include "platform/process/Shell.h"

@@ -4,8 +4,8 @@
 #include "drift/check/drizzle/PostgreSQLDDLParser.h"
 #include "drift/check/source/ConfigOption.h"
 #include "drift/check/source/SourceCode.h"
-#include "platform/Await.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <QDir>
 #include <QRegularExpression>

@@ -4,8 +4,8 @@
 #include "drift/check/eloquent/MigrationReplay.h"
 #include "drift/check/source/SourceCode.h"
 #include "drift/check/source/SourceFiles.h"
-#include "platform/Files.h"
-#include "platform/Stopping.h"
+#include "platform/files/Files.h"
+#include "platform/waiting/Stopping.h"
 
 #include <QDir>
 #include <QRegularExpression>

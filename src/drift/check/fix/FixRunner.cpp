@@ -1,7 +1,7 @@
 #include "drift/check/fix/FixRunner.h"
 
 #include "model/NotificationNames.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Error.h"
 
 #include <QCoroSignal>

@@ -2,7 +2,7 @@
 
 #include "drift/check/fix/FixExecutionState.h"
 #include "drift/check/fix/ResolvedCommand.h"
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "platform/Timestamp.h"
 
 #include <QObject>

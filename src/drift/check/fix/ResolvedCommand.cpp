@@ -2,8 +2,8 @@
 
 #include "drift/check/ProjectEnvironment.h"
 #include "drift/check/fix/FixAuditLog.h"
-#include "platform/Await.h"
-#include "platform/Files.h"
+#include "platform/waiting/Await.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "platform/process/ChildProcess.h"
 #include "platform/process/Shell.h"

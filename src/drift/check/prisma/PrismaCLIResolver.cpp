@@ -1,6 +1,6 @@
 #include "drift/check/prisma/PrismaCLIResolver.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "platform/process/Shell.h"
 

@@ -1,6 +1,6 @@
 #include "drift/check/prisma/PrismaDriftRunner.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/UUID.h"
 #include "platform/process/CLIProcess.h"
 #include "platform/text/Characters.h"

@@ -1,8 +1,8 @@
 #include "drift/check/source/SourceFiles.h"
 
 #include "drift/check/ORMSchemaInfo.h"
-#include "platform/Files.h"
-#include "platform/Stopping.h"
+#include "platform/files/Files.h"
+#include "platform/waiting/Stopping.h"
 
 #include <QFile>
 #include <filesystem>

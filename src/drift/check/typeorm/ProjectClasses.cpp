@@ -3,7 +3,7 @@
 #include "drift/check/source/SourceFiles.h"
 #include "drift/check/typeorm/Support.h"
 #include "drift/check/typeorm/Unclear.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 #include <QDir>
 #include <QRegularExpression>

@@ -2,7 +2,7 @@
 
 #include "drift/check/typeorm/ProjectClasses.h"
 #include "drift/check/typeorm/Relations.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 #include "platform/process/Shell.h"
 
 using namespace typeorm;

@@ -1,6 +1,6 @@
 #include "engines/mongo/driver/MongoSideBySide.h"
 
-#include "platform/AbandonableCall.h"
+#include "platform/waiting/AbandonableCall.h"
 #include "platform/Log.h"
 
 namespace {

@@ -2,7 +2,7 @@
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "platform/Log.h"
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 
 // Planning and copying are plain code that waits for the engines, on a thread that has nothing else to do.
 

@@ -1,6 +1,6 @@
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
 
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 #include "snapshot/copy/planning/Padding.h"
 #include "snapshot/copy/privacy/SnapshotColumnType.h"
 

@@ -2,8 +2,8 @@
 
 #include "connections/ConnectionSession.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
-#include "platform/Await.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/Stopping.h"
 #include "snapshot/copy/DevelopmentDatabase.h"
 #include "snapshot/copy/planning/SnapshotSQL.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"

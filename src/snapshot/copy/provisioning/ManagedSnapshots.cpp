@@ -1,7 +1,7 @@
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 
 #include "connections/ConnectionManager.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
 #include "platform/Log.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"

@@ -1,7 +1,7 @@
 #include "snapshot/copy/provisioning/ServerProbes.h"
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 
 namespace {

@@ -1,7 +1,7 @@
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
 
-#include "platform/Await.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/Stopping.h"
 #include "platform/process/ChildProcess.h"
 #include "platform/process/Docker.h"
 #include "platform/process/Shell.h"

@@ -2,7 +2,7 @@
 
 #include "connections/ConnectionSecrets.h"
 #include "model/connection/ConnectionJson.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 #include "platform/Log.h"
 #include "platform/json/JsonFile.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"

@@ -2,7 +2,7 @@
 
 #include "snapshot/views/SheetParts.h"
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 #include "ui/Layouts.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/forms/FormBindings.h"

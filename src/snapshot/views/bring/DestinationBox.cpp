@@ -4,7 +4,7 @@
 #include "snapshot/views/bring/BoxParts.h"
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/Badge.h"
 #include "ui/forms/FormBindings.h"
 

@@ -1,6 +1,6 @@
 #include "snapshot/views/bring/LocalSnapshotView.h"
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/text/CountText.h"
 #include "snapshot/views/SheetParts.h"
 #include "snapshot/views/bring/BoxParts.h"

@@ -7,7 +7,7 @@
 #include "snapshot/views/bring/RuleRows.h"
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/ConnectionStatusDotView.h"
 #include "ui/controls/InlineButton.h"
 #include "ui/controls/WrappingLabel.h"

@@ -5,7 +5,7 @@
 #include "snapshot/views/bring/BoxParts.h"
 #include "snapshot/views/bring/model/LocalSnapshotViewModel.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/SecondClick.h"
 #include "ui/controls/WrappingLabel.h"
 #include "ui/feedback/Spinner.h"

@@ -1,7 +1,7 @@
 #include "snapshot/views/manager/LocalSnapshotManagerViewModel.h"
 
 #include "connections/ConnectionManager.h"
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 #include "platform/text/CountText.h"
 #include "snapshot/copy/provisioning/LocalSnapshotResourceManager.h"
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "snapshot/copy/provisioning/LocalSnapshotResourceInventory.h"
 
 #include <QCoroTask>

@@ -5,7 +5,7 @@
 #include "snapshot/views/manager/InventoryViews.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/controls/Badge.h"
 #include "ui/feedback/Spinner.h"
 

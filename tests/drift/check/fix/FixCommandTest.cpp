@@ -1,6 +1,6 @@
 #include "drift/check/ProjectEnvironment.h"
 #include "drift/check/fix/ResolvedCommand.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Processes.h"
 #include "support/Testing.h"
 

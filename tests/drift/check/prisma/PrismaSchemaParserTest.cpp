@@ -1,6 +1,6 @@
 #include "drift/check/prisma/PrismaSchemaParser.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/Testing.h"
 
 #include <QDir>

@@ -1,5 +1,5 @@
 #include "model/engine/QueryPlanReaders.h"
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "support/MariaDBServer.h"
 #include "support/SQLTestDatabase.h"

@@ -1,6 +1,6 @@
 #include "engines/sql/sqlite/SQLiteEngine.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "support/SQLTestDatabase.h"
 
 #include <QProcess>

@@ -3,7 +3,7 @@
 #include "BringToLocal.h"
 
 #include "model/NotificationNames.h"
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 #include "support/ContainerEngine.h"
 #include "support/SSHServer.h"
 

@@ -1,6 +1,6 @@
 #include "connections/ConnectionManager.h"
-#include "platform/Files.h"
-#include "platform/Folders.h"
+#include "platform/files/Files.h"
+#include "platform/files/Folders.h"
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 #include "snapshot/views/manager/LocalSnapshotManagerView.h"

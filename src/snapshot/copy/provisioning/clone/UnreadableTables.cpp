@@ -1,6 +1,6 @@
 #include "snapshot/copy/provisioning/clone/UnreadableTables.h"
 
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 #include "snapshot/copy/planning/SnapshotSQL.h"
 
 namespace {

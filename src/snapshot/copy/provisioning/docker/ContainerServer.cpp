@@ -1,8 +1,8 @@
 #include "snapshot/copy/provisioning/docker/ContainerServer.h"
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
-#include "platform/Await.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/Stopping.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"

@@ -1,6 +1,6 @@
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 #include "platform/process/Docker.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"

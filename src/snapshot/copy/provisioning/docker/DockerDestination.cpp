@@ -3,7 +3,7 @@
 #include "connections/ConnectionSession.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "platform/RandomBytes.h"
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/LatestRequest.h"
+#include "platform/waiting/LatestRequest.h"
 #include "platform/RandomBytes.h"
 #include "snapshot/views/bring/model/PrivacyChoices.h"
 #include "snapshot/views/bring/model/SnapshotRun.h"

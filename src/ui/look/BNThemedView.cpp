@@ -1,4 +1,4 @@
-#include "ui/BNThemedView.h"
+#include "ui/look/BNThemedView.h"
 
 #include <QPainter>
 

@@ -1,4 +1,4 @@
-#include "platform/Folders.h"
+#include "platform/files/Folders.h"
 
 #include <QDir>
 #include <QStandardPaths>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/DatabaseType.h"
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 /// For `symbol` and SymbolView.
 inline QString engineSymbolName(DatabaseType type) { return "DatabaseIcons/" + rawValue(type); }

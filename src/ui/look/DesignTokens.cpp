@@ -1,4 +1,4 @@
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 namespace DesignTokens {
 

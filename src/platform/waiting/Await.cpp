@@ -1,4 +1,4 @@
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 #include "platform/Error.h"
 #include "platform/Log.h"

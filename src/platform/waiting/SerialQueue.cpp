@@ -1,4 +1,4 @@
-#include "platform/SerialQueue.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <condition_variable>
 #include <deque>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "ui/DesignTokens.h"
+#include "ui/look/DesignTokens.h"
 
 #include <QWidget>
 

@@ -1,6 +1,6 @@
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/overlays/KeyablePanel.h"
 #include "ui/overlays/Popover.h"
 

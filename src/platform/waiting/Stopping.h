@@ -1,6 +1,6 @@
 #pragma once
 
-#include "platform/Await.h"
+#include "platform/waiting/Await.h"
 
 #include <chrono>
 #include <optional>

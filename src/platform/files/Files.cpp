@@ -1,6 +1,6 @@
-#include "platform/Files.h"
+#include "platform/files/Files.h"
 
-#include "platform/FileDescriptor.h"
+#include "platform/files/FileDescriptor.h"
 
 #include <QFileInfo>
 #include <QSaveFile>

@@ -1,4 +1,4 @@
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 
 #include <QFile>
 #include <QHash>

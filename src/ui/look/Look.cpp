@@ -1,8 +1,8 @@
-#include "ui/Look.h"
+#include "ui/look/Look.h"
 
 #include "ui/LinePaste.h"
 #include "ui/ListKeys.h"
-#include "ui/Symbols.h"
+#include "ui/look/Symbols.h"
 #include "ui/accessibility/AccessibleContent.h"
 #include "ui/overlays/MenuKey.h"
 

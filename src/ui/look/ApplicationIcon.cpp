@@ -1,4 +1,4 @@
-#include "ui/ApplicationIcon.h"
+#include "ui/look/ApplicationIcon.h"
 
 #include <QPainter>
 #include <QSvgRenderer>

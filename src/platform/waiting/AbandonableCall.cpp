@@ -1,4 +1,4 @@
-#include "platform/AbandonableCall.h"
+#include "platform/waiting/AbandonableCall.h"
 
 #include <condition_variable>
 #include <mutex>

@@ -1,4 +1,4 @@
-#include "platform/Stopping.h"
+#include "platform/waiting/Stopping.h"
 
 #include "platform/Error.h"
 
