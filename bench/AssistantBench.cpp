@@ -52,7 +52,7 @@ LongestPause pauseWhileStreaming(const QString &answer, qsizetype pieceSize)
     AIConfiguration configuration = AIConfiguration().selectingModel(AIProviderType::ollama, "llama3");
     configuration.ollamaEndpoint = server.url();
     wait(service.saveConfiguration(configuration));
-    const AIAssistantContext context;
+    AIAssistantContext context;
     AIChatPanelView panel(service, context, {}, {});
     showAndActivate(&panel, 360, 800);
     auto *input = panel.findChild<QTextEdit *>();
