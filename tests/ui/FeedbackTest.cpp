@@ -141,6 +141,7 @@ TEST(Alerts, OnlyTheActionButtonConfirms)
 
     auto answer = ask();
     savePictures(window.get(), "alert");
+    EXPECT_TRUE(findButton(waitForSheet(), "Cancel")->property("default").toBool()) << "marked, as Return presses it";
     clickButton(waitForSheet(), "Delete");
     EXPECT_TRUE(wait(answer));
 

@@ -44,6 +44,7 @@ QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QStr
     Sheet *sheet = Sheet::alert(warningSymbol, title, explanation, windowOf(view));
     sheet->setAsker(asker);
     QPushButton *cancel = sheet->addRefusingButton();
+    cancel->setDefault(true); // so that the button that Return presses is marked
     if (!asker)
         cancel->setFocus();
     QPushButton *confirm = sheet->addButton(action);
