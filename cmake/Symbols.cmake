@@ -19,7 +19,7 @@ endforeach()
 foreach(LOGO postgresql sqlite mongodb)
     add_symbol(DatabaseIcons/${LOGO} ${NPM_PACKAGES}/simple-icons/icons/${LOGO})
 endforeach()
-add_symbol(DatabaseIcons/mysql src/ui/mysql)
+add_symbol(DatabaseIcons/mysql src/ui/look/mysql)
 add_symbol(CloudProviders/supabase ${NPM_PACKAGES}/simple-icons/icons/supabase)
 
 list(REMOVE_DUPLICATES SYMBOL_FILES)

@@ -43,7 +43,8 @@ public:
     /// The same, in place of what the user has begun to type at the shell's prompt.
     void replaceLine(const QString &text);
 
-    /// Hangs up; what is left of the program's group after `grace`, two seconds at most, is killed. Is over when the program is gone and `terminated` was sent, and at once when none runs.
+    /// Hangs up; what is left of the program's group after `grace`, two seconds at most, is killed. Is over when the
+    /// program is gone and `terminated` was sent, and at once when none runs.
     QCoro::Task<> terminate(std::chrono::milliseconds grace);
 
 signals:

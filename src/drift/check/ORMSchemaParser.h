@@ -31,8 +31,8 @@ public:
     explicit ORMSchemaParser(ORMDescription description) : ORMDescription(std::move(description)) { }
     virtual ~ORMSchemaParser() = default;
 
-    /// Gives at least one table, if only one that is known in part, or throws. Called on the main thread, which it does not
-    /// hold up. The parser must outlive the task, as those of the registry do.
+    /// Gives at least one table, if only one that is known in part, or throws. Called on the main thread, which it does
+    /// not hold up. The parser must outlive the task, as those of the registry do.
     virtual QCoro::Task<ORMSchemaInfo> parse(ORMProject project, std::stop_token stop = {}) const = 0;
 };
 

@@ -11,8 +11,6 @@ namespace {
 
 constexpr int deepestEvaluation = 60;
 
-bool isSchemaFacade(const SourceToken &token) { return token.is(u"Schema") || token.text.endsWith(u"\\Schema"); }
-
 QString driverName(DatabaseType dialect)
 {
     return dialect == DatabaseType::postgresql ? "pgsql" : dialect == DatabaseType::mysql ? "mysql" : "sqlite";
@@ -32,6 +30,8 @@ bool isOperator(const SourceToken &token)
 }
 
 }
+
+bool isSchemaFacade(const SourceToken &token) { return token.is(u"Schema") || token.text.endsWith(u"\\Schema"); }
 
 Value Value::ofBoolean(std::optional<bool> holds)
 {

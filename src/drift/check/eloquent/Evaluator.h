@@ -14,6 +14,9 @@ public:
     using Error::Error;
 };
 
+/// Laravel's class through which a migration asks for tables and changes them.
+bool isSchemaFacade(const SourceToken &token);
+
 /// The value of an expression, as far as it is known without running the program.
 struct Value {
     enum class Kind : quint8 { unknown, null, boolean, number, text, array };

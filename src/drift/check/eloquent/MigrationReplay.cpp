@@ -7,8 +7,6 @@ namespace eloquent {
 
 namespace {
 
-bool isSchemaFacade(const SourceToken &token) { return token.is(u"Schema") || token.text.endsWith(u"\\Schema"); }
-
 class Replay final : ProgramRun {
 public:
     Replay(const SourceCode &file, SchemaDraft &schema) : ProgramRun(file, schema)
