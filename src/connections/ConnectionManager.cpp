@@ -98,14 +98,7 @@ QCoro::Task<> ConnectionManager::removeConnection(Connection connection)
 
 Connection ConnectionManager::asOpen(const Connection &saved) const
 {
-    if (!m_activeConnection || m_activeConnection->id != saved.id)
-        return saved;
-    Connection open = *m_activeConnection;
-    const auto take = [&](auto... fields) { ((open.*fields = saved.*fields), ...); };
-    take(&Connection::name, &Connection::color, &Connection::isFavorite, &Connection::requiresTouchID,
-         &Connection::dockerContainer, &Connection::fileBookmark, &Connection::lastConnectedAt, &Connection::createdAt,
-         &Connection::managedSnapshot);
-    return open;
+    return m_activeConnection && m_activeConnection->id == saved.id ? afterEdit(*m_activeConnection, saved) : saved;
 }
 
 bool ConnectionManager::isSessionOutdated() const

@@ -116,6 +116,15 @@ void ConnectionSession::abandon()
     launch(disconnectQuietly(closing.m_engine));
 }
 
+Connection afterEdit(Connection open, const Connection &saved)
+{
+    const auto take = [&](auto... fields) { ((open.*fields = saved.*fields), ...); };
+    take(&Connection::name, &Connection::color, &Connection::isFavorite, &Connection::requiresTouchID,
+         &Connection::dockerContainer, &Connection::fileBookmark, &Connection::lastConnectedAt, &Connection::createdAt,
+         &Connection::managedSnapshot);
+    return open;
+}
+
 QCoro::Task<> disconnectQuietly(std::shared_ptr<DatabaseEngine> engine)
 {
     // A server that has fallen silent may never end what runs. The engine goes on trying by itself.

@@ -35,5 +35,9 @@ private:
     std::shared_ptr<DatabaseEngine> m_engine;
 };
 
+/// The record of an open session once its connection is saved anew: only the name and its like follow at once. Address,
+/// tunnel and access stay those of the session, which is outdated when the two records then differ.
+Connection afterEdit(Connection open, const Connection &saved);
+
 /// For an engine that is given up anyway: a failure is only logged.
 QCoro::Task<> disconnectQuietly(std::shared_ptr<DatabaseEngine> engine);

@@ -92,6 +92,30 @@ TEST_F(AgentSessions, ANamedConnectionHasASessionApartFromTheWindows)
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "1");
 }
 
+TEST_F(AgentSessions, AfterAnEditTheNextCallUsesTheConnectionAsItIsSaved)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const QString agents = process();
+    database.connection.color = ConnectionColor::red;
+    connections.saveConnection(database.connection);
+    EXPECT_EQ(process(), agents);
+
+    const SQLTestDatabase other(DatabaseType::postgresql, "CREATE TABLE t AS SELECT 7 AS id");
+    Connection edited = other.connection;
+    edited.id = id;
+    connections.saveConnection(edited);
+    EXPECT_EQ(firstRow(query("SELECT id FROM t", id)), "7");
+    EXPECT_TRUE(hasEnded(agents));
+
+    SQLTestDatabase file(DatabaseType::sqlite, "CREATE TABLE t (id int)");
+    const QUuid fileID = save(file);
+    query("INSERT INTO t VALUES (1)", fileID);
+    file.connection.isReadOnly = true;
+    connections.saveConnection(file.connection);
+    EXPECT_TRUE(query("INSERT INTO t VALUES (2)", fileID).startsWith("-32003: "));
+    EXPECT_EQ(file.query("SELECT count(*) FROM t"), "1");
+}
+
 TEST_F(AgentSessions, SwitchingOffAndStoppingEndThem)
 {
     QString agents = process();

@@ -14,12 +14,20 @@ MCPConnectionSessionStore::~MCPConnectionSessionStore()
 
 MCPConnectionSessionStore::Engine MCPConnectionSessionStore::openEngine(const QUuid &id) const
 {
-    return isOpen(id) ? m_sessions.at(id).engine() : nullptr;
+    return isOpen(id) ? m_sessions.at(id).session.engine() : nullptr;
+}
+
+bool MCPConnectionSessionStore::isOutdated(const Connection &saved) const
+{
+    const auto open = m_sessions.find(saved.id);
+    return open != m_sessions.end() && afterEdit(open->second.openedWith, saved) != saved;
 }
 
 QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine(Connection connection,
                                                                                  std::stop_token stop)
 {
+    if (isOutdated(connection))
+        co_await awaitFor(this, close(connection.id));
     const auto abandoned = [&] {
         const auto opening = m_openings.find(connection.id);
         return opening != m_openings.end() && opening->second.callers.expired();
@@ -42,6 +50,8 @@ QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine
     }
     const std::stop_callback onStop(stop, [&caller] { caller.reset(); });
     co_await awaitFor(this, end);
+    if (isOutdated(connection)) // the opening that it shared had begun before the edit
+        co_return co_await engine(connection, stop);
     co_return openEngine(connection.id);
 }
 
@@ -50,8 +60,8 @@ QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<vo
 {
     end.start();
     try {
-        m_sessions.emplace(connection.id,
-                           co_await awaitFor(this, m_connectionManager.openSaved(connection, stop, agent)));
+        ConnectionSession session = co_await awaitFor(this, m_connectionManager.openSaved(connection, stop, agent));
+        m_sessions.emplace(connection.id, Session { connection, std::move(session) });
     } catch (const std::exception &) {
         if (!stop.stop_requested())
             end.setException(std::current_exception());
@@ -86,7 +96,7 @@ QCoro::Task<> MCPConnectionSessionStore::close(QUuid id)
         opening.mapped().gone.request_stop();
     }
     if (auto session = m_sessions.extract(id))
-        co_await session.mapped().close();
+        co_await session.mapped().session.close();
 }
 
 QCoro::Task<> MCPConnectionSessionStore::closeAll()

@@ -5,7 +5,7 @@
 #include <map>
 
 /// The agents' own sessions, apart from the window's: at most one for each saved connection, shared by all clients.
-/// A session keeps the values that it was opened with, whatever becomes of the saved connection.
+/// Once its connection is edited, a session serves no further call: the address or the right to write may have changed.
 class MCPConnectionSessionStore final : public QObject {
 public:
     using Engine = std::shared_ptr<DatabaseEngine>;
@@ -28,6 +28,11 @@ public:
     QCoro::Task<> closeAll();
 
 private:
+    struct Session {
+        Connection openedWith;
+        ConnectionSession session;
+    };
+
     struct Opening {
         QFuture<void> end;
         std::stop_source stop;
@@ -38,9 +43,10 @@ private:
     };
 
     Engine openEngine(const QUuid &id) const;
+    bool isOutdated(const Connection &saved) const;
     QCoro::Task<> open(Connection connection, QPromise<void> end, std::stop_token stop, Asker agent);
 
     ConnectionManager &m_connectionManager;
-    std::map<QUuid, ConnectionSession> m_sessions;
+    std::map<QUuid, Session> m_sessions;
     std::map<QUuid, Opening> m_openings;
 };
