@@ -72,6 +72,7 @@ HostKey SSHSession::handshake(const QStringList &knownKeyTypes)
     preferHostKeyTypes(knownKeyTypes);
     if (const int result = complete([this] { return libssh2_session_handshake(m_handle, m_socket.get()); }))
         throw m_isLost ? SSHTunnelError::hungUpOn(result) : SSHTunnelError::handshakeFailed(result);
+    m_isGreeted = true;
 
     size_t size = 0;
     int type = LIBSSH2_HOSTKEY_TYPE_UNKNOWN;
@@ -155,7 +156,11 @@ ssize_t SSHSession::receive(int socket, char *bytes, size_t size)
         const ssize_t received = m_waiter.waitFor({ socket, POLLIN }) ? recv(socket, bytes, size, 0) : 0;
         return received > 0 ? received : -ECONNRESET;
     }
-    // The library reads on for as long as there are bytes, and a server may never run out of them.
+    // The library reads on for as long as there are bytes, and a server may never run out of them. One that has said so
+    // much before the end of the handshake is no SSH server.
+    constexpr quint64 longestGreeting = 256 * 1024;
+    if (!m_isGreeted && m_traffic > longestGreeting)
+        return -ECONNRESET;
     const ssize_t received = m_isLost || m_waiter.isStopped() ? 0 : recv(socket, bytes, size, 0);
     if (received > 0) {
         m_traffic += quint64(received);

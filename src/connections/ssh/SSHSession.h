@@ -44,5 +44,6 @@ private:
     LIBSSH2_SESSION *m_handle = nullptr;
     QByteArray m_unsent;
     quint64 m_traffic = 0;
+    bool m_isGreeted = false;
     bool m_isLost = false;
 };

@@ -111,9 +111,8 @@ TEST_F(SSHTunnel, SaysWhichStepFailedAndLeavesNothingOpen)
     EXPECT_TRUE(eventually([&] { return openSocketCount() <= socketsBefore; }));
 }
 
-TEST_F(SSHTunnel, AServerWhoseBannerHasNoEndIsGivenUp)
+TEST_F(SSHTunnel, AServerWhoseBannerHasNoEndIsGivenUpBeforeItsTime)
 {
-    settings().setValue(UserSettings::connectionTimeoutSeconds, 1);
     bool hasLeft = false;
     QTcpServer talkative;
     ASSERT_TRUE(talkative.listen(QHostAddress::LocalHost));
@@ -125,7 +124,7 @@ TEST_F(SSHTunnel, AServerWhoseBannerHasNoEndIsGivenUp)
         talk();
     });
     EXPECT_EQ(failureToOpen(serverAt("127.0.0.1", talkative.serverPort())),
-              "Cannot reach SSH server: SSH handshake failed (code -9)");
+              "Cannot reach SSH server: SSH handshake failed (code -43)");
     EXPECT_TRUE(eventually([&] { return hasLeft; }));
 }
 
