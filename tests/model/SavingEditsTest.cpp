@@ -197,6 +197,31 @@ TEST_P(SavingEdits, AKeyThatArrivesRoundedFindsNoOtherRow)
     EXPECT_EQ(database.query("SELECT SUM(mark) FROM t"), isRefused ? "21" : "20");
 }
 
+TEST(SavingEditsInMySQL, AnHourThatIsShownTwiceHidesNoRowBehindAnother)
+{
+    // A zone in which the hour from two to three came twice on 2024-10-27.
+    const SQLTestDatabase database(
+        DatabaseType::mysql,
+        "REPLACE INTO mysql.time_zone VALUES (9001, 'N'); REPLACE INTO mysql.time_zone_name VALUES ('Test/Back', 9001);"
+        "REPLACE INTO mysql.time_zone_transition_type VALUES (9001, 0, 7200, 1, 'S'), (9001, 1, 3600, 0, 'W');"
+        "REPLACE INTO mysql.time_zone_transition VALUES (9001, 1711846800, 0), (9001, 1729990800, 1);"
+        "CREATE TABLE t (mark INT, k TIMESTAMP(3) PRIMARY KEY);"
+        "INSERT INTO t VALUES (1, '2024-10-27 00:30:00'), (20, '2024-10-27 01:30:00'), (300, '2024-10-27 02:30:00'),"
+        "(4000, '1970-01-01 00:00:01'), (50000, '2038-01-19 03:14:07')");
+    wait(database.engine->execute("SET time_zone = 'Test/Back'"));
+    const TableInfo table = *wait(database.engine->fetchSchema()).find(database.schema(), "t");
+    const QueryResult loaded = wait(database.engine->executeOwnQuery("SELECT * FROM t ORDER BY mark"));
+    ASSERT_EQ(loaded.value(0, 1), loaded.value(1, 1));
+    for (int row = 0; row < 5; ++row) {
+        PendingChanges changes(table, loaded, DatabaseType::mysql, true);
+        changes.deleteRows({ row });
+        const QString failure
+            = failureOf([&] { wait(database.engine->executeTransaction(changes.buildStatements())); });
+        EXPECT_EQ(failure.isEmpty(), row > 1) << row << failure;
+    }
+    EXPECT_EQ(database.query("SELECT SUM(mark) FROM t"), "21");
+}
+
 TEST(SavingEditsInSQLite, ATextThatIsNotUTF8IsBytesAndFindsItsOwnRow)
 {
     // The second key is what the first would become as a text.

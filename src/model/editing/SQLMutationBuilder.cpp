@@ -213,6 +213,13 @@ QString SQLMutationBuilder::holdsValue(const QString &quotedColumn, const QStrin
     // MariaDB would compare the bits with the number that the bytes spell as a text.
     if (m_databaseType == DatabaseType::mysql && columnType == "bit" && value.kind() == Kind::data)
         return quotedColumn + " = 0x" + hexText(value);
+    // A clock that is put back makes two keys look alike, and "=" finds the same one for either. Then this finds both, so
+    // that the count of changed rows is wrong. At any other time the server leaves the second half out beforehand.
+    if (m_databaseType == DatabaseType::mysql && columnType == "timestamp") {
+        return QString("(%1 = %2 OR (UNIX_TIMESTAMP(%2 + INTERVAL 1 HOUR) - UNIX_TIMESTAMP(%2 - INTERVAL 1 HOUR) > 7200"
+                       " AND CAST(%1 AS DATETIME(6)) = %2))")
+            .arg(quotedColumn, literal(value));
+    }
     // Such bytes may be a text. Should there be both, the count of changed rows is wrong.
     if (m_databaseType == DatabaseType::sqlite && value.kind() == Kind::data && !value.asData().isValidUtf8())
         return QString("%1 IN (%2, CAST(%2 AS TEXT))").arg(quotedColumn, literal(value));
