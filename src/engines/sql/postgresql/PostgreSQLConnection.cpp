@@ -156,6 +156,24 @@ void noteWarning(void *warnings, const PGresult *notice)
 
 void refuseCopyInput(PGconn *handle) { PQputCopyEnd(handle, "Brindle has no data to send. Use INSERT instead."); }
 
+DatabaseError copyCannotBeShown()
+{
+    return DatabaseError::queryFailed("The output of COPY … TO STDOUT cannot be shown. Use SELECT instead.");
+}
+
+/// Before anything runs: the server does not know that a COPY has failed for us, and would carry out the whole script.
+void requireNoCopyOutput(const QString &script)
+{
+    if (!script.contains("STDOUT", Qt::CaseInsensitive))
+        return;
+    const auto leadsToUs
+        = [](const SQLToken &to, const SQLToken &target) { return to.isWord(u"TO") && target.isWord(u"STDOUT"); };
+    for (const QList<SQLToken> &statement : SQLLexer::statements(script, DatabaseType::postgresql)) {
+        if (statement.first().isWord(u"COPY") && std::ranges::adjacent_find(statement, leadsToUs) != statement.end())
+            throw copyCannotBeShown();
+    }
+}
+
 void discardCopyOutput(PGconn *handle)
 {
     for (char *line = nullptr; PQgetCopyData(handle, &line, /* async */ 0) > 0;)
@@ -166,6 +184,7 @@ void discardCopyOutput(PGconn *handle)
 
 PostgreSQLConnection::Reply PostgreSQLConnection::runScript(const QString &sql, const std::stop_token &stop)
 {
+    requireNoCopyOutput(sql);
     return exchange([&] { return PQsendQuery(m_handle.get(), encoded(sql)); }, sql, stop, Decoding::forDisplay);
 }
 
@@ -257,8 +276,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
             lastRows = std::exchange(rows, std::nullopt);
             break;
         case PGRES_COPY_IN: refuseCopyInput(m_handle.get()); break;
-        case PGRES_COPY_OUT:
-            throw DatabaseError::queryFailed("The output of COPY … TO STDOUT cannot be shown. Use SELECT instead.");
+        case PGRES_COPY_OUT: throw copyCannotBeShown();
         case PGRES_EMPTY_QUERY: throw DatabaseError::queryFailed("No SQL statement to execute");
         default: throw failure(result.get()).after(progress.carriedOut(false));
         }

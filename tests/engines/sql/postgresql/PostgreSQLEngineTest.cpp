@@ -116,6 +116,7 @@ TEST_F(PostgreSQLEngineTest, IsReadyForTheNextStatementAfterEveryFailure)
         { "DELETE FROM t; SELECT 1 / (5000 - generate_series(1, 9000))", "division by zero" },
         { "DELETE FROM t; COPY t FROM STDIN", "no data to send" },
         { "COPY t TO STDOUT; COPY t FROM STDIN", "cannot be shown" },
+        { "COPY t TO STDOUT; DELETE FROM t", "cannot be shown" },
         { "-- nothing", "No SQL statement to execute" },
         { QString("DELETE FROM t") + QChar::Null + " WHERE false", "NUL" },
         { "SET LOCAL statement_timeout = 50; SELECT pg_sleep(60)", "statement timeout" },
