@@ -113,7 +113,7 @@ protected:
     {
         const SchemaInfo schema = wait(database.engine->fetchSchema());
         const QString sql = "SELECT * FROM " + builder.quoteIdentifier(name) + " ORDER BY 1";
-        return { *schema.find(database.schema(), name), wait(database.engine->execute(sql)), GetParam(), true };
+        return { *schema.find(database.schema(), name), wait(database.engine->executeOwnQuery(sql)), GetParam(), true };
     }
 
     void save(PendingChanges &changes)
@@ -132,9 +132,12 @@ INSTANTIATE_FOR_SQL_ENGINES(SavingEdits);
 
 TEST_P(SavingEdits, ChangesExactlyTheRowThatIsMeant)
 {
-    // Settings under which a backslash and a time without a zone mean something else.
-    if (GetParam() == DatabaseType::postgresql)
-        wait(database.engine->execute("SET standard_conforming_strings = off; SET TIME ZONE 'America/Lima'"));
+    // Settings under which a backslash and a time without a zone mean something else, digits go missing, and the server
+    // writes a zone that it reads as another one.
+    if (GetParam() == DatabaseType::postgresql) {
+        wait(database.engine->execute("SET standard_conforming_strings = off; SET TIME ZONE 'Asia/Shanghai';"
+                                      "SET DateStyle = 'SQL, DMY'; SET extra_float_digits = -5"));
+    }
     if (GetParam() == DatabaseType::mysql)
         wait(database.engine->execute("SET sql_mode = 'NO_BACKSLASH_ESCAPES,ANSI_QUOTES'"));
 

@@ -30,6 +30,10 @@ constexpr auto settingsForCopying
       "nullif(pg_catalog.current_setting('search_path'), ''), extnamespace::pg_catalog.regnamespace), true) "
       "FROM pg_catalog.pg_extension WHERE extname IN ('citext', 'ltree')";
 
+/// For texts that go back to the server, as the keys of edited rows do. In another style it writes "CST" for the time of
+/// Shanghai and reads it as that of Chicago, and with fewer digits two numbers look alike.
+constexpr auto writesExactly = "SET LOCAL DateStyle = ISO; SET LOCAL extra_float_digits = 1";
+
 /// Otherwise a scan of a large table begins where the latest one has stopped, such as a count that was cancelled.
 constexpr auto scansFromTheStart = "SET LOCAL synchronize_seqscans = off";
 
@@ -110,7 +114,7 @@ void runTransaction(PostgreSQLConnection &connection, const QList<TransactionSta
     if (statements.isEmpty())
         return;
     requireNoTransaction(connection);
-    PostgreSQLTransaction transaction(connection, Access::readWrite, stop);
+    PostgreSQLTransaction transaction(connection, Access::readWrite, stop, writesExactly);
     checkOverwrittenCells(statements, [&](const QString &sql) { return connection.runStatement(sql, stop).result; });
     for (const TransactionStatement &statement : statements) {
         runForRow(statement, [&] {
@@ -235,7 +239,7 @@ QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> s
 QFuture<QueryResult> PostgreSQLEngine::queryApart(const QString &settings, const QString &sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [settings, sql](PostgreSQLConnection &connection, Stop stop) {
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings);
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings + "; " + writesExactly);
         return runQuery(connection, sql, Decoding::forDisplay, stop);
     });
 }
