@@ -118,7 +118,7 @@ TEST_P(EveryEngine, StaysInUTF8WhateverAScriptChooses)
         choose("SET NAMES 'WIN1252'", "SET character_set_results = latin1", "SELECT 1"),
         choose("SELECT set_config('client_encoding', 'LATIN9', false)", "SET CHARACTER SET latin1", "SELECT 1"),
     };
-    for (const QString &choice : choices) {
+    const auto expectUTF8After = [this](const QString &choice) {
         const auto sameScript = wait(engine.executeStatements(choice + "; SELECT 'é', NULL"));
         EXPECT_EQ(sameScript.last().result.rows->values(0), (QList { DatabaseValue::text("é"), DatabaseValue::null() }))
             << choice;
@@ -126,7 +126,11 @@ TEST_P(EveryEngine, StaysInUTF8WhateverAScriptChooses)
         wait(engine.executeTransaction({ { "UPDATE t SET name = 'é🐘'" } }));
         EXPECT_EQ(names(), "é🐘,é🐘") << choice;
         EXPECT_EQ(wait(engine.execute("SELECT name FROM t")).value(0, 0), DatabaseValue::text("é🐘")) << choice;
-    }
+    };
+    std::ranges::for_each(choices, expectUTF8After);
+    // As old servers and some proxies do, which never tell what was set.
+    wait(engine.execute(choose("SELECT 1", "SET session_track_system_variables = ''", "SELECT 1")));
+    std::ranges::for_each(choices, expectUTF8After);
 }
 
 TEST_P(EveryEngine, WorksOnlyWhileConnectedAndConnectsAgain)

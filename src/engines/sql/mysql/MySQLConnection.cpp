@@ -7,6 +7,7 @@
 #include "engines/sql/mysql/MySQLServerCheck.h"
 #include "model/UserSettings.h"
 #include "model/engine/DatabaseError.h"
+#include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
 
 #include <QHostAddress>
@@ -154,6 +155,14 @@ DatabaseError queryFailure(unsigned code, const char *message, const char *sqlSt
     const QString text = mySQLErrorText(code, message);
     const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST || code == CR_SSL_CONNECTION_ERROR;
     return isLost ? DatabaseError::connectionLost(text, sqlState) : DatabaseError::queryFailed(text, sqlState);
+}
+
+/// Of a SET, or of a comment that holds one.
+bool namesCharacterSet(const QString &statement)
+{
+    static const QRegularExpression characterSet(R"((?i)\b(NAMES|CHARSET|CHARACTER))");
+    const SQLToken command = SQLLexer::firstWord(statement, DatabaseType::mysql);
+    return (command.text.isEmpty() || command.isWord(u"SET")) && statement.contains(characterSet);
 }
 
 void check(MYSQL_STMT *statement, bool hasFailed)
@@ -317,7 +326,7 @@ bool MySQLConnection::isInTransaction()
 
 bool MySQLConnection::wasInTransaction() const { return serverStatus() & SERVER_STATUS_IN_TRANS; }
 
-void MySQLConnection::keepUTF8()
+void MySQLConnection::keepUTF8(const QString &statement)
 {
     // The server reports the variables that a statement has set, as names and values in turn.
     QByteArrayList reported;
@@ -332,6 +341,9 @@ void MySQLConnection::keepUTF8()
         if (isOfSession && reported[at + 1] != "utf8mb4")
             return void(execute("SET NAMES utf8mb4"));
     }
+    // Older servers and some proxies report nothing.
+    if (reported.isEmpty() && namesCharacterSet(statement))
+        execute("SET NAMES utf8mb4");
 }
 
 bool MySQLConnection::hasAutocommit() const { return serverStatus() & SERVER_STATUS_AUTOCOMMIT; }

@@ -28,8 +28,9 @@ public:
     QueryResult execute(const QString &sql);
     /// A prepared statement whose "?" stand for the parameters.
     QList<MySQLRow> query(const QString &sql, const QStringList &parameters);
-    /// Takes it back if the latest statement chose another character set, as dumps do: our texts stay UTF-8.
-    void keepUTF8();
+    /// Takes it back if the latest statement, which was this one, chose another character set, as dumps do: our texts
+    /// stay UTF-8.
+    void keepUTF8(const QString &statement);
 
     /// The rows that the latest statement changed. An UPDATE does not change one that holds the new values already.
     qint64 affectedRows() const;
