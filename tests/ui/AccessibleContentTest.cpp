@@ -6,7 +6,9 @@
 #include "ui/forms/FormRow.h"
 
 #include <QComboBox>
+#include <QListWidget>
 #include <QSignalSpy>
+#include <QTableWidget>
 #include <QTest>
 
 TEST(AccessibleContent, SegmentsAreNamedPressedAndFollowTheKeyboard)
@@ -41,6 +43,35 @@ TEST(AccessibleContent, SegmentsAreNamedPressedAndFollowTheKeyboard)
         }
         EXPECT_EQ(picked.last(), QVariantList { 1 });
     }
+}
+
+TEST(AccessibleContent, TheKeyboardIsInARowACellOrASegment)
+{
+    QListWidget list;
+    list.addItems({ "apple", "pear", "fig" });
+    list.setCurrentRow(1);
+    QTableWidget table(2, 2);
+    table.setItem(1, 1, new QTableWidgetItem("fresh"));
+    table.setCurrentCell(1, 1);
+    SegmentedPicker picker({ "Data", "Structure" });
+    picker.setCurrentIndex(1);
+    for (const auto &[control, part] :
+         { std::pair<QWidget *, QString>(&list, "pear"), { &table, "fresh" }, { &picker, "Structure" } }) {
+        showAndActivate(control, 300, 200);
+        control->setFocus();
+        EXPECT_EQ(partWithKeyboard(control)->text(QAccessible::Name), part);
+    }
+}
+
+TEST(AccessibleContent, WindowsAndNamedGroupsHaveARole)
+{
+    QWidget window;
+    QWidget group(&window), spacer(&window);
+    group.setAccessibleName("Query results");
+    const auto roleOf = [](QWidget &widget) { return QAccessible::queryAccessibleInterface(&widget)->role(); };
+    EXPECT_EQ(roleOf(window), QAccessible::Window);
+    EXPECT_EQ(roleOf(group), QAccessible::Grouping);
+    EXPECT_EQ(roleOf(spacer), QAccessible::Client);
 }
 
 TEST(AccessibleContent, ComboBoxesSayWhatTheyAreFor)

@@ -24,11 +24,21 @@ static QWidget *makeSecondLine(const Connection &connection)
     return address;
 }
 
+static QString spokenDetails(const Connection &connection, ConnectionRow::Session session)
+{
+    const QString state = session == ConnectionRow::Session::connected ? ", connected"
+        : session == ConnectionRow::Session::lost                      ? ", connection lost"
+                                                                       : "";
+    return displayName(connection.type) + ", " + rawValue(connection.environment) + ", " + addressOf(connection)
+        + state;
+}
+
 ConnectionRow::ConnectionRow(const Connection &connection, Session session, QWidget *parent)
     : QAbstractButton(parent),
       m_connection(connection)
 {
     setAccessibleName(connection.name);
+    setAccessibleDescription(spokenDetails(connection, session));
     setToolTip(plainToolTip(connection.name));
     setAttribute(Qt::WA_Hover);
     setFocusPolicy(Qt::StrongFocus);

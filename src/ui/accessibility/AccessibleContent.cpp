@@ -1,6 +1,8 @@
 #include "ui/accessibility/AccessibleContent.h"
 
+#include <QAbstractItemView>
 #include <QAccessibleWidget>
+#include <QApplication>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPointer>
@@ -227,13 +229,27 @@ private:
     QComboBox *box() const { return static_cast<QComboBox *>(widget()); }
 };
 
-QAccessibleInterface *makeInterface(const QString &, QObject *object)
+/// Qt has no role for a plain widget. Some readers pass over what has none, also where it is a window or has a name.
+class PlainWidgetInterface final : public QAccessibleWidget {
+public:
+    using QAccessibleWidget::QAccessibleWidget;
+
+    QAccessible::Role role() const override
+    {
+        if (widget()->windowType() == Qt::Window)
+            return QAccessible::Window;
+        return widget()->accessibleName().isEmpty() ? QAccessibleWidget::role() : QAccessible::Grouping;
+    }
+};
+
+/// Asked for each class of the object, from its own up to QObject, until there is an answer from here or from Qt.
+QAccessibleInterface *makeInterface(const QString &className, QObject *object)
 {
     if (const auto content = contents().constFind(object); content != contents().constEnd())
         return new ContentInterface(static_cast<QWidget *>(object), *content);
     if (auto *box = qobject_cast<QComboBox *>(object))
         return new ComboBoxInterface(box);
-    return nullptr;
+    return className == "QWidget" ? new PlainWidgetInterface(static_cast<QWidget *>(object)) : nullptr;
 }
 
 }
@@ -252,10 +268,37 @@ void readPart(QWidget *widget, int part)
     QAccessible::updateAccessibility(&event);
 }
 
+QAccessibleInterface *partWithKeyboard(QWidget *control)
+{
+    QAccessibleInterface *spoken = QAccessible::queryAccessibleInterface(control);
+    QAccessibleInterface *part = spoken->focusChild();
+    if (const auto *view = qobject_cast<QAbstractItemView *>(control); view && view->currentIndex().isValid()) {
+        const QPoint center = view->visualRect(view->currentIndex()).center();
+        const QPoint place = view->viewport()->mapToGlobal(center);
+        part = spoken->childAt(place.x(), place.y());
+    }
+    return part ? part : spoken;
+}
+
 void readSelection(QWidget *widget)
 {
     QAccessibleEvent event(widget, QAccessible::Selection);
     QAccessible::updateAccessibility(&event);
 }
 
-void nameControlsForReaders() { QAccessible::installFactory(makeInterface); }
+void nameControlsForReaders()
+{
+    QAccessible::installFactory(makeInterface);
+    QObject::connect(qApp, &QApplication::focusChanged, [](QWidget *, QWidget *control) {
+        if (!control || !QAccessible::isActive())
+            return;
+        const auto read = [control] {
+            if (!control->hasFocus())
+                return;
+            QAccessibleEvent event(partWithKeyboard(control), QAccessible::Focus);
+            QAccessible::updateAccessibility(&event);
+        };
+        // Qt goes on to name the control, and after it each one that has handed the keyboard on.
+        QMetaObject::invokeMethod(control, read, Qt::QueuedConnection);
+    });
+}

@@ -37,8 +37,12 @@ void describeForReaders(QWidget *widget, AccessibleContent content);
 /// it leads back to the field. A list view reads its current row by itself, whoever has chosen it.
 void readPart(QWidget *widget, int part = -1);
 
+/// The row, cell or segment that has the keyboard in a control, or the control itself.
+QAccessibleInterface *partWithKeyboard(QWidget *control);
+
 /// After `isSelected` has changed.
 void readSelection(QWidget *widget);
 
-/// Qt names a combo box by its value alone. From now on readers hear what it is for as well.
+/// From now on readers hear what a combo box is for, which Qt names by its value alone; in which row, cell or segment the
+/// keyboard comes into a control; and of windows and of groups that have a name.
 void nameControlsForReaders();

@@ -215,12 +215,4 @@ void SegmentedPicker::focusInEvent(QFocusEvent *event)
 {
     m_reachedByKeyboard = event->reason() == Qt::TabFocusReason || event->reason() == Qt::BacktabFocusReason;
     QWidget::focusInEvent(event);
-    // After Qt has told readers of the picker as a whole.
-    QMetaObject::invokeMethod(
-        this,
-        [this] {
-            if (hasFocus())
-                readPart(this, m_current);
-        },
-        Qt::QueuedConnection);
 }
