@@ -167,6 +167,8 @@ std::function<void()> findHandler(Command command)
     QWidget *focus = QApplication::focusWidget();
     if (qobject_cast<QMenuBar *>(focus)) // it only borrows the focus
         focus = focusBeforeMenuBar;
+    if (!focus) // or the main window would close a tab for a window in front of it
+        focus = QApplication::activeWindow();
     for (QWidget *widget = focus; widget; widget = widget->parentWidget()) {
         if (auto handler = ownHandler(widget, command))
             return handler;

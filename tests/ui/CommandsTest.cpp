@@ -42,9 +42,14 @@ TEST(Commands, GoToTheFocusThenItsParentsThenTheFallbacks)
     commandAction(Command::explain)->trigger();
     paneIsAvailable = false;
     commandAction(Command::explain)->trigger();
+    field->clearFocus();
+    handleCommand(&window, Command::closeTab, [&] { answered << "window"; });
+    handleCommand(elsewhere, Command::closeTab, [&] { answered << "elsewhere"; });
+    dispatchCommand(Command::closeTab);
     delete elsewhere;
     EXPECT_FALSE(dispatchCommand(Command::explain));
-    EXPECT_EQ(answered, (QStringList { "pane", "elsewhere" }));
+    EXPECT_EQ(answered, (QStringList { "pane", "elsewhere", "window" }));
+    field->setFocus();
 
     field->deselect();
     EXPECT_TRUE(dispatchCommand(Command::selectAll));
