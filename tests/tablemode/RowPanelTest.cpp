@@ -3,6 +3,8 @@
 #include "model/NotificationNames.h"
 #include "model/editing/SQLMutationBuilder.h"
 #include "support/CuttingRelay.h"
+#include "tablemode/row/RowDetailPanel.h"
+#include "tablemode/row/RowEditor.h"
 #include "ui/Commands.h"
 
 #include <QApplication>
@@ -518,6 +520,27 @@ TEST_P(RowPanelSQLite, KeepsLongTextsWholeAndReachesTheLastColumnOfAWideTable)
     press("Save");
     EXPECT_EQ(database->query("SELECT c150 FROM wide WHERE c1 = 'x' || char(13, 10, 160) || hex(zeroblob(20000))"),
               "last");
+}
+
+/// Decoding 5 MB takes tens of milliseconds, and the panel follows the arrow keys through the rows.
+TEST(RowPanelValues, AreDecodedOnce)
+{
+    static int decodings;
+    const ColumnFormat counting { [](std::string_view bytes) {
+        ++decodings;
+        return ColumnFormat::text.decode(bytes);
+    } };
+    const auto rows = ResultRows::create({ ColumnFormat::integer, counting });
+    rows->append(std::array<std::string_view, 2> { "1", "a long document" });
+    const QueryResult page { .columns = { { "id", "integer", 0 }, { "body", "text", 1 } }, .rows = rows };
+    const SQLTestDatabase database(DatabaseType::sqlite, "CREATE TABLE notes (id INTEGER PRIMARY KEY, body TEXT)");
+    const TableInfo notes = *wait(database.engine->fetchSchema()).find(database.schema(), "notes");
+
+    RowEditor editor;
+    const RowDetailPanel panel(&editor);
+    editor.open(RowDraft(notes, page, 0, *database.engine));
+    EXPECT_EQ(decodings, 1);
+    EXPECT_EQ(editor.draft()->text(1), "a long document");
 }
 
 }

@@ -9,6 +9,14 @@ RowDraft::RowDraft(TableInfo table, const QueryResult &page, qsizetype row, cons
 {
 }
 
+const CellEditInfo &RowDraft::cell(int column) const
+{
+    const auto known = m_cells.find(column);
+    return known != m_cells.end()
+        ? known->second
+        : m_cells.emplace(column, CellEditInfo::of(m_unchanged, m_row, column, m_databaseType)).first->second;
+}
+
 std::optional<QString> RowDraft::whyNotEditable() const
 {
     if (m_table.primaryKeyColumns().isEmpty())
@@ -25,7 +33,7 @@ QString RowDraft::text(int column) const
 
 void RowDraft::setText(int column, const QString &text)
 {
-    const DatabaseValue loaded = loadedValue(column);
+    const DatabaseValue &loaded = loadedValue(column);
     if (text == loaded.description() || (loaded.isNull() && cell(column).meansNull(text)))
         m_changedTexts.remove(column);
     else if (canEdit(column))

@@ -20,8 +20,9 @@ public:
     qsizetype row() const { return m_row; }
     /// By its key: "id = 2". Empty for a row without one.
     QString name() const { return m_unchanged.rowName(m_row); }
-    DatabaseValue loadedValue(int column) const { return m_page.value(m_row, column); }
-    CellEditInfo cell(int column) const { return CellEditInfo::of(m_unchanged, m_row, column, m_databaseType); }
+    const DatabaseValue &loadedValue(int column) const { return cell(column).currentValue; }
+    /// With the loaded value.
+    const CellEditInfo &cell(int column) const;
 
     std::optional<QString> whyNotEditable() const;
     bool canEdit(int column) const;
@@ -51,4 +52,6 @@ private:
     /// Stays without changes; it knows the rules for editing.
     PendingChanges m_unchanged;
     QMap<int, QString> m_changedTexts;
+    /// Those asked for so far. A value may be long, and its place in the panel asks for it many times.
+    mutable std::map<int, CellEditInfo> m_cells;
 };
