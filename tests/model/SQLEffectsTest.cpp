@@ -10,6 +10,7 @@ TEST(SQLEffects, FindsOnlyWhatTheServerWouldRun)
         { postgresql, "WITH gone AS (DELETE FROM t RETURNING *) SELECT * FROM gone", "DELETE" },
         { postgresql, "ALTER TABLE t DROP COLUMN c", "DROP" },
         { postgresql, "SELECT '\\'; Truncate t", "TRUNCATE" },
+        { postgresql, "SELECT 'it\\'s'; DROP TABLE t; --'", "DROP" }, // depends on a setting
         { postgresql, "SELECT 'drop', \"delete\", $$truncate$$, dropped /* drop */ -- delete", "" },
         { sqlite, "CREATE TABLE t (a REFERENCES u ON /* then */ DELETE CASCADE)", "" },
         { sqlite, "PRAGMA foreign_keys = ON; DELETE FROM t", "DELETE" },

@@ -21,7 +21,10 @@ static std::optional<QString> destructiveWord(SQLLexer lexer)
 
 std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
 {
-    return destructiveWord({ sql, dialect });
+    const auto keyword = destructiveWord({ sql, dialect });
+    // With standard_conforming_strings off, the server reads on behind such a quote, as MySQL does.
+    const bool dependsOnSetting = dialect == DatabaseType::postgresql && sql.contains(u"\\'");
+    return keyword || !dependsOnSetting ? keyword : destructiveWord({ sql, DatabaseType::mysql });
 }
 
 bool mayChangeData(QStringView statement, DatabaseType dialect)
