@@ -1,20 +1,28 @@
 #include "editor/DestructiveQuestion.h"
 
+#include "engines/mongo/shell/MongoShellParser.h"
 #include "model/UserSettings.h"
 #include "model/sql/SQLEffects.h"
 #include "platform/waiting/Await.h"
 #include "ui/overlays/Alerts.h"
 
-QCoro::Task<bool> confirmIfDestructive(QWidget *view, QString sql, Connection connection)
+static QCoro::Task<bool> confirmKeyword(QWidget *view, std::optional<QString> keyword, Connection connection)
 {
-    if (!settings().value(UserSettings::confirmDestructiveQueries))
-        co_return true;
-    const auto keyword = destructiveKeyword(sql, connection.type);
-    if (!keyword)
+    if (!keyword || !settings().value(UserSettings::confirmDestructiveQueries))
         co_return true;
     const QString explanation = QString("It contains %1 and runs on “%2”. What it removes may be gone for good.")
                                     .arg(*keyword, connection.name);
     co_return co_await asTask(confirmDestructive(view, "Run a destructive query?", explanation, "Run"));
+}
+
+QCoro::Task<bool> confirmIfDestructive(QWidget *view, QString sql, Connection connection)
+{
+    return confirmKeyword(view, destructiveKeyword(sql, connection.type), connection);
+}
+
+QCoro::Task<bool> confirmIfDestructive(QWidget *view, MongoRequest request, Connection connection)
+{
+    return confirmKeyword(view, MongoShellParser::destructiveCommand(request), connection);
 }
 
 QCoro::Task<bool> confirmAnalysis(QWidget *view, QString statement, Connection connection)

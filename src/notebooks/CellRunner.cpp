@@ -7,6 +7,8 @@
 
 #include <QWidget>
 
+static constexpr auto connectionChanged = "Nothing was run: the connection changed while you were asked.";
+
 /// MySQL answers each statement apart. As with the other engines, a cell shows the last answer and counts all changes.
 static QCoro::Task<QueryResult> wholeResult(QFuture<QList<SQLStatementResult>> run)
 {
@@ -48,7 +50,7 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
     if (!co_await awaitFor(this, confirmIfDestructive(m_view, cell.source, *m_session.connection())))
         co_return;
     if (engine != m_session.engine<SQLDatabaseEngine>())
-        co_return refuse(cell.id, "Nothing was run: the connection changed while you were asked.");
+        co_return refuse(cell.id, connectionChanged);
 
     const std::stop_token stop = m_runs[cell.id].stop.get_token();
     const auto running = m_session.manager.noteRunningScript(stop);
@@ -66,6 +68,10 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database)
         co_return refuse(cell.id, "No database selected. Pick one from the notebook toolbar.");
     try {
         const MongoRequest request = MongoShellParser::parse(cell.source);
+        if (!co_await awaitFor(this, confirmIfDestructive(m_view, request, *m_session.connection())))
+            co_return;
+        if (engine != m_session.engine<MongoEngine>())
+            co_return refuse(cell.id, connectionChanged);
         co_await follow(cell, asTask(engine->execute(request, database, m_runs[cell.id].stop.get_token())));
     } catch (const MongoShellParserError &error) {
         refuse(cell.id, error.message());

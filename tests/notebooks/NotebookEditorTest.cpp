@@ -302,6 +302,10 @@ TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
     EXPECT_THAT(shown(0, "cellError"), HasSubstr("Syntax error"));
     EXPECT_FALSE(cell(0).result->error);
 
+    run("db.runCommand({drop: 'orders'})");
+    answer("Cancel");
+    EXPECT_THAT(server.commands("drop"), testing::IsEmpty());
+
     open(NotebookDocument { .cells = { cellOf(CellType::mongoShell, "") } });
     run("db.orders.find()");
     EXPECT_EQ(shown(0, "cellError"), "No database selected. Pick one from the notebook toolbar.");

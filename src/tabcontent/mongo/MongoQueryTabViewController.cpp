@@ -1,5 +1,6 @@
 #include "tabcontent/mongo/MongoQueryTabViewController.h"
 
+#include "editor/DestructiveQuestion.h"
 #include "editor/QueryEditorViewController.h"
 #include "editor/completion/MongoAutoCompleteController.h"
 #include "engines/mongo/MongoEngine.h"
@@ -156,6 +157,13 @@ void MongoQueryTabViewController::warnOfMissingStages(const MongoRequest &reques
 
 QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QString text)
 {
+    const auto askedAbout = engine<MongoEngine>();
+    const QString database = m_state.selectedDatabase;
+    if (!co_await awaitFor(this, confirmIfDestructive(this, request, *connections().activeConnection())))
+        co_return;
+    if (engine<MongoEngine>() != askedAbout)
+        co_return results().showError("Nothing was run", "The connection was opened anew while you were asked.");
+
     const auto stop = beginExecution();
     const auto running = connections().noteRunningScript(stop);
     noteRun(text);
@@ -163,8 +171,7 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
     setStatus("Running…");
     warnOfMissingStages(request);
     try {
-        const QueryResult result
-            = co_await awaitFor(this, engine<MongoEngine>()->execute(request, m_state.selectedDatabase, stop));
+        const QueryResult result = co_await awaitFor(this, askedAbout->execute(request, database, stop));
         if (!stop.stop_requested()) {
             results().showStatementResults({ { text, result } }, MongoEngine::hasCutRows(request, result.rowCount));
             setStatus({});

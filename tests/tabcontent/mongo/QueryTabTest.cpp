@@ -135,6 +135,26 @@ TEST_F(MongoQueryTab, SendsNothingOfWhatWritesOrCannotBeRead)
         EXPECT_THAT(server.commands(command), testing::IsEmpty()) << command;
 }
 
+TEST_F(MongoQueryTab, AsksBeforeACommandRemovesDocuments)
+{
+    open();
+    const char *const removing[] { "db.runCommand({drop: 'orders'})", "db.runCommand({dropDatabase: 1})",
+                                   "db.runCommand({delete: 'orders', deletes: [{q: {}, limit: 0}]})",
+                                   "db.orders.aggregate([{$match: {_id: 1}}, {$out: 'orders'}])" };
+    for (const char *text : removing) {
+        start(text);
+        clickButton(waitForSheet(), "Cancel");
+        EXPECT_FALSE(tab().isExecuting());
+    }
+    run("db.runCommand({count: 'orders'})");
+    EXPECT_EQ(grid().queryResult()->value(0, 1), DatabaseValue::integer(5));
+
+    start(removing[0]);
+    clickButton(waitForSheet(), "Run");
+    EXPECT_TRUE(eventually([this] { return server.commands("drop").size() == 1; }));
+    finish();
+}
+
 TEST_F(MongoQueryTab, NeverShowsAStoppedAnswerAndTakesOneRunAtATime)
 {
     open();

@@ -359,6 +359,21 @@ MongoRequest MongoShellParser::parse(const QString &text)
     return StatementParser(statement).parse();
 }
 
+std::optional<QString> MongoShellParser::destructiveCommand(const MongoRequest &request)
+{
+    static const QRegularExpression removing("\\A(drop|delete)", QRegularExpression::CaseInsensitiveOption);
+    if (const auto *command = std::get_if<MongoRequest::RunCommand>(&request.operation)) {
+        const JsonSyntax document = JsonSyntax::tryParse(command->commandJSON).value_or(JsonSyntax());
+        const QString name = document.children.empty() ? QString() : document.children.front().key();
+        return name.contains(removing) ? std::optional(name) : std::nullopt;
+    }
+    const auto *aggregate = std::get_if<MongoRequest::Aggregate>(&request.operation);
+    const auto replacesCollection
+        = [](const QString &stage) { return JsonSyntax::tryParse(stage).value_or(JsonSyntax()).member(u"$out"); };
+    const bool runs = aggregate && !request.explain;
+    return runs && std::ranges::any_of(aggregate->pipeline, replacesCollection) ? std::optional("$out") : std::nullopt;
+}
+
 QList<MongoShellWarning> MongoShellParser::aggregateStageWarnings(const MongoRequest &request)
 {
     const auto *aggregate = std::get_if<MongoRequest::Aggregate>(&request.operation);

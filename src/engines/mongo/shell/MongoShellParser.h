@@ -42,6 +42,10 @@ MongoRequest parse(const QString &text);
 /// How a statement about this collection begins: `db.users`, or `db.getCollection("fs.files")` where it must.
 QString collectionExpression(const QString &name);
 
+/// "drop", "delete" and their like, if the statement runs such a command; "$out", if its answer takes the place of a
+/// collection.
+std::optional<QString> destructiveCommand(const MongoRequest &request);
+
 /// In the order of the stages, whatever the connected server's version.
 QList<MongoShellWarning> aggregateStageWarnings(const MongoRequest &request);
 
