@@ -242,6 +242,16 @@ TEST(Eloquent, SaysWhereATableHasAnUnknownName)
     EXPECT_FALSE(schema.owns("other"));
     EXPECT_TRUE(schema.owns("c"));
     EXPECT_EQ(schema.notes.size(), 1);
+
+    for (const QByteArray &statement :
+         { "DB::unprepared(file_get_contents(__DIR__ . '/schema.sql'));",
+           "DB::statement(\"CREATE TABLE {$x} (y int)\");", "DB::statement(\"ALTER TABLE b RENAME TO $x\");",
+           "DB::statement(\"RENAME TABLE b TO $x\");" }) {
+        const ORMSchemaInfo other = parseUp("Schema::create('b', fn ($t) => $t->id());" + statement);
+        EXPECT_FALSE(other.owns("other")) << statement.constData();
+        EXPECT_TRUE(outline(other.tables).startsWith("a(id bigint)")) << statement.constData();
+        EXPECT_EQ(other.notes.size(), 1);
+    }
 }
 
 TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)

@@ -88,8 +88,8 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
     info.optionalTables = schema.optionalTables;
     // Where a table's name is unknown, any table may be that one.
     if (!schema.unknownNames.isEmpty())
-        info.notes << "Tables that only your database has are not reported, because a migration computes the names of "
-                      "its tables.";
+        info.notes << "Tables that only your database has are not reported, because a migration creates tables whose "
+                      "names do not stand in it.";
     info.owns = [dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty()](const QString &name) {
         return knowsAll || dropped.contains(name);
     };

@@ -79,8 +79,12 @@ void alterTable(Statement &statement, SchemaDraft &schema, const QString &reason
     TableInfo *table = schema.table(*name);
     if (!table)
         return schema.concede(*name, reason);
-    if (rest.size() == 3 && says("RENAME") && says("TO"))
-        return schema.renameTable(*name, rest.last());
+    if (rest.size() == 3 && says("RENAME") && says("TO")) {
+        if (!rest.last().contains(Evaluator::gap))
+            return schema.renameTable(*name, rest.last());
+        schema.unknownNames.insert(reason);
+        return schema.dropTable(*name);
+    }
     schema.concede(*name, reason);
     if (!changes)
         return;
@@ -97,14 +101,19 @@ void applyStatement(const QString &sql, SchemaDraft &schema, const QString &reas
     for (const QList<SQLToken> &tokens : SQLLexer::statements(sql, schema.dialect)) {
         Statement statement(tokens);
         if (tokens.first().isSymbol(Evaluator::gap.unicode())) {
+            // Often a file full of statements.
             schema.concedeAll(reason);
+            schema.unknownNames.insert(reason);
         } else if (statement.take({ u"ALTER" })) {
             if (statement.take({ u"TABLE" }))
                 alterTable(statement, schema, reason);
         } else if (statement.take({ u"CREATE" })) {
             while (statement.take({ u"UNIQUE", u"FULLTEXT", u"SPATIAL", u"TEMPORARY", u"UNLOGGED" })) { }
             if (statement.take({ u"TABLE" })) {
-                if (const auto name = statement.takeName(); name && !schema.table(*name))
+                const auto name = statement.takeName();
+                if (!name)
+                    schema.unknownNames.insert(reason);
+                else if (!schema.table(*name))
                     schema.disown(*name, reason);
             } else if (statement.take({ u"INDEX" })) {
                 if (!statement.take({ u"ON" })) {
@@ -131,10 +140,12 @@ void applyStatement(const QString &sql, SchemaDraft &schema, const QString &reas
         } else if (statement.take({ u"RENAME" }) && statement.take({ u"TABLE" })) {
             const auto from = statement.takeName();
             const auto to = statement.take({ u"TO" }) ? statement.takeName() : std::nullopt;
-            if (from && to)
+            if (from && to) {
                 schema.renameTable(*from, *to);
-            else
+            } else {
                 schema.doubtAll(reason);
+                schema.unknownNames.insert(reason);
+            }
         }
     }
 }

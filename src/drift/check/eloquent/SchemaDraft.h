@@ -43,7 +43,7 @@ struct SchemaDraft {
     QMap<QString, QString> partlyKnownTables = {};
     /// Those of `tables` that may be there or not.
     QSet<QString> optionalTables = {};
-    /// The expressions, as written, under whose unknown values tables were created.
+    /// The expressions, as written, under whose unknown values tables were created; for an SQL statement, its reason.
     QSet<QString> unknownNames = {};
     QSet<QString> droppedTables = {};
 };
