@@ -193,6 +193,9 @@ TEST(Eloquent, KnowsInPartWhatItDoesNotUnderstand)
           "a(id bigint, x text)",
           { { "a", "an SQL statement" } } },
         { "DB::statement(\"ALTER TABLE a $change\");", "a()", { { "a", "an SQL statement" } } },
+        { "DB::statement(sprintf('ALTER TABLE %2$s ADD y %s', $type, $this->name));",
+          "a(id bigint, x text)",
+          { { "b", "an SQL statement" } } },
         { "User::all()->each(function ($user) { Schema::dropIfExists('a'); });",
           "a(id bigint, x text)",
           { { "a", "code that may not run" } },
@@ -252,6 +255,7 @@ TEST(Eloquent, SaysWhereATableHasAnUnknownName)
         EXPECT_TRUE(outline(other.tables).startsWith("a(id bigint)")) << statement.constData();
         EXPECT_EQ(other.notes.size(), 1);
     }
+    EXPECT_EQ(parseUp("DB::statement($sql);").partlyKnownTables.keys(), QStringList { "a" });
 }
 
 TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)

@@ -228,16 +228,9 @@ Value Evaluator::resultOf(const QString &functionName, const QList<SourceTokens>
         const Value found = first.kind == Value::Kind::text ? configured(first.text) : Value();
         return found.kind == Value::Kind::null && arguments.size() > 1 ? value(arguments[1]) : found;
     }
-    if (functionName == u"sprintf" && first.kind == Value::Kind::text) {
-        QString result = first.text;
-        for (const SourceTokens argument : arguments.sliced(1)) {
-            const auto next = text(argument);
-            const qsizetype place = result.indexOf(u"%s");
-            if (!next || place < 0)
-                return {};
-            result.replace(place, 2, *next);
-        }
-        return result.contains('%') ? Value() : Value::ofText(result);
+    if (functionName == u"sprintf") {
+        const QString result = formatted(arguments);
+        return result.contains(gap) ? Value() : Value::ofText(result);
     }
     if (functionName == u"empty" || functionName == u"isset" || functionName == u"is_null") {
         const auto isTruthy = first.isTruthy();
@@ -385,10 +378,33 @@ QString Evaluator::textWithGaps(SourceTokens expression) const
 {
     QString joined;
     for (const SourceTokens part : splitAt(expression, u".")) {
-        const bool isString = part.size() == 1 && part[0].kind == SourceToken::Kind::string;
-        joined += isString ? interpolated(part[0]) : text(part).value_or(gap);
+        if (part.size() == 1 && part[0].kind == SourceToken::Kind::string)
+            joined += interpolated(part[0]);
+        else if (part.size() == 2 && startsWith(part, { u"sprintf", u"(" }))
+            joined += formatted(splitAt(part[1].children, u","));
+        else
+            joined += text(part).value_or(gap);
     }
     return joined;
+}
+
+QString Evaluator::formatted(const QList<SourceTokens> &arguments) const
+{
+    static const QRegularExpression placeholder(R"(%(?:(%)|(?:(\d+)\$)?(?:[sd]|(.))))");
+    const QString format = textWithGaps(arguments.value(0));
+    QString result;
+    qsizetype end = 0, next = 1;
+    for (const QRegularExpressionMatch &match : placeholder.globalMatch(format)) {
+        result += QStringView(format).sliced(end, match.capturedStart() - end);
+        end = match.capturedEnd();
+        if (match.hasCaptured(1)) {
+            result += '%';
+            continue;
+        }
+        const qsizetype place = match.hasCaptured(2) ? match.captured(2).toInt() : next++;
+        result += match.hasCaptured(3) ? QString(gap) : textWithGaps(arguments.value(place));
+    }
+    return result + format.sliced(end);
 }
 
 QString Evaluator::interpolated(const SourceToken &string) const

@@ -78,6 +78,8 @@ private:
     std::optional<bool> compare(SourceTokens comparison) const;
     std::optional<bool> answer(const QString &question, const QList<SourceTokens> &arguments) const;
     QString interpolated(const SourceToken &string) const;
+    /// As `sprintf` does, with a gap for what is unknown.
+    QString formatted(const QList<SourceTokens> &arguments) const;
 
     const SchemaDraft *m_schema;
     QHash<QString, Function> m_methods;

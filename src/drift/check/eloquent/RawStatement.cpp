@@ -27,8 +27,8 @@ public:
         bool isKnown = true;
         for (; m_place < m_tokens.size(); ++m_place) {
             const SQLToken &token = m_tokens[m_place];
-            const bool isNamePart = token.kind == SQLToken::Kind::word || token.kind == SQLToken::Kind::quotedName
-                || token.isSymbol('.') || token.isSymbol(Evaluator::gap.unicode());
+            const bool isNamePart
+                = token.kind == SQLToken::Kind::word || token.kind == SQLToken::Kind::quotedName || token.isSymbol('.');
             if (!isNamePart || (name && token.position > m_tokens[m_place - 1].end()))
                 break;
             isKnown = isKnown && !token.text.contains(Evaluator::gap);
@@ -100,7 +100,7 @@ void applyStatement(const QString &sql, SchemaDraft &schema, const QString &reas
 {
     for (const QList<SQLToken> &tokens : SQLLexer::statements(sql, schema.dialect)) {
         Statement statement(tokens);
-        if (tokens.first().isSymbol(Evaluator::gap.unicode())) {
+        if (tokens.first().text.startsWith(Evaluator::gap)) {
             // Often a file full of statements.
             schema.concedeAll(reason);
             schema.unknownNames.insert(reason);
