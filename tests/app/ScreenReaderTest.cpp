@@ -1,6 +1,9 @@
 #include "AppTest.h"
+#include "inspectors/plan/QueryPlanViewController.h"
 #include "settings/SettingsWindow.h"
+#include "tablemode/UnifiedFooterView.h"
 #include "ui/Commands.h"
+#include "ui/controls/SegmentedPicker.h"
 
 #include <QAccessible>
 #include <QApplication>
@@ -72,6 +75,16 @@ TEST_F(ScreenReader, FindsANameAndARoleForEachControl)
     EXPECT_THAT(namesOf(spoken(window), QAccessible::PageTab), testing::ElementsAre("Untitled*"));
     EXPECT_THAT(namesOf(spoken(window), QAccessible::PushButton),
                 testing::IsSupersetOf<QString>({ "SQL", "ERD", "Drift", "Notebook" }));
+    dispatchCommand(Command::toggleHistory);
+    EXPECT_TRUE(eventually([this] { return namesOf(spoken(window), QAccessible::Cell).contains("success"); }));
+    expectAllSpoken("history");
+    dispatchCommand(Command::toggleHistory);
+    dispatchCommand(Command::explain);
+    EXPECT_TRUE(eventually([this] {
+        const auto *plan = window->findChild<QueryPlanViewController *>();
+        return plan && plan->isVisible();
+    }));
+    expectAllSpoken("query plan");
 
     doubleClick("fruit");
     ASSERT_TRUE(eventually([this] { return grid()->model()->rowCount() == 3; }));
@@ -79,6 +92,12 @@ TEST_F(ScreenReader, FindsANameAndARoleForEachControl)
     EXPECT_THAT(namesOf(spoken(window), QAccessible::PageTab), testing::ElementsAre("Untitled", "fruit*"));
     EXPECT_THAT(namesOf(spoken(window), QAccessible::RadioButton),
                 testing::IsSupersetOf<QString>({ "Data*", "Structure" }));
+    QAccessibleInterface *parts = spoken(window->findChild<UnifiedFooterView *>()->findChild<SegmentedPicker *>());
+    for (int part = parts->childCount(); part-- > 0;) {
+        parts->child(part)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+        for (const QAccessible::Role role : { QAccessible::Table, QAccessible::EditableText })
+            EXPECT_FALSE(namesOf(spoken(window), role).contains("")) << part;
+    }
 
     for (const Command command : { Command::switchToERD, Command::openDrift, Command::switchToNotebook }) {
         dispatchCommand(command);

@@ -12,6 +12,7 @@ CustomizeToolbarSheet::CustomizeToolbarSheet(QWidget *window)
     : Sheet("Customize Toolbar", window),
       m_list(new QListWidget)
 {
+    m_list->setAccessibleName("Toolbar items");
     m_list->setDragDropMode(QAbstractItemView::InternalMove);
     m_list->setMinimumSize(360, 15 * Metric::tableRow);
     content()->addWidget(

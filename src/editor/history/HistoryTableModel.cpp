@@ -68,6 +68,7 @@ QVariant HistoryTableModel::data(const QModelIndex &index, int role) const
     case Qt::ForegroundRole: return colorOf(entry(index.row()), column);
     case Qt::FontRole: return column == status ? Font::system(8) : Font::monoSmall();
     case Qt::TextAlignmentRole: return alignmentOf(column);
+    case Qt::AccessibleTextRole: return column == status ? rawValue(entry(index.row()).status) : QVariant();
     default: return {};
     }
 }
@@ -76,5 +77,7 @@ QVariant HistoryTableModel::headerData(int section, Qt::Orientation orientation,
 {
     if (orientation == Qt::Horizontal && role == Qt::DisplayRole)
         return QString(std::array { "", "Query", "Duration", "Rows", "Time" }.at(section));
+    if (role == Qt::AccessibleTextRole && section == status)
+        return "Status";
     return role == Qt::TextAlignmentRole ? alignmentOf(section) : QVariant();
 }

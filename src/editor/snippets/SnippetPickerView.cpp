@@ -59,6 +59,7 @@ SnippetPickerView::SnippetPickerView(QWidget *parent)
     setFixedSize(panelSize);
 
     m_list->setObjectName("snippetList");
+    m_list->setAccessibleName("Snippets");
     m_list->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(m_list, &QListView::clicked, this, &SnippetPickerView::choose);
     connect(m_list, &QWidget::customContextMenuRequested, this,

@@ -33,6 +33,7 @@ JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize
       m_preferredSize(preferredSize),
       m_textView(new InspectorTextView)
 {
+    m_textView->setAccessibleName("JSON");
     QPushButton *closeButton = makeSmallButton("Close");
     connect(closeButton, &QPushButton::clicked, this, &JSONInspectorBody::closeRequested);
     QPushButton *copyButton = new CopyButton("Copy JSON", [rawJSON] { return rawJSON; });

@@ -46,6 +46,7 @@ PostGISPopoverContent::PostGISPopoverContent(const PostGISGeometry &geometry, QW
     // Writing out every position takes longer than drawing them.
     const QFuture<QString> ewkt = runInBackground([geometry] { return geometry.ewkt(); });
     auto *textView = new InspectorTextView;
+    textView->setAccessibleName("Geometry as text");
     launch(showBeginning(ewkt, textView));
     textView->setFixedHeight(76);
     QPushButton *copyButton = new CopyButton("Copy", [ewkt] { return ewkt.result(); });

@@ -54,6 +54,7 @@ bool isFilled(const PlanColumn &column, const QueryPlanNode &node)
 
 PlanTreeView::PlanTreeView(QWidget *parent) : QSplitter(Qt::Vertical, parent), m_tree(new QTreeWidget)
 {
+    m_tree->setAccessibleName("Query plan");
     QStringList titles { "Operation" };
     for (const PlanColumn &column : planColumns())
         titles << column.title;
@@ -70,6 +71,7 @@ PlanTreeView::PlanTreeView(QWidget *parent) : QSplitter(Qt::Vertical, parent), m
 
     auto *details = new InspectorTextView;
     details->setObjectName("planNodeDetails");
+    details->setAccessibleName("Details of the operation");
     connect(m_tree, &QTreeWidget::currentItemChanged, details, [details](QTreeWidgetItem *item) {
         if (item)
             details->setContent(planNodeDetails(static_cast<PlanItem *>(item)->node));

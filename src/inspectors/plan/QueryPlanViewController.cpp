@@ -32,6 +32,7 @@ QueryPlanViewController::QueryPlanViewController(DatabaseType databaseType, QWid
     row->addWidget(m_picker, 0, Qt::AlignLeft);
 
     m_textView->setObjectName("planText");
+    m_textView->setAccessibleName("Query plan");
     QPushButton *copyButton = new CopyButton("Copy", [this] { return m_planResult.content; });
     auto *textWithFooter = new QWidget;
     stackFlush(textWithFooter, { m_textView, new InspectorFooter({}, { copyButton }) });

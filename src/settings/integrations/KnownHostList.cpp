@@ -63,6 +63,7 @@ private:
 
 KnownHostList::KnownHostList(QList<KnownHostEntry> entries, Source source) : m_entries(std::move(entries))
 {
+    setAccessibleName(source == Source::app ? "Trusted SSH hosts" : "System hosts");
     setItemDelegate(new KnownHostRow(m_entries, source == Source::system, this));
     setUniformItemSizes(true);
     setSelectionMode(source == Source::app ? MultiSelection : NoSelection);

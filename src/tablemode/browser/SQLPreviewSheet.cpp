@@ -17,6 +17,7 @@ SQLPreviewSheet::SQLPreviewSheet(const QList<TransactionStatement> &statements, 
     const QString script = lines.join('\n');
 
     auto *text = new QPlainTextEdit(script);
+    text->setAccessibleName("SQL");
     text->setReadOnly(true);
     text->setFont(DesignTokens::Font::monoSmall());
     text->setMinimumSize(500, 200);

@@ -138,15 +138,18 @@ private:
     int m_leastStretchedWidth = 0;
 };
 
-QWidget *schemaListEmptyState(const QString &message) { return new EmptyStateView("tray", message, {}); }
-
 }
 
-SchemaListView::SchemaListView(const QList<Column> &columns, const QList<Row> &rows, const QString &emptyMessage,
+SchemaListView::SchemaListView(const QList<Column> &columns, const QList<Row> &rows, const QString &title,
                                QWidget *parent)
     : BNThemedView(Color::controlBackground, {}, parent)
 {
-    QWidget *content = rows.isEmpty() ? schemaListEmptyState(emptyMessage) : new ListTable(columns, rows);
+    QWidget *content;
+    if (rows.isEmpty())
+        content = new EmptyStateView("tray", "No " + title.toLower() + " found", {});
+    else
+        content = new ListTable(columns, rows);
+    content->setAccessibleName(title);
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins({});
     layout->addWidget(content);

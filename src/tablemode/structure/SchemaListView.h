@@ -19,5 +19,5 @@ public:
     using Row = QList<SchemaListCell>;
 
 protected:
-    SchemaListView(const QList<Column> &columns, const QList<Row> &rows, const QString &emptyMessage, QWidget *parent);
+    SchemaListView(const QList<Column> &columns, const QList<Row> &rows, const QString &title, QWidget *parent);
 };

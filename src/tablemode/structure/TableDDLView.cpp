@@ -26,6 +26,7 @@ TableDDLView::TableDDLView(const TableInfo &table, DatabaseType type, QWidget *p
 {
     const QString ddl = ddlText(table, type);
     auto *text = new QPlainTextEdit;
+    text->setAccessibleName("Generated DDL");
     text->setReadOnly(true);
     text->setFrameShape(QFrame::NoFrame);
     text->setFont(Font::code());

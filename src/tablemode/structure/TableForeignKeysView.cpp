@@ -38,6 +38,6 @@ TableForeignKeysView::TableForeignKeysView(const QList<ForeignKeyInfo> &foreignK
                        { "References", 200 },
                        { "On Delete", 100 },
                        { "On Update", 100 } },
-                     rowsOf(foreignKeys), "No foreign keys found", parent)
+                     rowsOf(foreignKeys), "Foreign keys", parent)
 {
 }

@@ -24,6 +24,6 @@ TableIndexesView::TableIndexesView(const QList<IndexInfo> &indexes, QWidget *par
                        { "Columns", 200 },
                        { "Type", 80 },
                        { "Unique", 72, Qt::AlignHCenter } },
-                     rowsOf(indexes), "No indexes found", parent)
+                     rowsOf(indexes), "Indexes", parent)
 {
 }

@@ -38,6 +38,6 @@ TableStructureView::TableStructureView(const QList<ColumnDefinition> &columns, Q
                        { "Nullable", 88, Qt::AlignHCenter },
                        { "Default", 160 },
                        { "PK", 40, Qt::AlignHCenter } },
-                     rowsOf(columns), "No columns found", parent)
+                     rowsOf(columns), "Columns", parent)
 {
 }

@@ -29,6 +29,7 @@ OwnerCheckSheet::OwnerCheckSheet(const QString &reason, const QString &rulesFold
     explanation->setWordWrap(true);
     m_password->setEchoMode(QLineEdit::Password);
     m_password->setPlaceholderText("Password");
+    m_password->setAccessibleName("Password");
     m_problem->setWordWrap(true);
     content()->addWidget(explanation);
     content()->addWidget(m_password);

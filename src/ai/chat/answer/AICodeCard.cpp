@@ -63,6 +63,7 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     connect(m_insert, &QPushButton::clicked, this, [this, insert = actions.insert] { insert(m_query->code); });
     connect(m_run, &QPushButton::clicked, this, [this, run = actions.run] { run(m_query->code); });
 
+    m_code->setAccessibleName("Query");
     m_code->setReadOnly(true);
     m_code->setUndoRedoEnabled(false);
     m_code->setFont(Font::monoSmall());

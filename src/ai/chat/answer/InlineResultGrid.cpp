@@ -53,6 +53,7 @@ private:
 
 InlineResultGrid::InlineResultGrid(const CellResult &result)
 {
+    setAccessibleName("Query results");
     setModel(new ResultModel(result, this));
     setFont(Font::monoSmall());
     setFrameShape(NoFrame);
