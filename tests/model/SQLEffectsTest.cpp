@@ -11,6 +11,9 @@ TEST(SQLEffects, FindsOnlyWhatTheServerWouldRun)
         { postgresql, "ALTER TABLE t DROP COLUMN c", "DROP" },
         { postgresql, "SELECT '\\'; Truncate t", "TRUNCATE" },
         { postgresql, "SELECT 'it\\'s'; DROP TABLE t; --'", "DROP" }, // depends on a setting
+        { postgresql, "SELECT 1; DO $$ BEGIN EXECUTE 'drop table ' || name; END $$", "DROP" },
+        { postgresql,
+          "DO $$ BEGIN RAISE NOTICE 'dropped'; CREATE TABLE t (a int REFERENCES u ON DELETE CASCADE); END $$", "" },
         { postgresql, "SELECT 'drop', \"delete\", $$truncate$$, dropped /* drop */ -- delete", "" },
         { sqlite, "CREATE TABLE t (a REFERENCES u ON /* then */ DELETE CASCADE)", "" },
         { sqlite, "PRAGMA foreign_keys = ON; DELETE FROM t", "DELETE" },

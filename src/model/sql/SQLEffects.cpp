@@ -2,19 +2,36 @@
 
 #include "model/engine/ScriptProgress.h"
 
+#include <QRegularExpression>
+
+/// In the code of a DO, which is a text itself. Texts within it count too: EXECUTE 'DROP TABLE ' || name.
+static std::optional<QString> destructiveWordInBlock(const SQLToken &code)
+{
+    static const QRegularExpression words(R"((?i)(?<!\bON )\b(DROP|TRUNCATE|DELETE)\b)");
+    const auto found = words.match(code.text.toString());
+    return found.hasMatch() ? std::optional(found.captured(1).toUpper()) : std::nullopt;
+}
+
 static std::optional<QString> destructiveWord(SQLLexer lexer)
 {
-    bool followsOn = false;
+    SQLToken previous;
+    bool isBlock = false;
     while (const auto token = lexer.next()) {
         if (token->isComment())
             continue;
-        if (token->isAnyWord({ u"DROP", u"TRUNCATE" }) || (token->isWord(u"DELETE") && !followsOn))
+        if (previous.text.isEmpty() || previous.isSymbol(';'))
+            isBlock = token->isWord(u"DO");
+        if (isBlock && token->kind == SQLToken::Kind::string) {
+            if (auto keyword = destructiveWordInBlock(*token))
+                return keyword;
+        }
+        if (token->isAnyWord({ u"DROP", u"TRUNCATE" }) || (token->isWord(u"DELETE") && !previous.isWord(u"ON")))
             return token->text.toString().toUpper();
         if (token->kind == SQLToken::Kind::executableComment) {
             if (auto keyword = destructiveWord(SQLLexer::insideComment(*token)))
                 return keyword;
         }
-        followsOn = token->isWord(u"ON");
+        previous = *token;
     }
     return std::nullopt;
 }
