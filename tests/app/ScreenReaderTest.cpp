@@ -64,6 +64,12 @@ protected:
     {
         EXPECT_EQ(mutePartsOf(spoken(view ? view : window)), QStringList()) << place;
     }
+    /// For tables in which cells are empty.
+    void expectViewsNamed(const std::string &place)
+    {
+        for (const QAccessible::Role role : { QAccessible::Table, QAccessible::EditableText })
+            EXPECT_FALSE(namesOf(spoken(window), role).contains("")) << place;
+    }
 };
 
 }
@@ -77,7 +83,7 @@ TEST_F(ScreenReader, FindsANameAndARoleForEachControl)
                 testing::IsSupersetOf<QString>({ "SQL", "ERD", "Drift", "Notebook" }));
     dispatchCommand(Command::toggleHistory);
     EXPECT_TRUE(eventually([this] { return namesOf(spoken(window), QAccessible::Cell).contains("success"); }));
-    expectAllSpoken("history");
+    expectViewsNamed("history");
     dispatchCommand(Command::toggleHistory);
     dispatchCommand(Command::explain);
     EXPECT_TRUE(eventually([this] {
@@ -95,8 +101,7 @@ TEST_F(ScreenReader, FindsANameAndARoleForEachControl)
     QAccessibleInterface *parts = spoken(window->findChild<UnifiedFooterView *>()->findChild<SegmentedPicker *>());
     for (int part = parts->childCount(); part-- > 0;) {
         parts->child(part)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
-        for (const QAccessible::Role role : { QAccessible::Table, QAccessible::EditableText })
-            EXPECT_FALSE(namesOf(spoken(window), role).contains("")) << part;
+        expectViewsNamed(parts->child(part)->text(QAccessible::Name).toStdString());
     }
 
     for (const Command command : { Command::switchToERD, Command::openDrift, Command::switchToNotebook }) {
