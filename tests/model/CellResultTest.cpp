@@ -57,5 +57,7 @@ TEST(ChartPoints, TakeWhatIsNoNumberForZeroAndEndAfterAThousandRows)
     ASSERT_EQ(points.size(), 1000);
     EXPECT_EQ(points.first(7),
               (QList<ChartPoint> { { "3", 12 }, { "3", 350 }, { "3" }, { "3" }, { "3", 1 }, { "3" }, { "3", -2.5 } }));
-    EXPECT_EQ((ChartConfig { ChartType::bar, "X", "Y" }.points(result).first()), ChartPoint {});
+    for (const ChartConfig &chart :
+         { ChartConfig { .xColumn = "x", .yColumn = "Y" }, { .xColumn = "X", .yColumn = "y" } })
+        EXPECT_TRUE(chart.points(result).isEmpty());
 }

@@ -24,7 +24,8 @@ TEST(Chart, ScalesInRoundStepsThatIncludeZero)
     };
     for (const auto &[values, expected] : cases) {
         QStringList labels;
-        for (const ChartPoint &tick : ValueAxis(ChartConfig { .yColumn = "total" }.points(resultOf(values))).ticks())
+        for (const ChartPoint &tick :
+             ValueAxis(ChartConfig { .xColumn = "town", .yColumn = "total" }.points(resultOf(values))).ticks())
             labels.append(tick.label);
         EXPECT_EQ(labels.join(' '), expected);
     }
@@ -59,6 +60,13 @@ TEST(Chart, ShowsItselfWhereThereIsLittleRoomAndSaysWhatItLeavesOut)
         EXPECT_EQ(small.accessibleDescription(), "");
         savePictures(&small, "chart-small-" + rawValue(type));
     }
+}
+
+TEST(Chart, SaysWhichColumnAChangedQueryNoLongerGives)
+{
+    NotebookChartView chart({ ChartType::line, "town", "sum" }, resultOf({ 3, 4 }));
+    EXPECT_EQ(chart.accessibleDescription(), "The result has no column “sum”");
+    savePictures(&chart, "chart-missing-column");
 }
 
 TEST(Chart, PaintsExtremeValuesWithoutUndefinedArithmetic)

@@ -16,10 +16,10 @@ QList<ChartPoint> ChartConfig::points(const CellResult &result) const
 {
     const int x = int(result.columns.indexOf(xColumn));
     const int y = int(result.columns.indexOf(yColumn));
+    if (x < 0 || y < 0)
+        return {};
     QList<ChartPoint> points;
-    for (qsizetype row = 0; row < std::min(mostPoints, result.rows->count()); ++row) {
-        points.append(
-            { x < 0 ? QString() : result.value(row, x).displayText(), y < 0 ? 0 : numberOf(result.value(row, y)) });
-    }
+    for (qsizetype row = 0; row < std::min(mostPoints, result.rows->count()); ++row)
+        points.append({ result.value(row, x).displayText(), numberOf(result.value(row, y)) });
     return points;
 }

@@ -19,8 +19,8 @@ struct ChartConfig {
     QString xColumn;
     QString yColumn;
 
-    /// One for each of the first thousand rows. What is no number counts as 0; a missing column gives empty labels, or
-    /// zeros.
+    /// One for each of the first thousand rows; none where the result has not both columns. What is no number counts
+    /// as 0.
     QList<ChartPoint> points(const CellResult &result) const;
 
     bool operator==(const ChartConfig &) const = default;

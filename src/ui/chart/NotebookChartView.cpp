@@ -182,9 +182,14 @@ NotebookChartView::NotebookChartView(const ChartConfig &config, const CellResult
       m_config(config),
       m_points(config.points(result))
 {
-    if (const qsizetype rowCount = result.rows->count(); m_points.size() < rowCount)
+    // The query may have been changed since the chart was chosen.
+    for (const QString &column : { config.xColumn, config.yColumn }) {
+        if (!result.columns.contains(column))
+            m_emptyNote = QString("The result has no column “%1”").arg(column);
+    }
+    if (const qsizetype rowCount = result.rows->count(); !m_points.isEmpty() && m_points.size() < rowCount)
         m_limitNote = QString("First %1 of %2 rows").arg(groupedDigits(m_points.size()), groupedDigits(rowCount));
-    setAccessibleDescription(m_limitNote);
+    setAccessibleDescription(m_points.isEmpty() ? m_emptyNote : m_limitNote);
     if (config.type == ChartType::pie)
         m_points.removeIf([](const ChartPoint &point) { return !(point.value > 0 && std::isfinite(point.value)); });
     setFixedHeight(chartHeight + 2 * Metric::gap);
@@ -211,7 +216,7 @@ void NotebookChartView::paintEvent(QPaintEvent *)
     if (drawing.width() < narrowestLabel)
         return;
     if (m_points.isEmpty())
-        drawLabel(painter, drawing, Qt::AlignHCenter, "Nothing to draw", Color::tertiaryLabel);
+        drawLabel(painter, drawing, Qt::AlignHCenter, m_emptyNote, Color::tertiaryLabel);
     else if (m_config.type == ChartType::pie)
         drawPie(painter, drawing, m_points);
     else

@@ -21,4 +21,6 @@ private:
     QList<ChartPoint> m_points;
     /// Says so when not all rows are drawn.
     QString m_limitNote;
+    /// Stands in place of the drawing when there are no points.
+    QString m_emptyNote = "Nothing to draw";
 };
