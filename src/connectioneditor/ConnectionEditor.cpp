@@ -222,9 +222,9 @@ QCoro::Task<> ConnectionEditor::save(AfterSaving next, Secrets secrets)
     }
     setActivity(Activity::none);
     m_saveWithoutPassword->setVisible(isSecretRefused);
-    showFailure(failure);
     if (focused)
         focused->setFocus();
+    showFailure(failure); // which keeps that control in sight
 }
 
 void ConnectionEditor::stopAndClearResult()

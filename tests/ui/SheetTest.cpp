@@ -4,6 +4,7 @@
 #include "support/Widgets.h"
 
 #include <QApplication>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMenuBar>
 #include <QPushButton>
@@ -69,6 +70,11 @@ TEST_F(Sheets, StayInsideTheWindowAndScrollWhenTooTall)
     press(Qt::Key_Backtab, Qt::ShiftModifier);
     EXPECT_TRUE(last->hasFocus());
     EXPECT_TRUE(isWhollyShown(last));
+
+    const int range = bar->maximum();
+    sheet->footer()->addWidget(new QLabel("What was entered is wrong."));
+    ASSERT_TRUE(eventually([&] { return bar->maximum() > range; }));
+    EXPECT_TRUE(eventually([last] { return isWhollyShown(last); })) << "who reads the message goes on typing";
 
     window.resize(1000, 900);
     EXPECT_TRUE(eventually([bar] { return bar->maximum() == 0; }));

@@ -83,6 +83,7 @@ Sheet::Sheet(const QString &title, QWidget *owner)
     m_scrollArea->viewport()->setAutoFillBackground(false);
     body->setAutoFillBackground(false);
     body->installEventFilter(this);
+    m_scrollArea->viewport()->installEventFilter(this);
 
     m_footer->setSpacing(contentSpacing);
     m_buttons->setContentsMargins(0, Metric::gap, 0, 0);
@@ -446,8 +447,20 @@ bool Sheet::event(QEvent *event)
     return QDialog::event(event);
 }
 
+/// A message below may take the place of the very field that it is about.
+static void keepFocusInSight(QScrollArea *area, QWidget *focus, const QResizeEvent &resize)
+{
+    if (!area->isAncestorOf(focus) || resize.size().height() >= resize.oldSize().height())
+        return;
+    const QRect before({}, resize.oldSize());
+    if (before.intersects({ focus->mapTo(area->viewport(), QPoint()), focus->size() }))
+        QTimer::singleShot(0, focus, [area, focus] { area->ensureWidgetVisible(focus, 0, Metric::gap); });
+}
+
 bool Sheet::eventFilter(QObject *watched, QEvent *event)
 {
+    if (watched == m_scrollArea->viewport() && event->type() == QEvent::Resize)
+        keepFocusInSight(m_scrollArea, focusWidget(), static_cast<const QResizeEvent &>(*event));
     if (watched == m_scrollArea->widget() && event->type() == QEvent::LayoutRequest)
         fitToContent();
     if (watched == parentWidget() && event->type() == QEvent::Resize)
