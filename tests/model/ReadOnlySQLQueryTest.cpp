@@ -28,6 +28,7 @@ TEST(ReadOnlySQLQuery, LetsOneQueryThroughWithTheLimit)
         { "SELECT * FROM (SELECT 1 LIMIT 5) s", "SELECT * FROM (SELECT 1 LIMIT 5) s LIMIT 1000" },
         { "SELECT * FROM t FETCH FIRST 5 ROWS ONLY", "SELECT * FROM t FETCH FIRST 5 ROWS ONLY" },
         { "(SELECT substring(a FOR 2)) -- drop; it", "(SELECT substring(a FOR 2)) -- drop; it\nLIMIT 1000" },
+        { "SELECT truncate(1.99, 1)", "SELECT truncate(1.99, 1) LIMIT 1000" },
         { "WITH x AS (SELECT ';drop') SELECT \"into\"", "WITH x AS (SELECT ';drop') SELECT \"into\" LIMIT 1000" },
     };
     for (const DatabaseType dialect : { postgresql, mysql, sqlite }) {

@@ -30,6 +30,17 @@ bool mayWrite(const SQLToken &token)
                              u"DETACH", u"PRAGMA", u"BEGIN",  u"COMMIT",  u"ROLLBACK", u"INTO" });
 }
 
+bool mayWriteAnywhere(const Tokens &code)
+{
+    for (qsizetype index = 0; index < code.size(); ++index) {
+        // MySQL's function that shortens a number
+        const bool isFunction = code[index].isWord(u"TRUNCATE") && code.value(index + 1).isSymbol('(');
+        if (mayWrite(code[index]) && !isFunction)
+            return true;
+    }
+    return false;
+}
+
 bool hasAtTopLevel(const Tokens &tokens, std::initializer_list<QStringView> words)
 {
     return std::ranges::any_of(tokens,
@@ -128,7 +139,7 @@ QString prepare(const QString &sql, qint64 limit, DatabaseType dialect)
 
     Tokens code = tokens;
     code.removeIf(std::mem_fn(&SQLToken::isComment));
-    require(startsAsQuery(code) && std::ranges::none_of(code, mayWrite) && !hasAtTopLevel(code, { u"FOR" })
+    require(startsAsQuery(code) && !mayWriteAnywhere(code) && !hasAtTopLevel(code, { u"FOR" })
                 && !(dialect == DatabaseType::mysql && hasAtTopLevel(code, { u"LOCK" })),
             notReadOnly);
 

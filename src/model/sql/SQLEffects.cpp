@@ -12,6 +12,18 @@ static std::optional<QString> destructiveWordInBlock(const SQLToken &code)
     return found.hasMatch() ? std::optional(found.captured(1).toUpper()) : std::nullopt;
 }
 
+/// DELETE ON, DELETE, and DELETE OR name a privilege or what fires a trigger, and TRUNCATE( is MySQL's function that
+/// shortens a number. The lexer stands behind the word.
+static bool isCommand(const SQLToken &word, SQLLexer lexer)
+{
+    auto next = lexer.next();
+    while (next && next->isComment())
+        next = lexer.next();
+    return !next
+        || !(next->isAnyWord({ u"ON", u"OR" }) || next->isSymbol(',')
+             || (next->isSymbol('(') && word.isWord(u"TRUNCATE")));
+}
+
 static std::optional<QString> destructiveWord(SQLLexer lexer)
 {
     SQLToken previous;
@@ -25,7 +37,9 @@ static std::optional<QString> destructiveWord(SQLLexer lexer)
             if (auto keyword = destructiveWordInBlock(*token))
                 return keyword;
         }
-        if (token->isAnyWord({ u"DROP", u"TRUNCATE" }) || (token->isWord(u"DELETE") && !previous.isWord(u"ON")))
+        const bool isNamed = previous.isAnyWord({ u"ON", u"FOR" }); // ON DELETE CASCADE; a policy FOR DELETE
+        if ((token->isAnyWord({ u"DROP", u"TRUNCATE" }) || (token->isWord(u"DELETE") && !isNamed))
+            && isCommand(*token, lexer))
             return token->text.toString().toUpper();
         if (token->kind == SQLToken::Kind::executableComment) {
             if (auto keyword = destructiveWord(SQLLexer::insideComment(*token)))

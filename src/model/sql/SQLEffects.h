@@ -6,8 +6,8 @@
 
 // What a script would do, as far as its words tell.
 
-/// "DROP", "DELETE" or "TRUNCATE": the first that stands outside strings, quoted names, comments and ON DELETE. The code
-/// of PostgreSQL's DO is no mere string.
+/// "DROP", "DELETE" or "TRUNCATE": the first that is a command, and not part of a string, a name or a comment, a
+/// privilege or an event. The code of PostgreSQL's DO is no mere string.
 std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect);
 
 /// Of a single statement, whether it is more than a query. What the functions do that a query calls is not told.
