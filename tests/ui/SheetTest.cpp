@@ -11,6 +11,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QShortcut>
+#include <QSignalSpy>
 #include <QVBoxLayout>
 
 namespace {
@@ -150,6 +151,20 @@ TEST_F(Sheets, TheSecondOfTwoReturnsPressesNoOtherButtonThanTheFirst)
         press(Qt::Key_Return);
         EXPECT_FALSE(frontSheet()) << "who goes to Cancel means it";
     }
+}
+
+TEST_F(Sheets, AKeyHeldTooLongPressesNothingBehindTheSheetThatItCloses)
+{
+    const QPointer<Sheet> sheet = open(behind, 0);
+    const QSignalSpy returns(behind, &QLineEdit::returnPressed);
+    QTest::simulateEvent(window.windowHandle(), true, Qt::Key_Return, {}, "\r", false);
+    ASSERT_TRUE(eventually([&] { return !sheet || sheet->isHidden(); }));
+    ASSERT_TRUE(eventually([this] { return behind->hasFocus(); }));
+    for (int count = 0; count < 3; ++count)
+        QTest::simulateEvent(window.windowHandle(), true, Qt::Key_Return, {}, "\r", true);
+    EXPECT_EQ(returns.count(), 0);
+    press(Qt::Key_Return);
+    EXPECT_EQ(returns.count(), 1);
 }
 
 TEST_F(Sheets, ClosingTheWindowAnswersAQuestionLikeEscapeAndKeepsWhatWasTyped)

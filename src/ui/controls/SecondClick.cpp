@@ -1,7 +1,9 @@
 #include "ui/controls/SecondClick.h"
 
 #include <QAbstractButton>
+#include <QApplication>
 #include <QKeyEvent>
+#include <QPointer>
 
 namespace {
 
@@ -15,6 +17,44 @@ public:
     }
 };
 
+class HeldKeyFilter final : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *receiver, QEvent *event) override
+    {
+        // The window gets a key before its controls.
+        if (!receiver->isWindowType() || (event->type() != QEvent::KeyPress && event->type() != QEvent::KeyRelease))
+            return false;
+        const auto *key = static_cast<const QKeyEvent *>(event);
+        const Stroke stroke { key->key(), key->timestamp() };
+        if (event->type() == QEvent::KeyRelease) {
+            if (stroke.time != 0) // as it is while a screen reader listens
+                m_released = stroke;
+            return false;
+        }
+        // X11 repeats a key by a release and a press at the same time, in which Qt sees a new press if that arrives late.
+        const bool isHeld = key->isAutoRepeat() || stroke == m_released;
+        QWidget *popup = QApplication::activePopupWidget();
+        QWidget *control = popup ? popup : QApplication::focusWidget();
+        if (!isHeld)
+            m_control = control;
+        const bool decides = key->key() == Qt::Key_Return || key->key() == Qt::Key_Enter || key->key() == Qt::Key_Space
+            || key->key() == Qt::Key_Escape;
+        return decides && control != m_control;
+    }
+
+private:
+    struct Stroke {
+        int key = 0;
+        quint64 time = 0;
+
+        bool operator==(const Stroke &) const = default;
+    };
+
+    Stroke m_released;
+    QPointer<QWidget> m_control;
+};
+
 }
 
 bool isHeldReturn(const QKeyEvent &event)
@@ -23,3 +63,5 @@ bool isHeldReturn(const QKeyEvent &event)
 }
 
 void ignoreSecondClick(QAbstractButton *button) { button->installEventFilter(new SecondClickFilter(button)); }
+
+void endHeldKeysWithTheirControl() { qApp->installEventFilter(new HeldKeyFilter(qApp)); }

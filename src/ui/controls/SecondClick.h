@@ -9,3 +9,7 @@ bool isHeldReturn(const QKeyEvent &event);
 /// Who double-clicks `button` out of habit, or holds Return too long, does it once, and does not press what it has
 /// turned into.
 void ignoreSecondClick(QAbstractButton *button);
+
+/// A key that has closed a sheet, chosen a row or pressed a button, and is still down, does nothing more to what has the
+/// keyboard next.
+void endHeldKeysWithTheirControl();

@@ -4,6 +4,7 @@
 #include "ui/ListKeys.h"
 #include "ui/look/Symbols.h"
 #include "ui/accessibility/AccessibleContent.h"
+#include "ui/controls/SecondClick.h"
 #include "ui/overlays/MenuKey.h"
 
 #include <QApplication>
@@ -39,6 +40,7 @@ void Look::apply(Appearance appearance)
         qApp->setFont(Font::body());
         offerMenusByShiftF10();
         nameControlsForReaders();
+        endHeldKeysWithTheirControl();
     }
     qApp->setPalette(qApp->style()->standardPalette());
     for (QWidget *window : qApp->topLevelWidgets())
