@@ -167,8 +167,8 @@ TEST(Drizzle, KeepsCredentialsFromTheKitAndOutOfItsErrors)
     EXPECT_EQ(failureIn(projectWithStandIn("process.stdout.write(Buffer.from([255]))")),
               "drizzle-kit returned invalid UTF-8 output.");
     EXPECT_EQ(failureIn(projectWithStandIn("console.log('loaded')")), "drizzle-kit export failed: loaded");
-    EXPECT_EQ(failureIn(projectWithStandIn("process.exit(1) } else { console.log('drizzle-kit: v0.24.2')")),
-              "drizzle-kit 0.24.2 cannot export a schema. Update it in this project to 0.26 or newer.");
+    EXPECT_EQ(failureIn(projectWithStandIn("process.exit(1) } else { console.log('drizzle-kit: v0.30.0')")),
+              "drizzle-kit 0.30.0 cannot export a schema. Update it in this project to 0.30.1 or newer.");
     EXPECT_EQ(failureIn(projectWithStandIn("console.log()")), "drizzle-kit returned an empty schema export.");
 }
 

@@ -51,9 +51,10 @@ QProcessEnvironment sanitizedEnvironment(const ORMProject &project)
 
 DrizzleKitExportError commandFailed(const ChildProcess::Result &run, const QString &version)
 {
-    if (const auto number = QVersionNumber::fromString(version); !number.isNull() && number < QVersionNumber(0, 26)) {
+    if (const auto number = QVersionNumber::fromString(version);
+        !number.isNull() && number < QVersionNumber(0, 30, 1)) {
         return DrizzleKitExportError("drizzle-kit " + version
-                                     + " cannot export a schema. Update it in this project to 0.26 or newer.");
+                                     + " cannot export a schema. Update it in this project to 0.30.1 or newer.");
     }
     const QByteArray said = run.standardError + run.standardOutput;
     const QString text = said.isValidUtf8() ? firstCharacters(redactSecrets(stripANSIEscapes(said)), 1000).trimmed()
