@@ -51,19 +51,15 @@ void SegmentedPicker::setCurrentIndex(int index)
     update();
 }
 
-int SegmentedPicker::widthOf(const Segment &segment) const
-{
-    const int text = segment.label.isEmpty() ? 0 : QFontMetrics(Font::smallMedium()).horizontalAdvance(segment.label);
-    const int icon = segment.icon.isNull() ? 0 : Metric::icon + (text ? 6 : 0);
-    return text + icon + 2 * Metric::controlPadding;
-}
-
 void SegmentedPicker::layOutSegments()
 {
+    const QFontMetrics font(Font::smallMedium()); // once, as a script can have 60,000 results
     int right = 2;
     for (Segment &segment : m_segments) {
+        const int text = segment.label.isEmpty() ? 0 : font.horizontalAdvance(segment.label);
+        const int icon = segment.icon.isNull() ? 0 : Metric::icon + (text ? 6 : 0);
         segment.left = right;
-        segment.width = widthOf(segment);
+        segment.width = text + icon + 2 * Metric::controlPadding;
         right += segment.width;
     }
     updateGeometry();
