@@ -54,6 +54,14 @@ CellText DataGridModel::text(qsizetype row, int column) const
                                 : CellText::of(*m_result->rows, { row, column }, m_settings);
 }
 
+QString DataGridModel::sample(qsizetype row, int column) const
+{
+    if (!isLarge(row, column))
+        return text(row, column).text;
+    const auto beginning = m_largeCellTexts->beginningOf({ row, column });
+    return beginning ? beginning->text : "12345678 bytes";
+}
+
 bool DataGridModel::isLarge(qsizetype row, int column) const
 {
     return row < m_result->rows->count() && m_largeCellTexts->isLarge({ row, column });

@@ -33,9 +33,10 @@ public:
 
     /// NULL out of range.
     DatabaseValue value(qsizetype row, int column) const;
+    /// That of a large cell may come later, with `needsRepaint`.
     CellText text(qsizetype row, int column) const;
-    /// The text of such a cell may come later, with `needsRepaint`.
-    bool isLarge(qsizetype row, int column) const;
+    /// About as wide as the text, and there at once.
+    QString sample(qsizetype row, int column) const;
     bool canEdit(qsizetype row) const;
     bool isDeleted(qsizetype row) const;
     bool isModified(qsizetype row, int column) const;
@@ -52,6 +53,7 @@ signals:
     void needsRepaint();
 
 private:
+    bool isLarge(qsizetype row, int column) const;
     int countRows() const;
     void updateRowCount();
     void forgetLargeCellTexts();

@@ -215,6 +215,8 @@ TEST_F(GridTest, ShowsEveryKindOfValueAndDecodesLargeOnesAside)
                                               { "shipping", "jsonb" } },
                                             rows),
                     "SELECT * FROM orders");
+    EXPECT_EQ(table->columnWidth(1), 300);
+    EXPECT_LT(table->columnWidth(5), 150); // nothing longer than "5242880 bytes" stands there
     EXPECT_TRUE(shownColumn(5).startsWith("0 bytes,"));
     EXPECT_TRUE(comesToShow(5, "0 bytes,1048576 bytes,2097152 bytes,3145728 bytes,4194304 bytes,5242880 bytes"));
     grid.setFocus();

@@ -67,9 +67,7 @@ int DataGridTableView::sizeHintForColumn(int column) const
     constexpr int sampledRows = 50, sampledCharacters = 50, padding = 20, narrowest = 80, widest = 300;
     int width = narrowest;
     for (int row = 0; row < std::min(sampledRows, m_model->rowCount()) && width < widest; ++row) {
-        const qreal text = m_model->isLarge(row, column)
-            ? widest
-            : m_textPainter.widthOf(m_model->text(row, column).text.left(sampledCharacters));
+        const qreal text = m_textPainter.widthOf(m_model->sample(row, column).left(sampledCharacters));
         width = std::clamp(qCeil(text) + padding, width, widest);
     }
     return std::max(width, m_header->widthOfTitle(column));

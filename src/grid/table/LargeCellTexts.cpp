@@ -18,9 +18,14 @@ CellText LargeCellTexts::textOf(CellLocation cell)
         launch(decode(cell));
     if (const CellText *text = m_texts.object(cell))
         return *text;
+    return beginningOf(cell).value_or(CellText { "…", DesignTokens::Color::tertiaryLabel });
+}
+
+std::optional<CellText> LargeCellTexts::beginningOf(CellLocation cell) const
+{
     const auto read = m_rows->format(cell.col).verbatim;
     const auto beginning = read ? read(m_rows->bytes(cell.row, cell.col).substr(0, threshold)) : std::nullopt;
-    return beginning ? CellText::of(*beginning, m_settings) : CellText { "…", DesignTokens::Color::tertiaryLabel };
+    return beginning ? std::optional(CellText::of(*beginning, m_settings)) : std::nullopt;
 }
 
 QCoro::Task<> LargeCellTexts::decode(CellLocation cell)

@@ -16,8 +16,10 @@ public:
     LargeCellTexts(std::shared_ptr<const ResultRows> rows, const GridSettings &settings);
 
     bool isLarge(CellLocation cell) const { return m_rows->bytes(cell.row, cell.col).size() > threshold; }
-    /// Until a worker has read the cell: its beginning where that looks like text, else "…".
+    /// Until a worker has read the cell: its beginning, else "…".
     CellText textOf(CellLocation cell);
+    /// Where that looks like text.
+    std::optional<CellText> beginningOf(CellLocation cell) const;
 
 signals:
     /// Time to ask again for what is on screen.
