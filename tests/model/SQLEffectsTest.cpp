@@ -22,6 +22,7 @@ TEST(SQLEffects, FindsOnlyWhatTheServerWouldRun)
         { mysql, "TRUNCATE t", "TRUNCATE" },
         { mysql, "DELETE a, b FROM a JOIN b", "DELETE" },
         { mysql, "GRANT SELECT, DELETE, DROP ON shop.* TO clerk", "" },
+        { mysql, "SET STATEMENT max_statement_time = 10 FOR DELETE FROM t", "DELETE" },
         { postgresql, "CREATE TRIGGER log AFTER UPDATE OR DELETE OR TRUNCATE ON t EXECUTE FUNCTION log()", "" },
         { postgresql, "CREATE POLICY own ON t FOR DELETE USING (false)", "" },
         { postgresql, "MERGE INTO t USING u ON t.a = u.a WHEN MATCHED THEN DELETE", "DELETE" },
@@ -62,6 +63,7 @@ TEST(SQLEffects, TellWhatMayBeSavedBeforeTheScriptHasEnded)
         { postgresql, "ROLLBACK; DELETE FROM t", true, true },
         { postgresql, "/* so */ CALL tidy()", false, true },
         { mysql, "INSERT INTO t VALUES (1); SELECT 2", true, false },
+        { mysql, "SET STATEMENT max_statement_time = 10 FOR INSERT INTO t VALUES (1)", false, true },
         { mysql, "CREATE TABLE u (id int)", true, true },
     };
     for (const auto &[dialect, sql, isInTransaction, expected] : cases)

@@ -12,15 +12,15 @@ static std::optional<QString> destructiveWordInBlock(const SQLToken &code)
     return found.hasMatch() ? std::optional(found.captured(1).toUpper()) : std::nullopt;
 }
 
-/// DELETE ON, DELETE, and DELETE OR name a privilege or what fires a trigger, and TRUNCATE( is MySQL's function that
-/// shortens a number. The lexer stands behind the word.
+/// DELETE ON, DELETE, and DELETE OR name a privilege or what fires a trigger, DELETE USING and DELETE TO what a policy is
+/// for, and TRUNCATE( is MySQL's function that shortens a number. The lexer stands behind the word.
 static bool isCommand(const SQLToken &word, SQLLexer lexer)
 {
     auto next = lexer.next();
     while (next && next->isComment())
         next = lexer.next();
     return !next
-        || !(next->isAnyWord({ u"ON", u"OR" }) || next->isSymbol(',')
+        || !(next->isAnyWord({ u"ON", u"OR", u"USING", u"TO" }) || next->isSymbol(',')
              || (next->isSymbol('(') && word.isWord(u"TRUNCATE")));
 }
 
@@ -37,8 +37,7 @@ static std::optional<QString> destructiveWord(SQLLexer lexer)
             if (auto keyword = destructiveWordInBlock(*token))
                 return keyword;
         }
-        const bool isNamed = previous.isAnyWord({ u"ON", u"FOR" }); // ON DELETE CASCADE; a policy FOR DELETE
-        if ((token->isAnyWord({ u"DROP", u"TRUNCATE" }) || (token->isWord(u"DELETE") && !isNamed))
+        if ((token->isAnyWord({ u"DROP", u"TRUNCATE" }) || (token->isWord(u"DELETE") && !previous.isWord(u"ON")))
             && isCommand(*token, lexer))
             return token->text.toString().toUpper();
         if (token->kind == SQLToken::Kind::executableComment) {
@@ -86,9 +85,10 @@ static bool isSchemaCommand(const SQLToken &word, DatabaseType dialect)
 
 static bool onlyReads(const QList<SQLToken> &statement)
 {
-    return statement.first().isAnyWord(
-               { u"SELECT", u"VALUES", u"TABLE", u"SHOW", u"SET", u"USE", u"DESCRIBE", u"DESC" })
-        || (statement.first().isWord(u"WITH") && std::ranges::none_of(statement, changesRows));
+    const SQLToken &command = statement.first();
+    return command.isAnyWord({ u"SELECT", u"VALUES", u"TABLE", u"SHOW", u"USE", u"DESCRIBE", u"DESC" })
+        // MariaDB's SET STATEMENT … FOR UPDATE …
+        || (command.isAnyWord({ u"WITH", u"SET" }) && std::ranges::none_of(statement, changesRows));
 }
 
 bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction)

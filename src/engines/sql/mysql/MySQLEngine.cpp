@@ -25,8 +25,9 @@ std::optional<qint64> changedRowCount(const MySQLConnection &connection, const Q
 {
     const SQLToken command = SQLLexer::firstWord(sql, DatabaseType::mysql);
     const qint64 affected = connection.affectedRows();
-    // CREATE TABLE … SELECT, and MariaDB's blocks outside of routines. A procedure may give rows beside.
-    const bool mayChange = command.isAnyWord({ u"CREATE", u"BEGIN", u"CALL" });
+    // CREATE TABLE … SELECT, and MariaDB's SET STATEMENT … FOR … and blocks outside of routines. A procedure may give rows
+    // beside.
+    const bool mayChange = command.isAnyWord({ u"CREATE", u"BEGIN", u"CALL", u"SET" });
     if (mayChange && affected > 0)
         return affected;
     // What a table without transactions has got, a rollback leaves there.

@@ -87,6 +87,8 @@ TEST_F(MySQLEngineTest, CountsTheRowsAsTheServersShellDoes)
         { "UPDATE t SET id = id", "0 rows changed" },
         { "INSERT INTO t VALUES (1) ON DUPLICATE KEY UPDATE id = 1", "0 rows changed" },
         { "CREATE TABLE copy AS SELECT * FROM t", "2 rows changed" },
+        { isMySQL() ? "DELETE FROM copy" : "SET STATEMENT max_statement_time = 10 FOR DELETE FROM copy",
+          "2 rows changed" },
         { "CALL two()", isMySQL() ? "changes not counted" : "2 rows changed" },
         { "BEGIN; INSERT INTO lasting VALUES (1); INSERT INTO t VALUES (3); ROLLBACK", "changes not counted, " },
     };
