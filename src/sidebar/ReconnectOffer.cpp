@@ -1,6 +1,7 @@
 #include "sidebar/ReconnectOffer.h"
 
 #include "connections/ConnectionManager.h"
+#include "model/engine/UserTransactionState.h"
 #include "ui/Labels.h"
 
 #include <QPushButton>
@@ -55,7 +56,11 @@ void ReconnectOffer::refresh()
     const QString note = m_manager.isSessionLost() ? "The connection to “%1” is lost."
         : m_manager.isSessionOutdated()            ? "“%1” was changed. It is still open as it was before."
                                                    : "The open tabs belong to “%1”.";
+    // After a new connect MySQL answers COMMIT as if there had been something to commit.
+    const auto session = m_manager.activeEngineAs<UserTransactionState>();
+    const bool hasLostTransaction = m_manager.isSessionLost() && session && session->hasOpenTransaction();
     if (connection)
-        m_note->setText(note.arg(connection->name));
+        m_note->setText(note.arg(connection->name)
+                        + (hasLostTransaction ? " What was not committed is rolled back." : ""));
     setVisible(connection.has_value());
 }

@@ -12,10 +12,11 @@ public:
 protected:
     ~UserTransactionState() = default;
 
-    /// To be held while a script runs: `isOpen` is asked however it ends.
+    /// To be held while a script runs: `isOpen` is asked however it ends, and given the answer from before. That holds
+    /// for a connection that was lost, which no longer tells of the transaction that went with it.
     [[nodiscard]] auto noteTransactionAfterwards(auto isOpen)
     {
-        return qScopeGuard([this, isOpen] { m_isOpen = isOpen(); });
+        return qScopeGuard([this, isOpen] { m_isOpen = isOpen(m_isOpen); });
     }
 
 private:

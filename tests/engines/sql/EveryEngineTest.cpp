@@ -207,6 +207,14 @@ TEST_P(EveryEngine, NeverEndsATransactionOfTheUserWithoutSayingSo)
     wait(engine.execute("BEGIN"));
     EXPECT_TRUE(session.hasOpenTransaction());
     EXPECT_EQ(names(), "a,b,c");
+
+    const bool isMySQL = engine.databaseType() == DatabaseType::mysql;
+    EXPECT_NE(
+        failureOf([&] {
+            wait(engine.execute(isMySQL ? "KILL CONNECTION_ID()" : "SELECT pg_terminate_backend(pg_backend_pid())"));
+        }),
+        "");
+    EXPECT_TRUE(session.hasOpenTransaction()) << "it went with the connection, of which the user is told";
 }
 
 TEST_P(EveryEngine, RunsAnAgentsTextWholeAndApartFromTheUsersTransaction)

@@ -291,6 +291,12 @@ QueryPlanResult readPlanAndUndo(MySQLConnection &connection, const QString &sql,
     return readPlan(connection, sql, false, stop);
 }
 
+auto transactionStateOf(const MySQLConnection &connection)
+{
+    return
+        [&connection](bool before) { return hasHungUp(connection.socket()) ? before : connection.wasInTransaction(); };
+}
+
 }
 
 MySQLEngine::MySQLEngine(const Connection &connection, std::optional<QString> password,
@@ -331,7 +337,7 @@ QFuture<QueryResult> MySQLEngine::execute(QString sql, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
         MySQLConnection &session = connection();
-        const auto noting = noteTransactionAfterwards([&] { return session.wasInTransaction(); });
+        const auto noting = noteTransactionAfterwards(transactionStateOf(session));
         return runWithWarnings(session, sql, stop);
     });
 }
@@ -340,7 +346,7 @@ QFuture<QList<SQLStatementResult>> MySQLEngine::executeStatements(QString script
 {
     return m_queue.run(stop, [this, script](std::stop_token stop) {
         MySQLConnection &session = connection();
-        const auto noting = noteTransactionAfterwards([&] { return session.wasInTransaction(); });
+        const auto noting = noteTransactionAfterwards(transactionStateOf(session));
         return runScript(session, script, stop);
     });
 }

@@ -45,6 +45,12 @@ constexpr auto readsAlone = "SET LOCAL synchronize_seqscans = off; SET LOCAL max
 constexpr auto readsAsStored = "SET LOCAL synchronize_seqscans = off; SET LOCAL max_parallel_workers_per_gather = 0; "
                                "SET LOCAL enable_indexscan = off; SET LOCAL enable_indexonlyscan = off";
 
+auto transactionStateOf(const PostgreSQLConnection &connection)
+{
+    return
+        [&connection](bool before) { return hasHungUp(connection.socket()) ? before : connection.isInTransaction(); };
+}
+
 void requireNoTransaction(const PostgreSQLConnection &connection)
 {
     if (connection.isInTransaction())
@@ -215,7 +221,7 @@ QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
 QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [this, sql](PostgreSQLConnection &connection, Stop stop) {
-        const auto noting = noteTransactionAfterwards([&] { return connection.isInTransaction(); });
+        const auto noting = noteTransactionAfterwards(transactionStateOf(connection));
         return runAsWritten(connection, sql, stop);
     });
 }
@@ -223,7 +229,7 @@ QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop
 QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString script, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [this, script](PostgreSQLConnection &connection, Stop stop) {
-        const auto noting = noteTransactionAfterwards([&] { return connection.isInTransaction(); });
+        const auto noting = noteTransactionAfterwards(transactionStateOf(connection));
         return QList<SQLStatementResult> { { script, runAsWritten(connection, script, stop) } };
     });
 }
