@@ -87,10 +87,21 @@ TEST_F(Keyboard, SearchesTheRowsThatAClickInTheSidebarHasShown)
 TEST_F(Keyboard, AsksBeforeAPasteThatWouldHoldUpTheWindow)
 {
     QApplication::clipboard()->setText(QString(21'000'000, 'x'));
-    press("Ctrl+V");
-    EXPECT_TRUE(shows("Paste 21 million characters?"));
-    answer("Cancel");
-    EXPECT_EQ(editor()->toPlainText(), "SELECT * FROM fruit");
+    const auto refuse = [this] {
+        QWidget *field = QApplication::focusWidget();
+        const QVariant text = field->property("plainText");
+        press("Ctrl+V");
+        EXPECT_TRUE(shows("Paste 21 million characters?")) << field->accessibleName();
+        answer("Cancel");
+        EXPECT_EQ(field->property("plainText"), text);
+    };
+    refuse();
+    press("Ctrl+Shift+A");
+    refuse();
+    ASSERT_TRUE(dispatchCommand(Command::switchToNotebook));
+    ASSERT_TRUE(eventually([] { return QApplication::focusWidget()->accessibleName() == "Cell 1"; }));
+    press("Ctrl+Shift+M");
+    refuse();
     QApplication::clipboard()->clear();
 }
 

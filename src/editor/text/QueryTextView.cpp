@@ -4,9 +4,8 @@
 #include "editor/text/DocumentText.h"
 #include "editor/text/StandIns.h"
 #include "model/UserSettings.h"
-#include "platform/waiting/Await.h"
 #include "ui/controls/TextField.h"
-#include "ui/overlays/Alerts.h"
+#include "ui/overlays/LongPaste.h"
 
 #include <QLabel>
 #include <QMimeData>
@@ -164,21 +163,10 @@ QMimeData *QueryTextView::createMimeDataFromSelection() const
 
 void QueryTextView::insertFromMimeData(const QMimeData *source)
 {
-    constexpr qsizetype tediousSize = 20'000'000; // about two seconds
     if (!source || !source->hasText())
         return;
-    if (const QString text = source->text(); text.size() < tediousSize)
-        insert(text);
-    else
-        launch(insertIfWanted(text));
-}
-
-QCoro::Task<> QueryTextView::insertIfWanted(QString text)
-{
-    const QString title = QString("Paste %1 million characters?").arg(text.size() / 1'000'000);
-    const QString explanation = "The window stands still while the editor takes them in, and again at each start until "
-                                "the tab is closed. An SQL client in a terminal runs such a script from its file.";
-    if (co_await awaitFor(this, confirmDestructive(this, title, explanation, "Paste")))
+    const QString text = source->text();
+    if (!askBeforeLongPaste(this, text, [this, text] { insert(text); }))
         insert(text);
 }
 

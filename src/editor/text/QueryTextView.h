@@ -2,7 +2,6 @@
 
 #include "editor/EditorLanguage.h"
 
-#include <QCoroTask>
 #include <QPlainTextEdit>
 #include <functional>
 
@@ -45,7 +44,6 @@ private:
     void pressTab(QKeyEvent *event);
     void indentLines(const QTextCursor &selection, bool outwards);
     void insert(const QString &text);
-    QCoro::Task<> insertIfWanted(QString text);
     QString blanksToNextTabStop() const;
     void applySettings();
     void layOutMargins();

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "ui/overlays/LongPaste.h"
+
 #include <QKeyEvent>
 #include <QMimeData>
 #include <QTextDocument>
@@ -22,7 +24,10 @@ protected:
 
     void insertFromMimeData(const QMimeData *source) override
     {
-        if (source && !source->formats().isEmpty())
+        if (!source || source->formats().isEmpty())
+            return;
+        const QString text = source->text();
+        if (!askBeforeLongPaste(this, text, [this, text] { this->insertPlainText(text); }))
             TextEdit::insertFromMimeData(source);
     }
 };
