@@ -236,11 +236,12 @@ try {
     const QFileInfo target(options.target);
     if (target.isDir())
         return projectRequest(options, ProjectFolder(options.target, environment));
-    if (options.url || options.urlVariable || options.configFile)
+    const bool isURL = !target.exists() && looksLikeURL(options.target);
+    if ((isURL || target.exists()) && (options.url || options.urlVariable || options.configFile))
         throw Error("--url, --url-env and --config go with a project's folder.");
 
     const ProjectFolder here(".", environment);
-    if (!target.exists() && looksLikeURL(options.target))
+    if (isURL)
         return requestFor(Address::fromURL(options.target), "the command line", here);
     if (isSQLiteFile(options.target))
         return requestFor(Address::ofSQLiteFile(options.target), "the command line", here);

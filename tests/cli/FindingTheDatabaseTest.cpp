@@ -264,6 +264,7 @@ TEST(FindingTheDatabase, WhereTheCommandLineNamesIt)
         { {}, "brin cannot pass on this URL's options.", {}, { "mongodb://u:p@far/a?authSource=admin" } },
         { { { "data", "SQLite format 3" } }, "local ~/data", {}, { "data" } },
         { { { "notes", "text" } }, "is no SQLite database", {}, { "notes" } },
+        { {}, "There is no folder or file at ~/shpo.", {}, { .target = "shpo", .url = "pg://u@far/a" } },
         { { { ".env", "DB_URL=pg://u@far/a" } }, "- - DB_URL development postgresql://u:@far:5432/a" },
         { {},
           "No project or database URL found in ~. Run brin in the project's top folder, or name a URL or an SQLite "
