@@ -109,22 +109,33 @@ QString tableDDL(const TableInfo &table, DatabaseType type)
     return blocks.join(";\n\n") + ';';
 }
 
+/// What the server itself answers with the whole view.
+QString definitionQuery(const TableInfo &view, DatabaseType type)
+{
+    const QString name = tableName(view.schema, view.name, type);
+    const SQLMutationBuilder sql(type);
+    switch (type) {
+    case DatabaseType::mysql: return "SHOW CREATE VIEW " + name;
+    case DatabaseType::sqlite:
+        return "SELECT sql FROM sqlite_master WHERE name = " + sql.literal(DatabaseValue::text(view.name));
+    default: return "SELECT pg_get_viewdef(" + sql.literal(DatabaseValue::text(name)) + ')';
+    }
+}
+
 QString viewDDL(const TableInfo &view, DatabaseType type)
 {
     QStringList entries;
     for (const ColumnDefinition &column : columnsByPosition(view))
         entries.append(indent + quotedWhereNeeded(column.name, type) + " -- "
                        + column.declaredType.value_or(column.dataType));
-    const QString name = tableName(view.schema, view.name, type);
     return QString("-- View definition (columns only, query not available)\n"
-                   "-- Use: SELECT pg_get_viewdef(%3) for full definition\n"
+                   "-- Use: %3 for full definition\n"
                    "\n"
                    "CREATE OR REPLACE VIEW %1 AS\n"
                    "SELECT\n"
                    "%2\n"
                    "FROM ...;")
-        .arg(name, entries.join(",\n"),
-             SQLMutationBuilder(DatabaseType::postgresql).literal(DatabaseValue::text(name.simplified())));
+        .arg(tableName(view.schema, view.name, type), entries.join(",\n"), definitionQuery(view, type).simplified());
 }
 
 }

@@ -1,5 +1,6 @@
 #include "tablemode/structure/TableDDL.h"
 
+#include "model/editing/SQLMutationBuilder.h"
 #include "support/SQLTestDatabase.h"
 
 namespace {
@@ -97,6 +98,20 @@ TEST_P(TableDDLOnServer, MakesTheSameTableAgain)
     database.query(isMySQL ? "DROP TABLE `order`" : R"(DROP TABLE "order")");
     wait(database.engine->executeStatements(ddl));
     EXPECT_EQ(describe(), original);
+}
+
+TEST_P(TableDDLOnServer, TellsAQueryThatGivesTheWholeView)
+{
+    const QString name = SQLMutationBuilder(GetParam()).quoteIdentifier("it's \\ mine");
+    const SQLTestDatabase database(GetParam(), "CREATE VIEW " + name + " AS SELECT 4711 AS price");
+    const QString ddl
+        = ddlText(*wait(database.engine->fetchSchema()).find(database.schema(), "it's \\ mine"), GetParam());
+    const QString query = ddl.section("Use: ", 1).section(" for full definition", 0, 0);
+    const QueryResult answer = wait(database.engine->execute(query));
+    QStringList cells;
+    for (const DatabaseValue &value : answer.rows->values(0))
+        cells << value.description();
+    EXPECT_TRUE(cells.join('|').contains("4711")) << query;
 }
 
 TEST(TableDDL, MakesAPartitionedTableAndItsPartitionsAgain)
