@@ -125,9 +125,10 @@ QString definitionQuery(const TableInfo &view, DatabaseType type)
 QString viewDDL(const TableInfo &view, DatabaseType type)
 {
     QStringList entries;
-    for (const ColumnDefinition &column : columnsByPosition(view))
-        entries.append(indent + quotedWhereNeeded(column.name, type) + " -- "
-                       + column.declaredType.value_or(column.dataType));
+    for (const ColumnDefinition &column : columnsByPosition(view)) {
+        const QString typeName = column.declaredType.value_or(column.dataType); // SQLite often knows none
+        entries.append(indent + quotedWhereNeeded(column.name, type) + (typeName.isEmpty() ? "" : " -- " + typeName));
+    }
     return QString("-- View definition (columns only, query not available)\n"
                    "-- Use: %3 for full definition\n"
                    "\n"

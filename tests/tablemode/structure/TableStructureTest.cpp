@@ -79,6 +79,7 @@ TEST(TableDDL, OutlinesAView)
 {
     TableInfo view = orders();
     view.kind = SchemaTableKind::view;
+    view.columns.append({ .name = "sum", .position = 4 });
     EXPECT_EQ(ddlText(view, postgresql), R"(-- View definition (columns only, query not available)
 -- Use: SELECT pg_get_viewdef('public.orders') for full definition
 
@@ -86,7 +87,8 @@ CREATE OR REPLACE VIEW public.orders AS
 SELECT
     id -- integer,
     customer_id -- integer,
-    status -- character varying(20)
+    status -- character varying(20),
+    sum
 FROM ...;)");
 }
 
