@@ -46,7 +46,9 @@ private:
     {
         QMenu *menu = field->createStandardContextMenu();
         for (QAction *item : menu->actions()) {
-            if (!disconnect(item, SIGNAL(triggered()), field, SLOT(paste())))
+            // Qt has connected the item one way or, since 6.8, the other.
+            if (!disconnect(item, SIGNAL(triggered()), field, SLOT(paste()))
+                && !disconnect(item, &QAction::triggered, field, &QLineEdit::paste))
                 continue;
             connect(item, &QAction::triggered, field, [field] {
                 if (!pasteWithoutBreak(field))

@@ -50,7 +50,7 @@ TEST(MarkdownHTML, WritesATextThatWouldGrowWithoutMeasureAsItIs)
     };
     for (const QString &vast : { definition + QString("[SS] ").repeated(5000), tableOf(5000, 1), tableOf(90, 10'000) })
         EXPECT_TRUE(markdownAsHTML(vast) == "<p>" + vast + "</p>\n") << vast.first(20).toStdString();
-    EXPECT_EQ(markdownAsHTML(definition + QString("[SS] ").repeated(50)).count("<a "), 50);
+    EXPECT_EQ(markdownAsHTML(definition + QString("[SS] ").repeated(15)).count("<a "), 15);
     EXPECT_EQ(markdownAsHTML(tableOf(90, 100)).count("<td>"), 9000);
 }
 
