@@ -470,6 +470,14 @@ TEST_F(QueryEditor, ASnippetNamesTheSchemaOnceAndOnlyWhereItIsNeeded)
     EXPECT_EQ(editor.text(), "FROM orders, public.orders");
 }
 
+TEST_F(QueryEditor, ASnippetsQuotesHoldWhateverTheTableIsCalled)
+{
+    editor.setSchema({ .database = "shop" }, { { { "public", { tableWith("d'or", {}) } } } });
+    editor.insertSnippet({ .sql = "SELECT '${table}' FROM ${table}" });
+    press(Qt::Key_Return);
+    EXPECT_EQ(editor.text(), "SELECT 'd''or' FROM \"d'or\"");
+}
+
 TEST_F(QueryEditor, AnAbandonedPickerGivesTheKeysBack)
 {
     const Snippet snippet { .sql = "${schema}" };
@@ -542,6 +550,15 @@ TEST_F(MongoEditor, CompletesCollectionsAndOperatorsOutsideStrings)
     savePictures(&editor, "editor-mongo");
     press(Qt::Key_Return);
     EXPECT_EQ(editor.text(), "db.films.aggregate([{ \"a\\\" fi\": { $limit");
+}
+
+TEST_F(MongoEditor, CompletesACollectionAsTheShellReadsIt)
+{
+    editor.mongoAutoComplete().availableCollections = { "order-items", "orders" };
+    type("db.ord");
+    EXPECT_THAT(offered(), ElementsAre("getCollection(\"order-items\")", "orders"));
+    press(Qt::Key_Tab);
+    EXPECT_EQ(editor.text(), "db.getCollection(\"order-items\")");
 }
 
 TEST_F(MongoEditor, CommandsTypedKeyByKeyStayAsTheyWereTyped)

@@ -1,6 +1,7 @@
 #include "editor/completion/MongoCompletion.h"
 
 #include "editor/text/Words.h"
+#include "engines/mongo/shell/MongoShellParser.h"
 
 namespace {
 
@@ -130,8 +131,10 @@ Completions candidates(QStringView beforeWord, QStringView word, const QStringLi
     if (receiver != u"db")
         return completions(methods, method) + completions(cursorMethods, cursorMethod);
     Completions list;
-    for (const QString &name : collections)
-        list.append({ name, collection, "Collection" });
+    for (const QString &name : collections) {
+        const QString token = MongoShellParser::collectionExpression(name).sliced(QStringView(u"db.").size());
+        list.append({ token, collection, "Collection", {}, name });
+    }
     return list;
 }
 
@@ -163,7 +166,7 @@ Completions mongoCompletions(QStringView textBeforeCaret, const QStringList &col
     Completions beginning;
     Completions containing;
     for (const MongoCompletion &candidate : candidates(textBeforeCaret.chopped(word.size()), word, collections)) {
-        if (const qsizetype place = candidate.token.indexOf(word, 0, Qt::CaseInsensitive); place >= 0)
+        if (const qsizetype place = candidate.name.indexOf(word, 0, Qt::CaseInsensitive); place >= 0)
             (place == 0 ? beginning : containing).append(candidate);
     }
     return beginning.isEmpty() ? containing : beginning;

@@ -12,6 +12,7 @@ struct MongoCompletion {
     MongoCompletionKind kind = MongoCompletionKind::keyword;
     QString summary;
     std::optional<MongoServerVersion> requiredVersion;
+    QString name = token; ///< what is typed of it
 
     /// A server of unknown version supports everything.
     bool isSupportedBy(const std::optional<MongoCapabilities> &server) const;

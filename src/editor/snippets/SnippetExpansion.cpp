@@ -18,7 +18,8 @@ Snippet::Expansion expandSnippet(Snippet snippet, const QHash<QString, SnippetVa
     for (const auto &[variable, value] : values.asKeyValueRange()) {
         for (const char quote : { '\'', '"', '`' }) {
             const QString quoted = quote + QString("%1") + quote;
-            snippet.sql.replace(quoted.arg("${" + variable + '}'), quoted.arg(value.name));
+            const QString name = QString(value.name).replace(quote, QString(2, quote));
+            snippet.sql.replace(quoted.arg("${" + variable + '}'), quoted.arg(name));
         }
     }
     const QString prefix = values.value("schema").sql + '.';
