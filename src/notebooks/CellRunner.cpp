@@ -52,9 +52,7 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
     if (engine != m_session.engine<SQLDatabaseEngine>())
         co_return refuse(cell.id, connectionChanged);
 
-    const std::stop_token stop = m_runs[cell.id].stop.get_token();
-    const auto running = m_session.manager.noteRunningScript(stop);
-    co_await follow(cell, wholeResult(engine->executeStatements(cell.source, stop)));
+    co_await follow(cell, wholeResult(engine->executeStatements(cell.source, m_runs[cell.id].stop.get_token())));
     // Also after a failure: the statements before it may have taken effect.
     launch(m_session.manager.refreshSchemaAfter(cell.source));
 }
@@ -83,6 +81,7 @@ QCoro::Task<> CellRunner::follow(NotebookCell cell, QCoro::Task<QueryResult> run
 {
     const int order = ++m_executionCounter;
     const std::stop_token stop = m_runs[cell.id].stop.get_token();
+    const auto script = m_session.manager.noteRunningScript(stop);
     m_runs[cell.id].running = order;
     m_runs[cell.id].refusal.reset();
     emit stateChanged(cell.id);

@@ -64,3 +64,27 @@ TEST_F(MongoTools, APipelineKeepsItsOrderAndWritesOnlyWhenAllowed)
     aggregate(R"([{"$out": "copy"}])");
     EXPECT_EQ(jsonBytes(mongo.commands("aggregate").last().at("pipeline")), R"([{"$out":"copy"}])");
 }
+
+TEST_F(MongoTools, APipelineThatWritesCountsAsTheUsersWorkAndKeepsOffConnectionsThatTheAgentDoesNotMean)
+{
+    settings().setValue(mcpAllowWrites, true);
+    connections.hooks().confirmLeaving = [](const UnfinishedWork &) -> QCoro::Task<bool> { co_return false; };
+    const Json writing { { "database", "shop" }, { "collection", "orders" }, { "pipeline", R"([{"$out": "copy"}])" } };
+    mongo.holdBack("aggregate");
+    SocketCall call = beginTool("mongo_aggregate", writing);
+    ASSERT_TRUE(eventually([this] { return mongo.heldCount() == 1; }));
+    EXPECT_FALSE(wait(connections.confirmLeaving()));
+    mongo.release();
+    textOf(std::move(call));
+    EXPECT_TRUE(wait(connections.confirmLeaving()));
+
+    MongoServer production;
+    const QUuid meant = mongo.database().connection.id;
+    openInWindow(production.database());
+    Json naming = writing;
+    naming["connection_id"] = meant;
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_THAT(tool("mongo_aggregate", naming).toStdString(), testing::HasSubstr("Not run"));
+    EXPECT_THAT(production.commands("aggregate"), testing::IsEmpty());
+    EXPECT_EQ(onOrders("mongo_find", { { "connection_id", meant } }), "[]") << "reading has always passed over it";
+}

@@ -311,6 +311,22 @@ TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
     EXPECT_EQ(shown(0, "cellError"), "No database selected. Pick one from the notebook toolbar.");
 }
 
+TEST_F(NotebookEditor, LeavingTheConnectionAsksWhileAMongoCellRuns)
+{
+    MongoServer server;
+    connectTo(server.database());
+    connections.hooks().confirmLeaving = [](const UnfinishedWork &) -> QCoro::Task<bool> { co_return false; };
+    open();
+    server.holdBack("aggregate");
+    view(0)->editorTextView()->setPlainText("db.orders.aggregate([{$merge: 'copy'}])");
+    press("Ctrl+Return");
+    ASSERT_TRUE(eventually([&server] { return server.heldCount() == 1; }));
+    EXPECT_FALSE(wait(connections.confirmLeaving()));
+    server.release();
+    waitUntilIdle();
+    EXPECT_TRUE(wait(connections.confirmLeaving()));
+}
+
 TEST_F(NotebookEditor, TheWheelStaysWithThePageOnWhichItBegan)
 {
     NotebookDocument document;

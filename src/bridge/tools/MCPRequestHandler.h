@@ -54,6 +54,8 @@ private:
     QCoro::Task<QString> mongoFind(ToolCall call);
     QCoro::Task<QString> mongoAggregate(ToolCall call);
     std::shared_ptr<MongoEngine> mongoEngine() const;
+    /// These tools take no connection_id. Reading passes over one; a write would change what the agent does not mean.
+    void requireWindowsConnection(const ToolCall &call) const;
 
     ConnectionManager &m_connectionManager;
     MCPConnectionSessionStore &m_sessions;

@@ -52,6 +52,15 @@ std::shared_ptr<MongoEngine> MCPRequestHandler::mongoEngine() const
     return engine;
 }
 
+void MCPRequestHandler::requireWindowsConnection(const ToolCall &call) const
+{
+    const auto &window = m_connectionManager.activeConnection();
+    if (const auto id = call.connectionSelection(); id && window && window->id != *id) {
+        throw ToolError::failed("Not run: " + call.tool + " works on the connection that is open in Brindle's window, “"
+                                + window->name + "”, and not on the one that connection_id names.");
+    }
+}
+
 QCoro::Task<QString> MCPRequestHandler::mongoListDatabases(ToolCall call)
 {
     co_return MCPTextFormatter::formatMongoDatabases(
@@ -89,8 +98,13 @@ QCoro::Task<QString> MCPRequestHandler::mongoAggregate(ToolCall call)
     if (!text)
         throw ToolError::missing("pipeline (JSON array of stages)");
     const Pipeline pipeline = readPipeline(*text);
-    if (pipeline.writes)
+    std::shared_ptr<const void> running;
+    if (pipeline.writes) {
+        requireWindowsConnection(call);
+        call.arguments.erase("connection_id");
         checkWrite(call);
+        running = m_connectionManager.noteRunningScript(call.stop);
+    }
     co_return co_await documentsText(
         forAgent([&] { return mongoEngine()->aggregate(database, { collection, pipeline.stages }, call.stop); }));
 }
