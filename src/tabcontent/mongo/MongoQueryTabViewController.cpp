@@ -177,7 +177,9 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
             setStatus({});
         }
     } catch (const std::exception &error) {
-        if (!stop.stop_requested()) {
+        // A pipeline that the server did not stop may still write.
+        const bool isStopped = stop.stop_requested() && (isCancellation(error) || isExecuting());
+        if (!isStopped) {
             results().showFailedRun(errorMessage(error));
             setStatus(withWarningSign(errorMessage(error)), StatusKind::error);
         }

@@ -181,6 +181,25 @@ TEST_F(MongoQueryTab, NeverShowsAStoppedAnswerAndTakesOneRunAtATime)
     EXPECT_THAT(server.commands("distinct"), testing::IsEmpty());
 }
 
+TEST_F(MongoQueryTab, SaysWhenAStoppedRunMayGoOnAndLeavesTheNextOneAlone)
+{
+    open();
+    server.setFailureReply("killSessions", "not supported");
+    server.holdBack("find");
+    start("db.orders.find()");
+    awaitHeld(1);
+    tab().stopExecution();
+    EXPECT_TRUE(eventually([this] { return status().contains("may still carry out the query"); })) << status();
+
+    start("db.orders.find()");
+    awaitHeld(2);
+    tab().stopExecution();
+    run("db.runCommand({count: 'orders'})");
+    drainEngine();
+    EXPECT_EQ(status(), "");
+    EXPECT_EQ(rowCount(), 1);
+}
+
 TEST_F(MongoQueryTab, AFailedRunTakesTheOldRowsAwayAndAFailedExplainDoesNot)
 {
     open();
