@@ -257,6 +257,21 @@ TEST_F(ChatPanel, RunsAQueryAndDrawsAChartOfItsRealRows)
     waitFor("The chart columns are missing or contain no numeric values.");
 }
 
+TEST_F(ChatPanel, AfterASwitchOfTheConnectionAChartWaitsForAClick)
+{
+    server.replyWith({ .body = line("Here it is:\n"), .end = End::heldOpen });
+    send("As a chart");
+    waitFor("Here it is:");
+    context.setConnected(DatabaseType::postgresql, "orchard", {});
+    const QString chart
+        = R"({"sql":"SELECT * FROM fruit","chart":{"type":"bar","title":"Sold","xColumn":"name","yColumn":"sold"}})";
+    server.continueReply(line(chart));
+    waitForAnswer();
+    EXPECT_EQ(context.currentSQL(), "");
+    clickButton(&panel, "Run");
+    waitFor("Sold");
+}
+
 TEST_F(ChatPanel, EndsARunThatIsStoppedReplacedOrHidden)
 {
     const QString more = QString("\n\nThere is more to say.").repeated(30);

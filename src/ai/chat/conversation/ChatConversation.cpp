@@ -62,6 +62,7 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
 
 QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_token stop)
 {
+    const int session = m_context.session();
     bool hasBegun = false;
     // The end of this conversation stops the token too.
     const auto showPartial = [this, stop, &hasBegun](const QString &text) {
@@ -90,7 +91,8 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
     m_messages.last() = answer;
     emit messageChanged(m_messages.size() - 1);
     setLoading(false);
-    if (answer.shouldAutoRunChart())
+    // On another server the same query would draw other data under the old question.
+    if (answer.shouldAutoRunChart() && m_context.session() == session)
         startInlineQuery(answer.id, answer.query->code);
 }
 

@@ -66,6 +66,7 @@ QList<SuggestedPrompt> promptsAbout(const QList<TableInfo> &tables)
 void AIAssistantContext::setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema)
 {
     m_isConnected = true;
+    ++m_session;
     m_databaseType = type;
     m_databaseName = databaseName;
     m_activeTable.reset();

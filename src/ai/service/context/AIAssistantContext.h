@@ -23,6 +23,8 @@ public:
     /// That of the last connection while there is none.
     DatabaseType databaseType() const { return m_databaseType; }
     const QString &databaseName() const { return m_databaseName; }
+    /// Another number after each connect.
+    int session() const { return m_session; }
     /// The query last run, in an SQL tab or in the chat.
     const QString &currentSQL() const { return m_currentSQL; }
     const std::optional<QString> &lastError() const { return m_lastError; }
@@ -47,6 +49,7 @@ private:
     bool m_isConnected = false;
     DatabaseType m_databaseType = DatabaseType::postgresql;
     QString m_databaseName;
+    int m_session = 0;
     SchemaInfo m_schema;
     std::optional<TableInfo> m_activeTable;
     QString m_currentSQL;
