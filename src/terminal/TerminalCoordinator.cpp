@@ -76,6 +76,8 @@ std::optional<Connection> TerminalCoordinator::connection(const QUuid &id) const
 QCoro::Task<> TerminalCoordinator::runPreset(CliPreset preset, QUuid sessionID, std::optional<QString> password,
                                              std::optional<quint16> tunnelPort)
 {
+    TerminalSession *shell = session(sessionID);
+    const auto programBefore = shell ? shell->programInForeground() : std::nullopt;
     QString command = rawValue(preset);
     if (const auto target = connection(sessionID)) {
         const TerminalLogin login { *target, password, tunnelPort };
@@ -84,8 +86,13 @@ QCoro::Task<> TerminalCoordinator::runPreset(CliPreset preset, QUuid sessionID, 
         command = co_await awaitFor(this,
                                     m_presets.prepare(preset, login, m_sessions.at(sessionID).environment, sessionID));
     }
-    if (TerminalSession *shell = session(sessionID))
-        shell->replaceLine(command);
+    shell = session(sessionID);
+    if (!shell)
+        co_return;
+    // Docker may take its time, and an editor would take the command for keys that change the text.
+    if (const auto program = shell->programInForeground(); program && program != programBefore)
+        throw Error(QString("“%1” was started in this terminal meanwhile. End it, then try again.").arg(*program));
+    shell->replaceLine(command);
 }
 
 QCoro::Task<> TerminalCoordinator::closeSession(QUuid id, std::chrono::milliseconds grace)

@@ -21,8 +21,8 @@ public:
     /// The one that the session was made for, as it was then.
     std::optional<Connection> connection(const QUuid &id) const;
 
-    /// Types the client's command; into a plain shell only its name. Throws Error when the server is reached
-    /// through a tunnel only, and there is none.
+    /// Types the client's command; into a plain shell only its name. Throws Error when the server is reached through a
+    /// tunnel only, and there is none, and when the user has started a program before the command was ready.
     QCoro::Task<> runPreset(CliPreset preset, QUuid sessionID, std::optional<QString> password = {},
                             std::optional<quint16> tunnelPort = {});
 

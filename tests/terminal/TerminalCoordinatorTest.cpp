@@ -275,6 +275,27 @@ TEST_F(Terminals, ADockerThatHangsHoldsUpNeitherTheWindowNorQuitting)
     EXPECT_THAT(temporary.files(), IsEmpty());
 }
 
+TEST_F(Terminals, NothingIsTypedIntoAProgramThatTheUserHasStartedMeanwhile)
+{
+    auto slow = std::make_unique<QTcpServer>();
+    ASSERT_TRUE(slow->listen(QHostAddress::LocalHost));
+    const QByteArray engine = qgetenv("DOCKER_HOST");
+    qputenv("DOCKER_HOST", "tcp://127.0.0.1:" + QByteArray::number(slow->serverPort()));
+    const OwnTemporaryFolder temporary;
+    open(TerminalLogin { { .type = DatabaseType::mysql, .dockerContainer = "db" } });
+    QCoro::Task<> preset = coordinator->runPreset(CliPreset::mysql, id, "secret");
+    ASSERT_TRUE(eventually([&slow] { return slow->hasPendingConnections(); }));
+
+    const QString notes = QDir::homePath() + "/notes";
+    type("cat > " + notes);
+    ASSERT_TRUE(eventually([&notes] { return QFile::exists(notes); }));
+    slow.reset();
+    EXPECT_THAT(failureOf([&preset] { wait(std::move(preset)); }).toStdString(), HasSubstr("“cat”"));
+    qputenv("DOCKER_HOST", engine);
+    type("mine");
+    EXPECT_TRUE(eventually([&notes] { return readFile(notes) == "mine\n"; })) << readFile(notes)->toStdString();
+}
+
 TEST_F(Terminals, ClientsRunInTheContainerAndLeaveNothingThere)
 {
     SKIP_WITHOUT_CONTAINERS();
