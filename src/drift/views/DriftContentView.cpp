@@ -56,6 +56,7 @@ DriftContentView::DriftContentView()
     auto *scrollArea = new QScrollArea;
     scrollArea->setFrameShape(QFrame::NoFrame);
     scrollArea->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    scrollArea->setFocusPolicy(Qt::NoFocus); // the cards take the keyboard
     scrollArea->setWidgetResizable(true);
     scrollArea->setWidget(m_cardColumn);
     flushColumn(m_list)->addWidget(scrollArea);

@@ -27,8 +27,12 @@ static bool isModifierAlone(const QEvent &event)
     return event.type() == QEvent::KeyPress && modifiers.contains(static_cast<const QKeyEvent &>(event).key());
 }
 
+static constexpr auto title = "Another connection is open now";
+static constexpr auto explanation = "Click or press Escape to type here.";
+
 SwitchGuard::SwitchGuard(QWidget *tabArea) : QWidget(tabArea), m_toasts(new ToastManager(tabArea))
 {
+    setAccessibleName(QString(title) + ". " + explanation);
     resize(0, 0);
     m_pause.setSingleShot(true);
     m_pause.setInterval(700ms);
@@ -91,7 +95,7 @@ void SwitchGuard::keyPressEvent(QKeyEvent *event)
         emit acknowledged();
     } else if (!event->text().isEmpty()) {
         if (!m_toasts->isShowing())
-            m_toasts->show("Another connection is open now", "Click or press Escape to type here.", ToastStyle::info);
+            m_toasts->show(title, explanation, ToastStyle::info);
         if (m_endsWithPause)
             m_pause.start();
     }

@@ -10,6 +10,7 @@ using namespace DesignTokens;
 
 SchemaMapCanvasView::SchemaMapCanvasView(QWidget *parent) : QScrollArea(parent)
 {
+    setAccessibleName("Schema map");
     setFrameShape(QFrame::NoFrame);
     setWidgetResizable(true);
     setGroups({});

@@ -9,8 +9,10 @@
 #include "support/StandInPrisma.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
+#include "ui/FocusOrder.h"
 
 #include <QAbstractButton>
+#include <QAccessible>
 #include <QClipboard>
 #include <QDialog>
 #include <QGuiApplication>
@@ -177,6 +179,18 @@ TEST_F(DriftViews, SayInPlainWordsWhatDiffersAndKeepCardsOpen)
     EXPECT_THAT(textsOf(cards()[0]),
                 testing::UnorderedElementsAre(QString("Column <b>age exists in your code but not in your database"),
                                               QString("python manage.py makemigrations && python manage.py migrate")));
+}
+
+TEST_F(DriftViews, LeadTheKeyboardOnlyToWhatHasAName)
+{
+    announce(changedUsers + QList { newTable });
+    ASSERT_EQ(cards().size(), 2);
+    for (int count = 0; count < 8; ++count) {
+        ASSERT_TRUE(moveFocusInLayoutOrder(&view, true));
+        QWidget *stop = view.focusWidget();
+        EXPECT_NE(QAccessible::queryAccessibleInterface(stop)->text(QAccessible::Name), "")
+            << stop->metaObject()->className();
+    }
 }
 
 TEST(DriftContentView, KeepsTheKeyboardWhenThePressedButtonGoes)
