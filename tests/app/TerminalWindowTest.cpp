@@ -209,6 +209,24 @@ TEST_F(TerminalWindow, APlainOneOffersThatOfTheConnectedServer)
         eventually([&] { return readFile(QDir::home().filePath("database")) == connection.database.toUtf8() + '\n'; }));
 }
 
+TEST_F(TerminalWindow, ACommandThatWasLongInComingAsksAboutWhatTheUserHasStartedSince)
+{
+    save({ .name = "Shop", .type = DatabaseType::mysql, .host = "127.0.0.1", .port = 1 }, "secret");
+    start();
+    openTerminalFor("Shop");
+    waitForTerminal();
+    shellPid();
+    KeyRing::freeze();
+    connectVia("mysql");
+    type("cat > ~/notes");
+    press("Return");
+    ASSERT_TRUE(eventually([] { return QFile::exists(QDir::home().filePath("notes")); }));
+    KeyRing::stop();
+    EXPECT_TRUE(shows("“cat” is running in this terminal"));
+    answer("Cancel");
+    EXPECT_EQ(readFile(QDir::home().filePath("notes")), "");
+}
+
 TEST_F(TerminalWindow, WhatRunsInOneIsNotEndedUnasked)
 {
     saveOrchard("North");
