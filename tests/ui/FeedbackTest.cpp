@@ -29,6 +29,8 @@ TEST(Feedback, BannerAndEmptyStateShowTheirTextsAndReportClicks)
     banner->showError("Query failed: column \"<b>\" does not exist", "Check the name.");
     savePictures(&window, "feedback");
     EXPECT_EQ(visibleTexts(banner), (QStringList { "Query failed: column \"<b>\" does not exist", "Check the name." }));
+    EXPECT_EQ(findButton(banner, "Dismiss")->accessibleDescription(),
+              "Query failed: column \"<b>\" does not exist\nCheck the name.");
     banner->showError(QString("a line of a long statement\n").repeated(10'000));
     EXPECT_EQ(visibleTexts(banner).size(), 1);
     EXPECT_LT(banner->heightForWidth(580), 300);

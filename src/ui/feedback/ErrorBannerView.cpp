@@ -48,6 +48,9 @@ void ErrorBannerView::showError(const QString &message, const QString &detail)
     m_message->setFont(message.contains('^') ? Font::monoSmall() : Font::smallMedium());
     m_detail->setFont(detail.contains('^') ? Font::monoCaption() : Font::caption());
     m_detail->setHidden(detail.isEmpty());
+    // The one place in the banner that the keyboard reaches, so there a screen reader tells the error.
+    findChild<QToolButton *>()->setAccessibleDescription(
+        (errorExcerpt(message) + '\n' + errorExcerpt(detail)).trimmed());
     show();
 }
 
