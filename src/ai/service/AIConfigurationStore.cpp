@@ -1,5 +1,6 @@
 #include "ai/service/AIConfigurationStore.h"
 
+#include "ai/service/AIError.h"
 #include "platform/waiting/Await.h"
 #include "platform/files/Folders.h"
 #include "platform/Keychain.h"
@@ -27,6 +28,15 @@ QCoro::Task<> AIConfigurationStore::loadKey(AIProviderType provider)
     m_configuration.*key->field = stored;
     key->isKnown = true;
     key->inFile.clear();
+}
+
+QCoro::Task<> AIConfigurationStore::requireKey(AIProviderType provider)
+{
+    co_await loadKey(provider);
+    const auto key = std::ranges::find(m_keys, provider, &Key::provider);
+    if (key != m_keys.end() && !key->isKnown && (m_configuration.*key->field).isEmpty()
+        && co_await awaitFor(this, keychainContains(key->account)))
+        throw AIError::serviceFailed("The key ring is locked. Unlock it and try again.");
 }
 
 QCoro::Task<> AIConfigurationStore::save(AIConfiguration configuration)

@@ -17,6 +17,8 @@ public:
 
     /// Fills in the provider's key, if it has one that is not known yet.
     QCoro::Task<> loadKey(AIProviderType provider);
+    /// The same for a request. Throws AIError when there is a key and the key ring does not give it.
+    QCoro::Task<> requireKey(AIProviderType provider);
     /// In force at once, whether or not saving then fails.
     QCoro::Task<> save(AIConfiguration configuration);
 

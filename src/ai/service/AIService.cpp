@@ -52,7 +52,7 @@ QCoro::Task<AIResponse> AIService::streamResponse(AIRequest request, DatabaseTyp
                                                   SnapshotHandler onPartial, std::stop_token stop)
 {
     const AIProviderType type = configuration().selectedProvider;
-    co_await m_store->loadKey(type);
+    co_await m_store->requireKey(type);
     throwIfStopped(stop);
     const auto provider = makeProvider(type);
     const QString answer = co_await provider->streamCompletion(

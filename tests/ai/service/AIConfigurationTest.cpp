@@ -2,6 +2,7 @@
 #include "platform/files/Files.h"
 #include "platform/files/Folders.h"
 #include "platform/Keychain.h"
+#include "support/HttpServer.h"
 #include "support/KeyRing.h"
 #include "support/Testing.h"
 
@@ -57,6 +58,23 @@ TEST_F(AIConfigurationKeys, StandInTheKeyRingOnlyAndGoOnlyWhenTheUserEmptiesThem
 
     save(second, &AIConfiguration::anthropicKey, "");
     EXPECT_EQ(wait(keychainRead("brindle.ai.anthropic")), std::nullopt);
+}
+
+TEST_F(AIConfigurationKeys, AreNotCalledMissingWhileTheKeyRingIsLocked)
+{
+    wait(keychainSave("secret", "brindle.ai.openai"));
+    wait(keychainSave("secret", "brindle.ai.custom"));
+    KeyRing::lock();
+    const HttpServer server;
+    AIService service { { .openAI = server.url() } };
+    for (const AIProviderType provider : { AIProviderType::openai, AIProviderType::custom }) {
+        AIConfiguration configuration = service.configuration().selectingModel(provider, "m");
+        configuration.customEndpoint = server.url();
+        wait(service.saveConfiguration(configuration));
+        EXPECT_EQ(failureOf([&service] { wait(service.testConnection()); }),
+                  "AI request failed: The key ring is locked. Unlock it and try again.");
+    }
+    EXPECT_TRUE(server.requests().isEmpty());
 }
 
 TEST_F(AIConfigurationKeys, LeaveAnOldFileOnceTheKeyRingHasThem)
