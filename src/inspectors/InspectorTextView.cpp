@@ -67,7 +67,7 @@ protected:
     }
 };
 
-InspectorTextView::InspectorTextView(QWidget *parent) : QPlainTextEdit(parent), m_highlighter(new Highlighter(this))
+InspectorTextView::InspectorTextView(QWidget *parent) : TextField(parent), m_highlighter(new Highlighter(this))
 {
     setReadOnly(true);
     setUndoRedoEnabled(false);
@@ -120,7 +120,7 @@ void InspectorTextView::appendPortion()
 
 void InspectorTextView::changeEvent(QEvent *event)
 {
-    QPlainTextEdit::changeEvent(event);
+    TextField::changeEvent(event);
     if (event->type() == QEvent::PaletteChange)
         m_highlighter->rehighlight();
 }

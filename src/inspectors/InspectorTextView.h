@@ -1,12 +1,13 @@
 #pragma once
 
 #include "inspectors/json/JSONExtendedRenderer.h"
+#include "ui/controls/TextField.h"
 
 #include <QPlainTextEdit>
 #include <QTimer>
 
 /// Monospaced text to read and select, on the ground of its parent, in the colours of its tokens.
-class InspectorTextView final : public QPlainTextEdit {
+class InspectorTextView final : public TextField<QPlainTextEdit> {
     Q_OBJECT
 public:
     explicit InspectorTextView(QWidget *parent = nullptr);

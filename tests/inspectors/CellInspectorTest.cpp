@@ -73,6 +73,14 @@ TEST_F(Inspecting, ShowsJSONInColorsAndCopiesItAsStored)
     EXPECT_FALSE(popover());
 }
 
+TEST_F(Inspecting, CopiesSelectedTextWithEveryCharacter)
+{
+    inspectJSON("\"1\u00A0000\"");
+    textView()->selectAll();
+    textView()->copy();
+    EXPECT_EQ(QApplication::clipboard()->text(), "\"1\u00A0000\"");
+}
+
 TEST_F(Inspecting, OpensAJSONCellOfEachSQLEngine)
 {
     for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite }) {

@@ -5,6 +5,7 @@
 #include "ui/look/Symbols.h"
 #include "ui/controls/Card.h"
 #include "ui/controls/CopyButton.h"
+#include "ui/controls/TextField.h"
 
 #include <QBoxLayout>
 #include <QPlainTextEdit>
@@ -22,7 +23,7 @@ static QHBoxLayout *besideSymbol(SymbolView *icon, Label *text)
 
 static QWidget *makeSQLView(const QString &sql)
 {
-    auto *text = new QPlainTextEdit;
+    auto *text = new TextField<QPlainTextEdit>;
     text->setReadOnly(true);
     text->setAccessibleName("SQL for review");
     text->setFrameShape(QFrame::NoFrame);

@@ -1,6 +1,7 @@
 #include "tablemode/browser/SQLPreviewSheet.h"
 
 #include "ui/look/DesignTokens.h"
+#include "ui/controls/TextField.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -16,7 +17,7 @@ SQLPreviewSheet::SQLPreviewSheet(const QList<TransactionStatement> &statements, 
         lines.append(statement.sql + ';');
     const QString script = lines.join('\n');
 
-    auto *text = new QPlainTextEdit(script);
+    auto *text = new TextField<QPlainTextEdit>(script);
     text->setAccessibleName("SQL");
     text->setReadOnly(true);
     text->setFont(DesignTokens::Font::monoSmall());

@@ -4,6 +4,7 @@
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/controls/CopyButton.h"
+#include "ui/controls/TextField.h"
 
 #include <QBoxLayout>
 #include <QPlainTextEdit>
@@ -25,7 +26,7 @@ TableDDLView::TableDDLView(const TableInfo &table, DatabaseType type, QWidget *p
     : BNThemedView(Color::controlBackground, {}, parent)
 {
     const QString ddl = ddlText(table, type);
-    auto *text = new QPlainTextEdit;
+    auto *text = new TextField<QPlainTextEdit>;
     text->setAccessibleName("Generated DDL");
     text->setReadOnly(true);
     text->setFrameShape(QFrame::NoFrame);

@@ -6,8 +6,8 @@
 #include <QMimeData>
 #include <QTextDocument>
 
-/// A field for several lines, on QTextEdit or QPlainTextEdit. In Qt 6.4 these end the program when what is pasted has
-/// no format at all, as with an empty clipboard on X11.
+/// A field for several lines, or a text to read, on QTextEdit or QPlainTextEdit. These copy a no-break space as a blank,
+/// and in Qt 6.4 they end the program when what is pasted has no format at all, as with an empty clipboard on X11.
 template <typename TextEdit> class TextField : public TextEdit {
 public:
     using TextEdit::TextEdit;
@@ -20,6 +20,15 @@ protected:
             QAbstractScrollArea::focusNextPrevChild(true); // that of a text view refuses
         else
             TextEdit::keyPressEvent(event);
+    }
+
+    QMimeData *createMimeDataFromSelection() const override
+    {
+        QString text = this->textCursor().selectedText();
+        text.replace(QChar::ParagraphSeparator, '\n').replace(QChar::LineSeparator, '\n');
+        auto *data = new QMimeData;
+        data->setText(text);
+        return data;
     }
 
     void insertFromMimeData(const QMimeData *source) override

@@ -7,6 +7,7 @@
 #include "ui/controls/Badge.h"
 #include "ui/controls/CopyButton.h"
 #include "ui/controls/SecondClick.h"
+#include "ui/controls/TextField.h"
 
 #include <QPainter>
 #include <QPlainTextEdit>
@@ -43,7 +44,7 @@ AICodeCard::AICodeCard(const QueryActions &actions)
       m_header(new QHBoxLayout),
       m_insert(makeSmallButton("Insert")),
       m_run(makeSmallButton("Run")),
-      m_code(new QPlainTextEdit)
+      m_code(new TextField<QPlainTextEdit>)
 {
     auto *copy = new CopyButton("Copy", [this] { return m_query->code; });
     copy->setFlat(true);
