@@ -117,20 +117,26 @@ QCoro::Task<bool> SQLTabViewController::confirm(Question ask, QString sql)
     const auto askedAbout = engine<SQLDatabaseEngine>();
     if (askedAbout && !co_await awaitFor(this, ask(this, sql, *connections().activeConnection())))
         co_return false;
-    // A connect that was under way may have ended meanwhile, and an edited connection may lead to another server.
-    if (engine<SQLDatabaseEngine>() && engine<SQLDatabaseEngine>() != askedAbout) {
-        results().showError("Nothing was run", "The connection was opened anew while you were asked.");
-        co_return false;
-    }
-    co_return true;
+    co_return isStillConnectedTo(askedAbout);
+}
+
+/// After a question. A connect that was under way may have ended meanwhile, and an edited connection may lead to
+/// another server.
+bool SQLTabViewController::isStillConnectedTo(const std::shared_ptr<SQLDatabaseEngine> &askedAbout)
+{
+    if (!engine<SQLDatabaseEngine>() || engine<SQLDatabaseEngine>() == askedAbout)
+        return true;
+    results().showError("Nothing was run", "The connection was opened anew while you were asked.");
+    return false;
 }
 
 /// Before a run, so that no edit is made which the outcome would wipe away. False when the user keeps the edits.
 QCoro::Task<bool> SQLTabViewController::closeTableBrowser()
 {
-    if (!tableBrowser() || !engine<SQLDatabaseEngine>())
+    const auto askedAbout = engine<SQLDatabaseEngine>();
+    if (!tableBrowser() || !askedAbout)
         co_return true;
-    if (!co_await awaitFor(this, confirmClose()))
+    if (!co_await awaitFor(this, confirmClose()) || !isStillConnectedTo(askedAbout))
         co_return false;
     stopExecution();
     if (tableBrowser())

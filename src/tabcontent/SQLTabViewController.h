@@ -30,6 +30,7 @@ private:
     void showNotConnected(const QString &advice = "Connect to a database first using the sidebar.");
     using Question = QCoro::Task<bool> (*)(QWidget *view, QString sql, Connection connection);
     QCoro::Task<bool> confirm(Question ask, QString sql);
+    bool isStillConnectedTo(const std::shared_ptr<SQLDatabaseEngine> &askedAbout);
     QCoro::Task<bool> closeTableBrowser();
     bool hasMovedOnFrom(const std::stop_token &request) const;
     QCoro::Task<> runSQL(QString sql);

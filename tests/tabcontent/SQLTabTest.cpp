@@ -327,6 +327,25 @@ TEST_F(SQLTab, AQuestionHoldsOnlyForTheSessionAndTheTabThatAskedIt)
     EXPECT_TRUE(eventually([&question] { return !question; }));
 }
 
+TEST_F(SQLTab, AlsoTheQuestionAboutPendingEditsHoldsOnlyForTheSessionThatAskedIt)
+{
+    const SQLTestDatabase own(DatabaseType::sqlite, threeRows);
+    SQLTestDatabase edited(DatabaseType::sqlite, threeRows);
+    edited.connection.id = own.connection.id;
+    open(own);
+    wait(tab().editTableData(*connections.currentSchema()->find("main", "t")));
+    ASSERT_TRUE(eventually([this] { return findButton(&tab(), "Insert Row"); }));
+    clickButton(&tab(), "Insert Row");
+    start("DELETE FROM t");
+    clickButton(waitForSheet(), "Run");
+    QDialog *question = waitForSheet();
+    wait(connections.connect(edited.connection));
+    clickButton(question, "Discard");
+    EXPECT_TRUE(eventually([this] { return banner().startsWith("Nothing was run"); }));
+    EXPECT_EQ(edited.query("SELECT count(*) FROM t"), "3");
+    EXPECT_TRUE(findButton(&tab(), "Insert Row")) << "the edits are still there";
+}
+
 TEST_F(SQLTab, KeepsTextAndCaretThatWereTypedJustBeforeASwitch)
 {
     const QUuid first = QUuid::createUuid();
