@@ -129,6 +129,20 @@ protected:
         QCoreApplication::processEvents();
     }
 
+    /// Gives the folder of the file.
+    static QString startExport(StandInTab *tab)
+    {
+        auto *grid = new DataGridViewController(tab);
+        grid->showResult(endlessResult(), {});
+        grid->showExportPanel();
+        auto *panel = qobject_cast<QFileDialog *>(waitForSheet());
+        const QString folder = TestRun::makeFolder();
+        panel->setDirectory(folder);
+        clickButton(panel, "&Save");
+        EXPECT_TRUE(eventually([tab] { return tab->isExporting(); }));
+        return folder;
+    }
+
     const QUuid shop = QUuid::createUuid();
     const QUuid billing = QUuid::createUuid();
     QStringList steps;
@@ -342,14 +356,7 @@ TEST_F(TabContent, ARunningExportEndsOnlyAfterAYes)
 {
     tabs.activateConnection(shop);
     const auto exporting = open(table("orders"));
-    auto *grid = new DataGridViewController(exporting);
-    grid->showResult(endlessResult(), {});
-    grid->showExportPanel();
-    auto *panel = qobject_cast<QFileDialog *>(waitForSheet());
-    const QString folder = TestRun::makeFolder();
-    panel->setDirectory(folder);
-    clickButton(panel, "&Save");
-    ASSERT_TRUE(eventually([&] { return exporting->isExporting(); }));
+    const QString folder = startExport(exporting);
 
     tabs.activateConnection(billing);
     deletePendingObjects();
@@ -367,6 +374,23 @@ TEST_F(TabContent, ARunningExportEndsOnlyAfterAYes)
     EXPECT_TRUE(eventually([&] { return !exporting; }));
     ASSERT_TRUE(QThreadPool::globalInstance()->waitForDone(60'000));
     EXPECT_TRUE(QDir(folder).isEmpty());
+}
+
+TEST_F(TabContent, AQuitGoesOnWhenTheContentThatItAsksAboutHasGone)
+{
+    for (const bool exports : { false, true }) {
+        tabs.activateConnection(shop);
+        const auto busy = exports ? open(table("orders")) : openWithEdits(table("orders"));
+        if (exports)
+            startExport(busy);
+        auto mayQuit = container->confirmQuit();
+        ASSERT_TRUE(eventually([this] { return questions().size() == 1; }));
+        busy->hasEdits = false;
+        delete busy->findChild<DataGridViewController *>(); // and with it the export
+        tabs.activateConnection(billing); // as an agent can
+        EXPECT_TRUE(wait(std::move(mayQuit)));
+        EXPECT_FALSE(busy);
+    }
 }
 
 TEST_F(TabContent, TheBarOpensSelectsAndClosesByClicks)

@@ -62,7 +62,9 @@ QCoro::Task<bool> TabContentContainer::confirmQuit()
 {
     for (const QUuid &tabId : m_cache.keys()) {
         const TabViewController *controller = m_cache.value(tabId);
-        if (controller && !co_await awaitFor(this, askAbout(tabId, exportWarning(*controller))))
+        // A content can go while the user is asked, when its work has ended and an agent opens another connection.
+        if (controller && !co_await awaitFor(this, askAbout(tabId, exportWarning(*controller)))
+            && m_cache.contains(tabId))
             co_return false;
     }
     co_return true;
@@ -89,7 +91,7 @@ QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
 
 QCoro::Task<bool> TabContentContainer::askAbout(QUuid tabId, QList<TabViewController::CloseWarning> warnings)
 {
-    TabViewController *controller = m_cache.value(tabId);
+    const QPointer<TabViewController> controller = m_cache.value(tabId);
     if (!controller || (warnings.isEmpty() && !controller->holdsUncommittedWork()))
         co_return true;
     if (m_tabsInQuestion.contains(tabId))
@@ -102,7 +104,7 @@ QCoro::Task<bool> TabContentContainer::askAbout(QUuid tabId, QList<TabViewContro
     });
     m_tabs.activateTab(tabId); // so that the user sees what is at stake
     for (const auto &[title, explanation, action] : warnings) {
-        if (!co_await awaitFor(controller, confirmDestructive(controller, title, explanation, action)))
+        if (!co_await asTask(confirmDestructive(controller, title, explanation, action)) || !controller)
             co_return false;
     }
     co_return !controller->holdsUncommittedWork() || co_await controller->confirmClose();
