@@ -258,6 +258,34 @@ TEST(Eloquent, SaysWhereATableHasAnUnknownName)
     EXPECT_EQ(parseUp("DB::statement($sql);").partlyKnownTables.keys(), QStringList { "a" });
 }
 
+TEST(Eloquent, PutsTheConnectionsPrefixBeforeEachTable)
+{
+    const std::tuple<QByteArray, QByteArray, QString> cases[] {
+        { "'x_'", "", "x_a(id bigint, b_id bigint; b_id > x_b)" },
+        { "env('DB_PREFIX', 'y_')", "", "y_a(id bigint, b_id bigint; b_id > y_b)" },
+        { "env('DB_PREFIX', 'y_')", "DB_PREFIX=z_", "z_a(id bigint, b_id bigint; b_id > z_b)" },
+        { "env('DB_PREFIX', 'y_')", "DB_PREFIX=", "a(id bigint, b_id bigint; b_id > b)" },
+        { "null", "", "a(id bigint, b_id bigint; b_id > b)" },
+    };
+    for (const auto &[prefix, variables, expected] : cases) {
+        const ORMSchemaInfo schema = parseProject(
+            "Eloquent",
+            { projectFolder({ { ".env", variables },
+                              { "config/database.php",
+                                "<?php use Illuminate\\Support\\Str; return ['default' => 'pgsql', 'connections' => ["
+                                "'mysql' => ['prefix' => 'm_'], 'pgsql' => ['driver' => 'pgsql', 'prefix' => "
+                                    + prefix + "]]];" },
+                              { "database/migrations/1_a.php",
+                                "<?php Schema::create('a', function ($t) { $t->id(); "
+                                "$t->foreignId('b_id')->constrained('b'); }); Schema::table('c', fn ($t) => "
+                                "$t->userstamps());" } }) });
+        EXPECT_TRUE(outline(schema.tables).startsWith(expected)) << outline(schema.tables).toStdString();
+        const QString written = expected.section("a(", 0, 0);
+        EXPECT_EQ(schema.partlyKnownTables.keys(), QStringList { written + 'c' });
+        EXPECT_FALSE(schema.owns(written + "migrations"));
+    }
+}
+
 TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
 {
     const ORMSchemaInfo schema = parseProject(

@@ -1,5 +1,6 @@
 #include "drift/check/eloquent/EloquentSchemaParser.h"
 
+#include "cli/ProjectFolder.h"
 #include "drift/check/eloquent/Evaluator.h"
 #include "drift/check/eloquent/MigrationReplay.h"
 #include "drift/check/source/SourceCode.h"
@@ -34,6 +35,27 @@ bool isBeforeLaravel11(const QString &root)
     return version.hasMatch() && version.captured(1).toInt() < 11;
 }
 
+QString tablePrefix(const ORMProject &project)
+{
+    const QString file = project.root + "/config/database.php";
+    if (!QFileInfo::exists(file))
+        return {};
+    const SourceCode code = SourceCode::read(file, SourceLanguage::php);
+    const SourceTokens tokens = code.tokens();
+    SourceTokens value(std::ranges::find(tokens, QStringView(u"return"), &SourceToken::text), tokens.end());
+    value = value.subspan(std::min<size_t>(1, value.size()));
+    for (const QString &key : { QString("connections"), eloquent::driverName(project.databaseType), QString("prefix") })
+        value = startsWith(value, { u"[" }) ? SourceArguments(value[0].children, u"=>")[key] : SourceTokens();
+    if (!startsWith(value, { u"env", u"(" }))
+        return stringValue(value).value_or("");
+
+    const SourceArguments arguments(value[1].children, u":");
+    ProjectFolder folder(project.root, project.variables);
+    folder.chooseVariablesAsLaravel();
+    const auto set = folder.variable(stringValue(arguments.at(0)).value_or(""));
+    return set == "null" ? "" : set.value_or(stringValue(arguments.at(1)).value_or(""));
+}
+
 /// Those that `artisan schema:dump` wrote down in place of the migrations that made them.
 QStringList squashedTables(const QString &root)
 {
@@ -61,8 +83,9 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
     eloquent::SchemaDraft schema { .dialect = project.databaseType,
                                    .isBeforeLaravel11 = isBeforeLaravel11(project.root),
                                    .configFolder = QDir(project.root).filePath("config") };
+    const QString prefix = tablePrefix(project);
     for (const QString &name : squashedTables(project.root))
-        schema.disown(name);
+        schema.disown(name.startsWith(prefix) ? name.sliced(prefix.size()) : name);
     for (const QString &name : migrationFiles(folder)) {
         throwIfStopped(stop);
         schema.mayPredateLaravel11 = name.startsWith(u"20") && name < QString("2024_03");
@@ -72,6 +95,8 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
             schema.doubtAll(errorMessage(reason) + " in " + name);
         }
     }
+
+    schema.addPrefix(prefix);
 
     QList<TableInfo> tables;
     for (auto &[name, table] : schema.tables) {
@@ -90,8 +115,8 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
     if (!schema.unknownNames.isEmpty())
         info.notes << "Tables that only your database has are not reported, because a migration creates tables whose "
                       "names do not stand in it.";
-    info.owns = [dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty()](const QString &name) {
-        return knowsAll || dropped.contains(name);
-    };
+    info.owns
+        = [dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty(), itsOwn = prefix + "migrations"](
+              const QString &name) { return name != itsOwn && (knowsAll || dropped.contains(name)); };
     return info;
 }

@@ -11,11 +11,6 @@ namespace {
 
 constexpr int deepestEvaluation = 60;
 
-QString driverName(DatabaseType dialect)
-{
-    return dialect == DatabaseType::postgresql ? "pgsql" : dialect == DatabaseType::mysql ? "mysql" : "sqlite";
-}
-
 size_t placeOf(SourceTokens tokens, QStringView symbol)
 {
     return std::ranges::find(tokens, symbol, &SourceToken::text) - tokens.begin();
@@ -29,6 +24,11 @@ bool isOperator(const SourceToken &token)
     return std::ranges::find(operators, token.text) != std::end(operators);
 }
 
+}
+
+QString driverName(DatabaseType dialect)
+{
+    return dialect == DatabaseType::postgresql ? "pgsql" : dialect == DatabaseType::mysql ? "mysql" : "sqlite";
 }
 
 bool isSchemaFacade(const SourceToken &token) { return token.is(u"Schema") || token.text.endsWith(u"\\Schema"); }

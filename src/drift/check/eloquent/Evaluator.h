@@ -14,6 +14,9 @@ public:
     using Error::Error;
 };
 
+/// Laravel's name for an engine, and for the usual connection to it.
+QString driverName(DatabaseType dialect);
+
 /// Laravel's class through which a migration asks for tables and changes them.
 bool isSchemaFacade(const SourceToken &token);
 

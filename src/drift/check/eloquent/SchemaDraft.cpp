@@ -54,6 +54,25 @@ void SchemaDraft::dropColumn(TableInfo &table, const QString &name) const
         index.columns.removeAll(name);
 }
 
+void SchemaDraft::addPrefix(const QString &prefix)
+{
+    const auto prefixed = [&prefix](QString name) { return name.insert(name.lastIndexOf('.') + 1, prefix); };
+    for (auto &[name, table] : std::exchange(tables, {})) {
+        table.name = prefixed(name);
+        for (ForeignKeyInfo &key : table.foreignKeys) {
+            if (!key.referencedTable.isEmpty())
+                key.referencedTable = prefixed(key.referencedTable);
+        }
+        tables.emplace(table.name, table);
+    }
+    for (const auto &[name, reason] : std::exchange(partlyKnownTables, {}).asKeyValueRange())
+        partlyKnownTables.insert(prefixed(name), reason);
+    for (QSet<QString> *names : { &optionalTables, &droppedTables }) {
+        for (const QString &name : std::exchange(*names, {}))
+            names->insert(prefixed(name));
+    }
+}
+
 void SchemaDraft::concede(const QString &name, const QString &reason)
 {
     if (partlyKnownTables.value(name).isEmpty())

@@ -18,6 +18,9 @@ struct SchemaDraft {
     /// Takes its indexes and keys along.
     void dropColumn(TableInfo &table, const QString &name) const;
 
+    /// Laravel puts it before the name of every table, which a migration leaves out.
+    void addPrefix(const QString &prefix);
+
     // What cannot be known without running a migration. A reason goes on from "because of ", and may be empty.
 
     /// The table may have more than is written here.
