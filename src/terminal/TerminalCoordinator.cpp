@@ -59,15 +59,6 @@ TerminalSession *TerminalCoordinator::session(const QUuid &id) const
     return m_sessions.contains(id) ? m_sessions.at(id).session.get() : nullptr;
 }
 
-std::optional<QString> TerminalCoordinator::programInForeground() const
-{
-    for (const auto &[id, entry] : m_sessions) {
-        if (const auto program = entry.session->programInForeground())
-            return program;
-    }
-    return std::nullopt;
-}
-
 std::optional<Connection> TerminalCoordinator::connection(const QUuid &id) const
 {
     return m_sessions.contains(id) ? m_sessions.at(id).connection : std::nullopt;

@@ -16,8 +16,6 @@ public:
     QUuid createSession(const std::optional<TerminalLogin> &login = {});
     /// Null when there is none.
     TerminalSession *session(const QUuid &id) const;
-    /// Of the first session in which one runs.
-    std::optional<QString> programInForeground() const;
     /// The one that the session was made for, as it was then.
     std::optional<Connection> connection(const QUuid &id) const;
 

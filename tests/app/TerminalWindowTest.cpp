@@ -227,29 +227,6 @@ TEST_F(TerminalWindow, ACommandThatWasLongInComingAsksAboutWhatTheUserHasStarted
     EXPECT_EQ(readFile(QDir::home().filePath("notes")), "");
 }
 
-TEST_F(TerminalWindow, WhatRunsInOneIsNotEndedUnasked)
-{
-    saveOrchard("North");
-    start();
-    connectTo("North");
-    press("Ctrl+Shift+T");
-    shellPid();
-    type("cat > ~/notes");
-    press("Return");
-    ASSERT_TRUE(eventually([] { return QFile::exists(QDir::home().filePath("notes")); }));
-    press("Ctrl+Shift+W");
-    EXPECT_TRUE(shows("Closing the tab ends it. What it has not saved is lost."));
-    answer("Cancel");
-    press("Ctrl+Shift+J");
-    dispatchCommand(Command::quit);
-    EXPECT_TRUE(shows("Quitting ends it. What it has not saved is lost."));
-    answer("Cancel");
-    type("kept");
-    press("Return");
-    press("Ctrl+D");
-    EXPECT_TRUE(eventually([] { return readFile(QDir::home().filePath("notes")) == "kept\n"; }));
-}
-
 TEST_F(TerminalWindow, ARefusedOwnerCheckGivesATerminalWithoutThePassword)
 {
     save({ .name = "Vault", .host = "db.test", .requiresTouchID = true }, "secret");

@@ -52,7 +52,6 @@ void addTerminal(Services &services, MainWindowController &window)
         return new TerminalTabViewController(tab, services.tabs, *coordinator);
     });
 
-    services.quitSteps.addQuestion(std::bind_front(&WindowTerminals::confirmQuit, terminals));
     runInBackground(&removeLeftOverCredentialsFiles);
     services.quitSteps.add(QuitSteps::Stage::endWork, "Ending the terminals", 2s, [coordinator, terminals] {
         terminals->rememberDrawerHeight();

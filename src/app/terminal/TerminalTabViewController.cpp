@@ -18,17 +18,6 @@ TerminalTabViewController::TerminalTabViewController(const TabModel &tab, TabsCo
     setFocusProxy(m_pane);
 }
 
-QList<TabViewController::CloseWarning> TerminalTabViewController::closeWarnings() const
-{
-    const QUuid id = kind().sessionID();
-    const TerminalSession *session = m_coordinator.session(id);
-    const auto program = session ? session->programInForeground() : std::nullopt;
-    if (!program || m_coordinator.detachedSessions.contains(id))
-        return {};
-    return { { QString("“%1” is running in this terminal").arg(*program),
-               "Closing the tab ends it. What it has not saved is lost.", "Close" } };
-}
-
 void TerminalTabViewController::didClose()
 {
     m_pane->detachCurrent(); // else, when it is deleted, it takes the keyboard from a terminal that has moved on

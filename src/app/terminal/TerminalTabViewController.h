@@ -12,7 +12,6 @@ public:
 
     bool outlivesConnectionSwitch() const override { return true; }
     void didClose() override;
-    QList<CloseWarning> closeWarnings() const override;
 
 private:
     TerminalCoordinator &m_coordinator;

@@ -131,15 +131,6 @@ QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid chosenSession)
     }
 }
 
-QCoro::Task<bool> WindowTerminals::confirmQuit()
-{
-    const auto program = m_coordinator.programInForeground();
-    co_return !program
-        || co_await awaitFor(this,
-                             confirmDestructive(&m_window, QString("“%1” is running in a terminal").arg(*program),
-                                                "Quitting ends it. What it has not saved is lost.", "Quit"));
-}
-
 void WindowTerminals::toggleDrawer()
 {
     QWidget *focus = m_window.focusWidget();

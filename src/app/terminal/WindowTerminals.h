@@ -20,7 +20,6 @@ public:
     void moveToDrawer(const QUuid &sessionID);
     std::optional<QUuid> activeTerminalSessionID() const;
     void rememberDrawerHeight();
-    QCoro::Task<bool> confirmQuit();
 
 private:
     QCoro::Task<TerminalLogin> logInTo(Connection connection);
