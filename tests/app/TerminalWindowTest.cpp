@@ -99,7 +99,6 @@ TEST_F(TerminalWindow, TheDrawerTakesTheKeyboardKeepsItsShellAndRemembersItsHeig
     ASSERT_TRUE(eventually([this] { return drawer().currentSize() == 260; }));
     EXPECT_EQ(ask("stty size | sort -u - ~/sizes > %1"), size) << "sliding does not squeeze it";
 
-    shellPid(); // by now nothing runs there, for which quitting would ask
     dispatchCommand(Command::quit);
     waitForEnd();
     EXPECT_TRUE(isProcessGone(pid));
