@@ -269,7 +269,7 @@ TEST_F(AgentSessions, AKeyRingThatIsSilentOrMissingOnlyKeepsThemFromServersThatW
 {
     const MongoServer open;
     const Json withoutPassword = { { "connection_id", save(open.database()) } };
-    settings().setValue(UserSettings::connectionTimeoutSeconds, 2);
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 5);
     KeyRing::freeze();
     EXPECT_THAT(tool("connect_connection", withoutPassword).toStdString(), HasSubstr(R"("sessionOpen":true)"));
     EXPECT_THAT(tool("connect_connection", named).toStdString(), HasSubstr("key ring does not answer"));

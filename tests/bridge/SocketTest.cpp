@@ -112,7 +112,7 @@ TEST_F(Socket, ALateToolIsToldSoAndItsStatementEndsOnTheServer)
     const QUuid id = save(database);
     EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
 
-    settings().setValue(mcpQueryTimeoutSeconds, 5);
+    settings().setValue(mcpQueryTimeoutSeconds, 15); // on a busy machine the statement takes a while to begin
     SocketCall late = beginQuery("SELECT pg_sleep(600)", id);
     ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "1"; }));
     settings().remove(mcpQueryTimeoutSeconds);

@@ -89,6 +89,7 @@ TEST_F(SlowConnect, StopAndTheTimeLimitCoverAFrozenKeyRing)
     const TestDatabase database = PostgreSQLServer::createDatabase();
     expectEndByStopAndByTime(database.connection, [] { return true; }, "key ring does not answer");
 
+    settings().remove(UserSettings::connectionTimeoutSeconds);
     wait(m_manager.connect(database.connection, {}, { .password = database.password }));
     EXPECT_TRUE(m_manager.activeConnection());
 }
