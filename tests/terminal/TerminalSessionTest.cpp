@@ -109,6 +109,8 @@ TEST_F(TerminalSessionTest, TerminatingEndsAShellWithItsJobsAtOnce)
     startBash();
     enter("sleep 600 & sh -c \"echo pids $$ $! \\$\\$ e''nd; exec sleep 600\"");
     ASSERT_TRUE(shows(R"(pids [\d ]+ end)"));
+    // bash forgets its jobs if it is hung up on while it still starts one.
+    ASSERT_TRUE(eventually([shell = printedProcesses()[0]] { return isProcessAsleep(shell); }));
     wait(session->terminate(60s));
     EXPECT_EQ(session->state(), State::terminated);
     EXPECT_NE(ends.value(0), SIGKILL);
