@@ -387,7 +387,7 @@ TEST_F(TabContent, AQuitGoesOnWhenTheContentThatItAsksAboutHasGone)
         ASSERT_TRUE(eventually([this] { return questions().size() == 1; }));
         busy->hasEdits = false;
         delete busy->findChild<DataGridViewController *>(); // and with it the export
-        tabs.activateConnection(billing); // as an agent can
+        tabs.activateConnection(billing);
         EXPECT_TRUE(wait(std::move(mayQuit)));
         EXPECT_FALSE(busy);
     }
