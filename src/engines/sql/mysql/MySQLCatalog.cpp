@@ -190,16 +190,4 @@ QString readRoutineSource(MySQLConnection &connection, const RoutineRef &routine
     return isShown ? fromUtf8(result.rows->bytes(0, definition)) : "-- No source found";
 }
 
-QueryPlanResult readPlan(MySQLConnection &connection, const QString &sql, bool analyze)
-{
-    const QString measure = connection.isMariaDB() ? "ANALYZE FORMAT=JSON " : "EXPLAIN ANALYZE ";
-    const QueryResult result = connection.execute((analyze ? measure : "EXPLAIN FORMAT=JSON ") + sql);
-    QStringList pieces;
-    for (qsizetype row = 0; row < result.rowCount; ++row)
-        pieces << fromUtf8(result.rows->bytes(row, 0));
-    if (analyze)
-        return { QueryPlanResult::Kind::text, pieces.join('\n') };
-    return { QueryPlanResult::Kind::json, pieces.join("") };
-}
-
 }

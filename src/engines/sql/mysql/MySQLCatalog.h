@@ -11,6 +11,5 @@ SchemaInfo readSchema(MySQLConnection &connection, const QString &database);
 /// `schema` is one that `readSchema` gave.
 SchemaInfo readRoutines(MySQLConnection &connection, SchemaInfo schema);
 QString readRoutineSource(MySQLConnection &connection, const RoutineRef &routine);
-QueryPlanResult readPlan(MySQLConnection &connection, const QString &sql, bool analyze);
 
 }

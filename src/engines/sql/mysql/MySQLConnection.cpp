@@ -305,6 +305,15 @@ QList<MySQLRow> MySQLConnection::query(const QString &sql, const QStringList &pa
     return fetchAsText(statement.get());
 }
 
+void MySQLConnection::runQuietly(const QString &sql)
+{
+    try {
+        execute(sql);
+    } catch (const DatabaseError &error) {
+        logError("MySQLEngine", "Clean-up failed: " + error.detail());
+    }
+}
+
 qint64 MySQLConnection::affectedRows() const { return qint64(mysql_affected_rows(handle())); }
 
 qint64 MySQLConnection::foundRows() const

@@ -28,6 +28,8 @@ public:
     QueryResult execute(const QString &sql);
     /// A prepared statement whose "?" stand for the parameters.
     QList<MySQLRow> query(const QString &sql, const QStringList &parameters);
+    /// For putting a setting back. It fails only with the connection, and the setting is gone with that.
+    void runQuietly(const QString &sql);
     /// Takes it back if the latest statement, which was this one, chose another character set, as dumps do: our texts
     /// stay UTF-8.
     void keepUTF8(const QString &statement);

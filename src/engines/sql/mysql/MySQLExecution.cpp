@@ -1,0 +1,140 @@
+#include "engines/sql/mysql/MySQLExecution.h"
+
+#include "engines/sql/LostConnection.h"
+#include "engines/sql/mysql/SplitSQLStatements.h"
+#include "model/engine/ScriptProgress.h"
+#include "model/sql/SQLEffects.h"
+#include "platform/Log.h"
+
+#include <QElapsedTimer>
+#include <QRegularExpression>
+
+namespace {
+
+std::optional<qint64> changedRowCount(const MySQLConnection &connection, const QString &sql, const QueryResult &result)
+{
+    const SQLToken command = SQLLexer::firstWord(sql, DatabaseType::mysql);
+    const qint64 affected = connection.affectedRows();
+    // CREATE TABLE … SELECT, and MariaDB's SET STATEMENT … FOR … and blocks outside of routines. A procedure may give rows
+    // beside.
+    const bool mayChange = command.isAnyWord({ u"CREATE", u"BEGIN", u"CALL", u"SET" });
+    if (mayChange && affected > 0)
+        return affected;
+    // What a table without transactions has got, a rollback leaves there.
+    if (command.isWord(u"ROLLBACK") && connection.hasWarnings())
+        return unknownRowCount;
+    if (!result.columns.isEmpty()) // RETURNING gives a row for each, and no count
+        return changesRows(command) ? std::optional(result.rowCount) : std::nullopt;
+    // Of a procedure MySQL counts only the last statement.
+    if (command.isWord(u"CALL") && !connection.isMariaDB())
+        return unknownRowCount;
+    const bool isChange = changesRows(command) || command.isAnyWord({ u"WITH", u"LOAD", u"CALL", u"EXECUTE" });
+    return isChange ? std::optional(affected) : std::nullopt;
+}
+
+QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    const bool isInTransaction = connection.wasInTransaction() || !connection.hasAutocommit();
+    return reportingUnknownOutcome(
+        connection, [&] { return MySQLExecution::runStatement(connection, sql, stop); },
+        [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
+}
+
+bool hasEscapedQuote(QStringView sql)
+{
+    for (qsizetype at = 0; (at = sql.indexOf('\\', at) + 1) > 0 && at < sql.size(); ++at) {
+        if (sql[at] == '\'' || sql[at] == '"')
+            return true;
+    }
+    return false;
+}
+
+/// To be asked after a failure, which can end one: a deadlock does.
+bool isStillInTransaction(MySQLConnection &connection)
+{
+    try {
+        return connection.wasInTransaction() && connection.isInTransaction();
+    } catch (const DatabaseError &) {
+        return false; // the connection is lost, and the server rolls back
+    }
+}
+
+}
+
+namespace MySQLExecution {
+
+CancelOnStop cancelling(const MySQLConnection &connection, const std::stop_token &stop)
+{
+    EngineQueue::throwIfStopped(stop);
+    return { stop, [&connection] { connection.cancelStatement(); } };
+}
+
+QueryResult runStatement(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    const CancelOnStop cancel = cancelling(connection, stop);
+    QElapsedTimer timer;
+    timer.start();
+    QueryResult result = connection.execute(sql);
+    result.executionTime = double(timer.nsecsElapsed()) / 1e9;
+    result.statementType = detectStatementType(sql);
+    result.changedRowCount = changedRowCount(connection, sql, result);
+    connection.keepUTF8(sql);
+    // Cancelled functions such as SLEEP and BENCHMARK give a made-up value in place of an error.
+    if (result.statementType == StatementType::select && !result.columns.isEmpty())
+        EngineQueue::throwIfStopped(stop);
+    return result;
+}
+
+QueryResult runWithWarnings(MySQLConnection &connection, const QString &sql, const std::stop_token &stop, bool mayAsk)
+{
+    QueryResult result = runAsWritten(connection, sql, stop);
+    result.warnings.count = connection.warningCount();
+    if (!mayAsk || !connection.hasWarnings())
+        return result;
+    try {
+        const QueryResult first = connection.execute("SHOW WARNINGS LIMIT 1");
+        constexpr int message = 2;
+        if (first.rowCount > 0)
+            result.warnings.first = first.value(0, message).description();
+    } catch (const DatabaseError &error) {
+        logError("MySQLEngine", "Could not read a warning: " + error.detail()); // the statement has succeeded
+    }
+    return result;
+}
+
+QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView script, const std::stop_token &stop,
+                                    AfterFailure afterFailure)
+{
+    QList<SQLStatementResult> results;
+    ScriptProgress progress(DatabaseType::mysql);
+    static const QRegularExpression countingFunction(R"((?i)\b(ROW_COUNT|FOUND_ROWS)\b)");
+    const bool mayAskForWarnings = !script.contains(countingFunction);
+    for (const QStringView statement : splitSQLStatements(script)) {
+        // From here on a cut may lie inside a text or a comment. The server takes the rest only if it is one statement.
+        const bool isMisread = !connection.hasBackslashEscapes() && hasEscapedQuote(statement);
+        const QString sql = (isMisread ? QStringView(statement.begin(), script.end()) : statement).toString();
+        try {
+            results << SQLStatementResult { sql, runWithWarnings(connection, sql, stop, mayAskForWarnings) };
+        } catch (const DatabaseError &error) {
+            const bool keepsTransaction = afterFailure == AfterFailure::staysOpen && isStillInTransaction(connection);
+            throw error.after(progress.carriedOut(keepsTransaction));
+        }
+        progress.add(sql, results.last().result.changedRowCount, connection.wasInTransaction());
+        if (isMisread)
+            break;
+    }
+    for (qsizetype index = 0; index < results.size(); ++index)
+        results[index].isUndone = progress.isUndone(index);
+    if (results.isEmpty())
+        throw DatabaseError::queryFailed("No SQL statement to execute");
+    return results;
+}
+
+QueryResult runOneTransaction(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    if (!SQLLexer::firstWord(sql, DatabaseType::mysql).isAnyWord({ u"BEGIN", u"START" }))
+        return runWithWarnings(connection, sql, stop);
+    return asOneResult(runScript(connection, sql, stop, AfterFailure::rollsBack));
+}
+
+}

@@ -1,0 +1,50 @@
+#include "engines/sql/mysql/MySQLPlans.h"
+
+#include "engines/sql/mysql/MySQLExecution.h"
+#include "engines/sql/mysql/MySQLTransaction.h"
+
+/// Newer MySQL has a second form of JSON plans and prefers it; the plan's tree is read from the first.
+static bool usesNewerPlanFormat(MySQLConnection &connection)
+{
+    if (connection.isMariaDB())
+        return false;
+    const QueryResult setting = connection.execute("SHOW SESSION VARIABLES LIKE 'explain_json_format_version'");
+    return setting.rowCount > 0 && setting.rows->bytes(0, 1) == "2";
+}
+
+namespace MySQLPlans {
+
+QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop)
+{
+    const bool switchesFormat = !analyze && usesNewerPlanFormat(connection);
+    if (switchesFormat)
+        connection.execute("SET SESSION explain_json_format_version = 1");
+    const auto switchBack = qScopeGuard([&] {
+        if (switchesFormat)
+            connection.runQuietly("SET SESSION explain_json_format_version = 2");
+    });
+    const CancelOnStop cancel = MySQLExecution::cancelling(connection, stop);
+    const QString measure = connection.isMariaDB() ? "ANALYZE FORMAT=JSON " : "EXPLAIN ANALYZE ";
+    const QueryResult result = connection.execute((analyze ? measure : "EXPLAIN FORMAT=JSON ") + sql);
+    QStringList pieces;
+    for (qsizetype row = 0; row < result.rowCount; ++row)
+        pieces << fromUtf8(result.rows->bytes(row, 0));
+    if (analyze)
+        return { QueryPlanResult::Kind::text, pieces.join('\n') };
+    return { QueryPlanResult::Kind::json, pieces.join("") };
+}
+
+QueryPlanResult readAndUndo(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    const bool isNested = connection.isInTransaction();
+    const auto suspension = MySQLTransaction::suspendAutocommit(connection);
+    if (isNested)
+        connection.execute("SAVEPOINT brindle");
+    const auto undo = qScopeGuard([&] {
+        isNested ? MySQLTransaction::rollBack(connection, "ROLLBACK TO brindle")
+                 : MySQLTransaction::rollBack(connection);
+    });
+    return read(connection, sql, false, stop);
+}
+
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include "engines/sql/mysql/MySQLConnection.h"
+#include "model/engine/QueryPlan.h"
+
+namespace MySQLPlans {
+
+QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop);
+/// Even planning calls functions, and they may write. A read-only transaction would refuse to plan a DELETE.
+QueryPlanResult readAndUndo(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
+
+}

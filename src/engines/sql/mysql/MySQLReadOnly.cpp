@@ -1,0 +1,36 @@
+#include "engines/sql/mysql/MySQLReadOnly.h"
+
+#include "engines/sql/mysql/MySQLExecution.h"
+#include "model/sql/SQLLexer.h"
+
+#include <QRegularExpression>
+
+/// A read-only session keeps these statements from changing tables. It does not keep a SELECT from reading or writing a
+/// file, and SET STATEMENT, CALL, EXECUTE and compound statements can lift it.
+static bool isBoundByReadOnlySession(const QString &sql)
+{
+    // Anywhere in the text, since the function is also found by its quoted name.
+    static const QRegularExpression fileReader(R"((?i)\bLOAD_FILE\b)");
+    // With a backslash or a bracket about, it depends on the server's SQL mode what is quoted.
+    const bool mayHideFile = (sql.contains('\\') || sql.contains('['))
+        && (sql.contains("OUTFILE", Qt::CaseInsensitive) || sql.contains("DUMPFILE", Qt::CaseInsensitive));
+    QList<SQLToken> tokens = SQLLexer::tokenize(sql, DatabaseType::mysql);
+    tokens.removeIf([](const SQLToken &token) { return token.isComment() || token.isSymbol('('); });
+    const auto mayWriteFile = [](const SQLToken &token) {
+        return token.kind == SQLToken::Kind::executableComment || token.isAnyWord({ u"OUTFILE", u"DUMPFILE" });
+    };
+    return tokens.value(0).isAnyWord({ u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"DESCRIBE", u"DESC",
+                                       u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE", u"REPLACE" })
+        && std::ranges::none_of(tokens, mayWriteFile) && !mayHideFile && !sql.contains(fileReader);
+}
+
+std::unique_ptr<MySQLConnection> openReadOnly(const MySQLLogin &login, const QString &sql, const std::stop_token &stop)
+{
+    if (!isBoundByReadOnlySession(sql))
+        throw DatabaseError::queryFailed("This statement cannot be run read-only.");
+    auto reader = std::make_unique<MySQLConnection>(login, stop);
+    // Some statements end a read-only transaction and then run; a read-only session refuses them.
+    MySQLExecution::runStatement(*reader, "SET SESSION TRANSACTION READ ONLY", stop);
+    MySQLExecution::runStatement(*reader, "START TRANSACTION READ ONLY", stop);
+    return reader;
+}

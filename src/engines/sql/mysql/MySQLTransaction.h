@@ -1,0 +1,32 @@
+#pragma once
+
+#include "engines/sql/mysql/MySQLConnection.h"
+#include "model/engine/DatabaseEngine.h"
+
+#include <QScopeGuard>
+
+/// Work of the program's own. Failures are thrown as DatabaseError.
+namespace MySQLTransaction {
+
+/// In place of START TRANSACTION, which would release the user's LOCK TABLES. Lasts as long as what it returns.
+[[nodiscard]] inline auto suspendAutocommit(MySQLConnection &connection)
+{
+    const bool suspends = connection.hasAutocommit() && !connection.wasInTransaction();
+    if (suspends)
+        connection.execute("SET autocommit = 0");
+    return qScopeGuard([&connection, suspends] {
+        // This would commit what could not be rolled back.
+        if (suspends && !connection.wasInTransaction())
+            connection.runQuietly("SET autocommit = 1");
+    });
+}
+
+/// Holds over the session's completion_type: a chained transaction would release the user's LOCK TABLES too.
+constexpr auto andNothingElse = " AND NO CHAIN NO RELEASE";
+
+/// False when changes remain, as they do in tables of engines such as MyISAM.
+bool rollBack(MySQLConnection &connection, const QString &command = QString("ROLLBACK") + andNothingElse);
+
+void run(MySQLConnection &connection, const QList<TransactionStatement> &statements, const std::stop_token &stop);
+
+}
