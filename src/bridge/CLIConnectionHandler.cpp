@@ -78,8 +78,6 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
 {
     try {
         const Connection described = describedConnection(request);
-        if (const auto &other = m_connectionManager.pendingConnection())
-            throw Error("Brindle is still connecting to \"" + other->name + "\". Try again in a moment.");
         const ConnectionSecrets secrets { .password = request.password };
         const QList<Connection> saved = m_connectionManager.connections();
         const auto match = std::ranges::find_if(saved, std::bind_front(isSameDatabase, described));

@@ -47,7 +47,6 @@ ConnectionEditor::ConnectionEditor(ConnectionManager *connectionManager,
 
     connect(m_form, &ConnectionForm::edited, this, &ConnectionEditor::stopAndClearResult);
     connect(m_form, &ConnectionForm::refreshed, this, &ConnectionEditor::fitToContent);
-    connect(m_connectionManager, &ConnectionManager::isConnectingChanged, this, &ConnectionEditor::updateButtons);
     updateButtons();
 }
 
@@ -263,7 +262,7 @@ void ConnectionEditor::updateButtons()
     m_test->setEnabled(isEditable);
     m_test->setText(m_activity == Activity::testing ? "Stop" : "Test Connection");
     m_save->setEnabled(isEditable);
-    m_connect->setEnabled(isEditable && !m_connectionManager->isConnecting());
+    m_connect->setEnabled(isEditable);
 }
 
 void ConnectionEditor::showFailure(const QString &text)

@@ -99,7 +99,9 @@ public:
     /// A connection that is still being described comes with `save`, which gives it as it was saved and is called once
     /// the session is open. It comes with all its secrets too: no stored one is read.
     ///
-    /// Throws UserCancelled while another connect runs and when `confirmLeaving` says no. Else it posts
+    /// The last choice counts: a connect that still runs is given up, and its caller gets a cancellation.
+    ///
+    /// Throws UserCancelled when `confirmLeaving` says no, or is still asking for somebody else. Else it posts
     /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a stop that leaves no session
     /// ends with `brindleDisconnected` instead, and so does PasswordNeeded.
     QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {},
@@ -107,6 +109,11 @@ public:
     /// The one that `connect` is opening.
     const std::optional<Connection> &pendingConnection() const { return m_pendingConnection; }
     bool isConnecting() const { return m_pendingConnection.has_value(); }
+    /// As it is described there, and not given up: to connect to it again would only begin anew.
+    bool isConnectingTo(const Connection &connection) const
+    {
+        return m_pendingConnection == connection && !m_connectStop.stop_requested();
+    }
     /// Whoever has asked for that connect gets a cancellation.
     void stopConnecting() { m_connectStop.request_stop(); }
     /// Asks nobody, and posts `brindleDisconnected`. Throws UserCancelled while a connect runs; after any failure the
@@ -139,9 +146,11 @@ private:
     void replaceConnections(QList<Connection> connections);
     void saveTimeOfConnect(const Connection &connection);
     std::optional<UnfinishedWork> unfinishedWork() const;
+    bool isAskingToLeave(const Asker &asker) const;
     QCoro::Task<Connection> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given,
                                             Asker asker, Save save, bool hasAsked);
-    QCoro::Task<Connection> activate(Connection connection, ConnectionSession session, SchemaInfo schema);
+    void activate(Connection &connection, const ConnectionSession &session, SchemaInfo schema);
+    QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
     void setPendingConnection(std::optional<Connection> connection);

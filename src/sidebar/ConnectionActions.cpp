@@ -23,6 +23,8 @@ ConnectionActions::ConnectionActions(ConnectionManager &manager, QWidget *view)
 
 QCoro::Task<> ConnectionActions::connectTo(Connection connection)
 {
+    if (m_manager.isConnectingTo(connection))
+        co_return;
     try {
         co_await awaitFor(this, m_manager.connect(connection));
     } catch (const PasswordNeeded &reason) {

@@ -18,7 +18,7 @@ public:
 
     void offerCloudAccounts(CloudAccountStore &store) { m_cloudAccounts = &store; }
 
-    /// Ignored while another connect runs.
+    /// Who chooses the same one again goes on waiting for it.
     QCoro::Task<> connectTo(Connection connection);
     /// `isUnasked`: somebody outside has wanted to connect, and this must not take the keyboard.
     void askForPassword(const Connection &connection, const PasswordNeeded &reason, bool isUnasked = false);

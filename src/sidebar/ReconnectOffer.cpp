@@ -25,7 +25,6 @@ ReconnectOffer::ReconnectOffer(const ConnectionManager &manager, QWidget *parent
     layout->addWidget(button, 0, Qt::AlignHCenter);
 
     connect(button, &QPushButton::clicked, this, [this] { emit accepted(*offered()); });
-    connect(&manager, &ConnectionManager::isConnectingChanged, this, [this] { setEnabled(!m_manager.isConnecting()); });
     connect(&manager, &ConnectionManager::connectionsChanged, this, &ReconnectOffer::refresh);
     connect(&manager, &ConnectionManager::sessionLostChanged, this, &ReconnectOffer::refresh);
     connect(&manager, &ConnectionManager::activeSessionChanged, this, [this] { offer({}); });

@@ -160,14 +160,18 @@ TEST_F(ConnectRequests, APasswordThatComesAlongNeedsNoOwnerCheck)
 TEST_F(ConnectRequests, WhatIsRefusedIsNotSaved)
 {
     EXPECT_EQ(ask({ .type = "postgres" }).error, "Unknown database type: postgres");
+    EXPECT_TRUE(connections.connections().isEmpty());
+}
 
+TEST_F(ConnectRequests, ALaterOneTakesThePlaceOfAConnectThatStillRuns)
+{
     MongoServer slow;
     slow.holdBack("listDatabases");
     launch(connections.connect(slow.database().connection));
     ASSERT_TRUE(eventually([&] { return slow.heldCount() == 1; }));
-    EXPECT_EQ(ask(requestFor({ { .type = DatabaseType::sqlite, .filePath = "/none" } })).error,
-              "Brindle is still connecting to \"MongoDB\". Try again in a moment.");
-    EXPECT_TRUE(connections.connections().isEmpty());
+    const SQLTestDatabase wanted(DatabaseType::sqlite);
+    EXPECT_EQ(ask(requestFor(wanted)), opened);
+    EXPECT_EQ(connections.activeConnection()->type, DatabaseType::sqlite);
 }
 
 TEST_F(ConnectRequests, WithoutAKeyRingThePasswordServesThisSession)

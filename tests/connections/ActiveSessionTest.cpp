@@ -172,7 +172,27 @@ TEST_F(ActiveSession, AFailedConnectLeavesTheOldSessionWorkingAndNothingElseOpen
     }
 }
 
-TEST_F(ActiveSession, WhileConnectingOthersAreRefusedAndAStopEndsIt)
+TEST_F(ActiveSession, OfSeveralChoicesTheLastOneOpens)
+{
+    const Connection working = save(sqliteFile()), last = save(sqliteFile());
+    ASSERT_EQ(failureToConnect(working), "");
+    MongoServer slow;
+    slow.holdBack("listDatabases");
+    std::vector<QCoro::Task<>> givenUp;
+    givenUp.push_back(m_manager.connect(save(slow.database(), m_ssh)));
+    ASSERT_TRUE(eventually([&] { return slow.heldCount() == 1; }));
+    givenUp.push_back(m_manager.connect(working));
+    auto chosen = m_manager.connect(last);
+    EXPECT_TRUE(m_manager.isConnectingTo(last));
+    wait(std::move(chosen));
+    for (auto &connecting : givenUp)
+        EXPECT_THROW(wait(std::move(connecting)), UserCancelled);
+    EXPECT_EQ(m_manager.activeConnection()->id, last.id);
+    EXPECT_FALSE(m_manager.isConnecting());
+    EXPECT_TRUE(tunnelsBecome(0));
+}
+
+TEST_F(ActiveSession, AStopEndsAConnectAndLeavesTheOldSession)
 {
     const Connection working = save(sqliteFile());
     ASSERT_EQ(failureToConnect(working), "");
@@ -182,7 +202,6 @@ TEST_F(ActiveSession, WhileConnectingOthersAreRefusedAndAStopEndsIt)
     auto connecting = m_manager.connect(save(slow.database(), m_ssh), stop.get_token());
     ASSERT_TRUE(eventually([&] { return slow.heldCount() == 1; }));
 
-    EXPECT_THROW(wait(m_manager.connect(working)), UserCancelled);
     EXPECT_THROW(wait(m_manager.removeConnection(working)), UserCancelled);
     EXPECT_TRUE(m_manager.isConnecting());
     stop.request_stop();
@@ -257,7 +276,7 @@ TEST_F(ActiveSession, ReconnectingRetiresTheOldSessionAndKeepsEditsMadeMeanwhile
     EXPECT_GE(saved.lastConnectedAt, before);
     EXPECT_EQ(answerTo("SELECT 1"), "1");
     EXPECT_THROW(wait(oldEngine->execute("SELECT 1")), DatabaseError);
-    EXPECT_THROW(LoopbackClient { oldPort }, Error);
+    EXPECT_TRUE(eventually([&] { return !failureOf([&] { LoopbackClient { oldPort }; }).isEmpty(); }));
 }
 
 TEST_F(ActiveSession, AKilledSSHServerIsReportedAndConnectingAgainWorks)
