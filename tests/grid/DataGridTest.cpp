@@ -122,6 +122,49 @@ TEST_F(GridTest, TellsTheResultsOwnCellAfterSortingAndMovingColumns)
     EXPECT_THAT(grid.selectedRows(), ElementsAre(0, 1, 2, 3));
 }
 
+TEST_F(GridTest, SelectsTheRowOfTheCursorHoweverThatMoves)
+{
+    qsizetype told = -1;
+    grid.onRowSelected = [&told](qsizetype row) { told = row; };
+    const auto hit = [this](Qt::Key key, Qt::KeyboardModifiers modifiers = Qt::ControlModifier) {
+        return [=, this] { QTest::keyClick(table, key, modifiers); };
+    };
+    const auto drag = [this](qsizetype from, qsizetype to) {
+        QTest::mousePress(table->viewport(), Qt::LeftButton, {}, centreOf(from, 1));
+        for (qsizetype row = from; row <= to; ++row)
+            QTest::mouseMove(table->viewport(), centreOf(row, 1));
+        QTest::mouseRelease(table->viewport(), Qt::LeftButton, {}, centreOf(to, 1));
+    };
+    const auto clickBeside = [this](Qt::MouseButton button) {
+        QTest::mouseClick(table->viewport(), button, {}, { header->length() + 20, centreOf(3, 0).y() });
+    };
+    const struct {
+        const char *name;
+        std::function<void()> move;
+        QList<qsizetype> selected;
+        int cursor;
+    } steps[] {
+        { "click", [this] { click(1, 0); }, { 1 }, 1 },
+        { "Ctrl+End", hit(Qt::Key_End), { 3 }, 3 },
+        { "Ctrl+Up", hit(Qt::Key_Up), { 2 }, 2 },
+        { "Ctrl+Home", hit(Qt::Key_Home), { 0 }, 0 },
+        { "Ctrl+Shift+End", hit(Qt::Key_End, Qt::ControlModifier | Qt::ShiftModifier), { 0, 1, 2, 3 }, 3 },
+        { "drag", [&] { drag(0, 2); }, { 0, 1, 2 }, 2 },
+        { "Ctrl+click takes it away", [this] { click(2, 0, Qt::ControlModifier); }, { 0, 1 }, 0 },
+        { "Ctrl+right click",
+          [this] { QTest::mouseClick(table->viewport(), Qt::RightButton, Qt::ControlModifier, centreOf(2, 0)); },
+          { 2 },
+          2 },
+        { "click beside the rows", [&] { clickBeside(Qt::LeftButton); }, { 2 }, 2 },
+    };
+    for (const auto &[name, move, selected, cursor] : steps) {
+        move();
+        EXPECT_EQ(grid.selectedRows(), selected) << name;
+        EXPECT_EQ(table->currentIndex().row(), cursor) << name;
+        EXPECT_EQ(told, cursor) << name;
+    }
+}
+
 TEST_F(GridTest, FollowsSettingsAtOnceButCopiesThePlainValue)
 {
     EXPECT_EQ(groundOf(1, 0), Color::alternatingRow);

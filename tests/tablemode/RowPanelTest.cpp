@@ -207,6 +207,27 @@ TEST_P(RowPanel, AClickOnNullLetsTheTypedTextReplaceIt)
     EXPECT_EQ(database->query("SELECT guest FROM seats"), "Ada");
 }
 
+TEST_P(RowPanel, WritesIntoTheFieldWhoseHeadingWasClickedAndTheRowWhereTheCursorIs)
+{
+    open("CREATE TABLE seats (seat INTEGER PRIMARY KEY, guest VARCHAR(20), state VARCHAR(20));"
+         "INSERT INTO seats VALUES (1, 'a', 'open'), (2, 'b', 'open'), (3, 'c', 'open')",
+         "seats");
+    grid.click(0, 0);
+    control("guest")->setFocus();
+    const QTableView *table = grid.table();
+    QTest::mouseClick(table->viewport(), Qt::LeftButton, {},
+                      { table->horizontalHeader()->length() + 20, table->rowViewportPosition(1) + 5 });
+    QTest::keyClick(grid.table(), Qt::Key_End, Qt::ControlModifier);
+    EXPECT_EQ(control("seat")->text(), "3");
+
+    control("guest")->setFocus();
+    const QWidget *field = control("state")->parentWidget();
+    QTest::mouseClick(view.windowHandle(), Qt::LeftButton, {}, field->mapTo(&view, QPoint(14, 12)));
+    QTest::keyClicks(QApplication::focusWidget(), "paid");
+    press("Save");
+    EXPECT_EQ(database->query("SELECT COUNT(*) FROM seats WHERE seat = 3 AND guest = 'c' AND state = 'paid'"), "1");
+}
+
 TEST_P(RowPanel, ReadsAnEmptiedFieldAndTheWordNullAsACellDoes)
 {
     open("CREATE TABLE kinds (id INTEGER PRIMARY KEY, n INTEGER, price DECIMAL(10, 2), due DATE, word VARCHAR(20), "

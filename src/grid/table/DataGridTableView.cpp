@@ -91,6 +91,23 @@ void DataGridTableView::showCell(const QModelIndex &index)
     scrollTo(index);
 }
 
+// "Delete Row" and the row beside the table go by the selection, and people by the cursor. So where the cursor is, the
+// selection is: Ctrl with a key or the right button does not leave it behind, and a click beside the rows takes nothing.
+QItemSelectionModel::SelectionFlags DataGridTableView::selectionCommand(const QModelIndex &index,
+                                                                        const QEvent *event) const
+{
+    if (!index.isValid())
+        return QItemSelectionModel::NoUpdate;
+    const auto command = QTableView::selectionCommand(index, event);
+    const bool isKey = event && event->type() == QEvent::KeyPress;
+    const bool isPress = event && event->type() == QEvent::MouseButtonPress;
+    if (command != QItemSelectionModel::NoUpdate || !(isKey || (isPress && !selectionModel()->isSelected(index))))
+        return command;
+    const bool extends = isKey && static_cast<const QKeyEvent *>(event)->modifiers() & Qt::ShiftModifier;
+    return QItemSelectionModel::Rows
+        | (extends ? QItemSelectionModel::SelectCurrent : QItemSelectionModel::ClearAndSelect);
+}
+
 // The inherited one makes a range for each column once a column was moved.
 void DataGridTableView::setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command)
 {
@@ -107,8 +124,16 @@ void DataGridTableView::selectionChanged(const QItemSelection &, const QItemSele
 {
     viewport()->update();
     const QItemSelection selection = selectionModel()->selection();
-    if (!selection.isEmpty())
-        emit rowSelected(selection.contains(currentIndex()) ? currentIndex().row() : selection.last().top());
+    if (selection.isEmpty())
+        return;
+    if (!selection.contains(currentIndex())) {
+        const bool scrolls = hasAutoScroll();
+        setAutoScroll(false); // a click may have deselected the row, and nothing moves under the pointer
+        selectionModel()->setCurrentIndex(m_model->index(selection.last().top(), std::max(currentIndex().column(), 0)),
+                                          QItemSelectionModel::NoUpdate);
+        setAutoScroll(scrolls);
+    }
+    emit rowSelected(currentIndex().row());
 }
 
 void DataGridTableView::contextMenuEvent(QContextMenuEvent *event)
@@ -145,8 +170,13 @@ void DataGridTableView::mousePressEvent(QMouseEvent *event)
 
 void DataGridTableView::mouseMoveEvent(QMouseEvent *event)
 {
-    if (!m_isPressTaken)
-        QTableView::mouseMoveEvent(event);
+    if (m_isPressTaken)
+        return;
+    const int row = currentIndex().row();
+    QTableView::mouseMoveEvent(event);
+    // A drag moves the cursor only after it has selected.
+    if (currentIndex().row() != row && selectionModel()->isSelected(currentIndex()))
+        emit rowSelected(currentIndex().row());
 }
 
 void DataGridTableView::scrollContentsBy(int dx, int dy)

@@ -29,6 +29,7 @@ public:
     void keyboardSearch(const QString &) override { } // would read every row
 
 signals:
+    /// That of the cursor, whenever it or the selection has changed.
     void rowSelected(int position);
     /// By a double click or Return.
     void cellOpened(const QModelIndex &index);
@@ -43,6 +44,7 @@ protected:
     void keyPressEvent(QKeyEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
     void mouseMoveEvent(QMouseEvent *event) override;
+    QItemSelectionModel::SelectionFlags selectionCommand(const QModelIndex &index, const QEvent *event) const override;
     void setSelection(const QRect &rect, QItemSelectionModel::SelectionFlags command) override;
     void selectionChanged(const QItemSelection &selected, const QItemSelection &deselected) override;
     int sizeHintForColumn(int column) const override;

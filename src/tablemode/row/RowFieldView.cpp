@@ -34,7 +34,6 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     m_field->setProperty("small", true);
     m_field->setMaxLength(std::numeric_limits<int>::max()); // by default it cuts off a text without a word
     m_field->installEventFilter(this);
-    setFocusProxy(m_field);
     connect(m_field, &QLineEdit::textEdited, this, &RowFieldView::edited);
     connect(m_field, &QLineEdit::returnPressed, this, &RowFieldView::returnPressed);
 
@@ -87,6 +86,7 @@ void RowFieldView::showValue(const RowDraft &draft)
     m_fixedValue->setText(isEditable ? QString() : excerpt(text));
     m_fixedValue->setToolTip(draft.cell(m_column).whyNotTypable().value_or(""));
     m_fixedValue->setVisible(!isEditable);
+    setFocusProxy(isEditable ? static_cast<QWidget *>(m_field) : m_fixedValue);
 
     if (m_follow)
         m_follow->setEnabled(!isNull);
@@ -129,6 +129,9 @@ bool RowFieldView::eventFilter(QObject *watched, QEvent *event)
         QMetaObject::invokeMethod(m_field, &QLineEdit::selectAll, Qt::QueuedConnection);
     return QWidget::eventFilter(watched, event);
 }
+
+/// On the heading: else the caret would stay in another field, perhaps out of sight, and what is typed would go there.
+void RowFieldView::mousePressEvent(QMouseEvent *) { setFocus(Qt::TabFocusReason); }
 
 void RowFieldView::paintEvent(QPaintEvent *)
 {
