@@ -1,8 +1,34 @@
 #include "tablemode/CellEditInfo.h"
 
 #include "model/editing/PendingChanges.h"
+#include "model/export/ResultExport.h"
+#include "model/sqlite/StoredBySQLite.h"
 #include "platform/text/NumberText.h"
 #include "tablemode/TypedNull.h"
+
+#include <QDate>
+#include <QRegularExpression>
+#include <set>
+
+using Kind = DatabaseValue::Kind;
+
+/// The dates that one or another reader finds in a text such as "1/2/24", with the year written first.
+static QStringList readingsOfDate(const QString &text)
+{
+    static const QRegularExpression form(R"(\A\s*(\d\d?)[-/. ](\d\d?)[-/. ](\d\d\d\d|\d\d?)(?!\d))");
+    const QRegularExpressionMatch parts = form.match(text);
+    const auto number = [&parts](int part) { return parts.captured(part).toInt(); };
+    const auto year = [&](int part) { return number(part) < 100 ? 2000 + number(part) : number(part); };
+    std::set<QDate> dates { QDate(year(3), number(2), number(1)), QDate(year(3), number(1), number(2)) };
+    if (number(3) < 100)
+        dates.insert(QDate(year(1), number(2), number(3)));
+    QStringList readings;
+    for (const QDate &date : dates) {
+        if (parts.hasMatch() && date.isValid())
+            readings.append(date.toString(Qt::ISODate));
+    }
+    return readings;
+}
 
 CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {
@@ -28,7 +54,7 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
 
 CellEditInfo::Editor CellEditInfo::editor() const
 {
-    if (isSetByDatabase || currentValue.kind() == DatabaseValue::Kind::data)
+    if (isSetByDatabase || currentValue.kind() == Kind::data)
         return Editor::text;
     if (const QString type = dataType.toLower(); type == "boolean" || type == "bool")
         return Editor::boolean;
@@ -40,14 +66,13 @@ std::optional<QString> CellEditInfo::whyNotTypable() const
     if (isSetByDatabase)
         return "The database sets this value by itself.";
     constexpr int longestText = 100'000; // a one-line field lays out all of its text at each key
-    if (currentValue.kind() == DatabaseValue::Kind::data)
-        return "Bytes cannot be edited here."; // their text only tells their number
-    if (initialText().size() > longestText)
+    const bool areManyBytes = currentValue.kind() == Kind::data && currentValue.asData().size() > longestText / 2;
+    if (areManyBytes || initialText().size() > longestText)
         return "Too long to be edited here.";
     return std::nullopt;
 }
 
-QString CellEditInfo::initialText() const { return currentValue.nonNullDescription().value_or(QString()); }
+QString CellEditInfo::initialText() const { return currentValue.isNull() ? QString() : wholeText(currentValue); }
 
 std::optional<bool> CellEditInfo::initialTruth() const
 {
@@ -78,6 +103,9 @@ DatabaseValue CellEditInfo::valueOfWord(const QString &text) const
 {
     if (editor() == Editor::enumeration)
         return DatabaseValue::text(text);
+    // MySQL reports texts and bytes alike.
+    if (const DatabaseValue bytes = DatabaseValue::parse(text, typeForBytes()); bytes.kind() == Kind::data)
+        return bytes;
     if (reportedType) {
         const DatabaseValue value = DatabaseValue::parse(text, *reportedType);
         // The servers' floating point is loaded as its digits, and a typed "3" is to equal a loaded one.
@@ -95,15 +123,48 @@ DatabaseValue CellEditInfo::valueOfWord(const QString &text) const
     return DatabaseValue::parse(text, dataType);
 }
 
+QString CellEditInfo::typeForBytes() const { return currentValue.kind() == Kind::data ? "blob" : dataType; }
+
 std::optional<QString> CellEditInfo::whyNotStorable(const DatabaseValue &value) const
 {
-    const bool isForNumbers = DatabaseValue::parse("0", dataType).isNumber();
-    if (reportedType || !isForNumbers || value == currentValue || value.kind() != DatabaseValue::Kind::text
-        || isNumberInSQL(value.asText().trimmed()))
+    if (value.isNull() || value == currentValue)
         return std::nullopt;
     constexpr int mostCharacters = 40;
-    return QString("\"%1\" is not a number, and \"%2\" would keep it as a text. Decimals are written with a point: 1.5")
-        .arg(value.asText().left(mostCharacters), columnName);
+    const QString text = value.description();
+    const QString typed = '"' + text.left(mostCharacters) + '"';
+    if (text.startsWith("\\x") && DatabaseValue::parse("\\x", typeForBytes()).kind() == Kind::data)
+        return typed + " is not made of whole bytes, which have two hexadecimal digits each.";
+    if (!reportedType)
+        return whySQLiteWouldChange(value, typed);
+
+    const bool isDate = reportedType->startsWith("date") || reportedType->startsWith("timestamp");
+    const QStringList dates = isDate ? readingsOfDate(text) : QStringList();
+    if (dates.size() > 1)
+        return typed + " can be read in more than one way. Write " + dates.join(" or ") + '.';
+    return std::nullopt;
+}
+
+std::optional<QString> CellEditInfo::whySQLiteWouldChange(const DatabaseValue &value, const QString &typed) const
+{
+    if (isUntyped || value.kind() == Kind::boolean || value.kind() == Kind::data)
+        return std::nullopt;
+    DatabaseValue stored;
+    try {
+        stored = storedBySQLite(value, dataType);
+    } catch (const Error &error) {
+        return error.message();
+    }
+    const Kind meant = DatabaseValue::parse("0", dataType).kind();
+    const QString keeps = ", and \"" + columnName + "\" would keep it as a text.";
+    if (!stored.isNumber()) {
+        if (DatabaseValue::isNumber(meant))
+            return typed + " is not a number" + keeps + " Decimals are written with a point: 1.5";
+        return meant == Kind::boolean ? std::optional(typed + " is neither true nor false" + keeps) : std::nullopt;
+    }
+    const QString text = value.description(), kept = stored.description();
+    if (hasNoEmptyText(dataType) ? isSameNumber(text.trimmed(), kept) : text == kept)
+        return std::nullopt;
+    return '"' + columnName + "\" would make " + kept + " of " + typed + ", because its type is " + dataType + '.';
 }
 
 DatabaseValue CellEditInfo::valueOfTruth(std::optional<bool> truth) const

@@ -45,7 +45,11 @@ struct CellEditInfo {
     DatabaseValue valueOfText(const QString &text) const;
     /// The same where NULL has a sign of its own, so that the word is only a word.
     DatabaseValue valueOfWord(const QString &text) const;
-    /// SQLite would keep a text among the numbers, where nothing finds it; the servers refuse it by themselves.
+    /// Where the database would silently store something else than what was typed.
     std::optional<QString> whyNotStorable(const DatabaseValue &value) const;
     DatabaseValue valueOfTruth(std::optional<bool> truth) const;
+
+private:
+    QString typeForBytes() const;
+    std::optional<QString> whySQLiteWouldChange(const DatabaseValue &value, const QString &typed) const;
 };

@@ -317,7 +317,7 @@ TEST_P(RowPanel, ForeignKeysLeadToTheirRowWhateverTheCellHolds)
         EXPECT_EQ(queries.size(), 8);
         expectToLeadTo(row);
     }
-    EXPECT_FALSE(control("tag")) << "bytes cannot be typed over";
+    EXPECT_EQ(control("tag")->text(), R"(\x002703)");
     type("code", "it's");
     press("Go to parents.code");
     expectToLeadTo(1);

@@ -1,6 +1,7 @@
 // One table for every SQL engine: what is typed is stored, shown as the server writes it, and found by a filter.
 
 #include "model/editing/PendingChanges.h"
+#include "model/export/ResultExport.h"
 #include "support/SQLTestDatabase.h"
 #include "tablemode/CellEditInfo.h"
 #include "tablemode/paging/TableQuery.h"
@@ -153,6 +154,65 @@ TEST_P(TypedValues, AreFoundHoweverTheServerWritesThem)
             continue;
         create(type, rows);
         EXPECT_EQ(idsWhere(op, value), ids) << type << ' ' << rawValue(op) << ' ' << value;
+    }
+}
+
+TEST_P(TypedValues, BytesAreStoredAndFoundByTheTextAsWhichTheyAreCopied)
+{
+    for (const QString &type :
+         GetParam() == postgresql ? QStringList { "bytea" } : QStringList { "blob", "varbinary(16)" }) {
+        create(type, "(1, NULL), (2, 'ab')");
+        for (const char *typed : { R"(\x0001)", R"(\xFE)" }) {
+            typeIntoFirstRow(typed);
+            EXPECT_EQ(wholeText(load().value(0, 1)), QString(typed).toLower()) << type;
+            EXPECT_EQ(idsWhere(FilterOperator::equals, typed), "1") << type;
+        }
+    }
+}
+
+TEST_P(TypedValues, AreRefusedWhereTheyCouldMeanSomethingElse)
+{
+    struct Case {
+        QList<DatabaseType> engines;
+        QString type, typed;
+        bool isTaken;
+    };
+    const QList servers { postgresql, mysql };
+    for (const auto &[engines, type, typed, isTaken] : {
+             Case { { sqlite }, "INTEGER", "42", true },
+             { { sqlite }, "INTEGER", "42\u00a0", false },
+             { { sqlite }, "INTEGER", "12345678901234567890", false },
+             { { sqlite }, "DECIMAL(30, 4)", "12345678901234567890.1234", false },
+             { { sqlite }, "DECIMAL(10, 2)", "12.50", true },
+             { { sqlite }, "NUMBER(10, 2)", "12.50", true },
+             { { sqlite }, "REAL", "1e300", true },
+             { { sqlite }, "REAL", "nan", false },
+             { { sqlite }, "STRING", "4711", true },
+             { { sqlite }, "STRING", "04711", false },
+             { { sqlite }, "STRING", "1.10", false },
+             { { sqlite }, "STRING", "a", true },
+             { { sqlite }, "TEXT", "04711", true },
+             { { sqlite }, "BOOLEAN", "true", true },
+             { { sqlite }, "BOOLEAN", "ja", false },
+             { { sqlite }, "DATE", "01.02.2024", true },
+             { { sqlite }, "", "04711", true },
+             { servers, "date", "01.02.2024", false },
+             { servers, "date", "10.11.12", false },
+             { servers, "date", "1/2/24", false },
+             { servers, "timestamp", "01.02.2024 12:30", false },
+             { servers, "date", "2024-02-01", true },
+             { servers, "varchar(20)", "01.02.2024", true },
+             { { mysql, sqlite }, "blob", R"(\x012)", false },
+         }) {
+        if (!engines.contains(GetParam()))
+            continue;
+        create(type, "(1, NULL)");
+        const auto cell = CellEditInfo::of(PendingChanges(table, load(), GetParam(), true), 0, 1, GetParam());
+        EXPECT_EQ(!cell.whyNotStorable(cell.valueOfText(typed)), isTaken) << type << ' ' << typed;
+        if (isTaken) {
+            typeIntoFirstRow(typed);
+            EXPECT_EQ(idsWhere(FilterOperator::equals, typed), "1") << type << ' ' << typed;
+        }
     }
 }
 

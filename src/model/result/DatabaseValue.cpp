@@ -17,6 +17,13 @@ std::optional<bool> parseBoolean(const QString &typed)
     return std::nullopt;
 }
 
+/// As a copied cell writes them: "\x01abff".
+std::optional<QByteArray> parseBytes(const QString &typed)
+{
+    static const QRegularExpression form(R"(\A\\x([0-9A-Fa-f]{2})*\z)");
+    return form.match(typed).hasMatch() ? std::optional(QByteArray::fromHex(typed.mid(2).toLatin1())) : std::nullopt;
+}
+
 }
 
 DatabaseValue DatabaseValue::parse(const QString &typed, const QString &columnType)
@@ -47,12 +54,14 @@ DatabaseValue DatabaseValue::parse(const QString &typed, const QString &columnTy
         return orText(integer, parseInteger(utf8));
     if (isOneOf({ "float", "float4", "float8", "double", "real" }))
         return orText(double_, parseDouble(utf8));
-    if (isOneOf({ "numeric", "decimal" }))
+    if (isOneOf({ "numeric", "decimal", "number" }))
         return isPlainDecimal(utf8) ? decimal(typed) : text(typed);
     if (isOneOf({ "json", "jsonb" }))
         return json(typed);
     if (isOneOf({ "uuid" }))
         return uuid(typed);
+    if (isOneOf({ "bytea", "binary", "varbinary", "blob", "tinyblob", "mediumblob", "longblob" }))
+        return orText(data, parseBytes(typed));
     return text(typed);
 }
 

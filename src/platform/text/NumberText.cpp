@@ -18,6 +18,28 @@ bool takeSign(std::string_view &text)
 
 bool isHexadecimal(std::string_view digits) { return digits.starts_with("0x") || digits.starts_with("0X"); }
 
+struct Decimal {
+    bool isNegative = false;
+    /// Without zeros at either end; none for 0.
+    QString digits;
+    qint64 exponent = 0;
+
+    bool operator==(const Decimal &) const = default;
+};
+
+Decimal decimalOf(const QString &number)
+{
+    static const QRegularExpression form(R"(\A([+-]?)0*([0-9]*)\.?([0-9]*)(?:[eE]([+-]?[0-9]+))?\z)");
+    const QRegularExpressionMatch parts = form.match(number);
+    Decimal decimal { parts.captured(1) == "-", parts.captured(2) + parts.captured(3),
+                      parts.captured(4).toLongLong() - parts.capturedLength(3) };
+    for (; decimal.digits.endsWith('0'); decimal.digits.chop(1))
+        ++decimal.exponent;
+    while (decimal.digits.startsWith('0'))
+        decimal.digits.remove(0, 1);
+    return decimal.digits.isEmpty() ? Decimal() : decimal;
+}
+
 bool isDigits(std::string_view text)
 {
     return !text.empty() && std::ranges::all_of(text, [](char digit) { return digit >= '0' && digit <= '9'; });
@@ -68,6 +90,11 @@ bool isNumberInSQL(const QString &text)
 {
     static const QRegularExpression number(R"(\A[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)([eE][+-]?[0-9]+)?\z)");
     return number.match(text).hasMatch();
+}
+
+bool isSameNumber(const QString &left, const QString &right)
+{
+    return left == right || (isNumberInSQL(left) && isNumberInSQL(right) && decimalOf(left) == decimalOf(right));
 }
 
 bool isPlainDecimal(std::string_view text)

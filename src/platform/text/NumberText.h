@@ -18,6 +18,9 @@ std::optional<double> parseDouble(std::string_view text);
 /// What SQL reads as a number: "+7", ".5", "1e3".
 bool isNumberInSQL(const QString &text);
 
+/// Whether two texts that SQL reads as numbers stand for the same one, to the last digit: "12.50" and "1.25e1".
+bool isSameNumber(const QString &left, const QString &right);
+
 /// An optional "-", digits without needless zeros in front, and an optional fraction: what SQL and JSON both read as
 /// an exact number.
 bool isPlainDecimal(std::string_view text);

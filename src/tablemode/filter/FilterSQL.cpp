@@ -120,6 +120,9 @@ private:
     /// Mostly a text, which the server converts to the column's type.
     QString operand(const QString &typed) const
     {
+        const DatabaseValue value = DatabaseValue::parse(typed, m_definition.dataType);
+        if (value.kind() == DatabaseValue::Kind::data)
+            return SQLMutationBuilder(m_type).literal(value);
         const QString text = textLiteral(typed, m_type);
         if (m_type == DatabaseType::sqlite && QStringList { "inf", "-inf" }.contains(typed, Qt::CaseInsensitive))
             return textOrNumber(text, SQLMutationBuilder(m_type).literal(DatabaseValue::parse(typed, "real")));

@@ -1,5 +1,7 @@
 #include "tablemode/row/RowDraft.h"
 
+#include "model/export/ResultExport.h"
+
 RowDraft::RowDraft(TableInfo table, const QueryResult &page, qsizetype row, const SQLDatabaseEngine &engine)
     : m_table(std::move(table)),
       m_page(page),
@@ -28,13 +30,15 @@ bool RowDraft::canEdit(int column) const { return m_unchanged.canEditRow(m_row) 
 
 QString RowDraft::text(int column) const
 {
-    return isChanged(column) ? m_changedTexts[column] : loadedValue(column).description();
+    if (isChanged(column))
+        return m_changedTexts[column];
+    return canEdit(column) ? wholeText(loadedValue(column)) : loadedValue(column).description();
 }
 
 void RowDraft::setText(int column, const QString &text)
 {
     const DatabaseValue &loaded = loadedValue(column);
-    if (text == loaded.description() || (loaded.isNull() && cell(column).meansNull(text)))
+    if (text == wholeText(loaded) || (loaded.isNull() && cell(column).meansNull(text)))
         m_changedTexts.remove(column);
     else if (canEdit(column))
         m_changedTexts.insert(column, text);

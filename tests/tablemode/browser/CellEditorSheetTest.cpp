@@ -158,7 +158,10 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         { "Boolean 2 turned", cell("BOOLEAN", V::integer(2)), { click("false") }, V::boolean(false) },
         { "a label", cell("mood", V::text("glad")), { choose("sad") }, V::text("sad") },
         { "an unknown label", cell("mood", V::text("odd")), { leaveAlone }, V::text("odd") },
-        { "bytes", cell("bytea", bytes), { type("abc") }, bytes },
+        { "untouched bytes", cell("bytea", bytes), { leaveAlone }, bytes },
+        { "bytes typed over", cell("bytea", bytes), { type(R"(\x00fF)") }, V::data(QByteArray("\0\xFF", 2)) },
+        { "bytes in a new cell", cellOnServer("varchar", "varbinary", {}), { typeAtFocus(R"(\x01)") }, V::data("\1") },
+        { "a text that reads like bytes", cell("text", {}), { typeAtFocus(R"(\x01)") }, V::text(R"(\x01)") },
         { "too long to be typed over", cell("text", huge), { type("abc") }, huge },
         { "bytes to NULL", cell("bytea", bytes), { click("NULL") }, V::null() },
     };
