@@ -291,6 +291,8 @@ qsizetype DataGridViewController::nextSearchMatch() { return m_search->step(true
 
 qsizetype DataGridViewController::previousSearchMatch() { return m_search->step(false); }
 
+void DataGridViewController::setTotalRows(std::optional<qint64> total) { m_exporter->setTotalRows(total); }
+
 void DataGridViewController::showExportPanel() { m_exporter->showPanel(); }
 
 void DataGridViewController::copyResults(ExportFormat format) { m_exporter->copy(format); }

@@ -88,6 +88,8 @@ public:
     qsizetype previousSearchMatch();
 
     // They take the loaded rows in the order shown, without pending edits, and do nothing when there are none.
+    /// The rows that a host has in all, where the grid shows one page of them. Exports name both numbers.
+    void setTotalRows(std::optional<qint64> total);
     void showExportPanel();
     void copyResults(ExportFormat format);
     /// Into a file. It ends with the grid.

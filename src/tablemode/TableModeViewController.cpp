@@ -250,7 +250,9 @@ void TableModeViewController::showStructure()
 
 void TableModeViewController::showState()
 {
-    m_footer->setState({ m_currentTab, m_pager->position(), m_pager->query().filters.activeCount() });
+    const PagePosition &position = m_pager->position();
+    m_footer->setState({ m_currentTab, position, m_pager->query().filters.activeCount() });
+    m_grid->setTotalRows(position.isCounted ? std::optional(position.pagination.totalRows) : std::nullopt);
     if (m_pager->isFetchingPage() || m_rowEditor->isSaving())
         m_progressBar->startAnimating();
     else

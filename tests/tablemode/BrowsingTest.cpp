@@ -1,7 +1,10 @@
 #include "TableModeTest.h"
+#include "grid/DataGridViewController.h"
 #include "tablemode/structure/TableDDLView.h"
+#include "ui/feedback/ToastView.h"
 
 #include <QApplication>
+#include <QDialog>
 
 namespace {
 
@@ -213,6 +216,18 @@ TEST_P(BrowsingSQLite, FindsTextOnEachPageByTheKeyboard)
     hit(Qt::Key_Escape);
     EXPECT_FALSE(control("Search in results"));
     EXPECT_TRUE(grid.table()->hasFocus());
+}
+
+TEST_P(BrowsingSQLite, AnExportSaysThatItHoldsOnePage)
+{
+    open(items(), "items");
+    clickButton(&view, "Export query results");
+    QDialog *panel = waitForSheet();
+    EXPECT_TRUE(visibleTexts(panel).contains("200 of 450 rows"));
+    savePictures(panel, "table-mode-export");
+    clickButton(panel, "Cancel");
+    view.findChild<DataGridViewController *>()->copyResults(ExportFormat::csv);
+    EXPECT_TRUE(eventually([this] { return control<ToastView>("Copied 200 of 450 rows as CSV"); }));
 }
 
 TEST_P(BrowsingSQLite, FiltersColumnsWithoutATypeByWhatTheyHold)

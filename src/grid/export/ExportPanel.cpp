@@ -7,7 +7,7 @@
 #include <QLineEdit>
 #include <QListView>
 
-ExportPanel::ExportPanel(QWidget *window) : SavePanel(window, "Export Results")
+ExportPanel::ExportPanel(const QString &rows, QWidget *window) : SavePanel(window, "Export Results")
 {
     QStringList names;
     for (const ExportFormat format : allCases<ExportFormat>())
@@ -20,6 +20,7 @@ ExportPanel::ExportPanel(QWidget *window) : SavePanel(window, "Export Results")
     const int row = grid->rowCount();
     grid->addWidget(new QLabel("Format:"), row, 0);
     grid->addWidget(m_formats, row, 1, Qt::AlignLeft);
+    grid->addWidget(new QLabel(rows), row, 1, Qt::AlignRight);
     followFormat();
 }
 

@@ -9,7 +9,8 @@ class SegmentedPicker;
 class ExportPanel final : public SavePanel {
     Q_OBJECT
 public:
-    explicit ExportPanel(QWidget *window);
+    /// `rows` says how many are exported.
+    ExportPanel(const QString &rows, QWidget *window);
 
     ExportFormat format() const;
 

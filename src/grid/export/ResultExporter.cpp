@@ -20,7 +20,11 @@ ExportRequest ResultExporter::Rows::request(WorkProgress &progress) const
     return request;
 }
 
-QString ResultExporter::Rows::countText() const { return counted(result.rows->count(), "row"); }
+QString ResultExporter::Rows::countText() const
+{
+    const qsizetype count = result.rows->count();
+    return total.value_or(0) > count ? groupedDigits(count) + " of " + counted(*total, "row") : counted(count, "row");
+}
 
 ResultExporter::ResultExporter(const DataGridModel *model, QWidget *grid)
     : QObject(grid),
@@ -35,7 +39,7 @@ std::optional<ResultExporter::Rows> ResultExporter::shownRows() const
 {
     if (!m_model->result() || m_model->result()->rows->count() == 0)
         return std::nullopt;
-    return Rows { *m_model->result(), m_model->order() };
+    return Rows { *m_model->result(), m_model->order(), m_totalRows };
 }
 
 void ResultExporter::showPanel()
@@ -43,7 +47,7 @@ void ResultExporter::showPanel()
     const auto rows = shownRows();
     if (!rows)
         return;
-    auto *panel = new ExportPanel(m_grid);
+    auto *panel = new ExportPanel(rows->countText(), m_grid);
     connect(panel, &QFileDialog::fileSelected, this,
             [this, panel, rows](const QString &path) { launch(writeFile(*rows, panel->format(), path)); });
     panel->open();

@@ -17,6 +17,9 @@ class ResultExporter final : public QObject {
 public:
     ResultExporter(const DataGridModel *model, QWidget *grid);
 
+    /// Of the table or view whose page the grid shows, if that is known.
+    void setTotalRows(std::optional<qint64> total) { m_totalRows = total; }
+
     void showPanel();
     void copy(ExportFormat format);
     void copyValue(qsizetype row, int column);
@@ -28,8 +31,10 @@ private:
     struct Rows {
         QueryResult result;
         RowOrder order;
+        std::optional<qint64> total;
 
         ExportRequest request(WorkProgress &progress) const;
+        /// "200 of 449 rows".
         QString countText() const;
     };
 
@@ -41,5 +46,6 @@ private:
     QWidget *m_grid;
     BackgroundWork *m_copying;
     ToastManager *m_toasts;
+    std::optional<qint64> m_totalRows;
     int m_filesInWork = 0;
 };
