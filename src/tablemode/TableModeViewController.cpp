@@ -123,11 +123,12 @@ void TableModeViewController::connectGrid()
 
 void TableModeViewController::connectBars()
 {
-    connect(m_filterBar, &FilterBarView::changed, m_pager, &TablePager::setFilters);
-    connect(m_filterBar, &FilterBarView::applied, this, [this] {
+    connect(m_filterBar, &FilterBarView::applied, this, [this](const FilterSet &filters) {
         reportUserInteraction();
-        m_pager->applyFilters();
+        m_pager->applyFilters(filters);
     });
+    connect(m_filterBar, &FilterBarView::focusReleased, this,
+            [this] { (m_grid->isHidden() ? m_failureView : static_cast<QWidget *>(m_grid))->setFocus(); });
     connect(m_footer, &UnifiedFooterView::pagePicked, m_pager, &TablePager::goToPage);
     connect(m_footer, &UnifiedFooterView::pageSizePicked, m_pager, &TablePager::setPageSize);
     connect(m_footer, &UnifiedFooterView::filterIndicatorClicked, this,

@@ -39,13 +39,15 @@ TEST_P(Browsing, PagesSortsAndCountsAgreeAfterEveryChange)
     applyFilter("lot", "equals", "1");
     EXPECT_TRUE(shows("1-36 of 36") && shows("AND"));
 
-    // A pill that is a row again has left the query, which shows with the next fetch.
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    EXPECT_TRUE(findButton(&view, "lot equals \"1\"")) << "a second Return opens nothing";
+
+    // A pill that is a row again stays in force until the filters are applied anew.
     press("lot equals \"1\"");
-    EXPECT_TRUE(shows("1-36 of 36"));
     if (GetParam() == DatabaseType::postgresql)
         savePictures(&view, "table-mode-filters");
     sortBy(0);
-    EXPECT_TRUE(shows("1-50 of 120"));
+    EXPECT_TRUE(shows("1-36 of 36") && findButton(&view, "Filters (2)"));
     press("AND");
     press("Apply filter");
     EXPECT_TRUE(shows("1-50 of 219") && shows("OR"));

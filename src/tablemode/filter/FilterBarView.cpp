@@ -52,7 +52,7 @@ void FilterBarView::addFilter()
 {
     const FilterCondition filter { .column = m_columns.value(0) };
     m_filters.conditions.append(filter);
-    publish();
+    showFilters();
     m_rows[filter.id]->setFocus();
 }
 
@@ -60,7 +60,6 @@ void FilterBarView::editFilter(const FilterCondition &filter)
 {
     std::ranges::replace_if(
         m_filters.conditions, [&filter](const FilterCondition &each) { return each.id == filter.id; }, filter);
-    emit changed(m_filters);
 }
 
 void FilterBarView::setFilterState(QUuid id, FilterState state)
@@ -69,40 +68,41 @@ void FilterBarView::setFilterState(QUuid id, FilterState state)
     if (filter == m_filters.conditions.end())
         return;
     filter->state = state;
-    publish();
     if (state == FilterState::editing) {
+        showFilters();
         m_rows[id]->setFocus();
         return;
     }
-    m_pills[id]->setFocus(); // a second Return then opens this condition again, and not an empty one
-    emit applied();
+    apply();
+    emit focusReleased(); // on a button of this bar, a second Return would open a condition
 }
 
 void FilterBarView::removeFilter(QUuid id)
 {
     m_filters.conditions.removeIf([id](const FilterCondition &filter) { return filter.id == id; });
-    publish();
-    emit applied();
+    apply();
 }
 
 void FilterBarView::clearAll()
 {
     m_filters = { .combinator = m_filters.combinator };
-    publish();
-    emit applied();
+    apply();
 }
 
 void FilterBarView::toggleCombinator()
 {
     using enum FilterCombinator;
     m_filters.combinator = m_filters.combinator == and_ ? or_ : and_;
-    publish();
+    if (m_pills.size() > 1)
+        apply();
+    else
+        showFilters();
 }
 
-void FilterBarView::publish()
+void FilterBarView::apply()
 {
     showFilters();
-    emit changed(m_filters);
+    emit applied(m_filters);
 }
 
 void FilterBarView::showFilters()
@@ -181,8 +181,7 @@ void FilterBarView::showInitialFilter()
     auto *pill = new FilterPillView(m_filters.initialFilter);
     connect(pill, &FilterPillView::removeRequested, this, [this] {
         m_filters.initialFilter.clear();
-        publish();
-        emit applied();
+        apply();
     });
     m_buttonLine->insertWidget(0, m_initialFilterPill = pill);
     pill->show();

@@ -22,10 +22,10 @@ public:
     void setColumns(const QStringList &columns);
 
 signals:
-    /// After every change by the user.
-    void changed(const FilterSet &filters);
-    /// Follows those changes after which the query must run again.
-    void applied();
+    /// The query must run again. Until then a condition that was opened for editing stays in force as it was.
+    void applied(const FilterSet &filters);
+    /// The condition that had the keyboard has been applied.
+    void focusReleased();
 
 private:
     void addFilter();
@@ -34,7 +34,7 @@ private:
     void removeFilter(QUuid id);
     void clearAll();
     void toggleCombinator();
-    void publish();
+    void apply();
 
     void showFilters();
     void showRows();

@@ -21,14 +21,11 @@ void TablePager::setEngine(std::shared_ptr<SQLDatabaseEngine> engine, const Tabl
     refresh();
 }
 
-void TablePager::setFilters(const FilterSet &filters)
+void TablePager::applyFilters(const FilterSet &filters)
 {
+    const QString former = m_query.whereClause();
     m_query.filters = filters;
-    emit changed();
-}
-
-void TablePager::applyFilters()
-{
+    m_position.isCounted &= m_query.whereClause() == former;
     m_needsCount = true;
     showPage(1);
 }
@@ -78,11 +75,6 @@ void TablePager::stop()
 
 void TablePager::showPage(qint64 page, bool keepColumns)
 {
-    if (m_query.whereClause() != m_requested.whereClause()) {
-        m_position.isCounted = false;
-        m_needsCount = true;
-    }
-    m_requested = m_query;
     m_position.pagination.currentPage = page;
     m_position.loadedRows = 0;
     launch(fetchPage(keepColumns));
@@ -91,13 +83,13 @@ void TablePager::showPage(qint64 page, bool keepColumns)
 QCoro::Task<> TablePager::fetchPage(bool keepColumns)
 {
     const std::stop_token stop = m_request.begin();
-    const QString sql = m_requested.pageSQL(m_position.pagination);
+    const QString sql = m_query.pageSQL(m_position.pagination);
     setActivity(Activity::fetchingPage);
     try {
-        const QueryResult page = co_await awaitFor(this, m_requested.fetchPage(*m_engine, m_position.pagination, stop));
+        const QueryResult page = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position.pagination, stop));
         if (stop.stop_requested())
             co_return;
-        m_workingSorts = m_requested.sorts;
+        m_workingSorts = m_query.sorts;
         learnFromPage(page.rows->count());
         emit pageArrived(page, sql, keepColumns);
         countIfNeeded();
@@ -139,7 +131,7 @@ QCoro::Task<> TablePager::fetchCount()
     const std::stop_token stop = m_request.begin();
     setActivity(Activity::counting);
     try {
-        const QueryResult count = co_await awaitFor(this, m_engine->executeOwnQuery(m_requested.countSQL(), stop));
+        const QueryResult count = co_await awaitFor(this, m_engine->executeOwnQuery(m_query.countSQL(), stop));
         if (stop.stop_requested())
             co_return;
         setTotal(count.rows->count() ? count.value(0, 0).description().toLongLong() : 0);

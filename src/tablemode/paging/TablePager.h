@@ -28,9 +28,7 @@ public:
     bool isFetchingPage() const { return m_activity == Activity::fetchingPage; }
     bool isBusy() const { return m_activity != Activity::none; }
 
-    /// They count from the next fetch on.
-    void setFilters(const FilterSet &filters);
-    void applyFilters();
+    void applyFilters(const FilterSet &filters);
     void setSorts(const QList<ColumnSort> &sorts);
     /// Stays within the pages that there are.
     void goToPage(qint64 page);
@@ -45,7 +43,7 @@ public:
     void stop();
 
 signals:
-    /// Position, filters or activity.
+    /// Position or activity.
     void changed();
     /// `keepColumns`: these are the rows of before, sorted anew or fetched again.
     void pageArrived(const QueryResult &page, const QString &sql, bool keepColumns);
@@ -66,8 +64,6 @@ private:
 
     std::shared_ptr<SQLDatabaseEngine> m_engine;
     TableQuery m_query;
-    /// What was last asked for; the filters in `m_query` may have been edited since.
-    TableQuery m_requested;
     QList<ColumnSort> m_workingSorts;
     PagePosition m_position;
     LatestRequest m_request;
