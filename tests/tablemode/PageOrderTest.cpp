@@ -1,5 +1,5 @@
 #include "support/SQLTestDatabase.h"
-#include "tablemode/paging/TableQuery.h"
+#include "tablemode/paging/TablePager.h"
 
 namespace {
 
@@ -23,7 +23,7 @@ QString manyTies()
 QString tablesOf(DatabaseType type)
 {
     const QString common = "CREATE TABLE loose (lot INTEGER, name VARCHAR(40), doc JSON);" + manyTies()
-        + "CREATE VIEW shown AS SELECT * FROM loose;";
+        + "CREATE INDEX by_lot ON loose (lot); CREATE VIEW shown AS SELECT * FROM loose;";
     switch (type) {
     case DatabaseType::postgresql:
         return common + R"(
@@ -65,11 +65,17 @@ TEST_P(PageOrder, BringsEveryRowAsOftenAsThereIsOne)
     const SQLTestDatabase database(GetParam(), tablesOf(GetParam()));
     const SchemaInfo schema = wait(database.engine->fetchSchema());
     using enum SortDirection;
-    const QList<ColumnSort> orders[] { {}, { { "lot", ascending } }, { { "lot", descending, NullOrder::last } } };
+    const QList<ColumnSort> orders[] { {},
+                                       { { "lot", ascending } },
+                                       { { "lot", ascending, NullOrder::last } },
+                                       { { "lot", descending, NullOrder::last } },
+                                       { { "name", descending, NullOrder::last }, { "lot", ascending } } };
     for (const TableInfo &table : schema.tables() + schema.views()) {
         QStringList expected = textsOf(wait(database.engine->execute("SELECT * FROM " + table.name)));
         expected.sort();
         for (const QList<ColumnSort> &sorts : orders) {
+            if (!sorts.isEmpty() && !table.column(sorts.first().columnName))
+                continue;
             const TableQuery query { .table = table, .databaseType = GetParam(), .sorts = sorts };
             QStringList walked;
             for (PaginationState page { .pageSize = 40 }; page.offset() < expected.size(); ++page.currentPage)
@@ -78,6 +84,33 @@ TEST_P(PageOrder, BringsEveryRowAsOftenAsThereIsOne)
             EXPECT_TRUE(walked == expected) << query.pageSQL({});
         }
     }
+}
+
+TEST(PageOrderOnPostgreSQL, DoesWithoutRowAddressesWhereTheServerRefusesThem)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql,
+                                   tablesOf(DatabaseType::postgresql)
+                                       + ";CREATE ROLE reader; GRANT SELECT (lot, name, doc) ON loose TO reader");
+    const TableInfo table = *wait(database.engine->fetchSchema()).find("public", "loose");
+    wait(database.engine->execute("SET ROLE reader"));
+    TablePager pager;
+    QStringList walked;
+    QObject::connect(&pager, &TablePager::pageArrived, [&](const QueryResult &page) { walked += textsOf(page); });
+    const auto settle = [&] { ASSERT_TRUE(eventually([&] { return !pager.isBusy(); })); };
+    pager.load(table, database.engine, {});
+    settle();
+    walked.clear();
+    pager.setSorts({ { "lot" } });
+    settle();
+    for (qint64 page = 2; page <= 3; ++page) {
+        pager.goToPage(page);
+        settle();
+    }
+    walked.sort();
+    QStringList expected = textsOf(wait(database.engine->execute("SELECT lot, name, doc FROM loose")));
+    expected.sort();
+    EXPECT_TRUE(walked == expected) << walked.size();
+    wait(database.engine->execute("RESET ROLE; DROP OWNED BY reader; DROP ROLE reader"));
 }
 
 TEST(PageOrderOnPostgreSQL, IsThatOfTheTableWhereverAnotherScanHasStoppedAndWhicheverIndexFits)

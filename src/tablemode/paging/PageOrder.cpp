@@ -6,13 +6,20 @@
 
 namespace {
 
-QStringList sortTerms(const ColumnSort &sort, DatabaseType type)
+QStringList sortTerms(const ColumnSort &sort, const TableQuery &query)
 {
+    const DatabaseType type = query.databaseType;
     const QString column = SQLMutationBuilder(type).quoteIdentifier(sort.columnName);
-    const QString term = column + (sort.direction == SortDirection::ascending ? " ASC" : " DESC");
-    if (sort.nullOrder == NullOrder::databaseDefault)
-        return { term };
+    const ColumnDefinition *definition = query.table.column(sort.columnName);
+    const bool isAscending = sort.direction == SortDirection::ascending;
+    const QString term = column + (isAscending ? " ASC" : " DESC");
     const bool nullsFirst = sort.nullOrder == NullOrder::first;
+    // To PostgreSQL NULL is more than any value, and to the others less. No index serves any other place, so that is
+    // named only where there can be a NULL.
+    const bool areFirstByThemselves = isAscending != (type == DatabaseType::postgresql);
+    if (sort.nullOrder == NullOrder::databaseDefault || nullsFirst == areFirstByThemselves
+        || (definition && !definition->isNullable))
+        return { term };
     if (type == DatabaseType::mysql)
         return { column + (nullsFirst ? " IS NOT NULL ASC" : " IS NULL ASC"), term };
     return { term + (nullsFirst ? " NULLS FIRST" : " NULLS LAST") };
@@ -44,6 +51,14 @@ QString exactTerm(const ColumnDefinition &definition, DatabaseType type)
     }
 }
 
+/// SQLite lets a key be NULL, in any number of rows.
+bool hasKey(const TableInfo &table)
+{
+    const QStringList key = table.primaryKeyColumns();
+    return !key.isEmpty()
+        && std::ranges::none_of(key, [&table](const QString &column) { return table.column(column)->isNullable; });
+}
+
 /// Where the engine itself says which row of a table is which.
 QStringList rowAddress(const TableInfo &table, DatabaseType type)
 {
@@ -61,31 +76,39 @@ QStringList rowAddress(const TableInfo &table, DatabaseType type)
 
 }
 
-QString pageOrder(const TableInfo &table, const QList<ColumnSort> &sorts, DatabaseType type)
+QString pageOrder(const TableQuery &query)
 {
+    const TableInfo &table = query.table;
+    const DatabaseType type = query.databaseType;
     QStringList terms, sortedColumns;
-    for (ColumnSort sort : sorts) {
-        // A place for NULLs keeps the server from reading an index, so it is named only where there can be any.
-        if (const ColumnDefinition *column = table.column(sort.columnName); column && !column->isNullable)
-            sort.nullOrder = NullOrder::databaseDefault;
-        terms += sortTerms(sort, type);
+    for (const ColumnSort &sort : query.sorts) {
+        terms += sortTerms(sort, query);
         sortedColumns += sort.columnName;
     }
-    const QStringList key = table.primaryKeyInKeyOrder();
-    for (const QString &column : key) {
+    // MySQL reads an index, which ends in the key, either forwards or backwards.
+    const auto direction = query.sorts.isEmpty() ? SortDirection::ascending : query.sorts.last().direction;
+    for (const QString &column : table.primaryKeyInKeyOrder()) {
         if (!sortedColumns.contains(column))
-            terms += sortTerms({ column }, type);
+            terms += sortTerms({ column, direction }, query);
     }
     if (terms.isEmpty())
         return {};
 
-    // SQLite lets a key be NULL, in any number of rows.
-    const auto isNullable = [&table](const QString &column) { return table.column(column)->isNullable; };
-    if (!key.isEmpty() && std::ranges::none_of(key, isNullable))
-        return " ORDER BY " + terms.join(", ");
-    if (const QStringList address = rowAddress(table, type); !address.isEmpty())
-        return " ORDER BY " + (terms + address).join(", ");
-    for (const ColumnDefinition &column : table.columns)
-        terms += exactTerm(column, type);
+    if (!hasKey(table)) {
+        const QStringList address = query.hasRowAddresses ? rowAddress(table, type) : QStringList();
+        terms += address;
+        for (const ColumnDefinition &column : address.isEmpty() ? table.columns : QList<ColumnDefinition>())
+            terms += exactTerm(column, type);
+    }
     return " ORDER BY " + terms.join(", ");
+}
+
+bool takesMoreThanAnIndex(const TableQuery &query)
+{
+    if (query.sorts.isEmpty())
+        return false;
+    const ColumnSort &sort = query.sorts.first();
+    const bool movesNull = sortTerms(sort, query) != sortTerms({ sort.columnName, sort.direction }, query);
+    // The others sort only those rows that tie in the index.
+    return movesNull || (query.databaseType == DatabaseType::mysql && !hasKey(query.table));
 }

@@ -96,6 +96,8 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
     } catch (const DatabaseError &error) {
         if (stop.stop_requested())
             co_return;
+        if (m_query.learnFromRefusal(error))
+            co_return showPage(m_position.pagination.currentPage, keepColumns);
         if (m_query.sorts != m_workingSorts)
             m_query.sorts.clear();
         m_position.isCounted = false;

@@ -1,30 +1,56 @@
 #include "tablemode/paging/TableQuery.h"
 
 #include "model/editing/SQLMutationBuilder.h"
+#include "platform/waiting/Await.h"
 #include "tablemode/filter/FilterSQL.h"
 #include "tablemode/paging/PageOrder.h"
+#include "tablemode/paging/PageReach.h"
 
-static QString fromClause(const TableQuery &query)
+static QCoro::Task<QueryResult> fetch(TableQuery query, std::shared_ptr<SQLDatabaseEngine> engine,
+                                      PaginationState pagination, std::stop_token stop)
 {
-    const QString where = query.whereClause();
-    return "FROM " + SQLMutationBuilder(query.databaseType).qualifiedTableName(query.table.schema, query.table.name)
-        + (where.isEmpty() ? "" : ' ' + where);
+    if (const QString reach = pageReachSQL(query, pagination); !reach.isEmpty()) {
+        const QueryResult last = co_await asTask(engine->executeOwnQuery(reach, stop));
+        if (last.rows->count() == 1) {
+            const QString sql = withinReach(query, last.value(0, 0)).pageSQL(pagination);
+            const QueryResult page = co_await asTask(engine->executeOwnQuery(sql, stop));
+            if (page.rows->count() == pagination.pageSize) // else others have deleted rows meanwhile
+                co_return page;
+        }
+    }
+    const QString sql = query.pageSQL(pagination);
+    co_return co_await asTask(pageOrder(query).isEmpty() ? engine->executeInStoredOrder(sql, query.table.kind, stop)
+                                                         : engine->executeOwnQuery(sql, stop));
 }
 
 QString TableQuery::whereClause() const { return combinedWhereClause(filters, table, databaseType); }
 
+QString TableQuery::fromClause() const
+{
+    const QString where = whereClause();
+    return "FROM " + SQLMutationBuilder(databaseType).qualifiedTableName(table.schema, table.name)
+        + (where.isEmpty() ? "" : ' ' + where);
+}
+
 QString TableQuery::pageSQL(const PaginationState &pagination) const
 {
-    return "SELECT * " + fromClause(*this) + pageOrder(table, sorts, databaseType)
+    return "SELECT * " + fromClause() + pageOrder(*this)
         + QString(" LIMIT %1 OFFSET %2").arg(pagination.pageSize).arg(pagination.offset());
 }
 
-QFuture<QueryResult> TableQuery::fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
-                                           std::stop_token stop) const
+QCoro::Task<QueryResult> TableQuery::fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
+                                               std::stop_token stop) const
 {
-    const bool isUnsorted = pageOrder(table, sorts, databaseType).isEmpty();
-    return isUnsorted ? engine.executeInStoredOrder(pageSQL(pagination), table.kind, std::move(stop))
-                      : engine.executeOwnQuery(pageSQL(pagination), std::move(stop));
+    return fetch(*this, std::static_pointer_cast<SQLDatabaseEngine>(engine.shared_from_this()), pagination,
+                 std::move(stop));
 }
 
-QString TableQuery::countSQL() const { return "SELECT COUNT(*) " + fromClause(*this); }
+QString TableQuery::countSQL() const { return "SELECT COUNT(*) " + fromClause(); }
+
+bool TableQuery::learnFromRefusal(const DatabaseError &error)
+{
+    // Compressed chunks have none, and who may read the columns alone may not read them.
+    constexpr auto invalidColumnReference = "42P10", insufficientPrivilege = "42501";
+    const bool isOfAddress = error.sqlState() == invalidColumnReference || error.sqlState() == insufficientPrivilege;
+    return isOfAddress && std::exchange(hasRowAddresses, false);
+}

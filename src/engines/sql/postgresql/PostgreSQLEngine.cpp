@@ -34,16 +34,13 @@ constexpr auto settingsForCopying
 /// Shanghai and reads it as that of Chicago, and with fewer digits two numbers look alike.
 constexpr auto writesExactly = "SET LOCAL DateStyle = ISO; SET LOCAL extra_float_digits = 1";
 
-/// Otherwise a scan of a large table begins where the latest one has stopped, such as a count that was cancelled.
-constexpr auto scansFromTheStart = "SET LOCAL synchronize_seqscans = off";
+/// Otherwise a scan of a large table begins where the latest one has stopped, such as a count that was cancelled, and
+/// several workers give their rows in whatever order they find them.
+constexpr auto readsAsStored = "; SET LOCAL synchronize_seqscans = off; SET LOCAL max_parallel_workers_per_gather = 0";
 
-/// Several workers give their rows in whatever order they find them.
-constexpr auto readsAlone = "SET LOCAL synchronize_seqscans = off; SET LOCAL max_parallel_workers_per_gather = 0";
-
-/// A filter could be answered from an index for the first pages and from the table for later ones. What remains goes
-/// through the table from its start to its end. A view may need its indexes.
-constexpr auto readsAsStored = "SET LOCAL synchronize_seqscans = off; SET LOCAL max_parallel_workers_per_gather = 0; "
-                               "SET LOCAL enable_indexscan = off; SET LOCAL enable_indexonlyscan = off";
+/// A filter could be answered from an index for the first pages and from the table for later ones. A view may need its
+/// indexes.
+constexpr auto readsNoIndex = "; SET LOCAL enable_indexscan = off; SET LOCAL enable_indexonlyscan = off";
 
 auto transactionStateOf(const PostgreSQLConnection &connection)
 {
@@ -245,19 +242,19 @@ QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> s
 QFuture<QueryResult> PostgreSQLEngine::queryApart(const QString &settings, const QString &sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [settings, sql](PostgreSQLConnection &connection, Stop stop) {
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings + "; " + writesExactly);
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop, writesExactly + settings);
         return runQuery(connection, sql, Decoding::forDisplay, stop);
     });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeOwnQuery(QString sql, std::stop_token stop)
 {
-    return queryApart(scansFromTheStart, sql, stop);
+    return queryApart({}, sql, stop);
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeInStoredOrder(QString sql, SchemaTableKind kind, std::stop_token stop)
 {
-    return queryApart(kind == SchemaTableKind::view ? readsAlone : readsAsStored, sql, stop);
+    return queryApart(QString(readsAsStored) + (kind == SchemaTableKind::view ? "" : readsNoIndex), sql, stop);
 }
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
