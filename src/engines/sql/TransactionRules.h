@@ -5,12 +5,26 @@
 #include "model/engine/DatabaseEngine.h"
 
 #include <QRegularExpression>
+#include <chrono>
 #include <functional>
 
 /// The engine's own transaction would commit or roll back the user's.
 inline DatabaseError transactionIsOpen()
 {
     return DatabaseError::queryFailed("A transaction is open on this connection. Commit it or roll it back first.");
+}
+
+/// The user must not wait behind an agent that waits for the user.
+constexpr std::chrono::seconds agentsLockWait(2);
+
+inline DatabaseError lockIsHeld(const DatabaseError &error)
+{
+    return DatabaseError::queryFailed(
+               QString("The user or another program holds a lock on what this needs, and agents wait no longer than %1 "
+                       "seconds for one. Try again later.")
+                   .arg(agentsLockWait.count()),
+               error.sqlState())
+        .after(error.carriedOut());
 }
 
 /// Does a part of the statement's work. Of many rows, the user has to know which one was refused.

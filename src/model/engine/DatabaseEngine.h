@@ -89,9 +89,15 @@ public:
     /// The plan of one statement. With `analyze` the statement really runs.
     virtual QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) = 0;
 
-    /// For the text of an agent, which may write. An open transaction of the user is not touched: nothing runs then. Nor
-    /// does the text leave one open: that is rolled back, and a failure.
+    // For the text of an agent, which may write. While a transaction is open nothing runs. Nor does the text leave one open:
+    // that is rolled back, and a failure. It waits for a lock no longer than `agentsLockWait`.
+
     virtual QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) = 0;
+    /// The same on a connection of its own, with the database, the role and the search path of this one. So the user's next
+    /// statement finds the session as the user has left it: its settings, its locks, the last identifier that it made.
+    virtual QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) = 0;
+    /// The measured plan of a statement that may write.
+    virtual QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) = 0;
 
     // For text that nobody has checked, as from a model or an agent: one statement, which leaves data, files, locks
     // and sessions as they were. Only the database's own stored functions and views can still reach further.

@@ -13,6 +13,9 @@ public:
             check(rowCount);
     }
 
+    /// Whether so many bytes more would leave enough for the rest of the program.
+    static bool hasRoomFor(qint64 bytes);
+
 private:
     static constexpr size_t bytesBetweenChecks = 8 << 20;
 

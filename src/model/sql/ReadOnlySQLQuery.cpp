@@ -152,6 +152,13 @@ QString prepare(const QString &sql, qint64 limit, DatabaseType dialect)
     return mayEndInLimit(code, dialect) ? appendLimit(text, tokens, limit) : limitFromOutside(text, limit, dialect);
 }
 
+bool hasRowLimit(const QString &sql, DatabaseType dialect)
+{
+    const QList<Tokens> statements = SQLLexer::statements(sql, dialect);
+    return statements.size() == 1
+        && (hasAtTopLevel(statements.first(), { u"LIMIT" }) || !fetchClause(statements.first()).isEmpty());
+}
+
 std::optional<QString> withRowLimit(const QString &sql, qint64 limit, DatabaseType dialect)
 {
     Tokens tokens;

@@ -25,6 +25,9 @@ namespace ReadOnlySQLQuery {
 /// rows. Throws ReadOnlySQLQueryError. Text does not tell what a function does, so run it with `executeReadOnly`.
 QString prepare(const QString &sql, qint64 limit, DatabaseType dialect);
 
+/// Whether it is a single statement that says itself how many rows it may give.
+bool hasRowLimit(const QString &sql, DatabaseType dialect);
+
 /// `sql` with this LIMIT if it is a single SELECT that can take one and has none. Nothing for every other text, which
 /// is to run as it is.
 std::optional<QString> withRowLimit(const QString &sql, qint64 limit, DatabaseType dialect);

@@ -16,6 +16,7 @@
 #include <errmsg.h>
 #include <fcntl.h>
 #include <mysql.h>
+#include <mysqld_error.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/socket.h>
@@ -367,6 +368,15 @@ unsigned MySQLConnection::serverStatus() const
 }
 
 bool MySQLConnection::isMariaDB() const { return mariadb_connection(handle()); }
+
+QString MySQLConnection::database() const
+{
+    const char *name = nullptr;
+    mariadb_get_infov(handle(), MARIADB_CONNECTION_SCHEMA, &name);
+    return QString::fromUtf8(name);
+}
+
+bool MySQLConnection::hasWaitedForLock() const { return mysql_errno(handle()) == ER_LOCK_WAIT_TIMEOUT; }
 
 void MySQLConnection::cancelStatement() const
 {

@@ -47,6 +47,12 @@ public:
     /// False under the SQL mode NO_BACKSLASH_ESCAPES.
     bool hasBackslashEscapes() const;
     bool isMariaDB() const;
+    /// The one that is in use now. Nothing is sent.
+    QString database() const;
+    /// The latest SET ROLE that succeeded.
+    QString roleChoice;
+    /// Of the latest statement: whether it failed because another session holds a lock.
+    bool hasWaitedForLock() const;
     int socket() const { return m_socket; }
     /// See `reportingUnknownOutcome`.
     bool isOutcomeUnknown = false;

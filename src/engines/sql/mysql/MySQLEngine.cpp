@@ -2,12 +2,12 @@
 
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/TransactionRules.h"
+#include "engines/sql/mysql/MySQLAgentText.h"
 #include "engines/sql/mysql/MySQLCatalog.h"
 #include "engines/sql/mysql/MySQLExecution.h"
 #include "engines/sql/mysql/MySQLPlans.h"
 #include "engines/sql/mysql/MySQLReadOnly.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
-#include "model/sql/SQLEffects.h"
 
 static auto transactionStateOf(const MySQLConnection &connection)
 {
@@ -86,29 +86,57 @@ QFuture<QueryResult> MySQLEngine::executeOwnQuery(QString sql, std::stop_token s
 QFuture<QueryPlanResult> MySQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql, analyze](std::stop_token stop) {
-        MySQLConnection &session = connection();
-        if (!analyze)
-            return MySQLPlans::readAndUndo(session, sql, stop);
-        const bool isInTransaction = session.wasInTransaction() || !session.hasAutocommit();
-        return reportingUnknownOutcome(
-            session, [&] { return MySQLPlans::read(session, sql, true, stop); },
-            [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
+        return analyze ? MySQLPlans::measure(connection(), sql, stop)
+                       : MySQLPlans::readAndUndo(connection(), sql, stop);
     });
 }
 
 QFuture<QueryResult> MySQLEngine::executeWhole(QString sql, std::stop_token stop)
 {
-    return m_queue.run(stop, [this, sql](std::stop_token stop) {
-        MySQLConnection &session = connection();
-        return runWhole([&] { return session.wasInTransaction(); }, [&] { return MySQLTransaction::rollBack(session); },
-                        [&] { return MySQLExecution::runOneTransaction(session, sql, stop); });
+    return m_queue.run(stop,
+                       [this, sql](std::stop_token stop) { return MySQLAgentText::run(connection(), sql, stop); });
+}
+
+MySQLLogin MySQLEngine::loginHere() const
+{
+    MySQLLogin login = m_login;
+    if (m_connection)
+        login.database = m_connection->database();
+    return login;
+}
+
+template <typename Run> auto MySQLEngine::runBeside(std::stop_token stop, Run run)
+{
+    return m_queue.run(stop, [this, run](std::stop_token stop) {
+        const MySQLConnection &session = connection();
+        if (session.wasInTransaction())
+            throw transactionIsOpen();
+        MySQLConnection beside(loginHere(), stop);
+        beside.leaving = &m_leaving;
+        if (!session.roleChoice.isEmpty())
+            beside.execute(session.roleChoice);
+        return run(beside, stop);
+    });
+}
+
+QFuture<QueryResult> MySQLEngine::executeBeside(QString sql, std::stop_token stop)
+{
+    return runBeside(stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
+        return MySQLAgentText::run(connection, sql, stop);
+    });
+}
+
+QFuture<QueryPlanResult> MySQLEngine::explainBeside(QString sql, std::stop_token stop)
+{
+    return runBeside(stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
+        return MySQLAgentText::measure(connection, sql, stop);
     });
 }
 
 QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
-        const auto reader = openReadOnly(m_login, sql, stop);
+        const auto reader = openReadOnly(loginHere(), sql, stop);
         QueryResult result = MySQLExecution::runWithWarnings(*reader, sql, stop);
         result.statementType = StatementType::select;
         return result;
@@ -118,7 +146,7 @@ QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token s
 QFuture<QueryPlanResult> MySQLEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql, analyze](std::stop_token stop) {
-        return MySQLPlans::read(*openReadOnly(m_login, sql, stop), sql, analyze, stop);
+        return MySQLPlans::read(*openReadOnly(loginHere(), sql, stop), sql, analyze, stop);
     });
 }
 

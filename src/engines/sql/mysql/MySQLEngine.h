@@ -24,6 +24,8 @@ public:
     QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
 
     // These run on a connection of their own, so also while the engine is not connected.
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
@@ -35,6 +37,10 @@ public:
 private:
     /// Throws `notConnected`.
     MySQLConnection &connection();
+    /// With the database that is in use now.
+    MySQLLogin loginHere() const;
+    /// Runs `run(MySQLConnection &, std::stop_token)` on a connection of its own, while this one rests.
+    template <typename Run> auto runBeside(std::stop_token stop, Run run);
     /// Queues `read(connection, arguments...)`, which a stop may cancel at any point.
     template <typename Read, typename... Arguments>
     auto readCatalog(std::stop_token stop, Read read, Arguments... arguments);

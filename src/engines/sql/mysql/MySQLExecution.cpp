@@ -32,6 +32,12 @@ std::optional<qint64> changedRowCount(const MySQLConnection &connection, const Q
     return isChange ? std::optional(affected) : std::nullopt;
 }
 
+bool choosesRole(const QString &sql)
+{
+    return SQLLexer::firstWord(sql, DatabaseType::mysql).isWord(u"SET")
+        && SQLLexer::statements(sql, DatabaseType::mysql).first().value(1).isWord(u"ROLE");
+}
+
 QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     const bool isInTransaction = connection.wasInTransaction() || !connection.hasAutocommit();
@@ -79,6 +85,8 @@ QueryResult runStatement(MySQLConnection &connection, const QString &sql, const 
     result.statementType = detectStatementType(sql);
     result.changedRowCount = changedRowCount(connection, sql, result);
     connection.keepUTF8(sql);
+    if (choosesRole(sql))
+        connection.roleChoice = sql;
     // Cancelled functions such as SLEEP and BENCHMARK give a made-up value in place of an error.
     if (result.statementType == StatementType::select && !result.columns.isEmpty())
         EngineQueue::throwIfStopped(stop);

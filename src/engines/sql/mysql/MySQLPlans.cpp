@@ -1,7 +1,9 @@
 #include "engines/sql/mysql/MySQLPlans.h"
 
+#include "engines/sql/LostConnection.h"
 #include "engines/sql/mysql/MySQLExecution.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
+#include "model/sql/SQLEffects.h"
 
 /// Newer MySQL has a second form of JSON plans and prefers it; the plan's tree is read from the first.
 static bool usesNewerPlanFormat(MySQLConnection &connection)
@@ -32,6 +34,14 @@ QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analy
     if (analyze)
         return { QueryPlanResult::Kind::text, pieces.join('\n') };
     return { QueryPlanResult::Kind::json, pieces.join("") };
+}
+
+QueryPlanResult measure(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    const bool isInTransaction = connection.wasInTransaction() || !connection.hasAutocommit();
+    return reportingUnknownOutcome(
+        connection, [&] { return read(connection, sql, true, stop); },
+        [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
 }
 
 QueryPlanResult readAndUndo(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)

@@ -6,6 +6,8 @@
 namespace MySQLPlans {
 
 QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop);
+/// The statement really runs, and what it changes stays.
+QueryPlanResult measure(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 /// Even planning calls functions, and they may write. A read-only transaction would refuse to plan a DELETE.
 QueryPlanResult readAndUndo(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 

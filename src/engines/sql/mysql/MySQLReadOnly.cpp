@@ -26,8 +26,9 @@ static bool isBoundByReadOnlySession(const QString &sql)
 
 std::unique_ptr<MySQLConnection> openReadOnly(const MySQLLogin &login, const QString &sql, const std::stop_token &stop)
 {
+    constexpr auto sqlStateOfServersRefusal = "25006";
     if (!isBoundByReadOnlySession(sql))
-        throw DatabaseError::queryFailed("This statement cannot be run read-only.");
+        throw DatabaseError::queryFailed("This statement cannot be run read-only.", sqlStateOfServersRefusal);
     auto reader = std::make_unique<MySQLConnection>(login, stop);
     // Some statements end a read-only transaction and then run; a read-only session refuses them.
     MySQLExecution::runStatement(*reader, "SET SESSION TRANSACTION READ ONLY", stop);

@@ -165,6 +165,54 @@ QString setLimit(const QString &setting, std::chrono::milliseconds limit)
     return QString("SET LOCAL %1 = '%2ms'").arg(setting).arg(std::max(limit, 1ms).count());
 }
 
+/// The statement runs, and what it changes stays.
+QueryPlanResult readPlanOfRun(PostgreSQLConnection &connection, const QString &sql, Stop stop)
+{
+    PostgreSQLTransaction transaction(connection, Access::readWrite, stop);
+    const QueryPlanResult plan = readPlan(connection, sql, true, stop);
+    transaction.commit(stop);
+    return plan;
+}
+
+template <typename Run> auto withShortLockWaits(PostgreSQLConnection &connection, Stop stop, Run run)
+{
+    connection.runScript(QString("SET lock_timeout = '%1s'").arg(agentsLockWait.count()), stop);
+    try {
+        return run();
+    } catch (const DatabaseError &error) {
+        constexpr auto lockNotAvailable = "55P03";
+        if (error.sqlState() != lockNotAvailable)
+            throw;
+        throw lockIsHeld(error);
+    }
+}
+
+QueryResult runWholeText(PostgreSQLConnection &connection, const QString &sql, Stop stop)
+{
+    const auto rollBack = [&] {
+        connection.runQuietly("ROLLBACK");
+        return true;
+    };
+    const auto run = [&] { return runAsWritten(connection, sql, stop); };
+    return runWhole([&] { return connection.isInTransaction(); }, rollBack,
+                    [&] { return withShortLockWaits(connection, stop, run); });
+}
+
+/// Tables are found by the search path, and the role decides what may be done to them.
+void takeOverSettings(PostgreSQLConnection &connection, PostgreSQLConnection &from, Stop stop)
+{
+    const QueryResult settings
+        = from.runStatement("SELECT pg_catalog.current_setting('session_authorization'), "
+                            "pg_catalog.current_setting('role'), pg_catalog.current_setting('search_path')",
+                            stop)
+              .result;
+    const auto text = [&settings](int column) { return fromUtf8(settings.rows->bytes(0, column)); };
+    connection.runStatement("SELECT pg_catalog.set_config('session_authorization', $1, false), "
+                            "pg_catalog.set_config('role', $2, false), "
+                            "pg_catalog.set_config('search_path', $3, false)",
+                            stop, { text(0), text(1), text(2) });
+}
+
 }
 
 PostgreSQLEngine::PostgreSQLEngine(Connection connection, std::optional<QString> password,
@@ -260,24 +308,41 @@ QFuture<QueryResult> PostgreSQLEngine::executeInStoredOrder(QString sql, SchemaT
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [sql, analyze](PostgreSQLConnection &connection, Stop stop) {
-        // Even planning calls functions, and they may write.
-        PostgreSQLTransaction transaction(connection, analyze ? Access::readWrite : Access::readOnly, stop);
-        const QueryPlanResult plan = readPlan(connection, sql, analyze, stop);
         if (analyze)
-            transaction.commit(stop);
-        return plan;
+            return readPlanOfRun(connection, sql, stop);
+        // Even planning calls functions, and they may write.
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+        return readPlan(connection, sql, false, stop);
     });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeWhole(QString sql, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        const auto rollBack = [&] {
-            connection.runQuietly("ROLLBACK");
-            return true;
-        };
-        return runWhole([&] { return connection.isInTransaction(); }, rollBack,
-                        [&] { return runAsWritten(connection, sql, stop); });
+    return dispatchOnQueue(
+        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runWholeText(connection, sql, stop); });
+}
+
+template <typename Run> auto PostgreSQLEngine::runBeside(std::stop_token stop, Run run)
+{
+    return dispatchOnQueue(stop, [this, run](PostgreSQLConnection &session, Stop stop) {
+        requireNoTransaction(session);
+        PostgreSQLConnection connection(m_login.open(ConnectDeadline(userConnectionTimeout().value_or(10s), stop)));
+        connection.leaving = &m_leaving;
+        takeOverSettings(connection, session, stop);
+        return run(connection, stop);
+    });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::executeBeside(QString sql, std::stop_token stop)
+{
+    return runBeside(
+        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runWholeText(connection, sql, stop); });
+}
+
+QFuture<QueryPlanResult> PostgreSQLEngine::explainBeside(QString sql, std::stop_token stop)
+{
+    return runBeside(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+        return withShortLockWaits(connection, stop, [&] { return readPlanOfRun(connection, sql, stop); });
     });
 }
 

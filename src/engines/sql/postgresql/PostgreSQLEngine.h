@@ -26,6 +26,8 @@ public:
     QFuture<QueryResult> executeInStoredOrder(QString sql, SchemaTableKind kind, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
 
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
@@ -54,6 +56,8 @@ public:
 private:
     /// Runs `work(PostgreSQLConnection &, std::stop_token)` in its turn, or fails with `notConnected`.
     template <typename Work> auto dispatchOnQueue(std::stop_token stop, Work work);
+    /// Runs `run(PostgreSQLConnection &, std::stop_token)` on a connection of its own, while this one rests.
+    template <typename Run> auto runBeside(std::stop_token stop, Run run);
     QFuture<QueryResult> queryApart(const QString &settings, const QString &sql, std::stop_token stop);
 
     const PostgreSQLLogin m_login;

@@ -1,5 +1,6 @@
 #include "engines/sql/sqlite/SQLiteEngine.h"
 
+#include "engines/sql/TransactionRules.h"
 #include "engines/sql/sqlite/SQLiteCatalog.h"
 #include "engines/sql/sqlite/SQLiteExecution.h"
 
@@ -151,22 +152,24 @@ QFuture<SchemaInfo> SQLiteEngine::fetchSchema(std::stop_token stop)
                [](SQLiteConnection &connection, std::stop_token) { return SQLiteCatalog::readSchema(connection); });
 }
 
-QueryResult SQLiteEngine::runText(const QString &sql, const std::stop_token &stop)
+QueryResult SQLiteEngine::runText(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     if (sql.contains("journal_mode", Qt::CaseInsensitive))
         m_watch->expectNewMode();
-    return measured(detectStatementType(sql), [&] { return SQLiteExecution::runScript(*m_connection, sql, stop); });
+    return measured(detectStatementType(sql), [&] { return SQLiteExecution::runScript(connection, sql, stop); });
 }
 
 QFuture<QueryResult> SQLiteEngine::execute(QString sql, std::stop_token stop)
 {
-    return run(stop, queryFailed, [this, sql](SQLiteConnection &, std::stop_token stop) { return runText(sql, stop); });
+    return run(stop, queryFailed, [this, sql](SQLiteConnection &connection, std::stop_token stop) {
+        return runText(connection, sql, stop);
+    });
 }
 
 QFuture<QList<SQLStatementResult>> SQLiteEngine::executeStatements(QString script, std::stop_token stop)
 {
-    return run(stop, queryFailed, [this, script](SQLiteConnection &, std::stop_token stop) {
-        return QList { SQLStatementResult { script, runText(script, stop) } };
+    return run(stop, queryFailed, [this, script](SQLiteConnection &connection, std::stop_token stop) {
+        return QList { SQLStatementResult { script, runText(connection, script, stop) } };
     });
 }
 
@@ -179,7 +182,38 @@ QFuture<void> SQLiteEngine::executeTransaction(QList<TransactionStatement> state
 
 QFuture<QueryResult> SQLiteEngine::executeOwnQuery(QString sql, std::stop_token stop) { return execute(sql, stop); }
 
-QFuture<QueryResult> SQLiteEngine::executeWhole(QString sql, std::stop_token stop) { return execute(sql, stop); }
+QueryResult SQLiteEngine::runForAgent(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    connection.setBusyTimeout(agentsLockWait);
+    try {
+        return runText(connection, sql, stop);
+    } catch (const DatabaseError &error) {
+        if (error.sqlState() != QString::number(SQLITE_BUSY))
+            throw;
+        throw lockIsHeld(error);
+    }
+}
+
+QFuture<QueryResult> SQLiteEngine::executeWhole(QString sql, std::stop_token stop)
+{
+    return run(stop, queryFailed, [this, sql](SQLiteConnection &connection, std::stop_token stop) {
+        return runForAgent(connection, sql, stop);
+    });
+}
+
+QFuture<QueryResult> SQLiteEngine::executeBeside(QString sql, std::stop_token stop)
+{
+    return run(stop, queryFailed, [this, sql](SQLiteConnection &, std::stop_token stop) {
+        SQLiteConnection connection = open();
+        const CancelOnStop cancel(stop, [&connection] { connection.interrupt(); });
+        return runForAgent(connection, sql, stop);
+    });
+}
+
+QFuture<QueryPlanResult> SQLiteEngine::explainBeside(QString sql, std::stop_token stop)
+{
+    return explain(sql, true, stop);
+}
 
 QFuture<QueryResult> SQLiteEngine::executeReadOnly(QString sql, std::stop_token stop)
 {

@@ -28,6 +28,8 @@ public:
     /// The statement never runs: SQLite cannot measure one.
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
 
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
@@ -43,7 +45,8 @@ private:
     void close();
     /// Queues `work(connection, stop)`, which a stop interrupts, and reports SQLite's errors as `failure`.
     template <typename Work> auto run(std::stop_token stop, DatabaseError::Kind failure, Work work);
-    QueryResult runText(const QString &sql, const std::stop_token &stop);
+    QueryResult runText(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop);
+    QueryResult runForAgent(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop);
 
     const QString m_filePath;
     const PassphraseProvider m_passphraseProvider;
