@@ -1,6 +1,6 @@
 #include "mcp-server/MCPProtocol.h"
 
-#include "mcp-server/ToolCatalog.h"
+#include "wire/ToolCatalog.h"
 
 namespace MCPProtocol {
 

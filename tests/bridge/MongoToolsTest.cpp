@@ -29,7 +29,7 @@ TEST_F(MongoTools, ListAndFindInTheWindowsConnection)
     mongo.createView("big", "orders");
     EXPECT_EQ(tool("mongo_list_databases"), "shop");
     EXPECT_EQ(tool("mongo_list_collections", { { "database", "shop" } }), "big\tview\norders\tcollection");
-    EXPECT_EQ(query("SELECT 1"), noConnection);
+    EXPECT_THAT(query("SELECT 1").toStdString(), testing::HasSubstr("a MongoDB connection"));
 
     mongo.insert("plain", R"([{"_id": 1}, {"_id": 2}, {"_id": 3}])");
     EXPECT_EQ(tool("mongo_find",
@@ -81,10 +81,17 @@ TEST_F(MongoTools, APipelineThatWritesCountsAsTheUsersWorkAndKeepsOffConnections
     MongoServer production;
     const QUuid meant = mongo.database().connection.id;
     openInWindow(production.database());
-    Json naming = writing;
-    naming["connection_id"] = meant;
-    for (int attempt = 0; attempt < 2; ++attempt)
-        EXPECT_THAT(tool("mongo_aggregate", naming).toStdString(), testing::HasSubstr("Not run"));
+    const std::pair<const char *, Json> calls[] {
+        { "mongo_aggregate", writing },
+        { "mongo_aggregate", { { "database", "shop" }, { "collection", "orders" }, { "pipeline", "[]" } } },
+        { "mongo_find", { { "database", "shop" }, { "collection", "orders" } } },
+        { "mongo_list_collections", { { "database", "shop" } } },
+        { "mongo_list_databases", Json::object() },
+    };
+    for (auto [name, arguments] : calls) {
+        arguments["connection_id"] = meant;
+        for (int attempt = 0; attempt < 2; ++attempt)
+            EXPECT_THAT(tool(name, arguments).toStdString(), testing::HasSubstr("Not run")) << name;
+    }
     EXPECT_THAT(production.commands("aggregate"), testing::IsEmpty());
-    EXPECT_EQ(onOrders("mongo_find", { { "connection_id", meant } }), "[]") << "reading has always passed over it";
 }

@@ -100,7 +100,7 @@ TEST_P(SQLTools, AllowingWritesAndWithdrawingThemCountForTheNextCall)
     EXPECT_TRUE(eventually([this] { return connections.currentSchema()->find(database.schema(), "made"); }));
     if (GetParam() != DatabaseType::mysql) {
         query("WITH w AS (SELECT id FROM t) INSERT INTO made SELECT id FROM w");
-        EXPECT_EQ(footer(query("DELETE FROM made RETURNING id")), "194 rows — Nms");
+        EXPECT_EQ(footer(query("DELETE FROM made RETURNING id")), "194 rows — Nms (only the first 100 are shown)");
     }
 
     settings().setValue(mcpAllowWrites, false);
@@ -116,6 +116,8 @@ TEST_P(SQLTools, ASelectGetsTheLimitThatTheUserAllows)
         { "WITH w AS (SELECT * FROM t) SELECT * FROM w", 5000, "150 rows — Nms" + truncated },
         { "SELECT * FROM t WHERE id < 3", -3, "2 rows — Nms" },
         { "SELECT * FROM t LIMIT 7", 50, "7 rows — Nms" },
+        { "SELECT * FROM t LIMIT 7", 5, "7 rows — Nms" },
+        { "SELECT id AS credit_limit FROM t -- LIMIT", 5, "5 rows — Nms" + truncated },
     };
     for (const auto &[sql, limit, expected] : cases)
         EXPECT_EQ(footer(tool("execute_query", { { "sql", sql }, { "limit", limit } })), expected) << sql;

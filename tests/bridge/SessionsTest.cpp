@@ -1,6 +1,7 @@
 #include "BridgeTest.h"
 
 #include "model/UserSettings.h"
+#include "model/sqlite/SQLiteConnection.h"
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
 #include "support/MongoServer.h"
@@ -18,6 +19,18 @@ struct AgentSessions : BridgeTest {
     {
         return eventually(
             [&] { return database.query("SELECT count(*) FROM pg_stat_activity WHERE pid = " + process) == "0"; });
+    }
+    bool isSleeping() const
+    {
+        return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
+                              "AND datname = current_database()")
+            == "1";
+    }
+    /// In the window's connection, also when the user has turned to it.
+    static QString write(const QString &sql)
+    {
+        const QString text = query(sql);
+        return text.contains("send the same call again") ? query(sql) : text;
     }
     QString process() const { return firstRow(query("SELECT pg_backend_pid()", id)); }
 
@@ -49,6 +62,8 @@ TEST_F(AgentSessions, EachFaultOfACallHasItsCodeAndText)
         { "execute_query", R"({"sql":"  delete from t","connection_id":42})", writesDisabled },
         { "execute_query", R"({"sql":"SELECT 'POSTGRES://ann:pw@h'::int","connection_id":"ID"})",
           "-32003: Database operation failed." },
+        { "execute_query", R"({"sql":"SELECT 1","connectionId":"ID"})",
+          "-32602: Unknown argument: connectionId. execute_query takes sql, limit, connection_id." },
         { "explain_query", R"({"sql":"DELETE FROM t","analyze":true})", writesDisabled },
         { "search_schema", "{}", missing + "query" },
         { "check_drift", "{}", noConnection },
@@ -200,10 +215,82 @@ TEST_F(AgentSessions, TheUsersNextStatementsMeetTheSessionThatTheUserLeft)
         openInWindow(SQLTestDatabase(type, "CREATE TABLE t (id int)"));
         EXPECT_THAT(query(sql).toStdString(), HasSubstr("what holds for the user's next statements")) << sql;
     }
+}
+
+TEST_F(AgentSessions, WhatAnAgentWritesLeavesTheWindowsSessionAsItWas)
+{
+    settings().setValue(mcpAllowWrites, true);
+    struct Case {
+        SQLTestDatabase database;
+        const char *usersWork;
+        QStringList agentsWork;
+        const char *question, *answer;
+    };
+    const Case cases[] {
+        { SQLTestDatabase(DatabaseType::postgresql,
+                          "CREATE SCHEMA sales; CREATE TABLE sales.t (id serial, owner text DEFAULT current_user); "
+                          "GRANT ALL ON ALL SEQUENCES IN SCHEMA sales TO pg_write_all_data"),
+          "SET ROLE pg_write_all_data; SET search_path = sales; INSERT INTO t DEFAULT VALUES",
+          { "SELECT set_config('search_path', '', false)", "SELECT pg_advisory_lock(7)",
+            "INSERT INTO t DEFAULT VALUES" },
+          "SELECT concat_ws(' ', lastval(), current_setting('search_path'), "
+          "(SELECT count(*) FROM pg_locks WHERE locktype = 'advisory'))",
+          "1 sales 0" },
+        { SQLTestDatabase(DatabaseType::mysql, "CREATE TABLE t (id int AUTO_INCREMENT PRIMARY KEY)"),
+          "INSERT INTO t VALUES ()",
+          { "INSERT INTO t VALUES ()", "SELECT get_lock('a', 1)" },
+          "SELECT concat_ws(' ', last_insert_id(), is_free_lock('a'))",
+          "1 1" },
+        { SQLTestDatabase(DatabaseType::sqlite, "CREATE TABLE t (id INTEGER PRIMARY KEY)"),
+          "INSERT INTO t DEFAULT VALUES",
+          { "INSERT INTO t DEFAULT VALUES" },
+          "SELECT last_insert_rowid()",
+          "1" },
+    };
+    for (const auto &[database, usersWork, agentsWork, question, answer] : cases) {
+        openInWindow(database);
+        const auto window = connections.activeEngineAs<SQLDatabaseEngine>();
+        wait(window->executeStatements(usersWork));
+        for (const QString &sql : agentsWork)
+            write(sql);
+        EXPECT_EQ(wait(window->execute(question)).value(0, 0).description(), answer);
+        const QString table = database.engine->databaseType() == DatabaseType::postgresql ? "sales.t" : "t";
+        EXPECT_EQ(database.query("SELECT count(*) FROM " + table), "2");
+    }
+    EXPECT_EQ(cases[0].database.query("SELECT DISTINCT owner FROM sales.t"), "pg_write_all_data");
+}
+
+TEST_F(AgentSessions, AnAgentGivesUpOnALockSoonAndSaysSo)
+{
+    settings().setValue(mcpAllowWrites, true);
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite }) {
+        const SQLTestDatabase locked(type, "CREATE TABLE t (id int); INSERT INTO t VALUES (1)");
+        openInWindow(locked);
+        std::optional<SQLiteConnection> file;
+        if (type == DatabaseType::sqlite)
+            file.emplace(*locked.connection.filePath, SQLiteConnection::Mode::readWrite).execute("BEGIN IMMEDIATE");
+        else
+            wait(locked.engine->executeStatements("BEGIN; UPDATE t SET id = 2"));
+        EXPECT_THAT(write("UPDATE t SET id = 3").toStdString(), HasSubstr("wait no longer than 2 seconds"));
+    }
+}
+
+TEST_F(AgentSessions, TakingThePermissionBackEndsWhatRunsAndWhatWaits)
+{
+    settings().setValue(mcpAllowWrites, true);
     openInWindow(database);
-    tool("get_active_connection");
-    query("SET LOCAL lock_timeout = 1000; INSERT INTO t VALUES (1)");
-    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "1");
+    for (const auto connection : { std::optional<QUuid>(), std::optional(id) }) {
+        std::vector<SocketCall> calls;
+        calls.push_back(beginQuery("INSERT INTO t SELECT 1 FROM pg_sleep(600)", connection));
+        ASSERT_TRUE(eventually([this] { return isSleeping(); }));
+        for (int count = 0; count < 5; ++count)
+            calls.push_back(beginQuery("INSERT INTO t VALUES (1)", connection));
+        settings().setValue(mcpAllowWrites, false);
+        for (SocketCall &call : calls)
+            EXPECT_EQ(textOf(std::move(call)), writesDisabled);
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
+        settings().setValue(mcpAllowWrites, true);
+    }
 }
 
 TEST_F(AgentSessions, NoTableStaysLocked)
@@ -214,7 +301,7 @@ TEST_F(AgentSessions, NoTableStaysLocked)
         EXPECT_THAT(query(sql, save(locked)).toStdString(), HasSubstr("locks would outlast")) << sql;
 }
 
-TEST_F(AgentSessions, AWriteToAnotherConnectionThanTheAgentKnowsIsRefusedOnce)
+TEST_F(AgentSessions, WritesAreRefusedOnceTheUserHasTurnedToAnotherConnection)
 {
     settings().setValue(mcpAllowWrites, true);
     const SQLTestDatabase production(DatabaseType::postgresql, R"(
@@ -231,13 +318,23 @@ TEST_F(AgentSessions, AWriteToAnotherConnectionThanTheAgentKnowsIsRefusedOnce)
     EXPECT_EQ(firstRow(query("SELECT count(*) FROM t")), "0");
     const char *const writes[]
         = { "INSERT INTO t VALUES (1)", "SELECT add()", "WITH w AS (SELECT 1 AS id) INSERT INTO t SELECT * FROM w" };
+    std::vector<SocketCall> calls;
     for (const char *sql : writes) {
-        EXPECT_THAT(query(sql).toStdString(), testing::AllOf(HasSubstr("“Staging”"), HasSubstr("“Production”"))) << sql;
-        EXPECT_EQ(count(), "0");
+        calls.push_back(beginQuery(sql));
+        calls.push_back(beginQuery(sql));
     }
+    for (SocketCall &call : calls)
+        EXPECT_THAT(textOf(std::move(call)).toStdString(), HasSubstr("“Production”"));
+    EXPECT_EQ(count(), "0");
     query("SELECT add()");
     query("INSERT INTO t VALUES (2)");
     EXPECT_EQ(count(), "2");
+
+    openInWindow(named[0]);
+    openInWindow(named[1]);
+    EXPECT_THAT(query("INSERT INTO t VALUES (2)").toStdString(), HasSubstr("“Production”"));
+    query("INSERT INTO t VALUES (3)", named[1].connection.id);
+    EXPECT_EQ(count(), "3");
 }
 
 TEST_F(AgentSessions, TheUserDoesNotWaitForAnAgentsStatement)
@@ -246,11 +343,7 @@ TEST_F(AgentSessions, TheUserDoesNotWaitForAnAgentsStatement)
     for (const bool allowsWrites : { false, true }) {
         settings().setValue(mcpAllowWrites, allowsWrites);
         SocketCall sleeping = beginQuery("SELECT pg_sleep(600)");
-        ASSERT_TRUE(eventually([this] {
-            return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
-                                  "AND datname = current_database()")
-                == "1";
-        }));
+        ASSERT_TRUE(eventually([this] { return isSleeping(); }));
         EXPECT_EQ(wait(connections.activeEngineAs<SQLDatabaseEngine>()->execute("SELECT 7")).rowCount, 1);
         EXPECT_THAT(textOf(std::move(sleeping)).toStdString(), HasSubstr("the user needed this connection"));
     }

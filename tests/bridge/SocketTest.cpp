@@ -138,12 +138,15 @@ TEST_F(Socket, AStatementEndsWhenItsClientHangsUpButNotWhenThatHasOnlyFinishedSe
 
 TEST_F(Socket, LeavingTheWindowsSessionAsksWhileAnAgentMayBeWritingThere)
 {
-    const SQLTestDatabase database(DatabaseType::postgresql);
+    const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE t (id int)");
     openInWindow(database);
     settings().setValue(mcpAllowWrites, true);
     connections.hooks().confirmLeaving = [](const UnfinishedWork &) -> QCoro::Task<bool> { co_return false; };
-    for (const char *name : { "execute_query", "explain_query" }) {
-        std::optional<SocketCall> call = beginTool(name, { { "sql", "SELECT pg_sleep(600)" }, { "analyze", true } });
+    const std::pair<const char *, Json> cases[] { { "execute_query", Json::object() },
+                                                  { "explain_query", { { "analyze", true } } } };
+    for (auto [name, arguments] : cases) {
+        arguments["sql"] = "INSERT INTO t SELECT 1 FROM pg_sleep(600)";
+        std::optional<SocketCall> call = beginTool(name, arguments);
         ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "1"; })) << name;
         EXPECT_FALSE(wait(connections.confirmLeaving())) << name;
         call.reset();

@@ -74,14 +74,14 @@ AgentText readAgentText(const QString &sql, DatabaseType dialect)
     SessionTrace trace = SessionTrace::none;
     for (const QList<SQLToken> &tokens : statements)
         trace = std::max(trace, sessionTrace(tokens, dialect));
-    return { isReading, !isReading || std::ranges::any_of(statements, namesChange), transactionPart(statements),
-             trace };
+    const bool mayWrite = !isReading || statements.size() > 1 || std::ranges::any_of(statements, namesChange);
+    return { isReading, mayWrite, transactionPart(statements), trace };
 }
 
-QString limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect)
+LimitedSQL limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect)
 {
     const QString trimmed = sql.trimmed();
-    if (trimmed.contains("LIMIT", Qt::CaseInsensitive))
-        return trimmed;
-    return ReadOnlySQLQuery::withRowLimit(trimmed, limit, dialect).value_or(trimmed);
+    if (ReadOnlySQLQuery::hasRowLimit(trimmed, dialect))
+        return { trimmed, std::nullopt };
+    return { ReadOnlySQLQuery::withRowLimit(trimmed, limit, dialect).value_or(trimmed), limit };
 }

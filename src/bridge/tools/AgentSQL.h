@@ -17,12 +17,18 @@ enum class SessionTrace { none, settings, tableLocks };
 struct AgentText {
     /// Whether every statement is of a kind that can be a plain read on this server.
     bool looksLikeReading = false;
-    /// Also for a reading kind that names a change, like WITH … DELETE.
+    /// Also for a reading kind that names a change, like WITH … DELETE, and for several statements, of which none can be
+    /// run read-only.
     bool mayWrite = true;
     TransactionPart part = TransactionPart::none;
     SessionTrace trace = SessionTrace::none;
 };
 AgentText readAgentText(const QString &sql, DatabaseType dialect);
 
-/// Trimmed; a single SELECT gets this LIMIT unless the word stands anywhere in it.
-QString limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect);
+struct LimitedSQL {
+    /// Trimmed; a single SELECT gets the limit where it can take one.
+    QString sql;
+    /// For the answer. Nothing where the statement has a limit of its own.
+    std::optional<qint64> rowLimit;
+};
+LimitedSQL limitedSQL(const QString &sql, qint64 limit, DatabaseType dialect);

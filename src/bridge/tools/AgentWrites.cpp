@@ -2,35 +2,48 @@
 
 #include "model/connection/ConnectionDestination.h"
 
-static QString nameOf(const Connection &connection)
+static QByteArray textOf(const ToolCall &call) { return jsonBytes(static_cast<const MCPToolRequest &>(call)); }
+
+void AgentWrites::showWindow(const Connection &connection)
 {
-    return "“" + connection.name + "” (" + addressOf(connection) + ')';
+    if (m_window && !leadToSameDatabase(*m_window, connection)) {
+        m_hasWindowTurned = true;
+        m_warnings.clear();
+    }
+    m_window = connection;
 }
 
-bool AgentWrites::knowsWindow(const Connection &connection)
+ToolCall AgentWrites::received(ToolCall call)
 {
-    if (!m_window)
-        m_window = connection;
-    return leadToSameDatabase(*m_window, connection);
+    if (const auto warning = m_warnings.extract(textOf(call)))
+        call.knownWarning = warning.mapped();
+    return call;
 }
 
-void AgentWrites::checkInWindow(const ToolCall &call, const Connection &connection, const AgentText &text)
+void AgentWrites::noteAnswer(const ToolCall &call, const ToolWarning &warning)
+{
+    m_warnings.insert_or_assign(textOf(call), warning.message());
+}
+
+void AgentWrites::checkInWindow(const ToolCall &call, const AgentText &text)
 {
     if (text.part != TransactionPart::none || text.trace != SessionTrace::none) {
         throw ToolError::failed("In the window's session an agent can neither begin nor end a transaction, nor change "
                                 "what holds for the user's next statements. Name a connection_id to work in a session "
                                 "apart from the user's.");
     }
-    if (!knowsWindow(connection)) {
-        warnOnce(call, connection.id,
-                 "Not run: the user has turned from " + nameOf(*m_window) + " to " + nameOf(connection)
-                     + ". Send the same call again to run it on " + nameOf(connection) + '.');
+    if (m_hasWindowTurned) {
+        call.warn("Not run: the user has turned to another connection meanwhile, and this would go to “"
+                  + m_window->name + "” (" + addressOf(*m_window)
+                  + "). Name a connection_id, or send the same call again to run it there.");
     }
-    tellWindow(connection);
+    m_hasWindowTurned = false;
 }
 
 void AgentWrites::checkInSession(const ToolCall &call, const QUuid &connection, const AgentText &text)
 {
+    if (!text.mayWrite)
+        return;
     const QString advice = "Each call stands alone: send BEGIN, the statements and COMMIT in one.";
     if (text.trace == SessionTrace::tableLocks)
         throw ToolError::failed("Not run: the locks would outlast this call, and others wait for them. " + advice);
@@ -42,19 +55,9 @@ void AgentWrites::checkInSession(const ToolCall &call, const QUuid &connection, 
     case TransactionPart::whole: break;
     case TransactionPart::none:
         if (m_begunTransactions.contains(connection)) {
-            warnOnce(call, connection,
-                     "Not run: this is not part of the transaction that you began. " + advice
-                         + " The same call again runs this by itself.");
+            call.warn("Not run: this is not part of the transaction that you began. " + advice
+                      + " The same call again runs this by itself.");
         }
     }
     m_begunTransactions.erase(connection);
-}
-
-void AgentWrites::warnOnce(const ToolCall &call, const QUuid &connection, const QString &warning)
-{
-    const std::pair key(connection, jsonBytes(static_cast<const MCPToolRequest &>(call)));
-    if (m_warnedCalls.erase(key) > 0)
-        return;
-    m_warnedCalls.insert(key);
-    throw ToolError::failed(warning);
 }

@@ -8,21 +8,28 @@
 /// Keeps one agent's changes from ending up where it does not mean them: it cannot see that the user has turned to
 /// another connection, and it may send a transaction piece by piece, though each call stands alone.
 ///
-/// The checks throw ToolError. A warning is given once: the same call again passes.
+/// The checks throw ToolError. A ToolWarning is lifted by the same call again, if the agent knew the warning by then.
 class AgentWrites {
 public:
-    /// Whether the agent takes this connection for the window's: the first that it met, or the latest that it was told.
-    bool knowsWindow(const Connection &connection);
-    void tellWindow(const Connection &connection) { m_window = connection; }
-    void checkInWindow(const ToolCall &call, const Connection &connection, const AgentText &text);
+    /// The connection that the window has open: at each call of the agent, and whenever it is another.
+    void showWindow(const Connection &connection);
+
+    /// The call as the agent means it, to be asked for when it arrives.
+    ToolCall received(ToolCall call);
+    /// To be told when the agent gets its answer. It calls in parallel: a call that came before does not know it.
+    void noteAnswer(const ToolCall &call, const ToolWarning &warning);
+
+    /// Of a write that names no connection, so that it goes to the window's.
+    void checkInWindow(const ToolCall &call, const AgentText &text);
     /// In the agents' own session on the connection.
     void checkInSession(const ToolCall &call, const QUuid &connection, const AgentText &text);
 
 private:
-    void warnOnce(const ToolCall &call, const QUuid &connection, const QString &warning);
-
     std::optional<Connection> m_window;
+    /// Since the agent's first call, or the last write that it has confirmed. Turning back does not undo it.
+    bool m_hasWindowTurned = false;
     /// Where it has sent the beginning of a transaction.
     std::set<QUuid> m_begunTransactions;
-    std::set<std::pair<QUuid, QByteArray>> m_warnedCalls;
+    /// By the calls that they were given to.
+    std::map<QByteArray, QString> m_warnings;
 };

@@ -4,10 +4,6 @@
 
 static QUuid soleConnectionID(const ToolCall &call)
 {
-    if (call.arguments.size() > call.arguments.count("connection_id")) {
-        throw ToolError(MCPError::invalidArguments,
-                        "Only connection_id is accepted; credentials stay in Brindle Keychain.");
-    }
     const auto id = call.connectionSelection();
     if (!id)
         throw ToolError::invalidConnectionID();
@@ -38,11 +34,10 @@ QCoro::Task<QString> MCPRequestHandler::listConnections(ToolCall)
     co_return describe(m_connectionManager.connections());
 }
 
-QCoro::Task<QString> MCPRequestHandler::getActiveConnection(ToolCall call)
+QCoro::Task<QString> MCPRequestHandler::getActiveConnection(ToolCall)
 {
     if (!m_connectionManager.activeConnection())
         throw ToolError::noConnection();
-    m_writes[call.agent].tellWindow(*m_connectionManager.activeConnection());
     co_return describe({ *m_connectionManager.activeConnection() });
 }
 

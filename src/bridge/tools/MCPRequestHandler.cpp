@@ -2,6 +2,9 @@
 
 #include "platform/waiting/Await.h"
 #include "wire/MCPServerConfig.h"
+#include "wire/ToolCatalog.h"
+
+#include <QCoroTimer>
 
 /// A message that may hold credentials is replaced as a whole, never shown in part.
 static QString sanitizedErrorMessage(const std::exception &error)
@@ -15,20 +18,79 @@ static QString sanitizedErrorMessage(const std::exception &error)
     return message;
 }
 
+MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions,
+                                     DriftChecker &drift)
+    : m_connectionManager(connectionManager),
+      m_sessions(sessions),
+      m_drift(drift)
+{
+    connect(&connectionManager, &ConnectionManager::activeSessionChanged, this, [this] {
+        for (auto &[agent, writes] : m_writes)
+            showWindow(writes);
+    });
+    const auto noteSetting = [this] {
+        const auto config = MCPServerConfig::load();
+        if (!config.enabled || !config.allowWrites)
+            std::exchange(m_permission, std::stop_source()).request_stop();
+    };
+    settings().observe(mcpEnabled, this, noteSetting);
+    settings().observe(mcpAllowWrites, this, noteSetting);
+}
+
+void MCPRequestHandler::showWindow(AgentWrites &writes) const
+{
+    if (const auto &window = m_connectionManager.activeConnection())
+        writes.showWindow(*window);
+}
+
 QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, pid_t agent, std::stop_token stop)
 {
-    const ToolCall call { std::move(request), agent, stop };
+    AgentWrites &writes = m_writes[agent];
+    showWindow(writes);
+    const ToolCall call = writes.received({ std::move(request), agent, stop });
+    std::optional<ToolWarning> warning;
     MCPError failure;
     try {
         co_return MCPToolResponse::answer(co_await awaitFor(this, runTool(call)));
+    } catch (const ToolWarning &error) {
+        warning = error;
     } catch (const ToolError &error) {
         co_return MCPToolResponse::failure({ error.code(), error.message() });
     } catch (const std::exception &error) {
         failure = { MCPError::toolFailed, sanitizedErrorMessage(error) };
     }
+    if (warning) {
+        // The calls that the agent has made in parallel arrive within this time.
+        co_await awaitFor(this, QCoro::sleepFor(std::chrono::milliseconds(100)));
+        writes.noteAnswer(call, *warning);
+        co_return MCPToolResponse::failure({ warning->code(), warning->message() });
+    }
     if (const auto id = call.argument<QString>("connection_id"))
         co_await m_sessions.closeIfLost(QUuid(*id), stop);
     co_return MCPToolResponse::failure(failure);
+}
+
+void MCPRequestHandler::requireSwitchedOn()
+{
+    if (!MCPServerConfig::load().enabled)
+        throw ToolError(MCPError::switchedOff, "MCP is off. Enable it in Brindle > Settings > Integrations.");
+}
+
+/// An agent that misspells connection_id means another connection than the window's.
+static void requireKnownArguments(const MCPToolRequest &request)
+{
+    const QStringList known = toolArguments(request.tool);
+    for (const auto &[name, value] : request.arguments) {
+        if (known.contains(name))
+            continue;
+        if (known == QStringList("connection_id")) {
+            throw ToolError(MCPError::invalidArguments,
+                            "Only connection_id is accepted; credentials stay in Brindle Keychain.");
+        }
+        throw ToolError(MCPError::invalidArguments,
+                        "Unknown argument: " + name + ". " + request.tool + " takes "
+                            + (known.isEmpty() ? "none" : known.join(", ")) + '.');
+    }
 }
 
 QCoro::Task<QString> MCPRequestHandler::runTool(const ToolCall &call)
@@ -48,14 +110,11 @@ QCoro::Task<QString> MCPRequestHandler::runTool(const ToolCall &call)
         { "mongo_find", &MCPRequestHandler::mongoFind },
         { "mongo_aggregate", &MCPRequestHandler::mongoAggregate },
     };
-    if (!MCPServerConfig::load().enabled)
-        throw ToolError(MCPError::switchedOff, "MCP is off. Enable it in Brindle > Settings > Integrations.");
+    requireSwitchedOn();
     const auto tool = knownTools.find(call.tool);
     if (tool == knownTools.end())
         throw ToolError(MCPError::unknownTool, "Unknown tool: " + call.tool);
-    if (const auto &window = m_connectionManager.activeConnection();
-        window && !call.arguments.contains("connection_id"))
-        m_writes[call.agent].knowsWindow(*window);
+    requireKnownArguments(call);
     return std::invoke(tool->second, this, call);
 }
 

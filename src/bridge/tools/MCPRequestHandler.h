@@ -4,24 +4,23 @@
 #include "bridge/tools/MCPConnectionSessionStore.h"
 #include "bridge/tools/ToolCall.h"
 
+#include "platform/waiting/Await.h"
+
 class DriftChecker;
 class MongoEngine;
 
 /// Runs the agents' tools. A tool gives the text for the agent, or throws.
 class MCPRequestHandler final : public QObject {
 public:
-    MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions, DriftChecker &drift)
-        : m_connectionManager(connectionManager),
-          m_sessions(sessions),
-          m_drift(drift)
-    {
-    }
+    MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions, DriftChecker &drift);
 
     /// Never fails: the response says what went wrong. A stop cancels the tool's statement on the server.
     QCoro::Task<MCPToolResponse> handle(MCPToolRequest request, pid_t agent, std::stop_token stop);
 
 private:
     QCoro::Task<QString> runTool(const ToolCall &call);
+    static void requireSwitchedOn();
+    void showWindow(AgentWrites &writes) const;
 
     Connection savedConnection(const QUuid &id) const;
     /// The window's engine, or that of the agents' session on the connection that the call names. Never null.
@@ -37,11 +36,34 @@ private:
     // SQLTools.cpp
     QCoro::Task<QString> executeQuery(ToolCall call);
     QCoro::Task<QString> explainQuery(ToolCall call);
-    QCoro::Task<QueryResult> run(ToolCall call, std::shared_ptr<SQLDatabaseEngine> engine, AgentText text, QString sql);
-    /// Whether even a function that a query calls must not write.
-    bool mustOnlyRead(const ToolCall &call, const DatabaseEngine &engine);
+    /// Reads where that will do.
+    template <typename Answer>
+    QCoro::Task<Answer> readOrWrite(ToolCall call, std::shared_ptr<SQLDatabaseEngine> engine, AgentText text,
+                                    std::function<QFuture<Answer>()> read,
+                                    std::function<QFuture<Answer>(std::stop_token)> write);
     /// Comes before whatever may write. Throws ToolError.
     void checkWrite(const ToolCall &call, const AgentText &text = {});
+    /// Ends it, too, when the user takes the permission back.
+    template <typename Answer>
+    QCoro::Task<Answer> runWrite(ToolCall call, std::shared_ptr<DatabaseEngine> engine,
+                                 std::function<QFuture<Answer>(std::stop_token)> write)
+    {
+        const std::stop_token withdrawal = m_permission.get_token();
+        std::stop_source stop;
+        const auto end = [stop]() mutable { stop.request_stop(); };
+        const std::stop_callback onStop(call.stop, end), onWithdrawal(withdrawal, end);
+        // On the window's connection it counts as the user's own statements do: leaving asks first.
+        const bool isInWindow = engine == m_connectionManager.activeEngine();
+        const auto running = isInWindow ? m_connectionManager.noteRunningScript(stop.get_token()) : nullptr;
+        try {
+            co_return co_await awaitFor(this, forAgent([&] { return write(stop.get_token()); }));
+        } catch (const std::exception &error) {
+            if (!withdrawal.stop_requested() || !isCancellation(error))
+                throw;
+        }
+        requireSwitchedOn();
+        throw ToolError::writesDisabled();
+    }
 
     // SchemaTools.cpp
     QCoro::Task<QString> getSchema(ToolCall call);
@@ -53,13 +75,14 @@ private:
     QCoro::Task<QString> mongoListCollections(ToolCall call);
     QCoro::Task<QString> mongoFind(ToolCall call);
     QCoro::Task<QString> mongoAggregate(ToolCall call);
-    std::shared_ptr<MongoEngine> mongoEngine() const;
-    /// These tools take no connection_id. Reading passes over one; a write would change what the agent does not mean.
-    void requireWindowsConnection(const ToolCall &call) const;
+    /// The window's, which is the only one that these tools work on. Throws ToolError when the call names another.
+    std::shared_ptr<MongoEngine> mongoEngine(const ToolCall &call) const;
 
     ConnectionManager &m_connectionManager;
     MCPConnectionSessionStore &m_sessions;
     DriftChecker &m_drift;
+    /// For agents to write, as long as the user gives it.
+    std::stop_source m_permission;
     /// By the agent's process.
     std::map<pid_t, AgentWrites> m_writes;
 };

@@ -1,5 +1,6 @@
 #include "bridge/tools/MCPTextFormatter.h"
 
+#include "model/engine/MemoryGuard.h"
 #include "model/engine/QueryPlanReaders.h"
 #include "platform/text/Characters.h"
 
@@ -8,6 +9,32 @@
 namespace MCPTextFormatter {
 
 namespace {
+
+/// Of any length, as long as there is memory for it.
+class AnswerText {
+public:
+    explicit AnswerText(QString beginning) : m_text(std::move(beginning)) { }
+
+    void add(const QString &part) { m_text += part; }
+    bool hasRoom()
+    {
+        if (m_text.size() >= m_nextCheck) {
+            // So many times is it held at once on its way to the agent, in Brindle and in brindle-mcp.
+            constexpr int bytesForEachCharacter = 16;
+            m_hasRoom = MemoryGuard::hasRoomFor(m_text.size() * bytesForEachCharacter);
+            m_nextCheck += charactersBetweenChecks;
+        }
+        return m_hasRoom;
+    }
+    const QString &text() const { return m_text; }
+
+private:
+    static constexpr qsizetype charactersBetweenChecks = 1 << 20;
+
+    QString m_text;
+    qsizetype m_nextCheck = charactersBetweenChecks;
+    bool m_hasRoom = true;
+};
 
 QString formatMetric(double number)
 {
@@ -133,29 +160,35 @@ QString prismaReportText(const PrismaDriftReport &report, const QString &schemaF
 
 }
 
-QString formatQueryResult(const QueryResult &result, bool isTruncated)
+QString formatQueryResult(const QueryResult &result, std::optional<qint64> rowLimit)
 {
     QStringList names;
     for (const ColumnInfo &column : result.columns)
         names << column.name;
-    QString text = names.join(" | ");
-    text += '\n' + QString(characterCount(text), '-') + '\n';
+    AnswerText text(names.join(" | "));
+    text.add('\n' + QString(characterCount(names.join(" | ")), '-') + '\n');
 
-    for (qsizetype row = 0; row < result.rows->count(); ++row) {
+    const qsizetype rowCount = result.rows->count(), shown = std::min(rowCount, rowLimit.value_or(rowCount));
+    qsizetype row = 0;
+    for (; row < shown && text.hasRoom(); ++row) {
         QStringList cells;
         for (const DatabaseValue &value : result.rows->values(row))
             cells << (value.kind() == DatabaseValue::Kind::data ? "<binary>" : value.description());
-        text += cells.join(" | ") + '\n';
+        text.add(cells.join(" | ") + '\n');
     }
 
     const qint64 affected = result.counts().affected();
-    text += (affected == unknownRowCount ? "Changes not counted" : QString("%1 rows").arg(affected))
-        + QString(" — %1ms").arg(qint64(result.executionTime * 1000));
+    text.add((affected == unknownRowCount ? "Changes not counted" : QString("%1 rows").arg(affected))
+             + QString(" — %1ms").arg(qint64(result.executionTime * 1000)));
     if (result.warnings.count > 0)
-        text += " — " + result.warnings.text();
-    if (isTruncated)
-        text += " (truncated — request higher limit with 'limit' parameter)";
-    return text;
+        text.add(" — " + result.warnings.text());
+    if (row < shown)
+        text.add(QString(" (only the first %1 are shown: there is no memory for more)").arg(row));
+    else if (result.changedRowCount && shown < rowCount) // asking again would make the change twice
+        text.add(QString(" (only the first %1 are shown)").arg(row));
+    else if (!result.changedRowCount && rowCount >= rowLimit.value_or(rowCount + 1))
+        text.add(" (truncated — request higher limit with 'limit' parameter)");
+    return text.text();
 }
 
 QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType)
@@ -227,10 +260,18 @@ QString formatMongoCollections(const QList<MongoCollectionEntry> &entries)
 
 QString formatMongoDocuments(const MongoDocuments &documents)
 {
-    QStringList texts;
-    for (const MongoBSONDocument &document : documents)
-        texts << document.canonicalJSON();
-    return texts.isEmpty() ? "[]" : "[\n  " + texts.join(",\n  ") + "\n]";
+    if (documents.isEmpty())
+        return "[]";
+    AnswerText text("[");
+    qsizetype count = 0;
+    for (; count < documents.size() && text.hasRoom(); ++count)
+        text.add((count ? ",\n  " : "\n  ") + documents[count].canonicalJSON());
+    text.add("\n]");
+    if (count < documents.size())
+        text.add(QString("\n(only the first %1 of %2 documents are shown: there is no memory for more)")
+                     .arg(count)
+                     .arg(documents.size()));
+    return text.text();
 }
 
 QString encodeConnections(const QList<MCPConnectionDescriptor> &connections)

@@ -35,43 +35,40 @@ Pipeline readPipeline(const QString &text)
     return pipeline;
 }
 
-QCoro::Task<QString> documentsText(QFuture<MongoDocuments> answer)
+QCoro::Task<QString> textOf(MongoDocuments documents)
 {
-    const MongoDocuments documents = co_await asTask(answer);
-    co_return co_await asTask(
-        runInBackground([documents] { return MCPTextFormatter::formatMongoDocuments(documents); }));
+    return asTask(runInBackground([documents] { return MCPTextFormatter::formatMongoDocuments(documents); }));
 }
 
 }
 
-std::shared_ptr<MongoEngine> MCPRequestHandler::mongoEngine() const
-{
-    auto engine = m_connectionManager.activeEngineAs<MongoEngine>();
-    if (!engine)
-        throw ToolError::noConnection();
-    return engine;
-}
-
-void MCPRequestHandler::requireWindowsConnection(const ToolCall &call) const
+std::shared_ptr<MongoEngine> MCPRequestHandler::mongoEngine(const ToolCall &call) const
 {
     const auto &window = m_connectionManager.activeConnection();
-    if (const auto id = call.connectionSelection(); id && window && window->id != *id) {
-        throw ToolError::failed("Not run: " + call.tool + " works on the connection that is open in Brindle's window, “"
-                                + window->name + "”, and not on the one that connection_id names.");
+    if (!window)
+        throw ToolError::noConnection();
+    const QString inWindow = "the connection that is open in Brindle's window, “" + window->name + "”";
+    if (const auto id = call.connectionSelection(); id && window->id != *id) {
+        throw ToolError::failed("Not run: " + call.tool + " works on " + inWindow
+                                + ", and not on the one that connection_id names.");
     }
+    auto engine = m_connectionManager.activeEngineAs<MongoEngine>();
+    if (!engine)
+        throw ToolError::failed("Not run: " + inWindow + ", is no MongoDB connection. Use execute_query there.");
+    return engine;
 }
 
 QCoro::Task<QString> MCPRequestHandler::mongoListDatabases(ToolCall call)
 {
     co_return MCPTextFormatter::formatMongoDatabases(
-        co_await asTask(forAgent([&] { return mongoEngine()->listDatabases(call.stop); })));
+        co_await asTask(forAgent([&] { return mongoEngine(call)->listDatabases(call.stop); })));
 }
 
 QCoro::Task<QString> MCPRequestHandler::mongoListCollections(ToolCall call)
 {
     const QString database = call.requiredName("database");
     co_return MCPTextFormatter::formatMongoCollections(
-        co_await asTask(forAgent([&] { return mongoEngine()->listCollections(database, call.stop); })));
+        co_await asTask(forAgent([&] { return mongoEngine(call)->listCollections(database, call.stop); })));
 }
 
 QCoro::Task<QString> MCPRequestHandler::mongoFind(ToolCall call)
@@ -87,7 +84,8 @@ QCoro::Task<QString> MCPRequestHandler::mongoFind(ToolCall call)
             .skip = call.argument<qint64>("skip"),
         },
     };
-    co_return co_await documentsText(forAgent([&] { return mongoEngine()->find(database, request, call.stop); }));
+    co_return co_await textOf(
+        co_await asTask(forAgent([&] { return mongoEngine(call)->find(database, request, call.stop); })));
 }
 
 QCoro::Task<QString> MCPRequestHandler::mongoAggregate(ToolCall call)
@@ -98,13 +96,11 @@ QCoro::Task<QString> MCPRequestHandler::mongoAggregate(ToolCall call)
     if (!text)
         throw ToolError::missing("pipeline (JSON array of stages)");
     const Pipeline pipeline = readPipeline(*text);
-    std::shared_ptr<const void> running;
-    if (pipeline.writes) {
-        requireWindowsConnection(call);
-        call.arguments.erase("connection_id");
-        checkWrite(call);
-        running = m_connectionManager.noteRunningScript(call.stop);
-    }
-    co_return co_await documentsText(
-        forAgent([&] { return mongoEngine()->aggregate(database, { collection, pipeline.stages }, call.stop); }));
+    const auto engine = mongoEngine(call);
+    const std::function aggregate
+        = [=](std::stop_token stop) { return engine->aggregate(database, { collection, pipeline.stages }, stop); };
+    if (!pipeline.writes)
+        co_return co_await textOf(co_await asTask(forAgent([&] { return aggregate(call.stop); })));
+    checkWrite(call);
+    co_return co_await textOf(co_await awaitFor(this, runWrite(call, engine, aggregate)));
 }

@@ -17,6 +17,15 @@ struct ToolCall : MCPToolRequest {
     pid_t agent = 0;
     /// Requested when the call's time is up, or its agent no longer waits for it.
     std::stop_token stop;
+    /// With which this very call was refused, and which the agent had read when it made the call again.
+    QString knownWarning;
+
+    /// Throws ToolWarning unless the agent knows it.
+    void warn(const QString &warning) const
+    {
+        if (warning != knownWarning)
+            throw ToolWarning(warning);
+    }
 
     /// Throws ToolError when it is no text.
     QString requiredText(const QString &name) const;

@@ -3,7 +3,7 @@
 #include "wire/MCPRecords.h"
 
 /// A refusal that reaches the agent word for word. Every other exception of a tool is first searched for credentials.
-class ToolError final : public Error {
+class ToolError : public Error {
 public:
     ToolError(MCPError::Code code, QString message) : Error(std::move(message)), m_code(code) { }
 
@@ -26,4 +26,10 @@ public:
 
 private:
     MCPError::Code m_code;
+};
+
+/// A refusal that the agent lifts by making the same call again.
+class ToolWarning final : public ToolError {
+public:
+    explicit ToolWarning(QString message) : ToolError(MCPError::toolFailed, std::move(message)) { }
 };

@@ -1,4 +1,4 @@
-#include "mcp-server/ToolCatalog.h"
+#include "wire/ToolCatalog.h"
 
 namespace {
 
@@ -16,7 +16,7 @@ constexpr bool required = true;
 
 Json tool(const char *name, Effect effect, const char *description, std::initializer_list<Argument> arguments = {})
 {
-    Json schema = { { "type", "object" }, { "properties", Json::object() } };
+    Json schema = { { "type", "object" }, { "properties", Json::object() }, { "additionalProperties", false } };
     for (const Argument &argument : arguments) {
         Json &property = schema["properties"][argument.name];
         property = { { "type", argument.type }, { "description", argument.description } };
@@ -38,9 +38,11 @@ Json makeCatalog()
     const Argument savedConnection { "connection_id", "string", "An id from list_connections.", required };
     const Argument anyConnection {
         "connection_id", "string",
-        "An id from list_connections; runs in a session apart from the user's. Default: the session that is open in "
-        "Brindle's window, with any transaction that the user has open there."
+        "An id from list_connections; runs in a session apart from the user's. Default: the connection that is open in "
+        "Brindle's window, where you read what the user's session sees."
     };
+    const Argument windowsConnection { "connection_id", "string",
+                                       "When given, it must be the id of the window's connection." };
     const Argument database { "database", "string", "A name from mongo_list_databases.", required };
     const Argument collection { "collection", "string", "A name from mongo_list_collections.", required };
 
@@ -82,7 +84,7 @@ Json makeCatalog()
         tool("check_drift", Effect::reads,
              "Compares the schema that the user's ORM project declares with the database and lists the differences. "
              "Uses the connection in Brindle's window, which must have been opened by `brin .` in that project.",
-             { { "connection_id", "string", "When given, it must be the id of the window's connection." } }),
+             { windowsConnection }),
         tool("search_schema", Effect::reads,
              "Finds tables, views, columns, indexes, foreign keys, functions and procedures by a part of their name, "
              "and lists them by kind.",
@@ -93,11 +95,12 @@ Json makeCatalog()
                  .choices = { "all", "table", "column", "index", "fk", "function", "procedure" } },
                anyConnection }),
         tool("mongo_list_databases", Effect::reads,
-             "Lists the databases, one a line, of the MongoDB connection that is open in Brindle's window."),
+             "Lists the databases, one a line, of the MongoDB connection that is open in Brindle's window.",
+             { windowsConnection }),
         tool("mongo_list_collections", Effect::reads,
              "Lists a database's collections and views, one a line with its kind. Uses the MongoDB connection that is "
              "open in Brindle's window.",
-             { database }),
+             { database, windowsConnection }),
         tool("mongo_find", Effect::reads,
              "Finds documents and gives them as an array in canonical Extended JSON. Uses the MongoDB connection that "
              "is open in Brindle's window.",
@@ -107,12 +110,16 @@ Json makeCatalog()
                { "projection", "string", R"(A document as JSON text, such as {"name": 1}.)" },
                { "sort", "string", R"(A document as JSON text, such as {"total": -1}.)" },
                { "skip", "integer", "How many documents to pass over. Default 0." },
-               { "limit", "integer", "Most documents. Default 100; capped by the user's setting." } }),
+               { "limit", "integer", "Most documents. Default 100; capped by the user's setting." },
+               windowsConnection }),
         tool("mongo_aggregate", Effect::mayWrite,
              "Runs a pipeline and gives all its documents as an array in canonical Extended JSON, so end it with "
              "$limit. $out and $merge need writes to be allowed. Uses the MongoDB connection that is open in Brindle's "
              "window.",
-             { database, collection, { "pipeline", "string", "An array of stages as Extended JSON text.", required } }),
+             { database,
+               collection,
+               { "pipeline", "string", "An array of stages as Extended JSON text.", required },
+               windowsConnection }),
     };
 }
 
@@ -122,4 +129,16 @@ const Json &toolCatalog()
 {
     static const Json catalog = makeCatalog();
     return catalog;
+}
+
+QStringList toolArguments(const QString &tool)
+{
+    QStringList names;
+    for (const Json &entry : toolCatalog()) {
+        if (entry["name"].get<QString>() != tool)
+            continue;
+        for (const auto &argument : entry["inputSchema"]["properties"].items())
+            names << QString::fromStdString(argument.key());
+    }
+    return names;
 }
