@@ -13,7 +13,7 @@ struct UnfinishedWork {
     QString connectionName;
     bool isRunningScript = false;
     bool hasOpenTransaction = false;
-    /// Who wants to end it.
+    /// Who wants to end it. The question goes when they have gone, or the work is over.
     Asker asker {};
 };
 
@@ -83,14 +83,13 @@ public:
     void setCurrentSchema(std::optional<SchemaInfo> schema);
     /// For one that was read anew: the routines are listed again too.
     void refreshSchema(SchemaInfo schema);
-    /// Reads the active schema again if the run of `sql` may have changed it. After a failure the old one stays.
+    /// Reads the active schema again if the run of `sql` may have changed it. After a failure the old one stays. What the
+    /// user runs leads here by itself.
     QCoro::Task<> refreshSchemaAfter(QString sql);
 
-    /// Whoever runs the user's statements on the active session holds the result for as long as they run, so that the
-    /// session is not ended under them unasked.
-    [[nodiscard]] std::shared_ptr<const void> noteRunningScript(std::stop_token stop);
-    /// Asks the user if a script runs or a transaction is open; else the answer is yes at once. What the user does
-    /// takes the place of an asker's question.
+    /// Asks the user if a script runs or a transaction is open, for as long as that is so; else the answer is yes at once.
+    /// A yes stops what runs, and holds for nothing that begins later. What the user does takes the place of an asker's
+    /// question.
     QCoro::Task<bool> confirmLeaving(Asker asker = {});
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
@@ -148,7 +147,7 @@ private:
     std::optional<UnfinishedWork> unfinishedWork() const;
     bool isAskingToLeave(const Asker &asker) const;
     QCoro::Task<Connection> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given,
-                                            Asker asker, Save save, bool hasAsked);
+                                            Asker asker, Save save, int workAgreedOn);
     void activate(Connection &connection, const ConnectionSession &session, SchemaInfo schema);
     QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
@@ -166,11 +165,13 @@ private:
     LatestRequest m_schemaRequest;
     /// The schema was last asked for inside the user's transaction.
     bool m_isSchemaUncommitted = false;
-    /// Of the active session.
-    std::vector<std::weak_ptr<const std::stop_token>> m_runningScripts;
-    bool m_isAskingToLeave = false;
-    /// While an asker's question is open.
-    std::optional<std::stop_source> m_askersQuestion;
+    struct LeavingQuestion;
+    int workBegun() const;
+    /// Takes questions back that are about nothing any more.
+    void reviewQuestions();
+
+    std::shared_ptr<LeavingQuestion> m_usersQuestion;
+    std::shared_ptr<LeavingQuestion> m_askersQuestion;
     std::optional<Connection> m_pendingConnection;
     std::stop_source m_connectStop;
     /// Finishes also when this object is destroyed.

@@ -1,6 +1,5 @@
 #include "connections/SessionWatch.h"
 
-#include "model/engine/RequestOwner.h"
 #include "platform/waiting/Await.h"
 
 using namespace std::chrono_literals;
@@ -24,7 +23,7 @@ QCoro::Task<> SessionWatch::check()
     const auto engine = m_engine;
     bool isLost = false;
     try {
-        co_await awaitFor(this, requestFor(RequestOwner::program, [&] { return engine->checkConnection(); }));
+        co_await awaitFor(this, engine->checkConnection());
     } catch (const DatabaseError &error) {
         // The other kinds come from an engine that is being disconnected.
         isLost = error.kind() == DatabaseError::Kind::connectionFailed || m_isLost;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/engine/UserRun.h"
 #include "notebooks/NotebookSession.h"
 #include "notebooks/document/NotebookDocument.h"
 
@@ -8,8 +9,12 @@ struct CellRunState {
     /// The number of its run among all of the notebook; 0 before its first.
     int executionOrder = 0;
     bool isRunning = false;
+    /// Why that takes its time; mostly empty.
+    QString delay {};
     /// Why it did not start when it was last asked to. Shown like an error, but not kept.
-    std::optional<QString> refusal;
+    std::optional<QString> refusal {};
+    /// Of the outcome that was shown last.
+    QString ranSource {};
 };
 
 /// Runs cells. A run belongs to the cell's id, whatever becomes of the cell's place or view meanwhile. A cell that runs
@@ -20,7 +25,7 @@ public:
     /// Questions are asked over `view`, with which the runner goes.
     CellRunner(NotebookSession session, QWidget *view);
 
-    /// Does nothing for prose, for a blank text and while the cell runs. `database` is for MongoDB.
+    /// Does nothing for prose and for a blank text. `database` is for MongoDB.
     void run(const NotebookCell &cell, const QString &database);
     /// On the server. The cell keeps what it had.
     void stop(const QString &cellId);
@@ -37,20 +42,22 @@ signals:
 
 private:
     struct Runs {
-        /// The number of the one that is under way.
-        std::optional<int> running;
+        UserRun run;
+        int lastStarted = 0;
         int lastFinished = 0;
         std::optional<QString> refusal;
-        std::stop_source stop;
+        QString shownSource;
     };
 
+    Runs &runsOf(const QString &cellId);
     QCoro::Task<> runSQL(NotebookCell cell);
     QCoro::Task<> runMongoShell(NotebookCell cell, QString database);
-    QCoro::Task<> follow(NotebookCell cell, QCoro::Task<QueryResult> run);
+    void noteStart(const NotebookCell &cell);
+    void finish(const NotebookCell &cell, const RunReport<> &report, const std::optional<QueryResult> &answer);
     void refuse(const QString &cellId, const QString &reason);
 
     NotebookSession m_session;
     QWidget *m_view;
-    QHash<QString, Runs> m_runs;
+    std::map<QString, Runs> m_runs;
     int m_executionCounter = 0;
 };

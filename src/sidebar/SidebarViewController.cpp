@@ -1,7 +1,6 @@
 #include "sidebar/SidebarViewController.h"
 
 #include "connections/ConnectionManager.h"
-#include "model/engine/RequestOwner.h"
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/UUID.h"
@@ -140,8 +139,7 @@ QCoro::Task<> SidebarViewController::loadRoutines(SchemaInfo schema)
         co_return;
     const auto stop = m_routinesRequest.begin();
     try {
-        const auto fetch = [&] { return engine->fetchRoutines(schema, stop); };
-        schema = co_await awaitFor(this, requestFor(RequestOwner::program, fetch));
+        schema = co_await awaitFor(this, engine->fetchRoutines(schema, stop));
     } catch (const Error &error) {
         logUnlisted("functions and procedures", error);
     }

@@ -2,6 +2,7 @@
 
 #include "editor/QueryEditorViewController.h"
 #include "grid/DataGridViewController.h"
+#include "platform/text/Characters.h"
 #include "tabcontent/results/ResultsContainerVC.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Layouts.h"
@@ -33,15 +34,11 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
         noteUnsavedChange();
         promoteFromPreview();
     });
-    // A statement that is slow to answer must not run once for each press.
-    connect(m_editor, &QueryEditorViewController::executeRequested, this, [this](const QString &text) {
-        if (!isExecuting())
-            run(text);
-    });
+    connect(m_editor, &QueryEditorViewController::executeRequested, this, &QueryTabViewController::run);
+    connect(&m_run, &UserRun::phaseChanged, this, &QueryTabViewController::showProgress);
 
     const auto offer = [this](Command command, std::function<void()> handler) {
-        handleCommand(this, command, std::move(handler),
-                      [this, command] { return !isExecuting() && accepts(command); });
+        handleCommand(this, command, std::move(handler), [this, command] { return accepts(command); });
     };
     offer(Command::executeQuery, [this] { m_editor->executeQuery(); });
     offer(Command::executeSelection, [this] { m_editor->executeSelection(); });
@@ -61,11 +58,7 @@ void QueryTabViewController::didAppear()
     m_split->setSizes({ 40'000, 60'000 });
 }
 
-void QueryTabViewController::stopExecution()
-{
-    std::exchange(m_stop, {}).request_stop();
-    setExecuting(false);
-}
+void QueryTabViewController::stopExecution() { m_run.stop(); }
 
 QList<TabViewController::CloseWarning> QueryTabViewController::closeWarnings() const
 {
@@ -87,24 +80,28 @@ bool QueryTabViewController::accepts(Command command) const
     return command != Command::executeSelection || !m_editor->selectedText().isEmpty();
 }
 
-std::stop_token QueryTabViewController::beginExecution()
+void QueryTabViewController::showProgress()
 {
-    m_results->showRunning();
-    setExecuting(true);
-    return m_stop.get_token();
+    if (m_run.isRunning())
+        m_results->showRunning(m_run.delay());
+    setExecuting(m_run.isRunning());
+}
+
+void QueryTabViewController::showRefusal(const QString &message)
+{
+    if (!message.isEmpty())
+        m_results->showRefusal(message);
+}
+
+QString QueryTabViewController::nameOfHidden(const QString &run) const
+{
+    return m_editor->text().contains(run) ? QString() : "“" + beginningOf(run) + "”";
 }
 
 void QueryTabViewController::noteRun(const QString &text)
 {
     m_lastRun = text.trimmed();
     noteUnsavedChange();
-}
-
-void QueryTabViewController::endExecution(const std::stop_token &stop)
-{
-    if (!stop.stop_requested())
-        setExecuting(false);
-    notifications().post(brindleAvailableCommandsChanged);
 }
 
 void QueryTabViewController::restoreText(const QString &text, qint64 caret, bool hasRun)

@@ -3,10 +3,9 @@
 #include "connections/ConnectionManager.h"
 #include "editor/EditorLanguage.h"
 #include "inspectors/CellInspector.h"
+#include "model/engine/UserRun.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "ui/Commands.h"
-
-#include <stop_token>
 
 class QSplitter;
 class QueryEditorViewController;
@@ -21,7 +20,6 @@ public:
     QueryEditorViewController &editor() const { return *m_editor; }
 
     void didAppear() override;
-    /// Stops what is in flight; the tab counts as idle at once.
     void stopExecution() override;
     QList<CloseWarning> closeWarnings() const override;
 
@@ -33,7 +31,7 @@ protected:
     virtual void run(const QString &text) = 0;
     virtual void explain(bool analyze) = 0;
     virtual void formatQuery();
-    /// Whether a command that leads to `run` or `explain` is available while the tab is idle.
+    /// Whether a command that leads to `run` or `explain` is available.
     virtual bool accepts(Command command) const;
     virtual TabPayload makePayload(const QString &text, int caret, bool hasRun) const = 0;
 
@@ -45,13 +43,15 @@ protected:
         return m_connections.engineOf<Engine>(connectionId());
     }
 
-    /// Shows the progress. The tab executes until the request has been ended with this token, or until Stop, and takes
-    /// no other one meanwhile.
-    std::stop_token beginExecution();
+    /// Whatever is run or explained goes through it.
+    UserRun &userRun() { return m_run; }
+    virtual void showProgress();
+    /// Nothing when there is nothing to say.
+    void showRefusal(const QString &message);
+    /// For an outcome: what ran, if the editor shows it no more. Else empty.
+    QString nameOfHidden(const QString &run) const;
     /// The tab closes unasked for as long as it holds just this text.
     void noteRun(const QString &text);
-    /// After the outcome is shown.
-    void endExecution(const std::stop_token &stop);
 
     /// Counts as no edit. A caret outside the text goes to its nearer end.
     void restoreText(const QString &text, qint64 caret, bool hasRun);
@@ -72,5 +72,5 @@ private:
     CellInspector m_cellInspector { JSONInspectorSurface::sqlTab };
     bool m_hasUnsavedText = false;
     QString m_lastRun;
-    std::stop_source m_stop;
+    UserRun m_run;
 };

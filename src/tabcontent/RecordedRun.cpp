@@ -2,6 +2,7 @@
 
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
+#include "model/engine/RequestOwner.h"
 #include "model/sql/ReadOnlySQLQuery.h"
 #include "model/store/HistoryStore.h"
 #include "platform/waiting/Await.h"
@@ -36,35 +37,55 @@ static void recordFailure(HistoryEntry entry, const std::exception &error)
     launch(record(entry));
 }
 
-QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection, QString sql,
-                                     std::stop_token stop)
+static HistoryEntry entryFor(const Connection &connection, const QString &sql)
 {
-    const auto limit = settings().storedValue(UserSettings::queryRowLimit);
-    const auto limitedSQL = limit ? ReadOnlySQLQuery::withRowLimit(sql, *limit, connection.type) : std::nullopt;
-    HistoryEntry entry { .sql = sql, .connectionId = uuidText(connection.id), .databaseName = connection.database };
+    return { .sql = sql, .connectionId = uuidText(connection.id), .databaseName = connection.database };
+}
+
+RecordedRun::RecordedRun(const Connection &connection, const QString &sql)
+    : entry(entryFor(connection, sql)),
+      limit(settings().storedValue(UserSettings::queryRowLimit)),
+      limitedSQL(limit ? ReadOnlySQLQuery::withRowLimit(sql, *limit, connection.type) : std::nullopt)
+{
+}
+
+RunOutcome RecordedRun::outcomeOf(const QList<SQLStatementResult> &results) const
+{
+    RunOutcome outcome { results };
+    outcome.reachedRowLimit = limitedSQL && outcome.totalRows().returned >= *limit;
+    return outcome;
+}
+
+static QCoro::Task<> recordEnd(RecordedRun run, QFuture<QList<SQLStatementResult>> answer)
+{
     try {
-        RunOutcome outcome { co_await asTask(engine->executeStatements(limitedSQL.value_or(sql), stop)) };
-        outcome.reachedRowLimit = limitedSQL && outcome.totalRows().returned >= *limit;
-        entry.durationMs = qint64(outcome.totalTime() * 1000);
-        entry.rowsAffected = outcome.totalRows().affected();
+        const RunOutcome outcome = run.outcomeOf(co_await asTask(answer));
+        run.entry.durationMs = qint64(outcome.totalTime() * 1000);
+        run.entry.rowsAffected = outcome.totalRows().affected();
         if (const QString warnings = outcome.totalRows().warnings.text(); !warnings.isEmpty())
-            entry.errorMessage = warnings;
-        launch(record(entry));
-        co_return outcome;
+            run.entry.errorMessage = warnings;
+        launch(record(run.entry));
     } catch (const std::exception &error) {
-        recordFailure(entry, error);
-        throw;
+        recordFailure(run.entry, error);
     }
+}
+
+QFuture<QList<SQLStatementResult>> RecordedRun::start(SQLDatabaseEngine &engine, std::stop_token stop) const
+{
+    auto answer = engine.executeStatements(limitedSQL.value_or(entry.sql), stop);
+    launch(recordEnd(*this, answer));
+    return answer;
 }
 
 QCoro::Task<QueryResult> runReadOnlyAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection,
                                               QString sql, qint64 limit, std::stop_token stop)
 {
     const QString query = ReadOnlySQLQuery::prepare(sql, limit, connection.type);
-    HistoryEntry entry { .sql = query, .connectionId = uuidText(connection.id), .databaseName = connection.database };
+    HistoryEntry entry = entryFor(connection, query);
     try {
-        co_await asTask(engine->explainReadOnly(query, false, stop));
-        const QueryResult result = co_await asTask(engine->executeReadOnly(query, stop));
+        co_await asTask(requestFor(RequestOwner::user, [&] { return engine->explainReadOnly(query, false, stop); }));
+        const QueryResult result
+            = co_await asTask(requestFor(RequestOwner::user, [&] { return engine->executeReadOnly(query, stop); }));
         entry.durationMs = qint64(result.executionTime * 1000);
         entry.rowsAffected = result.rows->count();
         launch(record(entry));

@@ -2,6 +2,7 @@
 
 #include "model/connection/Connection.h"
 #include "model/engine/DatabaseEngine.h"
+#include "model/store/HistoryEntry.h"
 
 #include <QCoroTask>
 
@@ -15,10 +16,19 @@ struct RunOutcome {
     double totalTime() const;
 };
 
-/// Runs the user's text under the user's row limit, and rethrows a failure. However it ends, and whether or not
-/// anybody still waits for it, the history gets its entry.
-QCoro::Task<RunOutcome> runAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection, QString sql,
-                                     std::stop_token stop);
+/// Runs the user's text under the user's row limit. However it ends, and whether or not anybody still waits for it, the
+/// history gets its entry.
+struct RecordedRun {
+    RecordedRun(const Connection &connection, const QString &sql);
+
+    QFuture<QList<SQLStatementResult>> start(SQLDatabaseEngine &engine, std::stop_token stop) const;
+    RunOutcome outcomeOf(const QList<SQLStatementResult> &results) const;
+
+    HistoryEntry entry;
+    std::optional<qint64> limit;
+    /// With the limit, where that can be added.
+    std::optional<QString> limitedSQL;
+};
 
 /// The same for a text that nobody has checked: only one query that reads, and that the database can plan, gets to
 /// run, and gives at most `limit` rows. A text that is no such query leaves no entry.

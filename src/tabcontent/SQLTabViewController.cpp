@@ -3,6 +3,7 @@
 #include "editor/DestructiveQuestion.h"
 #include "editor/QueryEditorViewController.h"
 #include "model/NotificationNames.h"
+#include "model/engine/SessionWork.h"
 #include "model/sql/SQLLexer.h"
 #include "platform/waiting/Await.h"
 #include "platform/text/TimeText.h"
@@ -12,12 +13,16 @@
 #include "tablemode/browser/TableBrowserView.h"
 #include "ui/feedback/ToastManager.h"
 
-static void showSummary(ToastManager &toasts, const RunOutcome &outcome)
+/// `name` is empty for what the editor shows.
+static void showSummary(ToastManager &toasts, const RunOutcome &outcome, const QString &name)
 {
     const qsizetype count = outcome.results.size();
     RowCounts rows = outcome.totalRows();
     const QString warnings = std::exchange(rows.warnings, {}).text();
-    const QString summary = (count == 1 ? "Query" : QString("%1 statements").arg(count)) + " executed — " + rows.text();
+    const QString summary = (!name.isEmpty()  ? name
+                                 : count == 1 ? "Query"
+                                              : QString("%1 statements").arg(count))
+        + " executed — " + rows.text();
     if (warnings.isEmpty())
         toasts.show(summary, durationText(outcome.totalTime()));
     else
@@ -34,15 +39,21 @@ SQLTabViewController::SQLTabViewController(const TabModel &tab, TabsCoordinator 
     connect(&connections, &ConnectionManager::currentSchemaChanged, this, &SQLTabViewController::takeSchema);
     notifications().observe(brindleConnectionFailed, this, [this](const ConnectionFailedInfo &info) {
         if (isVisible() && !this->connections().activeConnection())
-            results().showError("Connection failed", info.error.isEmpty() ? "Unknown error" : info.error);
+            results().showConnectionProblem("Connection failed", info.error.isEmpty() ? "Unknown error" : info.error);
     });
-    notifications().observe(brindleConnected, this, [this] { results().dismissError(); });
+    notifications().observe(brindleConnected, this, [this] { results().dismissConnectionProblem(); });
 }
 
-void SQLTabViewController::run(const QString &text) { launch(runSQL(text)); }
+void SQLTabViewController::run(const QString &text)
+{
+    if (!refusesWhileCommitting())
+        launch(runSQL(text));
+}
 
 void SQLTabViewController::explain(bool analyze)
 {
+    if (refusesWhileCommitting())
+        return;
     if (const QString sql = editor().text().trimmed(); !sql.isEmpty())
         launch(runExplain(sql, analyze));
 }
@@ -63,8 +74,8 @@ QCoro::Task<> SQLTabViewController::editTableData(TableInfo table)
     connect(&connections(), &ConnectionManager::activeSessionChanged, browser,
             [this, browser] { browser->setEngine(connections().activeConnection(), engine<SQLDatabaseEngine>()); });
     connect(browser, &TableBrowserView::committingChanged, this,
-            [this, running = std::shared_ptr<const void>()](bool isCommitting) mutable {
-                running = isCommitting ? this->connections().noteRunningScript({}) : nullptr;
+            [this, sqlEngine, running = std::shared_ptr<const void>()](bool isCommitting) mutable {
+                running = isCommitting ? sqlEngine->work().begin({}, {}) : nullptr;
                 setExecuting(isCommitting);
             });
     results().showReplacement(browser);
@@ -76,7 +87,7 @@ void SQLTabViewController::showNotConnected(const QString &advice)
     if (engine<DocumentDatabaseEngine>())
         results().showError("This tab runs SQL only", "For a MongoDB query tab, click “SQL” in the toolbar.");
     else
-        results().showError("Not connected", advice);
+        results().showConnectionProblem("Not connected", advice);
 }
 
 void SQLTabViewController::stopExecution()
@@ -112,95 +123,77 @@ void SQLTabViewController::takeSchema()
         editor().setSchema(*connections().activeConnection(), *connections().currentSchema());
 }
 
-QCoro::Task<bool> SQLTabViewController::confirm(Question ask, QString sql)
+/// Edits that the outcome would wipe away are asked about too. They stay until it begins.
+QCoro::Task<bool> SQLTabViewController::mayRun(Question ask, QString sql)
 {
-    const auto askedAbout = engine<SQLDatabaseEngine>();
-    if (askedAbout && !co_await awaitFor(this, ask(this, sql, *connections().activeConnection())))
-        co_return false;
-    co_return isStillConnectedTo(askedAbout);
+    co_return (!ask || co_await awaitFor(this, ask(this, sql, *connections().activeConnection())))
+        && co_await awaitFor(this, confirmClose());
 }
 
-/// After a question. A connect that was under way may have ended meanwhile, and an edited connection may lead to
-/// another server.
-bool SQLTabViewController::isStillConnectedTo(const std::shared_ptr<SQLDatabaseEngine> &askedAbout)
+bool SQLTabViewController::refusesWhileCommitting()
 {
-    if (!engine<SQLDatabaseEngine>() || engine<SQLDatabaseEngine>() == askedAbout)
-        return true;
-    results().showError("Nothing was run", "The connection was opened anew while you were asked.");
-    return false;
+    const bool isCommitting = tableBrowser() && tableBrowser()->isCommitting();
+    if (isCommitting)
+        showRefusal(UserRun::refusalWhileRunning);
+    return isCommitting;
 }
 
-/// Before a run, so that no edit is made which the outcome would wipe away. False when the user keeps the edits.
-QCoro::Task<bool> SQLTabViewController::closeTableBrowser()
+void SQLTabViewController::closeTableBrowser()
 {
-    const auto askedAbout = engine<SQLDatabaseEngine>();
-    if (!tableBrowser() || !askedAbout)
-        co_return true;
-    if (!co_await awaitFor(this, confirmClose()) || !isStillConnectedTo(askedAbout))
-        co_return false;
-    stopExecution();
-    if (tableBrowser())
-        tableBrowser()->disconnect(this);
+    if (!tableBrowser())
+        return;
+    if (tableBrowser()->isAncestorOf(window()->focusWidget()))
+        editor().setFocus();
+    tableBrowser()->disconnect(this);
     results().showGrid();
-    co_return true;
-}
-
-/// The end of a stopped request must not disturb what the user has begun since.
-bool SQLTabViewController::hasMovedOnFrom(const std::stop_token &request) const
-{
-    return request.stop_requested() && (isExecuting() || tableBrowser());
 }
 
 QCoro::Task<> SQLTabViewController::runSQL(QString sql)
 {
-    if (!co_await awaitFor(this, confirm(confirmIfDestructive, sql)) || !co_await awaitFor(this, closeTableBrowser()))
-        co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
     if (!sqlEngine)
         co_return showNotConnected();
-
-    const auto stop = beginExecution();
-    const auto running = connections().noteRunningScript(stop);
-    noteRun(sql);
-    emit queryRan(sql);
-    try {
-        const RunOutcome outcome
-            = co_await awaitFor(this, runAndRecord(sqlEngine, *connections().activeConnection(), sql, stop));
-        if (!hasMovedOnFrom(stop))
-            results().showStatementResults(outcome.results, outcome.reachedRowLimit);
-        showSummary(*m_toasts, outcome);
-    } catch (const std::exception &error) {
+    const RecordedRun run(*connections().activeConnection(), sql);
+    const auto start = [this, run, sql](SQLDatabaseEngine &engine, std::stop_token stop) {
+        closeTableBrowser();
+        noteRun(sql);
+        emit queryRan(sql);
+        return run.start(engine, stop);
+    };
+    const auto report = co_await awaitFor(
+        this, userRun().run(sqlEngine, { sql, [=, this] { return mayRun(confirmIfDestructive, sql); } }, start));
+    if (report.answer) {
+        const RunOutcome outcome = run.outcomeOf(*report.answer);
+        results().showStatementResults(outcome.results, outcome.reachedRowLimit, nameOfHidden(sql));
+        showSummary(*m_toasts, outcome, nameOfHidden(sql));
+    } else if (report.end == RunEnd::refused) {
+        showRefusal(report.message);
+    } else {
         m_toasts->dismissAll(); // they would cover the error, and speak of success
-        if (!hasMovedOnFrom(stop))
-            results().showFailedRun(errorMessage(error));
-        if (!isCancellation(error))
-            emit queryRan(sql, errorMessage(error));
+        results().showFailedRun(report.message, nameOfHidden(sql));
+        if (report.end != RunEnd::stopped)
+            emit queryRan(sql, report.message);
     }
-    endExecution(stop);
-    // Also after a failure: the statements before it may have taken effect.
-    launch(connections().refreshSchemaAfter(sql));
 }
 
 QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
 {
-    if (engine<SQLDatabaseEngine>() && SQLLexer::statements(sql, connections().activeConnection()->type).size() > 1)
-        co_return results().showError("Explain failed", "Explain takes one statement at a time.");
-    if ((analyze && !co_await awaitFor(this, confirm(confirmAnalysis, sql)))
-        || !co_await awaitFor(this, closeTableBrowser()))
-        co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
     if (!sqlEngine)
         co_return showNotConnected("Connect to a database first.");
-
-    const auto stop = beginExecution();
-    const auto running = connections().noteRunningScript(stop);
-    try {
-        const QueryPlanResult plan = co_await awaitFor(this, sqlEngine->explain(sql, analyze, stop));
-        if (!hasMovedOnFrom(stop))
-            results().showPlan(plan, sqlEngine->databaseType());
-    } catch (const std::exception &error) {
-        if (!hasMovedOnFrom(stop))
-            results().showError("Explain failed", errorMessage(error));
-    }
-    endExecution(stop);
+    if (SQLLexer::statements(sql, sqlEngine->databaseType()).size() > 1)
+        co_return results().showError("Explain failed", "Explain takes one statement at a time.");
+    const auto start = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
+        closeTableBrowser();
+        return engine.explain(sql, analyze, stop);
+    };
+    const Question question = analyze ? confirmAnalysis : nullptr;
+    const auto report = co_await awaitFor(
+        this, userRun().run(sqlEngine, { sql, [=, this] { return mayRun(question, sql); } }, start));
+    if (report.answer)
+        results().showPlan(*report.answer, sqlEngine->databaseType());
+    else if (report.end == RunEnd::refused)
+        showRefusal(report.message);
+    else
+        results().showError("Explain failed", report.message);
 }

@@ -29,10 +29,9 @@ private:
     void takeSchema();
     void showNotConnected(const QString &advice = "Connect to a database first using the sidebar.");
     using Question = QCoro::Task<bool> (*)(QWidget *view, QString sql, Connection connection);
-    QCoro::Task<bool> confirm(Question ask, QString sql);
-    bool isStillConnectedTo(const std::shared_ptr<SQLDatabaseEngine> &askedAbout);
-    QCoro::Task<bool> closeTableBrowser();
-    bool hasMovedOnFrom(const std::stop_token &request) const;
+    QCoro::Task<bool> mayRun(Question ask, QString sql);
+    bool refusesWhileCommitting();
+    void closeTableBrowser();
     QCoro::Task<> runSQL(QString sql);
     QCoro::Task<> runExplain(QString sql, bool analyze);
 

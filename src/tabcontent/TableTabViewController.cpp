@@ -25,8 +25,6 @@ TableTabViewController::TableTabViewController(const TabModel &tab, TabsCoordina
     connect(
         m_inner, &TableModeViewController::busyChanged, this, [this](bool isBusy) { setExecuting(isBusy); },
         Qt::QueuedConnection);
-    connect(m_inner, &TableModeViewController::busyChanged, this,
-            [this] { m_rowSaving = m_inner->isSavingRow() ? m_connections.noteRunningScript({}) : nullptr; });
     connect(&connections, &ConnectionManager::currentSchemaChanged, this, [this] {
         if (m_hasLoaded && isVisible())
             followSession();

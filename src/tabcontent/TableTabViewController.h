@@ -42,7 +42,5 @@ private:
     TableModeViewController *m_inner;
     /// Where the rows come from.
     std::optional<Connection> m_source;
-    /// While a row is being saved.
-    std::shared_ptr<const void> m_rowSaving;
     bool m_hasLoaded = false;
 };

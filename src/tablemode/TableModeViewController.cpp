@@ -197,9 +197,7 @@ void TableModeViewController::strandRowEdits() { m_rowEditor->strand(); }
 
 bool TableModeViewController::holdsRowEdits() const { return m_rowEditor->holdsChanges(); }
 
-bool TableModeViewController::isBusy() const { return m_pager->isBusy() || isSavingRow(); }
-
-bool TableModeViewController::isSavingRow() const { return m_rowEditor->isSaving(); }
+bool TableModeViewController::isBusy() const { return m_pager->isBusy() || m_rowEditor->isSaving(); }
 
 void TableModeViewController::stop()
 {

@@ -43,7 +43,6 @@ public:
     /// Before a table of another database is loaded: what was typed stays to be read, and can no longer be saved.
     void strandRowEdits();
     bool isBusy() const;
-    bool isSavingRow() const;
     void stop();
 
 signals:

@@ -11,6 +11,7 @@
 void AppTest::start()
 {
     hasEnded = false;
+    QApplication::setDoubleClickInterval(0); // no hand is as quick as these tests
     app.emplace();
     QObject::connect(&*app, &AppDelegate::didShutDown, [this] { hasEnded = true; });
     for (QWidget *each : QApplication::topLevelWidgets()) {

@@ -1,5 +1,6 @@
 #include "BridgeTest.h"
 
+#include "model/engine/SessionWork.h"
 #include "platform/OwnerCheck.h"
 #include "support/MongoServer.h"
 #include "support/PostgreSQLServer.h"
@@ -200,7 +201,7 @@ TEST_F(ConnectRequests, ALateOneIsToldSoAndStillOpens)
     const SQLTestDatabase old(DatabaseType::sqlite, "CREATE TABLE a (id int)");
     const SQLTestDatabase wanted(DatabaseType::sqlite, "CREATE TABLE b (id int)");
     openInWindow(old);
-    const auto script = connections.noteRunningScript({});
+    const auto script = connections.activeEngine()->work().begin({}, {});
     QPromise<bool> answer;
     connections.hooks().confirmLeaving = [&answer](const UnfinishedWork &) { return asTask(answer.future()); };
 

@@ -1,5 +1,6 @@
 #include "connections/ConnectionManager.h"
 #include "model/NotificationNames.h"
+#include "model/engine/SessionWork.h"
 #include "platform/waiting/Await.h"
 #include "platform/files/Files.h"
 #include "support/KeyRing.h"
@@ -223,7 +224,7 @@ TEST_F(ActiveSession, OneAnswerDoesNotServeTwoRequestsToLeave)
         ++questions;
         return asTask(answer.future());
     };
-    const auto running = m_manager.noteRunningScript({});
+    const auto running = m_manager.activeEngine()->work().begin({}, {});
     auto removing = m_manager.removeConnection(active);
     EXPECT_THROW(wait(m_manager.connect(other)), UserCancelled);
     answer.addResult(false);

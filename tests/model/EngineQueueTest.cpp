@@ -58,7 +58,7 @@ TEST(EngineQueue, StopsAgentsAsSoonAsTheUserAsks)
     const auto programs = requestFor(RequestOwner::program, answer);
     EXPECT_FALSE(waiting.isFinished());
 
-    EXPECT_EQ(wait(answer()), 7);
+    EXPECT_EQ(wait(requestFor(RequestOwner::user, answer)), 7);
     for (const auto &agents : { running, waiting })
         EXPECT_TRUE(failureOf([&] { wait(agents); }).contains("the user needed this connection"));
     EXPECT_EQ(wait(programs), 7);

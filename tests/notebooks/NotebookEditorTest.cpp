@@ -35,6 +35,8 @@ constexpr auto prices = "CREATE TABLE price (name text, amount numeric(5, 2));"
 
 class NotebookEditor : public testing::Test {
 protected:
+    NotebookEditor() { QApplication::setDoubleClickInterval(0); } // no hand is as quick as these tests
+
     void connectTo(const TestDatabase &database)
     {
         KeyRing::use();
@@ -154,7 +156,7 @@ TEST_F(NotebookEditor, RunsTheCellThatHasTheKeyboardAndKeepsItsResultWhereverItG
     EXPECT_FALSE(cell(0).result);
     EXPECT_THAT(ShownGrid(view(3)).column(0), ElementsAre("19.90", "5.00"));
     EXPECT_TRUE(cell(3).isStale());
-    EXPECT_THAT(shown(3, "cellStatus"), StartsWith("#1 · 2 rows · "));
+    EXPECT_THAT(shown(3, "cellStatus"), StartsWith("#1 · “SELECT amount FROM price” · 2 rows · "));
     EXPECT_TRUE(findButton(view(3), "Done"));
 
     view(3)->takeKeyboard();
@@ -250,7 +252,7 @@ TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
     clickButton(view(0), "Done");
     clickButton(view(0), "Stop");
     waitUntilIdle();
-    EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · 1 row · "));
+    EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · “SELECT 7” · 1 row · "));
 
     // What was written for one server must not reach the next.
     connectTo(SQLTestDatabase(DatabaseType::sqlite));

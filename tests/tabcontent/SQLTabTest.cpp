@@ -31,6 +31,7 @@ class SQLTab : public testing::Test {
 protected:
     SQLTab()
     {
+        QApplication::setDoubleClickInterval(0); // no hand is as quick as these tests
         showAndActivate(&contents);
         setFallbackResponders(&contents, [this] { return QList<QObject *> { &tab() }; });
     }
@@ -227,13 +228,14 @@ TEST_F(SQLTab, AStopEndsTheRunAndLeavesTheNextOneAlone)
     start("SELECT pg_sleep(120)");
     ASSERT_TRUE(eventually(isSleeping));
     tab().stopExecution();
-    EXPECT_FALSE(tab().isExecuting());
-    EXPECT_TRUE(eventually([this] { return banner() == "Query was cancelled"; }));
+    finish();
+    EXPECT_EQ(banner(), "Query was cancelled");
     EXPECT_EQ(newestEntry().status, HistoryEntry::Status::cancelled);
 
     start("SELECT pg_sleep(120)");
     ASSERT_TRUE(eventually(isSleeping));
     tab().stopExecution();
+    finish();
     run("SELECT count(*) FROM t");
     EXPECT_EQ(result()->value(0, 0), DatabaseValue::integer(3));
     EXPECT_EQ(banner(), "");
@@ -283,7 +285,7 @@ TEST_F(SQLTab, NeverRunsOnAnotherConnection)
     QDialog *question = waitForSheet();
     wait(connections.connect(other.connection));
     clickButton(question, "Run");
-    EXPECT_TRUE(eventually([this] { return banner().startsWith("Not connected"); }));
+    EXPECT_TRUE(eventually([this] { return banner().startsWith("Nothing was run"); }));
     EXPECT_EQ(other.query("SELECT count(*) FROM t"), "3");
 }
 

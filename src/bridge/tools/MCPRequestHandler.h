@@ -3,6 +3,7 @@
 #include "bridge/tools/AgentWrites.h"
 #include "bridge/tools/MCPConnectionSessionStore.h"
 #include "bridge/tools/ToolCall.h"
+#include "model/engine/SessionWork.h"
 
 #include "platform/waiting/Await.h"
 
@@ -53,10 +54,9 @@ private:
         const auto end = [stop]() mutable { stop.request_stop(); };
         const std::stop_callback onStop(call.stop, end), onWithdrawal(withdrawal, end);
         // On the window's connection it counts as the user's own statements do: leaving asks first.
-        const bool isInWindow = engine == m_connectionManager.activeEngine();
-        const auto running = isInWindow ? m_connectionManager.noteRunningScript(stop.get_token()) : nullptr;
+        const auto running = engine->work().begin({}, stop.get_token(), RequestOwner::agent);
         try {
-            co_return co_await awaitFor(this, forAgent([&] { return write(stop.get_token()); }));
+            co_return co_await awaitFor(this, forAgent([&] { return write(running->stop()); }));
         } catch (const std::exception &error) {
             if (!withdrawal.stop_requested() || !isCancellation(error))
                 throw;

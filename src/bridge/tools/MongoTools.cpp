@@ -1,6 +1,7 @@
 #include "bridge/tools/MCPRequestHandler.h"
 #include "bridge/tools/MCPTextFormatter.h"
 #include "engines/mongo/MongoEngine.h"
+#include "model/engine/SessionWork.h"
 #include "platform/waiting/Await.h"
 #include "platform/json/JsonSyntax.h"
 

@@ -1,6 +1,7 @@
 #include "bridge/tools/AgentSQL.h"
 #include "bridge/tools/MCPRequestHandler.h"
 #include "bridge/tools/MCPTextFormatter.h"
+#include "model/engine/SessionWork.h"
 #include "model/engine/UserTransactionState.h"
 #include "platform/waiting/Await.h"
 #include "platform/waiting/SerialQueue.h"

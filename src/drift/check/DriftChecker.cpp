@@ -10,7 +10,6 @@
 #include "model/NotificationNames.h"
 #include "model/engine/DatabaseEngine.h"
 #include "model/engine/DatabaseError.h"
-#include "model/engine/RequestOwner.h"
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/waiting/SerialQueue.h"
@@ -134,8 +133,7 @@ QCoro::Task<DriftResult> DriftChecker::compareWithParser(DriftProject project, s
         const auto engine = m_engineOf(project.connectionID);
         if (!engine)
             throw DatabaseError::notConnected();
-        liveSchema
-            = co_await awaitFor(this, requestFor(RequestOwner::program, [&] { return engine->fetchSchema(stop); }));
+        liveSchema = co_await awaitFor(this, engine->fetchSchema(stop));
         emit liveSchemaRead(project.connectionID, *liveSchema);
     }
     ORMSchemaInfo declared = co_await parser->parse(project, stop);

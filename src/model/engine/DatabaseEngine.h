@@ -9,6 +9,8 @@
 #include <QFuture>
 #include <stop_token>
 
+class SessionWork;
+
 /// What every engine offers. Engines are held by std::shared_ptr and do their work in order on a queue of their own;
 /// failures arrive as DatabaseError where the future is awaited.
 ///
@@ -17,7 +19,11 @@
 /// stop nor dropping the engine holds up the calling thread.
 class DatabaseEngine : public std::enable_shared_from_this<DatabaseEngine> {
 public:
+    DatabaseEngine();
     virtual ~DatabaseEngine() = default;
+
+    /// What is under way on this session, and must not be ended unasked.
+    SessionWork &work() const { return *m_work; }
 
     virtual DatabaseType databaseType() const = 0;
     virtual bool isReadOnly() const { return false; }
@@ -29,6 +35,9 @@ public:
     /// the user has left it.
     virtual QFuture<void> checkConnection() = 0;
     virtual QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) = 0;
+
+private:
+    const std::shared_ptr<SessionWork> m_work;
 };
 
 /// The cells that a statement overwrites, in the order in which the query reads them.

@@ -73,8 +73,9 @@ DatabaseError DatabaseError::gaveWay()
 
 DatabaseError DatabaseError::cancelUnconfirmed(bool isConnectionLost)
 {
-    return { Kind::cancelUnconfirmed, "The server did not confirm the cancel, and may still carry out the query.",
-             isConnectionLost ? adviceToReconnect : "" };
+    return { Kind::cancelUnconfirmed, "It is not known whether it was carried out: ",
+             QString("the server did not confirm the stop, and may still carry out the query.")
+                 + (isConnectionLost ? adviceToReconnect : "") };
 }
 
 DatabaseError DatabaseError::timeout() { return { Kind::timeout, "Operation timed out" }; }

@@ -1,15 +1,17 @@
 #pragma once
 
+#include <QFuture>
 #include <utility>
 
 /// For whom a request to an engine is made. The user waits for no agent: their request stops those of agents, which fail
-/// with the reason.
+/// with the reason. What the program reads by itself ends nobody's work.
 enum class RequestOwner { user, program, agent };
 
 /// Of the requests that this thread makes.
-inline thread_local RequestOwner requestOwner = RequestOwner::user;
+inline thread_local RequestOwner requestOwner = RequestOwner::program;
 
-/// Makes a request that is not the user's.
+/// Makes a request that is not the program's own. It is one future and no coroutine, which would make its later requests
+/// without the mark.
 template <typename Request> auto requestFor(RequestOwner owner, Request request)
 {
     struct Mark {
@@ -17,5 +19,6 @@ template <typename Request> auto requestFor(RequestOwner owner, Request request)
         RequestOwner previous;
     };
     const Mark mark { std::exchange(requestOwner, owner) };
-    return request();
+    const QFuture answer = request();
+    return answer;
 }

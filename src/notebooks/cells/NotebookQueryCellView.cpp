@@ -6,6 +6,7 @@
 #include "grid/export/ResultCommands.h"
 #include "notebooks/NotebookKeys.h"
 #include "notebooks/cells/NotebookChartPickerView.h"
+#include "platform/text/Characters.h"
 #include "platform/text/TimeText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
@@ -16,6 +17,7 @@
 #include "ui/feedback/Spinner.h"
 #include "ui/overlays/Popover.h"
 #include "ui/controls/MessageLabel.h"
+#include "ui/controls/SecondClick.h"
 
 #include <QToolButton>
 
@@ -68,7 +70,11 @@ void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunStat
 {
     const bool isNewResult = std::exchange(m_result, cell.result) != cell.result;
     const bool isNewChart = std::exchange(m_chart, cell.chart) != cell.chart;
+    if (m_run.isRunning && !run.isRunning)
+        ignoreLateStop(stateIcon());
     m_run = run;
+    const bool showsAnother = !run.ranSource.isEmpty() && run.ranSource != cell.source;
+    m_runName = showsAnother ? "“" + beginningOf(run.ranSource) + "”" : QString();
     if (isNewResult && m_result)
         m_countsText = cell.countsText();
 
@@ -115,15 +121,19 @@ std::optional<QString> NotebookQueryCellView::shownError() const
 void NotebookQueryCellView::updateStatusLabel()
 {
     QStringList parts;
-    if (m_result && !m_run.refusal) {
+    if (!m_run.delay.isEmpty()) {
+        parts << m_run.delay;
+    } else if (m_result && !m_run.refusal) {
         if (m_run.executionOrder > 0)
             parts << '#' + QString::number(m_run.executionOrder);
+        if (!m_runName.isEmpty())
+            parts << m_runName;
         if (!m_result->error)
             parts << m_countsText << QString::number(m_result->duration) + "ms";
         parts << relativeTimeText(m_result->executedAt, RelativeStyle::abbreviated);
     }
     m_statusLabel->setText(parts.join(" · "));
-    m_statusLabel->setVisible(m_result || m_run.refusal);
+    m_statusLabel->setVisible(m_result || m_run.refusal || !m_run.delay.isEmpty());
 }
 
 void NotebookQueryCellView::showRows(const CellResult *result, const QString &source)

@@ -56,4 +56,6 @@ private:
     QString m_countsText;
     std::optional<ChartConfig> m_chart;
     CellRunState m_run;
+    /// What the result is of, where the editor shows another text by now.
+    QString m_runName;
 };

@@ -23,3 +23,12 @@ QString firstCharacters(const QString &text, qsizetype count)
     }
     return text.left(finder.position());
 }
+
+QString beginningOf(const QString &text)
+{
+    constexpr int mostCharacters = 28;
+    const QString line = text.simplified();
+    // A statement of a dump can have megabytes; no character is longer than this many code units.
+    const QString beginning = firstCharacters(line.left(mostCharacters * 32), mostCharacters);
+    return beginning.size() < line.size() ? beginning + "…" : line;
+}

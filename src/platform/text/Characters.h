@@ -8,3 +8,6 @@ qsizetype characterCount(QStringView text);
 
 /// The whole text when it has no more.
 QString firstCharacters(const QString &text, qsizetype count);
+
+/// To name a text with: as much as fits on a button, on one line, with "…" where something is left out.
+QString beginningOf(const QString &text);

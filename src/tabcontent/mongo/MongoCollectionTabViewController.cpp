@@ -6,6 +6,7 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "grid/DataGridViewController.h"
 #include "model/NotificationNames.h"
+#include "model/engine/RequestOwner.h"
 #include "platform/waiting/Await.h"
 #include "tabcontent/mongo/MongoCollectionFooterView.h"
 #include "tabcontent/mongo/MongoTabTexts.h"
@@ -84,7 +85,8 @@ QCoro::Task<> MongoCollectionTabViewController::loadPage()
     const auto stop = m_pageRequest.begin();
     showState(true);
     try {
-        const MongoDocuments documents = co_await awaitFor(this, engine->find(database, find, stop));
+        const auto request = requestFor(RequestOwner::user, [&] { return engine->find(database, find, stop); });
+        const MongoDocuments documents = co_await awaitFor(this, request);
         if (stop.stop_requested())
             co_return;
         m_loadedFrom = engine;

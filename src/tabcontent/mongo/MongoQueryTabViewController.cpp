@@ -47,12 +47,11 @@ void MongoQueryTabViewController::didAppear()
         launch(refreshDatabases());
 }
 
-void MongoQueryTabViewController::stopExecution()
+void MongoQueryTabViewController::showProgress()
 {
-    if (isExecuting())
-        setStatus("Stopped");
-    QueryTabViewController::stopExecution();
-    results().showGrid();
+    QueryTabViewController::showProgress();
+    if (userRun().isRunning())
+        setStatus(userRun().delay().isEmpty() ? "Running…" : userRun().delay());
 }
 
 void MongoQueryTabViewController::run(const QString &text)
@@ -101,7 +100,7 @@ MongoCapabilities MongoQueryTabViewController::capabilities() const
 
 bool MongoQueryTabViewController::canExplain(ExplainVerbosity verbosity) const
 {
-    return !isExecuting() && (verbosity == ExplainVerbosity::queryPlanner || capabilities().supports({ .major = 3 }));
+    return verbosity == ExplainVerbosity::queryPlanner || capabilities().supports({ .major = 3 });
 }
 
 void MongoQueryTabViewController::explainActiveText(ExplainVerbosity verbosity)
@@ -157,56 +156,54 @@ void MongoQueryTabViewController::warnOfMissingStages(const MongoRequest &reques
 
 QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QString text)
 {
-    const auto askedAbout = engine<MongoEngine>();
-    const QString database = m_state.selectedDatabase;
-    if (!co_await awaitFor(this, confirmIfDestructive(this, request, *connections().activeConnection())))
-        co_return;
-    if (engine<MongoEngine>() != askedAbout)
-        co_return results().showError("Nothing was run", "The connection was opened anew while you were asked.");
-
-    const auto stop = beginExecution();
-    const auto running = connections().noteRunningScript(stop);
-    noteRun(text);
-    emit queryRan(text);
-    setStatus("Running…");
-    warnOfMissingStages(request);
-    try {
-        const QueryResult result = co_await awaitFor(this, askedAbout->execute(request, database, stop));
-        if (!stop.stop_requested()) {
-            results().showStatementResults({ { text, result } }, MongoEngine::hasCutRows(request, result.rowCount));
-            setStatus({});
-        }
-    } catch (const std::exception &error) {
-        // A pipeline that the server did not stop may still write.
-        const bool isStopped = stop.stop_requested() && (isCancellation(error) || isExecuting());
-        if (!isStopped) {
-            results().showFailedRun(errorMessage(error));
-            setStatus(withWarningSign(errorMessage(error)), StatusKind::error);
-        }
-        if (!isCancellation(error))
-            emit queryRan(text, errorMessage(error));
+    const auto question = [=, this] { return confirmIfDestructive(this, request, *connections().activeConnection()); };
+    const auto start = [=, this, database = m_state.selectedDatabase](MongoEngine &engine, std::stop_token stop) {
+        noteRun(text);
+        emit queryRan(text);
+        warnOfMissingStages(request);
+        return engine.execute(request, database, stop);
+    };
+    const auto report = co_await awaitFor(this, userRun().run(engine<MongoEngine>(), { text, question }, start));
+    if (report.answer) {
+        results().showStatementResults({ { text, *report.answer } },
+                                       MongoEngine::hasCutRows(request, report.answer->rowCount), nameOfHidden(text));
+        setStatus({});
+    } else if (!showUnfinished(report)) {
+        results().showFailedRun(report.message, nameOfHidden(text));
+        emit queryRan(text, report.message);
     }
-    endExecution(stop);
 }
 
 QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, ExplainVerbosity verbosity)
 {
-    const auto stop = beginExecution();
-    setStatus("Explaining…");
-    try {
-        const QueryPlanResult plan = co_await awaitFor(
-            this, engine<MongoEngine>()->explain(request, m_state.selectedDatabase, verbosity, stop));
-        if (!stop.stop_requested()) {
-            results().showPlan(plan, DatabaseType::mongodb);
-            setStatus({});
-        }
-    } catch (const std::exception &error) {
-        if (!stop.stop_requested()) {
-            results().showError(errorMessage(error));
-            setStatus(withWarningSign(errorMessage(error)), StatusKind::error);
-        }
+    const auto start = [=, this, database = m_state.selectedDatabase](MongoEngine &engine, std::stop_token stop) {
+        setStatus("Explaining…");
+        return engine.explain(request, database, verbosity, stop);
+    };
+    const QString text = editor().activeText();
+    const auto report = co_await awaitFor(this, userRun().run(engine<MongoEngine>(), { text }, start));
+    if (report.answer) {
+        results().showPlan(*report.answer, DatabaseType::mongodb);
+        setStatus({});
+    } else if (!showUnfinished(report)) {
+        results().showError(report.message);
     }
-    endExecution(stop);
+}
+
+/// The status of what has given no answer. False when it failed, which the results are to show as well.
+bool MongoQueryTabViewController::showUnfinished(const RunReport<> &report)
+{
+    if (report.end == RunEnd::refused) {
+        showRefusal(report.message);
+        return true;
+    }
+    if (report.end == RunEnd::stopped) {
+        setStatus("Stopped");
+        results().showGrid();
+        return true;
+    }
+    setStatus(withWarningSign(report.message), StatusKind::error);
+    return false;
 }
 
 void MongoQueryTabViewController::selectDatabase(const QString &name)

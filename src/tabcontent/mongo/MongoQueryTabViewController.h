@@ -18,7 +18,6 @@ public:
     void loadQuery(const QString &text, const QString &database);
 
     void didAppear() override;
-    void stopExecution() override;
 
 private:
     using StatusKind = MongoQueryFooterView::StatusKind;
@@ -27,6 +26,7 @@ private:
     void explain(bool analyze) override;
     void formatQuery() override;
     bool accepts(Command command) const override;
+    void showProgress() override;
     TabPayload makePayload(const QString &text, int caret, bool hasRun) const override;
 
     MongoCapabilities capabilities() const;
@@ -39,6 +39,7 @@ private:
     void warnOfMissingStages(const MongoRequest &request);
     QCoro::Task<> runRequest(MongoRequest request, QString text);
     QCoro::Task<> explainRequest(MongoRequest request, ExplainVerbosity verbosity);
+    bool showUnfinished(const RunReport<> &report);
 
     void selectDatabase(const QString &name);
     QCoro::Task<> refreshDatabases();

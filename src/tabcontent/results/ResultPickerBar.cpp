@@ -12,15 +12,6 @@ using namespace DesignTokens;
 
 static constexpr int barHeight = 64;
 
-static QString beginningOf(const QString &sql)
-{
-    constexpr int mostCharacters = 28;
-    const QString text = sql.simplified();
-    // A statement of a dump can have megabytes; no character is longer than this many code units.
-    const QString beginning = firstCharacters(text.left(mostCharacters * 32), mostCharacters);
-    return beginning.size() < text.size() ? beginning + "…" : text;
-}
-
 ResultPickerBar::ResultPickerBar(QWidget *parent)
     : BNThemedView(Color::controlBackground, Qt::BottomEdge, parent),
       m_summary(new ElidedLabel({}, Font::captionMedium(), Color::secondaryLabel)),

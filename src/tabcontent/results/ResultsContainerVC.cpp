@@ -51,21 +51,29 @@ ResultsContainerVC::ResultsContainerVC(QWidget *parent)
     m_dataGrid->installEventFilter(this);
 }
 
-void ResultsContainerVC::showRunning()
+void ResultsContainerVC::showRunning(const QString &delay)
 {
     settle();
     m_picker->hide();
-    m_statusBar->clear();
+    m_statusBar->setText(delay);
     m_progressBar->startAnimating();
 }
 
-void ResultsContainerVC::showStatementResults(const QList<SQLStatementResult> &results, bool reachedRowLimit)
+void ResultsContainerVC::showRefusal(const QString &message)
+{
+    m_errorBanner->showError(message);
+    placeOverlays();
+}
+
+void ResultsContainerVC::showStatementResults(const QList<SQLStatementResult> &results, bool reachedRowLimit,
+                                              const QString &name)
 {
     if (results.isEmpty())
         return;
     showGrid();
     setStatementResults(results);
     m_reachedRowLimit = reachedRowLimit;
+    m_runName = name;
     showStatement(0);
 }
 
@@ -99,18 +107,26 @@ void ResultsContainerVC::showError(const QString &message, const QString &detail
     placeOverlays();
 }
 
-void ResultsContainerVC::dismissError()
+void ResultsContainerVC::showConnectionProblem(const QString &message, const QString &detail)
 {
+    showError(message, detail);
+    m_showsConnectionProblem = true;
+}
+
+void ResultsContainerVC::dismissConnectionProblem()
+{
+    if (!std::exchange(m_showsConnectionProblem, false))
+        return;
     m_errorBanner->hide();
     if (!m_replacement && !m_dataGrid->queryResult())
         m_pages->setCurrentWidget(m_emptyState);
 }
 
-void ResultsContainerVC::showFailedRun(const QString &message)
+void ResultsContainerVC::showFailedRun(const QString &message, const QString &detail)
 {
     showGrid();
     clearRows();
-    showError(message);
+    showError(message, detail);
 }
 
 void ResultsContainerVC::showReplacement(QWidget *view)
@@ -143,6 +159,7 @@ void ResultsContainerVC::settle()
 {
     m_progressBar->stopAnimating();
     m_errorBanner->hide();
+    m_showsConnectionProblem = false;
 }
 
 void ResultsContainerVC::setStatementResults(const QList<SQLStatementResult> &results)
@@ -163,7 +180,7 @@ void ResultsContainerVC::showFigures()
 {
     const QueryResult &result = m_statementResults.at(m_shownStatement).result;
     m_picker->setVisible(m_statementResults.size() > 1);
-    m_statusBar->setFigures(result.counts(), result.executionTime, m_reachedRowLimit);
+    m_statusBar->setFigures(result.counts(), result.executionTime, m_reachedRowLimit, m_runName);
 }
 
 void ResultsContainerVC::placeOverlays()

@@ -22,9 +22,14 @@ public:
     DataGridViewController &dataGrid() const { return *m_dataGrid; }
 
     /// What is shown stays until the outcome is there, but without its figures, its picker and an earlier error.
-    void showRunning();
-    /// Shows the first one, and a picker when there are several. Does nothing without results.
-    void showStatementResults(const QList<SQLStatementResult> &results, bool reachedRowLimit = false);
+    /// `delay` says what it waits for.
+    void showRunning(const QString &delay = {});
+    /// Lays a banner over what is shown or under way, and ends neither.
+    void showRefusal(const QString &message);
+    /// Shows the first one, and a picker when there are several. Does nothing without results. `name` tells what they
+    /// are the results of, where the editor does not show it any more.
+    void showStatementResults(const QList<SQLStatementResult> &results, bool reachedRowLimit = false,
+                              const QString &name = {});
     /// Ends the progress and uncovers the grid with whatever it holds.
     void showGrid();
 
@@ -33,9 +38,11 @@ public:
 
     /// Lays a banner over what is shown, which gets back what `showRunning` took from it.
     void showError(const QString &message, const QString &detail = {});
-    void dismissError();
+    /// An error that is over with the next connect. All others stay until the user closes them or runs something.
+    void showConnectionProblem(const QString &message, const QString &detail);
+    void dismissConnectionProblem();
     /// The banner alone: the rows or the plan of an earlier run must not pass for this one's.
-    void showFailedRun(const QString &message);
+    void showFailedRun(const QString &message, const QString &detail = {});
 
     /// Takes over a view that stands in place of the grid: a plan, a table browser. Results, a failed run, `showGrid`
     /// and the next replacement delete it, so the caller asks first when it holds uncommitted work.
@@ -67,4 +74,6 @@ private:
     QList<SQLStatementResult> m_statementResults;
     int m_shownStatement = 0;
     bool m_reachedRowLimit = false;
+    bool m_showsConnectionProblem = false;
+    QString m_runName;
 };

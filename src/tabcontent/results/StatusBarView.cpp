@@ -23,8 +23,14 @@ StatusBarView::StatusBarView(QWidget *parent)
     row->addStretch();
 }
 
-void StatusBarView::setFigures(std::optional<RowCounts> rows, std::optional<double> executionTime, bool reachedRowLimit)
+void StatusBarView::setFigures(const RowCounts &rows, double executionTime, bool reachedRowLimit, const QString &name)
 {
-    m_rowCount->setText(rows ? (reachedRowLimit ? "first " : "") + rows->text() : QString());
-    m_executionTime->setText(executionTime ? "· " + durationText(*executionTime) : QString());
+    m_rowCount->setText((name.isEmpty() ? "" : name + ": ") + (reachedRowLimit ? "first " : "") + rows.text());
+    m_executionTime->setText("· " + durationText(executionTime));
+}
+
+void StatusBarView::setText(const QString &text)
+{
+    m_rowCount->setText(text);
+    m_executionTime->setText({});
 }

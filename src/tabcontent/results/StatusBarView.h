@@ -13,8 +13,12 @@ class StatusBarView final : public BNThemedView {
 public:
     explicit StatusBarView(QWidget *parent = nullptr);
 
-    void setFigures(std::optional<RowCounts> rows, std::optional<double> executionTime, bool reachedRowLimit = false);
-    void clear() { setFigures(std::nullopt, std::nullopt); }
+    /// `name` goes before them.
+    void setFigures(const RowCounts &rows, double executionTime, bool reachedRowLimit = false,
+                    const QString &name = {});
+    /// In place of figures.
+    void setText(const QString &text);
+    void clear() { setText({}); }
 
 private:
     Label *m_rowCount;

@@ -5,6 +5,7 @@
 #include "platform/text/CountText.h"
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/TableDataTab.h"
+#include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/look/Symbols.h"
@@ -12,6 +13,7 @@
 #include "ui/overlays/Alerts.h"
 
 #include <QBoxLayout>
+#include <QKeyEvent>
 
 using namespace DesignTokens;
 
@@ -87,6 +89,22 @@ void TableBrowserView::stopCommit()
 {
     if (dataTab())
         dataTab()->stopCommit();
+}
+
+/// The keys that run a query mean nothing here, and must not run what stands in the editor above.
+bool TableBrowserView::event(QEvent *event)
+{
+    if (event->type() == QEvent::ShortcutOverride) {
+        const auto *key = static_cast<QKeyEvent *>(event);
+        const QKeySequence keys(QKeyCombination(key->modifiers() & ~Qt::KeypadModifier, Qt::Key(key->key())));
+        for (const Command command : { Command::executeQuery, Command::executeSelection }) {
+            if (commandAction(command)->shortcuts().contains(keys)) {
+                event->accept();
+                return true;
+            }
+        }
+    }
+    return BNThemedView::event(event);
 }
 
 QCoro::Task<> TableBrowserView::pickTab(TableViewTab tab)

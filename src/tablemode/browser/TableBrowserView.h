@@ -38,6 +38,9 @@ signals:
     /// Not sent when the browser is deleted during a commit.
     void committingChanged(bool isCommitting);
 
+protected:
+    bool event(QEvent *event) override;
+
 private:
     QWidget *makeHeader();
     QCoro::Task<> pickTab(TableViewTab tab);

@@ -1,6 +1,7 @@
 #include "tablemode/paging/TableQuery.h"
 
 #include "model/editing/SQLMutationBuilder.h"
+#include "model/engine/RequestOwner.h"
 #include "platform/waiting/Await.h"
 #include "tablemode/filter/FilterSQL.h"
 #include "tablemode/paging/PageOrder.h"
@@ -9,18 +10,23 @@
 static QCoro::Task<QueryResult> fetch(TableQuery query, std::shared_ptr<SQLDatabaseEngine> engine,
                                       PaginationState pagination, std::stop_token stop)
 {
+    const auto execute = [&](const QString &sql) {
+        return asTask(requestFor(RequestOwner::user, [&] { return engine->executeOwnQuery(sql, stop); }));
+    };
     if (const QString reach = pageReachSQL(query, pagination); !reach.isEmpty()) {
-        const QueryResult last = co_await asTask(engine->executeOwnQuery(reach, stop));
+        const QueryResult last = co_await execute(reach);
         if (last.rows->count() == 1) {
             const QString sql = withinReach(query, last.value(0, 0)).pageSQL(pagination);
-            const QueryResult page = co_await asTask(engine->executeOwnQuery(sql, stop));
+            const QueryResult page = co_await execute(sql);
             if (page.rows->count() == pagination.pageSize) // else others have deleted rows meanwhile
                 co_return page;
         }
     }
     const QString sql = query.pageSQL(pagination);
-    co_return co_await asTask(pageOrder(query).isEmpty() ? engine->executeInStoredOrder(sql, query.table.kind, stop)
-                                                         : engine->executeOwnQuery(sql, stop));
+    if (!pageOrder(query).isEmpty())
+        co_return co_await execute(sql);
+    const auto inStoredOrder = [&] { return engine->executeInStoredOrder(sql, query.table.kind, stop); };
+    co_return co_await asTask(requestFor(RequestOwner::user, inStoredOrder));
 }
 
 QString TableQuery::whereClause() const { return combinedWhereClause(filters, table, databaseType); }

@@ -32,14 +32,16 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
         co_return;
     if (m_isStranded)
         co_return setState(false, "Not connected to the database that this row came from");
+    const QString earlierFailure = m_failure;
     setState(true);
-    try {
-        co_await awaitFor(this, engine->executeTransaction({ m_draft->updateStatement() }, m_saveRequest.begin()));
-        emit saved();
-        setDraft(std::nullopt);
-    } catch (const std::exception &error) {
-        setState(false, errorMessage(error));
-    }
+    const auto start = [this](SQLDatabaseEngine &engine, std::stop_token stop) {
+        return engine.executeTransaction({ m_draft->updateStatement() }, std::move(stop));
+    };
+    const auto report = co_await awaitFor(this, m_saving.run(engine, {}, start));
+    if (report.end != RunEnd::done)
+        co_return setState(false, report.end == RunEnd::refused ? earlierFailure : report.message);
+    emit saved();
+    setDraft(std::nullopt);
 }
 
 void RowEditor::setDraft(std::optional<RowDraft> draft)

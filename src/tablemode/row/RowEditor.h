@@ -1,10 +1,7 @@
 #pragma once
 
-#include "platform/waiting/LatestRequest.h"
+#include "model/engine/UserRun.h"
 #include "tablemode/row/RowDraft.h"
-
-#include <QCoroTask>
-#include <QObject>
 
 /// The row that is open beside the grid, and its saving. What was typed goes only when it is saved or the user closes
 /// the row.
@@ -31,7 +28,7 @@ public:
     /// The open row lies in a database that is no longer the one connected, so saving it is refused.
     void strand() { m_isStranded = true; }
     bool isStranded() const { return m_isStranded; }
-    void stopSaving() { m_saveRequest.stop(); }
+    void stopSaving() { m_saving.stop(); }
 
 signals:
     /// Another row is open, or none.
@@ -47,7 +44,7 @@ private:
     void setState(bool isSaving, const QString &failure = {});
 
     std::optional<RowDraft> m_draft;
-    LatestRequest m_saveRequest;
+    UserRun m_saving;
     bool m_isSaving = false;
     bool m_isStranded = false;
     QString m_failure;

@@ -4,6 +4,7 @@
 #include <QApplication>
 #include <QKeyEvent>
 #include <QPointer>
+#include <QTimer>
 
 namespace {
 
@@ -15,6 +16,12 @@ public:
         return event->type() == QEvent::MouseButtonDblClick
             || (event->type() == QEvent::KeyPress && isHeldReturn(*static_cast<const QKeyEvent *>(event)));
     }
+};
+
+class LateStopFilter final : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *, QEvent *event) override { return event->type() == QEvent::MouseButtonPress; }
 };
 
 class HeldKeyFilter final : public QObject {
@@ -63,5 +70,13 @@ bool isHeldReturn(const QKeyEvent &event)
 }
 
 void ignoreSecondClick(QAbstractButton *button) { button->installEventFilter(new SecondClickFilter(button)); }
+
+void ignoreLateStop(QAbstractButton *button)
+{
+    button->setDown(false); // for a click that has begun already
+    auto *filter = new LateStopFilter(button);
+    button->installEventFilter(filter);
+    QTimer::singleShot(QApplication::doubleClickInterval(), filter, &QObject::deleteLater);
+}
 
 void endHeldKeysWithTheirControl() { qApp->installEventFilter(new HeldKeyFilter(qApp)); }

@@ -10,6 +10,10 @@ bool isHeldReturn(const QKeyEvent &event);
 /// turned into.
 void ignoreSecondClick(QAbstractButton *button);
 
+/// For a button that has just turned from "Stop" into what starts something: a click that comes at once was still meant
+/// for "Stop", and does nothing.
+void ignoreLateStop(QAbstractButton *button);
+
 /// A key that has closed a sheet, chosen a row or pressed a button, and is still down, does nothing more to what has the
 /// keyboard next.
 void endHeldKeysWithTheirControl();

@@ -108,10 +108,10 @@ Sheet::~Sheet() { delete m_shade; }
 
 void Sheet::setAsker(const Asker &asker)
 {
+    m_onGone.emplace(asker.gone, [this] { QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection); });
     if (!asker)
         return;
     setUnasked();
-    m_onGone.emplace(asker.gone, [this] { QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection); });
     auto *request = new Label(asker.request, Font::headline());
     request->setWordWrap(true);
     m_content->insertWidget(0, request);

@@ -23,7 +23,7 @@ template <typename T> QString promptFailureOf(QFuture<T> future)
 }
 
 const QString cancelled = "Query was cancelled";
-const QString unconfirmed = "The server did not confirm the cancel, and may still carry out the query.";
+const QString unconfirmed = DatabaseError::cancelUnconfirmed(false).message();
 
 }
 

@@ -11,6 +11,7 @@
 #include "tabcontent/mongo/MongoTabTexts.h"
 #include "tabs/TabsCoordinator.h"
 
+#include <QApplication>
 #include <QLabel>
 
 /// Tabs of one class on screen, for a server of their own that is not connected yet.
@@ -19,6 +20,7 @@ protected:
     MongoTabTest()
     {
         KeyRing::use();
+        QApplication::setDoubleClickInterval(0); // no hand is as quick as these tests
         notifications().observe(brindleOpenMongoQuery, &contents, [this](const MongoQueryRequest &request) {
             openedQueries.append(request.database + ": " + request.text);
         });

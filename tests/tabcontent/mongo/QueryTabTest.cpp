@@ -163,9 +163,8 @@ TEST_F(MongoQueryTab, NeverShowsAStoppedAnswerAndTakesOneRunAtATime)
     awaitHeld(1);
     EXPECT_EQ(status(), "Running…");
     tab().stopExecution();
-    EXPECT_FALSE(tab().isExecuting());
-    awaitHeld(0);
-    drainEngine();
+    finish();
+    EXPECT_EQ(server.heldCount(), 0);
     EXPECT_EQ(status(), "Stopped");
     EXPECT_EQ(rowCount(), -1);
     EXPECT_FALSE(find<ErrorBannerView>()->isVisible());
@@ -190,10 +189,12 @@ TEST_F(MongoQueryTab, SaysWhenAStoppedRunMayGoOnAndLeavesTheNextOneAlone)
     awaitHeld(1);
     tab().stopExecution();
     EXPECT_TRUE(eventually([this] { return status().contains("may still carry out the query"); })) << status();
+    finish();
 
     start("db.orders.find()");
     awaitHeld(2);
     tab().stopExecution();
+    finish();
     run("db.runCommand({count: 'orders'})");
     drainEngine();
     EXPECT_EQ(status(), "");

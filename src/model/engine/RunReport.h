@@ -1,0 +1,28 @@
+#pragma once
+
+#include <QString>
+#include <optional>
+
+/// How something ended that the user has run.
+enum class RunEnd {
+    /// It never began.
+    refused,
+    stopped,
+    failed,
+    done,
+    /// The line or the stop has left open whether the server carried it out.
+    unknown,
+};
+
+template <typename Answer = void> struct RunReport;
+
+template <> struct RunReport<void> {
+    RunEnd end = RunEnd::refused;
+    /// For the user. Empty when it is done, and where they know already: they said no, or pressed twice.
+    QString message {};
+};
+
+template <typename Answer> struct RunReport : RunReport<void> {
+    /// Present exactly when it is done.
+    std::optional<Answer> answer {};
+};

@@ -1,0 +1,63 @@
+#include "model/engine/SessionWork.h"
+
+#include "model/engine/DatabaseEngine.h"
+
+DatabaseEngine::DatabaseEngine() : m_work(std::make_shared<SessionWork>()) { }
+
+SessionWork::Piece::Piece(std::weak_ptr<SessionWork> work, QString text, const std::stop_token &stop,
+                          RequestOwner owner)
+    : m_work(std::move(work)),
+      m_text(std::move(text)),
+      m_owner(owner),
+      m_onStop(stop, [this] { m_stop.request_stop(); })
+{
+    m_end.start();
+}
+
+SessionWork::Piece::~Piece()
+{
+    m_end.finish();
+    if (const auto work = m_work.lock(); work && work->onEnded)
+        work->onEnded(m_text);
+}
+
+std::shared_ptr<const SessionWork::Piece> SessionWork::begin(const QString &text, const std::stop_token &stop,
+                                                             RequestOwner owner)
+{
+    std::erase_if(m_pieces, [](const auto &piece) { return piece.expired(); });
+    const auto piece = std::make_shared<Piece>(weak_from_this(), text, stop, owner);
+    m_pieces.push_back(piece);
+    ++m_beginCount;
+    return piece;
+}
+
+QList<std::shared_ptr<SessionWork::Piece>> SessionWork::pieces() const
+{
+    QList<std::shared_ptr<Piece>> pieces;
+    for (const auto &each : m_pieces) {
+        if (auto piece = each.lock())
+            pieces.append(std::move(piece));
+    }
+    return pieces;
+}
+
+bool SessionWork::isRunning() const
+{
+    return std::ranges::any_of(pieces(), [](const auto &piece) { return !piece->stop().stop_requested(); });
+}
+
+void SessionWork::stopAll()
+{
+    for (const auto &piece : pieces())
+        piece->m_stop.request_stop();
+}
+
+QList<QFuture<void>> SessionWork::ends() const
+{
+    QList<QFuture<void>> ends;
+    for (const auto &piece : pieces()) {
+        if (piece->m_owner == RequestOwner::user)
+            ends.append(piece->m_end.future());
+    }
+    return ends;
+}

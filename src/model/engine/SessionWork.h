@@ -1,0 +1,57 @@
+#pragma once
+
+#include "model/engine/RequestOwner.h"
+
+#include <QPromise>
+#include <functional>
+#include <stop_token>
+
+/// What runs on one session, for the user or for one of their agents, and must not be ended unasked. For the main thread.
+class SessionWork : public std::enable_shared_from_this<SessionWork> {
+public:
+    /// One piece of it. Whoever runs it holds it until the server has ended it, which is also after a stop.
+    class Piece {
+    public:
+        Piece(std::weak_ptr<SessionWork> work, QString text, const std::stop_token &stop, RequestOwner owner);
+        ~Piece();
+
+        /// Reports the stop that was handed in, and `stopAll`.
+        std::stop_token stop() const { return m_stop.get_token(); }
+
+    private:
+        friend SessionWork;
+
+        std::weak_ptr<SessionWork> m_work;
+        QString m_text;
+        RequestOwner m_owner;
+        std::stop_source m_stop;
+        std::stop_callback<std::function<void()>> m_onStop;
+        QPromise<void> m_end;
+    };
+
+    /// `text` is what runs, as it was written.
+    [[nodiscard]] std::shared_ptr<const Piece> begin(const QString &text, const std::stop_token &stop,
+                                                     RequestOwner owner = RequestOwner::user);
+    /// How many there have been. An answer about what runs holds only until there is more.
+    int beginCount() const { return m_beginCount; }
+    /// Whether something runs that nobody has stopped.
+    bool isRunning() const;
+    void stopAll();
+    /// One for each piece of the user's that is there now. A session does one thing after the other, so what they ask for
+    /// next waits for all of them.
+    QList<QFuture<void>> ends() const;
+
+    /// Another session has taken this one's place, or none.
+    bool isOver() const { return m_isOver; }
+    void setOver() { m_isOver = true; }
+
+    /// Called with the text of each piece that has ended, however that went.
+    std::function<void(const QString &text)> onEnded;
+
+private:
+    QList<std::shared_ptr<Piece>> pieces() const;
+
+    std::vector<std::weak_ptr<Piece>> m_pieces;
+    int m_beginCount = 0;
+    bool m_isOver = false;
+};

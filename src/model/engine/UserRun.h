@@ -1,0 +1,87 @@
+#pragma once
+
+#include "model/engine/DatabaseEngine.h"
+#include "model/engine/RunReport.h"
+
+#include <QCoroTask>
+#include <QElapsedTimer>
+
+/// A place where the user runs one thing at a time: a tab, a notebook's cell, the edits of a table. Whatever they start
+/// goes through `run`, from the key to its outcome, so that its rules are the same everywhere:
+///
+///     const auto report = co_await awaitFor(
+///         this, m_run.run(m_engine, { .text = sql, .question = [=, this] { return confirmIfDestructive(this, sql); } },
+///                         [=](SQLDatabaseEngine &engine, std::stop_token stop) { return engine.execute(sql, stop); }));
+///
+/// The place shows the report, and until then the phase; it judges nothing itself.
+class UserRun final : public QObject {
+    Q_OBJECT
+public:
+    enum class Phase {
+        idle,
+        /// For what else runs on the session.
+        waiting,
+        running,
+        /// Until the outcome is known.
+        stopping,
+    };
+
+    struct Request {
+        /// As the user sees it. A second press is known by it, and so is a change of the schema. None for what cannot be
+        /// done twice.
+        QString text;
+        /// Asked before it begins. No refuses it.
+        std::function<QCoro::Task<bool>()> question {};
+    };
+
+    static constexpr auto refusalWhileRunning = "Nothing was run: what you started before has not ended yet.";
+
+    using QObject::QObject;
+    ~UserRun() override { m_stop.request_stop(); }
+
+    Phase phase() const { return m_phase; }
+    /// From its begin until its outcome is known.
+    bool isRunning() const { return m_phase != Phase::idle; }
+    /// Why it takes its time. Empty while the server works on it.
+    QString delay() const;
+    /// On the server.
+    void stop();
+
+    /// `start(engine, stop)` makes the request and gives its future. It is called once nothing stands in the way any more,
+    /// and may throw.
+    template <typename Engine, typename Start> auto run(std::shared_ptr<Engine> engine, Request request, Start start)
+    {
+        return runAndAnswer(engine, std::move(request),
+                            std::function([start = std::move(start), engine](std::stop_token stop) {
+                                return start(*engine, std::move(stop));
+                            }));
+    }
+
+signals:
+    void phaseChanged();
+
+private:
+    template <typename Answer>
+    QCoro::Task<RunReport<Answer>> runAndAnswer(std::shared_ptr<DatabaseEngine> engine, Request request,
+                                                std::function<QFuture<Answer>(std::stop_token)> start)
+    {
+        QFuture<Answer> answer;
+        const auto begin = [&](std::stop_token stop) { return QFuture<void>(answer = start(std::move(stop))); };
+        const RunReport<> report = co_await follow(engine, std::move(request), begin);
+        if constexpr (std::is_void_v<Answer>)
+            co_return report;
+        else
+            co_return RunReport<Answer> { report,
+                                          report.end == RunEnd::done ? std::optional(answer.result()) : std::nullopt };
+    }
+    QCoro::Task<RunReport<>> follow(std::shared_ptr<DatabaseEngine> engine, Request request,
+                                    std::function<QFuture<void>(std::stop_token)> start);
+    bool isSecondPress(const QString &text);
+    QCoro::Task<> followTurn(QList<QFuture<void>> earlier, std::stop_token stop);
+    void setPhase(Phase phase);
+
+    Phase m_phase = Phase::idle;
+    std::stop_source m_stop { std::nostopstate };
+    QString m_pressedText;
+    QElapsedTimer m_sincePress;
+};

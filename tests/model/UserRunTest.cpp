@@ -1,0 +1,138 @@
+#include "model/engine/EngineQueue.h"
+#include "model/engine/SessionWork.h"
+#include "model/engine/UserRun.h"
+#include "platform/waiting/Await.h"
+#include "support/Testing.h"
+
+#include <QApplication>
+#include <latch>
+
+namespace {
+
+class IdleEngine final : public DatabaseEngine {
+public:
+    DatabaseType databaseType() const override { return DatabaseType::sqlite; }
+    QFuture<void> connect(std::stop_token) override { return {}; }
+    QFuture<void> disconnect() override { return {}; }
+    QFuture<void> checkConnection() override { return {}; }
+    QFuture<SchemaInfo> fetchSchema(std::stop_token) override { return {}; }
+
+    EngineQueue queue { *this, "test" };
+};
+
+/// The statement of another client that ends when the server is told to, whatever it then answers.
+int endless(const std::stop_token &stop, const std::optional<DatabaseError> &answer = {})
+{
+    while (!stop.stop_requested())
+        std::this_thread::yield();
+    return answer ? throw *answer : 7;
+}
+
+class UserRuns : public testing::Test {
+protected:
+    ~UserRuns() override { QApplication::setDoubleClickInterval(m_doubleClickInterval); }
+
+    QCoro::Task<RunReport<int>> run(std::function<int(std::stop_token)> job, UserRun::Request request = {})
+    {
+        return place.run(engine, std::move(request), [this, job](IdleEngine &engine, std::stop_token stop) {
+            return engine.queue.run(std::move(stop), [this, job](std::stop_token stop) {
+                m_hasBegun = true;
+                return job(stop);
+            });
+        });
+    }
+
+    /// On the server. Before that, a stop would drop the request.
+    void stopOnceBegun()
+    {
+        ASSERT_TRUE(eventually([this] { return m_hasBegun.load(); }));
+        place.stop();
+        m_hasBegun = false;
+    }
+
+    const std::shared_ptr<IdleEngine> engine = std::make_shared<IdleEngine>();
+    UserRun place;
+
+private:
+    std::atomic<bool> m_hasBegun = false;
+    const int m_doubleClickInterval = QApplication::doubleClickInterval();
+};
+
+TEST_F(UserRuns, EndInOneOfFiveWords)
+{
+    const auto lost = DatabaseError::connectionLost("gone");
+    const std::tuple<std::function<int(std::stop_token)>, bool, RunEnd, QString> cases[] {
+        { [](auto) { return 7; }, false, RunEnd::done, "" },
+        { [=](auto) -> int { throw lost; }, false, RunEnd::failed, lost.message() },
+        { [](auto) -> int { throw DatabaseError::outcomeUnknown(); }, false, RunEnd::unknown,
+          DatabaseError::outcomeUnknown().message() },
+        { [](auto stop) { return endless(stop); }, true, RunEnd::done, "" },
+        { [](auto stop) { return endless(stop, DatabaseError::queryFailed("canceled")); }, true, RunEnd::stopped,
+          DatabaseError::queryCancelled().message() },
+        { [=](auto stop) { return endless(stop, lost); }, true, RunEnd::unknown,
+          DatabaseError::cancelUnconfirmed(true).message() },
+    };
+    QApplication::setDoubleClickInterval(0);
+    for (const auto &[job, stops, end, message] : cases) {
+        auto running = run(job);
+        EXPECT_TRUE(place.isRunning());
+        EXPECT_TRUE(engine->work().isRunning());
+        if (stops)
+            stopOnceBegun();
+        const auto report = wait(std::move(running));
+        EXPECT_EQ(report.end, end) << message;
+        EXPECT_EQ(report.message, message);
+        EXPECT_EQ(report.answer.value_or(0), end == RunEnd::done ? 7 : 0);
+        EXPECT_FALSE(place.isRunning());
+        EXPECT_TRUE(engine->work().ends().isEmpty());
+    }
+}
+
+TEST_F(UserRuns, AServerThatNeverAnswersAStopLeavesTheOutcomeOpenAndTheNextRunWaits)
+{
+    std::latch end(1);
+    auto running = run([&end](auto) { return end.wait(), 7; });
+    stopOnceBegun();
+    EXPECT_EQ(place.delay(), "Stopping…");
+    const auto report = wait(std::move(running));
+    EXPECT_EQ(report.end, RunEnd::unknown);
+    EXPECT_EQ(report.message, DatabaseError::cancelUnconfirmed(false).message());
+    EXPECT_FALSE(engine->work().isRunning());
+
+    auto next = run([](auto) { return 8; }, { "next" });
+    EXPECT_EQ(place.phase(), UserRun::Phase::waiting);
+    end.count_down();
+    EXPECT_EQ(wait(std::move(next)).answer, 8);
+}
+
+TEST_F(UserRuns, ASecondPressBelongsToTheFirstAndALaterOneIsRefusedWhileThatRuns)
+{
+    constexpr int doubleClickTime = 60;
+    QApplication::setDoubleClickInterval(doubleClickTime);
+    EXPECT_EQ(wait(run([](auto) { return 1; }, { "INSERT" })).answer, 1);
+    const auto second = wait(run([](auto) { return 2; }, { "INSERT" }));
+    EXPECT_EQ(second.end, RunEnd::refused);
+    EXPECT_EQ(second.message, "");
+    QTest::qWait(doubleClickTime + 1);
+    auto later = run([](auto stop) { return endless(stop); }, { "INSERT" });
+    EXPECT_TRUE(wait(run([](auto) { return 4; }, { "UPDATE" })).message.startsWith("Nothing was run"));
+    stopOnceBegun();
+    EXPECT_EQ(wait(std::move(later)).answer, 7);
+}
+
+TEST_F(UserRuns, AQuestionHoldsForTheSessionThatWasThere)
+{
+    QApplication::setDoubleClickInterval(0);
+    for (const auto &[answer, isOver] : { std::pair(false, false), std::pair(true, true) }) {
+        const auto question = [this, answer, isOver]() -> QCoro::Task<bool> {
+            if (isOver)
+                engine->work().setOver();
+            return asTask(QtFuture::makeReadyFuture(answer));
+        };
+        const auto report = wait(run([](auto) { return 7; }, { "DELETE", question }));
+        EXPECT_EQ(report.end, RunEnd::refused);
+        EXPECT_EQ(report.message.startsWith("Nothing was run"), isOver);
+    }
+}
+
+}
