@@ -126,7 +126,7 @@ QCoro::Task<> CLIConnectionHandler::connectTo(Connection connection, ConnectionS
     try {
         co_await awaitFor(this, m_connectionManager.connect(connection, stop, secrets, brin));
     } catch (const PasswordNeeded &reason) {
-        emit passwordNeeded(connection, reason);
+        emit passwordNeeded(connection, reason, { brin.request }); // which ends now, but the password still helps
         throw Error(reason.message() + "\nType the password in Brindle's window.");
     }
 }

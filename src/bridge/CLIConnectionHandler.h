@@ -21,7 +21,7 @@ signals:
     /// A request's connection has become the active one.
     void opened();
     /// It has not, as no password came with the request and none is saved.
-    void passwordNeeded(const Connection &connection, const PasswordNeeded &reason);
+    void passwordNeeded(const Connection &connection, const PasswordNeeded &reason, const Asker &brin);
 
 private:
     QCoro::Task<> openSaved(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);

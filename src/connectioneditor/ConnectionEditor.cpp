@@ -107,6 +107,8 @@ void ConnectionEditor::askForPassword(const PasswordNeeded &reason)
     const QString text = reason.hasKeyRing()
         ? errorExcerpt(reason.message()) + "\nNo password is saved. Type it to connect."
         : "This desktop has no key ring, so no password is saved. Type it for this time.";
+    setWindowTitle("“" + m_form->draft().name + "” needs a password");
+    setAccessibleDescription(text);
     auto *note = new Label(text, Font::body(), Color::secondaryLabel);
     note->setWordWrap(true);
     footer()->insertWidget(0, note);

@@ -35,15 +35,15 @@ QCoro::Task<> ConnectionActions::connectTo(Connection connection)
     }
 }
 
-void ConnectionActions::askForPassword(const Connection &connection, const PasswordNeeded &reason, bool isUnasked)
+void ConnectionActions::askForPassword(const Connection &connection, const PasswordNeeded &reason, const Asker &asker)
 {
-    if (isUnasked && m_unaskedEditor && m_unaskedFor == connection.id)
+    if (asker && m_askersEditor && m_askedFor == connection.id)
         return; // still open
     auto *editor = new ConnectionEditor(&m_manager, connection, m_view->window());
-    if (isUnasked) {
-        editor->setUnasked();
-        m_unaskedEditor = editor;
-        m_unaskedFor = connection.id;
+    if (asker) {
+        editor->setAsker(asker);
+        m_askersEditor = editor;
+        m_askedFor = connection.id;
     }
     editor->askForPassword(reason);
     editor->open();

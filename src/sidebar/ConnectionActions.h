@@ -1,6 +1,7 @@
 #pragma once
 
 #include "model/connection/Connection.h"
+#include "platform/Asker.h"
 
 #include <QCoroTask>
 #include <QObject>
@@ -20,8 +21,7 @@ public:
 
     /// Who chooses the same one again goes on waiting for it.
     QCoro::Task<> connectTo(Connection connection);
-    /// `isUnasked`: somebody outside has wanted to connect, and this must not take the keyboard.
-    void askForPassword(const Connection &connection, const PasswordNeeded &reason, bool isUnasked = false);
+    void askForPassword(const Connection &connection, const PasswordNeeded &reason, const Asker &asker = {});
     /// Without a connection it makes a new one.
     void presentEditor(const std::optional<Connection> &existing);
     QCoro::Task<> confirmAndDelete(Connection connection);
@@ -36,6 +36,6 @@ private:
     QWidget *m_view;
     CloudAccountStore *m_cloudAccounts = nullptr;
     bool m_isInstallingDemo = false;
-    QPointer<QObject> m_unaskedEditor;
-    QUuid m_unaskedFor;
+    QPointer<QObject> m_askersEditor;
+    QUuid m_askedFor;
 };

@@ -80,9 +80,10 @@ void SidebarContainerViewController::connectTo(const Connection &connection)
     launch(m_actions->connectTo(connection));
 }
 
-void SidebarContainerViewController::askForPassword(const Connection &connection, const PasswordNeeded &reason)
+void SidebarContainerViewController::askForPassword(const Connection &connection, const PasswordNeeded &reason,
+                                                    const Asker &asker)
 {
-    m_actions->askForPassword(connection, reason, /* isUnasked */ true);
+    m_actions->askForPassword(connection, reason, asker);
 }
 
 void SidebarContainerViewController::setSection(const SidebarSection &section) { m_schemaPanel->setSection(section); }

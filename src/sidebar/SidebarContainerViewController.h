@@ -15,6 +15,7 @@ class ConnectionSwitcherView;
 class PasswordNeeded;
 class ReconnectOffer;
 class SidebarViewController;
+struct Asker;
 
 /// The left side of the window: the connection switcher above the schema. It answers `brindleAddConnectionRequested`
 /// and `brindleExploreDemoRequested`, and asks for tabs by notification.
@@ -27,7 +28,7 @@ public:
     /// As if the user had chosen it in the switcher: a failure is shown, and leaves the active session as it is.
     void connectTo(const Connection &connection);
     /// For a connect to it that others have asked for.
-    void askForPassword(const Connection &connection, const PasswordNeeded &reason);
+    void askForPassword(const Connection &connection, const PasswordNeeded &reason, const Asker &asker);
     /// Opens the list of saved connections. The sidebar must be on screen.
     void showConnectionSwitcher();
     void focusSchemaTree();

@@ -1,5 +1,7 @@
 #include "ui/FocusOrder.h"
 
+#include "ui/overlays/Sheet.h"
+
 #include <QAbstractButton>
 #include <QKeyEvent>
 #include <QLayout>
@@ -74,6 +76,14 @@ bool pressFocusedButton(const QWidget *window, const QKeyEvent &event)
         return false;
     button->click();
     return true;
+}
+
+void handOverKeyboard(const QWidget *view, const std::function<QWidget *()> &change)
+{
+    const bool hadKeyboard = view && view->isAncestorOf(Sheet::focusBehindSheets(view));
+    QWidget *successor = change();
+    if (hadKeyboard && successor)
+        Sheet::setFocusBehindSheets(successor);
 }
 
 void setEnabledKeepingFocus(QWidget *button, bool isEnabled)

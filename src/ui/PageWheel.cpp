@@ -1,5 +1,7 @@
 #include "ui/PageWheel.h"
 
+#include "ui/EventFilters.h"
+
 #include <QAbstractScrollArea>
 #include <QApplication>
 #include <QTimer>
@@ -14,7 +16,7 @@ public:
         // Who reads along turns the wheel notch by notch.
         m_end.setInterval(std::chrono::seconds(1));
         m_end.setSingleShot(true);
-        connect(&m_end, &QTimer::timeout, this, [this] { qApp->removeEventFilter(this); });
+        connect(&m_end, &QTimer::timeout, this, [this] { removeEventFilter(this); });
         m_page->installEventFilter(this);
     }
 
@@ -26,7 +28,7 @@ public:
         if (watched == m_page) { // nothing on the page has taken it
             m_position = position;
             m_end.start();
-            qApp->installEventFilter(this);
+            addEventFilter(EventFilter::pageWheel, this);
             return false;
         }
         const bool hasMovedOn = (position - m_position).manhattanLength() > QApplication::startDragDistance();

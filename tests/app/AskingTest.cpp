@@ -14,7 +14,6 @@
 #include <QApplication>
 #include <QDialog>
 #include <QPlainTextEdit>
-#include <QPushButton>
 
 namespace {
 
@@ -55,6 +54,19 @@ protected:
         return call;
     }
 
+    /// The names of what the user could press or type into if the question did not lie there.
+    QStringList controlsUnder(const QWidget *question) const
+    {
+        QStringList names;
+        for (const QWidget *control : window->findChildren<QWidget *>()) {
+            const QRect place(control->mapTo(window, QPoint()), control->size());
+            if (control->isVisible() && control->focusPolicy() != Qt::NoFocus && !question->isAncestorOf(control)
+                && place.intersects(question->geometry()))
+                names << control->metaObject()->className();
+        }
+        return names;
+    }
+
     const SSHServer server = SSHServer::own();
     SQLTestDatabase hidden { DatabaseType::postgresql }, guarded { DatabaseType::postgresql },
         ledger { DatabaseType::postgresql };
@@ -82,25 +94,46 @@ TEST_F(Asking, LeavesTheKeyboardWhereItIsAndEndsWithTheAsker)
     run("BEGIN");
     for (const auto &[request, title, ask] : cases) {
         SCOPED_TRACE(title.toStdString());
-        write("a");
-        std::optional<SocketCall> call = ask();
-        ASSERT_TRUE(eventually([] { return unaskedSheet(); }));
-        QDialog *question = unaskedSheet();
-        EXPECT_THAT(visibleTexts(question), testing::IsSupersetOf({ request, title }));
-        savePictures(window, "app-asking-" + title.section(' ', 0, 0).toLower());
-        for (const char *key : { "Space", "Return", "B" })
-            press(key);
-        EXPECT_EQ(editor()->toPlainText(), "a \nb");
-        const auto buttons = question->findChildren<QPushButton *>();
-        const auto byDefault = std::ranges::find_if(buttons, &QPushButton::isDefault);
-        ASSERT_NE(byDefault, buttons.end());
-        EXPECT_EQ((*byDefault)->text(), "Cancel");
-        EXPECT_EQ(unaskedSheet(), question);
+        for (const bool isOpened : { false, true }) {
+            write("a");
+            std::optional<SocketCall> call = ask();
+            ASSERT_TRUE(eventually([] { return waitingQuestion(); }));
+            EXPECT_THAT(visibleTexts(waitingQuestion()), testing::IsSupersetOf({ request, title }));
+            EXPECT_THAT(controlsUnder(waitingQuestion()), testing::IsEmpty());
+            savePictures(window, "app-asking-" + title.section(' ', 0, 0).toLower());
+            for (const char *key : { "Space", "Return", "B" })
+                press(key);
+            EXPECT_EQ(editor()->toPlainText(), "a \nb");
+            ASSERT_TRUE(waitingQuestion());
+            if (isOpened) {
+                EXPECT_THAT(visibleTexts(waitForSheet()), testing::IsSupersetOf({ request, title }));
+                EXPECT_FALSE(waitingQuestion());
+            }
 
-        call.reset();
-        EXPECT_TRUE(eventually([] { return !unaskedSheet(); }));
-        EXPECT_TRUE(editor()->hasFocus());
+            call.reset();
+            EXPECT_TRUE(eventually([] { return !waitingQuestion() && !frontSheet(); }));
+            EXPECT_TRUE(editor()->hasFocus());
+        }
     }
+}
+
+TEST_F(Asking, OneAfterTheOtherUntilTheUserRefuses)
+{
+    const auto headline = [] { return waitingQuestion() ? visibleTexts(waitingQuestion()).first() : QString(); };
+    const SocketCall first = agentConnects(hidden), second = agentConnects(guarded);
+    ASSERT_TRUE(eventually([] { return waitingQuestion() && visibleTexts(waitingQuestion()).contains("1 more"); }));
+    QStringList headlines;
+    while (waitingQuestion()) {
+        headlines << headline();
+        ASSERT_TRUE(eventually([&] {
+            if (headline() == headlines.last())
+                clickButton(waitingQuestion(), "Refuse");
+            return headline() != headlines.last();
+        }));
+    }
+    EXPECT_THAT(headlines,
+                testing::UnorderedElementsAre("An AI agent wants to connect to “Hidden”.",
+                                              "An AI agent wants to connect to “Guarded”."));
 }
 
 TEST_F(Asking, ComesIntoSightWhileTheWindowIsMinimised)
@@ -108,11 +141,11 @@ TEST_F(Asking, ComesIntoSightWhileTheWindowIsMinimised)
     run("BEGIN");
     window->showMinimized();
     std::optional<SocketCall> call = agentConnects(hidden);
-    ASSERT_TRUE(eventually([] { return unaskedSheet(); }));
-    EXPECT_TRUE(unaskedSheet()->isWindow());
-    EXPECT_FALSE(unaskedSheet()->isActiveWindow());
-    clickButton(unaskedSheet(), "Cancel");
-    EXPECT_TRUE(eventually([] { return !unaskedSheet(); }));
+    ASSERT_TRUE(eventually([] { return waitingQuestion(); }));
+    EXPECT_TRUE(waitingQuestion()->isWindow());
+    EXPECT_FALSE(waitingQuestion()->isActiveWindow());
+    call.reset();
+    EXPECT_TRUE(eventually([] { return !waitingQuestion(); }));
 
     dispatchCommand(Command::quit);
     EXPECT_TRUE(shows("Roll back the open transaction?"));
@@ -123,14 +156,14 @@ TEST_F(Asking, ComesIntoSightWhileTheWindowIsMinimised)
     answer("Cancel");
 }
 
-TEST_F(Asking, CoversNothingThatTheUserHasOpened)
+TEST_F(Asking, CanBeAnsweredUnderWhatTheUserHasOpenedAndCoversNothingOfIt)
 {
     run("BEGIN");
     const SocketCall call = agentConnects(hidden);
-    ASSERT_TRUE(eventually([] { return unaskedSheet(); }));
+    ASSERT_TRUE(eventually([] { return waitingQuestion(); }));
     dispatchCommand(Command::quit);
     ASSERT_TRUE(shows("Roll back the open transaction?"));
     const QObjectList inWindow = window->children();
-    EXPECT_GT(inWindow.indexOf(waitForSheet()), inWindow.indexOf(unaskedSheet()));
+    EXPECT_EQ(inWindow.indexOf(waitingQuestion()) + 1, inWindow.indexOf(frontSheet()));
     answer("Cancel");
 }

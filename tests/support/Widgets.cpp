@@ -1,6 +1,7 @@
 #include "support/Widgets.h"
 
 #include "support/Testing.h"
+#include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QAbstractButton>
@@ -67,22 +68,25 @@ QDialog *frontSheet()
         if (Sheet *sheet = Sheet::topmostIn(window))
             return sheet;
     }
-    return dialog ? dialog : unaskedSheet();
+    return dialog;
 }
 
-QDialog *unaskedSheet()
+QWidget *waitingQuestion()
 {
-    for (QWidget *widget : QApplication::allWidgets()) {
-        if (auto *sheet = qobject_cast<Sheet *>(widget); sheet && sheet->isVisible() && sheet->isUnasked())
-            return sheet;
-    }
-    return nullptr;
+    QuestionBar *bar = QuestionBar::shared();
+    return bar && bar->isVisible() ? bar : nullptr;
 }
 
 QDialog *waitForSheet()
 {
     QDialog *sheet = nullptr;
-    if (!eventually([&sheet] { return (sheet = frontSheet()); }))
+    const auto isOpen = [&sheet] {
+        sheet = frontSheet();
+        if (!sheet && waitingQuestion())
+            findButton(waitingQuestion(), "Show…")->click();
+        return sheet;
+    };
+    if (!eventually(isOpen))
         throw Error("No sheet opened");
     return sheet;
 }

@@ -25,9 +25,9 @@ void chooseMenuItem(QMenu *menu, const QString &title);
 
 /// The topmost sheet or file dialog; null while none is open.
 QDialog *frontSheet();
-/// One that the user has not caused.
-QDialog *unaskedSheet();
-/// Waits until a sheet is open and gives the topmost. Throws when none comes.
+/// The line with the question that has come by itself; null while none waits there.
+QWidget *waitingQuestion();
+/// Waits until a sheet is open and gives the topmost. Throws when none comes. A waiting question is opened.
 QDialog *waitForSheet();
 
 /// Shows a window and waits until it takes keys.

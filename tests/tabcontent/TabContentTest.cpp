@@ -1,5 +1,6 @@
 #include "grid/DataGridViewController.h"
 #include "model/NotificationNames.h"
+#include "platform/waiting/Cause.h"
 #include "support/EndlessResult.h"
 #include "support/Testing.h"
 #include "support/Widgets.h"
@@ -233,7 +234,9 @@ TEST_F(TabContent, NoKeyReachesAnotherConnectionsTabBeforeTheUserHasSeenIt)
     const auto type = [] { QTest::keyClicks(QApplication::focusWidget(), "x"); };
     const auto connectTo = [this](const QUuid &id, ConnectOrigin origin, const std::function<void()> &meanwhile) {
         notifications().post(brindleConnecting, { {}, origin });
+        const Cause cause = Cause::current();
         meanwhile();
+        const Cause::Resumption resumption(cause);
         tabs.activateConnection(id);
         deletePendingObjects();
     };

@@ -10,9 +10,9 @@ void addBridge(Services &services, MainWindowController &window)
                                           &MainWindowController::bringIntoSight);
 
     QObject::connect(&services.cliHandler, &CLIConnectionHandler::passwordNeeded, &window,
-                     [&window](const Connection &connection, const PasswordNeeded &reason) {
+                     [&window](const Connection &connection, const PasswordNeeded &reason, const Asker &brin) {
                          window.bringIntoSight();
-                         window.sidebar().askForPassword(connection, reason);
+                         window.sidebar().askForPassword(connection, reason, brin);
                      });
 
     auto *server = new CLISocketServer(services.connections, services.cliHandler, {}, &services.owner);

@@ -13,6 +13,7 @@
 #include "ui/Commands.h"
 #include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
+#include "ui/overlays/QuestionBar.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -36,8 +37,15 @@ MainWindowController::MainWindowController(Services &services)
     connect(m_split, &MainSplitViewController::sidebarWidthChanged, toolbar, &MainToolbar::setSidebarWidth);
     connect(&tabContents(), &TabContentContainer::executingChanged, toolbar, &MainToolbar::setExecuting);
 
+    auto *top = new QWidget;
+    auto *besideMenus = new QWidget;
+    QHBoxLayout *topRow = flushRow(top);
+    topRow->addWidget(new MainMenu);
+    topRow->addWidget(besideMenus, 1);
+    new QuestionBar(besideMenus);
+
     auto *column = flushColumn(this);
-    column->setMenuBar(new MainMenu);
+    column->setMenuBar(top);
     column->addWidget(toolbar);
     column->addWidget(m_split, 1);
 

@@ -50,8 +50,7 @@ private:
         answerWith(addButton("Accept New Key"), HostKeyAnswer::trustAndSave);
         QPushButton *refuse = addRefusingButton("Disconnect");
         refuse->setDefault(true);
-        if (!isUnasked())
-            refuse->setFocus();
+        refuse->setFocus();
     }
 
     void addHeading(const QString &symbolName, DynamicColor color, const QString &title)

@@ -21,7 +21,7 @@ QCoro::Task<bool> askForPrismaConsent(QWidget *window, ResolvedPrismaCLI cli, st
     QObject::connect(sheet->addDefaultButton("Enable Prisma Drift"), &QPushButton::clicked, sheet, &QDialog::accept);
     // An agent's check may ask the same at the same time.
     settings().observe(PrismaDriftConsent::fingerprints, sheet, [sheet, fingerprint = cli.fingerprint] {
-        if (sheet->isVisible() && PrismaDriftConsent::isGranted(fingerprint))
+        if (PrismaDriftConsent::isGranted(fingerprint))
             sheet->accept();
     });
 

@@ -2,14 +2,16 @@
 
 #include "platform/Error.h"
 #include "platform/Log.h"
+#include "platform/waiting/Cause.h"
 
 #include <QFutureWatcher>
 
 void FutureEnd::await_suspend(std::coroutine_handle<> waiting) const
 {
     auto *watcher = new QFutureWatcher<void>;
-    QObject::connect(watcher, &QFutureWatcherBase::finished, [watcher, waiting] {
+    QObject::connect(watcher, &QFutureWatcherBase::finished, [watcher, waiting, cause = Cause::current()] {
         watcher->deleteLater();
+        const Cause::Resumption resumption(cause);
         waiting.resume();
     });
     watcher->setFuture(future);

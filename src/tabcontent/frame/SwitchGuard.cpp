@@ -1,7 +1,9 @@
 #include "tabcontent/frame/SwitchGuard.h"
 
 #include "model/NotificationNames.h"
+#include "platform/waiting/Cause.h"
 #include "ui/Commands.h"
+#include "ui/EventFilters.h"
 #include "ui/feedback/ToastManager.h"
 #include "ui/overlays/KeyablePanel.h"
 #include "ui/overlays/Sheet.h"
@@ -17,14 +19,6 @@ static bool isInPanel(const QWidget *view)
     while (view && !qobject_cast<const KeyablePanel *>(view))
         view = view->parentWidget();
     return view;
-}
-
-/// Pressed on the way to another window too, and types nothing.
-static bool isModifierAlone(const QEvent &event)
-{
-    const QList<int> modifiers { Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt,     Qt::Key_AltGr,
-                                 Qt::Key_Meta,  Qt::Key_Super_L, Qt::Key_Super_R, Qt::Key_CapsLock };
-    return event.type() == QEvent::KeyPress && modifiers.contains(static_cast<const QKeyEvent &>(event).key());
 }
 
 static constexpr auto title = "Another connection is open now";
@@ -46,14 +40,13 @@ SwitchGuard::SwitchGuard(QWidget *tabArea) : QWidget(tabArea), m_toasts(new Toas
     });
     notifications().observe(brindleConnecting, this, [this](const ConnectingInfo &info) {
         m_isAskedFromOutside = info.origin == ConnectOrigin::outside;
-        m_inUse = nullptr;
     });
-    qApp->installEventFilter(this);
+    addEventFilter(EventFilter::switchGuard, this);
 }
 
 SwitchGuard::~SwitchGuard() { qApp->disconnect(this); }
 
-bool SwitchGuard::isAwaited() const { return !m_isAskedFromOutside && !(m_inUse && m_inUse->isVisible()); }
+bool SwitchGuard::isAwaited() const { return !m_isAskedFromOutside && Cause::current().isLatest(); }
 
 void SwitchGuard::begin()
 {
@@ -101,12 +94,8 @@ void SwitchGuard::keyPressEvent(QKeyEvent *event)
     }
 }
 
-bool SwitchGuard::eventFilter(QObject *receiver, QEvent *event)
+bool SwitchGuard::eventFilter(QObject *, QEvent *event)
 {
-    if ((event->type() != QEvent::KeyPress && event->type() != QEvent::MouseButtonPress) || isModifierAlone(*event))
-        return false;
-    if (auto *view = qobject_cast<QWidget *>(receiver))
-        m_inUse = view;
     if (event->type() == QEvent::MouseButtonPress)
         end();
     return false;

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QPointer>
 #include <QTimer>
 #include <QWidget>
 
@@ -36,13 +35,11 @@ protected:
     bool event(QEvent *event) override;
     void focusInEvent(QFocusEvent *event) override;
     void keyPressEvent(QKeyEvent *event) override;
-    bool eventFilter(QObject *receiver, QEvent *event) override;
+    bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
     bool m_isActive = false;
     bool m_isAskedFromOutside = false;
-    /// What the user has clicked or typed into last since the connect began.
-    QPointer<QWidget> m_inUse;
     /// Whoever comes from another program may still be typing what was meant for that; after a pause they no longer are.
     bool m_endsWithPause = false;
     QTimer m_pause;

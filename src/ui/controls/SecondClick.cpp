@@ -1,5 +1,7 @@
 #include "ui/controls/SecondClick.h"
 
+#include "ui/EventFilters.h"
+
 #include <QAbstractButton>
 #include <QApplication>
 #include <QKeyEvent>
@@ -79,4 +81,4 @@ void ignoreLateStop(QAbstractButton *button)
     QTimer::singleShot(QApplication::doubleClickInterval(), filter, &QObject::deleteLater);
 }
 
-void endHeldKeysWithTheirControl() { qApp->installEventFilter(new HeldKeyFilter(qApp)); }
+void endHeldKeysWithTheirControl() { addEventFilter(EventFilter::heldKey, new HeldKeyFilter(qApp)); }

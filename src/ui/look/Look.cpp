@@ -2,6 +2,7 @@
 
 #include "ui/LinePaste.h"
 #include "ui/ListKeys.h"
+#include "ui/UserInput.h"
 #include "ui/look/Symbols.h"
 #include "ui/accessibility/AccessibleContent.h"
 #include "ui/controls/SecondClick.h"
@@ -41,6 +42,7 @@ void Look::apply(Appearance appearance)
         offerMenusByShiftF10();
         nameControlsForReaders();
         endHeldKeysWithTheirControl();
+        noteUserInput();
     }
     qApp->setPalette(qApp->style()->standardPalette());
     for (QWidget *window : qApp->topLevelWidgets())

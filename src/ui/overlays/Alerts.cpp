@@ -1,6 +1,8 @@
 #include "ui/overlays/Alerts.h"
 
+#include "platform/waiting/Cause.h"
 #include "ui/Labels.h"
+#include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QApplication>
@@ -9,7 +11,9 @@
 template <typename Answer> static QFuture<Answer> answerOf(QDialog *sheet)
 {
     const auto promise = std::make_shared<QPromise<Answer>>();
-    const auto settle = [promise](int code) {
+    const auto settle = [promise, cause = Cause::current()](int code) {
+        if (code != QDialog::Rejected)
+            cause.renew();
         if (promise->addResult(Answer(code)))
             promise->finish();
     };
@@ -34,8 +38,8 @@ void showAlert(QWidget *view, const QString &title, const QString &explanation)
 void showUnaskedAlert(QWidget *view, const QString &title, const QString &explanation)
 {
     Sheet *sheet = Sheet::notice(warningSymbol, title, errorExcerpt(explanation), windowOf(view));
-    sheet->setUnasked();
-    sheet->open();
+    QuestionBar *bar = QuestionBar::shared();
+    bar ? bar->add(sheet) : sheet->open();
 }
 
 QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action,
@@ -45,8 +49,7 @@ QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QStr
     sheet->setAsker(asker);
     QPushButton *cancel = sheet->addRefusingButton();
     cancel->setDefault(true); // so that the button that Return presses is marked
-    if (!asker)
-        cancel->setFocus();
+    cancel->setFocus();
     QPushButton *confirm = sheet->addButton(action);
     confirm->setProperty("danger", true);
     QObject::connect(confirm, &QPushButton::clicked, sheet, &QDialog::accept);

@@ -1,5 +1,6 @@
 #include "ui/overlays/KeyablePanel.h"
 
+#include "ui/FocusOrder.h"
 #include "ui/look/BNThemedView.h"
 #include "ui/look/Look.h"
 #include "ui/look/Symbols.h"
@@ -42,8 +43,7 @@ void KeyablePanel::dismiss()
 {
     if (isHidden())
         return;
-    if (m_previousFocus && isAncestorOf(window()->focusWidget()))
-        m_previousFocus->setFocus();
+    handOverKeyboard(this, [this] { return m_previousFocus; });
     hide();
     deleteLater();
 }

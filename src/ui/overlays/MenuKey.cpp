@@ -1,5 +1,7 @@
 #include "ui/overlays/MenuKey.h"
 
+#include "ui/EventFilters.h"
+
 #include <QApplication>
 #include <QContextMenuEvent>
 
@@ -26,4 +28,4 @@ public:
 
 }
 
-void offerMenusByShiftF10() { qApp->installEventFilter(new ShiftF10Filter(qApp)); }
+void offerMenusByShiftF10() { addEventFilter(EventFilter::menuKey, new ShiftF10Filter(qApp)); }

@@ -39,10 +39,7 @@ OwnerCheckSheet::OwnerCheckSheet(const QString &reason, const QString &rulesFold
     m_confirm = addDefaultButton("Confirm");
     connect(m_confirm, &QPushButton::clicked, this, [this, rulesFolder] { launch(check(rulesFolder)); });
     setFixedWidth(420);
-    if (!asker)
-        m_password->setFocus();
-    else // who has typed a password here means to give it
-        connect(m_password, &QLineEdit::textEdited, m_confirm, [this] { m_confirm->setDefault(true); });
+    m_password->setFocus();
 }
 
 QCoro::Task<> OwnerCheckSheet::check(QString rulesFolder)

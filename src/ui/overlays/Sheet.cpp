@@ -1,11 +1,13 @@
 #include "ui/overlays/Sheet.h"
 
+#include "platform/waiting/Cause.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/look/Look.h"
 #include "ui/look/Symbols.h"
 #include "ui/controls/SecondClick.h"
 #include "ui/overlays/Popover.h"
+#include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/SheetShade.h"
 
 #include <QApplication>
@@ -111,7 +113,7 @@ void Sheet::setAsker(const Asker &asker)
     m_onGone.emplace(asker.gone, [this] { QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection); });
     if (!asker)
         return;
-    setUnasked();
+    m_request = asker.request;
     auto *request = new Label(asker.request, Font::headline());
     request->setWordWrap(true);
     m_content->insertWidget(0, request);
@@ -131,14 +133,13 @@ QPushButton *Sheet::addButton(const QString &text)
 QPushButton *Sheet::addDefaultButton(const QString &text)
 {
     QPushButton *button = addButton(text);
-    button->setDefault(!isUnasked());
+    button->setDefault(true);
     return button;
 }
 
 QPushButton *Sheet::addRefusingButton(const QString &text)
 {
     QPushButton *button = addButton(text);
-    button->setDefault(isUnasked());
     connect(button, &QPushButton::clicked, this, &QDialog::reject);
     return button;
 }
@@ -194,12 +195,14 @@ Sheet *Sheet::notice(const QString &symbolName, const QString &title, const QStr
 Sheet *Sheet::topmostIn(const QWidget *window)
 {
     auto sheets = window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly);
-    sheets.removeIf([](const Sheet *sheet) { return !sheet->isVisible() || sheet->isUnasked(); });
+    sheets.removeIf([](const Sheet *sheet) { return !sheet->isVisible(); });
     return sheets.isEmpty() ? nullptr : sheets.last();
 }
 
 void Sheet::showWaiting()
 {
+    if (QuestionBar::shared() && QuestionBar::shared()->openOwn())
+        return;
     for (QWidget *window : QApplication::topLevelWidgets()) {
         if (topmostIn(window))
             bringForward(window);
@@ -210,7 +213,7 @@ bool Sheet::isAnyFormOpen()
 {
     return std::ranges::any_of(QApplication::allWidgets(), [](const QWidget *widget) {
         const auto *sheet = qobject_cast<const Sheet *>(widget);
-        return sheet && sheet->isVisible() && !sheet->m_isAlert && !sheet->isUnasked();
+        return sheet && sheet->isVisible() && !sheet->m_isAlert;
     });
 }
 
@@ -221,21 +224,28 @@ bool Sheet::isFormOpenFrom(const QWidget *view)
     });
 }
 
-/// The one that was opened first.
-static SheetShade *lowestShade(const QWidget *window)
+/// The lowest that lies over the view, which may itself be in a sheet.
+static SheetShade *shadeOver(const QWidget *view)
 {
-    return window->findChild<SheetShade *>({}, Qt::FindDirectChildrenOnly);
+    const QWidget *window = view->window();
+    while (view != window && view->parentWidget() != window)
+        view = view->parentWidget();
+    const auto shades = window->findChildren<SheetShade *>(Qt::FindDirectChildrenOnly);
+    const auto isOver
+        = [&](SheetShade *shade) { return window->children().indexOf(shade) > window->children().indexOf(view); };
+    const auto lowest = std::ranges::find_if(shades, isOver);
+    return lowest == shades.end() ? nullptr : *lowest;
 }
 
-QWidget *Sheet::focusBehindSheets(const QWidget *window)
+QWidget *Sheet::focusBehindSheets(const QWidget *view)
 {
-    const SheetShade *shade = lowestShade(window);
-    return shade ? shade->focusBehind() : window->focusWidget();
+    const SheetShade *shade = shadeOver(view);
+    return shade ? shade->focusBehind() : view->window()->focusWidget();
 }
 
 void Sheet::setFocusBehindSheets(QWidget *view)
 {
-    if (SheetShade *shade = lowestShade(view->window()))
+    if (SheetShade *shade = shadeOver(view))
         shade->setFocusBehind(view);
     else
         view->setFocus();
@@ -243,11 +253,18 @@ void Sheet::setFocusBehindSheets(QWidget *view)
 
 // Opening and closing
 
+void Sheet::open()
+{
+    QuestionBar *bar = QuestionBar::shared();
+    if (bar && (!m_request.isEmpty() || !Cause::current().isLatest()))
+        bar->add(this);
+    else
+        openNow();
+}
+
 void Sheet::setVisible(bool visible)
 {
     if (!visible || isVisible()) {
-        if (!visible)
-            returnFocus();
         QDialog::setVisible(visible);
         if (!visible)
             delete m_shade;
@@ -258,8 +275,6 @@ void Sheet::setVisible(bool visible)
         setMinimumSize(0, 0);
     }
     QWidget *window = windowAround(parentWidget());
-    if (isUnasked())
-        return openBeside(window);
     if (window && window->isVisible())
         enter(window);
     ensurePolished();
@@ -316,52 +331,10 @@ void Sheet::enter(QWidget *window)
     setParent(window, Qt::SubWindow); // Tab goes round within a subwindow
     raise();
     firstFocus->setFocus();
-    bringForward(window);
-    for (Sheet *question : window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly)) {
-        if (question->isUnasked())
-            question->stackUnder(this); // above the shade, but what the user has opened lies in full sight
-    }
-}
-
-/// In the window only if that is in use: else it might be covered or minimised, and to show it would mean to take the
-/// keyboard from another program. Wayland offers no window without the keyboard.
-void Sheet::openBeside(QWidget *window)
-{
-    const bool isX11 = QGuiApplication::platformName() == u"xcb";
-    if (window && window->isVisible() && !window->isMinimized() && (window->isActiveWindow() || !isX11)) {
-        if (parentWidget() != window)
-            connect(parentWidget(), &QObject::destroyed, this, [this] { delete this; });
-        setParent(window, Qt::SubWindow);
-        window->installEventFilter(this);
-        raise();
-        QApplication::alert(window);
-    } else {
-        if (parentWidget())
-            connect(parentWidget(), &QObject::destroyed, this, [this] { delete this; });
-        setParent(nullptr, Qt::Dialog | Qt::FramelessWindowHint | Qt::WindowStaysOnTopHint);
-        setAttribute(Qt::WA_ShowWithoutActivating);
-        setWindowModality(Qt::NonModal);
-    }
-    for (QPushButton *button : findChildren<QPushButton *>())
-        button->setFocusPolicy(Qt::TabFocus); // a click leaves the keyboard where it is
-    connect(qApp, &QApplication::focusChanged, this, [this](QWidget *before, QWidget *now) {
-        if (isAncestorOf(now) && !isAncestorOf(before))
-            m_focusBefore = before;
-    });
-    // A click that was already on its way was meant for what lay there.
-    setEnabled(false);
-    QTimer::singleShot(700, this, [this] { setEnabled(true); });
-
-    ensurePolished();
-    fitToContent();
-    QWidget::setVisible(true); // the dialog's own would give the focus to a control
-    fitToContent();
-}
-
-void Sheet::returnFocus()
-{
-    if (m_focusBefore && isAncestorOf(QApplication::focusWidget()))
-        m_focusBefore->setFocus();
+    if (QApplication::activeWindow() || !Cause::isLate()) // else the user has turned to another program
+        bringForward(window);
+    if (QuestionBar *bar = QuestionBar::shared(); bar && bar->parentWidget() == window)
+        bar->stackUnder(this); // above the shade
 }
 
 // Size and place
@@ -395,9 +368,7 @@ void Sheet::fitToContent()
 
     const QRect before = geometry();
     resize(width, height);
-    if (isUnasked() && !(isWindow() && isVisible())) // the user may have dragged it away
-        move(room.right() + 1 - width, top);
-    else if (!isWindow())
+    if (!isWindow())
         move(room.left() + (room.width() - width) / 2, top);
     layout()->activate();
     QEvent layOutContent(QEvent::LayoutRequest);
@@ -410,27 +381,11 @@ void Sheet::fitToContent()
 /// A third of the free height lies above. A sheet that grows later does so downwards for as long as there is room.
 int Sheet::topIn(const QRect &room, int wantedHeight)
 {
-    if (isUnasked())
-        return isVisible() ? y() : topBelowOthers(room, wantedHeight);
     if (!isVisible())
         m_firstHeight = wantedHeight;
     const int above = m_usualHeight > 0 ? (room.height() - m_usualHeight) / 3
                                         : qMin((room.height() - m_firstHeight) / 3, room.height() - wantedHeight);
     return room.top() + qMax(0, above);
-}
-
-/// A question keeps its place when the one above it closes, so that no button comes under the pointer.
-int Sheet::topBelowOthers(const QRect &room, int wantedHeight) const
-{
-    constexpr int belowTabBar = 120;
-    int top = room.top() + (isWindow() ? 0 : belowTabBar);
-    for (const QWidget *widget : QApplication::allWidgets()) {
-        const auto *other = qobject_cast<const Sheet *>(widget);
-        if (other && other != this && other->isVisible() && other->isUnasked()
-            && other->parentWidget() == parentWidget())
-            top = qMax(top, other->geometry().bottom() + Metric::gap);
-    }
-    return qMax(room.top(), qMin(top, room.bottom() + 1 - wantedHeight));
 }
 
 // Events
@@ -463,10 +418,6 @@ bool Sheet::eventFilter(QObject *watched, QEvent *event)
         keepFocusInSight(m_scrollArea, focusWidget(), static_cast<const QResizeEvent &>(*event));
     if (watched == m_scrollArea->widget() && event->type() == QEvent::LayoutRequest)
         fitToContent();
-    if (watched == parentWidget() && event->type() == QEvent::Resize)
-        fitToContent();
-    if (watched == parentWidget() && event->type() == QEvent::Close)
-        reject(); // nobody would see it any more
     return QDialog::eventFilter(watched, event);
 }
 

@@ -53,11 +53,6 @@ void SheetShade::keepFocusInSheet(QWidget *focus)
     // A sheet that opens over this one takes the keyboard before it is visible.
     if (window()->findChildren<SheetShade *>(Qt::FindDirectChildrenOnly).last() != this)
         return;
-    const auto questions = window()->findChildren<Sheet *>(Qt::FindDirectChildrenOnly);
-    const auto mayHaveKeyboard
-        = [focus](const Sheet *sheet) { return sheet->isUnasked() && sheet->isAncestorOf(focus); };
-    if (std::ranges::any_of(questions, mayHaveKeyboard))
-        return;
     if (focus == m_sheet || m_sheet->isAncestorOf(focus)) {
         m_focusInSheet = focus;
     } else if (!focus) {

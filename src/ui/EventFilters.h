@@ -1,0 +1,24 @@
+#pragma once
+
+class QObject;
+
+/// The filters that see every event of the program, in the order in which they see it. One that takes an event keeps it
+/// from those below.
+enum class EventFilter {
+    /// Takes the repetitions of a key whose work is done, so that nobody below sees a new key in them.
+    heldKey,
+    /// Counts keys and clicks, also those that are taken below.
+    cause,
+    /// Watches for the click that ends its guard.
+    switchGuard,
+    /// Closes the list at a turn of the wheel, wherever that goes then.
+    completionList,
+    /// Takes the wheel from what slides under the pointer.
+    pageWheel,
+    /// Turns Shift+F10 into a request for a menu.
+    menuKey,
+};
+
+/// Until it is removed or deleted. Of several in the same place, the one that was added last comes first.
+void addEventFilter(EventFilter place, QObject *filter);
+void removeEventFilter(QObject *filter);

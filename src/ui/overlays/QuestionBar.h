@@ -1,0 +1,50 @@
+#pragma once
+
+#include <QElapsedTimer>
+#include <QPointer>
+#include <QWidget>
+
+class ElidedLabel;
+class Label;
+class QPushButton;
+class QToolButton;
+class Sheet;
+
+/// The place for what the user has not asked for, or no longer waits for: questions of agents, a connect that has failed
+/// meanwhile. There the sheets wait, one after the other, each as one line that covers nothing and takes the keyboard from
+/// nobody. The user opens the sheet from there, or refuses it.
+class QuestionBar final : public QWidget {
+    Q_OBJECT
+public:
+    /// `place` is empty room in the main window. While that is out of sight, the bar lies in a corner of the screen.
+    explicit QuestionBar(QWidget *place);
+
+    /// Null without a main window.
+    static QuestionBar *shared();
+
+    void add(Sheet *sheet);
+    /// Opens the sheet that the user's own doing waits for. False if there is none.
+    bool openOwn();
+
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+    void paintEvent(QPaintEvent *event) override;
+
+private:
+    void remove(const QObject *sheet);
+    void showFirst();
+    void settle();
+    void lieIn(const QRect &room);
+    void answer(void (Sheet::*action)());
+
+    QWidget *m_place;
+    ElidedLabel *m_headline;
+    ElidedLabel *m_detail;
+    Label *m_further;
+    QPushButton *m_open;
+    QToolButton *m_refuse;
+    QList<Sheet *> m_sheets;
+    QElapsedTimer m_sinceShown;
+    /// Where the keyboard was before the user went to the bar.
+    QPointer<QWidget> m_focusBefore;
+};

@@ -1,0 +1,95 @@
+#include "ui/overlays/QuestionBar.h"
+
+#include "support/Testing.h"
+#include "support/Widgets.h"
+#include "ui/overlays/Alerts.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QLineEdit>
+#include <QVBoxLayout>
+
+namespace {
+
+class LateAlerts : public testing::Test {
+protected:
+    LateAlerts()
+    {
+        auto *place = new QWidget;
+        place->setMinimumHeight(28);
+        auto *column = new QVBoxLayout(&window);
+        column->addWidget(place);
+        column->addWidget(field);
+        new QuestionBar(place);
+        showAndActivate(&window, 700, 300);
+        field->setFocus();
+        // Return begins what takes its time.
+        QObject::connect(field, &QLineEdit::returnPressed, &window,
+                         [this] { launch(failLater(&window, end.future())); });
+        end.start();
+    }
+
+    static QCoro::Task<> failLater(QWidget *window, QFuture<void> end)
+    {
+        co_await awaitFor(window, end);
+        if (co_await awaitFor(window, confirmDestructive(window, "Try again?", {}, "Try")))
+            showAlert(window, "Connection Failed", "The server is down.");
+    }
+
+    void press(Qt::Key key) { QTest::keyClick(window.windowHandle(), key); }
+
+    QWidget window;
+    QLineEdit *field = new QLineEdit;
+    QPromise<void> end;
+};
+
+}
+
+TEST_F(LateAlerts, TakeTheKeyboardFromWhoeverWaitsForThem)
+{
+    press(Qt::Key_Return);
+    end.finish();
+    clickButton(waitForSheet(), "Try"); // an answer is no other work
+    ASSERT_TRUE(eventually([] { return frontSheet() && visibleTexts(frontSheet()).contains("Connection Failed"); }));
+    EXPECT_FALSE(waitingQuestion());
+    press(Qt::Key_Return);
+    EXPECT_FALSE(frontSheet());
+    EXPECT_TRUE(field->hasFocus());
+}
+
+TEST_F(LateAlerts, LeaveItToWhoeverTypesOn)
+{
+    press(Qt::Key_Return);
+    press(Qt::Key_A);
+    end.finish();
+    ASSERT_TRUE(eventually([] { return waitingQuestion(); }));
+    for (const Qt::Key key : { Qt::Key_Space, Qt::Key_B, Qt::Key_Escape })
+        press(key);
+    EXPECT_EQ(field->text(), "a b");
+    EXPECT_FALSE(frontSheet());
+    savePictures(&window, "question-bar");
+
+    clickButton(waitForSheet(), "Try");
+    ASSERT_TRUE(eventually([] { return frontSheet() && visibleTexts(frontSheet()).contains("Connection Failed"); }))
+        << "who has answered waits again";
+    press(Qt::Key_Return);
+    EXPECT_TRUE(field->hasFocus());
+}
+
+TEST_F(LateAlerts, GiveTheKeyboardBackWhereItWasBeforeTab)
+{
+    press(Qt::Key_Return);
+    press(Qt::Key_A);
+    end.finish();
+    ASSERT_TRUE(eventually([] { return waitingQuestion(); }));
+    QAbstractButton *show = findButton(waitingQuestion(), "Show…");
+    ASSERT_TRUE(eventually([&] {
+        if (!show->hasFocus())
+            press(Qt::Key_Tab);
+        else
+            press(Qt::Key_Space);
+        return frontSheet();
+    }));
+    press(Qt::Key_Escape);
+    EXPECT_TRUE(field->hasFocus());
+}
