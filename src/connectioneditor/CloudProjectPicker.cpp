@@ -2,6 +2,7 @@
 
 #include "cloud/views/CloudAppearance.h"
 #include "model/NotificationNames.h"
+#include "ui/FocusOrder.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/look/Symbols.h"
@@ -77,9 +78,16 @@ CloudProjectPicker::CloudProjectPicker(CloudAccountStore &store, QWidget *parent
 
 void CloudProjectPicker::showAccounts()
 {
-    const QString focusedProject = m_accounts && m_accounts->isAncestorOf(window()->focusWidget())
-        ? window()->focusWidget()->objectName()
-        : QString();
+    const QWidget *focus = window()->focusWidget();
+    const QString focusedProject = focus ? focus->objectName() : QString();
+    handOverKeyboard(m_accounts, [&] {
+        makeAccounts();
+        return m_accounts->findChild<QWidget *>(focusedProject);
+    });
+}
+
+void CloudProjectPicker::makeAccounts()
+{
     if (m_accounts) {
         m_accounts->hide();
         m_accounts->deleteLater(); // it may be a project's own click that has changed the store
@@ -94,8 +102,6 @@ void CloudProjectPicker::showAccounts()
         column->addWidget(makeAccountCard(account));
     m_column->insertWidget(0, m_accounts);
     m_accounts->show();
-    if (auto *successor = focusedProject.isEmpty() ? nullptr : m_accounts->findChild<QWidget *>(focusedProject))
-        successor->setFocus();
 }
 
 QWidget *CloudProjectPicker::makeAccountCard(const CloudAccount &account)

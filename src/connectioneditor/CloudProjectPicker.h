@@ -19,6 +19,7 @@ signals:
 
 private:
     void showAccounts();
+    void makeAccounts();
     QWidget *makeAccountCard(const CloudAccount &account);
     QWidget *makeProjectButton(const CloudProject &project);
 

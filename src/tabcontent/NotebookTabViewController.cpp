@@ -5,6 +5,7 @@
 #include "platform/Log.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
+#include "ui/FocusOrder.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/feedback/EmptyStateView.h"
@@ -150,17 +151,17 @@ QCoro::Task<> NotebookTabViewController::load()
 
 void NotebookTabViewController::showContent(QWidget *content)
 {
-    const bool hadKeyboard = isAncestorOf(window()->focusWidget());
-    QWidget *former = std::exchange(m_content, content);
-    static_cast<QBoxLayout *>(layout())->insertWidget(0, content, 1);
-    setFocusProxy(content);
-    if (!former)
-        return;
-    former->hide();
-    former->deleteLater();
-    content->show();
-    if (hadKeyboard)
-        content->setFocus();
+    handOverKeyboard(m_content ? this : nullptr, [this, content] {
+        QWidget *former = std::exchange(m_content, content);
+        static_cast<QBoxLayout *>(layout())->insertWidget(0, content, 1);
+        setFocusProxy(content);
+        if (former) {
+            former->hide();
+            former->deleteLater();
+            content->show();
+        }
+        return content;
+    });
 }
 
 void NotebookTabViewController::showEditor(const std::optional<NotebookDocument> &document)

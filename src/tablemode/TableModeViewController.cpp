@@ -9,6 +9,7 @@
 #include "tablemode/row/RowDetailPanel.h"
 #include "tablemode/row/RowEditor.h"
 #include "ui/Commands.h"
+#include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/InsetErrorBanner.h"
@@ -25,9 +26,10 @@ using namespace DesignTokens;
 
 static void showInPlaceOf(QWidget *view, QWidget *other)
 {
-    view->show();
-    if (other->isAncestorOf(other->window()->focusWidget()))
-        view->setFocus();
+    handOverKeyboard(other, [view] {
+        view->show();
+        return view;
+    });
     other->hide();
 }
 
@@ -232,19 +234,16 @@ void TableModeViewController::showTab(TableViewTab tab)
 void TableModeViewController::showStructure()
 {
     QWidget *former = m_pages->widget(1);
-    const bool hadKeyboard = former && former->isAncestorOf(window()->focusWidget());
-    delete former;
-    if (m_currentTab == TableViewTab::data) {
-        if (hadKeyboard)
-            setFocus();
-        return;
-    }
-    m_filterBar->hide();
-    const TableQuery &query = m_pager->query();
-    QWidget *view = makeStructureView(m_currentTab, query.table, query.databaseType);
-    m_pages->setCurrentIndex(m_pages->addWidget(view));
-    if (hadKeyboard)
-        view->setFocus();
+    handOverKeyboard(former, [this, former]() -> QWidget * {
+        delete former;
+        if (m_currentTab == TableViewTab::data)
+            return this;
+        m_filterBar->hide();
+        const TableQuery &query = m_pager->query();
+        QWidget *view = makeStructureView(m_currentTab, query.table, query.databaseType);
+        m_pages->setCurrentIndex(m_pages->addWidget(view));
+        return view;
+    });
 }
 
 void TableModeViewController::showState()

@@ -1,5 +1,7 @@
 #include "app/window/SidePane.h"
 
+#include "ui/FocusOrder.h"
+
 #include <QBoxLayout>
 #include <QSplitter>
 
@@ -74,8 +76,8 @@ void SidePane::noteOpen(bool isOpen)
         makeContent();
         m_content->show();
         show();
-    } else if (isAncestorOf(window()->focusWidget())) {
-        m_centre->setFocus();
+    } else {
+        handOverKeyboard(this, [this] { return m_centre; });
     }
     emit openChanged(isOpen);
 }

@@ -5,6 +5,7 @@
 #include "drift/views/DriftTexts.h"
 #include "drift/views/PrismaDriftReportView.h"
 #include "platform/text/TimeText.h"
+#include "ui/FocusOrder.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/UpdateWhileShown.h"
@@ -99,9 +100,16 @@ void DriftContentView::showCheckTime()
 
 void DriftContentView::setState(const DriftViewState &state)
 {
+    // The pressed button may go. Qt then passes the keyboard on to a control that may lie anywhere.
+    handOverKeyboard(this, [&, focus = QPointer(window()->focusWidget())] {
+        showState(state);
+        return focus && focus->isVisibleTo(this) ? focus.data() : this;
+    });
+}
+
+void DriftContentView::showState(const DriftViewState &state)
+{
     const auto &result = state.result;
-    const QPointer focus = window()->focusWidget();
-    const bool hasKeyboard = isAncestorOf(focus);
     if (m_prismaPage && !(result && m_prismaPage->shows(*result)))
         delete std::exchange(m_prismaPage, nullptr);
     if (result && result->prismaReport && !m_prismaPage)
@@ -123,9 +131,6 @@ void DriftContentView::setState(const DriftViewState &state)
         shareRoom(m_bannerRow, { 1, state.error && !state.isChecking ? 8 : 0, 1 });
         shareRoom(m_column, { 1, 0, 0, 1 });
     }
-    // The pressed button may be gone. Qt has then passed the keyboard on to a control that may lie anywhere.
-    if (hasKeyboard && window()->focusWidget() != focus)
-        (focus && focus->isVisibleTo(this) ? focus.data() : this)->setFocus();
 }
 
 void DriftContentView::showCards(const DriftViewState &state)

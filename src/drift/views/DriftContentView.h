@@ -24,6 +24,7 @@ signals:
 
 private:
     QWidget *makeFooter();
+    void showState(const DriftViewState &state);
     void showCheckTime();
     void showCards(const DriftViewState &state);
 

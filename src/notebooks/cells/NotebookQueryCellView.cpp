@@ -8,6 +8,7 @@
 #include "notebooks/cells/NotebookChartPickerView.h"
 #include "platform/text/Characters.h"
 #include "platform/text/TimeText.h"
+#include "ui/FocusOrder.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/look/Symbols.h"
@@ -139,8 +140,7 @@ void NotebookQueryCellView::updateStatusLabel()
 void NotebookQueryCellView::showRows(const CellResult *result, const QString &source)
 {
     if (!result) {
-        if (m_grid && m_grid->isAncestorOf(window()->focusWidget()))
-            takeKeyboard();
+        handOverKeyboard(m_grid, [this] { return editorTextView(); });
         delete std::exchange(m_grid, nullptr);
         return;
     }

@@ -3,7 +3,7 @@
 #include "sidebar/outline/SidebarModel.h"
 #include "sidebar/outline/SidebarRowDelegate.h"
 #include "sidebar/outline/SidebarTrees.h"
-#include "ui/overlays/Sheet.h"
+#include "ui/FocusOrder.h"
 
 #include <QContextMenuEvent>
 #include <QScopedValueRollback>
@@ -274,10 +274,10 @@ void SidebarOutline::choose(const SidebarNode &node)
 /// A tab that comes to the front takes the keyboard, but whoever goes from row to row wants to go on.
 void SidebarOutline::keepKeyboardDuring(const std::function<void()> &work)
 {
-    const bool hadKeyboard = window()->focusWidget() == this;
-    work();
-    if (hadKeyboard && !Sheet::topmostIn(window()))
-        setFocus();
+    handOverKeyboard(this, [this, &work] {
+        work();
+        return this;
+    });
 }
 
 /// A handler may set its section anew, which must not happen under the event that is being handled.

@@ -4,6 +4,7 @@
 #include "platform/waiting/Await.h"
 #include "tabcontent/frame/SwitchGuard.h"
 #include "tabs/TabsCoordinator.h"
+#include "ui/FocusOrder.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Sheet.h"
@@ -170,8 +171,8 @@ void TabContentContainer::setCurrentChild(TabViewController *controller)
             if (!m_tabs.activeTab()->isPreview || isAncestorOf(QApplication::focusWidget()))
                 focusCurrentChild();
         }
-    } else if (isAncestorOf(window()->focusWidget())) {
-        m_emptyState->setFocus(); // else it would leap to the toolbar
+    } else {
+        handOverKeyboard(this, [this] { return m_emptyState; }); // else it would leap to the toolbar
     }
     if (previous) {
         previous->willDisappear();

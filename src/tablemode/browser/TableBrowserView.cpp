@@ -6,6 +6,7 @@
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/TableDataTab.h"
 #include "ui/Commands.h"
+#include "ui/FocusOrder.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/look/Symbols.h"
@@ -120,13 +121,13 @@ void TableBrowserView::showTab(TableViewTab tab)
 {
     m_selectedTab = tab;
     m_picker->setCurrentIndex(int(tab));
-    const bool hadKeyboard = m_content && m_content->isAncestorOf(window()->focusWidget());
-    setFocusProxy(nullptr);
-    delete std::exchange(m_content, makeContent(tab));
-    layout()->addWidget(m_content);
-    setFocusProxy(m_content);
-    if (hadKeyboard)
-        setFocus();
+    handOverKeyboard(m_content, [this, tab] {
+        setFocusProxy(nullptr);
+        delete std::exchange(m_content, makeContent(tab));
+        layout()->addWidget(m_content);
+        setFocusProxy(m_content);
+        return this;
+    });
 }
 
 QWidget *TableBrowserView::makeContent(TableViewTab tab)

@@ -8,6 +8,7 @@
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/SQLPreviewSheet.h"
 #include "tablemode/paging/TableQuery.h"
+#include "ui/FocusOrder.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/look/Symbols.h"
@@ -133,8 +134,8 @@ void TableDataTab::setCommitting(bool isCommitting)
 {
     m_isCommitting = isCommitting;
     // Disabled controls would pass the focus on, out of the tab.
-    if (isCommitting && isAncestorOf(window()->focusWidget()))
-        m_bar->setFocus();
+    if (isCommitting)
+        handOverKeyboard(this, [this] { return m_bar; });
     // An edit made now would be neither in the commit nor in the rows that are loaded after it.
     m_grid->setEnabled(!isCommitting);
     if (!isCommitting && window()->focusWidget() == m_bar)

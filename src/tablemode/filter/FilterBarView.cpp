@@ -2,6 +2,7 @@
 
 #include "tablemode/filter/FilterPillView.h"
 #include "tablemode/filter/FilterRowView.h"
+#include "ui/FocusOrder.h"
 #include "ui/Labels.h"
 #include "ui/look/Symbols.h"
 
@@ -189,8 +190,7 @@ void FilterBarView::showInitialFilter()
 
 void FilterBarView::discard(QWidget *view)
 {
-    if (view->isAncestorOf(QApplication::focusWidget()))
-        m_add->setFocus();
+    handOverKeyboard(view, [this] { return m_add; });
     m_rowList->removeWidget(view);
     view->hide();
     view->deleteLater(); // the request may have come from inside it

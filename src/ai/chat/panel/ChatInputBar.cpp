@@ -1,6 +1,7 @@
 #include "ai/chat/panel/ChatInputBar.h"
 
 #include "ai/chat/panel/GroundButton.h"
+#include "ui/FocusOrder.h"
 #include "ui/look/Symbols.h"
 #include "ui/controls/TextField.h"
 
@@ -64,8 +65,8 @@ void ChatInputBar::clear() { m_field->clear(); }
 
 void ChatInputBar::setLoading(bool isLoading)
 {
-    if (m_send->hasFocus() || m_stop->hasFocus())
-        m_field->setFocus();
+    for (const QWidget *button : { m_send, m_stop })
+        handOverKeyboard(button, [this] { return m_field; });
     m_send->setVisible(!isLoading);
     m_stop->setVisible(isLoading);
 }

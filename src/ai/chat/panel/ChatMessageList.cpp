@@ -4,6 +4,7 @@
 #include "ai/chat/answer/SettledLayouts.h"
 #include "ai/chat/conversation/ChatConversation.h"
 #include "ai/chat/panel/SuggestionsView.h"
+#include "ui/FocusOrder.h"
 #include "ui/Labels.h"
 #include "ui/PageWheel.h"
 
@@ -95,11 +96,11 @@ void ChatMessageList::showMessage(qsizetype index)
     auto *view = qobject_cast<AIMessageView *>(m_views[index]);
     if (!view)
         return;
-    const bool hadFocus = view->isAncestorOf(QApplication::focusWidget());
-    view->setMessage(m_conversation.messages()[index]);
     // What goes with its run would leave the keyboard to anything in the window.
-    if (hadFocus && !view->isAncestorOf(QApplication::focusWidget()))
-        setFocus();
+    handOverKeyboard(view, [this, view, index] {
+        view->setMessage(m_conversation.messages()[index]);
+        return view->isAncestorOf(QApplication::focusWidget()) ? nullptr : this;
+    });
 }
 
 void ChatMessageList::showThinking()
