@@ -5,6 +5,8 @@ class QObject;
 /// The filters that see every event of the program, in the order in which they see it. One that takes an event keeps it
 /// from those below.
 enum class EventFilter {
+    /// Puts a sheet aside that has opened under the user's hands, so that the key goes where it was meant.
+    lateSheet,
     /// Takes the repetitions of a key whose work is done, so that nobody below sees a new key in them.
     heldKey,
     /// Counts keys and clicks, also those that are taken below.

@@ -52,8 +52,22 @@ TEST_F(LateAlerts, TakeTheKeyboardFromWhoeverWaitsForThem)
     clickButton(waitForSheet(), "Try"); // an answer is no other work
     ASSERT_TRUE(eventually([] { return frontSheet() && visibleTexts(frontSheet()).contains("Connection Failed"); }));
     EXPECT_FALSE(waitingQuestion());
+    QTest::qWait(2 * int(QuestionBar::reactionTime.count()));
     press(Qt::Key_Return);
     EXPECT_FALSE(frontSheet());
+    EXPECT_TRUE(field->hasFocus());
+}
+
+TEST_F(LateAlerts, GiveWayToWhoeverBeginsToTypeJustThen)
+{
+    press(Qt::Key_Return);
+    end.finish();
+    ASSERT_TRUE(eventually([] { return frontSheet(); }));
+    for (const Qt::Key key : { Qt::Key_A, Qt::Key_Space, Qt::Key_B })
+        press(key);
+    EXPECT_EQ(field->text(), "a b");
+    EXPECT_FALSE(frontSheet());
+    clickButton(waitForSheet(), "Cancel");
     EXPECT_TRUE(field->hasFocus());
 }
 
@@ -72,6 +86,7 @@ TEST_F(LateAlerts, LeaveItToWhoeverTypesOn)
     clickButton(waitForSheet(), "Try");
     ASSERT_TRUE(eventually([] { return frontSheet() && visibleTexts(frontSheet()).contains("Connection Failed"); }))
         << "who has answered waits again";
+    QTest::qWait(2 * int(QuestionBar::reactionTime.count()));
     press(Qt::Key_Return);
     EXPECT_TRUE(field->hasFocus());
 }

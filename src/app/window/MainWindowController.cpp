@@ -40,6 +40,7 @@ MainWindowController::MainWindowController(Services &services)
     auto *top = new QWidget;
     auto *besideMenus = new QWidget;
     QHBoxLayout *topRow = flushRow(top);
+    topRow->setContentsMargins(0, 2, DesignTokens::Metric::gap, 2);
     topRow->addWidget(new MainMenu);
     topRow->addWidget(besideMenus, 1);
     new QuestionBar(besideMenus);

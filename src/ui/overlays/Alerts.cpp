@@ -2,7 +2,6 @@
 
 #include "platform/waiting/Cause.h"
 #include "ui/Labels.h"
-#include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QApplication>
@@ -38,8 +37,7 @@ void showAlert(QWidget *view, const QString &title, const QString &explanation)
 void showUnaskedAlert(QWidget *view, const QString &title, const QString &explanation)
 {
     Sheet *sheet = Sheet::notice(warningSymbol, title, errorExcerpt(explanation), windowOf(view));
-    QuestionBar *bar = QuestionBar::shared();
-    bar ? bar->add(sheet) : sheet->open();
+    sheet->waitInBar();
 }
 
 QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action,

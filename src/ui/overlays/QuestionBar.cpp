@@ -92,8 +92,7 @@ bool QuestionBar::openOwn()
 
 void QuestionBar::answer(void (Sheet::*action)())
 {
-    constexpr int reactionTime = 700;
-    if (!m_sinceShown.hasExpired(reactionTime)) // the click was meant for what was here before
+    if (!m_sinceShown.hasExpired(reactionTime.count()))
         return;
     handOverKeyboard(this, [this] { return m_focusBefore; });
     Sheet *sheet = m_sheets.first();

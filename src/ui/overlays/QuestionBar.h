@@ -16,6 +16,9 @@ class Sheet;
 class QuestionBar final : public QWidget {
     Q_OBJECT
 public:
+    /// What is pressed sooner after something has appeared was meant for what was there before.
+    static constexpr std::chrono::milliseconds reactionTime { 700 };
+
     /// `place` is empty room in the main window. While that is out of sight, the bar lies in a corner of the screen.
     explicit QuestionBar(QWidget *place);
 

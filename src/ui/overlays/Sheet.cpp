@@ -2,6 +2,7 @@
 
 #include "platform/waiting/Cause.h"
 #include "ui/Commands.h"
+#include "ui/EventFilters.h"
 #include "ui/Labels.h"
 #include "ui/look/Look.h"
 #include "ui/look/Symbols.h"
@@ -11,7 +12,9 @@
 #include "ui/overlays/SheetShade.h"
 
 #include <QApplication>
+#include <QElapsedTimer>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QPainter>
 #include <QPushButton>
 #include <QScreen>
@@ -52,6 +55,37 @@ void bringForward(QWidget *window)
     if (!window->isActiveWindow())
         window->activateWindow();
 }
+
+/// Who begins to type just when a question opens has not seen it. It has no field, so whoever types a letter, or presses
+/// anything at once, means what lies below.
+class FirstKeyFilter final : public QObject {
+public:
+    explicit FirstKeyFilter(Sheet *sheet) : QObject(sheet), m_sheet(sheet)
+    {
+        addEventFilter(EventFilter::lateSheet, this);
+        m_sinceOpened.start();
+    }
+
+    bool eventFilter(QObject *receiver, QEvent *event) override
+    {
+        if (event->type() != QEvent::ShortcutOverride || !receiver->isWindowType()
+            || Sheet::topmostIn(m_window) != m_sheet)
+            return false;
+        const QString text = static_cast<const QKeyEvent *>(event)->text();
+        const bool isTyped = !text.isEmpty() && text[0].isPrint() && text != u" ";
+        if (isTyped || !m_sinceOpened.hasExpired(QuestionBar::reactionTime.count())) {
+            removeEventFilter(this);
+            m_sheet->hide();
+            m_sheet->waitInBar();
+        }
+        return false;
+    }
+
+private:
+    Sheet *m_sheet;
+    const QWidget *m_window = m_sheet->window();
+    QElapsedTimer m_sinceOpened;
+};
 
 }
 
@@ -255,11 +289,17 @@ void Sheet::setFocusBehindSheets(QWidget *view)
 
 void Sheet::open()
 {
+    if (!m_request.isEmpty() || !Cause::current().isLatest())
+        return waitInBar();
+    openNow();
+    if (Cause::isLate() && QuestionBar::shared() && !findChild<QLineEdit *>())
+        new FirstKeyFilter(this);
+}
+
+void Sheet::waitInBar()
+{
     QuestionBar *bar = QuestionBar::shared();
-    if (bar && (!m_request.isEmpty() || !Cause::current().isLatest()))
-        bar->add(this);
-    else
-        openNow();
+    bar ? bar->add(this) : openNow();
 }
 
 void Sheet::setVisible(bool visible)
