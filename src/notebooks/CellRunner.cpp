@@ -35,8 +35,12 @@ CellRunState CellRunner::stateOf(const QString &cellId) const
         return {};
     const Runs &runs = found->second;
     const bool isRunning = runs.run.isRunning();
-    return { isRunning ? runs.lastStarted : runs.lastFinished, isRunning, runs.run.delay(), runs.refusal,
-             runs.shownSource };
+    return { isRunning ? runs.lastStarted : runs.lastFinished,
+             isRunning,
+             runs.run.delay(),
+             runs.refusal,
+             runs.shownSource,
+             runs.wasStopped };
 }
 
 CellRunner::Runs &CellRunner::runsOf(const QString &cellId)
@@ -89,6 +93,7 @@ void CellRunner::noteStart(const NotebookCell &cell)
 {
     runsOf(cell.id).lastStarted = ++m_executionCounter;
     runsOf(cell.id).refusal.reset();
+    runsOf(cell.id).wasStopped = false;
     emit stateChanged(cell.id);
     emit queryRan(cell.source);
 }
@@ -100,9 +105,11 @@ void CellRunner::finish(const NotebookCell &cell, const RunReport<> &report, con
             refuse(cell.id, report.message);
         return;
     }
-    if (report.end == RunEnd::stopped)
-        return;
     Runs &runs = runsOf(cell.id);
+    if (report.end == RunEnd::stopped) {
+        runs.wasStopped = true;
+        return emit stateChanged(cell.id);
+    }
     runs.lastFinished = runs.lastStarted;
     runs.shownSource = cell.source;
     runs.refusal.reset();

@@ -15,6 +15,8 @@ struct CellRunState {
     std::optional<QString> refusal {};
     /// Of the outcome that was shown last.
     QString ranSource {};
+    /// The last run; what is shown is older.
+    bool wasStopped = false;
 };
 
 /// Runs cells. A run belongs to the cell's id, whatever becomes of the cell's place or view meanwhile. A cell that runs
@@ -47,6 +49,7 @@ private:
         int lastFinished = 0;
         std::optional<QString> refusal;
         QString shownSource;
+        bool wasStopped = false;
     };
 
     Runs &runsOf(const QString &cellId);

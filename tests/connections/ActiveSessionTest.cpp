@@ -3,6 +3,7 @@
 #include "model/engine/SessionWork.h"
 #include "platform/waiting/Await.h"
 #include "platform/files/Files.h"
+#include "platform/waiting/Stopping.h"
 #include "support/KeyRing.h"
 #include "support/LoopbackClient.h"
 #include "support/MariaDBServer.h"
@@ -233,6 +234,50 @@ TEST_F(ActiveSession, OneAnswerDoesNotServeTwoRequestsToLeave)
     EXPECT_EQ(questions, 1);
     EXPECT_THROW(wait(m_manager.connect(other)), UserCancelled);
     EXPECT_EQ(questions, 2);
+}
+
+TEST_F(ActiveSession, AYesToLeavingStopsTheWorkAtOnceAndHoldsForNothingThatBeginsLater)
+{
+    ASSERT_EQ(failureToConnect(save(sqliteFile())), "");
+    MongoServer slow;
+    slow.holdBack("listDatabases");
+    int questions = 0;
+    m_manager.hooks().confirmLeaving
+        = [&](const UnfinishedWork &) { return asTask(QtFuture::makeReadyFuture(++questions == 1)); };
+    SessionWork &work = m_manager.activeEngine()->work();
+    const auto insert = work.begin("INSERT", {});
+    auto connecting = m_manager.connect(save(slow.database()));
+    ASSERT_TRUE(eventually([&] { return slow.heldCount() == 1; }));
+    EXPECT_TRUE(insert->stop().stop_requested());
+
+    const auto later = work.begin("UPDATE", {});
+    slow.release();
+    EXPECT_THROW(wait(std::move(connecting)), UserCancelled);
+    EXPECT_EQ(questions, 2);
+    EXPECT_FALSE(later->stop().stop_requested());
+}
+
+static QCoro::Task<bool> askUntilWithdrawn(std::stop_token gone)
+{
+    QPromise<void> answer;
+    answer.start();
+    try {
+        co_await waitAtMost(answer.future(), {}, gone);
+    } catch (const UserCancelled &) {
+    }
+    co_return false;
+}
+
+TEST_F(ActiveSession, AQuestionAboutWorkThatIsOverGoesAway)
+{
+    ASSERT_EQ(failureToConnect(save(sqliteFile())), "");
+    m_manager.hooks().confirmLeaving = [](const UnfinishedWork &work) { return askUntilWithdrawn(work.asker.gone); };
+    for (const Asker &asker : { Asker {}, Asker { "An agent wants to connect." } }) {
+        auto running = m_manager.activeEngine()->work().begin("INSERT", {});
+        auto leaving = m_manager.confirmLeaving(asker);
+        running.reset();
+        EXPECT_TRUE(wait(std::move(leaving)));
+    }
 }
 
 TEST_F(ActiveSession, AnEditedConnectionIsShownAsItsSessionIsUntilThatIsOpenedAnew)

@@ -183,6 +183,20 @@ TEST_F(NotebookEditor, RunsOnceWhenTheKeyIsHeldOrTheButtonDoubleClicked)
     EXPECT_EQ(database.query("SELECT count(*) FROM price WHERE name = 'plum'"), "1");
 }
 
+TEST_F(NotebookEditor, AClickThatComesTooLateForStopStartsNothing)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    open();
+    QApplication::setDoubleClickInterval(10'000);
+    run("SELECT pg_sleep(0.1)");
+    view(0)->editorTextView()->setPlainText("DROP VIEW IF EXISTS v; INSERT INTO price VALUES ('plum', 1)");
+    QTest::mouseClick(findButton(view(0), "Done"), Qt::LeftButton);
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(frontSheet());
+    QApplication::setDoubleClickInterval(0);
+}
+
 TEST_F(NotebookEditor, KeepsAFailureAsAnErrorAndDrawsTheChartAgainAtTheNextSuccess)
 {
     const SQLTestDatabase database(DatabaseType::postgresql, prices);

@@ -9,6 +9,7 @@
 #include "support/Widgets.h"
 #include "tabcontent/SQLTabViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
+#include "tablemode/browser/TableBrowserView.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/feedback/ErrorBannerView.h"
@@ -213,6 +214,42 @@ TEST_F(SQLTab, RunsOnceHoweverOftenItIsAskedToBeforeTheEnd)
     finish();
     run("SELECT count(*) FROM t");
     EXPECT_EQ(result()->value(0, 0), DatabaseValue::integer(4));
+}
+
+TEST_F(SQLTab, SaysThatAnotherStatementStillRunsAndOfWhichOneAnOutcomeIs)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, threeRows);
+    open(database);
+    wait(database.engine->execute("BEGIN; LOCK TABLE t"));
+    start("INSERT INTO t VALUES (7)");
+    start("UPDATE t SET id = id + 10");
+    EXPECT_TRUE(banner().startsWith("Nothing was run")) << banner();
+    EXPECT_TRUE(tab().isExecuting());
+    wait(database.engine->execute("COMMIT"));
+    finish();
+    EXPECT_THAT(visibleTexts(&tab()), Contains("“INSERT INTO t VALUES (7)”: 1 row changed"));
+    EXPECT_EQ(newestToast(), "“INSERT INTO t VALUES (7)” executed — 1 row changed");
+}
+
+TEST_F(SQLTab, TheKeysOfAQueryRunNothingInTheRowsThatAreEdited)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, threeRows);
+    open(database);
+    const auto isTaken = [this] {
+        QKeyEvent keys(QEvent::ShortcutOverride, Qt::Key_Return, Qt::ControlModifier);
+        QApplication::sendEvent(tab().focusWidget(), &keys); // else the window's command follows
+        return keys.isAccepted();
+    };
+    run("SELECT * FROM t");
+    tab().findChild<QTableView *>()->setFocus();
+    EXPECT_FALSE(isTaken());
+    wait(tab().editTableData(*connections.currentSchema()->find("main", "t")));
+    ASSERT_TRUE(eventually([this] { return findButton(&tab(), "Insert Row"); }));
+    tab().findChild<TableBrowserView *>()->setFocus();
+    EXPECT_TRUE(isTaken());
+
+    run("SELECT 1");
+    EXPECT_TRUE(tab().editor().isAncestorOf(QApplication::focusWidget()));
 }
 
 TEST_F(SQLTab, AStopEndsTheRunAndLeavesTheNextOneAlone)

@@ -73,6 +73,9 @@ struct OperationRunner {
 
     QueryResult operator()(const MongoRequest::Aggregate &aggregate) const
     {
+        const QString stages = aggregate.pipeline.join(' ');
+        if (stages.contains("$out") || stages.contains("$merge"))
+            session.expectChanges();
         return makeQueryResult(session.aggregate(database, aggregate));
     }
 
@@ -89,6 +92,7 @@ struct OperationRunner {
 
     QueryResult operator()(const MongoRequest::RunCommand &command) const
     {
+        session.expectChanges();
         return makeQueryResult({ session.runCommand(database, command.commandJSON) });
     }
 

@@ -133,8 +133,10 @@ void NotebookQueryCellView::updateStatusLabel()
             parts << m_countsText << QString::number(m_result->duration) + "ms";
         parts << relativeTimeText(m_result->executedAt, RelativeStyle::abbreviated);
     }
+    if (m_run.wasStopped)
+        parts << (parts.isEmpty() ? "Stopped" : "last run stopped");
     m_statusLabel->setText(parts.join(" · "));
-    m_statusLabel->setVisible(m_result || m_run.refusal || !m_run.delay.isEmpty());
+    m_statusLabel->setVisible(m_result || m_run.refusal || !parts.isEmpty());
 }
 
 void NotebookQueryCellView::showRows(const CellResult *result, const QString &source)

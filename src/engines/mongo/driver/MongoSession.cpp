@@ -230,6 +230,8 @@ void MongoSession::fail(const char *prefix, const bson_error_t &error) const
 {
     if (m_stop.stop_requested() && error.domain == MONGOC_ERROR_STREAM)
         throw DatabaseError::cancelUnconfirmed(false);
+    if (m_mayChangeData && error.domain == MONGOC_ERROR_STREAM)
+        throw DatabaseError::outcomeUnknown();
     EngineQueue::throwIfStopped(m_stop);
     const bool isRefusal = error.domain == MONGOC_ERROR_QUERY || error.domain == MONGOC_ERROR_SERVER;
     throw DatabaseError::queryFailed(QString(prefix) + error.message, isRefusal ? QString::number(error.code) : "");

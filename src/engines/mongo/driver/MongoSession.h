@@ -17,6 +17,9 @@ public:
     const MongoTarget &target() const { return m_client.target(); }
     const std::stop_token &stopToken() const { return m_stop; }
 
+    /// What follows may change data, so that a line which breaks leaves open whether it did.
+    void expectChanges() { m_mayChangeData = true; }
+
     QStringList listDatabases();
     QList<MongoCollectionEntry> listCollections(const QString &database);
     QList<IndexInfo> listIndexes(const QString &database, const QString &collection);
@@ -42,6 +45,7 @@ private:
     MongoClient &m_client;
     std::stop_token m_stop;
     bool m_hasBegun = false;
+    bool m_mayChangeData = false;
     /// Null where the server has no sessions.
     MongoHandle<mongoc_client_session_t, mongoc_client_session_destroy> m_session;
     // Goes first: the driver gives the session's identifier to the next request, which no late kill must hit.
