@@ -27,8 +27,10 @@ void DataTabCoordinator::loadResult(const QueryResult &result, const TableInfo &
 
 void DataTabCoordinator::setAllowsWrites(bool allowsWrites)
 {
+    const bool couldAddRows = m_changes->canAddRows();
     m_changes->setAllowsWrites(allowsWrites);
-    showChanges();
+    if (m_changes->canAddRows() != couldAddRows) // else what is said of the last commit stays
+        showChanges();
 }
 
 void DataTabCoordinator::setCellValue(qsizetype row, int column, const DatabaseValue &value)
