@@ -108,14 +108,4 @@ TEST(DatabaseValue, WritesPointsInTimeAsPostgreSQLReadsThem)
     }
 }
 
-TEST(StatementType, FollowsTheFirstWord)
-{
-    using enum StatementType;
-    for (const auto &[sql, type] : { std::pair<QStringView, StatementType> { u" \nwith t as (select 1)", select },
-                                     { u"drop table t", ddl },
-                                     { u"Delete from t", delete_ },
-                                     { u"-- note\nSELECT 1", other } })
-        EXPECT_EQ(detectStatementType(sql), type);
-}
-
 }

@@ -35,20 +35,38 @@ TEST(SQLEffects, FindsOnlyWhatTheServerWouldRun)
         EXPECT_EQ(destructiveKeyword(sql, dialect).value_or(""), expected) << sql;
 }
 
-TEST(SQLEffects, TellAQueryFromWhatMayChangeData)
+TEST(SQLEffects, TellWhatAStatementDoes)
 {
     using enum DatabaseType;
-    const std::tuple<DatabaseType, QString, bool> cases[] = {
-        { postgresql, "SELECT updated, 'INSERT' FROM t -- DELETE\n FOR NO KEY UPDATE", false },
-        { mysql, "(SELECT 1) UNION SELECT 2 FOR UPDATE", false },
-        { postgresql, "/* all */ insert into t VALUES (1)", true },
-        { postgresql, "WITH old AS (UPDATE t SET a = 1 RETURNING *) SELECT * FROM old", true },
-        { postgresql, "SELECT * INTO copy FROM t", true },
-        { postgresql, "EXECUTE prepared", true },
-        { mysql, "/*!50001 UPDATE t SET a = 1 */", true },
+    using enum SQLEffects::Transaction;
+    using Trace = SQLEffects::Trace;
+    const std::tuple<DatabaseType, QString, SQLEffects> cases[] = {
+        { postgresql, "SELECT updated, 'INSERT' FROM t -- DELETE\n FOR NO KEY UPDATE", { .isQuery = true } },
+        { mysql, "(SELECT 1) UNION SELECT 2 FOR UPDATE", { .isQuery = true } },
+        { postgresql, "/* all */ insert into t VALUES (1)", { .changesRows = true, .changesData = true } },
+        { postgresql,
+          "WITH old AS (INSERT INTO t VALUES (1) RETURNING *) SELECT * FROM old",
+          { .isQuery = true, .changesData = true } },
+        { postgresql, "SELECT * INTO u FROM t", { .isQuery = true, .changesData = true, .changesSchema = true } },
+        { mysql, "SELECT * FROM t INTO OUTFILE 'f'", { .isQuery = true, .changesData = true } },
+        { postgresql, "EXPLAIN DELETE FROM t", { .isQuery = true } },
+        { postgresql, "EXPLAIN (ANALYZE) DELETE FROM t", { .isQuery = true, .changesData = true } },
+        { postgresql, "EXECUTE prepared", { .changesData = true } },
+        { postgresql, "NOTIFY all", { .isKnown = false, .changesData = true } },
+        { mysql, "/*!50001 CREATE VIEW v AS SELECT 1 */", { .changesData = true, .changesSchema = true } },
+        { mysql, "SET STATEMENT max_statement_time = 10 FOR UPDATE t SET a = 1", { .changesData = true } },
+        { mysql, "SET LOCAL wait_timeout = 10", { .trace = Trace::settings } },
+        { postgresql, "SET LOCAL lock_timeout = 10", {} },
+        { sqlite, "PRAGMA foreign_keys", { .isQuery = true } },
+        { sqlite, "PRAGMA foreign_keys = ON", { .trace = Trace::settings } },
+        { mysql, "FLUSH TABLES t FOR EXPORT", { .isKnown = false, .changesData = true, .trace = Trace::tableLocks } },
+        { postgresql, "PREPARE TRANSACTION 'a'", { .transaction = commits } },
+        { postgresql, "ROLLBACK", { .transaction = rollsBack } },
+        { postgresql, "ROLLBACK WORK TO a", {} },
+        { mysql, "START REPLICA", { .changesData = true } },
     };
     for (const auto &[dialect, sql, expected] : cases)
-        EXPECT_EQ(mayChangeData(sql, dialect), expected) << sql;
+        EXPECT_EQ(effectsOf(SQLLexer::statements(sql, dialect).first(), dialect), expected) << sql;
 }
 
 TEST(SQLEffects, TellWhatMayBeSavedBeforeTheScriptHasEnded)

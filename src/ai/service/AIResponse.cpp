@@ -1,6 +1,6 @@
 #include "ai/service/AIResponse.h"
 
-#include "model/sql/SQLLexer.h"
+#include "model/sql/SQLEffects.h"
 
 #include <QRegularExpression>
 
@@ -20,16 +20,16 @@ bool looksLikeSQL(const QString &text, DatabaseType dialect)
     if (statements.isEmpty())
         return false;
     const QList<SQLToken> &first = statements.first();
-    const auto word = std::ranges::find_if(first, [](const SQLToken &token) { return !token.isSymbol('('); });
-    const bool beginsQuery = word != first.end() && word->isAnyWord({ u"SELECT", u"WITH", u"VALUES" });
-    const bool beginsBlock = first.first().isWord(u"DO") && first.last().kind == SQLToken::Kind::string;
-    const bool beginsTransaction
-        = first.first().isAnyWord({ u"BEGIN", u"START" }) && (first.size() == 1 || first.last().isWord(u"TRANSACTION"));
-    if (!beginsQuery && !beginsBlock && !beginsTransaction
-        && !first.first().isAnyWord({ u"INSERT",  u"UPDATE",   u"DELETE",  u"MERGE",   u"REPLACE", u"CREATE",  u"ALTER",
-                                      u"DROP",    u"TRUNCATE", u"RENAME",  u"COMMENT", u"GRANT",   u"REVOKE",  u"CALL",
-                                      u"SHOW",    u"DESCRIBE", u"DESC",    u"EXPLAIN", u"PRAGMA",  u"REFRESH", u"COPY",
-                                      u"ANALYZE", u"VACUUM",   u"REINDEX", u"OPTIMIZE" }))
+    const SQLToken &word = first.first();
+    const SQLEffects effects = effectsOf(first, dialect);
+    const bool beginsBlock = word.isWord(u"DO") && first.last().kind == SQLToken::Kind::string;
+    const bool beginsTransaction = effects.transaction == SQLEffects::Transaction::begins
+        && (first.size() == 1 || first.last().isWord(u"TRANSACTION"));
+    // The other commands begin many a sentence.
+    const bool isUnlikeProse = word.isWord(u"PRAGMA") || (effects.isQuery && !word.isWord(u"TABLE"))
+        || (effects.isKnown && effects.changesData
+            && !(word.isSymbol('(') || word.isAnyWord({ u"DO", u"EXECUTE", u"LOAD", u"LOCK" })));
+    if (!isUnlikeProse && !beginsBlock && !beginsTransaction)
         return false;
     // A sentence may begin with such a word too, but no statement ends like one.
     const SQLToken &last = statements.last().last();

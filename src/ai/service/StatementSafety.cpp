@@ -1,6 +1,5 @@
 #include "ai/service/StatementSafety.h"
 
-#include "model/engine/ScriptProgress.h"
 #include "model/sql/PlainReading.h"
 #include "model/sql/SQLEffects.h"
 
@@ -45,25 +44,15 @@ bool isDestructiveComment(const SQLToken &token)
     return token.kind == SQLToken::Kind::executableComment && destructiveKeyword(token.text, DatabaseType::mysql);
 }
 
-bool changesData(const QList<SQLToken> &statement, DatabaseType dialect)
-{
-    const SQLToken &first = statement.first();
-    if (first.isSymbol('(') || first.isAnyWord({ u"SELECT", u"WITH", u"VALUES", u"TABLE" }))
-        return mayChangeData({ first.text.begin(), statement.last().text.end() }, dialect);
-    // What is analysed runs.
-    const auto isAnalysis = [](const SQLToken &token) { return token.isAnyWord({ u"ANALYZE", u"ANALYSE" }); };
-    return changesRows(first)
-        || (std::ranges::any_of(statement, isAnalysis) && std::ranges::any_of(statement, changesRows));
-}
-
 StatementSafety classifySQL(const QList<SQLToken> &statement, DatabaseType dialect)
 {
     if (plainlyReads(statement, dialect))
         return safe;
-    if (statement.first().isAnyWord({ u"CREATE", u"DROP", u"ALTER", u"TRUNCATE", u"RENAME" })
+    const SQLEffects effects = effectsOf(statement, dialect);
+    if (effects.changesSchema || statement.first().isWord(u"TRUNCATE")
         || std::ranges::any_of(statement, isDestructiveComment))
         return dangerous;
-    return changesData(statement, dialect) ? moderate : unclear;
+    return effects.changesData && (effects.isQuery || effects.changesRows) ? moderate : unclear;
 }
 
 }

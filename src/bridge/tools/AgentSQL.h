@@ -1,18 +1,15 @@
 #pragma once
 
-#include "model/DatabaseType.h"
+#include "model/sql/SQLEffects.h"
 
 // What is made of an agent's SQL before it runs. The two tests give the agent a clear refusal; it is the engines'
 // read-only road that keeps data safe.
 
-/// By its first letters, so before the server is known.
+/// By its first word, so before the server is known.
 bool isWriteStatement(const QString &sql);
 
 /// What a text is of a transaction that its author may spread over several.
 enum class TransactionPart { none, beginning, whole, end };
-
-/// What stays in the session when the text has run.
-enum class SessionTrace { none, settings, tableLocks };
 
 struct AgentText {
     /// Whether every statement is of a kind that can be a plain read on this server.
@@ -21,7 +18,7 @@ struct AgentText {
     /// run read-only.
     bool mayWrite = true;
     TransactionPart part = TransactionPart::none;
-    SessionTrace trace = SessionTrace::none;
+    SQLEffects::Trace trace = SQLEffects::Trace::none;
 };
 AgentText readAgentText(const QString &sql, DatabaseType dialect);
 

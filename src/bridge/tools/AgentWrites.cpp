@@ -27,7 +27,7 @@ void AgentWrites::noteAnswer(const ToolCall &call, const ToolWarning &warning)
 
 void AgentWrites::checkInWindow(const ToolCall &call, const AgentText &text)
 {
-    if (text.part != TransactionPart::none || text.trace != SessionTrace::none) {
+    if (text.part != TransactionPart::none || text.trace != SQLEffects::Trace::none) {
         throw ToolError::failed("In the window's session an agent can neither begin nor end a transaction, nor change "
                                 "what holds for the user's next statements. Name a connection_id to work in a session "
                                 "apart from the user's.");
@@ -45,7 +45,7 @@ void AgentWrites::checkInSession(const ToolCall &call, const QUuid &connection, 
     if (!text.mayWrite)
         return;
     const QString advice = "Each call stands alone: send BEGIN, the statements and COMMIT in one.";
-    if (text.trace == SessionTrace::tableLocks)
+    if (text.trace == SQLEffects::Trace::tableLocks)
         throw ToolError::failed("Not run: the locks would outlast this call, and others wait for them. " + advice);
     switch (text.part) {
     case TransactionPart::beginning: m_begunTransactions.insert(connection); return;

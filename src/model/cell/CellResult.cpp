@@ -32,11 +32,9 @@ RowCounts CellResult::counts() const
 
 QueryResult CellResult::toQueryResult() const
 {
-    QueryResult result { .rows = rows,
-                         .rowCount = rowCount,
-                         .executionTime = double(duration) / 1000,
-                         .statementType = StatementType::select,
-                         .changedRowCount = changedRowCount };
+    QueryResult result {
+        .rows = rows, .rowCount = rowCount, .executionTime = double(duration) / 1000, .changedRowCount = changedRowCount
+    };
     for (int position = 0; position < columns.size(); ++position)
         result.columns.append({ columns[position], columnTypes.value(position, "unknown"), position });
     return result;

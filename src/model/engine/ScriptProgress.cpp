@@ -1,7 +1,10 @@
 #include "model/engine/ScriptProgress.h"
 
 #include "model/result/QueryResult.h"
+#include "model/sql/SQLEffects.h"
 #include "model/sql/SQLNames.h"
+
+using Transaction = SQLEffects::Transaction;
 
 static QString savepointIn(const QList<SQLToken> &statement)
 {
@@ -12,9 +15,10 @@ static QString savepointIn(const QList<SQLToken> &statement)
 void ScriptProgress::add(QStringView statement, std::optional<qint64> changedRows, bool isInTransaction)
 {
     const SQLToken command = SQLLexer::firstWord(statement, m_dialect);
-    if (m_dialect == DatabaseType::mysql && command.isAnyWord({ u"BEGIN", u"START" }))
+    const Transaction transaction = effectsOf(command).transaction;
+    if (m_dialect == DatabaseType::mysql && transaction == Transaction::begins)
         m_committed = m_steps.size();
-    if (command.isAnyWord({ u"ROLLBACK", u"ABORT" }))
+    if (transaction == Transaction::rollsBack)
         rollBack(statement);
     if (command.isWord(u"RELEASE")) {
         const auto words = SQLLexer::statements(statement, m_dialect).first();
@@ -24,7 +28,7 @@ void ScriptProgress::add(QStringView statement, std::optional<qint64> changedRow
     m_steps << Step { .changedRows = changedRows };
     if (command.isWord(u"SAVEPOINT"))
         m_steps.last().savepoint = savepointIn(SQLLexer::statements(statement, m_dialect).first());
-    if (!isInTransaction || command.isAnyWord({ u"COMMIT", u"END" }))
+    if (!isInTransaction || transaction == Transaction::commits)
         m_committed = m_steps.size();
 }
 

@@ -2,12 +2,6 @@
 
 #include "model/sql/SQLLexer.h"
 
-/// Servers count rows for other commands too, where the figure means something else.
-inline bool changesRows(const SQLToken &command)
-{
-    return command.isAnyWord({ u"INSERT", u"UPDATE", u"DELETE", u"REPLACE", u"MERGE", u"COPY" });
-}
-
 /// Follows a script from statement to statement, and tells what of its work stands.
 class ScriptProgress {
 public:

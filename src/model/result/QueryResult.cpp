@@ -2,20 +2,6 @@
 
 #include "platform/text/CountText.h"
 
-StatementType detectStatementType(QStringView sql)
-{
-    using enum StatementType;
-    static constexpr std::pair<QStringView, StatementType> beginnings[] {
-        { u"SELECT", select },  { u"WITH", select }, { u"INSERT", insert }, { u"UPDATE", update },
-        { u"DELETE", delete_ }, { u"CREATE", ddl },  { u"ALTER", ddl },     { u"DROP", ddl },
-    };
-    for (const auto &[word, type] : beginnings) {
-        if (sql.trimmed().startsWith(word, Qt::CaseInsensitive))
-            return type;
-    }
-    return other;
-}
-
 QString ServerWarnings::text() const
 {
     if (count == 0)
@@ -44,7 +30,7 @@ QueryResult QueryResult::fromValues(QList<ColumnInfo> columns, const QList<QList
     for (const QList<DatabaseValue> &row : rows)
         store->append(row);
     store->setSource(std::move(source));
-    return { std::move(columns), std::move(store), rows.size(), 0, StatementType::select };
+    return { std::move(columns), std::move(store), rows.size() };
 }
 
 std::optional<int> QueryResult::columnIndex(const QString &name) const

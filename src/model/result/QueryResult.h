@@ -14,11 +14,6 @@ struct ColumnInfo {
     bool operator==(const ColumnInfo &) const = default;
 };
 
-enum class StatementType { select, insert, update, delete_, ddl, other };
-
-/// By the first letters of the text; comments are not skipped.
-StatementType detectStatementType(QStringView sql);
-
 struct CellLocation {
     qsizetype row = 0;
     int col = 0;
@@ -64,7 +59,6 @@ struct QueryResult {
     qsizetype rowCount = 0;
     /// In seconds.
     double executionTime = 0;
-    StatementType statementType = StatementType::other;
     /// The rows that were inserted, updated or deleted; of a script that ran in one piece, those whose change stands.
     /// Nothing without such a statement; else it may be `unknownRowCount`.
     std::optional<qint64> changedRowCount;

@@ -1,8 +1,96 @@
 #include "model/sql/SQLEffects.h"
 
-#include "model/engine/ScriptProgress.h"
+#include "model/sql/PlainReading.h"
 
+#include <QHash>
 #include <QRegularExpression>
+
+using Tokens = QList<SQLToken>;
+using Transaction = SQLEffects::Transaction;
+using Trace = SQLEffects::Trace;
+
+/// All commands, by their first word or their first two.
+static const QHash<QString, SQLEffects> &commands()
+{
+    static const QHash<QString, SQLEffects> commands = [] {
+        const std::pair<const char *, SQLEffects> kinds[] {
+            { "SELECT, WITH, VALUES, TABLE, SHOW, DESCRIBE, DESC, EXPLAIN", { .isQuery = true } },
+            { "INSERT, UPDATE, DELETE, REPLACE, MERGE, COPY, ANALYZE UPDATE, ANALYZE DELETE",
+              { .changesRows = true, .changesData = true } },
+            { "CREATE, ALTER, DROP, RENAME", { .changesData = true, .changesSchema = true } },
+            { "TRUNCATE, COMMENT, GRANT, REVOKE, CALL, DO, EXECUTE, LOAD, REFRESH, ANALYZE, VACUUM, REINDEX, OPTIMIZE, "
+              "LOCK, BEGIN NOT, START SLAVE, START REPLICA, SET STATEMENT",
+              { .changesData = true } },
+            { "BEGIN, START", { .transaction = Transaction::begins } },
+            { "COMMIT, END, PREPARE TRANSACTION", { .transaction = Transaction::commits } },
+            { "ROLLBACK, ABORT", { .transaction = Transaction::rollsBack } },
+            { "SAVEPOINT, RELEASE, PREPARE", {} },
+            { "SET, RESET, DISCARD, USE, ATTACH, DETACH, PRAGMA", { .trace = Trace::settings } },
+            { "UNLOCK", { .changesData = true, .trace = Trace::settings } },
+        };
+        QHash<QString, SQLEffects> table;
+        for (const auto &[words, effects] : kinds) {
+            for (const QString &command : QString(words).split(", "))
+                table[command] = effects;
+        }
+        return table;
+    }();
+    return commands;
+}
+
+SQLEffects effectsOf(const SQLToken &command, const SQLToken &next)
+{
+    constexpr SQLEffects ofUnknown { .isKnown = false, .changesData = true };
+    const QString word = command.text.toString().toUpper();
+    const QString secondWord = next.text.toString().toUpper();
+    return commands().value(word + ' ' + secondWord, commands().value(word, ofUnknown));
+}
+
+static bool hasAnyWord(const Tokens &statement, std::initializer_list<QStringView> words)
+{
+    return std::ranges::any_of(statement, [words](const SQLToken &token) { return token.isAnyWord(words); });
+}
+
+/// Of a query, what the words behind the first one add.
+static void addChanges(SQLEffects &effects, const Tokens &query, DatabaseType dialect)
+{
+    SQLToken previous;
+    for (const SQLToken &token : query) {
+        const bool isLockClause = token.isWord(u"UPDATE") && previous.isAnyWord({ u"FOR", u"KEY" });
+        effects.changesData |= token.kind == SQLToken::Kind::executableComment
+            || (token.isAnyWord({ u"INSERT", u"UPDATE", u"DELETE", u"MERGE", u"INTO" }) && !isLockClause);
+        // SELECT … INTO t
+        effects.changesSchema |= dialect == DatabaseType::postgresql && token.isWord(u"INTO")
+            && !previous.isAnyWord({ u"INSERT", u"MERGE" });
+        previous = token;
+    }
+}
+
+SQLEffects effectsOf(const Tokens &statement, DatabaseType dialect)
+{
+    const bool isMySQL = dialect == DatabaseType::mysql;
+    const auto first = std::ranges::find_if(statement, [](const SQLToken &token) { return !token.isSymbol('('); });
+    if (first == statement.end())
+        return effectsOf(SQLToken());
+    const SQLToken command
+        = first->kind == SQLToken::Kind::executableComment ? SQLLexer::firstWord(first->text, dialect) : *first;
+    const SQLToken next = statement.value(1);
+    if (command.isWord(u"PRAGMA") && plainlyReads(statement, dialect))
+        return { .isQuery = true };
+
+    SQLEffects effects = effectsOf(command, next);
+    const bool isOnlyPlanned
+        = command.isAnyWord({ u"EXPLAIN", u"DESCRIBE", u"DESC" }) && !hasAnyWord(statement, { u"ANALYZE", u"ANALYSE" });
+    if (effects.isQuery && !isOnlyPlanned)
+        addChanges(effects, statement, dialect);
+    if (effects.transaction == Transaction::rollsBack && hasAnyWord(statement, { u"TO" }))
+        effects.transaction = Transaction::none; // a savepoint
+    if (!isMySQL && command.isWord(u"SET") && next.isAnyWord({ u"LOCAL", u"CONSTRAINTS" }))
+        effects.trace = Trace::none;
+    if (isMySQL && command.isAnyWord({ u"LOCK", u"FLUSH" }) && hasAnyWord(statement, { u"LOCK", u"EXPORT" }))
+        effects.trace = Trace::tableLocks;
+    return effects;
+}
 
 /// In the code of a DO, which is a text itself. Texts within it count too: EXECUTE 'DROP TABLE ' || name.
 static std::optional<QString> destructiveWordInBlock(const SQLToken &code)
@@ -57,78 +145,42 @@ std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
     return keyword || !dependsOnSetting ? keyword : destructiveWord({ sql, DatabaseType::mysql });
 }
 
-bool mayChangeData(QStringView statement, DatabaseType dialect)
-{
-    if (!SQLLexer::firstWord(statement, dialect).isAnyWord({ u"SELECT", u"WITH", u"VALUES", u"TABLE" }))
-        return true;
-    bool isLockClause = false; // FOR UPDATE, FOR NO KEY UPDATE
-    for (SQLLexer lexer(statement, dialect); const auto token = lexer.next();) {
-        if (token->isComment())
-            continue;
-        if (token->kind == SQLToken::Kind::executableComment || (token->isWord(u"UPDATE") && !isLockClause)
-            || token->isAnyWord({ u"INSERT", u"DELETE", u"MERGE", u"INTO" }))
-            return true;
-        isLockClause = token->isAnyWord({ u"FOR", u"KEY" });
-    }
-    return false;
-}
-
-static bool isSchemaCommand(const SQLToken &word, DatabaseType dialect)
-{
-    if (word.isAnyWord({ u"CREATE", u"ALTER", u"DROP", u"RENAME" }))
-        return true;
-    if (dialect == DatabaseType::mysql)
-        return word.isWord(u"USE");
-    // Only PostgreSQL keeps such a change open from one run to the next.
-    return dialect == DatabaseType::postgresql && word.isAnyWord({ u"ROLLBACK", u"ABORT", u"RESET", u"DISCARD" });
-}
-
-static bool onlyReads(const QList<SQLToken> &statement)
-{
-    const SQLToken &command = statement.first();
-    return command.isAnyWord({ u"SELECT", u"VALUES", u"TABLE", u"SHOW", u"USE", u"DESCRIBE", u"DESC" })
-        // MariaDB's SET STATEMENT … FOR UPDATE …
-        || (command.isAnyWord({ u"WITH", u"SET" }) && std::ranges::none_of(statement, changesRows));
-}
-
 bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction)
 {
-    for (const QList<SQLToken> &statement : SQLLexer::statements(sql, dialect)) {
-        const SQLToken &command = statement.first();
-        if (command.isAnyWord({ u"COMMIT", u"END", u"PREPARE" }))
+    const bool isMySQL = dialect == DatabaseType::mysql;
+    for (const Tokens &statement : SQLLexer::statements(sql, dialect)) {
+        const SQLEffects effects = effectsOf(statement, dialect);
+        // In MySQL most other commands commit an open transaction first, and BEGIN does.
+        const bool staysOpen = isInTransaction && (!isMySQL || effects.changesRows || effects.isQuery);
+        if (effects.transaction == Transaction::commits || (effects.changesData && !staysOpen)
+            || (effects.transaction == Transaction::begins && isInTransaction && isMySQL))
             return true;
-        // In MySQL most other commands commit an open transaction first.
-        const bool staysOpen = isInTransaction && (dialect != DatabaseType::mysql || changesRows(command));
-        if (command.isAnyWord({ u"BEGIN", u"START" }))
-            isInTransaction = true;
-        else if (command.isAnyWord({ u"ROLLBACK", u"ABORT" }))
-            isInTransaction = statement.value(1).isWord(u"TO");
-        else if (!staysOpen && !onlyReads(statement))
-            return true;
+        if (effects.transaction != Transaction::none)
+            isInTransaction = effects.transaction == Transaction::begins;
     }
     return false;
+}
+
+/// In PostgreSQL a change stays open from one run to the next, and names are found by a path.
+static bool mayFindOtherNames(const Tokens &statement)
+{
+    const SQLToken &command = statement.first();
+    const auto isAboutPath = [&](const SQLToken &token) { // also as the argument of set_config
+        return token.text.contains(u"search_path", Qt::CaseInsensitive)
+            || (command.isWord(u"SET") && token.isAnyWord({ u"SCHEMA", u"ROLE", u"AUTHORIZATION" }));
+    };
+    return command.isAnyWord({ u"ROLLBACK", u"ABORT", u"RESET", u"DISCARD" })
+        || std::ranges::any_of(statement, isAboutPath);
 }
 
 bool mayChangeSchema(QStringView sql, DatabaseType dialect)
 {
-    std::optional<SQLToken> command;
     SQLLexer lexer(sql, dialect);
-    while (const auto token = lexer.next()) {
-        if (token->isComment())
-            continue;
-        if (!command && isSchemaCommand(*token, dialect))
+    for (auto statement = lexer.nextStatement(); !statement.isEmpty(); statement = lexer.nextStatement()) {
+        if (effectsOf(statement, dialect).changesSchema
+            || (dialect == DatabaseType::mysql && statement.first().isWord(u"USE"))
+            || (dialect == DatabaseType::postgresql && mayFindOtherNames(statement)))
             return true;
-        if (dialect == DatabaseType::postgresql) {
-            // Also as the argument of set_config.
-            const bool isSearchPath = token->text.contains(u"search_path", Qt::CaseInsensitive);
-            const bool isSet = command && command->isWord(u"SET");
-            if (isSearchPath || (isSet && token->isAnyWord({ u"SCHEMA", u"ROLE", u"AUTHORIZATION" })))
-                return true;
-        }
-        if (token->isSymbol(';'))
-            command.reset();
-        else if (!command)
-            command = token;
     }
     return false;
 }

@@ -1,20 +1,38 @@
 #pragma once
 
-#include "model/DatabaseType.h"
+#include "model/sql/SQLLexer.h"
 
-#include <optional>
+/// What a statement does, as far as its words tell. What the functions do that it calls is not told.
+struct SQLEffects {
+    enum class Transaction { none, begins, commits, rollsBack };
+    /// What stays in the session when the statement has run.
+    enum class Trace { none, settings, tableLocks };
 
-// What a script would do, as far as its words tell.
+    bool isKnown = true;
+    /// Of a kind that answers with rows, as SELECT and SHOW do. It may change data all the same.
+    bool isQuery = false;
+    /// Servers count rows for other commands too, where the figure means something else.
+    bool changesRows = false;
+    /// Or rights, files and all else that outlasts the session.
+    bool changesData = false;
+    bool changesSchema = false;
+    Transaction transaction = Transaction::none;
+    Trace trace = Trace::none;
+
+    bool operator==(const SQLEffects &) const = default;
+};
+
+SQLEffects effectsOf(const QList<SQLToken> &statement, DatabaseType dialect);
+/// What the first words alone tell.
+SQLEffects effectsOf(const SQLToken &command, const SQLToken &next = {});
+
+// What a script would do.
 
 /// "DROP", "DELETE" or "TRUNCATE": the first that is a command, and not part of a string, a name or a comment, a
 /// privilege or an event. The code of PostgreSQL's DO is no mere string.
 std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect);
 
-/// Of a single statement, whether it is more than a query. What the functions do that a query calls is not told.
-bool mayChangeData(QStringView statement, DatabaseType dialect);
-
-/// Whether something may be saved for good before the script has ended. A function that a SELECT calls counts as
-/// reading.
+/// Whether something may be saved for good before the script has ended.
 bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction);
 
 /// Whether tables, views or routines may be others afterwards, or found by other names.

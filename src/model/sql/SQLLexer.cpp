@@ -36,6 +36,18 @@ std::optional<SQLToken> SQLLexer::next()
     return token;
 }
 
+QList<SQLToken> SQLLexer::nextStatement()
+{
+    QList<SQLToken> statement;
+    while (const auto token = next()) {
+        if (token->isSymbol(';') && !statement.isEmpty())
+            break;
+        if (!token->isComment() && !token->isSymbol(';'))
+            statement.append(*token);
+    }
+    return statement;
+}
+
 QList<SQLToken> SQLLexer::tokenize(QStringView sql, DatabaseType dialect)
 {
     QList<SQLToken> tokens;
@@ -47,26 +59,22 @@ QList<SQLToken> SQLLexer::tokenize(QStringView sql, DatabaseType dialect)
 QList<QList<SQLToken>> SQLLexer::statements(QStringView sql, DatabaseType dialect)
 {
     QList<QList<SQLToken>> statements;
-    bool isBetweenStatements = true;
-    for (SQLLexer lexer(sql, dialect); const auto token = lexer.next();) {
-        if (token->isSymbol(';')) {
-            isBetweenStatements = true;
-        } else if (!token->isComment()) {
-            if (std::exchange(isBetweenStatements, false))
-                statements.emplaceBack();
-            statements.last().append(*token);
-        }
-    }
+    SQLLexer lexer(sql, dialect);
+    for (auto statement = lexer.nextStatement(); !statement.isEmpty(); statement = lexer.nextStatement())
+        statements.append(std::move(statement));
     return statements;
 }
 
 SQLToken SQLLexer::firstWord(QStringView sql, DatabaseType dialect)
 {
-    for (SQLLexer lexer(sql, dialect); const auto token = lexer.next();) {
-        if (token->kind == Kind::word)
-            return *token;
+    SQLLexer lexer(sql, dialect);
+    auto token = lexer.next();
+    while (token && token->kind != Kind::word) {
+        if (token->kind == Kind::executableComment)
+            lexer = insideComment(*token);
+        token = lexer.next();
     }
-    return {};
+    return token.value_or(SQLToken());
 }
 
 char16_t SQLLexer::peek(qsizetype ahead) const

@@ -61,11 +61,13 @@ public:
 
     /// Nothing at the end of the text.
     std::optional<SQLToken> next();
+    /// The tokens up to the next semicolon, without comments. Empty at the end of the text only.
+    QList<SQLToken> nextStatement();
 
     static QList<SQLToken> tokenize(QStringView sql, DatabaseType dialect);
     /// The tokens between the semicolons, without comments. No statement is empty.
     static QList<QList<SQLToken>> statements(QStringView sql, DatabaseType dialect);
-    /// What tells the kind of a statement. An empty token for a text without a word.
+    /// What tells the kind of a statement, also inside an executable comment. An empty token for a text without a word.
     static SQLToken firstWord(QStringView sql, DatabaseType dialect);
 
 private:

@@ -1,23 +1,10 @@
 #include "model/sql/StatementPlace.h"
 
-#include "model/sql/SQLLexer.h"
+#include "model/sql/SQLEffects.h"
 
 using Tokens = QList<SQLToken>;
 
 namespace {
-
-bool beginsStatement(const Tokens &tokens)
-{
-    const auto first = std::ranges::find_if(tokens, [](const SQLToken &token) { return !token.isSymbol('('); });
-    return first != tokens.end()
-        && first->isAnyWord({ u"SELECT",  u"WITH",    u"VALUES",  u"TABLE",   u"INSERT",  u"UPDATE",   u"DELETE",
-                              u"MERGE",   u"REPLACE", u"CREATE",  u"ALTER",   u"DROP",    u"TRUNCATE", u"RENAME",
-                              u"COMMENT", u"GRANT",   u"REVOKE",  u"CALL",    u"DO",      u"EXECUTE",  u"SET",
-                              u"RESET",   u"USE",     u"SHOW",    u"EXPLAIN", u"DESC",    u"DESCRIBE", u"PRAGMA",
-                              u"BEGIN",   u"START",   u"COMMIT",  u"END",     u"ABORT",   u"ROLLBACK", u"SAVEPOINT",
-                              u"RELEASE", u"ANALYZE", u"VACUUM",  u"REFRESH", u"COPY",    u"LOAD",     u"LOCK",
-                              u"ATTACH",  u"DETACH",  u"REINDEX", u"PREPARE", u"OPTIMIZE" });
-}
 
 /// Whether another statement may follow as a part of this one, as the SELECT of an INSERT does.
 bool takesStatement(const Tokens &tokens)
@@ -50,7 +37,7 @@ QString withSemicolon(QString statement, DatabaseType dialect)
 std::optional<StatementPlace> placeForStatement(QStringView statement, QStringView text, qsizetype caret,
                                                 DatabaseType dialect)
 {
-    if (!beginsStatement(SQLLexer::statements(statement, dialect).value(0)))
+    if (!effectsOf(SQLLexer::statements(statement, dialect).value(0), dialect).isKnown)
         return std::nullopt;
     StatementPlace place { caret };
     Tokens before, behind;
@@ -75,7 +62,7 @@ std::optional<StatementPlace> placeForStatement(QStringView statement, QStringVi
         return place;
     if (!isInsideWord && takesStatement(before))
         return std::nullopt;
-    if (!isInsideWord && (behind.isEmpty() || beginsStatement(behind))) {
+    if (!isInsideWord && (behind.isEmpty() || effectsOf(behind, dialect).isKnown)) {
         place.missingSemicolon = before.last().end();
         return place;
     }

@@ -97,7 +97,7 @@ TEST(StatementSafety, IsThatOfTheWorstStatement)
         { "SELECT * FROM t FOR UPDATE", postgresql, unclear },
         { "EXPLAIN DELETE FROM t", postgresql, unclear },
         { "EXPLAIN (ANALYZE) DELETE FROM t", postgresql, moderate },
-        { "SELECT * INTO copy FROM t", postgresql, moderate },
+        { "SELECT * INTO copy FROM t", postgresql, dangerous },
         { "COPY t FROM '/f'", postgresql, moderate },
         { "SELECT 1 /*! ; DROP TABLE t */", mysql, dangerous },
         { "SELECT 'x; DROP TABLE t' -- ; DELETE", postgresql, safe },

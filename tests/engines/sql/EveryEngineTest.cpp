@@ -69,7 +69,6 @@ TEST_P(EveryEngine, NamesTheColumnsOfAResultWithoutRows)
     EXPECT_EQ(result.columns[0].id(), "0_a");
     EXPECT_EQ(result.columns[1].id(), "1_a");
     EXPECT_EQ(result.rowCount, 0);
-    EXPECT_EQ(result.statementType, StatementType::select);
     EXPECT_GT(result.executionTime, 0);
 }
 

@@ -69,7 +69,7 @@ QueryResult makeQueryResult(const MongoDocuments &documents, double executionTim
     }
     rows->setSource(source);
 
-    QueryResult result { {}, rows, documents.size(), executionTime, StatementType::select };
+    QueryResult result { {}, rows, documents.size(), executionTime };
     for (int column = 0; column < names.size(); ++column)
         result.columns.append({ names[column], types[column].value_or("any"), column });
     return result;

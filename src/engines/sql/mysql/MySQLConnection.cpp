@@ -158,12 +158,10 @@ DatabaseError queryFailure(unsigned code, const char *message, const char *sqlSt
     return isLost ? DatabaseError::connectionLost(text, sqlState) : DatabaseError::queryFailed(text, sqlState);
 }
 
-/// Of a SET, or of a comment that holds one.
 bool namesCharacterSet(const QString &statement)
 {
     static const QRegularExpression characterSet(R"((?i)\b(NAMES|CHARSET|CHARACTER))");
-    const SQLToken command = SQLLexer::firstWord(statement, DatabaseType::mysql);
-    return (command.text.isEmpty() || command.isWord(u"SET")) && statement.contains(characterSet);
+    return SQLLexer::firstWord(statement, DatabaseType::mysql).isWord(u"SET") && statement.contains(characterSet);
 }
 
 void check(MYSQL_STMT *statement, bool hasFailed)

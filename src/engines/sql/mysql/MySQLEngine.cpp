@@ -137,9 +137,7 @@ QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token s
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
         const auto reader = openReadOnly(loginHere(), sql, stop);
-        QueryResult result = MySQLExecution::runWithWarnings(*reader, sql, stop);
-        result.statementType = StatementType::select;
-        return result;
+        return MySQLExecution::runWithWarnings(*reader, sql, stop);
     });
 }
 

@@ -14,6 +14,7 @@ namespace {
 std::optional<qint64> changedRowCount(const MySQLConnection &connection, const QString &sql, const QueryResult &result)
 {
     const SQLToken command = SQLLexer::firstWord(sql, DatabaseType::mysql);
+    const bool changesRows = effectsOf(command).changesRows;
     const qint64 affected = connection.affectedRows();
     // CREATE TABLE … SELECT, and MariaDB's SET STATEMENT … FOR … and blocks outside of routines. A procedure may give rows
     // beside.
@@ -24,11 +25,11 @@ std::optional<qint64> changedRowCount(const MySQLConnection &connection, const Q
     if (command.isWord(u"ROLLBACK") && connection.hasWarnings())
         return unknownRowCount;
     if (!result.columns.isEmpty()) // RETURNING gives a row for each, and no count
-        return changesRows(command) ? std::optional(result.rowCount) : std::nullopt;
+        return changesRows ? std::optional(result.rowCount) : std::nullopt;
     // Of a procedure MySQL counts only the last statement.
     if (command.isWord(u"CALL") && !connection.isMariaDB())
         return unknownRowCount;
-    const bool isChange = changesRows(command) || command.isAnyWord({ u"WITH", u"LOAD", u"CALL", u"EXECUTE" });
+    const bool isChange = changesRows || command.isAnyWord({ u"WITH", u"LOAD", u"CALL", u"EXECUTE" });
     return isChange ? std::optional(affected) : std::nullopt;
 }
 
@@ -82,14 +83,13 @@ QueryResult runStatement(MySQLConnection &connection, const QString &sql, const 
     timer.start();
     QueryResult result = connection.execute(sql);
     result.executionTime = double(timer.nsecsElapsed()) / 1e9;
-    result.statementType = detectStatementType(sql);
     result.changedRowCount = changedRowCount(connection, sql, result);
     connection.keepUTF8(sql);
     if (choosesRole(sql))
         connection.roleChoice = sql;
     // Cancelled functions such as SLEEP and BENCHMARK give a made-up value in place of an error.
-    if (result.statementType == StatementType::select && !result.columns.isEmpty())
-        EngineQueue::throwIfStopped(stop);
+    if (stop.stop_requested() && !result.columns.isEmpty() && !maySaveChanges(sql, DatabaseType::mysql, false))
+        throw DatabaseError::queryCancelled();
     return result;
 }
 
@@ -140,7 +140,7 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
 
 QueryResult runOneTransaction(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
-    if (!SQLLexer::firstWord(sql, DatabaseType::mysql).isAnyWord({ u"BEGIN", u"START" }))
+    if (effectsOf(SQLLexer::firstWord(sql, DatabaseType::mysql)).transaction != SQLEffects::Transaction::begins)
         return runWithWarnings(connection, sql, stop);
     return asOneResult(runScript(connection, sql, stop, AfterFailure::rollsBack));
 }

@@ -2,6 +2,7 @@
 
 #include "model/engine/EngineQueue.h"
 #include "model/engine/ScriptProgress.h"
+#include "model/sql/SQLEffects.h"
 #include "platform/Log.h"
 #include "platform/text/NumberText.h"
 
@@ -117,7 +118,7 @@ std::optional<qint64> changedRowCount(const PostgreSQLConnection::Reply &reply)
     if (command.isAnyWord({ u"CALL", u"DO" }))
         return unknownRowCount;
     const bool fillsTable = command.isWord(u"SELECT") && !reply.isQuery; // CREATE TABLE … AS
-    return changesRows(command) || fillsTable ? std::optional(reply.affectedRowCount) : std::nullopt;
+    return effectsOf(command).changesRows || fillsTable ? std::optional(reply.affectedRowCount) : std::nullopt;
 }
 
 /// For rows that came in the encoding which an earlier statement of their own script had chosen.

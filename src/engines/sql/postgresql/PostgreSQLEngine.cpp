@@ -83,7 +83,7 @@ QueryResult runInFailedTransaction(PostgreSQLConnection &connection, const QStri
 {
     const auto statements = SQLLexer::statements(sql, DatabaseType::postgresql);
     const qsizetype end = statements.size() > 1 ? statements.first().last().end() : sql.size();
-    if (statements.value(0).value(0).isAnyWord({ u"COMMIT", u"END", u"PREPARE" }))
+    if (effectsOf(statements.value(0), DatabaseType::postgresql).transaction == SQLEffects::Transaction::commits)
         return runCommit(connection, sql.left(end), stop);
     const QueryResult first = connection.runScript(sql.left(end), stop).result;
     return end == sql.size() ? first : connection.runScript(sql.mid(end), stop).result;
@@ -97,10 +97,8 @@ QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, S
         return connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
                                                   : connection.runScript(sql, stop).result;
     };
-    QueryResult result = reportingUnknownOutcome(
-        connection, run, [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
-    result.statementType = detectStatementType(sql);
-    return result;
+    return reportingUnknownOutcome(connection, run,
+                                   [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
 }
 
 QueryResult runQuery(PostgreSQLConnection &connection, const QString &sql, Decoding decoding, Stop stop)
@@ -108,7 +106,6 @@ QueryResult runQuery(PostgreSQLConnection &connection, const QString &sql, Decod
     PostgreSQLConnection::Reply reply = connection.runStatement(sql, stop, {}, decoding);
     if (!reply.isQuery)
         throw DatabaseError::queryFailed("The statement is not a query.");
-    reply.result.statementType = StatementType::select;
     return reply.result;
 }
 

@@ -27,13 +27,12 @@ QString reasonOf(const SQLiteError &error, const QString &path)
     return error.message();
 }
 
-template <typename Run> QueryResult measured(StatementType type, Run run)
+template <typename Run> QueryResult measured(Run run)
 {
     QElapsedTimer timer;
     timer.start();
     QueryResult result = run();
     result.executionTime = double(timer.nsecsElapsed()) / 1e9;
-    result.statementType = type;
     return result;
 }
 
@@ -156,7 +155,7 @@ QueryResult SQLiteEngine::runText(SQLiteConnection &connection, const QString &s
 {
     if (sql.contains("journal_mode", Qt::CaseInsensitive))
         m_watch->expectNewMode();
-    return measured(detectStatementType(sql), [&] { return SQLiteExecution::runScript(connection, sql, stop); });
+    return measured([&] { return SQLiteExecution::runScript(connection, sql, stop); });
 }
 
 QFuture<QueryResult> SQLiteEngine::execute(QString sql, std::stop_token stop)
@@ -218,7 +217,7 @@ QFuture<QueryPlanResult> SQLiteEngine::explainBeside(QString sql, std::stop_toke
 QFuture<QueryResult> SQLiteEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return run(stop, queryFailed, [sql](SQLiteConnection &connection, std::stop_token) {
-        return measured(StatementType::select, [&] { return SQLiteExecution::runReadOnly(connection, sql); });
+        return measured([&] { return SQLiteExecution::runReadOnly(connection, sql); });
     });
 }
 

@@ -4,7 +4,7 @@
 #include "engines/sql/sqlite/SQLiteCells.h"
 #include "model/engine/EngineQueue.h"
 #include "model/engine/ScriptProgress.h"
-#include "model/sql/SQLLexer.h"
+#include "model/sql/SQLEffects.h"
 #include "model/sqlite/SQLiteConnection.h"
 
 namespace {
@@ -65,19 +65,15 @@ std::optional<QString> beginOf(const QString &script)
 {
     // A report that only fills temporary tables must not keep other programs from writing.
     QString begin = "BEGIN";
-    SQLToken first, previous;
-    for (SQLLexer lexer(script, DatabaseType::sqlite); const auto token = lexer.next();) {
-        if (token->isComment())
-            continue;
-        if (first.text.isEmpty() || previous.isSymbol(';'))
-            first = *token;
-        const bool givesValue = token->isSymbol('=') || (token->isSymbol('(') && !onlyDescribes(previous.text));
-        if (first.isAnyWord({ u"BEGIN", u"VACUUM", u"ATTACH", u"DETACH" }) || (first.isWord(u"PRAGMA") && givesValue))
+    SQLLexer lexer(script, DatabaseType::sqlite);
+    for (auto statement = lexer.nextStatement(); !statement.isEmpty(); statement = lexer.nextStatement()) {
+        const SQLEffects effects = effectsOf(statement, DatabaseType::sqlite);
+        if (effects.transaction == SQLEffects::Transaction::begins || effects.trace != SQLEffects::Trace::none
+            || statement.first().isWord(u"VACUUM"))
             return std::nullopt;
         // As in `SQLiteConnection::write`: the script may begin by reading into a temporary table.
-        if (changesRows(first))
+        if (effects.changesRows)
             begin = "BEGIN IMMEDIATE";
-        previous = *token;
     }
     return begin;
 }
@@ -86,7 +82,7 @@ void noteStatement(ScriptProgress &progress, const SQLiteConnection &connection,
 {
     const QString sql = statement.sql();
     const SQLToken command = SQLLexer::firstWord(sql, DatabaseType::sqlite);
-    const bool isChange = changesRows(command) || (command.isWord(u"WITH") && !statement.isReadOnly());
+    const bool isChange = effectsOf(command).changesRows || (command.isWord(u"WITH") && !statement.isReadOnly());
     progress.add(sql, isChange ? std::optional(connection.changes()) : std::nullopt, connection.isInTransaction());
 }
 

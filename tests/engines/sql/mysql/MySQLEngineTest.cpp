@@ -72,7 +72,6 @@ TEST_F(MySQLEngineTest, GivesOneResultForEachStatementOfAScript)
     const auto results = wait(engine.executeStatements("UPDATE t SET id = id + 10; SELECT * FROM t;"));
     ASSERT_EQ(results.size(), 2);
     EXPECT_EQ(results[0].sql, "UPDATE t SET id = id + 10");
-    EXPECT_EQ(results[0].result.statementType, StatementType::update);
     EXPECT_EQ(results[0].result.rowCount, 0);
     EXPECT_EQ(results[1].result.value(0, 0), DatabaseValue::integer(11));
     EXPECT_EQ(failureOf([this] { wait(engine.executeStatements("; -- nothing")); }),
@@ -288,7 +287,6 @@ TEST_F(MySQLEngineTest, ReadsWithoutBeingConnected)
     wait(engine.disconnect());
     const QueryResult result = wait(engine.executeReadOnly("SHOW TABLES"));
     EXPECT_EQ(result.value(0, 0), DatabaseValue::text("t"));
-    EXPECT_EQ(result.statementType, StatementType::select);
 }
 
 TEST_F(MySQLEngineTest, DescribesTheSchema)

@@ -104,7 +104,6 @@ TEST_F(PostgreSQLEngineTest, RunsAScriptWholeAndGivesItsLastResult)
 
     EXPECT_EQ(execute("SELECT id FROM t WHERE false").columns.size(), 1);
     const QueryResult change = execute("INSERT INTO t VALUES (2) RETURNING id; INSERT INTO t VALUES (3)");
-    EXPECT_EQ(change.statementType, StatementType::insert);
     EXPECT_TRUE(change.columns.isEmpty());
     EXPECT_EQ(change.rowCount, 0);
 }

@@ -164,7 +164,6 @@ TEST(SQLiteEngine, GivesRowsWheneverTheLastStatementHasColumns)
 
     const QueryResult update = wait(database.engine->execute("UPDATE t SET n = 0"));
     EXPECT_EQ(update.rowCount, 2);
-    EXPECT_EQ(update.statementType, StatementType::update);
 }
 
 TEST(SQLiteEngine, RunsAScriptAsOneTransactionOrInTheOneThatItBrings)
