@@ -10,11 +10,11 @@ public:
     /// With `lost` the server never gets the fatal word; with `delivered` it has answered, and nobody hears it.
     enum class LastWord { lost, delivered };
 
-    explicit CuttingRelay(qint64 targetPort)
+    explicit CuttingRelay(qint64 targetPort) : m_targetPort(quint16(targetPort))
     {
         m_listener.listen(QHostAddress::LocalHost);
         QObject::connect(&m_listener, &QTcpServer::newConnection, &m_listener,
-                         [this, targetPort] { join(m_listener.nextPendingConnection(), quint16(targetPort)); });
+                         [this] { join(m_listener.nextPendingConnection()); });
     }
 
     quint16 port() const { return m_listener.serverPort(); }
@@ -26,11 +26,14 @@ public:
         m_fate = fate;
     }
 
+    /// New connections lead to this server, as a load balancer may lead them.
+    void leadTo(qint64 targetPort) { m_targetPort = quint16(targetPort); }
+
 private:
-    void join(QTcpSocket *client, quint16 targetPort)
+    void join(QTcpSocket *client)
     {
         auto *server = new QTcpSocket(client);
-        server->connectToHost(QHostAddress::LocalHost, targetPort);
+        server->connectToHost(QHostAddress::LocalHost, m_targetPort);
         const auto isCut = std::make_shared<bool>(false);
         QObject::connect(client, &QTcpSocket::readyRead, server, [=, this] {
             const QByteArray request = client->readAll();
@@ -48,6 +51,7 @@ private:
         QObject::connect(server, &QTcpSocket::disconnected, client, &QTcpSocket::disconnectFromHost);
     }
 
+    quint16 m_targetPort;
     QTcpServer m_listener;
     QByteArray m_fatalWord;
     LastWord m_fate = LastWord::delivered;

@@ -63,7 +63,7 @@ QString ScriptProgress::carriedOut(bool isStillInTransaction) const
     const qsizetype done = m_steps.size();
     const qsizetype standing = isStillInTransaction ? done : m_committed;
     if (standing == 0)
-        return {};
+        return done == 0 ? "" : "The whole script was undone.";
     if (standing < done)
         return "Only "
             + (standing == 1 ? "the first statement was" : QString("the first %1 statements were").arg(standing))

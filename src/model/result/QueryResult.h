@@ -28,7 +28,8 @@ constexpr qint64 unknownRowCount = -1;
 /// Unknown if either of them is.
 qint64 sumOfChanges(std::optional<qint64> before, qint64 added);
 
-/// What a server objects to although it does as it is told: a text that it cuts to fit its column, say.
+/// What the user must know of a statement that has succeeded: mostly what the server objects to, such as a text that it
+/// cuts to fit its column.
 struct ServerWarnings {
     qint64 count = 0;
     QString first;

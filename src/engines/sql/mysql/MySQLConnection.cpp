@@ -211,8 +211,16 @@ QList<MySQLRow> fetchAsText(MYSQL_STMT *statement)
 }
 
 MySQLConnection::MySQLConnection(const MySQLLogin &login, std::stop_token stop)
-    : MySQLConnection(login, ConnectDeadline(userConnectionTimeout().value_or(usualLimit), std::move(stop)))
+    : MySQLConnection(login, ConnectDeadline(userConnectionTimeout().value_or(usualLimit), stop))
 {
+    const ConnectDeadline deadline(usualLimit, std::move(stop));
+    const LimitedWaits limited(handle(), deadline);
+    try {
+        m_client = clientOf(m_sessionID);
+    } catch (const DatabaseError &error) {
+        deadline.throwIfOver();
+        logError("MySQLEngine", "The session is not in the server's list: " + error.detail());
+    }
 }
 
 MySQLConnection::MySQLConnection(const MySQLLogin &login, const ConnectDeadline &deadline)
@@ -230,6 +238,13 @@ MySQLConnection::MySQLConnection(const MySQLLogin &login, const ConnectDeadline 
     m_loginForCancelling.database.clear();
 }
 
+QString MySQLConnection::clientOf(quint64 session)
+{
+    const QueryResult client
+        = execute(QString("SELECT HOST FROM information_schema.PROCESSLIST WHERE ID = %1").arg(session));
+    return client.rowCount > 0 ? client.value(0, 0).description() : QString();
+}
+
 MySQLConnection::~MySQLConnection() { close(m_socket); }
 
 QueryResult MySQLConnection::execute(const QString &sql)
@@ -240,14 +255,20 @@ QueryResult MySQLConnection::execute(const QString &sql)
 
     const auto stayInStep = qScopeGuard([this] { skipRemainingResults(); });
     QueryResult answer;
+    int resultCount = 0;
     for (;;) {
-        if (auto result = readResult())
+        if (auto result = readResult()) {
             answer = std::move(*result);
+            ++resultCount;
+        }
         if (!mysql_more_results(handle()))
-            return answer;
+            break;
         if (mysql_next_result(handle()) > 0)
             throwLastError();
     }
+    if (resultCount > 1)
+        answer.warnings = { 1, QString("These rows are the last of %1 results").arg(resultCount) };
+    return answer;
 }
 
 std::optional<QueryResult> MySQLConnection::readResult()
@@ -386,6 +407,9 @@ void MySQLConnection::cancelStatement() const
         const ConnectDeadline deadline(usualLimit, {});
         MySQLConnection other(m_loginForCancelling, deadline);
         const LimitedWaits limited(other.handle(), deadline);
+        // Behind a load balancer this may be another server, where the number is that of somebody else's session.
+        if (m_client.isEmpty() || other.clientOf(m_sessionID) != m_client)
+            throw DatabaseError::connectionFailed("The server that answers does not list the session.");
         other.execute(QString("KILL QUERY %1").arg(m_sessionID));
     } catch (const DatabaseError &) {
         shutdown(m_socket, SHUT_RDWR);

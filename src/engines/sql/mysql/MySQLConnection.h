@@ -24,7 +24,7 @@ public:
     ~MySQLConnection();
     Q_DISABLE_COPY_MOVE(MySQLConnection)
 
-    /// One statement. Of the several results of a CALL, the last with columns is the answer.
+    /// One statement. Of the several results of a CALL, the last with columns is the answer, and says so.
     QueryResult execute(const QString &sql);
     /// A prepared statement whose "?" stand for the parameters.
     QList<MySQLRow> query(const QString &sql, const QStringList &parameters);
@@ -59,7 +59,7 @@ public:
     /// Of its engine, which outlives it.
     const Leaving *leaving = nullptr;
 
-    /// From any thread: ends the running statement through a second connection. When the server cannot be asked, it
+    /// From any thread: ends the running statement through a second connection. When that does not reach the server, it
     /// cuts this one, so that nobody waits for an answer that may never come.
     void cancelStatement() const;
 
@@ -68,6 +68,10 @@ private:
 
     st_mysql *handle() const { return m_handle.get(); }
     unsigned serverStatus() const;
+    /// The address and port from which a session came to the server, in its own words. Empty for one that it does not
+    /// list. They tell the session from one of the same number on another server; its text does not, since inside a
+    /// procedure the list shows another.
+    QString clientOf(quint64 session);
     /// Nothing for a result without columns.
     std::optional<QueryResult> readResult();
     void skipRemainingResults();
@@ -78,6 +82,7 @@ private:
     std::unique_ptr<st_mysql, void (*)(st_mysql *)> m_handle;
     MySQLLogin m_loginForCancelling;
     quint64 m_sessionID = 0;
+    QString m_client;
     /// A duplicate, because the library closes its own whenever the connection breaks.
     int m_socket = -1;
 };

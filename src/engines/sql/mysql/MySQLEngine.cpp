@@ -54,7 +54,7 @@ QFuture<QueryResult> MySQLEngine::execute(QString sql, std::stop_token stop)
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
         MySQLConnection &session = connection();
         const auto noting = noteTransactionAfterwards(transactionStateOf(session));
-        return MySQLExecution::runWithWarnings(session, sql, stop);
+        return MySQLExecution::runAsTyped(session, sql, stop);
     });
 }
 
@@ -137,7 +137,7 @@ QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token s
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
         const auto reader = openReadOnly(loginHere(), sql, stop);
-        return MySQLExecution::runWithWarnings(*reader, sql, stop);
+        return MySQLExecution::runAsTyped(*reader, sql, stop);
     });
 }
 

@@ -42,9 +42,26 @@ bool choosesRole(const QString &sql)
 QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     const bool isInTransaction = connection.wasInTransaction() || !connection.hasAutocommit();
-    return reportingUnknownOutcome(
+    QueryResult result = reportingUnknownOutcome(
         connection, [&] { return MySQLExecution::runStatement(connection, sql, stop); },
         [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
+    result.warnings.count += connection.warningCount();
+    return result;
+}
+
+/// The words cost a round trip, and ROW_COUNT() its answer to the user's next statement.
+void describeWarnings(MySQLConnection &connection, QueryResult &latest, const std::stop_token &stop)
+{
+    if (latest.changedRowCount || !connection.hasWarnings() || !latest.warnings.first.isEmpty())
+        return;
+    try {
+        const QueryResult first = MySQLExecution::runStatement(connection, "SHOW WARNINGS LIMIT 1", stop);
+        constexpr int message = 2;
+        if (first.rowCount > 0)
+            latest.warnings.first = first.value(0, message).description();
+    } catch (const DatabaseError &error) {
+        logError("MySQLEngine", "Could not read a warning: " + error.detail()); // the statement has succeeded
+    }
 }
 
 bool hasEscapedQuote(QStringView sql)
@@ -93,20 +110,10 @@ QueryResult runStatement(MySQLConnection &connection, const QString &sql, const 
     return result;
 }
 
-QueryResult runWithWarnings(MySQLConnection &connection, const QString &sql, const std::stop_token &stop, bool mayAsk)
+QueryResult runAsTyped(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     QueryResult result = runAsWritten(connection, sql, stop);
-    result.warnings.count = connection.warningCount();
-    if (!mayAsk || !connection.hasWarnings())
-        return result;
-    try {
-        const QueryResult first = connection.execute("SHOW WARNINGS LIMIT 1");
-        constexpr int message = 2;
-        if (first.rowCount > 0)
-            result.warnings.first = first.value(0, message).description();
-    } catch (const DatabaseError &error) {
-        logError("MySQLEngine", "Could not read a warning: " + error.detail()); // the statement has succeeded
-    }
+    describeWarnings(connection, result, stop);
     return result;
 }
 
@@ -115,14 +122,12 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
 {
     QList<SQLStatementResult> results;
     ScriptProgress progress(DatabaseType::mysql);
-    static const QRegularExpression countingFunction(R"((?i)\b(ROW_COUNT|FOUND_ROWS)\b)");
-    const bool mayAskForWarnings = !script.contains(countingFunction);
     for (const QStringView statement : splitSQLStatements(script)) {
         // From here on a cut may lie inside a text or a comment. The server takes the rest only if it is one statement.
         const bool isMisread = !connection.hasBackslashEscapes() && hasEscapedQuote(statement);
         const QString sql = (isMisread ? QStringView(statement.begin(), script.end()) : statement).toString();
         try {
-            results << SQLStatementResult { sql, runWithWarnings(connection, sql, stop, mayAskForWarnings) };
+            results << SQLStatementResult { sql, runAsWritten(connection, sql, stop) };
         } catch (const DatabaseError &error) {
             const bool keepsTransaction = afterFailure == AfterFailure::staysOpen && isStillInTransaction(connection);
             throw error.after(progress.carriedOut(keepsTransaction));
@@ -135,13 +140,14 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
         results[index].isUndone = progress.isUndone(index);
     if (results.isEmpty())
         throw DatabaseError::queryFailed("No SQL statement to execute");
+    describeWarnings(connection, results.last().result, stop);
     return results;
 }
 
 QueryResult runOneTransaction(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     if (effectsOf(SQLLexer::firstWord(sql, DatabaseType::mysql)).transaction != SQLEffects::Transaction::begins)
-        return runWithWarnings(connection, sql, stop);
+        return runAsTyped(connection, sql, stop);
     return asOneResult(runScript(connection, sql, stop, AfterFailure::rollsBack));
 }
 

@@ -11,10 +11,8 @@ namespace MySQLExecution {
 
 /// One that the program has written, or cares for itself.
 QueryResult runStatement(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
-/// One of the user's. The server is asked for the words of its warnings, unless that would change what the user's next
-/// statement asks for itself.
-QueryResult runWithWarnings(MySQLConnection &connection, const QString &sql, const std::stop_token &stop,
-                            bool mayAsk = true);
+/// One of the user's, whose result tells of warnings too.
+QueryResult runAsTyped(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 
 /// What becomes of a transaction that the script has begun.
 enum class AfterFailure { staysOpen, rollsBack };

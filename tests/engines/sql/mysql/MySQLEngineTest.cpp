@@ -1,10 +1,12 @@
 #include "model/engine/QueryPlanReaders.h"
 #include "platform/files/Files.h"
 #include "platform/json/Json.h"
+#include "support/CuttingRelay.h"
 #include "support/MariaDBServer.h"
 #include "support/SQLTestDatabase.h"
 
 #include <QDir>
+#include <future>
 
 using MariaDBServer::isMySQL;
 using testing::HasSubstr;
@@ -99,13 +101,12 @@ TEST_F(MySQLEngineTest, TellsWhatTheServerWarnsOf)
 {
     run("CREATE TABLE names (name varchar(3))");
     run("SET sql_mode = ''");
-    const QString cut = "1 warning: Data truncated for column 'name' at row 1";
-    EXPECT_EQ(run("INSERT INTO names VALUES ('toolong')").counts().text(), "1 row changed, " + cut);
-    EXPECT_EQ(totalCounts(wait(engine.executeStatements("UPDATE names SET name = 'longer'; SELECT 'a' + 1"))).text(),
-              "1 row, 1 changed, 2 warnings: Data truncated for column 'name' at row 1");
-    const auto results = wait(engine.executeStatements("UPDATE names SET name = 'other'; SELECT row_count()"));
-    EXPECT_EQ(results[0].result.counts().text(), "1 row changed, 1 warning");
-    EXPECT_EQ(results[1].result.value(0, 0), DatabaseValue::integer(1)) << "the question was not answered for ours";
+    const QString number = "Truncated incorrect DOUBLE value: 'a'";
+    EXPECT_EQ(run("SELECT 'a' + 1").counts().text(), "1 row, 1 warning: " + number);
+    EXPECT_EQ(totalCounts(wait(engine.executeStatements("INSERT INTO names VALUES ('longer'); SELECT 'a' + 1"))).text(),
+              "1 row, 1 changed, 2 warnings: " + number);
+    EXPECT_EQ(run("UPDATE names SET name = 'toolong', name = 'other'").counts().text(), "1 row changed, 2 warnings");
+    EXPECT_EQ(run("SELECT row_count()").value(0, 0), DatabaseValue::integer(1)) << "the answer is to the user's own";
 }
 
 TEST_F(MySQLEngineTest, SaysHowMuchOfAScriptWasCarriedOutBeforeItsFailure)
@@ -130,6 +131,50 @@ TEST_F(MySQLEngineTest, SaysHowMuchOfAScriptWasCarriedOutBeforeItsFailure)
     const std::string lost = failureOfScript("DELETE FROM u; BEGIN; DELETE FROM t; DO 1; "
                                              "KILL CONNECTION_ID()");
     EXPECT_THAT(lost, HasSubstr("Only the first statement was carried out."));
+}
+
+TEST_F(MySQLEngineTest, AStoppedQueryGivesNoMadeUpValue)
+{
+    for (const QString sql :
+         { "/* so */ SELECT BENCHMARK(1e12, 1)", "WITH a AS (SELECT 1) SELECT SLEEP(600) FROM a" }) {
+        std::stop_source source;
+        const auto query = engine.execute(sql, source.get_token());
+        const QString running = "SELECT count(*) FROM information_schema.PROCESSLIST WHERE INFO LIKE '" + sql + "'";
+        EXPECT_TRUE(eventually([&] { return database.query(running) == "1"; })) << sql;
+        source.request_stop();
+        EXPECT_EQ(failureOf([&] { wait(query); }), "Query was cancelled") << sql;
+    }
+}
+
+TEST_F(MySQLEngineTest, AStopSparesTheSessionOfTheSameNumberOnAnotherServer)
+{
+    SQLTestDatabase behindBalancer(DatabaseType::mysql, "CREATE TABLE t (id int)");
+    CuttingRelay balancer(behindBalancer.connection.port);
+    behindBalancer.reconnectThrough(balancer.port());
+    const QString number = wait(behindBalancer.engine->execute("SELECT connection_id()")).value(0, 0).description();
+
+    TestDatabase elsewhere { behindBalancer.connection, behindBalancer.password };
+    elsewhere.connection.port = TestRun::startServer(isMySQL() ? "mysql" : "mariadb").port;
+    elsewhere.connection.database.clear();
+    MariaDBServer::Handle stranger = MariaDBServer::connect(elsewhere);
+    while (mysql_thread_id(stranger.get()) < number.toULong())
+        stranger = MariaDBServer::connect(elsewhere);
+    ASSERT_EQ(mysql_thread_id(stranger.get()), number.toULong());
+    const auto strangersQuery = std::async([&] { return mysql_query(stranger.get(), "DO SLEEP(3)"); });
+    balancer.leadTo(elsewhere.connection.port);
+
+    std::stop_source source;
+    const auto change = behindBalancer.engine->execute("INSERT INTO t SELECT SLEEP(600)", source.get_token());
+    EXPECT_TRUE(eventually([&] {
+        return database.query("SELECT count(*) FROM information_schema.PROCESSLIST "
+                              "WHERE INFO LIKE 'INSERT INTO t%'")
+            == "1";
+    }));
+    source.request_stop();
+    EXPECT_THAT(failureOf([&] { wait(change); }).toStdString(),
+                StartsWith("It is not known whether the changes were saved"));
+    EXPECT_EQ(MariaDBServer::query(elsewhere, "SELECT INFO FROM information_schema.PROCESSLIST WHERE ID = " + number),
+              "DO SLEEP(3)");
 }
 
 TEST_F(MySQLEngineTest, CutsNoScriptInsideWhatTheServerTakesForATextOrAComment)
@@ -256,7 +301,9 @@ TEST_F(MySQLEngineTest, AnswersACallWithItsLastResult)
     database.query("CREATE PROCEDURE twice() BEGIN SELECT 1; SELECT 2; DO 3; END;"
                    "CREATE PROCEDURE failing() BEGIN SELECT 1; SELECT * FROM missing; END");
     EXPECT_THAT(failureOfRunning("CALL failing()"), HasSubstr("missing"));
-    EXPECT_EQ(run("CALL twice()").value(0, 0), DatabaseValue::integer(2));
+    const QueryResult last = run("CALL twice()");
+    EXPECT_EQ(last.value(0, 0), DatabaseValue::integer(2));
+    EXPECT_THAT(last.counts().text().toStdString(), HasSubstr("These rows are the last of 2 results"));
     EXPECT_EQ(run("SELECT 3").value(0, 0), DatabaseValue::integer(3));
 }
 
