@@ -98,6 +98,13 @@ public:
     /// The plan of one statement. With `analyze` the statement really runs.
     virtual QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) = 0;
 
+    /// The measured plan of a statement that changes nothing. Of any other the error `isRefusedAsReadOnly`, and nothing has
+    /// changed.
+    virtual QFuture<QueryPlanResult> analyzeReading(QString sql, std::stop_token stop = {})
+    {
+        return explainReadOnly(std::move(sql), true, std::move(stop));
+    }
+
     // For the text of an agent, which may write. While a transaction is open nothing runs. Nor does the text leave one open:
     // that is rolled back, and a failure. It waits for a lock no longer than `agentsLockWait`.
 

@@ -1,5 +1,7 @@
 #include "model/engine/DatabaseError.h"
 
+/// The servers' own code.
+static constexpr auto inReadOnlyTransaction = "25006";
 static constexpr auto adviceToReconnect = "\nThe connection is lost. Connect again to go on.";
 
 /// It comes first: of a long error, many a place shows only the beginning.
@@ -37,6 +39,11 @@ DatabaseError DatabaseError::connectionFailed(const QString &detail, const QStri
 DatabaseError DatabaseError::queryFailed(const QString &detail, const QString &sqlState)
 {
     return { Kind::queryFailed, "Query failed: ", detail, sqlState };
+}
+
+DatabaseError DatabaseError::refusedAsReadOnly(const QString &detail)
+{
+    return queryFailed(detail, inReadOnlyTransaction);
 }
 
 DatabaseError DatabaseError::connectionLost(const QString &detail, const QString &sqlState)
@@ -77,5 +84,7 @@ DatabaseError DatabaseError::cancelUnconfirmed(bool isConnectionLost)
              QString("the server did not confirm the stop, and may still carry out the query.")
                  + (isConnectionLost ? adviceToReconnect : "") };
 }
+
+bool DatabaseError::isRefusedAsReadOnly() const { return m_sqlState == inReadOnlyTransaction; }
 
 DatabaseError DatabaseError::timeout() { return { Kind::timeout, "Operation timed out" }; }

@@ -20,6 +20,8 @@ public:
 
     static DatabaseError connectionFailed(const QString &detail, const QString &sqlState = {});
     static DatabaseError queryFailed(const QString &detail, const QString &sqlState = {});
+    /// Of a statement that would change something where it may not. Servers refuse it themselves, or it was never sent.
+    static DatabaseError refusedAsReadOnly(const QString &detail);
     /// While the server was working on a statement. The message adds what helps.
     static DatabaseError connectionLost(const QString &detail, const QString &sqlState = {});
     /// The same where the statement may have saved changes for good, so that repeating it may make them twice.
@@ -43,6 +45,7 @@ public:
     /// The server's code; empty when it gave none.
     const QString &sqlState() const { return m_sqlState; }
     const QString &carriedOut() const { return m_carriedOut; }
+    bool isRefusedAsReadOnly() const;
 
     bool isCancellation() const override { return m_kind == Kind::queryCancelled; }
 

@@ -279,6 +279,31 @@ TEST_P(EveryEngine, ChangesNothingInAReadOnlyRunOrAPlan)
     EXPECT_EQ(names(), "b");
 }
 
+TEST_P(EveryEngine, MeasuresAStatementWithoutConsentOnlyWhenItChangesNothing)
+{
+    if (GetParam() == DatabaseType::sqlite)
+        GTEST_SKIP() << "SQLite only ever plans";
+    database.query(choose("CREATE FUNCTION wipe() RETURNS int LANGUAGE sql AS 'DELETE FROM t RETURNING id'",
+                          "CREATE FUNCTION wipe() RETURNS int BEGIN DELETE FROM t; RETURN 1; END", ""));
+    for (const QString before : { "SELECT 1", "BEGIN" }) {
+        wait(engine.execute(before));
+        wait(engine.execute("CREATE TEMPORARY TABLE own AS SELECT * FROM t"));
+        EXPECT_NE(wait(engine.analyzeReading("SELECT * FROM own")).content, "") << "it runs in the user's session";
+        for (const QString sql : { "SELECT wipe()", "DELETE FROM t", "SELECT missing" }) {
+            try {
+                wait(engine.analyzeReading(sql));
+                ADD_FAILURE() << sql;
+            } catch (const DatabaseError &error) {
+                EXPECT_EQ(error.isRefusedAsReadOnly(), sql != "SELECT missing") << sql << errorMessage(error);
+            }
+        }
+        wait(engine.execute("DROP TABLE own"));
+        wait(engine.execute("UPDATE t SET name = upper(name)"));
+    }
+    wait(engine.execute("COMMIT"));
+    EXPECT_EQ(names(), "A,B");
+}
+
 TEST_P(EveryEngine, StopsAResultWhileMemoryIsLeft)
 {
     // 100 GB: reading the rest only to drop it would outlast the test.

@@ -91,6 +91,12 @@ QFuture<QueryPlanResult> MySQLEngine::explain(QString sql, bool analyze, std::st
     });
 }
 
+QFuture<QueryPlanResult> MySQLEngine::analyzeReading(QString sql, std::stop_token stop)
+{
+    return m_queue.run(
+        stop, [this, sql](std::stop_token stop) { return MySQLPlans::analyzeReading(connection(), sql, stop); });
+}
+
 QFuture<QueryResult> MySQLEngine::executeWhole(QString sql, std::stop_token stop)
 {
     return m_queue.run(stop,

@@ -23,6 +23,7 @@ public:
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> analyzeReading(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;

@@ -2,7 +2,9 @@
 
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/mysql/MySQLExecution.h"
+#include "engines/sql/mysql/MySQLReadOnly.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
+#include "model/sql/PlainReading.h"
 #include "model/sql/SQLEffects.h"
 
 /// Newer MySQL has a second form of JSON plans and prefers it; the plan's tree is read from the first.
@@ -55,6 +57,20 @@ QueryPlanResult readAndUndo(MySQLConnection &connection, const QString &sql, con
                  : MySQLTransaction::rollBack(connection);
     });
     return read(connection, sql, false, stop);
+}
+
+QueryPlanResult analyzeReading(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    requireBoundByReadOnlySession(sql);
+    // An open transaction cannot become read-only any more.
+    const bool isNested = connection.isInTransaction();
+    if (isNested && !plainlyReads(SQLLexer::statements(sql, DatabaseType::mysql).value(0), DatabaseType::mysql))
+        throw DatabaseError::refusedAsReadOnly("In a transaction this statement could change something.");
+    if (!isNested)
+        connection.execute("SET TRANSACTION READ ONLY");
+    // It holds for one transaction, so a failure would leave it to the user's next statement.
+    const auto end = qScopeGuard([&] { isNested || MySQLTransaction::rollBack(connection); });
+    return read(connection, sql, true, stop);
 }
 
 }

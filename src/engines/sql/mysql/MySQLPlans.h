@@ -10,5 +10,7 @@ QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analy
 QueryPlanResult measure(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 /// Even planning calls functions, and they may write. A read-only transaction would refuse to plan a DELETE.
 QueryPlanResult readAndUndo(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
+/// In the user's session, of a statement that changes nothing.
+QueryPlanResult analyzeReading(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 
 }

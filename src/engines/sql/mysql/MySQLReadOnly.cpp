@@ -24,11 +24,15 @@ static bool isBoundByReadOnlySession(const QString &sql)
         && std::ranges::none_of(tokens, mayWriteFile) && !mayHideFile && !sql.contains(fileReader);
 }
 
+void requireBoundByReadOnlySession(const QString &sql)
+{
+    if (!isBoundByReadOnlySession(sql))
+        throw DatabaseError::refusedAsReadOnly("This statement cannot be run read-only.");
+}
+
 std::unique_ptr<MySQLConnection> openReadOnly(const MySQLLogin &login, const QString &sql, const std::stop_token &stop)
 {
-    constexpr auto sqlStateOfServersRefusal = "25006";
-    if (!isBoundByReadOnlySession(sql))
-        throw DatabaseError::queryFailed("This statement cannot be run read-only.", sqlStateOfServersRefusal);
+    requireBoundByReadOnlySession(sql);
     auto reader = std::make_unique<MySQLConnection>(login, stop);
     // Some statements end a read-only transaction and then run; a read-only session refuses them.
     MySQLExecution::runStatement(*reader, "SET SESSION TRANSACTION READ ONLY", stop);

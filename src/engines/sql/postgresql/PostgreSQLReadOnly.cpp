@@ -34,8 +34,7 @@ LIMIT 1)";
 
 DatabaseError refusal(const QString &what)
 {
-    constexpr auto sqlStateOfServersRefusal = "25006";
-    return DatabaseError::queryFailed(what + " cannot run in a read-only transaction.", sqlStateOfServersRefusal);
+    return DatabaseError::refusedAsReadOnly(what + " cannot run in a read-only transaction.");
 }
 
 /// As the server folds it. Empty for a token that is no name.
@@ -64,7 +63,7 @@ void requireQuery(const Tokens &code)
     if (first == code.end()
         || !first->isAnyWord(
             { u"SELECT", u"WITH", u"VALUES", u"TABLE", u"SHOW", u"EXPLAIN", u"INSERT", u"UPDATE", u"DELETE" }))
-        throw DatabaseError::queryFailed("Only a query can run in a read-only transaction.");
+        throw DatabaseError::refusedAsReadOnly("Only a query can run in a read-only transaction.");
 
     // A rule makes this a call of set_config, which before version 16 can make the transaction writable.
     if (std::ranges::any_of(code, [](const SQLToken &token) { return token.isWord(u"UPDATE"); })
@@ -82,7 +81,8 @@ void requireHarmlessFunctions(PostgreSQLConnection &connection, const Tokens &co
         // U&"…" can spell any name.
         if (code[index].kind == SQLToken::Kind::quotedName && code.value(index - 1).isSymbol('&')
             && code.value(index - 2).isWord(u"U"))
-            throw DatabaseError::queryFailed("A name with Unicode escapes cannot stand in a read-only transaction.");
+            throw DatabaseError::refusedAsReadOnly(
+                "A name with Unicode escapes cannot stand in a read-only transaction.");
         if (code.value(index + 1).isSymbol('('))
             beforeBracket << name;
         else if (code.value(index - 1).isSymbol('.'))
