@@ -48,6 +48,8 @@ DatabaseValue DataGridModel::value(qsizetype row, int column) const
 
 CellText DataGridModel::text(qsizetype row, int column) const
 {
+    if (pendingChanges() && pendingChanges()->takesDefault(row, column))
+        return { "DEFAULT", DesignTokens::Color::tertiaryLabel };
     if (row >= m_result->rows->count() || isModified(row, column))
         return CellText::of(value(row, column), m_settings);
     return isLarge(row, column) ? m_largeCellTexts->textOf({ row, column })

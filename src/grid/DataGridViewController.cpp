@@ -108,19 +108,18 @@ void DataGridViewController::refreshResult(const QueryResult &result, const QStr
     const int column = cell.column();
     const qsizetype row = cell.isValid() ? rowOf(cell) : -1;
     const bool isSelected = m_table->selectionModel()->hasSelection();
-    const int top = m_table->verticalScrollBar()->value(), left = m_table->horizontalScrollBar()->value();
+    const QPoint corner(m_table->horizontalScrollBar()->value(), m_table->verticalScrollBar()->value());
     if (former && former->columns == result.columns)
         setResult(result, sql);
     else
         showResult(result, sql);
     if (!isSameQuery)
         return;
-    m_place = { -1, 0, isSelected, top };
+    m_place = { -1, 0, isSelected, corner };
     if (row >= 0 && row < former->rows->count()) {
         m_place->row = findAgain(*former, row);
         m_place->column = queryResult()->columnIndex(former->columns[column].name).value_or(0);
     }
-    m_table->horizontalScrollBar()->setValue(left);
     const bool isBeingSorted = !onSortChanged && !m_sorting->keys().isEmpty();
     if (!isBeingSorted)
         restorePlace();
@@ -128,14 +127,17 @@ void DataGridViewController::refreshResult(const QueryResult &result, const QStr
 
 void DataGridViewController::restorePlace()
 {
-    const auto [row, column, isSelected, top] = *std::exchange(m_place, std::nullopt);
+    const auto [row, column, isSelected, corner] = *std::exchange(m_place, std::nullopt);
     if (row >= 0) {
         const auto selecting = isSelected ? QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows
                                           : QItemSelectionModel::SelectionFlags(QItemSelectionModel::NoUpdate);
         m_table->selectionModel()->setCurrentIndex(indexOf(row, column), selecting);
     }
-    if (top)
-        m_table->verticalScrollBar()->setValue(*top);
+    // Choosing the cell may have scrolled to it, away from where the user is about to click.
+    if (corner) {
+        m_table->horizontalScrollBar()->setValue(corner->x());
+        m_table->verticalScrollBar()->setValue(corner->y());
+    }
 }
 
 qsizetype DataGridViewController::findAgain(const QueryResult &former, qsizetype row) const

@@ -131,7 +131,7 @@ private:
         int column;
         bool isSelected;
         /// Without it the row is scrolled to.
-        std::optional<int> top;
+        std::optional<QPoint> corner;
     };
     std::optional<Place> m_place;
     QString m_sql;

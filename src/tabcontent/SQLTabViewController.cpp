@@ -3,7 +3,6 @@
 #include "editor/DestructiveQuestion.h"
 #include "editor/QueryEditorViewController.h"
 #include "model/NotificationNames.h"
-#include "model/engine/SessionWork.h"
 #include "model/sql/SQLLexer.h"
 #include "platform/waiting/Await.h"
 #include "platform/text/TimeText.h"
@@ -73,11 +72,7 @@ QCoro::Task<> SQLTabViewController::editTableData(TableInfo table)
     auto *browser = new TableBrowserView(table, *connections().activeConnection(), sqlEngine);
     connect(&connections(), &ConnectionManager::activeSessionChanged, browser,
             [this, browser] { browser->setEngine(connections().activeConnection(), engine<SQLDatabaseEngine>()); });
-    connect(browser, &TableBrowserView::committingChanged, this,
-            [this, sqlEngine, running = std::shared_ptr<const void>()](bool isCommitting) mutable {
-                running = isCommitting ? sqlEngine->work().begin({}, {}) : nullptr;
-                setExecuting(isCommitting);
-            });
+    connect(browser, &TableBrowserView::committingChanged, this, &SQLTabViewController::setExecuting);
     results().showReplacement(browser);
     notifications().post(brindleAvailableCommandsChanged);
 }
@@ -93,7 +88,7 @@ void SQLTabViewController::showNotConnected(const QString &advice)
 void SQLTabViewController::stopExecution()
 {
     if (TableBrowserView *browser = tableBrowser())
-        browser->stopCommit();
+        browser->stop();
     QueryTabViewController::stopExecution();
 }
 

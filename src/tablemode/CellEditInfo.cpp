@@ -38,6 +38,7 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
                         .columnName = loaded.name,
                         .dataType = loaded.dataType,
                         .currentValue = changes.value(row, column).value_or(DatabaseValue()) };
+    info.isLeftAlone = changes.isLeftAlone(row, column);
     if (databaseType != DatabaseType::sqlite)
         info.reportedType = loaded.dataType;
     if (const ColumnDefinition *definition = changes.tableInfo().column(loaded.name)) {

@@ -27,6 +27,8 @@ struct CellEditInfo {
     bool isUntyped = false;
     /// A generated column, or an identity that is always generated: the server refuses any value for it.
     bool isSetByDatabase = false;
+    /// See `PendingChanges`.
+    bool isLeftAlone = false;
 
     /// The cell must lie in the grid.
     static CellEditInfo of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType);

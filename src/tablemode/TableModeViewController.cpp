@@ -14,6 +14,7 @@
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/InsetErrorBanner.h"
 #include "ui/feedback/ProgressBarView.h"
+#include "ui/feedback/ToastManager.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Sheet.h"
 
@@ -45,7 +46,8 @@ TableModeViewController::TableModeViewController(QWidget *parent)
                                        "Change the filters, or try again.", "Try Again")),
       m_footer(new UnifiedFooterView),
       m_rowPanel(new RowDetailPanel(m_rowEditor)),
-      m_progressBar(new ProgressBarView(this))
+      m_progressBar(new ProgressBarView(this)),
+      m_toasts(new ToastManager(this))
 {
     m_pages->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
     m_pages->addWidget(makeDataPage());
@@ -149,7 +151,11 @@ void TableModeViewController::connectRowPanel()
     connect(m_rowPanel, &RowDetailPanel::followRequested, this, &TableModeViewController::queryReferencedRow);
     connect(m_rowPanel, &RowDetailPanel::bringToLocalRequested, this, [this] { bringToLocal(*m_rowEditor->draft()); });
     connect(m_rowPanel, &RowDetailPanel::focusReleased, m_grid, qOverload<>(&QWidget::setFocus));
-    connect(m_rowEditor, &RowEditor::saved, m_pager, &TablePager::refreshAfterUpdate);
+    connect(m_rowEditor, &RowEditor::saved, this, [this](const QStringList &storedOtherwise) {
+        m_pager->refreshAfterUpdate();
+        if (!storedOtherwise.isEmpty())
+            m_toasts->show("Saved with another value", storedOtherwise.join('\n'), ToastStyle::info);
+    });
     connect(m_rowEditor, &RowEditor::closedAfterRefusal, m_pager, &TablePager::refreshAfterUpdate);
     connect(m_rowEditor, &RowEditor::rowChanged, this, [this] {
         if (m_rowEditor->draft())

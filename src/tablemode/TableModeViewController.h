@@ -18,6 +18,7 @@ class RowDetailPanel;
 class RowDraft;
 class RowEditor;
 class TablePager;
+class ToastManager;
 
 /// One table, page by page: the grid with its filters and its search, the open row beside it, and the views of the
 /// table's structure.
@@ -92,6 +93,7 @@ private:
     UnifiedFooterView *m_footer;
     RowDetailPanel *m_rowPanel;
     ProgressBarView *m_progressBar;
+    ToastManager *m_toasts;
     /// The one that was picked while the row panel held another's changes. It is opened once these are settled.
     std::unique_ptr<RowDraft> m_nextRow;
     CellInspector m_inspector { JSONInspectorSurface::tableMode };

@@ -44,18 +44,20 @@ TEST(PendingChanges, BecomeDeletionsThenUpdatesThenInsertions)
     PendingChanges changes = changesOf(people());
     changes.setValue(changes.addRow().value(), 1, Value::text("new"));
     changes.setValue(changes.addRow().value(), 1, Value::null());
+    changes.addRow();
     changes.setValue(3, 1, Value::null());
     changes.setValue(1, 1, Value::text("O'Brien"));
     changes.setValue(1, 0, Value::integer(99));
     changes.deleteRows({ 0, 4 });
 
-    EXPECT_EQ(changes.changeCount(), 7);
+    EXPECT_EQ(changes.changeCount(), 8);
     EXPECT_THAT(statementsOf(changes),
                 testing::ElementsAre(R"(DELETE FROM "s"."people" WHERE "id" = 14)",
                                      R"(DELETE FROM "s"."people" WHERE "id" = 10)",
                                      R"(UPDATE "s"."people" SET "id" = 99, "name" = 'O''Brien' WHERE "id" = 11)",
                                      R"(UPDATE "s"."people" SET "name" = NULL WHERE "id" = 13)",
                                      R"(INSERT INTO "s"."people" ("name") VALUES ('new'))",
+                                     R"(INSERT INTO "s"."people" ("name") VALUES (NULL))",
                                      R"(INSERT INTO "s"."people" DEFAULT VALUES)"));
     changes.clear();
     EXPECT_EQ(changes.changeCount(), 0);
@@ -90,6 +92,46 @@ TEST(PendingChanges, AddedRowsMoveUpWhenOthersAreRemoved)
     EXPECT_EQ(changes.value(8, 0), std::nullopt);
     EXPECT_EQ(changes.value(0, 2), std::nullopt);
     EXPECT_EQ(changes.changeCount(), 2);
+}
+
+TEST(PendingChanges, WhatIsEnteredDuringACommitStaysPendingHoweverThatEnds)
+{
+    const auto changedWhileSent = [] {
+        PendingChanges changes = changesOf(people());
+        changes.deleteRows({ 0 });
+        changes.setValue(1, 1, Value::text("sent"));
+        changes.setValue(2, 1, Value::text("sent"));
+        changes.setValue(changes.addRow().value(), 0, Value::integer(20));
+        changes.setValue(changes.addRow().value(), 0, Value::integer(21));
+        changes.send();
+        changes.setValue(2, 1, Value::text("loaded"));
+        changes.setValue(3, 1, Value::text("later"));
+        changes.setValue(6, 1, Value::text("later"));
+        changes.deleteRows({ 7 });
+        changes.undeleteRow(0);
+        changes.setValue(changes.addRow().value(), 0, Value::integer(30));
+        return changes;
+    };
+    PendingChanges changes = changedWhileSent();
+    EXPECT_EQ(changes.placeOnceSaved(3), 2);
+    changes.noteSaved();
+    EXPECT_EQ(changes.value(0, 1), Value::text("sent"));
+    EXPECT_FALSE(changes.isCellModified(0, 1));
+    EXPECT_THAT(statementsOf(changes),
+                testing::ElementsAre(R"(DELETE FROM "s"."people" WHERE "id" = 21)",
+                                     R"(UPDATE "s"."people" SET "name" = 'loaded' WHERE "id" = 12)",
+                                     R"(UPDATE "s"."people" SET "name" = 'later' WHERE "id" = 13)",
+                                     R"(UPDATE "s"."people" SET "name" = 'later' WHERE "id" = 20)",
+                                     R"(INSERT INTO "s"."people" ("id") VALUES (30))"));
+
+    changes = changedWhileSent();
+    changes.noteRefused();
+    EXPECT_THAT(statementsOf(changes),
+                testing::ElementsAre(R"(DELETE FROM "s"."people" WHERE "id" = 10)",
+                                     R"(UPDATE "s"."people" SET "name" = 'sent' WHERE "id" = 11)",
+                                     R"(UPDATE "s"."people" SET "name" = 'later' WHERE "id" = 13)",
+                                     R"(INSERT INTO "s"."people" ("id", "name") VALUES (20, 'later'))",
+                                     R"(INSERT INTO "s"."people" ("id") VALUES (30))"));
 }
 
 TEST(PendingChanges, RowsThatCannotBeFoundAgainOrWrittenAreRefusedWithAReason)

@@ -118,8 +118,8 @@ protected:
 
     void save(PendingChanges &changes)
     {
-        wait(database.engine->executeTransaction(changes.buildStatements()));
-        changes.clear();
+        wait(database.engine->executeTransaction(changes.send()));
+        changes.noteSaved();
     }
 
     SQLTestDatabase database { GetParam() };
@@ -148,6 +148,7 @@ TEST_P(SavingEdits, ChangesExactlyTheRowThatIsMeant)
                                "INSERT INTO t VALUES (1, %3), (20, %4); CREATE TABLE original AS SELECT * FROM t")
                            .arg(columns, key, meant, neighbour));
         PendingChanges changes = load("t");
+        const QList<Value> original = changes.loaded().rows->values(0);
         const auto saveAndSum = [&] {
             EXPECT_EQ(failureOf([&] { save(changes); }), "");
             return database.query("SELECT SUM(mark) FROM t");
@@ -161,7 +162,7 @@ TEST_P(SavingEdits, ChangesExactlyTheRowThatIsMeant)
 
         const qsizetype added = changes.addRow().value();
         for (int column = 0; column < changes.columns().size(); ++column)
-            changes.setValue(added, column, changes.value(0, column).value());
+            changes.setValue(added, column, original[column]);
         EXPECT_EQ(saveAndSum(), "21");
         EXPECT_EQ(database.query("SELECT COUNT(*) FROM (SELECT * FROM t EXCEPT SELECT * FROM original) other"), "0");
     }
@@ -305,4 +306,138 @@ TEST_P(SavingEdits, NothingIsSavedWhenARowIsGoneMeanwhile)
     database.query("DELETE FROM t WHERE k = 2");
     EXPECT_TRUE(failureOf([&] { save(changes); }).endsWith("changed or deleted meanwhile. Nothing was saved."));
     EXPECT_EQ(database.query("SELECT SUM(k) FROM t"), "1");
+}
+
+TEST_P(SavingEdits, ADeletionNeedsTheRowToBeAsItWasShown)
+{
+    const QString types
+        = GetParam() == DatabaseType::postgresql ? "n REAL, doc JSON, raw BYTEA" : "n FLOAT, doc JSON, raw BLOB";
+    const QString longText = QString("lä\\'\n").repeated(4000);
+    const QString row
+        = QString("(%1, 'a', NULL, 0.1, '{\"b\": 1}', 'ab', ") + builder.literal(Value::text(longText)) + "), ";
+    database.query("CREATE TABLE t (k INT PRIMARY KEY, a TEXT, b TEXT, " + types + ", long_text TEXT);"
+                   + "INSERT INTO t VALUES " + (row.arg(1) + row.arg(2) + row.arg(3)).chopped(2));
+    PendingChanges changes = load("t");
+    changes.deleteRows({ 0 });
+    save(changes);
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "2");
+
+    for (const auto &[column, value] : { std::pair("b", "'theirs'"), std::pair("long_text", "'short'") }) {
+        changes = load("t");
+        changes.deleteRows({ 0 });
+        database.query(QString("UPDATE t SET %1 = %2 WHERE k = 2").arg(column, value));
+        EXPECT_THAT(failureOf([&] { save(changes); }).toStdString(),
+                    testing::HasSubstr(QString("The value in \"%1\" was changed meanwhile").arg(column).toStdString()));
+    }
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "2");
+}
+
+TEST_P(SavingEdits, AnEmptyCellOrADefaultDoesNotTellThatItIsStillTheSameRow)
+{
+    database.query("CREATE TABLE t (k INT PRIMARY KEY, name TEXT, amount DECIMAL(9, 2) DEFAULT 7, word VARCHAR(9) "
+                   "DEFAULT 'it''s', "
+                   "note TEXT)");
+    for (const int column : { 2, 3, 4 }) {
+        database.query("DELETE FROM t; INSERT INTO t (k, name) VALUES (1, 'shown')");
+        PendingChanges changes = load("t");
+        changes.setValue(0, column, column == 2 ? Value::integer(8) : Value::text("mine"));
+        database.query("DELETE FROM t; INSERT INTO t (k, name) VALUES (1, 'another')");
+        EXPECT_THAT(failureOf([&] { save(changes); }).toStdString(), testing::HasSubstr("\"name\" was changed"))
+            << column;
+    }
+}
+
+TEST_P(SavingEdits, WhereAForeignKeyNeedsItTheOrderIsThatOfTheUser)
+{
+    for (const QString onDelete : { "RESTRICT", "CASCADE" }) {
+        SCOPED_TRACE(onDelete.toStdString());
+        database.query("DROP TABLE IF EXISTS staff; CREATE TABLE staff (id INT PRIMARY KEY, boss INT, "
+                       "FOREIGN KEY (boss) REFERENCES staff (id) ON DELETE "
+                       + onDelete
+                       + ");"
+                         "INSERT INTO staff VALUES (1, NULL), (2, NULL), (3, 1)");
+        PendingChanges changes = load("staff");
+        changes.setValue(2, 1, Value::integer(2));
+        changes.deleteRows({ 0 });
+        save(changes);
+        EXPECT_EQ(database.query("SELECT MIN(id) * 10 + MIN(boss) FROM staff"), "22");
+
+        changes = load("staff");
+        const qsizetype added = changes.addRow().value();
+        changes.setValue(added, 0, Value::integer(9));
+        changes.setValue(1, 1, Value::integer(9));
+        save(changes);
+        EXPECT_EQ(database.query("SELECT boss FROM staff WHERE id = 3"), "9");
+
+        database.query(
+            "DELETE FROM staff WHERE id = 3; DELETE FROM staff; INSERT INTO staff VALUES (2, NULL), (5, NULL);"
+            "INSERT INTO staff VALUES (1, 2), (6, 5)");
+        changes = load("staff");
+        changes.deleteRows({ 2 });
+        changes.setValue(3, 0, Value::integer(7));
+        EXPECT_THAT(
+            failureOf([&] { save(changes); }).toStdString(),
+            testing::HasSubstr(onDelete == "CASCADE" ? "Another change of this commit deletes this row too" : ""));
+        EXPECT_EQ(database.query("SELECT COUNT(*) FROM staff"), "4");
+
+        changes = load("staff");
+        changes.deleteRows({ 0, 1 });
+        save(changes);
+        EXPECT_EQ(database.query("SELECT COUNT(*) FROM staff"), "2");
+    }
+}
+
+TEST_P(SavingEdits, InANewRowNullIsNullAndACellLeftAloneTheDefault)
+{
+    database.query("CREATE TABLE t (k INT PRIMARY KEY, a INT DEFAULT 7, b INT DEFAULT 7)");
+    PendingChanges changes = load("t");
+    const qsizetype added = changes.addRow().value();
+    changes.setValue(added, 0, Value::integer(1));
+    changes.setValue(added, 1, Value::null());
+    save(changes);
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t WHERE a IS NULL AND b = 7"), "1");
+}
+
+TEST_P(SavingEdits, TheServerTellsTheKeysOfNewRowsAndWhatItHasStoredOtherwise)
+{
+    const QMap<DatabaseType, QString> numbered { { DatabaseType::postgresql, "SERIAL" },
+                                                 { DatabaseType::mysql, "INTEGER AUTO_INCREMENT" },
+                                                 { DatabaseType::sqlite, "INTEGER" } };
+    const QMap<DatabaseType, QString> triggers {
+        { DatabaseType::postgresql,
+          "CREATE FUNCTION shout() RETURNS trigger LANGUAGE plpgsql AS "
+          "'BEGIN IF NEW.word = ''none'' THEN RETURN NULL; END IF; NEW.word = upper(NEW.word); RETURN NEW; END';"
+          "CREATE TRIGGER shout BEFORE INSERT OR UPDATE ON t FOR EACH ROW EXECUTE FUNCTION shout()" },
+        { DatabaseType::mysql, "CREATE TRIGGER shout BEFORE INSERT ON t FOR EACH ROW SET NEW.word = upper(NEW.word)" },
+        { DatabaseType::sqlite,
+          "CREATE TRIGGER ignore BEFORE INSERT ON t WHEN NEW.word = 'none' BEGIN SELECT RAISE(IGNORE); END;"
+          "CREATE TRIGGER shout AFTER INSERT ON t BEGIN UPDATE t SET word = upper(word) WHERE id = NEW.id; END" },
+    };
+    database.query("CREATE TABLE t (id " + numbered[GetParam()]
+                   + " PRIMARY KEY, word VARCHAR(20), price DECIMAL(9, 2), day DATE);"
+                     "INSERT INTO t (word) VALUES ('A'), ('B'); "
+                   + triggers[GetParam()]);
+    PendingChanges changes = load("t");
+    const bool canSuppress = GetParam() != DatabaseType::mysql;
+    for (const QString word : { "new", "none" }) {
+        const qsizetype added = changes.addRow().value();
+        changes.setValue(added, 1, Value::text(word));
+        changes.setValue(added, 2, Value::decimal("12.5"));
+        changes.setValue(added, 3, Value::text("2024-02-01"));
+    }
+    wait(database.engine->executeTransaction(changes.send()));
+    EXPECT_THAT(changes.storedOtherwise().join('\n').toStdString(),
+                testing::AllOf(
+                    testing::HasSubstr("New row 1: \"word\" holds NEW in place of new"),
+                    testing::HasSubstr(canSuppress ? "New row 2 is not in the table" : "holds NONE in place of none"),
+                    testing::Not(testing::HasSubstr("price")), testing::Not(testing::HasSubstr("day"))));
+    changes.noteSaved();
+    EXPECT_EQ(changes.rowCount(), canSuppress ? 3 : 4);
+    EXPECT_EQ(changes.value(2, 0), Value::integer(3));
+    EXPECT_EQ(changes.changeCount(), 0);
+
+    // The key is known, so the row can be edited at once.
+    changes.setValue(2, 2, Value::integer(8));
+    save(changes);
+    EXPECT_EQ(database.query("SELECT id FROM t WHERE price = 8"), "3");
 }

@@ -34,19 +34,26 @@ protected:
             { DatabaseType::sqlite, "seen DATETIME, doc JSON, raw BLOB" },
         };
         const QString bytes = GetParam() == DatabaseType::postgresql ? "'ab'" : "x'6162'";
+        // An empty cell would be compared together with its row, which the other program changes.
+        const QMap<DatabaseType, QString> specialValues { { DatabaseType::postgresql, ", 'glad', '{7}'" },
+                                                          { DatabaseType::mysql, ", 'glad'" } };
         const QString columns = "(id INTEGER PRIMARY KEY, n INTEGER, price DECIMAL(10, 2), ratio DOUBLE PRECISION, "
                                 "due DATE, clock TIME, flag BOOLEAN, word VARCHAR(200), note TEXT, "
             + special[GetParam()] + ", visits INTEGER DEFAULT 0);";
         QStringList rows;
         for (int id = 1; id <= rowCount; ++id)
-            rows << QString("(%1, 5, 1.5, 2.5, '2000-01-01', '01:00:00', 'word %1', 'note', '2000-01-01 00:00:00', "
-                            "'[1]', %2)")
+            rows << QString("(%1, 5, 1.5, 2.5, '2000-01-01', '01:00:00', %3, 'word %1', 'note', "
+                            "'2000-01-01 00:00:00', '[1]', %2)")
                         .arg(id)
-                        .arg(bytes);
+                        .arg(bytes + specialValues[GetParam()], GetParam() == DatabaseType::mysql ? "2" : "TRUE");
         QString setUp = GetParam() == DatabaseType::postgresql ? "CREATE TYPE mood AS ENUM ('glad', 'sad');" : "";
+        const QMap<DatabaseType, QString> specialNames { { DatabaseType::postgresql, ", mood, tags" },
+                                                         { DatabaseType::mysql, ", mood" } };
+        const QString names
+            = "id, n, price, ratio, due, clock, flag, word, note, seen, doc, raw" + specialNames[GetParam()];
         for (const QString table : { "items", "wanted" })
-            setUp += "CREATE TABLE " + table + columns + "INSERT INTO " + table
-                + " (id, n, price, ratio, due, clock, word, note, seen, doc, raw) VALUES " + rows.join(',') + ';';
+            setUp += "CREATE TABLE " + table + columns + "INSERT INTO " + table + " (" + names + ") VALUES "
+                + rows.join(',') + ';';
         database.emplace(GetParam(), setUp);
         otherProgram = std::jthread([this](const std::stop_token &stop) {
             while (!stop.stop_requested()) {

@@ -77,20 +77,40 @@ inline QueryResult runWhole(const std::function<bool()> &isOpen, const std::func
     throw transactionWasLeftOpen(rest(rollBack()));
 }
 
-/// Comes before the first statement, because that may change other cells through a trigger. Whether a row is still there
-/// is told by the count of changed rows.
-inline void checkOverwrittenCells(const QList<TransactionStatement> &statements,
-                                  const std::function<QueryResult(const QString &sql)> &run)
+/// In the words of the SQL standard. Also for a row that a foreign key has deleted beside another one.
+inline constexpr auto foreignKeyRefusal = "23503";
+
+/// `run` is a whole transaction. A foreign key may allow the changes only in the order in which the user made them.
+inline void runInEitherOrder(QList<TransactionStatement> statements,
+                             const std::function<void(const QList<TransactionStatement> &)> &run)
+{
+    try {
+        return run(statements);
+    } catch (const DatabaseError &error) {
+        if (error.sqlState() != foreignKeyRefusal
+            || std::ranges::is_sorted(statements, {}, &TransactionStatement::turn))
+            throw;
+    }
+    std::ranges::stable_sort(statements, {}, &TransactionStatement::turn);
+    run(statements);
+}
+
+using RunQuery = std::function<QueryResult(const QString &sql)>;
+
+/// Comes before the first statement, because that may change other cells through a trigger.
+inline void checkShownCells(const QList<TransactionStatement> &statements, const RunQuery &run)
 {
     for (const TransactionStatement &statement : statements) {
-        if (!statement.overwrittenCells)
+        if (!statement.shownCells)
             continue;
         runForRow(statement, [&] {
-            const auto &[query, values] = *statement.overwrittenCells;
+            const auto &[query, cells] = *statement.shownCells;
             const QueryResult current = run(query);
-            for (int column = 0; current.rowCount > 0 && column < values.size(); ++column) {
+            if (current.rowCount == 0)
+                throw DatabaseError::queryFailed("The row was changed or deleted meanwhile. Nothing was saved.");
+            for (int column = 0; column < cells.size(); ++column) {
                 const DatabaseValue value = current.value(0, column);
-                if (value != values[column].loaded && value != values[column].next) {
+                if (value != cells[column].shown && value != cells[column].next) {
                     throw DatabaseError::queryFailed("The value in \"" + current.columns[column].name
                                                      + "\" was changed meanwhile. Nothing was saved.");
                 }
@@ -100,8 +120,21 @@ inline void checkOverwrittenCells(const QList<TransactionStatement> &statements,
 }
 
 /// Throws when the statement changed another number of rows than it had to.
-inline void checkRowCount(const TransactionStatement &statement, qint64 changedRows)
+inline void checkRowCount(const TransactionStatement &statement, qint64 changedRows, const RunQuery &run)
 {
-    if (statement.expectedRowCount && statement.expectedRowCount != changedRows)
+    if (!statement.expectedRowCount || statement.expectedRowCount == changedRows)
+        return;
+    if (!statement.shownCells || changedRows > 0)
         throw DatabaseError::queryFailed("The row was changed or deleted meanwhile. Nothing was saved.");
+    // The row was there when the transaction began.
+    const bool isGone = run(statement.shownCells->query).rowCount == 0;
+    const bool isToGo = !statement.storedRow;
+    if (!isGone)
+        throw DatabaseError::queryFailed("The database has left this row as it was, as a trigger can make it do. "
+                                         "Nothing was saved.");
+    if (!isToGo)
+        throw DatabaseError::queryFailed(
+            "Another change of this commit deletes this row too, through a foreign key or a "
+            "trigger. Nothing was saved.",
+            foreignKeyRefusal);
 }

@@ -37,7 +37,6 @@ DataGridTableView::DataGridTableView(DataGridModel *model, const GridSearch *sea
     connect(search, &GridSearch::changed, this, repaint);
     connect(search, &GridSearch::steppedTo, this,
             [this](int position, int column) { showCell(m_model->index(position, column)); });
-    connect(this, &QTableView::doubleClicked, this, &DataGridTableView::cellOpened);
     m_header->setContextMenuPolicy(Qt::CustomContextMenu);
     connect(m_header, &QWidget::customContextMenuRequested, this,
             [this](const QPoint &place) { emit menuRequested({}, m_header->mapToGlobal(place)); });
@@ -166,6 +165,15 @@ void DataGridTableView::mousePressEvent(QMouseEvent *event)
     m_isPressTaken = isCommandClick && index.isValid() && takesCommandClick(index);
     if (!m_isPressTaken)
         QTableView::mousePressEvent(event);
+}
+
+// Qt takes the second click for a first one if the rows were shown anew since the first.
+void DataGridTableView::mouseDoubleClickEvent(QMouseEvent *event)
+{
+    if (m_isPressTaken || event->button() != Qt::LeftButton || !indexAt(event->pos()).isValid())
+        QTableView::mouseDoubleClickEvent(event);
+    else if (currentIndex().isValid())
+        emit cellOpened(currentIndex());
 }
 
 void DataGridTableView::mouseMoveEvent(QMouseEvent *event)

@@ -1,5 +1,28 @@
 #include "model/editing/PendingChanges.h"
 
+#include "model/editing/StoredValue.h"
+
+#include <set>
+
+/// The changes as they were when they were sent, and what the server has made of them.
+struct PendingChanges::Sent {
+    PendingChanges changes;
+    std::map<qsizetype, std::shared_ptr<const StoredRow>> storedRows {};
+
+    /// Null while it is not known.
+    std::shared_ptr<const QueryResult> storedRow(qsizetype row) const
+    {
+        const auto found = storedRows.find(row);
+        return found != storedRows.end() && found->second ? found->second->answer.load() : nullptr;
+    }
+    /// Whether the table does not hold it, now that they are saved.
+    bool isGone(qsizetype row) const
+    {
+        const auto stored = storedRow(row);
+        return changes.isRowDeleted(row) || (stored && stored->rows->count() == 0);
+    }
+};
+
 /// A part of a key would find other rows too.
 static QList<int> wholeKeyColumns(const TableInfo &table, const QueryResult &loaded)
 {
@@ -25,6 +48,8 @@ PendingChanges::PendingChanges(TableInfo tableInfo, QueryResult loaded, Database
 
 std::optional<QString> PendingChanges::whyNotEditable(qsizetype row) const
 {
+    if (isRowDeleted(row))
+        return "This row is marked for deletion.";
     if (isRowInserted(row))
         return std::nullopt;
     if (!m_allowsWrites)
@@ -39,23 +64,25 @@ std::optional<QString> PendingChanges::whyNotEditable(qsizetype row) const
         return "This row is not loaded.";
     if (std::ranges::any_of(m_primaryKeyColumns, [&](int column) { return m_loaded.rows->isNull(row, column); }))
         return "The primary key of this row holds NULL, so the row cannot be told from others.";
-    if (isRowDeleted(row))
-        return "This row is marked for deletion.";
     return std::nullopt;
+}
+
+static QString excerptOf(const DatabaseValue &value)
+{
+    constexpr int mostCharacters = 40;
+    const QString text = value.description().simplified();
+    return text.size() > mostCharacters ? text.left(mostCharacters) + "…" : text;
 }
 
 QString PendingChanges::rowName(qsizetype row) const
 {
-    constexpr int mostCharacters = 40;
     QStringList parts;
     for (const int column : m_primaryKeyColumns) {
         const DatabaseValue part
             = isRowInserted(row) ? value(row, column).value_or(DatabaseValue()) : m_loaded.value(row, column);
         if (part.isNull())
             continue;
-        const QString text = part.description().simplified();
-        parts.append(columns()[column].name + " = "
-                     + (text.size() > mostCharacters ? text.left(mostCharacters) + "…" : text));
+        parts.append(columns()[column].name + " = " + excerptOf(part));
     }
     return parts.join(", ");
 }
@@ -69,22 +96,21 @@ std::optional<DatabaseValue> PendingChanges::value(qsizetype row, int column) co
     return isRowInserted(row) ? DatabaseValue::null() : m_loaded.value(row, column);
 }
 
+bool PendingChanges::takesDefault(qsizetype row, int column) const
+{
+    const ColumnDefinition *definition
+        = isLeftAlone(row, column) ? m_tableInfo.column(columns()[column].name) : nullptr;
+    return definition && (definition->defaultValue || definition->valueClause || definition->generation);
+}
+
 bool PendingChanges::isCellModified(qsizetype row, int column) const { return isRowInserted(row) || edit(row, column); }
 
 qsizetype PendingChanges::changeCount() const
 {
     qsizetype count = m_insertedRows.size() + std::ssize(m_deletedRows);
     for (const auto &[row, edits] : m_editedRows)
-        count += std::ssize(edits);
+        count += std::ssize(edits.values);
     return count;
-}
-
-QList<QList<ColumnValue>> PendingChanges::addedValues() const
-{
-    QList<QList<ColumnValue>> rows;
-    for (const RowEdits &values : m_insertedRows)
-        rows.append(named(values));
-    return rows;
 }
 
 bool PendingChanges::setValue(qsizetype row, int column, DatabaseValue value)
@@ -92,12 +118,18 @@ bool PendingChanges::setValue(qsizetype row, int column, DatabaseValue value)
     if (column < 0 || column >= columns().size() || !canEditRow(row))
         return false;
     const bool isInserted = isRowInserted(row);
+    const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
     RowEdits &edits = isInserted ? m_insertedRows[row - loadedRowCount()] : m_editedRows[row];
-    if (isInserted ? value.isNull() : value == m_loaded.value(row, column))
-        edits.erase(column);
+    // A row that refers to another one comes after that, even if it was begun before.
+    if (edits.values.empty() || m_tableInfo.foreignKey(columns()[column].name))
+        edits.turn = ++m_latestTurn;
+    const bool isLeftAlone
+        = isInserted ? value.isNull() && definition && !definition->isNullable : value == m_loaded.value(row, column);
+    if (isLeftAlone)
+        edits.values.erase(column);
     else
-        edits[column] = std::move(value);
-    if (edits.empty())
+        edits.values[column] = std::move(value);
+    if (!isInserted && edits.values.empty())
         m_editedRows.erase(row);
     return true;
 }
@@ -106,21 +138,30 @@ std::optional<qsizetype> PendingChanges::addRow()
 {
     if (!canAddRows())
         return std::nullopt;
-    m_insertedRows.emplaceBack();
+    m_insertedRows.append({ .turn = ++m_latestTurn });
     return rowCount() - 1;
 }
 
 void PendingChanges::deleteRows(const QList<qsizetype> &rows)
 {
     // From the last to the first, because removing an added row moves those after it.
+    int turn = m_latestTurn += int(rows.size());
     for (const qsizetype row : std::set<qsizetype, std::greater<>>(rows.begin(), rows.end())) {
-        if (isRowInserted(row)) {
+        const bool isSent = m_sent && row < m_sent->changes.rowCount();
+        if (isRowInserted(row) && !isSent) {
             m_insertedRows.removeAt(row - loadedRowCount());
         } else if (canEditRow(row)) {
-            m_deletedRows.insert(row);
+            m_deletedRows[row] = turn--;
             m_editedRows.erase(row);
         }
     }
+}
+
+void PendingChanges::undeleteRow(qsizetype row)
+{
+    const bool isTooLate = m_sent && m_sent->changes.isRowDeleted(row);
+    if (!isTooLate)
+        m_deletedRows.erase(row);
 }
 
 void PendingChanges::clear()
@@ -128,46 +169,205 @@ void PendingChanges::clear()
     m_editedRows.clear();
     m_insertedRows.clear();
     m_deletedRows.clear();
+    m_sent.reset();
 }
 
-QList<QList<ColumnValue>> PendingChanges::valuesOfChangedRows() const
+QList<qsizetype> PendingChanges::changedRows() const
 {
-    QList<QList<ColumnValue>> found;
-    for (const qsizetype row : m_deletedRows)
-        found.append(keyValues(row));
+    QList<qsizetype> rows;
+    for (const auto &[row, turn] : m_deletedRows) {
+        if (!isRowInserted(row))
+            rows.append(row);
+    }
     for (const auto &[row, edits] : m_editedRows)
-        found.append(keyValues(row));
-    found.append(addedValues());
-    found.removeIf([](const QList<ColumnValue> &values) { return values.isEmpty(); });
-    return found;
+        rows.append(row);
+    for (qsizetype row = loadedRowCount(); row < rowCount(); ++row) {
+        if (!isRowDeleted(row))
+            rows.append(row);
+    }
+    return rows;
 }
 
 QList<TransactionStatement> PendingChanges::buildStatements() const
 {
     QList<TransactionStatement> statements;
-    for (const qsizetype row : m_deletedRows)
-        statements.append({ m_sqlBuilder.deleteStatement(m_tableInfo, keyValues(row)), 1, {}, "Row " + rowName(row) });
-    for (const auto &[row, edits] : m_editedRows) {
-        const QList<ColumnValue> key = keyValues(row);
-        OverwrittenCells overwritten;
-        QStringList editedColumns;
-        for (const auto &[column, value] : edits) {
-            editedColumns.append(columns()[column].name);
-            overwritten.values.append({ m_loaded.value(row, column), value });
-        }
-        overwritten.query = m_sqlBuilder.lockingQuery(m_tableInfo, editedColumns, key);
-        statements.append(
-            { m_sqlBuilder.updateStatement(m_tableInfo, named(edits), key), 1, overwritten, "Row " + rowName(row) });
-    }
-    // No count is expected here: a trigger may put the row into another table.
-    for (qsizetype number = 0; number < m_insertedRows.size(); ++number) {
-        const QString key = rowName(loadedRowCount() + number);
-        statements.append({ m_sqlBuilder.insertStatement(m_tableInfo, named(m_insertedRows[number])),
-                            std::nullopt,
-                            {},
-                            "New row " + (key.isEmpty() ? QString::number(number + 1) : key) });
-    }
+    for (const qsizetype row : changedRows())
+        statements.append(statementFor(row));
     return statements;
+}
+
+TransactionStatement PendingChanges::statementFor(qsizetype row) const
+{
+    if (isRowInserted(row)) {
+        const RowEdits &edits = m_insertedRows[row - loadedRowCount()];
+        const QList<ColumnValue> values = named(edits);
+        const QString key = rowName(row);
+        // No count is expected here: a trigger may put the row into another table.
+        return { .sql = m_sqlBuilder.insertStatement(m_tableInfo, values),
+                 .rowName = "New row " + (key.isEmpty() ? QString::number(row - loadedRowCount() + 1) : key),
+                 .storedRow = std::make_shared<StoredRow>(m_sqlBuilder.addedRowQuery(m_tableInfo, values)),
+                 .turn = edits.turn };
+    }
+    TransactionStatement statement { .expectedRowCount = 1,
+                                     .shownCells = shownCells(row),
+                                     .rowName = "Row " + rowName(row) };
+    if (isRowDeleted(row)) {
+        statement.sql = m_sqlBuilder.deleteStatement(m_tableInfo, keyValues(row));
+        statement.turn = m_deletedRows.at(row);
+    } else {
+        const RowEdits &edits = m_editedRows.at(row);
+        statement.sql = m_sqlBuilder.updateStatement(m_tableInfo, named(edits), keyValues(row));
+        statement.storedRow
+            = std::make_shared<StoredRow>(m_sqlBuilder.storedRowQuery(m_tableInfo, editedKeyValues(row)));
+        statement.turn = edits.turn;
+    }
+    return statement;
+}
+
+ShownCells PendingChanges::shownCells(qsizetype row) const
+{
+    constexpr qsizetype longestText = 10'000;
+    const auto size = [](const DatabaseValue &value) {
+        return value.kind() == DatabaseValue::Kind::data ? value.asData().size() : value.description().size();
+    };
+    const auto edited = m_editedRows.find(row);
+    const bool needsWholeRow
+        = edited == m_editedRows.end() || std::ranges::any_of(edited->second.values, [&](const auto &cell) {
+              return !isTelling(m_loaded.value(row, cell.first), cell.first);
+          });
+    ShownCells shown;
+    QStringList terms;
+    for (int column = 0; column < columns().size(); ++column) {
+        const DatabaseValue *next = edit(row, column);
+        if (!needsWholeRow && !next)
+            continue;
+        const DatabaseValue value = m_loaded.value(row, column);
+        const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
+        const QString digest = definition && size(value) > longestText ? m_sqlBuilder.digest(*definition) : QString();
+        const auto asRead = [&](const DatabaseValue &each) {
+            return digest.isEmpty() || each.isNull() ? each : SQLMutationBuilder::digestOf(each);
+        };
+        const QString name = m_sqlBuilder.quoteIdentifier(columns()[column].name);
+        terms.append(digest.isEmpty() ? name : digest + " AS " + name);
+        shown.cells.append({ asRead(value), asRead(next ? *next : value) });
+    }
+    shown.query = m_sqlBuilder.lockingQuery(m_tableInfo, terms, keyValues(row), isRowDeleted(row));
+    return shown;
+}
+
+/// Half of all rows may hold NULL or the default: the server may have given the key to another row since.
+bool PendingChanges::isTelling(const DatabaseValue &value, int column) const
+{
+    const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
+    return !value.isNull() && !value.description().isEmpty() && !(definition && isDefault(value, *definition));
+}
+
+QList<TransactionStatement> PendingChanges::send()
+{
+    noteRefused();
+    const QList<TransactionStatement> statements = buildStatements();
+    Sent sent { *this };
+    for (qsizetype number = 0; const qsizetype row : changedRows())
+        sent.storedRows[row] = statements[number++].storedRow;
+    m_sent = std::make_shared<const Sent>(std::move(sent));
+    return statements;
+}
+
+QList<QList<ColumnValue>> PendingChanges::valuesOfSentRows() const
+{
+    QList<QList<ColumnValue>> found;
+    const PendingChanges &sent = m_sent->changes;
+    for (const qsizetype row : sent.changedRows()) {
+        const auto stored = m_sent->storedRow(row);
+        QList<ColumnValue> values;
+        if (stored && stored->rows->count() > 0) {
+            for (const int column : m_primaryKeyColumns)
+                values.append({ columns()[column].name, stored->value(0, column) });
+        }
+        if (values.isEmpty())
+            values = isRowInserted(row) ? sent.named(sent.m_insertedRows[row - loadedRowCount()]) : keyValues(row);
+        if (!values.isEmpty())
+            found.append(values);
+    }
+    return found;
+}
+
+QStringList PendingChanges::storedOtherwise() const
+{
+    QStringList differences;
+    const PendingChanges &sent = m_sent->changes;
+    for (const qsizetype row : sent.changedRows()) {
+        const auto stored = m_sent->storedRow(row);
+        if (!stored)
+            continue;
+        const QString name = sent.statementFor(row).rowName;
+        if (stored->rows->count() == 0) {
+            differences.append(name + " is not in the table: a trigger has kept it out.");
+            continue;
+        }
+        for (int column = 0; column < columns().size(); ++column) {
+            const DatabaseValue *typed = sent.edit(row, column);
+            const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
+            const DatabaseValue now = stored->value(0, column);
+            if (typed && definition && !isStoredAs(now, *typed, *definition))
+                differences.append(QString("%1: \"%2\" holds %3 in place of %4")
+                                       .arg(name, columns()[column].name, excerptOf(now), excerptOf(*typed)));
+        }
+    }
+    return differences;
+}
+
+qsizetype PendingChanges::placeOnceSaved(qsizetype row) const
+{
+    qsizetype place = row;
+    for (const qsizetype changed : m_sent->changes.changedRows())
+        place -= changed < row && m_sent->isGone(changed);
+    return place;
+}
+
+void PendingChanges::noteSaved()
+{
+    const std::shared_ptr<const Sent> sent = m_sent;
+    const PendingChanges &before = sent->changes;
+    QList<QList<DatabaseValue>> rows;
+    std::map<qsizetype, RowEdits> editedSince;
+    std::map<qsizetype, int, std::greater<>> deletedSince;
+    for (qsizetype row = 0; row < before.rowCount(); ++row) {
+        if (sent->isGone(row))
+            continue;
+        const auto stored = sent->storedRow(row);
+        QList<DatabaseValue> values;
+        RowEdits later;
+        for (int column = 0; column < columns().size(); ++column) {
+            values.append(stored ? stored->value(0, column) : *before.value(row, column));
+            const DatabaseValue *now = edit(row, column), *then = before.edit(row, column);
+            const bool isTakenBack = !now && then && !isRowInserted(row) && !isRowDeleted(row);
+            if (isTakenBack || (now && (!then || *now != *then)))
+                later.values[column] = *value(row, column);
+        }
+        const qsizetype place = rows.size();
+        if (!later.values.empty()) {
+            later.turn = ++m_latestTurn;
+            editedSince[place] = std::move(later);
+        }
+        if (isRowDeleted(row))
+            deletedSince[place] = m_deletedRows[row];
+        rows.append(values);
+    }
+    m_insertedRows.remove(0, before.m_insertedRows.size());
+    m_editedRows = std::move(editedSince);
+    m_deletedRows = std::move(deletedSince);
+    m_loaded = QueryResult::fromValues(m_loaded.columns, rows);
+    m_sent.reset();
+}
+
+void PendingChanges::noteRefused()
+{
+    m_sent.reset();
+    while (!m_deletedRows.empty() && isRowInserted(m_deletedRows.begin()->first)) {
+        m_insertedRows.removeAt(m_deletedRows.begin()->first - loadedRowCount());
+        m_deletedRows.erase(m_deletedRows.begin());
+    }
 }
 
 const DatabaseValue *PendingChanges::edit(qsizetype row, int column) const
@@ -177,13 +377,13 @@ const DatabaseValue *PendingChanges::edit(qsizetype row, int column) const
         return found == map.end() ? nullptr : &found->second;
     };
     const RowEdits *edits = isRowInserted(row) ? &m_insertedRows[row - loadedRowCount()] : find(m_editedRows, row);
-    return edits ? find(*edits, column) : nullptr;
+    return edits ? find(edits->values, column) : nullptr;
 }
 
 QList<ColumnValue> PendingChanges::named(const RowEdits &edits) const
 {
     QList<ColumnValue> values;
-    for (const auto &[column, value] : edits)
+    for (const auto &[column, value] : edits.values)
         values.append({ columns()[column].name, value });
     return values;
 }
@@ -193,5 +393,13 @@ QList<ColumnValue> PendingChanges::keyValues(qsizetype row) const
     QList<ColumnValue> key;
     for (const int column : m_primaryKeyColumns)
         key.append({ columns()[column].name, m_loaded.value(row, column) });
+    return key;
+}
+
+QList<ColumnValue> PendingChanges::editedKeyValues(qsizetype row) const
+{
+    QList<ColumnValue> key;
+    for (const int column : m_primaryKeyColumns)
+        key.append({ columns()[column].name, *value(row, column) });
     return key;
 }

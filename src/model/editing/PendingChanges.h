@@ -4,10 +4,11 @@
 #include "model/engine/DatabaseEngine.h"
 
 #include <map>
-#include <set>
 
 /// The edits to one table's loaded rows that are not committed yet. Rows count as in the grid: the loaded ones, which
 /// keep their place when they are marked for deletion, then the added ones.
+///
+/// While a commit is under way they stay, and further ones can be made. `noteSaved` or `noteRefused` ends that.
 class PendingChanges {
 public:
     PendingChanges(TableInfo tableInfo, QueryResult loaded, DatabaseType databaseType, bool allowsWrites);
@@ -16,6 +17,7 @@ public:
     const QList<ColumnInfo> &columns() const { return m_loaded.columns; }
     /// Ascending indexes into `columns`; empty unless the table has a primary key and all of it is loaded.
     const QList<int> &primaryKeyColumns() const { return m_primaryKeyColumns; }
+    const QueryResult &loaded() const { return m_loaded; }
     qsizetype loadedRowCount() const { return m_loaded.rows->count(); }
     /// Loaded and added ones.
     qsizetype rowCount() const { return loadedRowCount() + m_insertedRows.size(); }
@@ -32,38 +34,61 @@ public:
     /// The edited value, else the loaded one; nothing outside the grid.
     std::optional<DatabaseValue> value(qsizetype row, int column) const;
     bool isCellModified(qsizetype row, int column) const;
+    /// Of an added row, whose values the database sets where nothing was entered.
+    bool isLeftAlone(qsizetype row, int column) const { return isRowInserted(row) && !edit(row, column); }
+    /// Such a cell whose column gives it a value.
+    bool takesDefault(qsizetype row, int column) const;
     bool isRowInserted(qsizetype row) const { return row >= loadedRowCount() && row < rowCount(); }
     bool isRowDeleted(qsizetype row) const { return m_deletedRows.contains(row); }
     /// Edited cells of loaded rows, added rows and rows marked for deletion.
     qsizetype changeCount() const;
 
-    /// For each added row what was entered.
-    QList<QList<ColumnValue>> addedValues() const;
-
-    /// False when the cell cannot be edited. Setting the loaded value takes the edit back.
+    /// False when the cell cannot be edited. Setting the loaded value takes the edit back. In an added row NULL means
+    /// NULL, and a cell that is left alone the column's default.
     bool setValue(qsizetype row, int column, DatabaseValue value);
-    /// The new row, all NULL; nothing when rows cannot be added.
+    /// The new row, all left alone; nothing when rows cannot be added.
     std::optional<qsizetype> addRow();
     /// Marks loaded rows, whose edits are dropped, and removes added ones. Rows that cannot be edited stay.
     void deleteRows(const QList<qsizetype> &rows);
-    void undeleteRow(qsizetype row) { m_deletedRows.erase(row); }
+    void undeleteRow(qsizetype row);
     void clear();
 
-    /// How each changed row is found again: by its loaded key, and an added one by what was typed into it.
-    QList<QList<ColumnValue>> valuesOfChangedRows() const;
-
-    /// Deletions, updates, then insertions, for `executeTransaction`. A NULL in an added row takes the column's
-    /// default. Throws MutationError when any change cannot be written: none is ever left out.
+    /// Deletions, updates, then insertions, for `executeTransaction`. Throws MutationError when any change cannot be
+    /// written: none is ever left out.
     QList<TransactionStatement> buildStatements() const;
 
+    /// The same, and a commit is under way.
+    QList<TransactionStatement> send();
+    /// How each row that was sent is found in the table now: by its key, and an added one of which the server has told
+    /// none by what was typed into it.
+    QList<QList<ColumnValue>> valuesOfSentRows() const;
+    /// For the user: the cells in which the table holds another value than was typed, and the rows that it has not taken.
+    QStringList storedOtherwise() const;
+    /// Where the row will stand after `noteSaved`.
+    qsizetype placeOnceSaved(qsizetype row) const;
+    /// The rows are now as the table holds them, and what was changed since they were sent is still pending.
+    void noteSaved();
+    void noteRefused();
+
 private:
-    /// Values by column.
-    using RowEdits = std::map<int, DatabaseValue>;
+    struct RowEdits {
+        /// By column.
+        std::map<int, DatabaseValue> values;
+        int turn = 0;
+    };
+    struct Sent;
 
     const DatabaseValue *edit(qsizetype row, int column) const;
+    /// In the order in which they are committed.
+    QList<qsizetype> changedRows() const;
+    TransactionStatement statementFor(qsizetype row) const;
+    /// All cells, unless the edited ones alone tell that it is still the same row.
+    ShownCells shownCells(qsizetype row) const;
+    bool isTelling(const DatabaseValue &value, int column) const;
     QList<ColumnValue> named(const RowEdits &edits) const;
     /// As loaded, so that a row whose key was edited is still found.
     QList<ColumnValue> keyValues(qsizetype row) const;
+    QList<ColumnValue> editedKeyValues(qsizetype row) const;
 
     TableInfo m_tableInfo;
     QueryResult m_loaded;
@@ -73,5 +98,8 @@ private:
 
     std::map<qsizetype, RowEdits> m_editedRows;
     QList<RowEdits> m_insertedRows;
-    std::set<qsizetype, std::greater<>> m_deletedRows;
+    /// With the turns in which they were marked. Added rows are among them only once they were sent.
+    std::map<qsizetype, int, std::greater<>> m_deletedRows;
+    int m_latestTurn = 0;
+    std::shared_ptr<const Sent> m_sent;
 };

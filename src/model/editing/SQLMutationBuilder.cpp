@@ -2,6 +2,8 @@
 
 #include "platform/text/NumberText.h"
 
+#include <QCryptographicHash>
+#include <QRegularExpression>
 #include <cmath>
 
 namespace {
@@ -182,14 +184,75 @@ QString SQLMutationBuilder::deleteStatement(const TableInfo &table, const QList<
     return "DELETE FROM " + qualifiedTableName(table.schema, table.name) + " WHERE " + keyCondition(table, key);
 }
 
-QString SQLMutationBuilder::lockingQuery(const TableInfo &table, const QStringList &columns,
-                                         const QList<ColumnValue> &key) const
+QString SQLMutationBuilder::lockingQuery(const TableInfo &table, const QStringList &cells,
+                                         const QList<ColumnValue> &key, bool isToBeDeleted) const
 {
-    QStringList names;
-    for (const QString &column : columns)
-        names.append(quoteIdentifier(column));
-    return "SELECT " + names.join(", ") + " FROM " + qualifiedTableName(table.schema, table.name) + " WHERE "
-        + keyCondition(table, key) + (m_databaseType == DatabaseType::sqlite ? "" : " FOR UPDATE");
+    // PostgreSQL locks only for those who may update, and shows them only the rows that they may update.
+    const bool locks
+        = m_databaseType == DatabaseType::mysql || (m_databaseType == DatabaseType::postgresql && !isToBeDeleted);
+    return "SELECT " + cells.join(", ") + " FROM " + qualifiedTableName(table.schema, table.name) + " WHERE "
+        + keyCondition(table, key) + (locks ? " FOR UPDATE" : "");
+}
+
+QString SQLMutationBuilder::digest(const ColumnDefinition &column) const
+{
+    static const QRegularExpression text("char|text|json"), bytes("blob|binary|bytea");
+    const QString type = column.dataType.toLower(), name = quoteIdentifier(column.name);
+    const bool isText = type.contains(text);
+    if (column.underlyingDataType == "ARRAY" || (!isText && !type.contains(bytes)))
+        return {};
+    switch (m_databaseType) {
+    case DatabaseType::postgresql:
+        return QString("concat(octet_length(%1), ' ', md5(%1))")
+            .arg(isText ? "convert_to(" + name + "::text, 'UTF8')" : name);
+    case DatabaseType::mysql:
+        return QString("CONCAT(LENGTH(%1), ' ', MD5(%1))").arg(isText ? "CONVERT(" + name + " USING utf8mb4)" : name);
+    default: return {};
+    }
+}
+
+DatabaseValue SQLMutationBuilder::digestOf(const DatabaseValue &value)
+{
+    const QByteArray bytes
+        = value.kind() == DatabaseValue::Kind::data ? value.asData() : value.nonNullDescription().value_or("").toUtf8();
+    return DatabaseValue::text(QString::number(bytes.size()) + ' '
+                               + QString::fromLatin1(QCryptographicHash::hash(bytes, QCryptographicHash::Md5).toHex()));
+}
+
+QString SQLMutationBuilder::storedRowQuery(const TableInfo &table, const QList<ColumnValue> &key) const
+{
+    return m_databaseType == DatabaseType::postgresql
+        ? "RETURNING *"
+        : "SELECT * FROM " + qualifiedTableName(table.schema, table.name) + " WHERE " + keyCondition(table, key);
+}
+
+QString SQLMutationBuilder::addedRowQuery(const TableInfo &table, const QList<ColumnValue> &values) const
+{
+    if (m_databaseType == DatabaseType::postgresql)
+        return storedRowQuery(table, {});
+    const auto isGenerated = [&](const ColumnDefinition &column) {
+        return m_databaseType == DatabaseType::mysql
+            ? column.valueClause.value_or("").contains("AUTO_INCREMENT")
+            : column.dataType.compare("integer", Qt::CaseInsensitive) == 0 && table.primaryKeyColumns().size() == 1;
+    };
+    const QString generated = m_databaseType == DatabaseType::mysql
+        ? " = LAST_INSERT_ID()"
+        // A trigger can make the server ignore the row, and the number is then that of an earlier one.
+        : " = last_insert_rowid() AND changes() > 0";
+    QStringList conditions;
+    for (const QString &name : table.primaryKeyColumns()) {
+        const ColumnDefinition &column = *table.column(name);
+        const auto typed = std::ranges::find(values, name, &ColumnValue::column);
+        const bool isTyped = typed != values.end() && !typed->value.isNull();
+        // MySQL takes a zero for a number that is left to it, or not, as its SQL mode says.
+        const bool isZero = isTyped && isGenerated(column) && typed->value == DatabaseValue::integer(0);
+        if (isZero || (!isTyped && !isGenerated(column)))
+            return {};
+        conditions.append(isTyped ? keyCondition(table, { *typed }) : quoteIdentifier(name) + generated);
+    }
+    return conditions.isEmpty()
+        ? QString()
+        : "SELECT * FROM " + qualifiedTableName(table.schema, table.name) + " WHERE " + conditions.join(" AND ");
 }
 
 QString SQLMutationBuilder::keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const

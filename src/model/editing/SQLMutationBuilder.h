@@ -36,8 +36,20 @@ public:
     QString updateStatement(const TableInfo &table, const QList<ColumnValue> &values,
                             const QList<ColumnValue> &key) const;
     QString deleteStatement(const TableInfo &table, const QList<ColumnValue> &key) const;
-    /// Reads the cells and, where the server can, keeps others from changing them until the transaction ends.
-    QString lockingQuery(const TableInfo &table, const QStringList &columns, const QList<ColumnValue> &key) const;
+    /// Reads the cells of a row that is to be updated or deleted and, where the server can, keeps others from changing it
+    /// until the transaction ends.
+    QString lockingQuery(const TableInfo &table, const QStringList &cells, const QList<ColumnValue> &key,
+                         bool isToBeDeleted) const;
+    /// Stands for a very long cell: its length and a hash. `digestOf` gives the same for a value. Empty where the server
+    /// has none, or where it is not known how its bytes read.
+    QString digest(const ColumnDefinition &column) const;
+    static DatabaseValue digestOf(const DatabaseValue &value);
+
+    // See `StoredRow`.
+    QString storedRowQuery(const TableInfo &table, const QList<ColumnValue> &key) const;
+    /// Empty where the server would not tell which row it has added.
+    QString addedRowQuery(const TableInfo &table, const QList<ColumnValue> &values) const;
+
     /// What stands after WHERE to find the row with this key.
     QString keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const;
     /// What to compare with a value that was read from this column: nearly always the column itself.

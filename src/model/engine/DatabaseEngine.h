@@ -4,7 +4,7 @@
 #include "model/SchemaInfo.h"
 #include "model/engine/DatabaseError.h"
 #include "model/engine/QueryPlan.h"
-#include "model/result/QueryResult.h"
+#include "model/engine/TransactionStatement.h"
 
 #include <QFuture>
 #include <stop_token>
@@ -38,33 +38,6 @@ public:
 
 private:
     const std::shared_ptr<SessionWork> m_work;
-};
-
-/// The cells that a statement overwrites, in the order in which the query reads them.
-struct OverwrittenCells {
-    struct Values {
-        DatabaseValue loaded;
-        DatabaseValue next;
-
-        bool operator==(const Values &) const = default;
-    };
-
-    QString query;
-    QList<Values> values;
-
-    bool operator==(const OverwrittenCells &) const = default;
-};
-
-struct TransactionStatement {
-    QString sql;
-    /// When the statement changes any other number of rows, the whole transaction is rolled back.
-    std::optional<qint64> expectedRowCount;
-    /// If another client has changed one of these since it was loaded, nothing of the transaction is run.
-    std::optional<OverwrittenCells> overwrittenCells {};
-    /// What a failure calls the row that the statement is for, such as "Row id = 7". Empty where there is no such row.
-    QString rowName {};
-
-    bool operator==(const TransactionStatement &) const = default;
 };
 
 /// Names one function or procedure; the arguments tell PostgreSQL's overloads apart.

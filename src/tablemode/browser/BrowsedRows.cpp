@@ -1,58 +1,74 @@
 #include "tablemode/browser/BrowsedRows.h"
 
-static std::shared_ptr<ResultRows> emptyLike(const ResultRows &rows)
-{
-    std::vector<ColumnFormat> formats;
-    for (int column = 0; column < rows.columnCount(); ++column)
-        formats.push_back(rows.format(column));
-    return ResultRows::create(formats);
-}
-
 BrowsedRows::BrowsedRows(const TableInfo &table, const QueryResult &page, qsizetype mostFirstRows)
-    : m_result(page),
-      m_rows(emptyLike(*page.rows)),
-      m_firstRows(std::min(page.rows->count(), mostFirstRows))
+    : m_page(page),
+      m_firstRows(std::min(page.rows->count(), mostFirstRows)),
+      m_keyColumns(table.primaryKeyColumns())
 {
     for (qsizetype row = 0; row < m_firstRows; ++row)
-        append(*page.rows, row);
-    m_result.rows = m_rows;
-    const QStringList key = table.primaryKeyColumns();
-    for (int column = 0; column < page.columns.size(); ++column) {
-        if (key.isEmpty() || key.contains(page.columns[column].name))
-            m_keyColumns.append(column);
+        m_keys.insert(bytesOf(keyOf(page, row)));
+}
+
+QList<ColumnValue> BrowsedRows::keyOf(const QueryResult &result, qsizetype row) const
+{
+    QList<ColumnValue> key;
+    for (int column = 0; column < result.columns.size(); ++column) {
+        const QString &name = result.columns[column].name;
+        if (m_keyColumns.isEmpty() || m_keyColumns.contains(name))
+            key.append({ name, result.value(row, column) });
+    }
+    return key;
+}
+
+std::string BrowsedRows::bytesOf(const QList<ColumnValue> &key)
+{
+    std::string bytes;
+    for (const ColumnValue &part : key) {
+        std::string value;
+        if (!part.value.isNull())
+            appendTagged(value, part.value);
+        bytes += std::to_string(value.size()) + ':' + value;
+    }
+    return bytes;
+}
+
+void BrowsedRows::include(const QueryResult &other)
+{
+    for (qsizetype row = 0; row < other.rows->count(); ++row) {
+        if (m_keys.insert(bytesOf(keyOf(other, row))).second)
+            m_further.append({ other, row });
     }
 }
 
-qsizetype BrowsedRows::include(const QueryResult &other, qsizetype row)
+QList<QList<ColumnValue>> BrowsedRows::keysMissing(const QueryResult &earlier) const
 {
-    for (qsizetype place = 0; place < m_rows->count(); ++place) {
-        if (std::ranges::all_of(m_keyColumns, [&](int column) {
-                return m_rows->isNull(place, column) == other.rows->isNull(row, column)
-                    && m_rows->bytes(place, column) == other.rows->bytes(row, column);
-            }))
-            return place;
+    QList<QList<ColumnValue>> missing;
+    for (qsizetype row = 0; row < earlier.rows->count() && !m_keyColumns.isEmpty(); ++row) {
+        if (const QList<ColumnValue> key = keyOf(earlier, row); !m_keys.contains(bytesOf(key)))
+            missing.append(key);
     }
-    append(*other.rows, row);
-    return m_rows->count() - 1;
+    return missing;
 }
 
-QList<QList<ColumnValue>> BrowsedRows::keysBeyond() const
+QueryResult BrowsedRows::result() const
 {
-    QList<QList<ColumnValue>> keys;
-    for (qsizetype row = m_firstRows; row < m_rows->count(); ++row) {
-        QList<ColumnValue> key;
-        for (const int column : m_keyColumns)
-            key.append({ m_result.columns[column].name, m_rows->value(row, column) });
-        keys.append(key);
-    }
-    return keys;
-}
+    QList<std::pair<QueryResult, qsizetype>> all;
+    for (qsizetype row = 0; row < m_firstRows; ++row)
+        all.append({ m_page, row });
+    all += m_further;
 
-void BrowsedRows::append(const ResultRows &rows, qsizetype row)
-{
-    std::vector<std::string_view> cells(rows.columnCount());
-    for (int column = 0; column < rows.columnCount(); ++column)
-        cells[column] = rows.isNull(row, column) ? std::string_view() : rows.bytes(row, column);
-    m_rows->append(cells);
-    m_result.rowCount = m_rows->count();
+    std::vector<ColumnFormat> formats;
+    for (int column = 0; column < m_page.rows->columnCount(); ++column)
+        formats.push_back(m_page.rows->format(column));
+    const auto rows = ResultRows::create(formats);
+    std::vector<std::string_view> cells(formats.size());
+    for (const auto &[result, row] : std::as_const(all)) {
+        for (int column = 0; column < int(cells.size()); ++column)
+            cells[column] = result.rows->isNull(row, column) ? std::string_view() : result.rows->bytes(row, column);
+        rows->append(cells);
+    }
+    QueryResult result = m_page;
+    result.rows = rows;
+    result.rowCount = rows->count();
+    return result;
 }

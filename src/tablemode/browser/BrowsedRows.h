@@ -4,24 +4,28 @@
 #include "model/editing/SQLMutationBuilder.h"
 #include "model/result/QueryResult.h"
 
+#include <set>
+
 /// The first rows of a table, and behind them such as lie further on but are to be seen all the same.
 class BrowsedRows {
 public:
     BrowsedRows(const TableInfo &table, const QueryResult &page, qsizetype mostFirstRows);
 
-    /// Gives the row's place, at the end unless it is there already. `other` holds rows of the same table.
-    qsizetype include(const QueryResult &other, qsizetype row);
+    /// Puts further rows of the same table at the end, but for those that are there already.
+    void include(const QueryResult &other);
 
-    const QueryResult &result() const { return m_result; }
-    /// The keys of the rows behind the first ones.
-    QList<QList<ColumnValue>> keysBeyond() const;
+    QueryResult result() const;
+    /// Of the rows of an earlier result that are not here. None for a table without a primary key.
+    QList<QList<ColumnValue>> keysMissing(const QueryResult &earlier) const;
 
 private:
-    void append(const ResultRows &rows, qsizetype row);
+    /// All values for a table without a primary key.
+    QList<ColumnValue> keyOf(const QueryResult &result, qsizetype row) const;
+    static std::string bytesOf(const QList<ColumnValue> &key);
 
-    QueryResult m_result;
-    std::shared_ptr<ResultRows> m_rows;
+    QueryResult m_page;
     qsizetype m_firstRows;
-    /// All columns for a table without a primary key.
-    QList<int> m_keyColumns;
+    QStringList m_keyColumns;
+    std::set<std::string> m_keys;
+    QList<std::pair<QueryResult, qsizetype>> m_further;
 };

@@ -38,7 +38,7 @@ CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
             m_editor.widget->setFocus();
     });
     m_nullBox->setVisible(m_info.isNullable && !m_info.isSetByDatabase);
-    m_nullBox->setChecked(m_info.isNullable && m_info.currentValue.isNull());
+    m_nullBox->setChecked(m_info.isNullable && m_info.currentValue.isNull() && !m_info.isLeftAlone);
     (m_nullBox->isChecked() ? m_nullBox : m_editor.widget)->setFocus();
     m_editor.widget->installEventFilter(this);
     for (QWidget *part : m_editor.widget->findChildren<QRadioButton *>())
@@ -56,6 +56,8 @@ CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
 void CellEditorSheet::save()
 {
     const DatabaseValue value = m_nullBox->isChecked() ? DatabaseValue::null() : m_editor.value();
+    if (m_info.isLeftAlone && !m_nullBox->isChecked() && !holdsInput())
+        return accept();
     if (const auto reason = m_info.whyNotStorable(value)) {
         m_refusal->setText(*reason);
         m_refusal->show();
@@ -63,6 +65,13 @@ void CellEditorSheet::save()
     }
     emit saved(value);
     accept();
+}
+
+/// An empty text is one that was typed and deleted again.
+bool CellEditorSheet::holdsInput() const
+{
+    const auto *field = qobject_cast<QLineEdit *>(m_editor.widget);
+    return field ? field->isModified() || !field->text().isEmpty() : !m_editor.value().isNull();
 }
 
 /// Ticks the box for a text that means NULL. Who wants to store the word itself takes the tick away again.
@@ -158,7 +167,7 @@ CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
 {
     auto *field = new QLineEdit;
     field->setFont(Font::code());
-    field->setPlaceholderText("Enter value...");
+    field->setPlaceholderText(m_info.isLeftAlone ? "The column's default" : "Enter value...");
     if (m_info.whyNotTypable()) {
         field->setText(CellText::of(m_info.currentValue, { .previewsJSON = true }).text);
         field->setCursorPosition(0);

@@ -15,7 +15,7 @@ public:
     CellEditorSheet(CellEditInfo info, QWidget *parent);
 
 signals:
-    /// Also when nothing was changed.
+    /// Also when nothing was changed, but not for a cell that is left alone.
     void saved(const DatabaseValue &value);
 
 protected:
@@ -29,6 +29,7 @@ private:
     };
 
     void save();
+    bool holdsInput() const;
     void followMeaning(const QString &text);
     QLayout *makeHeader() const;
     Editor makeEditor() const;

@@ -21,24 +21,28 @@ static QString holdsValues(const QList<ColumnValue> &values, const TableInfo &ta
     return combinedWhereClause(filters, table, type).section(' ', 1);
 }
 
-QString CommitOutcomeSheet::query(const PendingChanges &changes, DatabaseType databaseType)
+QStringList CommitOutcomeSheet::queries(const PendingChanges &changes, DatabaseType databaseType)
 {
-    constexpr int rowLimit = 200;
     const TableInfo &table = changes.tableInfo();
+    const QStringList key = table.primaryKeyInKeyOrder();
     const SQLMutationBuilder builder(databaseType);
-    QStringList order, likeChanged;
-    for (const QList<ColumnValue> &values : changes.valuesOfChangedRows())
-        likeChanged.append('(' + holdsValues(values, table, databaseType) + ')');
+    const QString start = "SELECT * FROM " + builder.qualifiedTableName(table.schema, table.name), end = " LIMIT 200";
+    QStringList likeChanged, newestFirst, queries;
+    for (const QList<ColumnValue> &values : changes.valuesOfSentRows()) {
+        const bool isKey = std::ranges::all_of(values, [&](const auto &each) { return key.contains(each.column); });
+        likeChanged.append(
+            '(' + (isKey ? builder.keyCondition(table, values) : holdsValues(values, table, databaseType)) + ')');
+    }
+    for (const QString &column : key)
+        newestFirst.append(builder.quoteIdentifier(column) + " DESC");
     if (!likeChanged.isEmpty())
-        order.append("CASE WHEN " + likeChanged.join(" OR ") + " THEN 0 ELSE 1 END");
-    for (const QString &column : table.primaryKeyInKeyOrder())
-        order.append(builder.quoteIdentifier(column) + " DESC");
-    return "SELECT * FROM " + builder.qualifiedTableName(table.schema, table.name)
-        + (order.isEmpty() ? "" : " ORDER BY " + order.join(", ")) + QString(" LIMIT %1").arg(rowLimit);
+        queries.append(start + " WHERE " + likeChanged.join(" OR ") + end);
+    if (!newestFirst.isEmpty() || queries.isEmpty())
+        queries.append(start + (key.isEmpty() ? "" : " ORDER BY " + newestFirst.join(", ")) + end);
+    return queries;
 }
 
-CommitOutcomeSheet::CommitOutcomeSheet(const TableInfo &table, const QueryResult &rows, const QString &query,
-                                       QWidget *parent)
+CommitOutcomeSheet::CommitOutcomeSheet(const TableInfo &table, const QueryResult &rows, QWidget *parent)
     : Sheet("Were the changes saved?", parent)
 {
     content()->addWidget(new WrappingLabel(
@@ -49,7 +53,7 @@ CommitOutcomeSheet::CommitOutcomeSheet(const TableInfo &table, const QueryResult
     grid->setMinimumSize(640, 260);
     grid->setShowsStickyHeader(false);
     grid->setColumnDefinitions(table.columns);
-    grid->showResult(rows, query);
+    grid->showResult(rows, {});
     content()->addWidget(grid);
 
     const auto offer = [this](const QString &text, Answer answer) {

@@ -10,8 +10,9 @@ class CommitOutcomeSheet final : public Sheet {
 public:
     enum Answer { undecided = Rejected, wereSaved, commitAgain };
 
-    /// Reads some rows of the table: those like the changed ones come first, then the newest, as far as the key tells.
-    static QString query(const PendingChanges &changes, DatabaseType databaseType);
+    /// Of some rows of the table: those like the changed ones, then the newest, as far as the key tells. Where the key of
+    /// an added row is not known the first one may read the whole table, but none sorts it.
+    static QStringList queries(const PendingChanges &changes, DatabaseType databaseType);
 
-    CommitOutcomeSheet(const TableInfo &table, const QueryResult &rows, const QString &query, QWidget *parent);
+    CommitOutcomeSheet(const TableInfo &table, const QueryResult &rows, QWidget *parent);
 };

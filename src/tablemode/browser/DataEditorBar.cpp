@@ -31,7 +31,7 @@ DataEditorBar::DataEditorBar(QWidget *parent)
       m_pendingGroup(makePendingGroup()),
       m_noticeText(new Label({}, Font::caption(), Color::tertiaryLabel)),
       m_notice(makeGroup({ new SymbolView("lock", Color::tertiaryLabel, 12), m_noticeText }, 4)),
-      m_error(new ElidedLabel({}, Font::caption(), Color::systemRed))
+      m_message(new ElidedLabel({}, Font::caption(), Color::systemRed))
 {
     m_insertButton->setFlat(true);
     m_deleteButton->setFlat(true);
@@ -48,11 +48,11 @@ DataEditorBar::DataEditorBar(QWidget *parent)
     row->addWidget(m_notice);
 
     // A line of its own: beside the buttons a server's message would be cut before it gives the reason.
-    m_error->setFixedHeight(20);
+    m_message->setFixedHeight(20);
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(Metric::gap, 5, Metric::gap, 4);
     column->setSpacing(4);
-    column->addWidget(m_error);
+    column->addWidget(m_message);
     column->addLayout(row);
     setState({});
 }
@@ -90,16 +90,18 @@ void DataEditorBar::setState(const State &state)
     m_notice->setVisible(!hasChanges && !state.canModifyRows);
     m_noticeText->setText(state.canInsert ? "Existing rows need a primary key" : "Read-only");
 
-    for (QPushButton *button : findChildren<QPushButton *>())
+    // Rows can be added and deleted meanwhile, for the next commit.
+    for (QPushButton *button : m_pendingGroup->findChildren<QPushButton *>())
         button->setEnabled(!state.isCommitting);
     if (state.isCommitting)
         m_progress->startAnimating();
     else
         m_progress->stopAnimating();
 
-    const QString error = state.commitError.value_or(QString());
-    m_error->setVisible(state.commitError.has_value());
-    m_error->setText(error);
-    m_error->setToolTip(plainToolTip(error));
-    m_error->setAccessibleName("Commit failed: " + error);
+    const QString message = state.commitError.value_or(state.commitNote);
+    m_message->setVisible(!message.isEmpty());
+    m_message->setColor(state.commitError ? Color::systemRed : Color::systemOrange);
+    m_message->setText(message);
+    m_message->setToolTip(plainToolTip(message));
+    m_message->setAccessibleName((state.commitError ? "Commit failed: " : "Committed: ") + message);
 }

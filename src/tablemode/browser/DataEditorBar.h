@@ -18,7 +18,9 @@ public:
         /// Present when the table has more rows than these, which are all that is shown.
         std::optional<int> rowLimit;
         bool isCommitting = false;
-        std::optional<QString> commitError;
+        std::optional<QString> commitError {};
+        /// Of a commit that has succeeded. There is never one beside an error.
+        QString commitNote {};
     };
 
     explicit DataEditorBar(QWidget *parent = nullptr);
@@ -44,5 +46,5 @@ private:
     QWidget *m_pendingGroup;
     Label *m_noticeText;
     QWidget *m_notice;
-    Label *m_error;
+    Label *m_message;
 };

@@ -3,6 +3,8 @@
 #include "grid/DataGridViewController.h"
 #include "tablemode/browser/CellEditorSheet.h"
 
+#include <QApplication>
+
 QString selectAllStatement(const TableInfo &table, DatabaseType databaseType)
 {
     return "SELECT * FROM " + SQLMutationBuilder(databaseType).qualifiedTableName(table.schema, table.name);
@@ -20,9 +22,48 @@ void DataTabCoordinator::loadResult(const QueryResult &result, const TableInfo &
 {
     m_databaseType = databaseType;
     m_changes.emplace(table, result, databaseType, allowsWrites);
+    showRows();
+}
+
+void DataTabCoordinator::showRows()
+{
+    const TableInfo &table = m_changes->tableInfo();
     m_grid.setColumnDefinitions(table.columns);
-    m_grid.refreshResult(result, selectAllStatement(table, databaseType));
+    m_grid.refreshResult(m_changes->loaded(), selectAllStatement(table, m_databaseType));
     emit changesUpdated();
+}
+
+bool DataTabCoordinator::isBeingEdited() const
+{
+    const bool isMenuOpen = QApplication::activePopupWidget();
+    return m_cellEditor || isMenuOpen || m_changes->changeCount() > 0;
+}
+
+QList<TransactionStatement> DataTabCoordinator::send()
+{
+    const QList<TransactionStatement> statements = m_changes->send();
+    m_grid.reloadRows();
+    return statements;
+}
+
+QStringList DataTabCoordinator::noteSaved()
+{
+    const QStringList differences = m_changes->storedOtherwise();
+    const qsizetype selected = m_grid.selectedRows().value(0, -1);
+    const bool wasAdded = m_changes->isRowInserted(selected);
+    const qsizetype place = m_changes->placeOnceSaved(selected);
+    m_editedRow = m_changes->placeOnceSaved(m_editedRow);
+    m_changes->noteSaved();
+    showRows();
+    if (wasAdded && place < m_changes->rowCount())
+        m_grid.selectRow(place);
+    return differences;
+}
+
+void DataTabCoordinator::noteRefused()
+{
+    m_changes->noteRefused();
+    showChanges();
 }
 
 void DataTabCoordinator::setAllowsWrites(bool allowsWrites)
@@ -92,8 +133,9 @@ bool DataTabCoordinator::inspectCell(qsizetype row, int column)
 
 void DataTabCoordinator::openCellEditor(qsizetype row, int column)
 {
-    auto *sheet = new CellEditorSheet(CellEditInfo::of(*m_changes, row, column, m_databaseType), &m_grid);
-    connect(sheet, &CellEditorSheet::saved, this,
-            [this, row, column](const DatabaseValue &value) { setCellValue(row, column, value); });
-    sheet->open();
+    m_editedRow = row;
+    m_cellEditor = new CellEditorSheet(CellEditInfo::of(*m_changes, row, column, m_databaseType), &m_grid);
+    connect(m_cellEditor, &CellEditorSheet::saved, this,
+            [this, column](const DatabaseValue &value) { setCellValue(m_editedRow, column, value); });
+    m_cellEditor->open();
 }

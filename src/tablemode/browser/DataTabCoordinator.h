@@ -3,6 +3,9 @@
 #include "grid/DataGridEditingDelegate.h"
 #include "inspectors/CellInspector.h"
 
+#include <QPointer>
+
+class CellEditorSheet;
 class DataGridViewController;
 
 /// Makes a grid editable: holds the pending changes of its rows, and opens a cell's inspector or editor.
@@ -15,6 +18,15 @@ public:
     /// something.
     void loadResult(const QueryResult &result, const TableInfo &table, DatabaseType databaseType, bool allowsWrites);
     void setAllowsWrites(bool allowsWrites);
+
+    /// Whether other rows would now disturb the user.
+    bool isBeingEdited() const;
+
+    // As in PendingChanges. The grid follows.
+    QList<TransactionStatement> send();
+    /// Gives what was stored otherwise.
+    QStringList noteSaved();
+    void noteRefused();
 
     const PendingChanges *pendingChanges() const override { return m_changes ? &*m_changes : nullptr; }
     void setCellValue(qsizetype row, int column, const DatabaseValue &value) override;
@@ -30,6 +42,7 @@ signals:
 
 private:
     void showChanges();
+    void showRows();
     bool inspectCell(qsizetype row, int column);
     void openCellEditor(qsizetype row, int column);
 
@@ -37,6 +50,9 @@ private:
     CellInspector m_inspector { JSONInspectorSurface::tableBrowser };
     std::optional<PendingChanges> m_changes;
     DatabaseType m_databaseType = DatabaseType::postgresql;
+    QPointer<CellEditorSheet> m_cellEditor;
+    /// It may move while its editor is open.
+    qsizetype m_editedRow = -1;
 };
 
 /// "SELECT * FROM" the table, as this kind of server wants it named.

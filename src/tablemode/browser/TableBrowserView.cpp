@@ -11,7 +11,6 @@
 #include "ui/Layouts.h"
 #include "ui/look/Symbols.h"
 #include "ui/controls/SegmentedPicker.h"
-#include "ui/overlays/Alerts.h"
 
 #include <QBoxLayout>
 #include <QKeyEvent>
@@ -73,23 +72,15 @@ bool TableBrowserView::hasUncommittedChanges() const { return dataTab() && dataT
 
 QCoro::Task<bool> TableBrowserView::confirmDiscard(QString addition)
 {
-    if (!hasUncommittedChanges())
-        co_return true;
-    const QString question = "Discard " + counted(dataTab()->changeCount(), "pending change") + '?';
-    const QString explanation = isCommitting()
-        ? "The commit to \"%1\" is still running and will be stopped. If it ends first, everything is saved."
-        : dataTab()->isOutcomeUnknown()
-        ? "The connection was lost during the commit to \"%1\". What has not been saved is lost."
-        : "What you changed in \"%1\" has not been committed.";
-    co_return co_await asTask(confirmDestructive(this, question, explanation.arg(m_table.name) + addition, "Discard"));
+    co_return !dataTab() || co_await dataTab()->confirmDiscard(addition);
 }
 
 bool TableBrowserView::isCommitting() const { return dataTab() && dataTab()->isCommitting(); }
 
-void TableBrowserView::stopCommit()
+void TableBrowserView::stop()
 {
     if (dataTab())
-        dataTab()->stopCommit();
+        dataTab()->stop();
 }
 
 /// The keys that run a query mean nothing here, and must not run what stands in the editor above.

@@ -31,8 +31,8 @@ public:
     QCoro::Task<bool> confirmDiscard(QString addition = {});
 
     bool isCommitting() const;
-    /// Unless it is too late, the commit is rolled back and the edits stay.
-    void stopCommit();
+    /// Also the loading of rows. Unless it is too late, a commit is rolled back, and the edits stay.
+    void stop();
 
 signals:
     /// Not sent when the browser is deleted during a commit.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/engine/UserRun.h"
 #include "platform/waiting/LatestRequest.h"
 #include "tablemode/browser/DataTabCoordinator.h"
 #include "ui/look/BNThemedView.h"
@@ -12,6 +13,9 @@ class ProgressBarView;
 class QStackedLayout;
 
 /// The first rows of a table in an editable grid, whose changes are committed in one transaction.
+///
+/// The rows stay editable while that runs. Once the server has committed, the changes are saved, whatever becomes of
+/// reading the table anew.
 class TableDataTab final : public BNThemedView {
     Q_OBJECT
 public:
@@ -21,15 +25,24 @@ public:
     void setEngine(std::shared_ptr<SQLDatabaseEngine> engine);
 
     qsizetype changeCount() const;
-    bool isCommitting() const { return m_isCommitting; }
-    /// The connection was lost during the last commit, and the user has not decided yet.
-    bool isOutcomeUnknown() const { return m_isOutcomeUnknown; }
-    void stopCommit() { m_commitRequest.stop(); }
+    /// See `TableBrowserView`.
+    QCoro::Task<bool> confirmDiscard(QString addition = {});
+    bool isCommitting() const { return m_state == State::committing; }
+    /// Of the commit, or of the loading.
+    void stop();
 
 signals:
     void committingChanged(bool isCommitting);
 
 private:
+    enum class State {
+        editing,
+        committing,
+        /// The rows may hold newer values than those that are shown.
+        refused,
+        /// The connection was lost during the commit, and the user has not decided yet.
+        outcomeUnknown,
+    };
     enum Page { loadingPage, errorPage, rowsPage };
 
     QWidget *makeErrorPage();
@@ -37,20 +50,23 @@ private:
     void showPage(Page page);
     void showLoadError(const QString &message);
     /// Without an error it takes the earlier one away.
-    void updateBar(const std::optional<QString> &commitError = {});
-    void setCommitting(bool isCommitting);
+    void updateBar(const std::optional<QString> &commitError = {}, const QString &commitNote = {});
+    void setState(State state);
 
-    /// `added` are the values of rows that were added just now, and of which the last is selected.
-    QCoro::Task<> loadRows(QList<QList<ColumnValue>> added = {});
-    /// As many rows as are asked for, the newest first, of those that hold such values.
-    QCoro::Task<QueryResult> fetchNewest(std::shared_ptr<SQLDatabaseEngine> engine, QList<QList<ColumnValue>> rows,
-                                         std::stop_token stop);
-    void discardChanges();
+    QCoro::Task<> loadRows();
+    /// What is shown stays in sight, and stays altogether if the user goes on editing.
+    QCoro::Task<> readAnew(QString commitNote);
+    /// The first rows of the table, and behind them those that are shown already and lie further on.
+    QCoro::Task<QueryResult> fetchRows(std::shared_ptr<SQLDatabaseEngine> engine, std::stop_token stop);
+    void showRows(const QueryResult &rows, const SQLDatabaseEngine &engine);
+
+    QCoro::Task<> discardChanges();
     QCoro::Task<> commitChanges();
     /// Asks whether the changes are in the table already. False when they are not to be committed now.
     QCoro::Task<bool> settleOutcome();
-    /// The rows that a commit has left in the table, in place of the changes.
-    QCoro::Task<> showSaved();
+    /// Those that tell whether the changes were saved.
+    QCoro::Task<QueryResult> fetchTellingRows();
+    void showSaved();
     void previewSQL();
 
     TableInfo m_table;
@@ -62,11 +78,7 @@ private:
     DataEditorBar *m_bar;
     DataTabCoordinator m_coordinator;
     LatestRequest m_loadRequest;
-    LatestRequest m_commitRequest;
-    /// The keys of rows that were added here and lie beyond the first ones. They go on being shown.
-    QList<QList<ColumnValue>> m_rowsBeyond;
+    UserRun m_commit;
     bool m_hasMoreRows = false;
-    bool m_isCommitting = false;
-    bool m_wasCommitRefused = false;
-    bool m_isOutcomeUnknown = false;
+    State m_state = State::editing;
 };

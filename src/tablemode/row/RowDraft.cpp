@@ -54,7 +54,7 @@ DatabaseValue RowDraft::value(int column) const
     return isChanged(column) ? cell(column).valueOfText(m_changedTexts[column]) : loadedValue(column);
 }
 
-TransactionStatement RowDraft::updateStatement() const
+PendingChanges RowDraft::changes() const
 {
     PendingChanges changes = m_unchanged;
     for (const int column : m_changedTexts.keys()) {
@@ -62,10 +62,9 @@ TransactionStatement RowDraft::updateStatement() const
             throw MutationError(*reason);
         changes.setValue(m_row, column, value(column));
     }
-    const QList<TransactionStatement> statements = changes.buildStatements();
-    if (statements.isEmpty())
+    if (changes.changeCount() == 0)
         throw MutationError("There is no change to save: the row already holds these values.");
-    return statements.first();
+    return changes;
 }
 
 std::optional<ForeignKeyNavigation> RowDraft::navigation(int column) const

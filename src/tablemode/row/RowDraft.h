@@ -35,8 +35,8 @@ public:
     bool isChanged(int column) const { return m_changedTexts.contains(column); }
     bool hasChanges() const { return !m_changedTexts.isEmpty(); }
 
-    /// Fails unless it finds exactly this row. Throws MutationError when there is nothing that can be saved.
-    TransactionStatement updateStatement() const;
+    /// Of this row alone. Throws MutationError when there is nothing that can be saved.
+    PendingChanges changes() const;
     /// Where the column points to, with what was typed.
     std::optional<ForeignKeyNavigation> navigation(int column) const;
     /// Nothing unless the whole primary key is loaded.

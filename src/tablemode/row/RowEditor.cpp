@@ -34,13 +34,15 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
         co_return setState(false, "Not connected to the database that this row came from");
     const QString earlierFailure = m_failure;
     setState(true);
-    const auto start = [this](SQLDatabaseEngine &engine, std::stop_token stop) {
-        return engine.executeTransaction({ m_draft->updateStatement() }, std::move(stop));
+    std::optional<PendingChanges> changes;
+    const auto start = [&changes, this](SQLDatabaseEngine &engine, std::stop_token stop) {
+        changes = m_draft->changes();
+        return engine.executeTransaction(changes->send(), std::move(stop));
     };
     const auto report = co_await awaitFor(this, m_saving.run(engine, {}, start));
     if (report.end != RunEnd::done)
         co_return setState(false, report.end == RunEnd::refused ? earlierFailure : report.message);
-    emit saved();
+    emit saved(changes->storedOtherwise());
     setDraft(std::nullopt);
 }
 

@@ -35,7 +35,8 @@ signals:
     void rowChanged();
     /// The texts, `isSaving` or `failure`.
     void stateChanged();
-    void saved();
+    /// With what the server has stored otherwise than it was typed.
+    void saved(const QStringList &storedOtherwise);
     /// The row may hold newer values than the one that was open.
     void closedAfterRefusal();
 

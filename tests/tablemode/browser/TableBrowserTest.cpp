@@ -359,6 +359,8 @@ TEST_P(BrowserOnServer, ShowsWhatWasSavedBeforeACommitWithoutAnAnswerIsRepeated)
         relay.cutAt("COMMIT", fate);
         commit();
         EXPECT_THAT(texts(), HasSubstr("It is not known whether the changes were saved"));
+        clickButton(&*browser, "Insert Row");
+        edit(added + 1, 1, "later");
         commit();
         EXPECT_THAT(texts(), HasSubstr("and the table could not be read"));
 
@@ -367,16 +369,45 @@ TEST_P(BrowserOnServer, ShowsWhatWasSavedBeforeACommitWithoutAnAnswerIsRepeated)
         clickButton(&*browser, "Commit");
         QDialog *question = waitForSheet();
         const auto *rows = question->findChild<DataGridViewController *>();
-        EXPECT_EQ(rows->cellValue(0, 1), V::text("typed"));
-        EXPECT_EQ(rows->cellValue(1, 1), V::text("old"));
+        // Its number is known, and tells it from one that was typed alike before.
+        const bool isSaved = fate == CuttingRelay::LastWord::delivered;
+        EXPECT_EQ(rows->cellValue(0, 1), V::text(isSaved ? "typed" : "later"));
+        EXPECT_EQ(rows->cellValue(1, 1), V::text(isSaved ? "old" : "typed"));
         if (GetParam() == DatabaseType::postgresql)
             savePictures(&*browser, "table-browser-outcome-unknown");
-        clickButton(question,
-                    fate == CuttingRelay::LastWord::delivered ? "They Were Saved" : "Not Saved: Commit Again");
+        clickButton(question, isSaved ? "They Were Saved" : "Not Saved: Commit Again");
+        if (isSaved) {
+            ASSERT_TRUE(eventually([this] { return visibleTexts(&*browser).contains("1 pending change"); }));
+            EXPECT_EQ(grid().cellValue(added, 0), V::integer(251));
+            commit();
+        }
         ASSERT_TRUE(eventually([this] { return !browser->hasUncommittedChanges(); }));
-        grid();
     }
     EXPECT_EQ(database.query("SELECT count(*) FROM notes WHERE note = 'typed'"), "2");
+    EXPECT_EQ(database.query("SELECT count(*) FROM notes WHERE note = 'later'"), "2");
+}
+
+TEST_P(BrowserOnServer, WhatIsCommittedStaysInSightWhenTheTableCannotBeReadAnew)
+{
+    const QString serial = GetParam() == DatabaseType::mysql ? "int AUTO_INCREMENT" : "serial";
+    SQLTestDatabase database(GetParam(), "CREATE TABLE notes (id " + serial + " PRIMARY KEY, note varchar(20))");
+    CuttingRelay relay(database.connection.port);
+    database.reconnectThrough(relay.port());
+    open(database, "notes");
+    clickButton(&*browser, "Insert Row");
+    edit(0, 1, "saved");
+    relay.cutAt("ORDER BY", CuttingRelay::LastWord::lost);
+    commit();
+    EXPECT_FALSE(browser->hasUncommittedChanges());
+    ASSERT_TRUE(eventually([&] { return !failureOf([&] { wait(database.engine->checkConnection()); }).isEmpty(); }));
+    EXPECT_EQ(grid().cellValue(0, 0), V::integer(1));
+    EXPECT_EQ(grid().cellValue(0, 1), V::text("saved"));
+
+    database.reconnectThrough(relay.port());
+    browser->setEngine(database.connection, database.engine);
+    edit(0, 1, "again");
+    commit();
+    EXPECT_EQ(contentOf(database, "notes"), "1 again");
 }
 
 TEST_F(BrowserTest, LoadsItsFirstRowsOnceItIsConnected)
@@ -444,13 +475,17 @@ TEST_F(BrowserTest, PreviewsAndDiscardsWithoutSaving)
 INSERT INTO "main"."stock" DEFAULT VALUES;)");
 
     clickButton(&*browser, "Discard");
-    EXPECT_FALSE(offers("Commit"));
+    clickButton(waitForSheet(), "Cancel");
+    EXPECT_TRUE(offers("Commit"));
+    clickButton(&*browser, "Discard");
+    clickButton(waitForSheet(), "Discard");
+    ASSERT_TRUE(eventually([this] { return !offers("Commit"); }));
     EXPECT_EQ(table().model()->rowCount(), 4);
     EXPECT_EQ(grid().cellValue(0, note), V::text("a"));
     EXPECT_EQ(contentOf(database), untouchedStock);
 }
 
-TEST_F(BrowserTest, TakesNoEditDuringACommitWhichCanBeStopped)
+TEST_F(BrowserTest, EditsGoOnDuringACommitWhichCanBeStopped)
 {
     const SQLTestDatabase database(DatabaseType::postgresql, stock + R"(
         CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN PERFORM pg_sleep(600); RETURN NEW; END';
@@ -465,22 +500,52 @@ TEST_F(BrowserTest, TakesNoEditDuringACommitWhichCanBeStopped)
     clickButton(&*browser, "Commit");
     ASSERT_TRUE(eventually(isLingering));
     savePictures(&*browser, "table-browser-committing");
-    doubleClick(1, note);
     pickNextTab(Qt::Key_Right);
     EXPECT_FALSE(frontSheet());
-    EXPECT_FALSE(findButton(&*browser, "Insert Row")->isEnabled());
-
-    browser->stopCommit();
-    ASSERT_TRUE(eventually([this] { return !browser->isCommitting(); }));
+    EXPECT_FALSE(findButton(&*browser, "Discard")->isEnabled());
     EXPECT_TRUE(qobject_cast<QTableView *>(browser->focusWidget()));
+    doubleClick(1, note);
+
+    browser->stop();
+    ASSERT_TRUE(eventually([this] { return !browser->isCommitting(); }));
     EXPECT_EQ(contentOf(database), untouchedStock);
-    edit(1, note, "taken");
+    enterInSheet("taken");
     EXPECT_THAT(texts(), HasSubstr("2 pending changes"));
+    EXPECT_EQ(grid().cellValue(1, note), V::text("taken"));
 
     clickButton(&*browser, "Commit");
     ASSERT_TRUE(eventually(isLingering));
     browser.reset();
     EXPECT_EQ(contentOf(database), untouchedStock);
+}
+
+TEST_P(BrowserOnEngine, WhatIsTypedDuringACommitFindsItsCell)
+{
+    const SQLTestDatabase database(GetParam(), stock);
+    open(database);
+    edit(3, note, "first");
+    ASSERT_TRUE(chooseFromMenu(0, note, "Delete Row"));
+    clickButton(&*browser, "Commit");
+    doubleClick(2, note);
+    ASSERT_TRUE(eventually([this] { return !browser->isCommitting(); }));
+    enterInSheet("second");
+    EXPECT_THAT(texts(), HasSubstr("1 pending change"));
+    commit();
+    EXPECT_EQ(contentOf(database), "1 o'k 20 b, 2 fig 30 second, 2 nut 40 first");
+}
+
+TEST_F(BrowserTest, TellsWhatTheServerHasStoredOtherwise)
+{
+    const SQLTestDatabase database(DatabaseType::mysql,
+                                   "CREATE TABLE prices (id INT PRIMARY KEY, amount INT, price DECIMAL(9, 2));"
+                                   "INSERT INTO prices VALUES (1, 2, 3.00)");
+    open(database, "prices");
+    edit(0, 1, "5.5");
+    edit(0, 2, "1.239");
+    commit();
+    EXPECT_THAT(texts(), HasSubstr("Row id = 1: \"amount\" holds 6 in place of 5.5"));
+    EXPECT_THAT(texts(), HasSubstr("Row id = 1: \"price\" holds 1.24 in place of 1.239"));
+    savePictures(&*browser, "table-browser-stored-otherwise");
 }
 
 TEST_F(BrowserTest, OpensWhatSuitsTheCell)

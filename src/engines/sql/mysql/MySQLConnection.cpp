@@ -2,6 +2,7 @@
 
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/OpenLine.h"
+#include "engines/sql/TransactionRules.h"
 #include "engines/sql/mysql/MySQLColumns.h"
 #include "engines/sql/mysql/MySQLErrorText.h"
 #include "engines/sql/mysql/MySQLServerCheck.h"
@@ -155,6 +156,10 @@ DatabaseError queryFailure(unsigned code, const char *message, const char *sqlSt
 {
     const QString text = mySQLErrorText(code, message);
     const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST || code == CR_SSL_CONNECTION_ERROR;
+    static const QList<unsigned> foreignKeyErrors { ER_NO_REFERENCED_ROW, ER_NO_REFERENCED_ROW_2, ER_ROW_IS_REFERENCED,
+                                                    ER_ROW_IS_REFERENCED_2 };
+    if (foreignKeyErrors.contains(code)) // the server's own state covers every constraint
+        return DatabaseError::queryFailed(text, foreignKeyRefusal);
     return isLost ? DatabaseError::connectionLost(text, sqlState) : DatabaseError::queryFailed(text, sqlState);
 }
 

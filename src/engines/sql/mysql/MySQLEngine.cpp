@@ -71,9 +71,9 @@ QFuture<void> MySQLEngine::executeTransaction(QList<TransactionStatement> statem
 {
     return m_queue.run(stop, [this, statements](std::stop_token stop) {
         MySQLConnection &session = connection();
+        const auto run = [&](const auto &ordered) { MySQLTransaction::run(session, ordered, stop); };
         if (!statements.isEmpty())
-            reportingUnknownOutcome(
-                session, [&] { MySQLTransaction::run(session, statements, stop); }, [] { return false; });
+            reportingUnknownOutcome(session, [&] { runInEitherOrder(statements, run); }, [] { return false; });
     });
 }
 

@@ -25,6 +25,20 @@ static void checkValuesWereKept(MySQLConnection &connection)
     }
 }
 
+static void runChange(MySQLConnection &connection, const TransactionStatement &statement, const std::stop_token &stop)
+{
+    const auto read = [&](const QString &sql) { return runStatement(connection, sql, stop); };
+    runStatement(connection, statement.sql, stop);
+    const qint64 changedRows = connection.foundRows();
+    checkValuesWereKept(connection);
+    checkRowCount(statement, changedRows, read);
+    if (!statement.storedRow || statement.storedRow->query.isEmpty())
+        return;
+    // A row always gets in; but its key may have been stored in another form than typed, and does not find it then.
+    const QueryResult row = read(statement.storedRow->query);
+    statement.storedRow->answer = row.rowCount == 1 ? std::make_shared<const QueryResult>(row) : nullptr;
+}
+
 namespace MySQLTransaction {
 
 bool rollBack(MySQLConnection &connection, const QString &command)
@@ -45,14 +59,9 @@ void run(MySQLConnection &connection, const QList<TransactionStatement> &stateme
         throw transactionIsOpen();
     const auto suspension = suspendAutocommit(connection);
     try {
-        checkOverwrittenCells(statements, [&](const QString &sql) { return runStatement(connection, sql, stop); });
-        for (const TransactionStatement &statement : statements) {
-            runForRow(statement, [&] {
-                runStatement(connection, statement.sql, stop);
-                checkRowCount(statement, connection.foundRows());
-                checkValuesWereKept(connection);
-            });
-        }
+        checkShownCells(statements, [&](const QString &sql) { return runStatement(connection, sql, stop); });
+        for (const TransactionStatement &statement : statements)
+            runForRow(statement, [&] { runChange(connection, statement, stop); });
         EngineQueue::throwIfStopped(stop);
         reportingUnknownOutcome(
             connection, [&] { connection.execute(QString("COMMIT") + andNothingElse); }, [] { return true; });
@@ -60,8 +69,7 @@ void run(MySQLConnection &connection, const QList<TransactionStatement> &stateme
         if (rollBack(connection))
             throw;
         throw DatabaseError::queryFailed(
-            error.detail() + "\nHowever, a table without transactions has kept the changes made before this failure.",
-            error.sqlState());
+            error.detail() + "\nHowever, a table without transactions has kept the changes made before this failure.");
     }
 }
 

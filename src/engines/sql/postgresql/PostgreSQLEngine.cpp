@@ -109,22 +109,46 @@ QueryResult runQuery(PostgreSQLConnection &connection, const QString &sql, Decod
     return reply.result;
 }
 
+/// Some may add a row and not read it, and a table with rules may give none back.
+bool isRefusedForItsAnswer(const DatabaseError &error)
+{
+    static const QStringList refusals { "42501", "0A000" };
+    return refusals.contains(error.sqlState());
+}
+
 void runTransaction(PostgreSQLConnection &connection, const QList<TransactionStatement> &statements, Stop stop)
 {
+    const auto run = [&](const QList<TransactionStatement> &ordered, bool asksForRows) {
+        const auto read = [&](const QString &sql) { return connection.runStatement(sql, stop).result; };
+        PostgreSQLTransaction transaction(connection, Access::readWrite, stop, writesExactly);
+        checkShownCells(ordered, read);
+        for (const TransactionStatement &statement : ordered) {
+            runForRow(statement, [&] {
+                const bool asks = asksForRows && statement.storedRow;
+                const PostgreSQLConnection::Reply reply = connection.runStatement(
+                    asks ? statement.sql + ' ' + statement.storedRow->query : statement.sql, stop);
+                if (reply.isQuery && !asks)
+                    throw DatabaseError::queryFailed(
+                        "A statement that returns rows cannot be part of this transaction.");
+                checkRowCount(statement, reply.affectedRowCount, read);
+                if (statement.storedRow)
+                    statement.storedRow->answer = asks ? std::make_shared<const QueryResult>(reply.result) : nullptr;
+            });
+        }
+        transaction.commit(stop);
+    };
     if (statements.isEmpty())
         return;
     requireNoTransaction(connection);
-    PostgreSQLTransaction transaction(connection, Access::readWrite, stop, writesExactly);
-    checkOverwrittenCells(statements, [&](const QString &sql) { return connection.runStatement(sql, stop).result; });
-    for (const TransactionStatement &statement : statements) {
-        runForRow(statement, [&] {
-            const PostgreSQLConnection::Reply reply = connection.runStatement(statement.sql, stop);
-            if (reply.isQuery)
-                throw DatabaseError::queryFailed("A statement that returns rows cannot be part of this transaction.");
-            checkRowCount(statement, reply.affectedRowCount);
-        });
-    }
-    transaction.commit(stop);
+    runInEitherOrder(statements, [&](const QList<TransactionStatement> &ordered) {
+        try {
+            return run(ordered, true);
+        } catch (const DatabaseError &error) {
+            if (!isRefusedForItsAnswer(error))
+                throw;
+        }
+        run(ordered, false);
+    });
 }
 
 /// The message quotes the line with the fault, which counts from the line of the EXPLAIN.

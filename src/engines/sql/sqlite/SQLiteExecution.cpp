@@ -136,7 +136,9 @@ void executeForRow(SQLiteConnection &connection, const QString &sql)
     } catch (const SQLiteError &error) {
         if (error.code() != SQLITE_CONSTRAINT)
             throw;
-        throw DatabaseError::queryFailed(error.message());
+        // The code of a RESTRICT is that of a trigger.
+        const bool isForeignKey = error.message().contains("FOREIGN KEY constraint failed");
+        throw DatabaseError::queryFailed(error.message(), isForeignKey ? foreignKeyRefusal : QString());
     }
 }
 
@@ -162,18 +164,24 @@ void runTransaction(SQLiteConnection &connection, const QList<TransactionStateme
 {
     if (statements.isEmpty())
         return;
-    connection.write([&] {
-        checkOverwrittenCells(statements, [&](const QString &sql) {
-            SQLiteStatement query = connection.prepare(sql);
-            return readResult(connection, query);
+    const auto read = [&](const QString &sql) {
+        SQLiteStatement query = connection.prepare(sql);
+        return readResult(connection, query);
+    };
+    runInEitherOrder(statements, [&](const QList<TransactionStatement> &ordered) {
+        connection.write([&] {
+            checkShownCells(ordered, read);
+            for (const TransactionStatement &statement : ordered) {
+                runForRow(statement, [&] {
+                    executeForRow(connection, statement.sql);
+                    checkRowCount(statement, connection.changes(), read);
+                    if (statement.storedRow && !statement.storedRow->query.isEmpty())
+                        statement.storedRow->answer
+                            = std::make_shared<const QueryResult>(read(statement.storedRow->query));
+                });
+                EngineQueue::throwIfStopped(stop);
+            }
         });
-        for (const TransactionStatement &statement : statements) {
-            runForRow(statement, [&] {
-                executeForRow(connection, statement.sql);
-                checkRowCount(statement, connection.changes());
-            });
-            EngineQueue::throwIfStopped(stop);
-        }
     });
 }
 

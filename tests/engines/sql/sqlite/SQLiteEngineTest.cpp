@@ -205,7 +205,7 @@ TEST(SQLiteEngine, ATransactionWaitsForAnotherProgramThatWrites)
     writer.closeWriteChannel();
     int edits = 0;
     for (; writer.state() != QProcess::NotRunning; ++edits) {
-        const OverwrittenCells cells { "SELECT n FROM t", { { DatabaseValue::integer(2 * edits), {} } } };
+        const ShownCells cells { "SELECT n FROM t", { { DatabaseValue::integer(2 * edits), {} } } };
         wait(database.engine->executeTransaction({ { "UPDATE t SET n = n + 1", 1, cells } }));
         wait(database.engine->execute(
             "CREATE TEMP TABLE seen AS SELECT n FROM t; UPDATE t SET n = n + 1 WHERE n IN seen;"
