@@ -169,6 +169,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         if (report.end != RunEnd::stopped)
             emit queryRan(sql, report.message);
     }
+    notifications().post(brindleAvailableCommandsChanged);
 }
 
 QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
@@ -191,4 +192,5 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
         showRefusal(report.message);
     else
         results().showError("Explain failed", report.message);
+    notifications().post(brindleAvailableCommandsChanged);
 }

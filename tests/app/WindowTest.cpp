@@ -228,6 +228,7 @@ TEST_F(Window, SwitchingConnectionsKeepsTextsAndEditsWhichNeverGoUnasked)
     connectTo("North");
     EXPECT_EQ(editor()->toPlainText(), "SELECT name FROM fruit ORDER BY id");
     for (const QString keys : { "Ctrl+Return", "Ctrl+E", "Ctrl+W", "Ctrl+Q" }) {
+        editor()->setFocus(); // the rows take the keys of a query, and run nothing
         press(keys);
         answer("Cancel");
         EXPECT_EQ(cell(0, 1), "pear") << keys;
@@ -242,6 +243,7 @@ TEST_F(Window, SwitchingConnectionsKeepsTextsAndEditsWhichNeverGoUnasked)
     EXPECT_EQ(cell(0, 1), "pear");
     EXPECT_TRUE(qobject_cast<QTableView *>(window->focusWidget()));
     renameFirstFruit("quince");
+    editor()->setFocus();
     press("Ctrl+Return");
     answer("Discard");
     EXPECT_TRUE(eventually([this] { return cell(0, 0) == "pear"; }));

@@ -172,6 +172,7 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
         results().showFailedRun(report.message, nameOfHidden(text));
         emit queryRan(text, report.message);
     }
+    notifications().post(brindleAvailableCommandsChanged);
 }
 
 QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, ExplainVerbosity verbosity)
@@ -188,6 +189,7 @@ QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, 
     } else if (!showUnfinished(report)) {
         results().showError(report.message);
     }
+    notifications().post(brindleAvailableCommandsChanged);
 }
 
 /// The status of what has given no answer. False when it failed, which the results are to show as well.
