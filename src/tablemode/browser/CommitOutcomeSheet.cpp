@@ -1,6 +1,7 @@
 #include "tablemode/browser/CommitOutcomeSheet.h"
 
 #include "grid/DataGridViewController.h"
+#include "model/export/ResultExport.h"
 #include "tablemode/filter/FilterSQL.h"
 #include "ui/controls/WrappingLabel.h"
 
@@ -15,7 +16,7 @@ static QString holdsValues(const QList<ColumnValue> &values, const TableInfo &ta
     for (const auto &[column, value] : values) {
         filters.conditions.append({ .column = column,
                                     .op = value.isNull() ? FilterOperator::isNull : FilterOperator::equals,
-                                    .value = value.description(),
+                                    .value = wholeText(value),
                                     .state = FilterState::applied });
     }
     return combinedWhereClause(filters, table, type).section(' ', 1);
