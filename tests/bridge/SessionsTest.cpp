@@ -26,6 +26,11 @@ struct AgentSessions : BridgeTest {
                               "AND datname = current_database()")
             == "1";
     }
+    QueryResult runAsUser(const QString &sql) const
+    {
+        const auto window = connections.activeEngineAs<SQLDatabaseEngine>();
+        return wait(requestFor(RequestOwner::user, [&] { return window->execute(sql); }));
+    }
     /// In the window's connection, also when the user has turned to it.
     static QString write(const QString &sql)
     {
@@ -344,8 +349,50 @@ TEST_F(AgentSessions, TheUserDoesNotWaitForAnAgentsStatement)
         settings().setValue(mcpAllowWrites, allowsWrites);
         SocketCall sleeping = beginQuery("SELECT pg_sleep(600)");
         ASSERT_TRUE(eventually([this] { return isSleeping(); }));
-        EXPECT_EQ(wait(connections.activeEngineAs<SQLDatabaseEngine>()->execute("SELECT 7")).rowCount, 1);
+        EXPECT_EQ(runAsUser("SELECT 7").rowCount, 1);
         EXPECT_THAT(textOf(std::move(sleeping)).toStdString(), HasSubstr("the user needed this connection"));
+    }
+}
+
+TEST_F(AgentSessions, AnAgentThatReadsAFileForLongDoesNotKeepTheUserFromWriting)
+{
+    const SQLTestDatabase file(DatabaseType::sqlite, "CREATE TABLE t (id int); INSERT INTO t VALUES (1)");
+    openInWindow(file);
+    query("SELECT 1", file.connection.id);
+    SocketCall reading = beginQuery("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
+                                    "SELECT count(*) FROM n, t",
+                                    file.connection.id);
+    SQLiteConnection other(*file.connection.filePath, SQLiteConnection::Mode::readWrite);
+    ASSERT_TRUE(eventually([&other] {
+        try {
+            other.execute("BEGIN EXCLUSIVE; ROLLBACK");
+            return false;
+        } catch (const SQLiteError &) {
+            return true;
+        }
+    }));
+    runAsUser("INSERT INTO t VALUES (2)");
+    EXPECT_THAT(textOf(std::move(reading)).toStdString(), HasSubstr("the user needed this connection"));
+    EXPECT_EQ(file.query("SELECT count(*) FROM t"), "2");
+}
+
+TEST_F(AgentSessions, AStopThatLeavesATableHalfChangedSaysSo)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const SQLTestDatabase tables(DatabaseType::mysql,
+                                 "CREATE TABLE plain (id int) ENGINE=MyISAM; CREATE TABLE safe (id int) ENGINE=InnoDB; "
+                                 "INSERT INTO plain VALUES (0), (0); INSERT INTO safe VALUES (0), (0)");
+    openInWindow(tables);
+    for (const auto &[table, says] : { std::pair { "plain", "How many is not known" }, { "safe", "Try again" } }) {
+        SocketCall updating
+            = beginQuery(QString("UPDATE %1 SET id = id + 1 WHERE sleep(id * 600 + 0.2) = 0").arg(table));
+        ASSERT_TRUE(eventually([&] {
+            return tables.query("SELECT count(*) FROM information_schema.processlist WHERE info LIKE 'UPDATE%' "
+                                "AND time_ms > 300")
+                == "1";
+        }));
+        runAsUser("SELECT 1");
+        EXPECT_THAT(textOf(std::move(updating)).toStdString(), HasSubstr(says));
     }
 }
 

@@ -55,14 +55,16 @@ private:
         const std::stop_callback onStop(call.stop, end), onWithdrawal(withdrawal, end);
         // On the window's connection it counts as the user's own statements do: leaving asks first.
         const auto running = engine->work().begin({}, stop.get_token(), RequestOwner::agent);
+        QString carriedOut;
         try {
             co_return co_await awaitFor(this, forAgent([&] { return write(running->stop()); }));
-        } catch (const std::exception &error) {
-            if (!withdrawal.stop_requested() || !isCancellation(error))
+        } catch (const DatabaseError &error) {
+            if (!withdrawal.stop_requested() || !error.isCancellation())
                 throw;
+            carriedOut = error.carriedOut();
         }
         requireSwitchedOn();
-        throw ToolError::writesDisabled();
+        throw ToolError(MCPError::writesDisabled, (ToolError::writesDisabled().message() + ' ' + carriedOut).trimmed());
     }
 
     // SchemaTools.cpp

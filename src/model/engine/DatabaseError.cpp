@@ -72,10 +72,14 @@ DatabaseError DatabaseError::notConnected() { return { Kind::notConnected, "Not 
 
 DatabaseError DatabaseError::queryCancelled() { return { Kind::queryCancelled, "Query was cancelled" }; }
 
-DatabaseError DatabaseError::gaveWay()
+DatabaseError DatabaseError::gaveWay(const QString &carriedOut)
 {
+    const QString advice = carriedOut.isEmpty() ? "Try again in a moment." : "Look at the data before you repeat this.";
     return { Kind::queryCancelled,
-             "Query was cancelled: ", "the user needed this connection and comes first. Try again in a moment." };
+             "Query was cancelled: ",
+             "the user needed this connection and comes first. " + advice,
+             {},
+             carriedOut };
 }
 
 DatabaseError DatabaseError::cancelUnconfirmed(bool isConnectionLost)

@@ -31,7 +31,7 @@ public:
     static DatabaseError notConnected();
     static DatabaseError queryCancelled();
     /// Cancelled too, because the user needed the connection.
-    static DatabaseError gaveWay();
+    static DatabaseError gaveWay(const QString &carriedOut = {});
     /// Not what the user wanted, so no cancellation: the server may carry the statement out.
     static DatabaseError cancelUnconfirmed(bool isConnectionLost);
     static DatabaseError timeout();

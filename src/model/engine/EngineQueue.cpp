@@ -63,15 +63,18 @@ void cancelUntil(const std::stop_token &done, const std::function<void()> &cance
 
 std::stop_token EngineQueue::nextWay()
 {
+    if (requestOwner == RequestOwner::user)
+        stopAgents();
+    const std::lock_guard lock(m_mutex);
+    return requestOwner == RequestOwner::agent ? m_way.get_token() : std::stop_token();
+}
+
+void EngineQueue::stopAgents()
+{
     std::unique_lock lock(m_mutex);
-    if (requestOwner == RequestOwner::agent)
-        return m_way.get_token();
-    if (requestOwner == RequestOwner::program)
-        return {};
     std::stop_source earlier = std::exchange(m_way, std::stop_source());
     lock.unlock();
     earlier.request_stop();
-    return {};
 }
 
 void EngineQueue::enqueue(std::stop_token stop, std::stop_token way, std::stop_source source,

@@ -31,10 +31,9 @@ public:
                 if (!token.stop_requested() || error.kind() == DatabaseError::Kind::cancelUnconfirmed
                     || error.kind() == DatabaseError::Kind::outcomeUnknown)
                     throw;
-                const DatabaseError stopped = error.kind() == DatabaseError::Kind::connectionLost
-                    ? DatabaseError::cancelUnconfirmed(true)
-                    : cancellation(way);
-                throw stopped.after(error.carriedOut());
+                if (error.kind() == DatabaseError::Kind::connectionLost)
+                    throw DatabaseError::cancelUnconfirmed(true).after(error.carriedOut());
+                throw cancellation(way, error.carriedOut());
             } catch (...) {
                 throwIfStopped(token, way);
                 throw;
@@ -46,6 +45,8 @@ public:
 
     /// Stops the running job and those that wait; later ones run as usual.
     void stopAll();
+    /// Those of agents give way, running or waiting.
+    void stopAgents();
 
     static void throwIfStopped(const std::stop_token &stop, const std::stop_token &way = {})
     {
@@ -54,9 +55,10 @@ public:
     }
 
 private:
-    static DatabaseError cancellation(const std::stop_token &way)
+    static DatabaseError cancellation(const std::stop_token &way, const QString &carriedOut = {})
     {
-        return way.stop_requested() ? DatabaseError::gaveWay() : DatabaseError::queryCancelled();
+        return way.stop_requested() ? DatabaseError::gaveWay(carriedOut)
+                                    : DatabaseError::queryCancelled().after(carriedOut);
     }
     /// For an agent's request: reports when it must give way to the user's. One of the user stops them.
     std::stop_token nextWay();

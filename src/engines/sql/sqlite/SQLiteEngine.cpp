@@ -3,14 +3,20 @@
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/sqlite/SQLiteCatalog.h"
 #include "engines/sql/sqlite/SQLiteExecution.h"
+#include "model/engine/RequestOwner.h"
 
 #include <QElapsedTimer>
 #include <QFileInfo>
+#include <map>
+#include <thread>
 
 using namespace std::chrono_literals;
 using enum DatabaseError::Kind;
 
 namespace {
+
+/// Another program may be in the middle of a write. A stop does not end this wait, so it is short.
+constexpr std::chrono::milliseconds longestLockWait = 3s;
 
 QString reasonOf(const SQLiteError &error, const QString &path)
 {
@@ -26,6 +32,31 @@ QString reasonOf(const SQLiteError &error, const QString &path)
                "connect again.";
     return error.message();
 }
+
+/// The engines of this program that have a file open, by its path.
+struct OpenFiles {
+    std::mutex mutex;
+    std::multimap<QByteArray, std::weak_ptr<SQLiteEngine>> engines;
+
+    void add(const SQLiteConnection &connection, std::weak_ptr<SQLiteEngine> engine)
+    {
+        const std::lock_guard lock(mutex);
+        std::erase_if(engines, [](const auto &entry) { return entry.second.expired(); });
+        engines.emplace(sqlite3_db_filename(connection.handle(), "main"), std::move(engine));
+    }
+    QList<std::shared_ptr<SQLiteEngine>> of(const SQLiteConnection &connection)
+    {
+        const std::lock_guard lock(mutex);
+        QList<std::shared_ptr<SQLiteEngine>> found;
+        const auto [first, last] = engines.equal_range(sqlite3_db_filename(connection.handle(), "main"));
+        for (const auto &[path, engine] : std::ranges::subrange(first, last)) {
+            if (auto alive = engine.lock())
+                found << std::move(alive);
+        }
+        return found;
+    }
+};
+OpenFiles openFiles;
 
 template <typename Run> QueryResult measured(Run run)
 {
@@ -52,8 +83,7 @@ std::optional<SQLiteConnection> SQLiteEngine::openWith(const QString &passphrase
         SQLiteConnection connection(m_filePath, m_isReadOnly ? readOnly : readWriteCreate);
         if (!passphrase.isEmpty())
             connection.setKey(passphrase, cipherVersion);
-        // Another program may be in the middle of a write. A stop does not end this wait, so it is short.
-        connection.setBusyTimeout(3s);
+        connection.setBusyTimeout(longestLockWait);
         SQLiteFileWatch::prepareToRead(connection);
         connection.checkReadable();
         if (!m_isReadOnly)
@@ -91,6 +121,8 @@ QFuture<void> SQLiteEngine::connect(std::stop_token stop)
     return m_queue.run(stop, [this](std::stop_token) {
         close();
         m_connection = open();
+        openFiles.add(*m_connection, std::static_pointer_cast<SQLiteEngine>(shared_from_this()));
+        sqlite3_busy_handler(m_connection->handle(), waitForLock, this);
         m_watch.emplace(*m_connection, weak_from_this());
         if (m_watch->hasLostFile()) {
             close();
@@ -99,6 +131,21 @@ QFuture<void> SQLiteEngine::connect(std::stop_token stop)
                 "The file was replaced while another program had it open. Close that program and connect again.");
         }
     });
+}
+
+int SQLiteEngine::waitForLock(void *engine, int attempt)
+{
+    // An agent that reads for long in a session of its own would make the user's change fail.
+    const auto &self = *static_cast<SQLiteEngine *>(engine);
+    if (!self.m_isForAgent) {
+        for (const auto &other : openFiles.of(*self.m_connection)) {
+            if (other.get() != &self)
+                other->m_queue.stopAgents();
+        }
+    }
+    constexpr auto pause = 10ms;
+    std::this_thread::sleep_for(pause);
+    return attempt < longestLockWait / pause;
 }
 
 QFuture<void> SQLiteEngine::disconnect()
@@ -116,7 +163,9 @@ void SQLiteEngine::close()
 
 template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseError::Kind failure, Work work)
 {
-    return m_queue.run(stop, [this, failure, work = std::move(work)](std::stop_token stop) {
+    const bool isForAgent = requestOwner == RequestOwner::agent;
+    return m_queue.run(stop, [this, failure, isForAgent, work = std::move(work)](std::stop_token stop) {
+        m_isForAgent = isForAgent;
         if (m_watch && m_watch->hasLostFile()) {
             close();
             m_hasLostFile = true;

@@ -45,6 +45,8 @@ private:
     void close();
     /// Queues `work(connection, stop)`, which a stop interrupts, and reports SQLite's errors as `failure`.
     template <typename Work> auto run(std::stop_token stop, DatabaseError::Kind failure, Work work);
+    /// SQLite calls it, again and again, while another connection holds a lock that the running statement needs.
+    static int waitForLock(void *engine, int attempt);
     QueryResult runText(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop);
     QueryResult runForAgent(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop);
 
@@ -54,5 +56,7 @@ private:
     std::optional<SQLiteConnection> m_connection;
     std::optional<SQLiteFileWatch> m_watch;
     bool m_hasLostFile = false;
+    /// Of the running request.
+    bool m_isForAgent = false;
     EngineQueue m_queue { *this, "SQLite" };
 };
