@@ -83,7 +83,7 @@ QCoro::Task<> TerminalCoordinator::runPreset(CliPreset preset, QUuid sessionID, 
     // Docker may take its time, and an editor would take the command for keys that change the text.
     if (const auto program = shell->programInForeground(); program && program != programBefore)
         throw Error(QString("“%1” was started in this terminal meanwhile. End it, then try again.").arg(*program));
-    shell->replaceLine(command);
+    co_await awaitFor(shell, shell->replaceLine(command));
 }
 
 QCoro::Task<> TerminalCoordinator::closeSession(QUuid id, std::chrono::milliseconds grace)

@@ -4,8 +4,12 @@
 #include "platform/UUID.h"
 #include "terminal/TerminalCoordinator.h"
 #include "terminal/TerminalToolbarView.h"
+#include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
+
+#include <QAction>
+#include <QKeyEvent>
 
 using namespace DesignTokens;
 
@@ -35,6 +39,7 @@ bool TerminalPane::attach(const QUuid &sessionID)
     m_ownView->show();
     m_terminal->show();
     setFocusProxy(m_terminal);
+    m_terminal->installEventFilter(this);
     return true;
 }
 
@@ -45,9 +50,20 @@ std::optional<QUuid> TerminalPane::detachCurrent()
     return std::exchange(m_attachedSessionID, std::nullopt);
 }
 
+/// The terminal claims the keys of its program, but the one that has opened the drawer also closes it.
+bool TerminalPane::eventFilter(QObject *, QEvent *event)
+{
+    if (m_place != Place::drawer || event->type() != QEvent::ShortcutOverride)
+        return false;
+    const QKeySequence key(static_cast<QKeyEvent *>(event)->keyCombination());
+    return commandAction(Command::toggleTerminalDrawer)->shortcuts().contains(key);
+}
+
 void TerminalPane::clear()
 {
     setFocusProxy(nullptr);
+    if (m_terminal)
+        m_terminal->removeEventFilter(this);
     if (m_terminal && m_terminal->parent() == this)
         m_terminal->setParent(nullptr);
     m_terminal = nullptr;

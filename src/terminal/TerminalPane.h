@@ -22,6 +22,9 @@ public:
     /// Gives the session that was shown, which goes on running.
     std::optional<QUuid> detachCurrent();
 
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
     void clear();
     void showEmptyState();

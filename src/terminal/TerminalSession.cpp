@@ -24,6 +24,8 @@ TerminalSession::TerminalSession(QProcessEnvironment environment, QString label)
       m_environment(std::move(environment)),
       m_emulator(std::make_unique<TerminalEmulator>())
 {
+    connect(m_emulator.get(), &TerminalEmulator::typed, this,
+            [this](const QByteArray &bytes) { m_lastTyped = bytes.back(); });
 }
 
 TerminalSession::~TerminalSession()
@@ -65,6 +67,7 @@ QCoro::Task<> TerminalSession::runProgram()
     setState(State::running);
     m_stop = {};
     m_endOfGrace = {};
+    m_lastTyped.reset();
     std::optional<int> exitCode;
     QString failure;
     try {
@@ -110,10 +113,29 @@ std::optional<QString> TerminalSession::programInForeground() const
 
 void TerminalSession::sendLine(const QString &text) { m_emulator->type(text.endsWith('\n') ? text : text + '\n'); }
 
-void TerminalSession::replaceLine(const QString &text)
+QCoro::Task<> TerminalSession::replaceLine(QString text)
 {
-    static const QString toTheEnd("\x05"), eraseAllBefore("\x15"); // as Ctrl+E and Ctrl+U do in every shell
-    sendLine(toTheEnd + eraseAllBefore + text);
+    // While the shell is busy with a whole line, no other one has been begun.
+    const bool isBusy = (m_lastTyped == '\r' || m_lastTyped == '\n') && m_link && !m_link->terminal()->isReadingKeys();
+    if (m_lastTyped && !isBusy)
+        co_await dropLine();
+    sendLine(text);
+}
+
+/// The keys that erase differ from shell to shell, but each one drops its line on an interrupt, inside tmux too. What is
+/// typed before it has done so joins that line.
+QCoro::Task<> TerminalSession::dropLine()
+{
+    static constexpr auto longestSilence = 500ms, endOfAnswer = 100ms;
+    QTimer pause;
+    pause.setSingleShot(true);
+    connect(m_emulator.get(), &TerminalEmulator::changed, &pause, [&pause, latest = QDeadlineTimer(2s)] {
+        if (!latest.hasExpired())
+            pause.start(endOfAnswer);
+    });
+    m_emulator->type("\x03");
+    pause.start(longestSilence);
+    co_await FutureEnd { QtFuture::connect(&pause, &QTimer::timeout) };
 }
 
 void TerminalSession::hangUp()

@@ -41,7 +41,7 @@ public:
     /// Types the text and a line feed, while the program runs.
     void sendLine(const QString &text);
     /// The same, in place of what the user has begun to type at the shell's prompt.
-    void replaceLine(const QString &text);
+    QCoro::Task<> replaceLine(QString text);
 
     /// Hangs up; what is left of the program's group after `grace`, two seconds at most, is killed. Is over when the
     /// program is gone and `terminated` was sent, and at once when none runs.
@@ -53,6 +53,7 @@ signals:
 
 private:
     QCoro::Task<> runProgram();
+    QCoro::Task<> dropLine();
     void hangUp();
     void setState(State state);
     void handleProcessExit(std::optional<int> exitCode);
@@ -67,6 +68,8 @@ private:
     std::optional<QString> m_workingDirectory;
     std::unique_ptr<TerminalEmulator> m_emulator;
     std::unique_ptr<TerminalLink> m_link;
+    /// Since the program was started.
+    std::optional<char> m_lastTyped;
     std::stop_source m_stop;
     std::stop_source m_endOfGrace;
     QPointer<RestartableTerminalView> m_view;

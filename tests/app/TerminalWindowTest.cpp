@@ -86,18 +86,19 @@ TEST_F(TerminalWindow, TheDrawerTakesTheKeyboardKeepsItsShellAndRemembersItsHeig
     drawer().setOpenSize(260);
     press("Ctrl+J");
     EXPECT_EQ(shellPid(), pid);
-    press("Ctrl+J");
-    EXPECT_TRUE(drawer().isOpen()) << "that key is the shell's";
     ASSERT_TRUE(eventually([this] { return drawer().currentSize() == 260; }));
     savePictures(window, "app-terminal-drawer");
     const QString size = ask("trap 'stty size >> ~/sizes' WINCH; stty size | tee ~/sizes > %1");
-    press("Ctrl+Shift+D");
+    type("touch ~/half-typed");
+    press("Ctrl+J");
     EXPECT_TRUE(filter->hasFocus());
     EXPECT_EQ(settings().value(height), 260);
     ASSERT_TRUE(eventually([this] { return !drawer().content()->isVisible(); }));
     press("Ctrl+J");
     ASSERT_TRUE(eventually([this] { return drawer().currentSize() == 260; }));
+    press("Ctrl+U");
     EXPECT_EQ(ask("stty size | sort -u - ~/sizes > %1"), size) << "sliding does not squeeze it";
+    EXPECT_FALSE(QFile::exists(QDir::home().filePath("half-typed")));
 
     dispatchCommand(Command::quit);
     waitForEnd();

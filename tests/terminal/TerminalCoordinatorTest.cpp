@@ -131,17 +131,29 @@ TEST_F(Terminals, ClosingOneEndsTheShellsJobsButForThoseThatTheUserHasDisowned)
     }
 }
 
-TEST_F(Terminals, PsqlLogsInWhateverStandsAtThePrompt)
+TEST_F(Terminals, PsqlLogsInAndNeverRunsTheLineThatStandsAtThePrompt)
 {
     const auto [connection, password] = PostgreSQLServer::createDatabase();
-    open(TerminalLogin { connection, password });
-    shown("[$#]");
-    coordinator->session(id)->view()->setFocus();
-    QTest::keyClicks(coordinator->session(id)->view(), "rm -r 'half a line");
-    for (int step = 0; step < 4; ++step)
-        QTest::keyClick(coordinator->session(id)->view(), Qt::Key_Left);
-    wait(coordinator->runPreset(CliPreset::psql, id, password));
-    EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
+    const QString socket = QDir::homePath() + "/tmux";
+    const auto endTmux = qScopeGuard([&] { QProcess::execute("tmux", { "-S", socket, "kill-server" }); });
+    for (const auto &[shell, lastKey] : { std::pair<QString, Qt::Key> { "bash -o emacs", Qt::Key_Left },
+                                          { "bash -o vi", Qt::Key_Space },
+                                          { "bash -o vi", Qt::Key_Escape },
+                                          { "tmux -f /dev/null -S " + socket + " new bash -o vi", Qt::Key_Escape } }) {
+        SCOPED_TRACE(shell.toStdString() + " " + std::to_string(lastKey));
+        open(TerminalLogin { connection, password });
+        type("PS1='outer> '");
+        shown("\nouter>");
+        type("export PS1='ready> '; " + shell + " --norc");
+        shown("(\n|^)ready>");
+        coordinator->session(id)->view()->setFocus();
+        QTest::keyClicks(coordinator->session(id)->view(), "touch ~/half");
+        QTest::keyClick(coordinator->session(id)->view(), lastKey);
+        shown("touch ~/half");
+        wait(coordinator->runPreset(CliPreset::psql, id, password));
+        EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
+        EXPECT_THAT(QDir::home().entryList({ "half*", "psql*" }), IsEmpty());
+    }
 }
 
 TEST_F(Terminals, WhileItsTunnelIsClosedPsqlReachesNoServer)

@@ -96,7 +96,7 @@ QCoro::Task<std::optional<QUuid>> WindowTerminals::chooseTerminalFor(CliPreset p
     co_return opened;
 }
 
-/// An editor would take the command for keys that change the text.
+/// An editor would take the command for keys that change the text, and other programs end on the Ctrl+C before it.
 QCoro::Task<bool> WindowTerminals::mayTypeInto(QUuid sessionID, CliPreset preset)
 {
     const TerminalSession *session = m_coordinator.session(sessionID);
@@ -105,9 +105,10 @@ QCoro::Task<bool> WindowTerminals::mayTypeInto(QUuid sessionID, CliPreset preset
         co_return true;
     co_return co_await awaitFor(
         this,
-        confirmDestructive(&m_window, QString("“%1” is running in this terminal").arg(*program),
-                           QString("The command for %1 would be typed into it.").arg(rawValue(preset)),
-                           "Type It Anyway"));
+        confirmDestructive(
+            &m_window, QString("“%1” is running in this terminal").arg(*program),
+            QString("Ctrl+C is pressed in it first, and then the command for %1 is typed.").arg(rawValue(preset)),
+            "Type It Anyway"));
 }
 
 QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid chosenSession)

@@ -40,6 +40,12 @@ std::optional<QString> PseudoTerminal::programInForeground() const
     return program.isEmpty() ? "A program" : program; // the first of a pipeline may have ended
 }
 
+bool PseudoTerminal::isReadingKeys() const
+{
+    termios modes {};
+    return tcgetattr(descriptor(), &modes) == 0 && !(modes.c_lflag & ICANON);
+}
+
 QByteArray PseudoTerminal::childPath() const
 {
     char path[64] {};

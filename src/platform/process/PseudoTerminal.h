@@ -18,6 +18,9 @@ public:
     /// The name of the program that gets what is typed, unless it is the one that the terminal was opened for.
     std::optional<QString> programInForeground() const;
 
+    /// The program reads each key by itself, as a shell does at its prompt, and no whole lines.
+    bool isReadingKeys() const;
+
     int descriptor() const { return m_descriptor.get(); }
     /// The device at the child's end.
     QByteArray childPath() const;
