@@ -1,5 +1,7 @@
 #include "palette/CommandPaletteController.h"
 
+#include "platform/text/FullNameFirst.h"
+
 #include <numeric>
 
 namespace {
@@ -81,6 +83,7 @@ void CommandPaletteController::refilter()
             m_ranking.append({ item, *match * key.frecency });
     }
     std::ranges::stable_sort(m_ranking, std::greater(), &Ranked::score);
+    putFullNameFirst(m_ranking, query, [this](const Ranked &ranked) { return m_keys.at(ranked.item).title; });
     if (text.isEmpty())
         m_ranking.resize(std::min(count(), mostRecentItems));
     else if (category == Category::all)
@@ -133,6 +136,7 @@ void CommandPaletteController::runItem(int position)
 {
     if (position < 0 || position >= count())
         return;
-    m_frecency.recordUse(itemAt(position).id);
+    if (const QString &id = itemAt(position).id; !id.isEmpty())
+        m_frecency.recordUse(id);
     itemAt(position).action();
 }

@@ -19,7 +19,7 @@ inline QString prefixOf(CommandPaletteCategory category)
 
 /// Something that the palette offers.
 struct CommandPaletteItem {
-    /// Its uses are remembered under this.
+    /// Its uses are remembered under this, unless it is empty.
     QString id;
     /// The only text that is searched.
     QString title;

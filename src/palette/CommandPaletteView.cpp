@@ -140,10 +140,12 @@ bool CommandPaletteView::pressKey(const QKeyEvent &key)
         break;
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        if (m_isLoading)
-            m_runsBestWhenLoaded = !m_search->text().isEmpty();
-        else
+        if (m_isLoading) {
+            m_runsBestWhenLoaded = true;
+            m_search->setReadOnly(true); // the choice is made
+        } else {
             run(m_controller.selectedIndex());
+        }
         break;
     case Qt::Key_Escape: emit dismissed(); break;
     case Qt::Key_Tab:

@@ -14,7 +14,7 @@ struct CommandRow {
 };
 
 constexpr CommandRow commandTable[] {
-    { Command::executeQuery, "menuExecuteQuery", "play.fill" },
+    { Command::executeQuery, nullptr, "play.fill" },
     { Command::formatQuery, "menuFormatSQL", "wand.and.stars", "Format SQL" },
     { Command::toggleAI, "menuToggleAI", "sparkles" },
     { Command::toggleHistory, "menuToggleHistory", "clock.arrow.circlepath" },
@@ -36,12 +36,19 @@ constexpr CommandRow commandTable[] {
     { Command::settings, "settings", "gearshape" },
 };
 
+/// Such a command must be named each time: the palette opens with the one that is used most.
+bool runsTypedText(Command command)
+{
+    return command == Command::executeQuery || command == Command::executeSelection
+        || command == Command::explainAnalyze;
+}
+
 CommandPaletteItem itemFor(const CommandRow &row)
 {
     const QString title = row.title ? row.title : commandAction(row.command)->text();
     // In the palette, the keys of the numbered tabs run its own rows.
     const bool isNumberedTab = row.command >= Command::tab1 && row.command <= Command::tab9;
-    return { .id = "action:" + (row.name ? row.name : title),
+    return { .id = runsTypedText(row.command) ? QString() : "action:" + (row.name ? row.name : title),
              .title = title,
              .subtitle = "action",
              .iconName = row.iconName,

@@ -3,6 +3,7 @@
 #include "editor/text/DocumentText.h"
 #include "model/NotificationNames.h"
 #include "model/connection/ConnectionDestination.h"
+#include "model/sql/PlainReading.h"
 #include "model/store/HistoryStore.h"
 #include "model/store/SavedQueryStore.h"
 #include "model/store/SnippetStore.h"
@@ -104,10 +105,11 @@ QString outcomeOf(const HistoryEntry &entry)
     return "cancelled";
 }
 
-/// What was meant for one database must not run on another unseen, so such an entry only opens.
+/// Runs only what plainly reads, and on the database that it was meant for; all else opens to be looked at first.
 Item itemFor(const HistoryEntry &entry, const PaletteSources &sources, const std::optional<QString> &mongoDatabase)
 {
     const std::optional<QString> origin = otherOriginOf(entry, sources);
+    const bool runs = !origin && sources.activeConnection && plainlyReads(entry.sql, sources.activeConnection->type);
     const QString title = oneLinePreview(entry.sql, 120);
     const QDateTime time = toDateTime(entry.executedAt);
     const QLocale locale;
@@ -119,7 +121,7 @@ Item itemFor(const HistoryEntry &entry, const PaletteSources &sources, const std
                  + outcomeOf(entry) + (origin ? " · from " + *origin : QString()),
              .iconName = "clock",
              .category = Category::history,
-             .action = [sql = entry.sql, runs = !origin, mongoDatabase] { openQuery(sql, runs, mongoDatabase); } };
+             .action = [sql = entry.sql, runs, mongoDatabase] { openQuery(sql, runs, mongoDatabase); } };
 }
 
 Item itemFor(const Connection &connection, const PaletteSources &sources)

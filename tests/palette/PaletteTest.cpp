@@ -112,8 +112,10 @@ TEST_F(Palette, UsesOutlastARestartFadeAndAreForgotten)
 
     CommandPaletteController controller;
     controller.setItems(sampleItems());
-    controller.setSearchText("users");
+    controller.setSearchText("user");
     EXPECT_EQ(controller.itemAt(0).title, "abusers");
+    controller.setSearchText("users");
+    EXPECT_EQ(controller.itemAt(0).title, "Users") << "a name that is typed in full means itself";
 
     EXPECT_DOUBLE_EQ(Frecency(then).score("abusers"), 4);
     EXPECT_DOUBLE_EQ(Frecency(then - days(9000)).score("abusers"), 4);
@@ -204,30 +206,32 @@ TEST_F(Palette, ShortensTheLastTwentyQueriesAndOpensThemWhole)
     EXPECT_EQ(ran, QStringList(longest + 'y'));
 }
 
-TEST_F(Palette, AQueryRunsAgainOnlyOnTheDatabaseOnWhichItRan)
+TEST_F(Palette, AQueryRunsAgainOnlyIfItReadsAndOnTheDatabaseOnWhichItRan)
 {
     const Connection production { .name = "Production", .database = "shop" };
     const Connection staging { .name = "Staging", .database = "shop" };
     const QObject owner;
     notifications().observe(brindleRunSQL, &owner,
                             [this](const RunSQLRequest &request) { ran << (request.run ? "runs" : "opens"); });
-    const std::array<QString, 4> cases[] {
-        { uuidText(production.id), "shop", "0 rows", "runs" },
-        { uuidText(production.id), "scratch", "from scratch", "opens" },
-        { uuidText(staging.id), "shop", "from Staging", "opens" },
-        { uuidText(QUuid::createUuid()), "shop", "from another connection", "opens" },
+    const QString reading = "SELECT * FROM orders";
+    const std::array<QString, 5> cases[] {
+        { reading, uuidText(production.id), "shop", "0 rows", "runs" },
+        { "UPDATE orders SET sum = sum * 2", uuidText(production.id), "shop", "0 rows", "opens" },
+        { reading + "; DELETE FROM orders", uuidText(production.id), "shop", "0 rows", "opens" },
+        { reading, uuidText(production.id), "scratch", "from scratch", "opens" },
+        { reading, uuidText(staging.id), "shop", "from Staging", "opens" },
+        { reading, uuidText(QUuid::createUuid()), "shop", "from another connection", "opens" },
     };
-    for (const auto &[connectionId, database, subtitleEnd, outcome] : cases) {
+    for (const auto &[sql, connectionId, database, subtitleEnd, outcome] : cases) {
         wait(HistoryStore::shared().clear());
-        wait(HistoryStore::shared().add(
-            { .sql = "DELETE FROM orders", .connectionId = connectionId, .databaseName = database }));
+        wait(HistoryStore::shared().add({ .sql = sql, .connectionId = connectionId, .databaseName = database }));
         const auto items
             = wait(loadPaletteItems({ .connections = { production, staging }, .activeConnection = production }));
         const auto item = std::ranges::find(items, history, &CommandPaletteItem::category);
         ASSERT_NE(item, items.end());
         EXPECT_TRUE(item->subtitle.endsWith(" · " + subtitleEnd)) << item->subtitle;
         item->action();
-        EXPECT_EQ(std::exchange(ran, {}), QStringList(outcome)) << subtitleEnd;
+        EXPECT_EQ(std::exchange(ran, {}), QStringList(outcome)) << sql << subtitleEnd;
     }
 }
 

@@ -120,7 +120,11 @@ TEST_F(Switcher, ConnectsByKeyboard)
     QWidget *list = QApplication::activePopupWidget();
     QTest::keyClick(list->focusWidget(), Qt::Key_Return);
     EXPECT_FALSE(manager.isConnecting());
+    saveFile("The First");
     QTest::keyClicks(list->focusWidget(), "fir");
+    QTest::keyClick(list->focusWidget(), Qt::Key_Return);
+    EXPECT_FALSE(manager.isConnecting()) << "either may be meant";
+    QTest::keyClicks(list->focusWidget(), "st");
     QTest::keyClick(list->focusWidget(), Qt::Key_Return);
     EXPECT_FALSE(QApplication::activePopupWidget());
     row("notes");

@@ -7,6 +7,7 @@
 #include "editor/text/ExcerptReader.h"
 #include "editor/text/StandIns.h"
 #include "editor/text/Words.h"
+#include "platform/text/FullNameFirst.h"
 
 #include <QPlainTextEdit>
 
@@ -51,14 +52,15 @@ void SnippetAutoCompleteController::textDidChange(const Excerpt &excerpt)
     if (word.size() < shortestWord)
         return m_list.dismiss();
 
-    QList<Snippet> matches;
+    QList<Snippet> matches = m_snippets;
+    matches.removeIf([word](const Snippet &snippet) {
+        return !snippet.keyword.contains(word, Qt::CaseInsensitive)
+            && !snippet.name.contains(word, Qt::CaseInsensitive);
+    });
+    putFullNameFirst(matches, word.toString(), &Snippet::keyword);
     QList<CompletionRow> rows;
-    for (const Snippet &snippet : std::as_const(m_snippets)) {
-        if (snippet.keyword.contains(word, Qt::CaseInsensitive) || snippet.name.contains(word, Qt::CaseInsensitive)) {
-            matches << snippet;
-            rows << rowOf(snippet);
-        }
-    }
+    for (const Snippet &snippet : std::as_const(matches))
+        rows << rowOf(snippet);
     const int end = m_view->textCursor().selectionStart();
     const int start = end - int(word.size());
     m_list.show({ rows, snippetStyle, start,
@@ -167,6 +169,7 @@ void SnippetAutoCompleteController::showPicker()
         m_picker->filter.clear();
         shown = m_picker->choices;
     }
+    putFullNameFirst(shown, m_picker->filter, &SnippetValue::name);
     QList<CompletionRow> rows;
     for (const SnippetValue &choice : std::as_const(shown))
         rows.append({ .text = choice.sql, .emphasis = m_picker->filter });

@@ -3,6 +3,7 @@
 #include "editor/snippets/SnippetEditorView.h"
 #include "editor/snippets/SnippetRowDelegate.h"
 #include "model/store/SnippetStore.h"
+#include "platform/text/FullNameFirst.h"
 #include "ui/look/BNThemedView.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
@@ -15,6 +16,7 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QScopeGuard>
 #include <QToolButton>
 #include <QVBoxLayout>
 
@@ -112,7 +114,7 @@ bool SnippetPickerView::pressKey(const QKeyEvent &key)
     else if (key.key() == Qt::Key_Down)
         selectRow(current.row() + 1);
     else if (key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter)
-        choose(current);
+        m_isLoading ? void(m_choosesWhenLoaded = true) : choose(current);
     else if (key.key() == Qt::Key_Escape)
         emit dismissed();
     else if (key.keyCombination() == newSnippetKey)
@@ -162,19 +164,29 @@ void SnippetPickerView::edit(const std::optional<Snippet> &snippet)
 QCoro::Task<> SnippetPickerView::loadSnippets()
 {
     const auto stop = m_loadRequest.begin();
+    m_isLoading = true;
+    const auto loaded = qScopeGuard([this, stop] {
+        if (!stop.stop_requested())
+            m_isLoading = false;
+    });
     const QList<Snippet> snippets = co_await awaitFor(this, SnippetStore::shared().search(m_search->text()));
     if (stop.stop_requested())
         co_return;
     const int row = m_list->currentIndex().row();
     m_snippets = snippets;
+    const QString typed = m_search->text().trimmed();
+    putFullNameFirst(m_snippets, typed, &Snippet::keyword);
+    putFullNameFirst(m_snippets, typed, &Snippet::name);
     QStringList names;
-    for (const Snippet &snippet : snippets)
+    for (const Snippet &snippet : std::as_const(m_snippets))
         names << snippet.name;
     m_names.setStringList(names);
     m_emptyNote->setText(m_search->text().isEmpty() ? "No snippets yet" : "No matching snippets");
     m_emptyNote->setVisible(snippets.isEmpty());
     selectRow(row);
     readPart(m_search); // the user types on
+    if (std::exchange(m_choosesWhenLoaded, false) && isVisible())
+        choose(m_list->currentIndex());
 }
 
 QCoro::Task<> SnippetPickerView::saveSnippet(Snippet snippet, SnippetEditorView *sheet)

@@ -45,4 +45,7 @@ private:
     PassiveListView *m_list;
     Label *m_emptyNote;
     LatestRequest m_loadRequest;
+    bool m_isLoading = false;
+    /// Return was pressed while it was.
+    bool m_choosesWhenLoaded = false;
 };

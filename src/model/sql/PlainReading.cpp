@@ -245,3 +245,11 @@ bool plainlyReads(const QList<SQLToken> &statement, DatabaseType dialect)
         return isReadingPragma(statement.mid(1));
     return command.isWord(u"SHOW") ? callsOnlyKnown(statement, dialect) : isReadingQuery(statement, dialect);
 }
+
+bool plainlyReads(QStringView sql, DatabaseType dialect)
+{
+    const auto statements = SQLLexer::statements(sql, dialect);
+    return !statements.isEmpty() && std::ranges::all_of(statements, [dialect](const QList<SQLToken> &statement) {
+        return plainlyReads(statement, dialect);
+    });
+}

@@ -1,5 +1,6 @@
 #include "sidebar/switcher/ConnectionListView.h"
 
+#include "platform/text/FullNameFirst.h"
 #include "sidebar/switcher/ConnectionRow.h"
 #include "ui/look/BNThemedView.h"
 #include "ui/Layouts.h"
@@ -26,6 +27,8 @@ QString folded(const QString &text)
     });
 }
 
+QString foldedName(const ConnectionRow *row) { return folded(row->connection().name); }
+
 bool matches(const Connection &connection, const QString &foldedQuery)
 {
     QStringList texts { connection.name, connection.host, connection.database, displayName(connection.type),
@@ -51,8 +54,8 @@ ConnectionListView::ConnectionListView(SwitcherActions addedActions, QWidget *pa
     setFocusProxy(m_search);
     connect(m_search, &QLineEdit::textChanged, this, &ConnectionListView::applySearch);
     connect(m_search, &QLineEdit::returnPressed, this, [this] {
-        if (const auto rows = matchingRows(); rows.size() == 1)
-            rows.first()->click();
+        if (ConnectionRow *chosen = rowForReturn())
+            chosen->click();
     });
 
     m_emptyNote->setAlignment(Qt::AlignCenter);
@@ -155,7 +158,16 @@ QList<ConnectionRow *> ConnectionListView::matchingRows() const
     const QString query = folded(m_search->text().trimmed());
     QList<ConnectionRow *> rows = m_rows;
     rows.removeIf([&query](const ConnectionRow *row) { return !matches(row->connection(), query); });
+    putFullNameFirst(rows, query, &foldedName);
     return rows;
+}
+
+/// The only one that matches, or else the only one that is called so.
+ConnectionRow *ConnectionListView::rowForReturn() const
+{
+    const auto rows = matchingRows();
+    const auto calledSo = std::ranges::count(rows, folded(m_search->text().trimmed()), &foldedName);
+    return rows.size() == 1 || calledSo == 1 ? rows.first() : nullptr;
 }
 
 void ConnectionListView::applySearch()
@@ -163,6 +175,8 @@ void ConnectionListView::applySearch()
     const auto matching = matchingRows();
     for (ConnectionRow *row : std::as_const(m_rows))
         row->setVisible(matching.contains(row));
+    for (ConnectionRow *row : matching)
+        m_rowLayout->addWidget(row); // to the end, and so into their order
     if (!m_rows.isEmpty())
         m_emptyNote->setText("No matching connections.");
     else if (m_unreadableFile)

@@ -33,6 +33,7 @@ protected:
 private:
     QLayout *makeBottomBar();
     void showMenu(const Connection &connection, const QPoint &globalPlace);
+    ConnectionRow *rowForReturn() const;
     void applySearch();
     QList<ConnectionRow *> matchingRows() const;
     void moveFocus(const QObject *from, int step);
