@@ -49,6 +49,19 @@ void SQLTabViewController::run(const QString &text)
         launch(runSQL(text));
 }
 
+void SQLTabViewController::showAndRun(const QString &sql)
+{
+    editor().setText(sql);
+    m_chosenText = editor().text();
+    run(sql);
+}
+
+bool SQLTabViewController::holdsTypedText() const
+{
+    const QString text = editor().text();
+    return !text.trimmed().isEmpty() && text != m_chosenText;
+}
+
 void SQLTabViewController::explain(bool analyze)
 {
     if (refusesWhileCommitting())

@@ -12,6 +12,10 @@ public:
     SQLTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections);
 
     void run(const QString &text) override;
+    /// For a query that the user has chosen elsewhere, in place of all text.
+    void showAndRun(const QString &sql);
+    /// Or changed since `showAndRun`.
+    bool holdsTypedText() const;
     /// Not while the tab executes: the outcome would take the table's place.
     QCoro::Task<> editTableData(TableInfo table);
 
@@ -36,4 +40,5 @@ private:
     QCoro::Task<> runExplain(QString sql, bool analyze);
 
     ToastManager *m_toasts;
+    QString m_chosenText;
 };

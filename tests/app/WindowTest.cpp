@@ -341,13 +341,17 @@ TEST_F(Window, TextsFromElsewhereLandInAnEditorAndRunOnlyWhenAsked)
 {
     startInOrchard();
     write("SELECT 'typed'");
-    notifications().post(brindleRunSQL, { "SELECT 'sent'" });
-    EXPECT_EQ(cell(0, 0), "sent");
-    press("Ctrl+Z");
+    for (const QString value : { "sent", "again" }) {
+        notifications().post(brindleRunSQL, { "SELECT '" + value + '\'' });
+        EXPECT_TRUE(eventually([&] { return cell(0, 0) == value; }));
+        waitUntilIdle();
+    }
+    EXPECT_EQ(tabTitles().size(), 2) << "a typed text keeps its tab, but one that nobody has typed gives way";
+    press("Ctrl+1");
     EXPECT_EQ(editor()->toPlainText(), "SELECT 'typed'");
 
     notifications().post(brindleRunSQL, { .sql = "SELECT 'source'", .run = false });
-    EXPECT_EQ(tabTitles().size(), 2);
+    EXPECT_EQ(tabTitles().size(), 3);
     EXPECT_EQ(editor()->toPlainText(), "SELECT 'source'");
     EXPECT_FALSE(visibleTab()->isExecuting());
 

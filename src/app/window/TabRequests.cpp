@@ -73,12 +73,12 @@ void TabRequests::openSnippet(const Snippet &snippet)
         QTimer::singleShot(0, tab, [tab, snippet] { tab->editor().insertSnippet(snippet); });
 }
 
+/// What the user has typed stays in its tab.
 void TabRequests::runSQL(const QString &sql)
 {
-    if (SQLTabViewController *tab = idleOrNewSQLTab()) {
-        tab->editor().setText(sql);
-        tab->run(sql);
-    }
+    const auto *visible = qobject_cast<SQLTabViewController *>(m_contents.currentChild());
+    if (SQLTabViewController *tab = visible && visible->holdsTypedText() ? newSQLTab() : idleOrNewSQLTab())
+        tab->showAndRun(sql);
 }
 
 void TabRequests::editTableData(const TableInfo &table)
