@@ -41,7 +41,6 @@ SidebarItem projectRow(const CloudProject &project, CloudAccountStore &store, Cl
         .symbolSize = 8,
         .tint = supabaseBrandColor,
         .detail = project.region.value_or(QString()),
-        .opensOnClick = true,
         .onOpen = open,
         .fillMenu = [&store, &actions, project](QMenu &menu) { fillProjectMenu(menu, project, store, actions); },
     };

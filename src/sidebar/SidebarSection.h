@@ -30,17 +30,13 @@ struct SidebarItem {
     std::optional<Mark> mark;
     /// For the tool tip: what the detail has no room for.
     QString explanation;
-    /// A link is never selected: one click opens it. Its title takes the tint.
+    /// Is never selected. Its title takes the tint.
     bool isLink = false;
-    /// One click opens it, while the arrow keys pass it by: opening asks something of the user or of a server.
-    bool opensOnClick = false;
     /// Until the user folds it.
     bool isOpenAtFirst = false;
     std::vector<SidebarItem> children;
 
-    /// By a click or an arrow key.
-    std::function<void()> onSelect;
-    /// By a double-click or Return.
+    /// By a click or Return. The arrow keys pass it by.
     std::function<void()> onOpen;
     /// With this the row can be unfolded while it has no children yet.
     std::function<void()> onUnfold;

@@ -76,6 +76,9 @@ NotebookTabViewController::NotebookTabViewController(const TabModel &tab, TabsCo
         // A toast has room for the cause, but not for the path before it.
         m_toasts->show("Save Failed", reason.section(": ", -1), ToastStyle::info);
     });
+    connect(&m_file, &NotebookFile::keptElsewhere, this, [this](const QString &title, const QString &reason) {
+        m_toasts->show(QString("Saved as “%1” for now").arg(title), reason, ToastStyle::info);
+    });
 
     const auto isLoaded = [this] { return m_inner != nullptr; };
     handleCommand(this, Command::save, [this] { launch(ignoringAnswer(save())); }, isLoaded);
@@ -87,23 +90,25 @@ NotebookTabViewController::NotebookTabViewController(const TabModel &tab, TabsCo
     launch(load());
 }
 
-void NotebookTabViewController::open(const QString &path, TabsCoordinator &tabs, const NotebookStore &store)
+QCoro::Task<> NotebookTabViewController::open(QString path, TabsCoordinator *tabs, const NotebookStore *store)
 {
-    if (const auto holder = tabHolding(path, tabs, store)) {
-        if (holder->connectionId == tabs.activeConnectionId())
-            return tabs.activateTab(holder->id);
-        tabs.removeTab(holder->id);
+    const auto connectionId = tabs->activeConnectionId();
+    if (const auto holder = tabHolding(path, *tabs, *store)) {
+        if (holder->connectionId == connectionId)
+            co_return tabs->activateTab(holder->id);
+        if (!co_await awaitFor(tabs, tabs->removeTab(holder->id)) || tabs->activeConnectionId() != connectionId)
+            co_return;
     }
     QUuid id = notebookIdentifier(path);
     // After Save As a tab still has the identifier of the file that it came from.
-    if (findNotebookTab(tabs, [id](const TabModel &tab) { return tab.kind.notebookId() == id; }))
+    if (findNotebookTab(*tabs, [id](const TabModel &tab) { return tab.kind.notebookId() == id; }))
         id = QUuid::createUuid();
     TabModel tab { .kind = TabKind::notebook(id) };
-    if (path != store.copyPath(id)) {
+    if (path != store->copyPath(id)) {
         tab.title = notebookTitle(path);
         tab.payload = NotebookPayload { id, path };
     }
-    tabs.addTab(tab);
+    tabs->addTab(tab);
 }
 
 void NotebookTabViewController::stopExecution() { m_inner->stopAllCells(); }

@@ -16,8 +16,8 @@ public:
                               NotebookStore &store);
 
     /// Shows the file in a tab of the active connection. One file has one tab: that is activated, or brought over from
-    /// another connection.
-    static void open(const QString &path, TabsCoordinator &tabs, const NotebookStore &store);
+    /// another connection, if it may close there.
+    static QCoro::Task<> open(QString path, TabsCoordinator *tabs, const NotebookStore *store);
 
     /// Null until the notebook is loaded.
     NotebookViewController *inner() const { return m_inner; }

@@ -97,10 +97,11 @@ void TabsCoordinator::renameTab(QUuid id, const QString &title)
         changeSet(tab->connectionId, [&](TabSet &set) { set.rename(id, title); });
 }
 
-void TabsCoordinator::removeTab(QUuid id)
+QCoro::Task<bool> TabsCoordinator::removeTab(QUuid id)
 {
     if (const TabModel *tab = m_registry.tab(id))
-        changeSet(tab->connectionId, [id](TabSet &set) { set.close(id); });
+        co_await changeSetIfTabMayGo(tab->connectionId, id, [id](TabSet &set) { set.close(id); });
+    co_return !m_registry.tab(id);
 }
 
 void TabsCoordinator::updatePayload(QUuid tabId, const TabPayload &payload)

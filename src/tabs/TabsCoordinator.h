@@ -53,8 +53,8 @@ public:
 
     // For a tab of any connection.
     void renameTab(QUuid id, const QString &title);
-    /// Nobody is asked.
-    void removeTab(QUuid id);
+    /// False when the user keeps it.
+    QCoro::Task<bool> removeTab(QUuid id);
 
     /// For a tab of any connection: its content may outlive a switch.
     void updatePayload(QUuid tabId, const TabPayload &payload);

@@ -296,6 +296,35 @@ TEST_F(Notebook, AFullDiskLosesNeitherTheOldFileNorTheTypedText)
     EXPECT_EQ(sourceIn(pathOf("report")), "SELECT 10");
 }
 
+TEST_F(Notebook, OpeningItElsewhereAsksAboutWhatItsFileDidNotTake)
+{
+    saveNotebook(pathOf("report"), "SELECT 1");
+    start();
+    connectTo("North");
+    doubleClick("report");
+    cellText();
+    saveNotebook(pathOf("report"), "SELECT 'by a colleague'");
+    type("0");
+    const auto tellsWhereItIsKept = [this] {
+        return std::ranges::any_of(window->findChildren<ToastView *>(), [](const ToastView *toast) {
+            return toast->accessibleName().startsWith("Saved as “Untitled ");
+        });
+    };
+    ASSERT_TRUE(eventually(tellsWhereItIsKept));
+    savePictures(window, "notebook-kept-elsewhere");
+
+    connectTo("South");
+    click("report");
+    EXPECT_TRUE(shows("Save Failed"));
+    answer("Cancel");
+    EXPECT_THAT(tabTitles(), ElementsAre("Untitled"));
+    connectTo("North");
+    EXPECT_EQ(cellText(), "SELECT 10");
+    press("Ctrl+W");
+    answer("Don’t Save");
+    EXPECT_EQ(sourceIn(pathOf("report")), "SELECT 'by a colleague'");
+}
+
 TEST_F(Notebook, WhatItsFolderRefusesIsRescuedInTheNotebooksFolder)
 {
     start();

@@ -116,20 +116,24 @@ TEST_F(Seams, SectionsStandAroundTheSchemaAndKeepTheirOpenRows)
     const SidebarItem project { .id = "a",
                                 .title = "Shop",
                                 .symbolName = "link",
-                                .onSelect = [this] { events << "selected"; },
+                                .onOpen = [this] { events << "opened"; },
                                 .fillMenu = [](QMenu &menu) { menu.addAction("Forget"); } };
     window.sidebar().setSection({ .title = "NOTES", .items = { { .title = "Plans", .symbolName = "doc.text" } } });
     showAccount("Mina", {}, [&] { showAccount("Mina Park", { project }, nullptr); });
     EXPECT_THAT(rows(), ElementsAre("ACCOUNTS", " Mina", "NOTES", " Plans"));
 
     doubleClick("Mina");
+    click("Mina Park");
+    QTest::keyClick(window.focusWidget(), Qt::Key_Down);
+    QTest::keyClick(window.focusWidget(), Qt::Key_Up);
+    EXPECT_TRUE(events.isEmpty()) << "the arrow keys open nothing";
     click("Shop");
     EXPECT_TRUE(eventually([this] { return !events.isEmpty(); }));
     savePictures(&window, "app-sections");
     connectTo(north);
     window.findChild<QLineEdit *>("schemaFilter")->setText("nothing");
     EXPECT_THAT(rows(), ElementsAre("ACCOUNTS", " Mina Park", "  Shop", "SCHEMA", "SAVED QUERIES", "NOTES", " Plans"));
-    EXPECT_THAT(events, ElementsAre("selected"));
+    EXPECT_THAT(events, ElementsAre("opened"));
     EXPECT_THAT(titles(openMenu("Shop")), ElementsAre("Forget"));
 }
 

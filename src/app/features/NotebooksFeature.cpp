@@ -6,6 +6,7 @@
 #include "sidebar/SidebarSection.h"
 #include "tabcontent/NotebookTabViewController.h"
 #include "ui/Commands.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QFileDialog>
 
@@ -13,17 +14,13 @@ static SidebarSection sectionOf(const NotebookStore &store, MainWindowController
 {
     SidebarSection section { .title = "NOTEBOOKS" };
     for (const NotebookEntry &entry : store.notebooks()) {
-        const auto open = [path = entry.path] { notifications().post(brindleOpenNotebook, { path }); };
-        const auto enter = [open, &window] {
-            open();
-            if (TabViewController *tab = window.visibleTab())
+        const auto open = [path = entry.path, &window] {
+            notifications().post(brindleOpenNotebook, { path });
+            if (TabViewController *tab = window.visibleTab(); tab && !Sheet::topmostIn(&window))
                 (tab->focusWidget() ? tab->focusWidget() : tab)->setFocus();
         };
-        section.items.push_back({ .id = entry.name,
-                                  .title = notebookTitle(entry.path),
-                                  .symbolName = "book",
-                                  .onSelect = open,
-                                  .onOpen = enter });
+        section.items.push_back(
+            { .id = entry.name, .title = notebookTitle(entry.path), .symbolName = "book", .onOpen = open });
     }
     return section;
 }
@@ -46,7 +43,7 @@ static void observeRequestsToOpen(TabsCoordinator &tabs, const NotebookStore &st
     const auto wanted = std::make_shared<QString>();
     const auto openWanted = [wanted, &tabs, &store] {
         if (!wanted->isEmpty() && tabs.requireConnection())
-            NotebookTabViewController::open(std::exchange(*wanted, {}), tabs, store);
+            launch(NotebookTabViewController::open(std::exchange(*wanted, {}), &tabs, &store));
     };
     notifications().observe(brindleOpenNotebook, &owner, [wanted, openWanted](const OpenNotebookRequest &request) {
         *wanted = request.filePath;

@@ -1,7 +1,6 @@
 #include "notebooks/document/GuardedFile.h"
 
 #include "notebooks/document/NotebookFormat.h"
-#include "platform/files/Files.h"
 
 #include <QCryptographicHash>
 #include <QFileInfo>
@@ -16,9 +15,10 @@ void GuardedFile::write(const NotebookDocument &document)
 {
     const QByteArray digest = digestOnDisk();
     if (!digest.isEmpty() && !m_knownDigest.isEmpty() && digest != m_knownDigest) {
-        throw FileError(QString("Another program has changed “%1”. Keep your version with Save As…, or close the tab "
-                                "and open the file again.")
-                            .arg(QFileInfo(m_path).fileName()));
+        throw FileChangedError(
+            QString("Another program has changed “%1”. Keep your version with Save As…, or close the tab "
+                    "and open the file again.")
+                .arg(QFileInfo(m_path).fileName()));
     }
     writeNotebook(document, m_path);
     m_knownDigest = digestOnDisk();

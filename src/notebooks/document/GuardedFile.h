@@ -1,6 +1,13 @@
 #pragma once
 
 #include "notebooks/document/NotebookDocument.h"
+#include "platform/files/Files.h"
+
+/// Another program has changed the file since it was read.
+class FileChangedError final : public FileError {
+public:
+    using FileError::FileError;
+};
 
 /// A notebook's file that is not written over once another program has changed it. Saving is automatic, so a single
 /// key would otherwise undo a colleague's merged work.
@@ -12,7 +19,7 @@ public:
 
     // Both throw FileError.
     NotebookDocument read();
-    /// A file that was neither read nor written before is replaced, and one that is gone is made again.
+    /// Throws FileChangedError instead of writing over the work of others. A file that was neither read nor written before is replaced, and one that is gone is made again.
     void write(const NotebookDocument &document);
 
 private:

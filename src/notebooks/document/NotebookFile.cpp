@@ -33,11 +33,12 @@ void writeOrRescue(const NotebookDocument &document, GuardedFile &file, const QS
 {
     try {
         writeInPlaceOfCopy(document, file, copyPath);
-    } catch (const FileError &) {
+    } catch (const FileError &refusal) {
         try {
             writeCopy(document, copyPath);
         } catch (const FileError &error) {
             logError("Notebook", "No copy could be kept either: " + error.message());
+            throw FileError(refusal.message()); // whose type must not tell of a copy
         }
         throw;
     }
@@ -140,6 +141,10 @@ QCoro::Task<> NotebookFile::saveWhatWaits()
             m_timer.start(typingDelay);
         else if (hasUnwrittenChanges())
             co_await write(usualJob());
+    } catch (const FileChangedError &error) {
+        logError("Notebook", error.message());
+        if (!std::exchange(m_hasToldOfFailure, true))
+            emit keptElsewhere(notebookTitle(m_copyPath), error.message());
     } catch (const std::exception &error) {
         logError("Notebook", "Save failed: " + errorMessage(error));
         if (!std::exchange(m_hasToldOfFailure, true))

@@ -45,6 +45,8 @@ public:
 signals:
     /// Once, until a save has succeeded again.
     void automaticSaveFailed(const QString &reason);
+    /// In its place, when another program has changed the file. The sidebar lists the copy by this title.
+    void keptElsewhere(const QString &title, const QString &reason);
 
 private:
     bool hasUnwrittenChanges() const { return m_writtenRevision != m_revision && !m_isClosed; }

@@ -7,7 +7,7 @@
 #include <functional>
 #include <optional>
 
-class FileError final : public Error {
+class FileError : public Error {
 public:
     using Error::Error;
 };

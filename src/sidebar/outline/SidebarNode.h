@@ -53,7 +53,7 @@ public:
     /// Null unless the row lies in the section of a feature.
     const SidebarItem *item() const { return record<SidebarItem>(); }
     bool isLink() const { return item() && item()->isLink; }
-    bool opensOnClick() const { return item() && item()->opensOnClick; }
+    bool opensOnClick() const { return item() && item()->onOpen; }
 
     bool hasChildren() const { return m_makeChildren || !m_children.empty() || (item() && item()->onUnfold); }
     const List &children() const;

@@ -59,6 +59,8 @@ bool isMatched(QModelIndex index, const QString &filter)
 
 bool isLink(const QModelIndex &index) { return index.isValid() && SidebarModel::node(index).isLink(); }
 
+bool opensOnClick(const QModelIndex &index) { return index.isValid() && SidebarModel::node(index).opensOnClick(); }
+
 bool isSmall(const SidebarNode &tree)
 {
     int rowsLeft = uncoveredRowLimit;
@@ -260,22 +262,14 @@ void SidebarOutline::selectionChanged(const QItemSelection &selected, const QIte
     const QModelIndex index = selected.indexes().value(0);
     m_selected = pathOf(index);
     if (index.isValid())
-        choose(SidebarModel::node(index));
-}
-
-void SidebarOutline::choose(const SidebarNode &node)
-{
-    if (!node.item())
-        keepKeyboardDuring([&] { emit previewRequested(node); });
-    else if (const auto onSelect = node.item()->onSelect)
-        callLater([this, onSelect] { keepKeyboardDuring(onSelect); });
+        preview(SidebarModel::node(index));
 }
 
 /// A tab that comes to the front takes the keyboard, but whoever goes from row to row wants to go on.
-void SidebarOutline::keepKeyboardDuring(const std::function<void()> &work)
+void SidebarOutline::preview(const SidebarNode &node)
 {
-    handOverKeyboard(this, [this, &work] {
-        work();
+    handOverKeyboard(this, [this, &node] {
+        emit previewRequested(node);
         return this;
     });
 }
@@ -308,13 +302,12 @@ void SidebarOutline::mousePressEvent(QMouseEvent *event)
     if (isLink(index))
         return openOrToggle(index);
     // The selected row's tab may have been closed or left since.
-    const bool opensOnClick = index.isValid() && SidebarModel::node(index).opensOnClick();
     const bool isChosenAgain = selectionModel()->isSelected(index) && visualRect(index).contains(event->pos());
     SourceList::mousePressEvent(event);
-    if (isChosenAgain)
-        choose(SidebarModel::node(index));
-    if (opensOnClick)
+    if (opensOnClick(index))
         openOrToggle(index);
+    else if (isChosenAgain)
+        preview(SidebarModel::node(index));
 }
 
 void SidebarOutline::mouseMoveEvent(QMouseEvent *event)
@@ -326,7 +319,7 @@ void SidebarOutline::mouseMoveEvent(QMouseEvent *event)
 
 void SidebarOutline::mouseDoubleClickEvent(QMouseEvent *event)
 {
-    if (event->button() == Qt::LeftButton && !isLink(indexAt(event->pos())))
+    if (event->button() == Qt::LeftButton && !opensOnClick(indexAt(event->pos())))
         SourceList::mouseDoubleClickEvent(event);
 }
 

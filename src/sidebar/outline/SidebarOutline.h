@@ -46,8 +46,7 @@ private:
     void restoreExpansion(const QModelIndex &parent, const Path &parentPath);
     void expandMatches(const QModelIndex &parent, bool opensAll, int &rowsLeft);
     void rememberExpansion(const QModelIndex &index, bool isOpen);
-    void choose(const SidebarNode &node);
-    void keepKeyboardDuring(const std::function<void()> &work);
+    void preview(const SidebarNode &node);
     void callLater(const std::function<void()> &handler);
     void openOrToggle(const QModelIndex &index);
     QModelIndex schemaSection() const;
