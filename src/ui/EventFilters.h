@@ -9,6 +9,8 @@ enum class EventFilter {
     lateSheet,
     /// Takes the repetitions of a key whose work is done, so that nobody below sees a new key in them.
     heldKey,
+    /// Takes the second click of a double-click where the first one was in another window.
+    strayClick,
     /// Counts keys and clicks, also those that are taken below.
     cause,
     /// Watches for the click that ends its guard.

@@ -5,6 +5,7 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QKeyEvent>
+#include <QMouseEvent>
 #include <QPointer>
 #include <QTimer>
 
@@ -64,6 +65,27 @@ private:
     QPointer<QWidget> m_control;
 };
 
+/// Works on what the window system reports, before it is known which control lies there.
+class StrayClickFilter final : public QObject {
+public:
+    using QObject::QObject;
+    bool eventFilter(QObject *receiver, QEvent *event) override
+    {
+        if (!receiver->isWindowType())
+            return false;
+        if (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseButtonDblClick)
+            return false;
+        const bool isSecond = event->type() == QEvent::MouseButtonDblClick
+            || static_cast<QMouseEvent *>(event)->flags().testFlag(Qt::MouseEventCreatedDoubleClick);
+        if (!isSecond)
+            m_pressed = receiver;
+        return receiver != m_pressed;
+    }
+
+private:
+    QPointer<QObject> m_pressed;
+};
+
 }
 
 bool isHeldReturn(const QKeyEvent &event)
@@ -82,3 +104,5 @@ void ignoreLateStop(QAbstractButton *button)
 }
 
 void endHeldKeysWithTheirControl() { addEventFilter(EventFilter::heldKey, new HeldKeyFilter(qApp)); }
+
+void endDoubleClicksWithTheirPopup() { addEventFilter(EventFilter::strayClick, new StrayClickFilter(qApp)); }

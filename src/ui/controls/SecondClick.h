@@ -17,3 +17,7 @@ void ignoreLateStop(QAbstractButton *button);
 /// A key that has closed a sheet, chosen a row or pressed a button, and is still down, does nothing more to what has the
 /// keyboard next.
 void endHeldKeysWithTheirControl();
+
+/// The second click of a double-click that has chosen from a popup or a menu, or opened one, does nothing to what lies
+/// at that place now.
+void endDoubleClicksWithTheirPopup();

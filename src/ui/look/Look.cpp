@@ -43,6 +43,7 @@ void Look::apply(Appearance appearance)
         nameControlsForReaders();
         endHeldKeysWithTheirControl();
         noteUserInput();
+        endDoubleClicksWithTheirPopup();
     }
     qApp->setPalette(qApp->style()->standardPalette());
     for (QWidget *window : qApp->topLevelWidgets())
