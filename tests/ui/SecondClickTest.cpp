@@ -21,7 +21,7 @@ TEST(SecondClick, DoesNothingToWhatLiesUnderAPopupThatTheFirstOneHasClosed)
     popup.setGeometry(beneath.geometry());
     popup.show();
 
-    const auto click = [time = 1000](QWidget &widget) mutable {
+    auto click = [time = 1000](QWidget &widget) mutable {
         const QPoint place(5, 5);
         for (const auto type : { QEvent::MouseButtonPress, QEvent::MouseButtonRelease }) {
             qt_handleMouseEvent(widget.windowHandle(), place, widget.mapToGlobal(place),

@@ -19,7 +19,8 @@ public:
 
     // Both throw FileError.
     NotebookDocument read();
-    /// Throws FileChangedError instead of writing over the work of others. A file that was neither read nor written before is replaced, and one that is gone is made again.
+    /// Throws FileChangedError instead of writing over the work of others. A file that was neither read nor written
+    /// before is replaced, and one that is gone is made again.
     void write(const NotebookDocument &document);
 
 private:

@@ -9,5 +9,6 @@
 template <typename List, typename Name> void putFullNameFirst(List &list, const QString &typed, Name name)
 {
     std::ranges::stable_partition(
-        list, [&](const QString &each) { return each.compare(typed, Qt::CaseInsensitive) == 0; }, name);
+        list, [&](const QString &each) { return !typed.isEmpty() && each.compare(typed, Qt::CaseInsensitive) == 0; },
+        name);
 }
