@@ -12,13 +12,15 @@
 
 namespace {
 
-/// The stored ones are read by the rules of the saved record, so that unticking the owner check does not evade it.
+/// The stored ones are read by the rules of the saved record, so that unticking the owner check does not evade it, nor
+/// does removing a password that the server may not want.
 QCoro::Task<ConnectionSecrets> secretsToUse(ConnectionDraft draft, Connection saved, std::stop_token stop)
 {
     ConnectionSecrets secrets = draft.typedSecrets();
     const bool needsPassword = draft.databaseSecret().usesStored();
     const bool needsSSH = draft.usesTunnel() && draft.sshSecret().usesStored();
-    if (!needsPassword && !needsSSH)
+    const bool isKnownByHeart = secrets.password || secrets.ssh;
+    if (!needsPassword && !needsSSH && (isKnownByHeart || !saved.requiresTouchID))
         co_return secrets;
     const ConnectionSecrets stored = co_await ConnectionSecrets::read(saved, stop);
     if (needsPassword)

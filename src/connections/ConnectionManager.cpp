@@ -153,7 +153,7 @@ QCoro::Task<bool> ConnectionManager::confirmLeaving(Asker asker)
         place = question;
         const auto withdraw = [question] { question->withdrawal.request_stop(); };
         const std::stop_callback onGone(asker.gone, withdraw);
-        work->asker = { asker.request, question->withdrawal.get_token() };
+        work->asker = { asker.request, question->withdrawal.get_token(), asker.question };
         const bool mayLeave = co_await awaitFor(this, m_hooks.confirmLeaving(*work));
         place.reset();
         if (!mayLeave && !question->isMoot)
@@ -214,7 +214,8 @@ QCoro::Task<> ConnectionManager::connect(Connection connection, std::stop_token 
         setPendingConnection({});
         // Whoever gives up is where they were before, and has no failure to read about; nor has whoever is about to be
         // asked for the password.
-        if ((stop.stop_requested() || dynamic_cast<const PasswordNeeded *>(&error)) && !m_activeConnection)
+        if ((isCancellation(error) || stop.stop_requested() || dynamic_cast<const PasswordNeeded *>(&error))
+            && !m_activeConnection)
             notifications().post(brindleDisconnected);
         else
             notifications().post(brindleConnectionFailed, { errorMessage(error) });
@@ -236,10 +237,10 @@ QCoro::Task<ConnectionSession> ConnectionManager::openSession(Connection connect
     co_return co_await ConnectionSession::open(&m_tunnels, connection, secrets, stop, asker);
 }
 
-/// Then the owner need not be asked for what is stored.
+/// Then the owner need not be asked for what is stored. Where there is nothing to know, nothing is proved.
 static bool areComplete(const ConnectionSecrets &secrets, const Connection &connection)
 {
-    return (secrets.password || !ConnectionSecrets::passwordAccount(connection))
+    return (secrets.password || secrets.ssh) && (secrets.password || !ConnectionSecrets::passwordAccount(connection))
         && (secrets.ssh || !ConnectionSecrets::sshAccount(connection));
 }
 
@@ -277,7 +278,7 @@ QCoro::Task<ConnectionSession> ConnectionManager::openSaved(Connection connectio
     }
     if (!co_await asTask(hasKeyRing()))
         throw PasswordNeeded({}, isForSSH);
-    if (co_await asTask(keychainContains(*account))) // but the key ring is locked, or the owner has refused
+    if (co_await asTask(keychainContains(*account))) // but the key ring is locked
         std::rethrow_exception(refusal);
     throw PasswordNeeded(message, isForSSH);
 }

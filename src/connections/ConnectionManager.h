@@ -101,8 +101,8 @@ public:
     /// The last choice counts: a connect that still runs is given up, and its caller gets a cancellation.
     ///
     /// Throws UserCancelled when `confirmLeaving` says no, or is still asking for somebody else. Else it posts
-    /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a stop that leaves no session
-    /// ends with `brindleDisconnected` instead, and so does PasswordNeeded.
+    /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a cancellation
+    /// that leaves no session ends with `brindleDisconnected` instead, and so does PasswordNeeded.
     QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {},
                           Asker asker = {}, Save save = {});
     /// The one that `connect` is opening.

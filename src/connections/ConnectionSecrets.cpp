@@ -13,15 +13,18 @@ constexpr auto passwordPrefix = "brindle.connection.";
 constexpr auto sqliteKeyPrefix = "brindle.sqlite-key.";
 constexpr auto sshPrefix = "brindle.ssh.";
 
-QCoro::Task<std::optional<QString>> readSecret(QString account, std::stop_token stop, Asker asker)
+QCoro::Task<std::optional<QString>> readSecret(Connection connection, QString account, std::stop_token stop,
+                                               Asker asker)
 {
     // This question never waits for the user, so only a frozen key ring leaves it unanswered.
     const QFuture<bool> isStored = keychainContains(account);
     co_await waitAtMost(QFuture<void>(isStored), userConnectionTimeout().value_or(std::chrono::seconds(10)), stop);
     if (!isStored.isFinished())
         throw KeychainError::noAnswer();
-    if (isStored.result() && !co_await mayUseKeyRing(asker))
-        co_return std::nullopt;
+    if (isStored.result() && !co_await mayUseKeyRing(asker)) {
+        throwIfStopped(stop);
+        throw ConnectRefused(connection, asker);
+    }
     co_return co_await untilStopped(keychainRead(account), stop);
 }
 
@@ -38,6 +41,14 @@ QCoro::Task<> removeExcept(QUuid connectionID, QList<std::optional<QString>> kep
         co_await asTask(deletion);
 }
 
+}
+
+ConnectRefused::ConnectRefused(const Connection &connection, const Asker &asker)
+    : Error(QString("“%1” was not opened: %2")
+                .arg(connection.name,
+                     asker.gone.stop_requested() ? "nobody has answered Brindle's question in time."
+                                                 : "the user has refused it."))
+{
 }
 
 std::optional<QString> ConnectionSecrets::passwordAccount(const Connection &connection)
@@ -60,15 +71,15 @@ QCoro::Task<ConnectionSecrets> ConnectionSecrets::read(Connection connection, st
 {
     ConnectionSecrets secrets;
     const auto ofPassword = passwordAccount(connection), ofSSH = sshAccount(connection);
-    if (!ofPassword && !ofSSH)
-        co_return secrets;
-    if (connection.requiresTouchID
-        && !co_await authenticateDeviceOwner("Access password for " + connection.name, asker))
-        co_return secrets;
+    const QString reason = (ofPassword || ofSSH ? "Access password for " : "Open ") + connection.name;
+    if (connection.requiresTouchID && !co_await authenticateDeviceOwner(reason, asker)) {
+        throwIfStopped(stop);
+        throw ConnectRefused(connection, asker);
+    }
     if (ofPassword)
-        secrets.password = co_await readSecret(*ofPassword, stop, asker);
+        secrets.password = co_await readSecret(connection, *ofPassword, stop, asker);
     if (ofSSH)
-        secrets.ssh = co_await readSecret(*ofSSH, stop, asker);
+        secrets.ssh = co_await readSecret(connection, *ofSSH, stop, asker);
     co_return secrets;
 }
 

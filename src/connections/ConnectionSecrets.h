@@ -2,9 +2,17 @@
 
 #include "model/connection/Connection.h"
 #include "platform/Asker.h"
+#include "platform/Error.h"
 
 #include <QCoroTask>
 #include <stop_token>
+
+/// The user did not allow this connect. No failure for whoever has refused it; an agent or `brin` reads the message.
+class ConnectRefused final : public Error {
+public:
+    ConnectRefused(const Connection &connection, const Asker &asker);
+    bool isCancellation() const override { return true; }
+};
 
 /// The secrets of a connection, which live in the Keychain and nowhere else.
 struct ConnectionSecrets {
@@ -18,9 +26,10 @@ struct ConnectionSecrets {
     /// The Keychain account of `ssh`; none without a tunnel, or when the agent logs in.
     static std::optional<QString> sshAccount(const Connection &connection);
 
-    /// What is stored. Where the connection requires it the owner is asked, once; a refusal gives no secret and is
-    /// no error. Throws UserCancelled on a stop, and KeychainError when the key ring is silent for the time that a
-    /// connection may take; the user may take any time to unlock it.
+    /// What is stored. Where the connection requires it the owner is asked, once, also if it has no secret; the server may
+    /// want none either, so without this leave nobody may connect. Throws ConnectRefused, UserCancelled on a stop, and
+    /// KeychainError when the key ring is silent for the time that a connection may take; the user may take any time to
+    /// unlock it.
     static QCoro::Task<ConnectionSecrets> read(Connection connection, std::stop_token stop = {}, Asker asker = {});
 
     /// Saves those of `secrets` that are present and that the connection uses; the others stay as they are.

@@ -6,6 +6,8 @@
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
 #include "support/KeyRing.h"
+#include "support/MongoServer.h"
+#include "support/SQLTestDatabase.h"
 #include "support/TestRun.h"
 #include "support/Testing.h"
 
@@ -128,17 +130,46 @@ TEST(ConnectionSecrets, AreReleasedOnlyAfterTheOwnerCheckWhichIsAskedOnce)
     KeyRing::use();
     const Connection connection { .name = "Shop", .sshConfig = SSHConfig {}, .requiresTouchID = true };
     wait(ConnectionSecrets::store(connection, { "password", "phrase" }));
-    for (const bool isOwner : { false, true }) {
-        QStringList reasons;
-        setOwnerPrompt([&](const QString &reason, const Asker &) {
-            reasons << reason;
-            return QtFuture::makeReadyFuture(bool(isOwner));
-        });
-        const ConnectionSecrets secrets = wait(ConnectionSecrets::read(connection));
-        EXPECT_EQ(secrets.password.has_value(), isOwner);
-        EXPECT_EQ(secrets.ssh.has_value(), isOwner);
-        EXPECT_EQ(reasons, QStringList { "Access password for Shop" });
+    QStringList reasons;
+    bool isOwner = false;
+    setOwnerPrompt([&](const QString &reason, const Asker &) {
+        reasons << reason;
+        return QtFuture::makeReadyFuture(bool(isOwner));
+    });
+    std::stop_source gone;
+    const auto answerTo
+        = [&](const Asker &asker) { return failureOf([&] { wait(ConnectionSecrets::read(connection, {}, asker)); }); };
+    EXPECT_EQ(answerTo({}), "“Shop” was not opened: the user has refused it.");
+    gone.request_stop();
+    EXPECT_EQ(answerTo({ "An agent asks.", gone.get_token() }),
+              "“Shop” was not opened: nobody has answered Brindle's question in time.");
+
+    isOwner = true;
+    reasons.clear();
+    const ConnectionSecrets secrets = wait(ConnectionSecrets::read(connection));
+    EXPECT_EQ(secrets.password, "password");
+    EXPECT_EQ(secrets.ssh, "phrase");
+    EXPECT_EQ(reasons, QStringList { "Access password for Shop" });
+    setOwnerPrompt({});
+}
+
+TEST(ConnectionSecrets, ARefusedOwnerCheckEndsTheConnectWhereNoSecretIsNeededToo)
+{
+    KeyRing::use();
+    const MongoServer mongo;
+    const SQLTestDatabase file(DatabaseType::sqlite);
+    ConnectionManager manager;
+    for (Connection connection : { mongo.database().connection, file.connection }) {
+        SCOPED_TRACE(displayName(connection.type).toStdString());
+        connection.requiresTouchID = true;
+        setOwnerPrompt([](const QString &, const Asker &) { return QtFuture::makeReadyFuture(false); });
+        EXPECT_THROW(wait(manager.connect(connection)), ConnectRefused);
+        EXPECT_THROW(wait(manager.openSaved(connection)), ConnectRefused);
+        EXPECT_FALSE(manager.activeConnection());
+        setOwnerPrompt([](const QString &, const Asker &) { return QtFuture::makeReadyFuture(true); });
+        wait(manager.connect(connection));
+        EXPECT_TRUE(manager.activeConnection());
+        wait(manager.disconnect());
     }
     setOwnerPrompt({});
-    EXPECT_EQ(wait(ConnectionSecrets::read(connection)).password, std::nullopt);
 }
