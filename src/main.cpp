@@ -18,12 +18,13 @@ int main(int argc, char **argv)
     QApplication::setWindowIcon(applicationIcon());
     QApplication::setQuitOnLastWindowClosed(false);
 
-    SingleInstance instance(applicationSupportFolder());
+    const QStringList arguments = QApplication::arguments().sliced(1);
+    SingleInstance instance(applicationSupportFolder(), arguments);
     if (const auto role = instance.claim(); role != SingleInstance::Role::first)
         return role == SingleInstance::Role::handedOver ? EXIT_SUCCESS : EXIT_FAILURE;
 
     const TerminationSignals terminationSignals;
-    AppDelegate delegate(!QApplication::arguments().contains("--leave-keyboard")); // which `brin` gives
+    AppDelegate delegate(arguments);
     QObject::connect(&instance, &SingleInstance::startedAgain, &delegate, &AppDelegate::showMainWindow);
     QObject::connect(&terminationSignals, &TerminationSignals::received, &delegate, &AppDelegate::shutDown);
     QObject::connect(&delegate, &AppDelegate::willShutDown, &instance, &SingleInstance::stopAnswering);

@@ -30,7 +30,7 @@ static QCoro::Task<bool> confirmAbandoningForms()
                                               "What you have entered or begun in it is given up.", "Quit"));
 }
 
-AppDelegate::AppDelegate(bool takesKeyboard) : m_window(std::make_unique<MainWindowController>(m_services))
+AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_unique<MainWindowController>(m_services))
 {
     const bool areSettingsMissing = settings().isFileUnreadable(); // the first change moves the file aside
     setOwnerPrompt([](const QString &reason, const Asker &asker) { return OwnerCheckSheet::ask(reason, {}, asker); });
@@ -51,7 +51,7 @@ AppDelegate::AppDelegate(bool takesKeyboard) : m_window(std::make_unique<MainWin
     const StartupBehavior startup = settings().value(UserSettings::startupBehavior);
     if (startup == StartupBehavior::restore)
         restoreTabs();
-    takesKeyboard ? showMainWindow() : m_window->bringIntoSight();
+    showMainWindow(arguments);
     if (startup == StartupBehavior::picker) {
         // Qt misses an activation while a popover is open, and the window would then show no caret and no focus.
         connect(m_window->windowHandle(), &QWindow::activeChanged, &m_window->sidebar(),
@@ -122,10 +122,12 @@ void AppDelegate::restoreTabs()
         m_window->sidebar().offerToReconnect(*connectionId);
 }
 
-void AppDelegate::showMainWindow()
+void AppDelegate::showMainWindow(const QStringList &arguments)
 {
-    if (m_phase != Phase::shuttingDown)
-        m_window->bringForward();
+    if (m_phase == Phase::shuttingDown)
+        return;
+    // What `brin` gives. An agent may have called it, and the user goes on typing in another program.
+    arguments.contains("--leave-keyboard") ? m_window->bringIntoSight() : m_window->bringForward();
 }
 
 QCoro::Task<> AppDelegate::quit()

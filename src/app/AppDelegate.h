@@ -11,12 +11,12 @@ class MainWindowController;
 class AppDelegate final : public QObject {
     Q_OBJECT
 public:
-    /// Whoever else starts it, like an agent with `brin`, leaves the keyboard to the program in which the user types.
-    explicit AppDelegate(bool takesKeyboard = true);
+    /// With the arguments of the command line.
+    explicit AppDelegate(const QStringList &arguments = {});
     ~AppDelegate() override;
 
-    /// Closing the window only hides it.
-    void showMainWindow();
+    /// For this start and for later ones, which the running program is told. Closing the window only hides it.
+    void showMainWindow(const QStringList &arguments = {});
     /// Ends the work without asking anybody. Further requests are ignored.
     void shutDown();
 

@@ -14,6 +14,8 @@
 
 using namespace std::chrono_literals;
 
+static constexpr QChar separator = u'\0';
+
 /// Every user of this machine can reach a name in the abstract namespace, or take it first.
 static bool leadsToSameUser(const QLocalSocket &socket)
 {
@@ -55,14 +57,21 @@ bool SingleInstance::tryLock()
 
 void SingleInstance::listen()
 {
-    connect(&m_server, &QLocalServer::newConnection, this, [this] {
-        const std::unique_ptr<QLocalSocket> caller(m_server.nextPendingConnection());
-        if (leadsToSameUser(*caller))
-            emit startedAgain();
-    });
+    connect(&m_server, &QLocalServer::newConnection, this, [this] { hear(m_server.nextPendingConnection()); });
     m_server.setSocketOptions(QLocalServer::AbstractNamespaceOption);
     if (!m_server.listen(socketName()))
         logError("SingleInstance", m_server.errorString());
+}
+
+/// The caller says all and hangs up.
+void SingleInstance::hear(QLocalSocket *caller)
+{
+    if (!leadsToSameUser(*caller))
+        return caller->deleteLater();
+    connect(caller, &QLocalSocket::disconnected, this, [this, caller] {
+        emit startedAgain(QString::fromUtf8(caller->readAll()).split(separator, Qt::SkipEmptyParts));
+        caller->deleteLater();
+    });
 }
 
 bool SingleInstance::callRunningProgram() const
@@ -70,5 +79,9 @@ bool SingleInstance::callRunningProgram() const
     QLocalSocket socket;
     socket.setSocketOptions(QLocalSocket::AbstractNamespaceOption);
     socket.connectToServer(socketName());
-    return socket.waitForConnected(1000) && leadsToSameUser(socket);
+    if (!socket.waitForConnected(1000) || !leadsToSameUser(socket))
+        return false;
+    socket.write(m_arguments.join(separator).toUtf8());
+    socket.waitForBytesWritten(1000);
+    return true;
 }

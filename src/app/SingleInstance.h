@@ -10,13 +10,18 @@ class SingleInstance final : public QObject {
 public:
     enum class Role {
         first,
-        /// The running program has been asked to show its window.
+        /// The running program has been told what this start was told.
         handedOver,
         /// Another program holds the folder and does not answer.
         lockedOut,
     };
 
-    explicit SingleInstance(QString folder) : m_folder(std::move(folder)) { }
+    /// `arguments` are those with which this program was started.
+    explicit SingleInstance(QString folder, QStringList arguments = {})
+        : m_folder(std::move(folder)),
+          m_arguments(std::move(arguments))
+    {
+    }
 
     /// The folder stays claimed for as long as this object lives.
     Role claim();
@@ -24,15 +29,17 @@ public:
     void stopAnswering() { m_server.close(); }
 
 signals:
-    void startedAgain();
+    void startedAgain(const QStringList &arguments);
 
 private:
     QString socketName() const;
     bool tryLock();
     void listen();
+    void hear(QLocalSocket *caller);
     bool callRunningProgram() const;
 
     QString m_folder;
+    QStringList m_arguments;
     FileDescriptor m_lock;
     QLocalServer m_server;
 };

@@ -25,7 +25,7 @@ TEST(SingleInstance, OnlyTheSameUserBringsTheWindowBack)
     const QString folder = TestRun::makeFolder();
     SingleInstance running(folder);
     ASSERT_EQ(running.claim(), SingleInstance::Role::first);
-    const QSignalSpy startedAgain(&running, &SingleInstance::startedAgain);
+    QSignalSpy startedAgain(&running, &SingleInstance::startedAgain);
 
     for (const QString &name : socketNames()) {
         if (others.contains(name))
@@ -39,6 +39,9 @@ TEST(SingleInstance, OnlyTheSameUserBringsTheWindowBack)
     }
     EXPECT_EQ(startedAgain.count(), 0);
 
-    EXPECT_EQ(SingleInstance(folder).claim(), SingleInstance::Role::handedOver);
-    EXPECT_TRUE(eventually([&startedAgain] { return startedAgain.count() == 1; }));
+    for (const QStringList &arguments : { QStringList(), QStringList { "--leave-keyboard", "ü" } }) {
+        EXPECT_EQ(SingleInstance(folder, arguments).claim(), SingleInstance::Role::handedOver);
+        ASSERT_TRUE(eventually([&startedAgain] { return startedAgain.count() == 1; }));
+        EXPECT_EQ(startedAgain.takeFirst().value(0).toStringList(), arguments);
+    }
 }
