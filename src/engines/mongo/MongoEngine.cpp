@@ -7,7 +7,7 @@
 #include "engines/mongo/driver/MongoSession.h"
 #include "engines/mongo/driver/MongoURI.h"
 #include "model/UserSettings.h"
-#include "platform/waiting/AbandonableCall.h"
+#include "model/engine/Login.h"
 #include "platform/Log.h"
 
 using namespace std::chrono;
@@ -24,17 +24,14 @@ namespace {
 
 /// How long the server may take to end a stopped request, and to answer a goodbye.
 constexpr milliseconds patience = 1200ms;
-/// Lets the driver, whose message says more, be the first to notice that the time to connect is up.
-constexpr milliseconds connectMargin = 2s;
 
-/// Gives what the job returns or throws; nothing when it is still blocked `grace` after a stop or the deadline.
+/// Gives what the job returns or throws; nothing when it is still blocked some time after a stop.
 template <typename Job>
-auto runUnlessStuck(const std::stop_token &stop, QDeadlineTimer deadline, milliseconds grace, Job job)
-    -> std::optional<std::invoke_result_t<Job>>
+auto runUnlessStuck(const std::stop_token &stop, Job job) -> std::optional<std::invoke_result_t<Job>>
 {
     auto [run, future] = packageJob(std::move(job));
     AbandonableCall call(std::move(run));
-    if (!call.waitFor(deadline, stop) && !call.waitFor(grace))
+    if (!call.waitFor(QDeadlineTimer::Forever, stop) && !call.waitFor(patience))
         return std::nullopt;
     return future.takeResult();
 }
@@ -133,7 +130,7 @@ template <typename Work> auto MongoEngine::onQueue(std::stop_token stop, Work wo
     return m_queue.run(std::move(stop), [this, work = std::move(work)](std::stop_token stop) {
         if (!m_link)
             throw DatabaseError::notConnected();
-        auto answer = runUnlessStuck(stop, QDeadlineTimer::Forever, patience, [link = m_link, work, stop] {
+        auto answer = runUnlessStuck(stop, [link = m_link, work, stop] {
             MongoSession session(link->client, stop);
             return work(session, *link);
         });
@@ -153,19 +150,15 @@ QFuture<void> MongoEngine::connect(std::stop_token stop)
             throw DatabaseError::connectionFailed("Invalid MongoDB URI — host is empty");
         const MongoTarget target { *uri, m_tunnelPort, timeout };
         // The driver's own limit leaves out the look-up of names.
-        auto opened = runUnlessStuck(stop, connectLimit(target) + connectMargin, 0ms, [target] {
+        const auto opened = logIn(m_connection.id, stop, connectLimit(target), [target] {
             const auto link = std::make_shared<Link>(target);
             link->client.ping();
             logInfo("MongoEngine", "MongoDB connection established");
             return std::pair { link, detectServerVersion(link->client) };
         });
-        if (!opened) {
-            EngineQueue::throwIfStopped(stop);
-            throw DatabaseError::connectionFailed("The connection attempt timed out.");
-        }
-        m_link = std::move(opened->first);
+        m_link = opened.first;
         const std::lock_guard lock(m_versionMutex);
-        m_serverVersion = opened->second;
+        m_serverVersion = opened.second;
     });
 }
 

@@ -44,14 +44,34 @@ AbandonableCall::AbandonableCall(std::function<void()> call) : m_running(std::ma
     static const AllCalls allCalls;
     m_running->add(1);
     allCalls.running->add(1);
-    std::thread([call = std::move(call), own = m_running, all = allCalls.running]() mutable {
+    std::thread thread([call = std::move(call), own = m_running, all = allCalls.running]() mutable {
         std::exchange(call, nullptr)();
         own->add(-1);
         all->add(-1);
-    }).detach();
+    });
+    m_thread = thread.native_handle();
+    thread.detach();
 }
 
 bool AbandonableCall::waitFor(QDeadlineTimer deadline, const std::stop_token &stop)
 {
     return m_running->waitForNone(deadline, stop);
+}
+
+std::optional<std::chrono::nanoseconds> AbandonableCall::busyTime() const
+{
+    const std::lock_guard lock(m_running->mutex);
+    clockid_t clock;
+    timespec time {};
+    if (m_running->count == 0 || pthread_getcpuclockid(m_thread, &clock) != 0 || clock_gettime(clock, &time) != 0)
+        return std::nullopt;
+    return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
+}
+
+void AbandonableCall::yieldToOthers() const
+{
+    const std::lock_guard lock(m_running->mutex);
+    const sched_param none {};
+    if (m_running->count > 0)
+        pthread_setschedparam(m_thread, SCHED_IDLE, &none);
 }

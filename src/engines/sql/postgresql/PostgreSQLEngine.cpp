@@ -7,6 +7,7 @@
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 #include "model/UserSettings.h"
+#include "model/engine/Login.h"
 #include "model/sql/SQLEffects.h"
 #include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
@@ -260,7 +261,9 @@ QFuture<void> PostgreSQLEngine::connect(std::stop_token stop)
                     .arg(target.host, QString::number(target.port), rawValue(target.sslMode), target.user));
         m_connection.reset();
         m_leaving.reset();
-        m_connection.emplace(m_login.open(ConnectDeadline(limit, stop))).leaving = &m_leaving;
+        PostgreSQLHandle handle
+            = logIn(target.id, stop, limit, [=, login = m_login] { return login.open(ConnectDeadline(limit, stop)); });
+        m_connection.emplace(std::move(handle)).leaving = &m_leaving;
         logInfo("PGEngine", "Connected and ready");
     });
 }
