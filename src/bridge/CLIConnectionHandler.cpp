@@ -74,7 +74,7 @@ static QCoro::Task<> storeIfPossible(Connection connection, ConnectionSecrets se
 }
 
 QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest request, std::stop_token stop,
-                                                             std::stop_token gone)
+                                                             std::shared_ptr<std::weak_ptr<const void>> question)
 {
     try {
         const Connection described = describedConnection(request);
@@ -86,7 +86,7 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
         // For this session the stricter demand holds, whether it was saved or is made now.
         if (!request.assumesSSLMode.value_or(false))
             connection.sslMode = std::max(connection.sslMode, described.sslMode);
-        const Asker brin { "The command brin wants to open “" + connection.name + "”.", gone };
+        const Asker brin { "The command brin wants to open “" + connection.name + "”.", stop, question };
         co_await awaitFor(
             this, isNew ? openNew(connection, secrets, stop, brin) : openSaved(connection, secrets, stop, brin));
         m_drift.setProject(DriftProject::from(request, connection));

@@ -12,8 +12,10 @@ class CLIConnectionHandler final : public QObject {
 public:
     explicit CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent = nullptr);
 
-    /// Never fails: the response says what went wrong. A stop ends it, and questions go as soon as `brin` has gone.
-    QCoro::Task<CLIConnectResponse> handle(CLIConnectRequest request, std::stop_token stop, std::stop_token gone);
+    /// Never fails: the response says what went wrong. A stop ends it, and takes its question back. While there is one,
+    /// `question` refers to it.
+    QCoro::Task<CLIConnectResponse> handle(CLIConnectRequest request, std::stop_token stop,
+                                           std::shared_ptr<std::weak_ptr<const void>> question);
 
     DriftChecker &drift() { return m_drift; }
 

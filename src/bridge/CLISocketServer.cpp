@@ -10,7 +10,11 @@
 #include <sys/socket.h>
 #include <sys/stat.h>
 
+using namespace std::chrono_literals;
+
 static constexpr auto component = "CLISocketServer";
+
+static const MCPError quitting { MCPError::toolFailed, "Brindle is quitting" };
 
 static FileDescriptor listenAt(const QString &path)
 {
@@ -41,8 +45,10 @@ CLISocketServer::CLISocketServer(ConnectionManager &connectionManager, CLIConnec
       m_thread(std::bind_front(&CLISocketServer::dispatch, this), limits.transfer)
 {
     settings().observe(mcpEnabled, this, [this] {
-        if (!settings().value(mcpEnabled))
-            launch(m_sessions.closeAll());
+        if (settings().value(mcpEnabled))
+            return;
+        m_mcpHandler.endCalls({ MCPError::switchedOff, "The user has switched MCP off" });
+        launch(m_sessions.closeAll());
     });
 }
 
@@ -66,6 +72,7 @@ QCoro::Task<> CLISocketServer::stop()
     QFile::remove(m_socketPath);
     m_thread.acceptOn(FileDescriptor());
     logInfo(component, "Stopped");
+    m_mcpHandler.endCalls(quitting);
     co_await m_sessions.closeAll();
 }
 
@@ -85,41 +92,40 @@ QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, MCPToolReque
 {
     if (hangUp.stop_requested())
         co_return;
-    std::stop_source statement;
-    const std::stop_callback cancel(hangUp, [this, statement] {
-        QMetaObject::invokeMethod(
-            this, [source = statement]() mutable { source.request_stop(); }, Qt::QueuedConnection);
+    if (!m_isRunning) // it would open a session that nobody closes
+        co_return m_thread.reply(client, MCPToolResponse::failure(quitting));
+    const auto end = std::make_shared<CallEnd>();
+    const std::stop_callback cancel(hangUp, [this, end] {
+        QMetaObject::invokeMethod(this, [end] { end->stop.request_stop(); }, Qt::QueuedConnection);
     });
-    QTimer limit;
-    limit.callOnTimeout(this, [this, client, statement]() mutable {
-        m_thread.reply(client, MCPToolResponse::failure({ MCPError::timedOut, "Timed out" }));
-        statement.request_stop();
+    // The reply says what has come of the call, unless the server falls silent.
+    const MCPError timedOut { MCPError::timedOut, "Timed out" };
+    QTimer limit, patience;
+    patience.callOnTimeout(this, [=, this] { m_thread.reply(client, MCPToolResponse::failure(timedOut)); });
+    limit.callOnTimeout(this, [&patience, end, timedOut] {
+        patience.start(3s);
+        end->request(timedOut);
     });
     limit.start(std::chrono::seconds(MCPServerConfig::load().queryTimeoutSeconds));
-    const MCPToolResponse response
-        = co_await awaitFor(this, m_mcpHandler.handle(request, client.process, statement.get_token()));
+    const MCPToolResponse response = co_await awaitFor(this, m_mcpHandler.handle(request, client.process, end));
     m_thread.reply(client, response);
 }
 
 QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, CLIConnectRequest request, std::stop_token hangUp)
 {
-    std::stop_source connect, gone;
-    const std::stop_callback onHangUp(hangUp, [this, connect, gone] {
-        QMetaObject::invokeMethod(
-            this,
-            [connect, gone]() mutable {
-                connect.request_stop();
-                gone.request_stop();
-            },
-            Qt::QueuedConnection);
+    std::stop_source connect;
+    const std::stop_callback onHangUp(hangUp, [this, connect] {
+        QMetaObject::invokeMethod(this, [source = connect]() mutable { source.request_stop(); }, Qt::QueuedConnection);
     });
+    const auto question = std::make_shared<std::weak_ptr<const void>>();
     QTimer limit;
-    limit.callOnTimeout(this, [this, client, gone]() mutable {
-        m_thread.reply(client, CLIConnectResponse { false, "Timed out" });
-        gone.request_stop();
+    limit.callOnTimeout(this, [this, client, question] {
+        const QString delay
+            = question->expired() ? "Timed out" : "Brindle has a question about this. It waits for you in the window.";
+        m_thread.reply(client, CLIConnectResponse { false, delay });
     });
     limit.start(m_limits.connect);
     const CLIConnectResponse response
-        = co_await awaitFor(this, m_handler.handle(request, connect.get_token(), gone.get_token()));
+        = co_await awaitFor(this, m_handler.handle(request, connect.get_token(), question));
     m_thread.reply(client, response);
 }

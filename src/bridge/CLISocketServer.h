@@ -7,7 +7,8 @@
 struct SocketServerLimits {
     /// For a client to send its line, and to take its reply.
     std::chrono::milliseconds transfer = std::chrono::seconds(30);
-    /// Then `brin` is told "Timed out", while connecting goes on. A tool's limit is the user's setting.
+    /// Then `brin` is told that it takes longer, or that a question waits, and connecting goes on. A tool's limit is the
+    /// user's setting.
     std::chrono::milliseconds connect = std::chrono::seconds(30);
 };
 

@@ -3,13 +3,17 @@
 #include "platform/Log.h"
 #include "wire/ReadRecord.h"
 
+#include <fcntl.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 using namespace std::chrono_literals;
 
 static const CLIConnectResponse unreadable { false, "Failed to read request" };
+
+static const CLIConnectResponse busy { false, "Brindle is busy with other calls. Try again in a moment." };
 
 static bool mustWait() { return errno == EAGAIN || errno == EINTR; }
 
@@ -19,6 +23,13 @@ SocketThread::SocketThread(Serve serve, std::chrono::milliseconds patience)
       m_bell(eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)),
       m_thread(std::bind_front(&SocketThread::run, this))
 {
+}
+
+size_t SocketThread::mostClients()
+{
+    rlimit descriptors {};
+    getrlimit(RLIMIT_NOFILE, &descriptors);
+    return std::min<size_t>(256, descriptors.rlim_cur / 4);
 }
 
 SocketThread::~SocketThread()
@@ -100,17 +111,29 @@ void SocketThread::takeMail()
 
 void SocketThread::acceptClient()
 {
+    if (!m_spare)
+        m_spare = FileDescriptor(open("/dev/null", O_RDONLY | O_CLOEXEC));
     if (!m_listener || !m_acceptPause.hasExpired())
         return;
-    FileDescriptor socket(accept4(m_listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-    if (socket) {
+    const auto accept
+        = [this] { return FileDescriptor(accept4(m_listener.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK)); };
+    FileDescriptor socket = accept();
+    const bool hasRoom = socket && m_clients.size() < mostClients();
+    if (!socket && (errno == EMFILE || errno == ENFILE)) {
+        m_spare.close();
+        socket = accept();
+    }
+    if (hasRoom) {
         ucred peer {};
         socklen_t size = sizeof peer;
         getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size);
         m_clients.emplace(ClientID { ++m_clientCount, peer.pid },
                           Client { std::move(socket), QDeadlineTimer(m_patience) });
+    } else if (socket) {
+        const QByteArray refusal = jsonBytes(busy) + '\n';
+        send(socket.get(), refusal.data(), size_t(refusal.size()), MSG_NOSIGNAL);
     } else if (!mustWait()) {
-        // Without a free descriptor the client stays in the queue, and poll() would never sleep.
+        // The client stays in the queue, and poll() would never sleep.
         logError("CLISocketServer", "Accept failed: " + qt_error_string(errno));
         m_acceptPause.setRemainingTime(250ms);
     }

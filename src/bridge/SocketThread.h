@@ -24,6 +24,8 @@ public:
     using Reply = std::variant<MCPToolResponse, CLIConnectResponse>;
 
     static constexpr qsizetype longestLine = 16 << 20;
+    /// As many as the program can take and keep file descriptors for all else. Without one the desktop's libraries end it.
+    static size_t mostClients();
 
     /// The token is stopped, on the thread too, when the client hangs up before it has its reply.
     using Serve = std::function<void(ClientID, Request, std::stop_token)>;
@@ -77,6 +79,8 @@ private:
 
     // Touched on the thread only.
     FileDescriptor m_listener;
+    /// Given up for a moment to refuse a client when the program has none left.
+    FileDescriptor m_spare;
     QDeadlineTimer m_acceptPause;
     std::map<ClientID, Client> m_clients;
     quint64 m_clientCount = 0;

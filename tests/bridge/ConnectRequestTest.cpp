@@ -198,15 +198,29 @@ TEST_F(ConnectRequests, TheSameAddressBehindATunnelIsAnotherDatabase)
 
 TEST_F(ConnectRequests, ALateOneIsToldSoAndStillOpens)
 {
+    MongoServer slow;
+    slow.holdBack("listDatabases");
+    restart({ .connect = 50ms });
+    EXPECT_EQ(ask(requestFor(slow.database())).error, "Timed out");
+    slow.release();
+    EXPECT_TRUE(eventually([this] { return connections.activeConnection().has_value(); }));
+}
+
+TEST_F(ConnectRequests, OneWhoseQuestionWaitsIsToldSoAndOpensWithTheAnswer)
+{
     const SQLTestDatabase old(DatabaseType::sqlite, "CREATE TABLE a (id int)");
     const SQLTestDatabase wanted(DatabaseType::sqlite, "CREATE TABLE b (id int)");
     openInWindow(old);
     const auto script = connections.activeEngine()->work().begin({}, {});
     QPromise<bool> answer;
-    connections.hooks().confirmLeaving = [&answer](const UnfinishedWork &) { return asTask(answer.future()); };
+    const std::shared_ptr<const void> question = std::make_shared<int>();
+    connections.hooks().confirmLeaving = [&](const UnfinishedWork &work) {
+        *work.asker.question = question;
+        return asTask(answer.future());
+    };
 
     restart({ .connect = 50ms });
-    EXPECT_EQ(ask(requestFor(wanted)).error, "Timed out");
+    EXPECT_EQ(ask(requestFor(wanted)).error, "Brindle has a question about this. It waits for you in the window.");
     answer.start();
     answer.addResult(true);
     answer.finish();

@@ -401,8 +401,43 @@ TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)
     database.connection.requiresTouchID = true;
     save(database);
     setOwnerPrompt({});
-    EXPECT_TRUE(tool("connect_connection", named).startsWith("-32003: "));
+    EXPECT_THAT(tool("connect_connection", named).toStdString(), HasSubstr("the user has refused it"));
     EXPECT_FALSE(isOpen(tool("list_connections")));
+
+    database.connection.requiresTouchID = false;
+    connections.saveConnection(database.connection);
+    wait(ConnectionSecrets::removeAll(id));
+    EXPECT_THAT(tool("connect_connection", named).toStdString(), HasSubstr("No password is saved"));
+}
+
+TEST_F(AgentSessions, AnAgentReadsWhyItsStatementWasStopped)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const std::pair<std::function<void()>, const char *> cases[] = {
+        { [this] { tool("disconnect_connection", named); }, "an agent has closed this session" },
+        { [] { settings().setValue(mcpEnabled, false); }, "The user has switched MCP off" },
+        { [this] { connections.deleteConnection(id); }, "The user has deleted this connection" },
+        { [this] { wait(server->stop()); }, "Brindle is quitting" },
+    };
+    for (const auto &[stop, reason] : cases) {
+        SCOPED_TRACE(reason);
+        save(database);
+        std::vector<SocketCall> calls;
+        calls.push_back(beginQuery("INSERT INTO t SELECT 1 FROM pg_sleep(600)", id));
+        ASSERT_TRUE(eventually([this] {
+            return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
+                                  "AND datname = current_database()")
+                == "1";
+        }));
+        for (int waiting = 0; waiting < 20; ++waiting)
+            calls.push_back(beginQuery("INSERT INTO t VALUES (1)", id));
+        stop();
+        EXPECT_THAT(textOf(std::move(calls.front())).toStdString(), HasSubstr(reason));
+        for (SocketCall &call : std::span(calls).subspan(1))
+            EXPECT_TRUE(eventually([&call] { return call.receive(); }));
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
+        settings().setValue(mcpEnabled, true);
+    }
 }
 
 TEST_F(AgentSessions, AKeyRingThatIsSilentOrMissingOnlyKeepsThemFromServersThatWantAPassword)

@@ -3,6 +3,7 @@
 #include "platform/files/Files.h"
 #include "wire/SocketPath.h"
 
+#include <sys/resource.h>
 #include <sys/socket.h>
 #include <sys/stat.h>
 
@@ -74,6 +75,33 @@ TEST_F(Socket, ASilentClientHoldsUpNobodyAndIsSentAway)
 
     restart({ .transfer = 500ms });
     EXPECT_EQ(replyTo<CLIConnectResponse>(SocketCall::connect().value()).error, "Failed to read request");
+}
+
+TEST_F(Socket, WhomItHasNoRoomForIsRefused)
+{
+    const auto isRefused = [] {
+        const Json reply = replyTo<Json>(beginTool("list_connections"));
+        return reply.value("error", "") == "Brindle is busy with other calls. Try again in a moment.";
+    };
+    std::vector<SocketCall> idle;
+    while (idle.size() < SocketThread::mostClients())
+        idle.push_back(SocketCall::connect().value());
+    EXPECT_TRUE(isRefused());
+    idle.clear();
+    EXPECT_TRUE(eventually([&] { return !isRefused(); }));
+
+    rlimit usual {};
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit scarce { 512, usual.rlim_max };
+    setrlimit(RLIMIT_NOFILE, &scarce);
+    std::vector<FileDescriptor> hoard;
+    while (hoard.empty() || hoard.back())
+        hoard.emplace_back(dup(STDIN_FILENO));
+    hoard.resize(hoard.size() - 2); // one for this end of the call
+    EXPECT_TRUE(isRefused());
+    hoard.clear();
+    setrlimit(RLIMIT_NOFILE, &usual);
+    EXPECT_EQ(tool("list_connections"), "[]");
 }
 
 TEST_F(Socket, FiftyClientsGetTheirOwnAnswersFromOneSession)

@@ -12,6 +12,16 @@ MCPConnectionSessionStore::~MCPConnectionSessionStore()
     }
 }
 
+QSet<QUuid> MCPConnectionSessionStore::connections() const
+{
+    QSet<QUuid> ids;
+    for (const auto &[id, session] : m_sessions)
+        ids << id;
+    for (const auto &[id, opening] : m_openings)
+        ids << id;
+    return ids;
+}
+
 MCPConnectionSessionStore::Engine MCPConnectionSessionStore::openEngine(const QUuid &id) const
 {
     return isOpen(id) ? m_sessions.at(id).session.engine() : nullptr;

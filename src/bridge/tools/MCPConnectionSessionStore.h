@@ -15,6 +15,8 @@ public:
     ~MCPConnectionSessionStore() override;
 
     bool isOpen(const QUuid &id) const { return m_sessions.contains(id); }
+    /// Those that are open or being opened.
+    QSet<QUuid> connections() const;
 
     /// Opens the session unless there is one; calls that overlap share one opening. Null when it was closed meanwhile.
     /// A stop leaves it to open for the next call, but questions go with the last one that waits.

@@ -1,5 +1,6 @@
 #include "bridge/tools/MCPRequestHandler.h"
 
+#include "connections/PasswordNeeded.h"
 #include "platform/waiting/Await.h"
 #include "wire/MCPServerConfig.h"
 #include "wire/ToolCatalog.h"
@@ -18,6 +19,19 @@ static QString sanitizedErrorMessage(const std::exception &error)
     return message;
 }
 
+static MCPError failureOf(const std::exception &error, const CallEnd &end)
+{
+    QString message = sanitizedErrorMessage(error);
+    if (const auto *needed = dynamic_cast<const PasswordNeeded *>(&error); needed && needed->hasKeyRing())
+        message += "\nNo password is saved for this connection.";
+    if (!end.stop.stop_requested() && message == DatabaseError::queryCancelled().message())
+        message += ": the user has closed or changed this connection.";
+    if (!end.reason)
+        return { MCPError::toolFailed, message };
+    const bool saysMore = !isCancellation(error) || dynamic_cast<const ConnectRefused *>(&error);
+    return { end.reason->code, end.reason->message + (saysMore ? ". " + message : "") };
+}
+
 MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions,
                                      DriftChecker &drift)
     : m_connectionManager(connectionManager),
@@ -28,6 +42,8 @@ MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPCo
         for (auto &[agent, writes] : m_writes)
             showWindow(writes);
     });
+    connect(&connectionManager, &ConnectionManager::connectionsChanged, this,
+            &MCPRequestHandler::endCallsOnDeletedConnections);
     const auto noteSetting = [this] {
         const auto config = MCPServerConfig::load();
         if (!config.enabled || !config.allowWrites)
@@ -43,11 +59,36 @@ void MCPRequestHandler::showWindow(AgentWrites &writes) const
         writes.showWindow(*window);
 }
 
-QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, pid_t agent, std::stop_token stop)
+void MCPRequestHandler::endCalls(const MCPError &why, const std::optional<QUuid> &connection,
+                                 const std::stop_token &except)
+{
+    std::erase_if(m_calls, [](const auto &call) { return call.expired(); });
+    for (const auto &each : std::vector(m_calls)) {
+        const auto call = each.lock();
+        if (call && (!connection || call->connection == connection) && call->stop.get_token() != except)
+            call->request(why);
+    }
+}
+
+void MCPRequestHandler::endCallsOnDeletedConnections()
+{
+    for (const QUuid &id : m_sessions.connections()) {
+        if (m_connectionManager.connection(id))
+            continue;
+        endCalls({ MCPError::connectionNotFound, "The user has deleted this connection" }, id);
+        launch(m_sessions.close(id));
+    }
+}
+
+QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, pid_t agent,
+                                                       std::shared_ptr<CallEnd> end)
 {
     AgentWrites &writes = m_writes[agent];
     showWindow(writes);
-    const ToolCall call = writes.received({ std::move(request), agent, stop });
+    const ToolCall call = writes.received({ std::move(request), agent, end->stop.get_token() });
+    if (const auto id = call.argument<QString>("connection_id"))
+        end->connection = QUuid(*id);
+    m_calls.push_back(end);
     std::optional<ToolWarning> warning;
     MCPError failure;
     try {
@@ -55,9 +96,9 @@ QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, p
     } catch (const ToolWarning &error) {
         warning = error;
     } catch (const ToolError &error) {
-        co_return MCPToolResponse::failure({ error.code(), error.message() });
+        co_return MCPToolResponse::failure(end->reason.value_or(MCPError { error.code(), error.message() }));
     } catch (const std::exception &error) {
-        failure = { MCPError::toolFailed, sanitizedErrorMessage(error) };
+        failure = failureOf(error, *end);
     }
     if (warning) {
         // The calls that the agent has made in parallel arrive within this time.
@@ -65,8 +106,8 @@ QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, p
         writes.noteAnswer(call, *warning);
         co_return MCPToolResponse::failure({ warning->code(), warning->message() });
     }
-    if (const auto id = call.argument<QString>("connection_id"))
-        co_await m_sessions.closeIfLost(QUuid(*id), stop);
+    if (end->connection)
+        co_await m_sessions.closeIfLost(*end->connection, call.stop);
     co_return MCPToolResponse::failure(failure);
 }
 

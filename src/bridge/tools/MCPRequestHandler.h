@@ -15,10 +15,14 @@ class MCPRequestHandler final : public QObject {
 public:
     MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions, DriftChecker &drift);
 
-    /// Never fails: the response says what went wrong. A stop cancels the tool's statement on the server.
-    QCoro::Task<MCPToolResponse> handle(MCPToolRequest request, pid_t agent, std::stop_token stop);
+    /// Never fails: the response says what went wrong. An early end cancels the tool's statement on the server.
+    QCoro::Task<MCPToolResponse> handle(MCPToolRequest request, pid_t agent, std::shared_ptr<CallEnd> end);
+
+    /// Those that work on the agents' session there; all without a connection.
+    void endCalls(const MCPError &why, const std::optional<QUuid> &connection = {}, const std::stop_token &except = {});
 
 private:
+    void endCallsOnDeletedConnections();
     QCoro::Task<QString> runTool(const ToolCall &call);
     static void requireSwitchedOn();
     void showWindow(AgentWrites &writes) const;
@@ -85,6 +89,7 @@ private:
     DriftChecker &m_drift;
     /// For agents to write, as long as the user gives it.
     std::stop_source m_permission;
+    std::vector<std::weak_ptr<CallEnd>> m_calls;
     /// By the agent's process.
     std::map<pid_t, AgentWrites> m_writes;
 };

@@ -2,6 +2,13 @@
 
 #include "wire/MCPServerConfig.h"
 
+void CallEnd::request(const MCPError &why)
+{
+    if (!reason)
+        reason = why;
+    stop.request_stop();
+}
+
 QString ToolCall::requiredText(const QString &name) const
 {
     const auto text = argument<QString>(name);

@@ -11,11 +11,21 @@ template <typename Request> auto forAgent(Request request)
     return requestFor(RequestOwner::agent, std::move(request));
 }
 
+/// Ends a call before its time. What its agent reads begins with the reason, which has no full stop.
+struct CallEnd {
+    void request(const MCPError &why);
+
+    std::stop_source stop;
+    std::optional<MCPError> reason;
+    /// The one that the call names; none for the window's.
+    std::optional<QUuid> connection;
+};
+
 /// One call of a tool, with the arguments that several tools share.
 struct ToolCall : MCPToolRequest {
     /// The process that makes the calls of one agent.
     pid_t agent = 0;
-    /// Requested when the call's time is up, or its agent no longer waits for it.
+    /// Requested when the call is to end before its time, or its agent no longer waits for it.
     std::stop_token stop;
     /// With which this very call was refused, and which the agent had read when it made the call again.
     QString knownWarning;

@@ -148,6 +148,8 @@ void Sheet::setAsker(const Asker &asker)
     if (!asker)
         return;
     m_request = asker.request;
+    if (asker.question)
+        *asker.question = m_question;
     auto *request = new Label(asker.request, Font::headline());
     request->setWordWrap(true);
     m_content->insertWidget(0, request);
