@@ -1,13 +1,10 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 
-#include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
-#include "model/UserSettings.h"
-#include "model/engine/Login.h"
 #include "model/sql/SQLEffects.h"
 #include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
@@ -254,16 +251,14 @@ template <typename Work> auto PostgreSQLEngine::dispatchOnQueue(std::stop_token 
 
 QFuture<void> PostgreSQLEngine::connect(std::stop_token stop)
 {
-    return m_queue.run(std::move(stop), [this, limit = userConnectionTimeout().value_or(10s)](Stop stop) {
+    return m_queue.run(std::move(stop), [this](Stop stop) {
         const Connection &target = m_login.connection;
         logInfo("PGEngine",
                 QString("Connecting host=%1 port=%2 ssl=%3 user=%4")
                     .arg(target.host, QString::number(target.port), rawValue(target.sslMode), target.user));
         m_connection.reset();
         m_leaving.reset();
-        PostgreSQLHandle handle
-            = logIn(target.id, stop, limit, [=, login = m_login] { return login.open(ConnectDeadline(limit, stop)); });
-        m_connection.emplace(std::move(handle)).leaving = &m_leaving;
+        m_connection.emplace(m_login.open(stop)).leaving = &m_leaving;
         logInfo("PGEngine", "Connected and ready");
     });
 }
@@ -350,7 +345,7 @@ template <typename Run> auto PostgreSQLEngine::runBeside(std::stop_token stop, R
 {
     return dispatchOnQueue(stop, [this, run](PostgreSQLConnection &session, Stop stop) {
         requireNoTransaction(session);
-        PostgreSQLConnection connection(m_login.open(ConnectDeadline(userConnectionTimeout().value_or(10s), stop)));
+        PostgreSQLConnection connection(m_login.open(stop));
         connection.leaving = &m_leaving;
         takeOverSettings(connection, session, stop);
         return run(connection, stop);

@@ -4,7 +4,8 @@
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/OpenLine.h"
 #include "model/connection/CertificateAuthorities.h"
-#include "model/engine/DatabaseError.h"
+#include "model/UserSettings.h"
+#include "model/engine/Login.h"
 
 #include <QRegularExpression>
 #include <QtEndian>
@@ -119,11 +120,9 @@ DatabaseError refusal(QString verboseMessage, bool isTunnelled)
     return DatabaseError::connectionFailed(verboseMessage.remove(code).remove(location).trimmed(), sqlState);
 }
 
-}
-
-PostgreSQLHandle PostgreSQLLogin::open(const ConnectDeadline &deadline) const
+PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &login)
 {
-    PostgreSQLHandle handle = startConnecting(*this, lookUpCandidates(*this, deadline));
+    PostgreSQLHandle handle = startConnecting(login, lookUpCandidates(login, deadline));
     if (!handle)
         throw DatabaseError::connectionFailed("Unknown error");
     // Notices can quote statements, and libpq would write them to the log.
@@ -133,14 +132,23 @@ PostgreSQLHandle PostgreSQLLogin::open(const ConnectDeadline &deadline) const
     auto progress = PQstatus(handle.get()) == CONNECTION_BAD ? PGRES_POLLING_FAILED : PGRES_POLLING_WRITING;
     while (progress != PGRES_POLLING_OK) {
         if (progress == PGRES_POLLING_FAILED)
-            throw refusal(QString::fromUtf8(PQerrorMessage(handle.get())), certificateHost.has_value());
+            throw refusal(QString::fromUtf8(PQerrorMessage(handle.get())), login.certificateHost.has_value());
         deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         deadline.throwIfOver();
-        if (connection.sslMode == SSLMode::prefer)
+        if (login.connection.sslMode == SSLMode::prefer)
             refuseToTellOthersThePassword(handle.get(), deadline);
         progress = PQconnectPoll(handle.get());
     }
     PQsetErrorVerbosity(handle.get(), PQERRORS_DEFAULT);
     watchForLostConnection(PQsocket(handle.get()));
     return handle;
+}
+
+}
+
+PostgreSQLHandle PostgreSQLLogin::open(const std::stop_token &stop) const
+{
+    const std::chrono::seconds limit = userConnectionTimeout().value_or(std::chrono::seconds(10));
+    return logIn(connection.id, stop, limit,
+                 [=, login = *this] { return openBy(ConnectDeadline(limit, stop), login); });
 }

@@ -4,8 +4,7 @@
 
 #include <libpq-fe.h>
 #include <memory>
-
-class ConnectDeadline;
+#include <stop_token>
 
 struct FinishPostgreSQLHandle {
     void operator()(PGconn *handle) const { PQfinish(handle); }
@@ -19,6 +18,7 @@ struct PostgreSQLLogin {
     /// Through a tunnel: the name that the certificate must bear. The connection's host is then the tunnel's address.
     std::optional<QString> certificateHost;
 
-    /// Throws `connectionFailed`, with the server's code when it was the server that refused.
-    PostgreSQLHandle open(const ConnectDeadline &deadline) const;
+    /// Within the time that the user's settings allow. Throws `connectionFailed`, with the server's code when it was the
+    /// server that refused.
+    PostgreSQLHandle open(const std::stop_token &stop) const;
 };
