@@ -118,7 +118,10 @@ std::optional<UnfinishedWork> ConnectionManager::unfinishedWork() const
     const bool hasOpenTransaction = session && session->hasOpenTransaction() && !isSessionLost();
     if (!m_activeConnection || (!isRunningScript && !hasOpenTransaction))
         return std::nullopt;
-    return UnfinishedWork { m_activeConnection->name, isRunningScript, hasOpenTransaction };
+    return UnfinishedWork { .connectionName = m_activeConnection->name,
+                            .isRunningScript = isRunningScript,
+                            .hasOpenTransaction = hasOpenTransaction,
+                            .isAgents = isRunningScript && m_activeEngine->work().isRunningForAgentsOnly() };
 }
 
 /// One answer must not count for two requests.

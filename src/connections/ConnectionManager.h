@@ -15,6 +15,8 @@ struct UnfinishedWork {
     bool hasOpenTransaction = false;
     /// Who wants to end it. The question goes when they have gone, or the work is over.
     Asker asker {};
+    /// The script is an AI agent's, and not the user's own.
+    bool isAgents = false;
 };
 
 /// Owns the saved connections and the one active session. For the main thread.

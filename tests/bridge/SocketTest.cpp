@@ -169,7 +169,10 @@ TEST_F(Socket, LeavingTheWindowsSessionAsksWhileAnAgentMayBeWritingThere)
     const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE t (id int)");
     openInWindow(database);
     settings().setValue(mcpAllowWrites, true);
-    connections.hooks().confirmLeaving = [](const UnfinishedWork &) -> QCoro::Task<bool> { co_return false; };
+    connections.hooks().confirmLeaving = [](const UnfinishedWork &work) -> QCoro::Task<bool> {
+        EXPECT_TRUE(work.isAgents);
+        co_return false;
+    };
     const std::pair<const char *, Json> cases[] { { "execute_query", Json::object() },
                                                   { "explain_query", { { "analyze", true } } } };
     for (auto [name, arguments] : cases) {

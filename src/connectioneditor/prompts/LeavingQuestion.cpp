@@ -7,9 +7,9 @@ QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)
 {
     if (work.isRunningScript) {
         const QString explanation
-            = QString("A query is still running on “%1”. What it has committed so far stays, "
-                      "and the rest is not done.%2")
-                  .arg(work.connectionName, work.hasOpenTransaction ? " The open transaction is rolled back." : "");
+            = QString("%1 is still running on “%2”. What it has committed so far stays, and the rest is not done.%3")
+                  .arg(work.isAgents ? "A query of an AI agent" : "A query", work.connectionName,
+                       work.hasOpenTransaction ? " The open transaction is rolled back." : "");
         return asTask(confirmDestructive(frontWindow(), "Stop the running query?", explanation, "Stop", work.asker));
     }
     const QString explanation = QString("A transaction is open on “%1”. What it has changed is lost unless you run "

@@ -46,6 +46,13 @@ bool SessionWork::isRunning() const
     return std::ranges::any_of(pieces(), [](const auto &piece) { return !piece->stop().stop_requested(); });
 }
 
+bool SessionWork::isRunningForAgentsOnly() const
+{
+    return isRunning() && std::ranges::all_of(pieces(), [](const auto &piece) {
+               return piece->m_owner == RequestOwner::agent || piece->stop().stop_requested();
+           });
+}
+
 void SessionWork::stopAll()
 {
     for (const auto &piece : pieces())

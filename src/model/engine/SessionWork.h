@@ -36,6 +36,8 @@ public:
     int beginCount() const { return m_beginCount; }
     /// Whether something runs that nobody has stopped.
     bool isRunning() const;
+    /// The same, where all of it is an agent's.
+    bool isRunningForAgentsOnly() const;
     void stopAll();
     /// One for each piece of the user's that is there now. A session does one thing after the other, so what they ask for
     /// next waits for all of them.
