@@ -25,12 +25,8 @@ QCoro::Task<bool> confirmIfDestructive(QWidget *view, MongoRequest request, Conn
     return confirmKeyword(view, MongoShellParser::destructiveCommand(request), connection);
 }
 
-QCoro::Task<bool> confirmAnalysis(QWidget *view, QString statement, Connection connection)
+QCoro::Task<bool> confirmAnalysis(QWidget *view, QString, Connection connection)
 {
-    // SQLite only ever plans.
-    if (connection.type == DatabaseType::sqlite
-        || !effectsOf(SQLLexer::statements(statement, connection.type).value(0), connection.type).changesData)
-        co_return true;
     const QString explanation
         = QString("Explain Analyze measures the statement by running it on “%1”, and what it changes stays changed.")
               .arg(connection.name);

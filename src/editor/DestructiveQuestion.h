@@ -13,5 +13,5 @@ class QWidget;
 /// Asks before SQL that drops, deletes or truncates, unless the user has turned that off.
 QCoro::Task<bool> confirmIfDestructive(QWidget *view, QString sql, Connection connection);
 QCoro::Task<bool> confirmIfDestructive(QWidget *view, MongoRequest request, Connection connection);
-/// Asks before a statement is analysed that changes data: few expect that a plan does so.
+/// Before a statement is analysed that would change something: few expect that a plan does so.
 QCoro::Task<bool> confirmAnalysis(QWidget *view, QString statement, Connection connection);

@@ -194,11 +194,16 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
         co_return results().showError("Explain failed", "Explain takes one statement at a time.");
     const auto start = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
         closeTableBrowser();
-        return engine.explain(sql, analyze, stop);
+        return analyze ? engine.analyzeReading(sql, stop) : engine.explain(sql, false, stop);
     };
-    const Question question = analyze ? confirmAnalysis : nullptr;
-    const auto report = co_await awaitFor(
-        this, userRun().run(sqlEngine, { sql, [=, this] { return mayRun(question, sql); } }, start));
+    auto report
+        = co_await awaitFor(this, userRun().run(sqlEngine, { sql, [=, this] { return mayRun(nullptr, sql); } }, start));
+    if (analyze && report.wouldChange) {
+        const auto change
+            = [=](SQLDatabaseEngine &engine, std::stop_token stop) { return engine.explain(sql, true, stop); };
+        const auto question = [=, this] { return mayRun(confirmAnalysis, sql); };
+        report = co_await awaitFor(this, userRun().run(sqlEngine, { "EXPLAIN ANALYZE " + sql, question }, change));
+    }
     if (report.answer)
         results().showPlan(*report.answer, sqlEngine->databaseType());
     else if (report.end == RunEnd::refused)

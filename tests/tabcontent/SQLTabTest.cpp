@@ -195,11 +195,24 @@ TEST_P(SQLTabOnEachEngine, AsksBeforeExplainAnalyzeChangesData)
 
     run("SELECT * FROM t", Command::explainAnalyze);
     EXPECT_TRUE(tab().findChild<QueryPlanViewController *>()->isVisible());
-    start("INSERT INTO t VALUES (4)", Command::explainAnalyze);
-    if (GetParam() != DatabaseType::sqlite) // which only plans
+    if (GetParam() == DatabaseType::sqlite) { // which only plans
+        run("INSERT INTO t VALUES (4)", Command::explainAnalyze);
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), "3");
+        return;
+    }
+    database.query(GetParam() == DatabaseType::mysql
+                       ? "CREATE FUNCTION wipe() RETURNS int BEGIN DELETE FROM t; RETURN 1; END"
+                       : "CREATE FUNCTION wipe() RETURNS int LANGUAGE sql AS 'DELETE FROM t RETURNING 1'");
+    for (const QString sql : { "INSERT INTO t VALUES (4)", "SELECT wipe()" }) {
+        start(sql, Command::explainAnalyze);
         clickButton(waitForSheet(), "Cancel");
+        finish();
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), "3") << sql;
+    }
+    start("SELECT wipe()", Command::explainAnalyze);
+    clickButton(waitForSheet(), "Run");
+    EXPECT_TRUE(eventually([&] { return database.query("SELECT count(*) FROM t") == "0"; }));
     finish();
-    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "3");
 }
 
 TEST_F(SQLTab, RunsOnceHoweverOftenItIsAskedToBeforeTheEnd)

@@ -20,6 +20,8 @@ template <> struct RunReport<void> {
     RunEnd end = RunEnd::refused;
     /// For the user. Empty when it is done, and where they know already: they said no, or pressed twice.
     QString message {};
+    /// Where it may only read: it would change something, and nothing has happened.
+    bool wouldChange = false;
 };
 
 template <typename Answer> struct RunReport : RunReport<void> {

@@ -20,7 +20,7 @@ static RunReport<> reportOf(const std::exception &failure)
         && (refusal->kind() == DatabaseError::Kind::outcomeUnknown
             || refusal->kind() == DatabaseError::Kind::cancelUnconfirmed);
     const RunEnd end = isOpen ? RunEnd::unknown : isCancellation(failure) ? RunEnd::stopped : RunEnd::failed;
-    return { end, errorMessage(failure) };
+    return { end, errorMessage(failure), refusal && refusal->isRefusedAsReadOnly() };
 }
 
 /// Keeps the session from being left for as long as the server works on it, whoever still waits for the answer.
