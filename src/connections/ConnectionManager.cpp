@@ -124,11 +124,8 @@ std::optional<UnfinishedWork> ConnectionManager::unfinishedWork() const
                             .isAgents = isRunningScript && m_activeEngine->work().isRunningForAgentsOnly() };
 }
 
-/// One answer must not count for two requests.
-bool ConnectionManager::isAskingToLeave(const Asker &asker) const
-{
-    return m_usersQuestion || (asker && m_askersQuestion);
-}
+/// One answer must not count for two requests: an asker's is refused meanwhile, and the user's last one counts.
+bool ConnectionManager::isAskingToLeave() const { return m_usersQuestion || m_askersQuestion; }
 
 /// One that is open.
 struct ConnectionManager::LeavingQuestion {
@@ -146,10 +143,12 @@ QCoro::Task<bool> ConnectionManager::confirmLeaving(Asker asker)
     while (std::optional<UnfinishedWork> work = unfinishedWork()) {
         if (!m_hooks.confirmLeaving)
             co_return true;
-        if (isAskingToLeave(asker))
+        if (asker && isAskingToLeave())
             co_return false;
-        if (m_askersQuestion)
-            m_askersQuestion->withdrawal.request_stop();
+        for (const auto &earlier : { m_usersQuestion, m_askersQuestion }) {
+            if (earlier)
+                earlier->withdrawal.request_stop();
+        }
 
         const auto question = std::make_shared<LeavingQuestion>(m_activeEngine, workBegun(), *work);
         auto &place = asker ? m_askersQuestion : m_usersQuestion;
@@ -158,8 +157,10 @@ QCoro::Task<bool> ConnectionManager::confirmLeaving(Asker asker)
         const std::stop_callback onGone(asker.gone, withdraw);
         work->asker = { asker.request, question->withdrawal.get_token(), asker.question };
         const bool mayLeave = co_await awaitFor(this, m_hooks.confirmLeaving(*work));
-        place.reset();
-        if (!mayLeave && !question->isMoot)
+        const bool isLatest = place == question;
+        if (isLatest)
+            place.reset();
+        if (!isLatest || (!mayLeave && !question->isMoot))
             co_return false;
         if (mayLeave && question->engine == m_activeEngine && question->workBegun == workBegun()) {
             m_activeEngine->work().stopAll();
@@ -185,7 +186,7 @@ void ConnectionManager::reviewQuestions()
 QCoro::Task<> ConnectionManager::connect(Connection connection, std::stop_token callersStop, ConnectionSecrets given,
                                          Asker asker, Save save)
 {
-    if (isAskingToLeave(asker))
+    if (asker && isAskingToLeave())
         throw UserCancelled();
     stopConnecting(); // the last choice counts
     m_connectStop = {};

@@ -90,8 +90,8 @@ public:
     QCoro::Task<> refreshSchemaAfter(QString sql);
 
     /// Asks the user if a script runs or a transaction is open, for as long as that is so; else the answer is yes at once.
-    /// A yes stops what runs, and holds for nothing that begins later. What the user does takes the place of an asker's
-    /// question.
+    /// A yes stops what runs, and holds for nothing that begins later. What the user does takes the place of every
+    /// question that still waits, whose answer is no then.
     QCoro::Task<bool> confirmLeaving(Asker asker = {});
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
@@ -102,9 +102,9 @@ public:
     ///
     /// The last choice counts: a connect that still runs is given up, and its caller gets a cancellation.
     ///
-    /// Throws UserCancelled when `confirmLeaving` says no, or is still asking for somebody else. Else it posts
-    /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a cancellation
-    /// that leaves no session ends with `brindleDisconnected` instead, and so does PasswordNeeded.
+    /// Throws UserCancelled when `confirmLeaving` says no, as it does to an asker while it still asks. Else it posts
+    /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a cancellation that leaves no
+    /// session ends with `brindleDisconnected` instead, and so does PasswordNeeded.
     QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {},
                           Asker asker = {}, Save save = {});
     /// The one that `connect` is opening.
@@ -147,7 +147,7 @@ private:
     void replaceConnections(QList<Connection> connections);
     void saveTimeOfConnect(const Connection &connection);
     std::optional<UnfinishedWork> unfinishedWork() const;
-    bool isAskingToLeave(const Asker &asker) const;
+    bool isAskingToLeave() const;
     QCoro::Task<Connection> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given,
                                             Asker asker, Save save, int workAgreedOn);
     void activate(Connection &connection, const ConnectionSession &session, SchemaInfo schema);

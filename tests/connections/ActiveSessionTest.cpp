@@ -214,28 +214,6 @@ TEST_F(ActiveSession, AStopEndsAConnectAndLeavesTheOldSession)
     EXPECT_TRUE(tunnelsBecome(0));
 }
 
-TEST_F(ActiveSession, OneAnswerDoesNotServeTwoRequestsToLeave)
-{
-    const Connection active = save(sqliteFile()), other = save(sqliteFile());
-    ASSERT_EQ(failureToConnect(active), "");
-    int questions = 0;
-    QPromise<bool> answer;
-    answer.start();
-    m_manager.hooks().confirmLeaving = [&](const UnfinishedWork &) {
-        ++questions;
-        return asTask(answer.future());
-    };
-    const auto running = m_manager.activeEngine()->work().begin({}, {});
-    auto removing = m_manager.removeConnection(active);
-    EXPECT_THROW(wait(m_manager.connect(other)), UserCancelled);
-    answer.addResult(false);
-    answer.finish();
-    EXPECT_THROW(wait(std::move(removing)), UserCancelled);
-    EXPECT_EQ(questions, 1);
-    EXPECT_THROW(wait(m_manager.connect(other)), UserCancelled);
-    EXPECT_EQ(questions, 2);
-}
-
 TEST_F(ActiveSession, AYesToLeavingStopsTheWorkAtOnceAndHoldsForNothingThatBeginsLater)
 {
     ASSERT_EQ(failureToConnect(save(sqliteFile())), "");
@@ -266,6 +244,26 @@ static QCoro::Task<bool> askUntilWithdrawn(std::stop_token gone)
     } catch (const UserCancelled &) {
     }
     co_return false;
+}
+
+TEST_F(ActiveSession, TheUsersNextChoiceTakesThePlaceOfAQuestionWhichNobodyElseDoes)
+{
+    const Connection active = save(sqliteFile()), other = save(sqliteFile()), last = save(sqliteFile());
+    ASSERT_EQ(failureToConnect(active), "");
+    int questions = 0;
+    m_manager.hooks().confirmLeaving = [&](const UnfinishedWork &work) {
+        return ++questions < 3 ? askUntilWithdrawn(work.asker.gone) : asTask(QtFuture::makeReadyFuture(true));
+    };
+    const auto running = m_manager.activeEngine()->work().begin({}, {});
+    auto removing = m_manager.removeConnection(active);
+    EXPECT_THROW(wait(m_manager.connect(other, {}, {}, { "An agent wants to connect." })), UserCancelled);
+    EXPECT_EQ(questions, 1);
+    auto choosing = m_manager.connect(other);
+    EXPECT_THROW(wait(std::move(removing)), UserCancelled);
+    wait(m_manager.connect(last));
+    EXPECT_THROW(wait(std::move(choosing)), UserCancelled);
+    EXPECT_EQ(questions, 3);
+    EXPECT_EQ(m_manager.activeConnection()->id, last.id);
 }
 
 TEST_F(ActiveSession, AQuestionAboutWorkThatIsOverGoesAway)
