@@ -87,13 +87,14 @@ public:
     qsizetype nextSearchMatch();
     qsizetype previousSearchMatch();
 
-    // They take the loaded rows in the order shown, without pending edits, and do nothing when there are none.
-    /// The rows that a host has in all, where the grid shows one page of them. Exports name both numbers.
+    /// The rows that a host has in all, where the grid shows one page of them. Exports name both numbers, or say that they
+    /// hold the first ones of an `unknownRowCount`.
     void setTotalRows(std::optional<qint64> total);
+    // They take the loaded rows in the order shown, without pending edits, and do nothing when there are none.
     void showExportPanel();
     void copyResults(ExportFormat format);
-    /// Into a file. It ends with the grid.
-    bool isExporting() const;
+    /// While a result is being written to a file: reports when that is over. It ends with the grid.
+    std::optional<std::stop_token> endOfExport() const;
 
 signals:
     /// `current` counts from 1, and is 0 without matches.

@@ -291,6 +291,19 @@ TEST_F(SQLTab, AStopEndsTheRunAndLeavesTheNextOneAlone)
     EXPECT_EQ(banner(), "");
 }
 
+TEST_F(SQLTab, TheQuestionWhetherToStopItGoesWithTheRun)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, threeRows);
+    open(database);
+    start("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT count(*) FROM n");
+    const QUuid closing = tab().tabId();
+    tabs.closeActiveTab();
+    const QPointer<QDialog> question = waitForSheet();
+    EXPECT_TRUE(tabs.registry().tab(closing));
+    tab().stopExecution();
+    EXPECT_TRUE(eventually([&] { return !question && !tabs.registry().tab(closing); }));
+}
+
 TEST_F(SQLTab, ADoubleClickInspectsTheCellThatIsShownThereAlsoAfterSorting)
 {
     const SQLTestDatabase database(DatabaseType::postgresql, "CREATE EXTENSION postgis");

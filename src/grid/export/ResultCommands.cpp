@@ -19,9 +19,13 @@ void handleResultCommands(QWidget *view)
     handleCopyCommands(view);
 }
 
-bool isExportingFrom(const QWidget *view)
+std::optional<std::stop_token> endOfExportFrom(const QWidget *view)
 {
-    return std::ranges::any_of(view->findChildren<DataGridViewController *>(), &DataGridViewController::isExporting);
+    for (const DataGridViewController *grid : view->findChildren<DataGridViewController *>()) {
+        if (const auto end = grid->endOfExport())
+            return end;
+    }
+    return std::nullopt;
 }
 
 void handleCopyCommands(QWidget *view)

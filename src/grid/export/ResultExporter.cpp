@@ -23,6 +23,8 @@ ExportRequest ResultExporter::Rows::request(WorkProgress &progress) const
 QString ResultExporter::Rows::countText() const
 {
     const qsizetype count = result.rows->count();
+    if (total == unknownRowCount)
+        return "the first " + counted(count, "row");
     return total.value_or(0) > count ? groupedDigits(count) + " of " + counted(*total, "row") : counted(count, "row");
 }
 
@@ -71,7 +73,8 @@ QCoro::Task<> ResultExporter::writeFile(Rows rows, ExportFormat format, QString 
     } catch (const std::exception &error) {
         showAlert(m_grid, "Export failed", errorMessage(error));
     }
-    --m_filesInWork;
+    if (--m_filesInWork == 0)
+        std::exchange(m_end, std::stop_source()).request_stop();
     work->deleteLater();
 }
 

@@ -17,14 +17,17 @@ class ResultExporter final : public QObject {
 public:
     ResultExporter(const DataGridModel *model, QWidget *grid);
 
-    /// Of the table or view whose page the grid shows, if that is known.
+    // See `DataGridViewController`.
     void setTotalRows(std::optional<qint64> total) { m_totalRows = total; }
 
     void showPanel();
     void copy(ExportFormat format);
     void copyValue(qsizetype row, int column);
 
-    bool isWritingFile() const { return m_filesInWork > 0; }
+    std::optional<std::stop_token> endOfExport() const
+    {
+        return m_filesInWork > 0 ? std::optional(m_end.get_token()) : std::nullopt;
+    }
 
 private:
     /// The rows of the moment of the command; the grid may show others before they are written.
@@ -34,7 +37,7 @@ private:
         std::optional<qint64> total;
 
         ExportRequest request(WorkProgress &progress) const;
-        /// "200 of 449 rows".
+        /// "200 of 449 rows", "the first 200 rows".
         QString countText() const;
     };
 
@@ -48,4 +51,5 @@ private:
     ToastManager *m_toasts;
     std::optional<qint64> m_totalRows;
     int m_filesInWork = 0;
+    std::stop_source m_end;
 };

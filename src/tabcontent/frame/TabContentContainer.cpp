@@ -16,11 +16,17 @@
 /// For what is lost both with the tab and at quit.
 static QList<TabViewController::CloseWarning> exportWarning(const TabViewController &controller)
 {
-    if (!controller.isExporting())
+    const auto end = controller.endOfExport();
+    if (!end)
         return {};
     return { { "Stop the running export?",
                "A result of this tab is still being written, and its file would be missing." + controller.whereabouts(),
-               "Stop" } };
+               "Stop", *end } };
+}
+
+static QList<TabViewController::CloseWarning> allWarnings(const TabViewController &controller)
+{
+    return exportWarning(controller) + controller.closeWarnings();
 }
 
 TabContentContainer::TabContentContainer(TabsCoordinator &tabs, Factory factory, QWidget *parent)
@@ -64,8 +70,7 @@ QCoro::Task<bool> TabContentContainer::confirmQuit()
     for (const QUuid &tabId : m_cache.keys()) {
         const TabViewController *controller = m_cache.value(tabId);
         // A content can go while the user is asked, when its work has ended and an agent opens another connection.
-        if (controller && !co_await awaitFor(this, askAbout(tabId, exportWarning(*controller)))
-            && m_cache.contains(tabId))
+        if (controller && !co_await awaitFor(this, askAbout(tabId, exportWarning)) && m_cache.contains(tabId))
             co_return false;
     }
     co_return true;
@@ -86,14 +91,14 @@ void TabContentContainer::prepareToQuit()
 QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
 {
     // Only its content knows what a tab has to lose, so one that has not been shown yet gets it now.
-    const TabViewController *controller = controllerFor(*m_tabs.registry().tab(tabId));
-    return askAbout(tabId, exportWarning(*controller) + controller->closeWarnings());
+    controllerFor(*m_tabs.registry().tab(tabId));
+    return askAbout(tabId, allWarnings);
 }
 
-QCoro::Task<bool> TabContentContainer::askAbout(QUuid tabId, QList<TabViewController::CloseWarning> warnings)
+QCoro::Task<bool> TabContentContainer::askAbout(QUuid tabId, WarningsOf warningsOf)
 {
     const QPointer<TabViewController> controller = m_cache.value(tabId);
-    if (!controller || (warnings.isEmpty() && !controller->holdsUncommittedWork()))
+    if (!controller || (warningsOf(*controller).isEmpty() && !controller->holdsUncommittedWork()))
         co_return true;
     if (m_tabsInQuestion.contains(tabId))
         co_return false;
@@ -104,9 +109,20 @@ QCoro::Task<bool> TabContentContainer::askAbout(QUuid tabId, QList<TabViewContro
             container->m_tabsInQuestion.remove(tabId);
     });
     m_tabs.activateTab(tabId); // so that the user sees what is at stake
-    for (const auto &[title, explanation, action] : warnings) {
-        if (!co_await asTask(confirmDestructive(controller, title, explanation, action)) || !controller)
+    QSet<QString> agreed;
+    const auto isUnanswered
+        = [&agreed](const TabViewController::CloseWarning &each) { return !agreed.contains(each.title); };
+    for (;;) {
+        const QList<TabViewController::CloseWarning> warnings = warningsOf(*controller);
+        const auto next = std::ranges::find_if(warnings, isUnanswered);
+        if (next == warnings.end())
+            break;
+        const auto [title, explanation, action, end] = *next;
+        const bool isAgreed = co_await asTask(confirmDestructive(controller, title, explanation, action, { {}, end }));
+        if (!controller || (!isAgreed && !end.stop_requested()))
             co_return false;
+        if (isAgreed)
+            agreed.insert(title);
     }
     co_return !controller->holdsUncommittedWork() || co_await controller->confirmClose();
 }

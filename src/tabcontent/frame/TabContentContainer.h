@@ -48,7 +48,9 @@ private:
     void drop(TabViewController *controller);
     void reportExecuting();
     QCoro::Task<bool> confirmClose(QUuid tabId);
-    QCoro::Task<bool> askAbout(QUuid tabId, QList<TabViewController::CloseWarning> warnings);
+    using WarningsOf = QList<TabViewController::CloseWarning> (*)(const TabViewController &);
+    /// One after the other. A question about work that has ended meanwhile goes away.
+    QCoro::Task<bool> askAbout(QUuid tabId, WarningsOf warningsOf);
 
     TabsCoordinator &m_tabs;
     Factory m_factory;

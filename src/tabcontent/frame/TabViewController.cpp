@@ -28,7 +28,8 @@ QList<TabViewController::CloseWarning> TabViewController::warningOfRun() const
     if (!m_isExecuting)
         return {};
     return { { "Stop the running query?",
-               "Closing the tab stops it. What it has committed so far stays, and the rest is not done.", "Stop" } };
+               "Closing the tab stops it. What it has committed so far stays, and the rest is not done.", "Stop",
+               m_runEnd.get_token() } };
 }
 
 QString TabViewController::whereabouts() const
@@ -39,12 +40,15 @@ QString TabViewController::whereabouts() const
         : QString("\nIt belongs to the connection “%1”.").arg(name);
 }
 
-bool TabViewController::isExporting() const { return isExportingFrom(this); }
+std::optional<std::stop_token> TabViewController::endOfExport() const { return endOfExportFrom(this); }
 
 void TabViewController::setExecuting(bool isExecuting)
 {
-    if (std::exchange(m_isExecuting, isExecuting) != isExecuting)
-        emit executingChanged(isExecuting);
+    if (std::exchange(m_isExecuting, isExecuting) == isExecuting)
+        return;
+    if (!isExecuting)
+        std::exchange(m_runEnd, std::stop_source()).request_stop();
+    emit executingChanged(isExecuting);
 }
 
 void TabViewController::savePayload(const TabPayload &payload)

@@ -47,13 +47,16 @@ public:
     /// one.
     QString whereabouts() const;
 
-    /// A result that is still being written to a file.
-    bool isExporting() const;
+    /// Of a result that is still being written to a file.
+    std::optional<std::stop_token> endOfExport() const;
+    bool isExporting() const { return endOfExport().has_value(); }
 
     struct CloseWarning {
         QString title;
         QString explanation;
         QString action;
+        /// Reports when the work that it is about has ended, which takes the question back.
+        std::stop_token end {};
     };
     /// What else is asked before the tab is closed. Not at quit, which keeps the payload and asks for the session.
     virtual QList<CloseWarning> closeWarnings() const { return {}; }
@@ -91,4 +94,5 @@ private:
     QUuid m_connectionId;
     TabKind m_kind;
     bool m_isExecuting = false;
+    std::stop_source m_runEnd;
 };
