@@ -42,7 +42,8 @@ std::optional<TabModel> findNotebookTab(const TabsCoordinator &tabs,
 std::optional<TabModel> tabHolding(const QString &path, const TabsCoordinator &tabs, const NotebookStore &store)
 {
     return findNotebookTab(tabs, [&](const TabModel &tab) {
-        return isSameFile(path, filePathOf(tab).value_or(store.copyPath(tab.kind.notebookId())));
+        const QUuid id = tab.kind.notebookId();
+        return isSameFile(path, filePathOf(tab).value_or(store.copyPath(id))) || NotebookFile::isCopyOf(id, path);
     });
 }
 

@@ -16,6 +16,9 @@ SerialQueue &fileQueue()
     return queue;
 }
 
+/// Of the notebooks that are open.
+QHash<QUuid, QString> copyPaths;
+
 void writeCopy(const NotebookDocument &document, const QString &copyPath)
 {
     QFileInfo(copyPath).dir().mkpath(".");
@@ -48,15 +51,29 @@ void writeOrRescue(const NotebookDocument &document, GuardedFile &file, const QS
 
 NotebookFile::NotebookFile(const NotebookStore &store, const QUuid &notebookId, std::optional<QString> path)
     : m_store(store),
+      m_notebookId(notebookId),
       m_path(std::move(path)),
-      m_file(m_path ? std::make_shared<GuardedFile>(*m_path) : nullptr),
-      // Beside a file the copy gets a name of its own, so that it never replaces what an earlier run has rescued.
-      m_copyPath(store.copyPath(m_path ? QUuid::createUuid() : notebookId)),
-      m_hasCopy(QFile::exists(m_copyPath))
+      m_file(m_path ? std::make_shared<GuardedFile>(*m_path) : nullptr)
 {
+    // Beside a file the copy gets a name of its own, so that it never replaces what an earlier run has rescued.
+    keepCopyAt(store.copyPath(m_path ? QUuid::createUuid() : notebookId));
+    m_hasCopy = QFile::exists(m_copyPath);
     m_timer.setSingleShot(true);
     connect(&m_timer, &QTimer::timeout, this, [this] { launch(saveWhatWaits()); });
 }
+
+NotebookFile::~NotebookFile()
+{
+    close();
+    copyPaths.remove(m_notebookId);
+}
+
+bool NotebookFile::isCopyOf(const QUuid &notebookId, const QString &path)
+{
+    return isSameFile(path, copyPaths.value(notebookId));
+}
+
+void NotebookFile::keepCopyAt(const QString &path) { copyPaths[m_notebookId] = m_copyPath = path; }
 
 QCoro::Task<std::optional<NotebookDocument>> NotebookFile::read()
 {
@@ -90,7 +107,7 @@ QCoro::Task<> NotebookFile::saveAs(NotebookDocument document, QString path)
     co_await write([document, file, copyPath = m_copyPath] { writeInPlaceOfCopy(document, *file, copyPath); });
     m_path = path;
     m_file = file;
-    m_copyPath = m_store.copyPath(QUuid::createUuid());
+    keepCopyAt(m_store.copyPath(QUuid::createUuid()));
 }
 
 void NotebookFile::close()

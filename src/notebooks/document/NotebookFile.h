@@ -17,9 +17,11 @@ public:
     static constexpr std::chrono::milliseconds typingDelay { 500 };
 
     NotebookFile(const NotebookStore &store, const QUuid &notebookId, std::optional<QString> path);
-    ~NotebookFile() override { close(); }
+    ~NotebookFile() override;
 
     const std::optional<QString> &path() const { return m_path; }
+    /// Whether that notebook is open and has its automatic copy there.
+    static bool isCopyOf(const QUuid &notebookId, const QString &path);
     /// There is something that no file of the user's holds.
     bool hasUnsavedWork() const { return hasUnwrittenChanges() || (!m_path && m_hasCopy); }
 
@@ -49,12 +51,14 @@ signals:
     void keptElsewhere(const QString &title, const QString &reason);
 
 private:
+    void keepCopyAt(const QString &path);
     bool hasUnwrittenChanges() const { return m_writtenRevision != m_revision && !m_isClosed; }
     QCoro::Task<> write(std::function<void()> job);
     std::function<void()> usualJob() const;
     QCoro::Task<> saveWhatWaits();
 
     const NotebookStore &m_store;
+    const QUuid m_notebookId;
     std::optional<QString> m_path;
     /// For that thread only. Null without a path.
     std::shared_ptr<GuardedFile> m_file;
