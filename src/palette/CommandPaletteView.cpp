@@ -10,6 +10,7 @@
 #include "ui/controls/Badge.h"
 #include "ui/overlays/KeyablePanel.h"
 
+#include <QApplication>
 #include <QButtonGroup>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -109,22 +110,43 @@ QCoro::Task<> CommandPaletteView::receive(QCoro::Task<QList<CommandPaletteItem>>
     m_controller.setItems(co_await awaitFor(this, std::move(items)));
     m_isLoading = false;
     showRanking();
-    if (m_runsBestWhenLoaded && isVisible())
-        run(0);
+    if (!m_textAfterChoice || !isVisible())
+        co_return;
+    // Not as keys, which might press a button there.
+    QInputMethodEvent text;
+    text.setCommitString(*m_textAfterChoice);
+    run(0);
+    if (QWidget *focus = QApplication::focusWidget())
+        QCoreApplication::sendEvent(focus, &text);
 }
 
 bool CommandPaletteView::eventFilter(QObject *, QEvent *event)
 {
-    // Else the menu would take these keys for its tabs.
-    if (event->type() == QEvent::ShortcutOverride && positionNamedBy(*static_cast<QKeyEvent *>(event))) {
+    // Else the menu would take these keys, for its tabs or, once the choice is made, for what was there before.
+    if (event->type() == QEvent::ShortcutOverride
+        && (m_textAfterChoice || positionNamedBy(*static_cast<QKeyEvent *>(event)))) {
         event->accept();
         return true;
     }
     return event->type() == QEvent::KeyPress && pressKey(*static_cast<QKeyEvent *>(event));
 }
 
+/// Nothing changes the choice any more. Only Escape takes it back.
+void CommandPaletteView::choose()
+{
+    m_textAfterChoice.emplace();
+    m_search->setReadOnly(true);
+    for (QAbstractButton *chip : m_chips->buttons())
+        chip->setEnabled(false);
+}
+
 bool CommandPaletteView::pressKey(const QKeyEvent &key)
 {
+    if (m_textAfterChoice && key.key() != Qt::Key_Escape) {
+        if (!key.text().isEmpty() && key.text().front().isPrint())
+            *m_textAfterChoice += key.text();
+        return true;
+    }
     if (const std::optional<int> position = positionNamedBy(key)) {
         if (*position < m_controller.count())
             run(*position);
@@ -140,12 +162,10 @@ bool CommandPaletteView::pressKey(const QKeyEvent &key)
         break;
     case Qt::Key_Return:
     case Qt::Key_Enter:
-        if (m_isLoading) {
-            m_runsBestWhenLoaded = true;
-            m_search->setReadOnly(true); // the choice is made
-        } else {
+        if (m_isLoading)
+            choose();
+        else
             run(m_controller.selectedIndex());
-        }
         break;
     case Qt::Key_Escape: emit dismissed(); break;
     case Qt::Key_Tab:

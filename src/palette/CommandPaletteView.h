@@ -28,6 +28,7 @@ protected:
 private:
     QWidget *makeChips();
     QCoro::Task<> receive(QCoro::Task<QList<CommandPaletteItem>> items);
+    void choose();
     bool pressKey(const QKeyEvent &key);
     void stepCategory(int by);
     void showRanking();
@@ -39,5 +40,6 @@ private:
     CommandPaletteList *m_list;
     QWidget *m_footer;
     bool m_isLoading = true;
-    bool m_runsBestWhenLoaded = false;
+    /// From Return on, if the items have not come by then: what is typed after it, which is for whatever the item opens.
+    std::optional<QString> m_textAfterChoice;
 };

@@ -182,6 +182,20 @@ TEST_F(Palette, WhatIsTypedBeforeTheItemsComeCounts)
     EXPECT_EQ(ran, (QStringList { "dismissed", "Toggle History" }));
 }
 
+TEST_F(Palette, WhatIsTypedAfterTheChoiceIsForWhatItOpens)
+{
+    open();
+    QLineEdit opened(view.get());
+    opened.show();
+    QObject::connect(view.get(), &CommandPaletteView::dismissed, &opened, qOverload<>(&QWidget::setFocus));
+    QTest::keyClicks(field, "toggle\r\tse\rlect 1");
+    EXPECT_EQ(field->text(), "toggle");
+    EXPECT_FALSE(findButton(view.get(), "Tables")->isEnabled());
+    finishLoading();
+    EXPECT_EQ(ran, (QStringList { "dismissed", "Toggle History" }));
+    EXPECT_EQ(opened.text(), "select 1");
+}
+
 TEST_F(Palette, ShortensTheLastTwentyQueriesAndOpensThemWhole)
 {
     const QString longest = "\nselect\n" + QString(113, 'x');
