@@ -35,6 +35,7 @@ protected:
     QCoro::Task<RunReport<int>> run(std::function<int(std::stop_token)> job, UserRun::Request request = {})
     {
         return place.run(engine, std::move(request), [this, job](IdleEngine &engine, std::stop_token stop) {
+            m_hasBegun = false;
             return engine.queue.run(std::move(stop), [this, job](std::stop_token stop) {
                 m_hasBegun = true;
                 return job(stop);
@@ -47,7 +48,6 @@ protected:
     {
         ASSERT_TRUE(eventually([this] { return m_hasBegun.load(); }));
         place.stop();
-        m_hasBegun = false;
     }
 
     const std::shared_ptr<IdleEngine> engine = std::make_shared<IdleEngine>();
