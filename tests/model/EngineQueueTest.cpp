@@ -1,21 +1,10 @@
-#include "model/engine/EngineQueue.h"
+#include "model/IdleEngine.h"
 #include "model/engine/RequestOwner.h"
 #include "support/Testing.h"
 
 #include <latch>
 
 namespace {
-
-class IdleEngine final : public DatabaseEngine {
-public:
-    DatabaseType databaseType() const override { return DatabaseType::sqlite; }
-    QFuture<void> connect(std::stop_token) override { return {}; }
-    QFuture<void> disconnect() override { return {}; }
-    QFuture<void> checkConnection() override { return {}; }
-    QFuture<SchemaInfo> fetchSchema(std::stop_token) override { return {}; }
-
-    EngineQueue queue { *this, "test" };
-};
 
 TEST(EngineQueue, DropsAWaitingJobAtOnceAndRepeatsALostCancel)
 {

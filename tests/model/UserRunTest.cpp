@@ -1,4 +1,4 @@
-#include "model/engine/EngineQueue.h"
+#include "model/IdleEngine.h"
 #include "model/engine/SessionWork.h"
 #include "model/engine/UserRun.h"
 #include "platform/waiting/Await.h"
@@ -8,17 +8,6 @@
 #include <latch>
 
 namespace {
-
-class IdleEngine final : public DatabaseEngine {
-public:
-    DatabaseType databaseType() const override { return DatabaseType::sqlite; }
-    QFuture<void> connect(std::stop_token) override { return {}; }
-    QFuture<void> disconnect() override { return {}; }
-    QFuture<void> checkConnection() override { return {}; }
-    QFuture<SchemaInfo> fetchSchema(std::stop_token) override { return {}; }
-
-    EngineQueue queue { *this, "test" };
-};
 
 /// The statement of another client that ends when the server is told to, whatever it then answers.
 int endless(const std::stop_token &stop, const std::optional<DatabaseError> &answer = {})
