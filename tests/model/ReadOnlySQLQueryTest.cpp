@@ -25,6 +25,8 @@ TEST(ReadOnlySQLQuery, LetsOneQueryThroughWithTheLimit)
         { " select update_count from t ; ", "select update_count from t LIMIT 1000" },
         { "SELECT * FROM t LIMIT 5", "SELECT * FROM t LIMIT 5" },
         { "SELECT * FROM t LIMIT /**/ 5000 OFFSET 10", "SELECT * FROM t LIMIT /**/ 1000 OFFSET 10" },
+        { "SELECT * FROM t LIMIT 10, 5", "SELECT * FROM t LIMIT 10, 5" },
+        { "SELECT * FROM t LIMIT 10, 5000", "SELECT * FROM t LIMIT 10, 1000" },
         { "SELECT * FROM (SELECT 1 LIMIT 5) s", "SELECT * FROM (SELECT 1 LIMIT 5) s LIMIT 1000" },
         { "SELECT * FROM t FETCH FIRST 5 ROWS ONLY", "SELECT * FROM t FETCH FIRST 5 ROWS ONLY" },
         { "(SELECT substring(a FOR 2)) -- drop; it", "(SELECT substring(a FOR 2)) -- drop; it\nLIMIT 1000" },
@@ -47,7 +49,7 @@ TEST(ReadOnlySQLQuery, RefusesEverythingElse)
             "WITH d AS (DELETE FROM t RETURNING *) SELECT * FROM d", "WITH x AS (SELECT 1) TABLE x",
             "SELECT 1 -- a\r\nINTO u" } },
         { unsupportedLimit,
-          { "SELECT 1 LIMIT 10, 20", "SELECT 1 LIMIT ALL", "SELECT 1 LIMIT", "SELECT 1 LIMIT -1", "SELECT 1 LIMIT 1e9",
+          { "SELECT 1 LIMIT 10,", "SELECT 1 LIMIT ALL", "SELECT 1 LIMIT", "SELECT 1 LIMIT -1", "SELECT 1 LIMIT 1e9",
             "SELECT 1 LIMIT 1 * 99999", "SELECT 1 LIMIT 99999999999999999999",
             "SELECT 1 LIMIT 1 OFFSET 1 UNION SELECT 2 LIMIT 1" } },
     };

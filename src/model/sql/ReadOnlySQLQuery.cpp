@@ -115,10 +115,14 @@ QString lowerFetch(const QString &sql, const Tokens &clause, qint64 limit, Datab
 /// `clause` starts with the word LIMIT. Only a plain number says how many rows come.
 QString lowerLimit(const QString &sql, const Tokens &clause, qint64 limit)
 {
-    require(clause.size() >= 2 && clause[1].kind == SQLToken::Kind::number, unsupportedLimit);
-    require(clause.size() == 2 || clause[2].isWord(u"OFFSET"), unsupportedLimit);
+    // MySQL and SQLite also take the offset first: LIMIT 10, 5
+    const bool hasOffsetFirst = clause.value(2).isSymbol(',');
+    const SQLToken rows = clause.value(hasOffsetFirst ? 3 : 1);
+    require(rows.kind == SQLToken::Kind::number, unsupportedLimit);
+    require(clause.size() == (hasOffsetFirst ? 4 : 2) || (!hasOffsetFirst && clause[2].isWord(u"OFFSET")),
+            unsupportedLimit);
     require(!hasAtTopLevel(clause.mid(1), { u"LIMIT" }), unsupportedLimit);
-    return lowerNumber(sql, clause[1], limit);
+    return lowerNumber(sql, rows, limit);
 }
 
 }
