@@ -132,7 +132,11 @@ void QueryEditorViewController::insertText(const QString &text)
     };
     gap += lineBreakBeside(end - 1, u"(");
     replaceAsOneStep(*m_textView, start, end, gap + statement + lineBreakBeside(end, u"),;"));
-    if (place && !SQLLexer::statements(shown, dialect).isEmpty()) {
+    // A shell runs one command at a time.
+    const bool isBesideOthers = place
+        ? !SQLLexer::statements(shown, dialect).isEmpty()
+        : m_language == EditorLanguage::mongoShell && start == end && !QStringView(shown).trimmed().isEmpty();
+    if (isBesideOthers) {
         const qsizetype statementStart = start + lengthWithStandIns(gap);
         m_textView->selectInserted(statementStart, statementStart + lengthWithStandIns(statement));
     }

@@ -192,6 +192,11 @@ TEST_F(QueryEditor, AQueryInsertedBesideOthersRunsAlone)
     editor.insertText("SELECT 4");
     type(" + 1");
     EXPECT_EQ(editor.text(), "SELECT 3;\nSELECT 4 + 1");
+
+    QueryEditorViewController shell(EditorLanguage::mongoShell);
+    shell.insertText("db.t.find({})");
+    shell.insertText("db.u.find({})");
+    EXPECT_EQ(shell.activeText(), "db.u.find({})");
 }
 
 TEST_F(QueryEditor, FormatsInOneStepAndKeepsTheSelection)
