@@ -34,10 +34,8 @@ public:
 
         connect(m_reply, &QNetworkReply::readyRead, &m_silence, qOverload<>(&QTimer::start));
         connect(m_reply, &QNetworkReply::metaDataChanged, &m_silence, qOverload<>(&QTimer::start));
-        m_silence.callOnTimeout(this, [this] {
-            fail(HttpError(QString("The request timed out: %1 sent nothing for %2 seconds.")
-                               .arg(m_request.url.host(), QString::number(m_silence.interval() / 1000.0))));
-        });
+        m_silence.callOnTimeout(
+            this, [this] { fail(HttpError::timedOut(m_request.url.host(), m_silence.intervalAsDuration())); });
         m_silence.start(request.timeout);
     }
 
@@ -45,12 +43,6 @@ public:
 
 private:
     int status() const { return m_reply->attribute(QNetworkRequest::HttpStatusCodeAttribute).toInt(); }
-
-    bool marksItsEnd() const
-    {
-        return m_reply->hasRawHeader("Content-Length") || m_reply->hasRawHeader("Transfer-Encoding")
-            || m_reply->attribute(QNetworkRequest::Http2WasUsedAttribute).toBool();
-    }
 
     void read(bool isAtEnd)
     {
@@ -68,7 +60,7 @@ private:
                 m_received += '\n';
                 deliverLines();
             }
-            m_promise.addResult(HttpResponse { status(), m_received, !marksItsEnd() });
+            m_promise.addResult(HttpResponse { status(), m_received });
             end();
         } catch (const std::exception &) {
             m_promise.setException(std::current_exception());
@@ -154,6 +146,14 @@ QCoro::Task<HttpResponse> sendThroughProxy(HttpRequest request, std::stop_token 
 HttpError HttpError::brokenOff(const QString &host, const QString &reason)
 {
     return HttpError("The reply from " + host + " broke off: " + reason);
+}
+
+HttpError HttpError::timedOut(const QString &host, std::chrono::milliseconds silence)
+{
+    HttpError error(QString("The request timed out: %1 sent nothing for %2 seconds.")
+                        .arg(host, QString::number(double(silence.count()) / 1000)));
+    error.m_isTimeOut = true;
+    return error;
 }
 
 QCoro::Task<HttpResponse> HttpRequest::send(std::stop_token stop) const { return sendThroughProxy(*this, stop); }

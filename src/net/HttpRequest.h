@@ -14,14 +14,18 @@ public:
     using Error::Error;
 
     static HttpError brokenOff(const QString &host, const QString &reason);
+    static HttpError timedOut(const QString &host, std::chrono::milliseconds silence);
+
+    bool isTimeOut() const { return m_isTimeOut; }
+
+private:
+    bool m_isTimeOut = false;
 };
 
 struct HttpResponse {
     int status = 0;
     /// Empty when it went to `onLine`.
     QByteArray body;
-    /// Only the closing of the connection ended it, which a break looks like too.
-    bool mayBeCutOff = false;
 };
 
 using HttpHeaders = QList<std::pair<QByteArray, QByteArray>>;

@@ -62,6 +62,21 @@ AIConfiguration AIConfiguration::selectingModel(AIProviderType provider, const Q
     return chosen;
 }
 
+static QString withoutLastSlashes(QString endpoint)
+{
+    endpoint = endpoint.trimmed();
+    while (endpoint.endsWith('/'))
+        endpoint.chop(1);
+    return endpoint;
+}
+
+QString AIConfiguration::ollamaServer() const
+{
+    return withoutLastSlashes(ollamaEndpoint.isEmpty() ? AIConfiguration().ollamaEndpoint : ollamaEndpoint);
+}
+
+QString AIConfiguration::customServer() const { return withoutLastSlashes(customEndpoint); }
+
 void to_json(Json &json, const AIConfiguration &configuration)
 {
     json["selectedProvider"] = configuration.selectedProvider;

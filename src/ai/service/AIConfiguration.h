@@ -36,11 +36,10 @@ struct AIConfiguration {
     static QString defaultModel(AIProviderType provider);
     AIConfiguration selectingModel(AIProviderType provider, const QString &model) const;
 
-    /// An emptied endpoint means the usual one.
-    QString ollamaServer() const
-    {
-        return ollamaEndpoint.isEmpty() ? AIConfiguration().ollamaEndpoint : ollamaEndpoint;
-    }
+    // The endpoints without a "/" at their end, for a path to follow.
+    /// An emptied one means the usual one.
+    QString ollamaServer() const;
+    QString customServer() const;
 
     bool operator==(const AIConfiguration &) const = default;
 };

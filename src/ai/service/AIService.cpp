@@ -6,8 +6,11 @@
 #include "ai/service/context/AIContextBuilder.h"
 #include "ai/service/providers/CLIProvider.h"
 #include "ai/service/providers/HttpProviders.h"
+#include "net/ThisMachine.h"
 #include "platform/waiting/Await.h"
 #include "platform/waiting/Stopping.h"
+
+#include <QRegularExpression>
 
 static std::optional<CLIProvider> cliProvider(AIProviderType type, const AIConfiguration &configuration)
 {
@@ -16,6 +19,14 @@ static std::optional<CLIProvider> cliProvider(AIProviderType type, const AIConfi
     if (type == AIProviderType::codexCLI)
         return CLIProvider(CLIProviderKind::codex, configuration.codexCLIModel, configuration.codexCLIPath);
     return std::nullopt;
+}
+
+/// What a local model thinks aloud is no part of its answer. The text may still be growing.
+static QString withoutThoughts(const QString &text)
+{
+    static const QRegularExpression thoughts("<think>.*?(</think>\\s*|$)",
+                                             QRegularExpression::DotMatchesEverythingOption);
+    return QString("<think>").startsWith(text.trimmed()) ? QString() : QString(text).remove(thoughts);
 }
 
 AIService::AIService(AIEndpoints endpoints) : m_endpoints(std::move(endpoints)) { reload(); }
@@ -55,11 +66,16 @@ QCoro::Task<AIResponse> AIService::streamResponse(AIRequest request, DatabaseTyp
     co_await m_store->requireKey(type);
     throwIfStopped(stop);
     const auto provider = makeProvider(type);
-    const QString answer = co_await provider->streamCompletion(
+    const auto showAnswer = [&onPartial](const QString &text) {
+        if (const QString answer = withoutThoughts(text); !answer.isEmpty())
+            onPartial(answer);
+    };
+    const QString text = co_await provider->streamCompletion(
         AIContextBuilder::userPrompt(request, databaseType),
-        AIContextBuilder::systemPrompt(databaseType, request.schemaContext, request.requestType), onPartial, stop);
+        AIContextBuilder::systemPrompt(databaseType, request.schemaContext, request.requestType), showAnswer, stop);
+    const QString answer = withoutThoughts(text);
     if (answer.trimmed().isEmpty())
-        throw AIError::invalidResponse();
+        throw AIError::empty();
     co_return AIResponse::parse(answer, request.requestType, databaseType);
 }
 
@@ -97,8 +113,11 @@ std::unique_ptr<AIProvider> AIService::makeProvider(AIProviderType type) const
     const QString chosenModel = chosen.model(type).trimmed();
     const QString model = chosenModel.isEmpty() ? ourModel : chosenModel;
     const auto access = [&](const QString &endpoint, const QString &key) {
+        const bool isUsersOwn = type == AIProviderType::ollama
+            || (type == AIProviderType::custom && isOnThisMachine(QUrl(endpoint).host()));
         // A pasted key may bring a line break along, which would end the header.
-        return HttpProvider::Access { endpoint, model, key.simplified(), m_endpoints.timeout };
+        return HttpProvider::Access { endpoint, model, key.simplified(),
+                                      isUsersOwn ? std::chrono::hours(24) : m_endpoints.timeout };
     };
     const auto require = [type](const QString &value, const char *name) {
         if (value.trimmed().isEmpty())
@@ -114,7 +133,7 @@ std::unique_ptr<AIProvider> AIService::makeProvider(AIProviderType type) const
         return std::make_unique<AnthropicProvider>(access(m_endpoints.anthropic, chosen.anthropicKey));
     case AIProviderType::custom:
         require(chosen.customEndpoint, "its endpoint");
-        return std::make_unique<OpenAIProvider>(access(chosen.customEndpoint, chosen.customAPIKey), std::nullopt);
+        return std::make_unique<OpenAIProvider>(access(chosen.customServer(), chosen.customAPIKey), std::nullopt);
     default: return std::make_unique<OllamaProvider>(access(chosen.ollamaServer(), {}));
     }
 }

@@ -14,7 +14,8 @@ class AIConfigurationStore;
 struct AIEndpoints {
     QString openAI = "https://api.openai.com/v1";
     QString anthropic = "https://api.anthropic.com/v1/messages";
-    /// The longest silence of any provider's server.
+    /// The longest silence of a service. A model on the user's own processor may take hours to read a full schema, and
+    /// is waited for until the user stops it.
     std::chrono::milliseconds timeout = std::chrono::seconds(120);
 };
 

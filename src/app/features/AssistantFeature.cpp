@@ -13,7 +13,7 @@
 static void followSession(AIAssistantContext *context, Services &services)
 {
     notifications().observe(brindleConnected, context, [context](const ConnectedInfo &info) {
-        context->setConnected(info.connection.type, info.connection.database, info.schema);
+        context->setConnected(info.connection.type, info.connection.database, info.schema, info.connection.name);
     });
     notifications().observe(brindleDisconnected, context, [context] { context->setDisconnected(); });
     notifications().observe(brindleBrowseTable, context,

@@ -6,6 +6,7 @@
 #include "platform/json/Json.h"
 #include "support/HttpServer.h"
 #include "support/SQLTestDatabase.h"
+#include "support/SampleSchema.h"
 #include "support/Widgets.h"
 #include "ui/chart/NotebookChartView.h"
 #include "ui/controls/Badge.h"
@@ -24,6 +25,8 @@ using End = HttpServer::End;
 using testing::ElementsAre;
 
 QByteArray line(const QString &piece) { return jsonBytes({ { "response", piece } }) + '\n'; }
+
+const QByteArray end = "{\"done\":true}\n";
 
 const QString endless = "WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n";
 
@@ -50,7 +53,7 @@ struct ChatPanel : testing::Test {
     }
     void ask(const QString &question, const QString &answer)
     {
-        server.replyWith({ line(answer) });
+        server.replyWith({ line(answer) + end });
         send(question);
         waitForAnswer();
     }
@@ -126,6 +129,15 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
         { "a|b|c\n-|-|-\nshort\n1||3", { "a", "b", "c", "short", "1", "3" }, "" },
         { vastTable, { vastTable }, "" },
         { "```sql\n```", { "No response generated." }, "" },
+        { "<think>SELECT 0</think>\nHere is the query:\nSELECT f.*, l.*\nFROM f, l;\n\nIt reads *all* rows.",
+          { "Here is the query:", "[PGSQL|SELECT f.*, l.*\nFROM f, l;|Run]", "It reads all rows." },
+          "SELECT f.*, l.*\nFROM f, l;" },
+        { "Here it is: UPDATE f SET a = 1\n\nWHERE id = 7\n\nI hope so",
+          { "Here it is:", "[PGSQL|UPDATE f SET a = 1\n\nWHERE id = 7]", "I hope so" },
+          "UPDATE f SET a = 1\n\nWHERE id = 7" },
+        { "Select the rows of f first.\n\nUpdate your notes.",
+          { "Select the rows of f first.", "Update your notes." },
+          "" },
     };
     for (const auto &[answer, texts, code] : cases) {
         SCOPED_TRACE(answer.left(80));
@@ -150,11 +162,14 @@ TEST_F(ChatPanel, LaysOutMarkdownAndKeepsWhatIsSelectedWhileItGrows)
     const QPointer<ChatText> growing = panel.findChildren<ChatText *>().last();
     growing->moveCursor(QTextCursor::Start);
     ASSERT_TRUE(growing->find("table"));
-    server.continueReply(line(
-        " *two* ~~three~~ columns:\n\n| Column | Holds |\n|-|-|\n| `name` | what the fruit is called at the market |\n"
-        "| `sold` | a count |\n\n3. first\n3. second\n   - [x] inner\n\n> Mind [NULL](https://example.org).\n\n---\n"
-        "```sql\nSELECT name, sold FROM fruit WHERE sold IS NOT NULL ORDER BY sold DESC\nLIMIT 10;\n```\n"
-        "```sql\nDROP TABLE fruit;\n```"));
+    server.continueReply(
+        line(" *two* ~~three~~ columns:\n\n| Column | Holds |\n|-|-|\n| `name` | what the fruit is called at the "
+             "market |\n"
+             "| `sold` | a count |\n\n3. first\n3. second\n   - [x] inner\n\n> Mind "
+             "[NULL](https://example.org).\n\n---\n"
+             "```sql\nSELECT name, sold FROM fruit WHERE sold IS NOT NULL ORDER BY sold DESC\nLIMIT 10;\n```\n"
+             "```sql\nDROP TABLE fruit;\n```")
+        + end);
     expectShown({ "Describe the fruit table and its relationships", "Fruit",
                   "The table fruit has two three columns:", "Column", "Holds", "name",
                   "what the fruit is called at the market", "sold", "a count", "first", "second", "inner", "Mind NULL.",
@@ -183,7 +198,8 @@ TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
     server.continueReply(line(" and late"));
     findButton(&panel, "Stop generating")->click();
     ask("three", "Whole");
-    expectShown({ "one", "two", "Half", "three", "Whole" });
+    const QString stopped = "This answer is not complete. You stopped it.";
+    expectShown({ "one", "two", "Half", stopped, "three", "Whole" });
 
     server.replyWith(
         { .body = line("First:\n```sql\nSELECT 1\n```\n```sql\nDELETE FROM fruit"), .end = End::heldOpen });
@@ -192,9 +208,18 @@ TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
     const auto cards = panel.findChildren<AICodeCard *>();
     EXPECT_TRUE(findButton(cards.first(), "Insert")->isEnabled());
     EXPECT_FALSE(findButton(cards.last(), "Insert")->isEnabled());
-    server.continueReply(line("\nWHERE name = 'fig'\n```\nDone."), End::complete);
+    server.continueReply(line("\nWHERE name = 'fig'\n```\nDone.") + end, End::complete);
     EXPECT_TRUE(eventually([&] { return findButton(cards.last(), "Insert")->isEnabled(); }));
     EXPECT_TRUE(eventually([this] { return !server.hasClient(); }));
+
+    clickButton(&panel, "Start a new conversation");
+    server.replyWith({ .body = line("```sql\nSELECT 1\n```\n```sql\nDELETE FROM fruit"), .end = End::heldOpen });
+    send("five");
+    waitFor("[PGSQL|DELETE FROM fruit]");
+    panel.hide();
+    panel.show();
+    expectShown({ "five", "[PGSQL|SELECT 1]", "[PGSQL|DELETE FROM fruit]", stopped });
+    EXPECT_FALSE(findButton(&panel, "Insert"));
 }
 
 TEST_F(ChatPanel, KeepsCodeInsideItsCardWhenTheTextShrinks)
@@ -203,7 +228,7 @@ TEST_F(ChatPanel, KeepsCodeInsideItsCardWhenTheTextShrinks)
     server.replyWith({ .body = line("```sql\n" + code + "\n``"), .end = End::heldOpen });
     send("one");
     waitFor("[PGSQL|" + code + "\n``]");
-    server.continueReply(line("`\nDone."));
+    server.continueReply(line("`\nDone.") + end);
     waitFor("Done.");
     const auto *card = panel.findChild<AICodeCard *>();
     ASSERT_TRUE(eventually([&] { return card->height() == card->sizeHint().height(); }));
@@ -215,7 +240,13 @@ TEST_F(ChatPanel, ShowsAFailureAndSendsAgain)
 {
     server.replyWith({ .body = line("DELETE FROM fruit"), .end = End::brokenOff });
     send("one");
-    expectShown({ "one", "Error: The reply from 127.0.0.1 broke off: Connection closed" });
+    const QString notComplete = "This answer is not complete. ";
+    expectShown(
+        { "one", "[PGSQL|DELETE FROM fruit]", notComplete + "The reply from 127.0.0.1 broke off: Connection closed" });
+    clickButton(&panel, "Start a new conversation");
+    server.replyWith({ line("An **explanation**") + R"({"error":"Overloaded"})" });
+    send("one");
+    expectShown({ "one", "An explanation", notComplete + "AI request failed: Overloaded" });
 
     server.replyWith({ R"({"error":"**no** key"})", 401 });
     send("two");
@@ -247,7 +278,7 @@ TEST_F(ChatPanel, RunsAQueryAndDrawsAChartOfItsRealRows)
 
     const QString chart
         = R"({"sql":"SELECT * FROM fruit","chart":{"type":"bar","title":"Sold","xColumn":"name","yColumn":"%1"}})";
-    ask("As a chart", "Here it is:\n" + chart.arg("sold"));
+    ask("As a chart", "Here it is:\n" + chart.arg("Sold"));
     waitFor("Sold");
     waitFor("Here it is:");
     EXPECT_THAT(panel.findChild<NotebookChartView *>()->points(),
@@ -265,11 +296,19 @@ TEST_F(ChatPanel, AfterASwitchOfTheConnectionAChartWaitsForAClick)
     context.setConnected(DatabaseType::postgresql, "orchard", {});
     const QString chart
         = R"({"sql":"SELECT * FROM fruit","chart":{"type":"bar","title":"Sold","xColumn":"name","yColumn":"sold"}})";
-    server.continueReply(line(chart));
+    server.continueReply(line(chart) + end);
     waitForAnswer();
     EXPECT_EQ(context.currentSQL(), "");
     clickButton(&panel, "Run");
     waitFor("Sold");
+
+    const QString name = "From the connection orchard";
+    context.setConnected(DatabaseType::sqlite, "garden", {}, "Garden");
+    EXPECT_TRUE(visibleTexts(&panel).contains(name)) << "else the rows seem to be the garden's";
+    clickButton(&panel, "Run");
+    EXPECT_FALSE(visibleTexts(&panel).contains(name));
+    context.setConnected(DatabaseType::postgresql, "orchard", {});
+    waitFor("From the connection Garden");
 }
 
 TEST_F(ChatPanel, EndsARunThatIsStoppedReplacedOrHidden)
@@ -313,7 +352,7 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
 {
     savePictures(&panel, "chat-empty");
     context.noteRun("SELECT nam FROM fruit", "no column nam");
-    server.replyWith({ line("a0") });
+    server.replyWith({ line("a0") + end });
     clickButton(&panel, "Show the correct column names");
     waitForAnswer();
     const QString query = "\n\nCurrent query:\nSELECT nam FROM fruit";
@@ -339,11 +378,26 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
         "a3\n\nCurrent request:\nWhich fixtures?"))
         << lastRequest()["prompt"].get<QString>();
 
+    const auto notes = [this] { return visibleTexts(&panel).count("with your last query"); };
+    EXPECT_EQ(notes(), 2) << "of the suggestion and of the wish to fix it";
     context.noteRun("SELECT edited", "no column edited");
     ask("That failed too", "a5");
     EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
         "That failed too\n\nCurrent query:\nSELECT edited\n\nIt failed with error:\nno column edited"))
         << lastRequest()["prompt"].get<QString>();
+}
+
+TEST_F(ChatPanel, AFollowUpQuestionKeepsTheTablesOfTheFirst)
+{
+    context.setSchema(sampleSchema(400));
+    const auto describes = [this](const char *table) {
+        return lastRequest()["system"].get<QString>().contains(QString("\"%1\"(").arg(table));
+    };
+    ask("How many rows has business_table_387?", "SELECT 1");
+    EXPECT_TRUE(describes("business_table_387"));
+    ask("And this year?", "SELECT 1");
+    EXPECT_TRUE(describes("business_table_387"));
+    EXPECT_FALSE(describes("business_table_389"));
 }
 
 TEST_F(ChatPanel, UsesAndRemembersTheChosenModel)
@@ -371,6 +425,9 @@ TEST_F(ChatPanel, UsesAndRemembersTheChosenModel)
     EXPECT_EQ(model->text(), "llama3");
     model->setText(" ");
     EXPECT_FALSE(findButton(picker, "Apply")->isEnabled());
+    provider->setCurrentText("Custom");
+    EXPECT_TRUE(findButton(picker, "Apply")->isEnabled()) << "its model may be left to the program";
+    provider->setCurrentText("Ollama");
     model->setText(" tiny ");
     QTest::keyClick(model, Qt::Key_Return);
 

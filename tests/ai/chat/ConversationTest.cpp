@@ -51,9 +51,9 @@ struct Conversation : testing::TestWithParam<AIProviderType> {
             return server.replyWith({ "data: "
                                       + jsonBytes({ { "type", "content_block_delta" },
                                                     { "delta", { { "type", "text_delta" }, { "text", words } } } })
-                                      + "\n\n" });
-        case ollama: return server.replyWith({ jsonBytes({ { "response", words } }) + '\n' });
-        default: server.replyWith({ openAIEvent(text) });
+                                      + "\n\ndata: {\"type\":\"message_stop\"}\n\n" });
+        case ollama: return server.replyWith({ jsonBytes({ { "response", words }, { "done", true } }) + '\n' });
+        default: server.replyWith({ openAIEvent(text) + "data: [DONE]\n\n" });
         }
     }
     void install(const QString &program, const Json &answer)
@@ -68,7 +68,7 @@ struct Conversation : testing::TestWithParam<AIProviderType> {
         willAnswer(answer);
         EXPECT_TRUE(conversation.sendMessage(question));
         EXPECT_TRUE(eventually([this] { return !conversation.isLoading(); }));
-        EXPECT_FALSE(conversation.messages().last().isError) << conversation.messages().last().content;
+        EXPECT_EQ(conversation.messages().last().failure, "");
         return server.requests().isEmpty() ? programs.input() : textsIn(parseJson(server.requests().last().body));
     }
     [[nodiscard]] bool endsIn(Phase phase) const

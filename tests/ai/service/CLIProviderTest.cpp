@@ -60,7 +60,11 @@ TEST_F(CLIProviders, GiveTheAnswerOrTheProgramsOwnReason)
           "! AI request failed: The answer was cut off, because it grew too long." },
         { claude, R"(printf '{"type":"result","result":"no line feed"}')", "no line feed" },
         { claude, "echo '[]'", "! Claude CLI: malformed JSONL event returned an invalid response." },
-        { claude, "", "! Claude CLI returned an invalid response." },
+        { claude, "", "! AI request failed: The answer was empty." },
+        { claude,
+          R"(echo '{"type":"stream_event","event":{"type":"content_block_delta",)"
+          R"("delta":{"type":"text_delta","text":"DELETE FROM t"}}}')",
+          "! AI request failed: The answer broke off." },
         { claude, "head -c 5000000 /dev/zero", "! The CLI stdout exceeded Brindle's safety limit." },
     };
     for (const auto &[kind, script, expected] : cases) {

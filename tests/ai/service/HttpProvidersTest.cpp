@@ -5,6 +5,8 @@
 #include "support/StandInAI.h"
 #include "support/Testing.h"
 
+#include <QTimer>
+
 namespace {
 
 using enum AIProviderType;
@@ -18,6 +20,8 @@ QByteArray anthropicEvent(const QByteArray &piece)
         + piece + "\"}}\r\n\r\n";
 }
 
+const QByteArray anthropicEnd = R"(data: {"type":"message_stop"})";
+
 struct HttpProviders : testing::Test {
     HttpProviders() { KeyRing::use(); }
 
@@ -26,8 +30,8 @@ struct HttpProviders : testing::Test {
         AIConfiguration configuration = service.configuration();
         configuration.selectedProvider = provider;
         configuration.openAIKey = configuration.anthropicKey = configuration.customAPIKey = "secret-key";
-        configuration.ollamaEndpoint = server.url();
-        configuration.customEndpoint = server.url("/own");
+        configuration.ollamaEndpoint = server.url("/");
+        configuration.customEndpoint = server.url("/own/");
         wait(service.saveConfiguration(configuration));
     }
 
@@ -57,7 +61,8 @@ TEST_F(HttpProviders, SendTheirRequestAndPutTheAnswerTogether)
           R"({"model":"gpt-6-luna",)" + turns + R"(,"stream":true,"reasoning_effort":"none"})" },
         { custom, events, "/own/chat/completions", "authorization", "Bearer secret-key",
           R"({"model":"gpt-6-luna",)" + turns + R"(,"stream":true})" },
-        { anthropic, "data: {\"type\":\"ping\"}\ndata: \n" + anthropicEvent("SELECT ") + anthropicEvent("'größer'"),
+        { anthropic,
+          "data: {\"type\":\"ping\"}\ndata: \n" + anthropicEvent("SELECT ") + anthropicEvent("'größer'") + anthropicEnd,
           "/v1/messages", "x-api-key", "secret-key",
           R"({"model":"claude-sonnet-5-6","max_tokens":32000,"system":"SYSTEM",)"
           R"("messages":[{"role":"user","content":"Who?"}],"stream":true})" },
@@ -103,7 +108,8 @@ TEST_F(HttpProviders, GiveEachFailureItsOwnReason)
           { .body = openAIEvent("DELETE FROM t"), .end = End::brokenOff },
           "The reply from 127.0.0.1 broke off: Connection closed" },
         { openai, { openAIEvent("SELECT") + "data: [1]\n" }, "Could not parse AI response" },
-        { openai, { openAIEvent(" \n") }, "Could not parse AI response" },
+        { custom, { "<html>Welcome</html>" }, "AI request failed: The answer was empty." },
+        { openai, { openAIEvent(" \n") + "data: [DONE]\n" }, "AI request failed: The answer was empty." },
     };
     for (const auto &[provider, reply, reason] : cases) {
         select(provider);
@@ -115,23 +121,39 @@ TEST_F(HttpProviders, GiveEachFailureItsOwnReason)
     AIService impatient({ .openAI = server.url(), .timeout = std::chrono::milliseconds(50) });
     EXPECT_EQ(failureOf([&] { wait(impatient.testConnection()); }),
               "The request timed out: 127.0.0.1 sent nothing for 0.05 seconds.");
+
+    // On a processor a model is silent for long before its first word.
+    select(ollama);
+    server.replyWith({ .end = End::heldOpen });
+    impatient.reload();
+    QTimer::singleShot(150, &impatient, [this] { server.continueReply(R"({"response":"SELECT 1","done":true})"); });
+    EXPECT_EQ(failureOf([&] { wait(impatient.testConnection()); }), "");
 }
 
-TEST_F(HttpProviders, TakeAReplyThatOnlyTheClosingEndsWhenItSaysThatItIsWhole)
+TEST_F(HttpProviders, TakeOnlyAnAnswerThatSaysThatItIsWhole)
 {
     const std::tuple<AIProviderType, QByteArray, QByteArray> cases[] {
         { custom, openAIEvent("DELETE FROM t"), "data: [DONE]" },
-        { custom, openAIEvent("DELETE FROM t"), R"(data: {"choices":[{"delta":{},"finish_reason":"stop"}]})" },
-        { anthropic, anthropicEvent("DELETE FROM t"), R"(data: {"type":"message_stop"})" },
+        { custom,
+          R"(data: {"choices":[{"delta":{"content":"DELETE FROM t"},"finish_reason":""}]})"
+          "\n",
+          R"(data: {"choices":[{"delta":{},"finish_reason":"stop"}]})" },
+        { anthropic,
+          anthropicEvent("DELETE FROM t")
+              + R"(data: {"type":"message_delta","delta":{"stop_reason":"end_turn"}})"
+                "\n",
+          anthropicEnd },
         { ollama, "{\"response\":\"DELETE FROM t\",\"done\":false}\n", R"({"done":true})" },
     };
     for (const auto &[provider, text, end] : cases) {
         select(provider);
-        server.replyWith({ .body = text, .isChunked = false });
-        EXPECT_EQ(failureOf([this] { ask(); }), "The reply from 127.0.0.1 broke off: Connection closed")
-            << QString(text);
-        server.replyWith({ .body = text + end, .isChunked = false });
-        EXPECT_EQ(ask(), "DELETE FROM t") << QString(end);
+        for (const bool isChunked : { false, true }) {
+            server.replyWith({ .body = text, .isChunked = isChunked });
+            EXPECT_EQ(failureOf([this] { ask(); }), "The reply from 127.0.0.1 broke off: Connection closed")
+                << QString(text);
+            server.replyWith({ .body = text + end, .isChunked = isChunked });
+            EXPECT_EQ(ask(), "DELETE FROM t") << QString(end);
+        }
     }
 }
 
@@ -201,6 +223,14 @@ TEST_F(HttpProviders, TakeNoAnswerThatTheModelCouldNotFinish)
         { anthropic,
           anthropicEvent("DELETE FROM t") + R"(data: {"type":"message_delta","delta":{"stop_reason":"refusal"}})",
           "AI request failed: The service refused to finish the answer." },
+        { anthropic,
+          R"(data: {"type":"message_delta","delta":{"stop_reason":"refusal","stop_details":{"explanation":"No."}}})",
+          "The service refused: No." },
+        { openai,
+          R"(data: {"choices":[{"delta":{"refusal":"I "}}]})"
+          "\n"
+          R"(data: {"choices":[{"delta":{"refusal":"cannot."},"finish_reason":"stop"}]})",
+          "The service refused: I cannot." },
         { ollama, "{\"response\":\"DELETE FROM t\"}\n{\"response\":\"\",\"done\":true,\"done_reason\":\"length\"}",
           tooLong },
     };
@@ -225,9 +255,9 @@ TEST_F(HttpProviders, AbandonTheRequestAtAStop)
 TEST_F(HttpProviders, PassTheConnectionTestWithSQLOnly)
 {
     select(openai);
-    server.replyWith({ openAIEvent("```sql\nselect 1\n```") });
+    server.replyWith({ openAIEvent("```sql\nselect 1\n```") + "data: [DONE]\n" });
     EXPECT_EQ(failureOf([this] { wait(service.testConnection()); }), "");
-    server.replyWith({ openAIEvent("Gladly: SELECT 1") });
+    server.replyWith({ openAIEvent("Gladly: SELECT 1") + "data: [DONE]\n" });
     EXPECT_EQ(failureOf([this] { wait(service.testConnection()); }), "Could not parse AI response");
 }
 

@@ -18,11 +18,19 @@ qsizetype endOfStep(const QString &source, qsizetype start)
     return end < source.size() && source[end].isLowSurrogate() ? end + 1 : end;
 }
 
-void markLastAsUnfinished(std::vector<AnswerBlock> &blocks)
+void markLastAsGrowing(std::vector<AnswerBlock> &blocks)
 {
     if (!blocks.empty()) {
-        blocks.back().isUnfinished = true;
-        markLastAsUnfinished(blocks.back().children);
+        blocks.back().extent = AnswerExtent::growing;
+        markLastAsGrowing(blocks.back().children);
+    }
+}
+
+void markAsBrokenOff(std::vector<AnswerBlock> &blocks)
+{
+    for (AnswerBlock &block : blocks) {
+        block.extent = AnswerExtent::brokenOff;
+        markAsBrokenOff(block.children);
     }
 }
 
@@ -36,10 +44,10 @@ AIChatMarkdownView::AIChatMarkdownView(DatabaseType dialect, const QueryActions 
     m_pause.callOnTimeout(this, &AIChatMarkdownView::drawMore);
 }
 
-void AIChatMarkdownView::setSource(const QString &source, bool isGrowing)
+void AIChatMarkdownView::setSource(const QString &source, AnswerExtent extent)
 {
-    const bool wasGrowing = std::exchange(m_isGrowing, isGrowing);
-    if (std::exchange(m_source, source) == source && wasGrowing == isGrowing)
+    const AnswerExtent before = std::exchange(m_extent, extent);
+    if (std::exchange(m_source, source) == source && before == extent)
         return;
     m_isOutOfDate = true;
     if (!m_pause.isActive())
@@ -54,8 +62,10 @@ void AIChatMarkdownView::drawMore()
     m_isOutOfDate = m_length < m_source.size();
     const QString drawn = m_source.first(m_length);
     std::vector<AnswerBlock> blocks = parseAnswer(drawn);
-    if ((m_isGrowing || m_isOutOfDate) && !drawn.trimmed().endsWith("```"))
-        markLastAsUnfinished(blocks);
+    if (m_extent == AnswerExtent::brokenOff)
+        markAsBrokenOff(blocks);
+    else if ((m_extent == AnswerExtent::growing || m_isOutOfDate) && !drawn.trimmed().endsWith("```"))
+        markLastAsGrowing(blocks);
     m_blocks->setBlocks(blocks);
     settleLayouts();
     m_pause.start(m_isOutOfDate ? 8ms : 50ms);

@@ -14,14 +14,14 @@ public:
     AIChatMarkdownView(DatabaseType dialect, const QueryActions &actions);
 
     /// While the text grows, a code block that has not ended can be neither inserted nor run.
-    void setSource(const QString &source, bool isGrowing);
+    void setSource(const QString &source, AnswerExtent extent);
 
 private:
     void drawMore();
 
     BlockStack *m_blocks;
     QString m_source;
-    bool m_isGrowing = false;
+    AnswerExtent m_extent = AnswerExtent::whole;
     /// How much of the source is drawn.
     qsizetype m_length = 0;
     bool m_isOutOfDate = false;

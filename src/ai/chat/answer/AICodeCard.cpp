@@ -85,7 +85,7 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
 }
 
-void AICodeCard::setQuery(const ProposedQuery &query, bool isUnfinished)
+void AICodeCard::setQuery(const ProposedQuery &query, AnswerExtent extent)
 {
     const auto before = std::exchange(m_query, query);
     if (!before || before->safety != query.safety || before->language != query.language) {
@@ -93,10 +93,13 @@ void AICodeCard::setQuery(const ProposedQuery &query, bool isUnfinished)
         m_header->insertWidget(0, m_badge);
     }
     // While a SELECT grows, it is not always one that could run.
-    m_run->setVisible(query.isRunnable || (isUnfinished && before && m_run->isVisibleTo(this)));
+    const bool isGrowing = extent == AnswerExtent::growing;
+    const bool isOffered = extent != AnswerExtent::brokenOff;
+    m_run->setVisible(isOffered && (query.isRunnable || (isGrowing && before && m_run->isVisibleTo(this))));
+    m_insert->setVisible(isOffered);
     for (QPushButton *button : { m_insert, m_run }) {
-        button->setEnabled(!isUnfinished);
-        button->setToolTip(isUnfinished ? "The query is not complete" : "");
+        button->setEnabled(isOffered && !isGrowing);
+        button->setToolTip(isGrowing ? "The query is not complete" : "");
     }
     if (before && query.code.startsWith(before->code)) {
         QTextCursor end(m_code->document());

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ai/chat/conversation/AIQueryLanguage.h"
+#include "ai/chat/conversation/AnswerExtent.h"
 #include "ui/controls/Card.h"
 
 class QHBoxLayout;
@@ -20,8 +21,7 @@ class AICodeCard final : public Card {
 public:
     explicit AICodeCard(const QueryActions &actions);
 
-    /// Half a DELETE may lack its WHERE, so an unfinished query goes nowhere by itself.
-    void setQuery(const ProposedQuery &query, bool isUnfinished = false);
+    void setQuery(const ProposedQuery &query, AnswerExtent extent = AnswerExtent::whole);
 
 protected:
     void paintEvent(QPaintEvent *event) override;

@@ -11,15 +11,26 @@
 
 using namespace DesignTokens;
 
+/// PostgreSQL calls "filmcount" what a query calls FilmCount.
+static int columnNamed(const QString &name, const QStringList &columns)
+{
+    if (const qsizetype exact = columns.indexOf(name); exact >= 0)
+        return int(exact);
+    const auto found = std::ranges::find_if(
+        columns, [&name](const QString &column) { return !column.compare(name, Qt::CaseInsensitive); });
+    return found == columns.end() ? -1 : int(found - columns.begin());
+}
+
 std::optional<ChartConfig> resolveChart(const AIChartSpec &spec, const CellResult &result)
 {
-    const int y = int(result.columns.indexOf(spec.yColumn));
-    if (y < 0 || !result.columns.contains(spec.xColumn))
+    const int x = columnNamed(spec.xColumn, result.columns);
+    const int y = columnNamed(spec.yColumn, result.columns);
+    if (x < 0 || y < 0)
         return std::nullopt;
     for (qsizetype row = 0; row < result.rows->count(); ++row) {
         const CellValue value = result.value(row, y);
         if (value.kind() == CellValue::Kind::bool_ || parseDouble(value.displayText().toStdString()))
-            return ChartConfig { spec.type, spec.xColumn, spec.yColumn };
+            return ChartConfig { spec.type, result.columns[x], result.columns[y] };
     }
     return std::nullopt;
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "ai/chat/conversation/AnswerExtent.h"
+
 #include <QList>
 #include <QUrl>
 
@@ -29,8 +31,7 @@ struct AnswerBlock {
     QString label;
     /// Of a heading.
     int level = 0;
-    /// More of it may follow.
-    bool isUnfinished = false;
+    AnswerExtent extent = AnswerExtent::whole;
     /// The cells of a table's row are paragraphs; its first row is the header.
     std::vector<AnswerBlock> children;
 

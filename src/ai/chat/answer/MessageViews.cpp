@@ -90,25 +90,32 @@ QWidget *makeOutcome(const ChatMessage &message, const QueryActions &actions)
 QWidget *makeRunArea(const ChatMessage &message, const QueryActions &actions)
 {
     QWidget *outcome = makeOutcome(message, actions);
-    if (!outcome || message.query)
-        return outcome;
+    if (!outcome)
+        return nullptr;
     auto *area = new QWidget;
-    stackFlush(area, { makeQueryLine(message), outcome });
-    area->layout()->setSpacing(6);
+    auto *column = flushColumn(area);
+    column->setSpacing(6);
+    if (const QString &name = message.execution.elsewhere; !name.isEmpty())
+        column->addWidget(new ElidedLabel("From the connection " + name, Font::captionMedium(), Color::warning));
+    if (!message.query)
+        column->addWidget(makeQueryLine(message));
+    column->addWidget(outcome);
     return area;
 }
 
 }
 
-UserMessageView::UserMessageView(const QString &content)
+UserMessageView::UserMessageView(const ChatMessage &message)
 {
     constexpr int widestText = 206;
     auto *text = new ChatText;
-    text->setPlain(content);
+    text->setPlain(message.content);
     text->fitWidth(widestText);
     auto *bubble = new Card;
     bubble->setRadius(12);
     stackFlush(bubble, { text });
+    if (message.bringsLastQuery)
+        bubble->layout()->addWidget(new Label("with your last query", Font::caption(), Color::secondaryLabel));
     bubble->layout()->setContentsMargins(12, 10, 12, 10);
     auto *row = flushRow(this);
     row->addStretch();
@@ -131,8 +138,8 @@ void AIMessageView::setMessage(const ChatMessage &message)
     m_status->setPlain(status);
     m_status->setVisible(!status.isEmpty());
 
-    const bool hasText = !message.isError && !QStringView(message.content).trimmed().isEmpty();
-    m_text->setSource(hasText ? message.content : QString(), message.isGrowing);
+    const bool hasText = !QStringView(message.content).trimmed().isEmpty();
+    m_text->setSource(hasText ? message.content : QString(), message.extent);
     m_text->setVisible(hasText);
 
     // A query and an error are the end of an answer, and never change.
@@ -140,9 +147,9 @@ void AIMessageView::setMessage(const ChatMessage &message)
         column->insertWidget(2, m_card = new AICodeCard(m_actions));
         m_card->setQuery(*message.query);
     }
-    if (message.isError && !m_error) {
-        m_error = makeErrorLine(message.content, Font::body());
-        column->insertWidget(1, message.pointsToSettings ? withWayToSettings(m_error) : m_error);
+    if (!message.failure.isEmpty() && !m_error) {
+        m_error = makeErrorLine(message.failure, Font::body());
+        column->insertWidget(2, message.pointsToSettings ? withWayToSettings(m_error) : m_error);
     }
     showExecution(message);
     setVisible(hasText || m_card || m_error);

@@ -6,11 +6,11 @@
 class AIChatMarkdownView;
 class ChatText;
 
-/// The user's words, in a bubble at the right.
+/// The user's words, in a bubble at the right, and what was sent with them.
 class UserMessageView final : public QWidget {
     Q_OBJECT
 public:
-    explicit UserMessageView(const QString &content);
+    explicit UserMessageView(const ChatMessage &message);
 };
 
 /// An answer: what can be done with its query, the query, its text or error, and the outcome of its run.

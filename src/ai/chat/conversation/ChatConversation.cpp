@@ -1,5 +1,6 @@
 #include "ai/chat/conversation/ChatConversation.h"
 
+#include "ai/chat/conversation/BareStatements.h"
 #include "ai/service/AIError.h"
 #include "ai/service/AIService.h"
 #include "platform/waiting/Await.h"
@@ -14,6 +15,7 @@ ChatConversation::ChatConversation(AIService &service, AIAssistantContext &conte
       m_executeQuery(std::move(executeQuery))
 {
     connect(&context, &AIAssistantContext::runNoted, this, &ChatConversation::noteRun);
+    connect(&context, &AIAssistantContext::changed, this, &ChatConversation::nameOtherConnections);
 }
 
 bool ChatConversation::sendMessage(const QString &text, bool isAboutQuery)
@@ -21,10 +23,11 @@ bool ChatConversation::sendMessage(const QString &text, bool isAboutQuery)
     const QString prompt = text.trimmed();
     if (m_isLoading || prompt.isEmpty())
         return false;
-    const AIRequest request = makeRequest(prompt, isAboutQuery);
+    const AIRequest request = makeRequest(prompt, isAboutQuery || m_context.isLastQueryMeant(prompt));
     m_messages << ChatMessage { ChatMessage::Role::user, prompt }
                << ChatMessage { ChatMessage::Role::assistant, {}, m_context.databaseType() };
-    m_messages.last().isGrowing = true;
+    m_messages[m_messages.size() - 2].bringsLastQuery = request.currentQuery.has_value();
+    m_messages.last().extent = AnswerExtent::growing;
     emit messageCountChanged();
     setLoading(true);
     launch(generateResponse(request, m_generation.begin()));
@@ -38,25 +41,26 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
     // Not a table "fixtures" or a prefix.
     static const QRegularExpression wordFix(R"(\bfix(e[sd]|ing)?\b)", QRegularExpression::CaseInsensitiveOption);
     const auto mentions = [&prompt](const char *word) { return prompt.contains(word, Qt::CaseInsensitive); };
-    const QString &currentSQL = m_context.currentSQL();
 
     AIRequest request { prompt };
-    if (m_context.lastError() && prompt.contains(wordFix))
-        request.requestType = fixError;
-    else if (mentions("explain") && !currentSQL.isEmpty())
-        request.requestType = explainQuery;
-    else if (mentions("optimiz"))
-        request.requestType = optimizeQuery;
     // The history does not hold what the user changed before running it.
-    const bool isAboutFailure = m_context.lastError() && (mentions("fail") || mentions("error"));
-    if (isAboutQuery || isAboutFailure || request.requestType != textToSQL) {
-        if (!currentSQL.isEmpty())
-            request.currentQuery = currentSQL;
+    if (isAboutQuery && !m_context.currentSQL().isEmpty()) {
+        request.currentQuery = m_context.currentSQL();
         request.queryError = m_context.lastError();
     }
-    request.schemaContext = m_context.schemaContextForPrompt(prompt, schemaBudget);
+    if (request.queryError && prompt.contains(wordFix))
+        request.requestType = fixError;
+    else if (mentions("explain"))
+        request.requestType = explainQuery;
+    else if (request.currentQuery && mentions("optimiz"))
+        request.requestType = optimizeQuery;
+    // A follow-up question is about the tables of the first.
+    QString said = prompt + '\n' + request.currentQuery.value_or("");
     for (const ChatMessage &earlier : m_messages)
         request.conversation << earlier.remembered();
+    for (const AIConversationMessage &turn : std::as_const(request.conversation))
+        said += '\n' + turn.content;
+    request.schemaContext = m_context.schemaContextFor(said, schemaBudget);
     return request;
 }
 
@@ -70,30 +74,32 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
             return;
         hasBegun = true;
         // The JSON of a chart is not for reading.
-        m_messages.last().content = AIChartEnvelope::textBeside(text);
+        ChatMessage &answer = m_messages.last();
+        answer.content = withStatementsFenced(AIChartEnvelope::textBeside(text), answer.dialect, answer.extent);
         emit messageChanged(m_messages.size() - 1);
     };
-    ChatMessage answer = m_messages.last();
+    std::optional<AIResponse> response;
+    QString failure;
+    bool isServicesFault = false;
     try {
-        answer.setAnswer(co_await awaitFor(this, m_service.streamResponse(request, answer.dialect, showPartial, stop)));
+        const DatabaseType dialect = m_messages.last().dialect;
+        response = co_await awaitFor(this, m_service.streamResponse(request, dialect, showPartial, stop));
     } catch (const std::exception &error) {
-        answer.content = "Error: " + errorMessage(error);
-        answer.isError = true;
+        failure = errorMessage(error);
         const auto *reason = dynamic_cast<const AIError *>(&error);
-        answer.pointsToSettings = !hasBegun && !(reason && reason->isServicesFault());
+        isServicesFault = reason && reason->isServicesFault();
     }
     if (stop.stop_requested())
         co_return;
-    answer.isGrowing = false;
-    // A query of the growing answer may have been run already.
-    answer.execution = m_messages.last().execution;
-    answer.failedRun = m_messages.last().failedRun;
-    m_messages.last() = answer;
+    ChatMessage &answer = m_messages.last();
+    response ? answer.setAnswer(*response) : answer.breakOff(failure);
+    answer.pointsToSettings = !response && !hasBegun && !isServicesFault;
+    const ChatMessage ended = answer;
     emit messageChanged(m_messages.size() - 1);
     setLoading(false);
     // On another server the same query would draw other data under the old question.
-    if (answer.shouldAutoRunChart() && m_context.session() == session)
-        startInlineQuery(answer.id, answer.query->code);
+    if (ended.shouldAutoRunChart() && m_context.session() == session)
+        startInlineQuery(ended.id, ended.query->code);
 }
 
 void ChatConversation::stopGeneration()
@@ -104,6 +110,9 @@ void ChatConversation::stopGeneration()
     if (m_messages.last().content.trimmed().isEmpty()) {
         m_messages.removeLast();
         emit messageCountChanged();
+    } else {
+        m_messages.last().breakOff("You stopped it.");
+        emit messageChanged(m_messages.size() - 1);
     }
     setLoading(false);
 }
@@ -124,6 +133,9 @@ void ChatConversation::startNewConversation()
 
 void ChatConversation::startInlineQuery(const QUuid &messageID, const QString &sql)
 {
+    const auto message = std::ranges::find(m_messages, messageID, &ChatMessage::id);
+    if (message != m_messages.end())
+        message->executionConnection = m_context.connectionName();
     setExecution(messageID, { Phase::running, sql });
     m_context.noteRun(sql);
     launch(runInlineQuery(messageID, sql, m_runs[messageID].begin()));
@@ -166,7 +178,24 @@ void ChatConversation::setExecution(const QUuid &messageID, const AIInlineExecut
     if (message == m_messages.end())
         return;
     message->execution = execution;
+    message->execution.elsewhere = otherConnectionOf(*message);
     emit messageChanged(message - m_messages.begin());
+}
+
+QString ChatConversation::otherConnectionOf(const ChatMessage &message) const
+{
+    const bool isElsewhere
+        = message.execution.phase != Phase::idle && message.executionConnection != m_context.connectionName();
+    return isElsewhere ? message.executionConnection : QString();
+}
+
+void ChatConversation::nameOtherConnections()
+{
+    for (qsizetype index = 0; index < m_messages.size(); ++index) {
+        const QString name = otherConnectionOf(m_messages[index]);
+        if (std::exchange(m_messages[index].execution.elsewhere, name) != name)
+            emit messageChanged(index);
+    }
 }
 
 void ChatConversation::setLoading(bool isLoading)

@@ -25,7 +25,7 @@ public:
 
     /// False, and nothing is sent, for a blank text and while an answer is being written.
     bool sendMessage(const QString &text, bool isAboutQuery = false);
-    /// An answer keeps the text that it has; one without any is removed. Runs go on.
+    /// An answer keeps the text that it has, marked as broken off; one without any is removed. Runs go on.
     void stopGeneration();
     /// Also ends the runs.
     void cancelAllWork();
@@ -46,6 +46,9 @@ private:
     QCoro::Task<> runInlineQuery(QUuid messageID, QString sql, std::stop_token stop);
     /// What the answers propose also runs in the editors.
     void noteRun(const QString &sql, const std::optional<QString> &error);
+    /// The name of the connection where its query ran, if that is no longer the open one.
+    QString otherConnectionOf(const ChatMessage &message) const;
+    void nameOtherConnections();
     void setExecution(const QUuid &messageID, const AIInlineExecutionState &execution);
     void setLoading(bool isLoading);
 

@@ -1,5 +1,6 @@
 #include "ai/chat/conversation/ChatMessage.h"
 
+#include "ai/chat/conversation/BareStatements.h"
 #include "ai/service/context/AIContextBuilder.h"
 
 #include <QRegularExpression>
@@ -13,7 +14,7 @@ constexpr QLatin1String fence("```");
 /// No fence, or one around it all that leaves only the query when it is taken away.
 bool isUndivided(const QString &text)
 {
-    static const QRegularExpression opening(R"(^```(sql)?\s)");
+    static const QRegularExpression opening(R"(^```(sql|mongodb)?\s)");
     const QString answer = text.trimmed();
     const qsizetype fences = answer.count(fence);
     return fences == 0 || (fences == 2 && answer.contains(opening) && answer.endsWith(fence));
@@ -31,12 +32,13 @@ QString withIntervalsFixedInFences(const QString &text)
 
 void ChatMessage::setAnswer(const AIResponse &response)
 {
-    content = response.text;
+    extent = AnswerExtent::whole;
+    content = withStatementsFenced(response.text, dialect, extent);
     chart = response.chart;
     if (!response.generatedSQL)
         return;
     const QString &code = *response.generatedSQL;
-    auto language = chart || isUndivided(response.text) ? detectQueryLanguage(code, dialect) : std::nullopt;
+    auto language = chart || isUndivided(content) ? detectQueryLanguage(code, dialect) : std::nullopt;
     if (chart && !language)
         language = codeBlockLanguage({}, dialect);
 
@@ -48,6 +50,12 @@ void ChatMessage::setAnswer(const AIResponse &response)
     } else if (dialect == DatabaseType::postgresql) {
         content = withIntervalsFixedInFences(content);
     }
+}
+
+void ChatMessage::breakOff(const QString &reason)
+{
+    extent = AnswerExtent::brokenOff;
+    failure = (content.trimmed().isEmpty() ? "Error: " : "This answer is not complete. ") + reason;
 }
 
 QString ChatMessage::executionStatusText() const
@@ -83,8 +91,6 @@ QString ChatMessage::executionStatusText() const
 
 QList<AIConversationMessage> ChatMessage::remembered() const
 {
-    if (isError)
-        return {};
     QStringList parts { content.trimmed() };
     if (query)
         parts << (chart ? AIChartEnvelope { query->code, *chart }.text() : query->code);
@@ -93,7 +99,8 @@ QList<AIConversationMessage> ChatMessage::remembered() const
     if (!parts.isEmpty())
         turns << AIConversationMessage { role, parts.join('\n') };
     if (failedRun) {
-        const QString failed = query ? "That query" : "I ran this query:\n" + failedRun->sql + "\n\nIt";
+        const QString failed
+            = query ? "That query" : "I ran this query:\n" + AIContextBuilder::queryForModel(failedRun->sql) + "\n\nIt";
         // A note of the model's own would teach it to write such notes.
         turns << AIConversationMessage {
             Role::user, failed + " failed with error:\n" + AIContextBuilder::errorForModel(failedRun->error)
@@ -104,7 +111,7 @@ QList<AIConversationMessage> ChatMessage::remembered() const
 
 bool ChatMessage::proposes(const QString &sql) const
 {
-    if (role == Role::user || isError)
+    if (role == Role::user)
         return false;
     return query ? sql.contains(query->code) : !sql.isEmpty() && content.contains(sql.trimmed());
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ai/chat/conversation/AIQueryLanguage.h"
+#include "ai/chat/conversation/AnswerExtent.h"
 #include "ai/service/AIResponse.h"
 #include "model/cell/CellResult.h"
 
@@ -18,10 +19,12 @@ struct AIInlineExecutionState {
     QString code;
     /// The rows of a success, or the error of a failure.
     CellResult result;
+    /// The name of its connection, once that is not the open one.
+    QString elsewhere;
 
     bool operator==(const AIInlineExecutionState &other) const
     {
-        return phase == other.phase && code == other.code
+        return phase == other.phase && code == other.code && elsewhere == other.elsewhere
             && (phase == Phase::idle || phase == Phase::running || result == other.result);
     }
 };
@@ -37,6 +40,8 @@ struct ChatMessage {
 
     /// Takes the place of what was shown while the answer grew.
     void setAnswer(const AIResponse &response);
+    /// What came stays, and nothing of it can be inserted or run.
+    void breakOff(const QString &reason);
 
     /// What the reader is told above the query; empty when there is nothing to tell.
     QString executionStatusText() const;
@@ -47,18 +52,22 @@ struct ChatMessage {
     bool proposes(const QString &sql) const;
 
     Role role = Role::user;
-    /// The user's plain text, the assistant's Markdown, or an error.
+    /// The user's plain text, or the assistant's Markdown.
     QString content;
     DatabaseType dialect = DatabaseType::postgresql;
     /// When the whole answer is one query. Queries amid prose stay in `content`.
     std::optional<ProposedQuery> query;
     std::optional<AIChartSpec> chart;
     AIInlineExecutionState execution;
+    /// Where that ran.
+    QString executionConnection;
     /// The last run of what it proposes, here or in an editor, if that failed.
     std::optional<FailedRun> failedRun;
-    /// More of the answer is on its way.
-    bool isGrowing = false;
-    bool isError = false;
+    /// The query last run was sent with the user's words.
+    bool bringsLastQuery = false;
+    AnswerExtent extent = AnswerExtent::whole;
+    /// Why it was broken off, for the user to read.
+    QString failure;
     /// The provider failed before its first word, so it may not be set up.
     bool pointsToSettings = false;
     QUuid id = QUuid::createUuid();

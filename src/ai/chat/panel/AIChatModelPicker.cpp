@@ -107,7 +107,7 @@ QWidget *AIChatModelPicker::makeQuickChoices(AIProviderType provider)
 
 bool AIChatModelPicker::isModelAcceptable() const
 {
-    if (provider() == ollama || provider() == custom)
+    if (provider() == ollama)
         return !m_model->text().trimmed().isEmpty();
     try {
         CLIProvider::validatedModel(m_model->text());

@@ -71,7 +71,7 @@ QWidget *ChatMessageList::makeView(qsizetype index)
 {
     const ChatMessage &message = m_conversation.messages()[index];
     if (message.role == ChatMessage::Role::user)
-        return new UserMessageView(message.content);
+        return new UserMessageView(message);
     auto *view = new AIMessageView(
         message.dialect,
         { [this](const QString &code) { emit insertRequested(code); },

@@ -1,6 +1,7 @@
 #include "ai/service/context/AIAssistantContext.h"
 
 #include "ai/service/context/AIContextBuilder.h"
+#include "ai/service/context/LastQueryMentions.h"
 #include "platform/text/Characters.h"
 
 #include <QHash>
@@ -63,14 +64,16 @@ QList<SuggestedPrompt> promptsAbout(const QList<TableInfo> &tables)
 
 }
 
-void AIAssistantContext::setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema)
+void AIAssistantContext::setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema,
+                                      const QString &connectionName)
 {
     m_isConnected = true;
     ++m_session;
     m_databaseType = type;
     m_databaseName = databaseName;
+    m_connectionName = connectionName.isEmpty() ? databaseName : connectionName;
     m_activeTable.reset();
-    m_lastError.reset();
+    forgetQuery();
     setSchema(schema);
 }
 
@@ -78,10 +81,17 @@ void AIAssistantContext::setDisconnected()
 {
     m_isConnected = false;
     m_databaseName.clear();
+    m_connectionName.clear();
     m_activeTable.reset();
-    m_currentSQL.clear();
-    m_lastError.reset();
+    forgetQuery();
     setSchema({});
+}
+
+void AIAssistantContext::forgetQuery()
+{
+    if (!m_currentSQL.isEmpty())
+        m_forgottenSQL = std::exchange(m_currentSQL, {});
+    m_lastError.reset();
 }
 
 void AIAssistantContext::setSchema(const SchemaInfo &schema)
@@ -99,15 +109,24 @@ void AIAssistantContext::setActiveTable(const TableInfo &table)
 
 void AIAssistantContext::noteRun(const QString &sql, const std::optional<QString> &error)
 {
-    m_currentSQL = sql;
-    m_lastError = error;
-    emit changed();
+    if (!error && sql == m_forgottenSQL)
+        m_forgottenSQL.clear();
+    if (!error || sql != m_forgottenSQL) {
+        m_currentSQL = sql;
+        m_lastError = error;
+        emit changed();
+    }
     emit runNoted(sql, error);
 }
 
-QString AIAssistantContext::schemaContextForPrompt(const QString &prompt, qsizetype budget) const
+bool AIAssistantContext::isLastQueryMeant(const QString &question) const
 {
-    return AIContextBuilder::schemaContext(m_schema, m_activeTable, prompt, m_databaseType, budget);
+    return speaksOfLastQuery(question, m_schema, m_lastError.has_value());
+}
+
+QString AIAssistantContext::schemaContextFor(const QString &conversation, qsizetype budget) const
+{
+    return AIContextBuilder::schemaContext(m_schema, m_activeTable, conversation, m_databaseType, budget);
 }
 
 QList<SuggestedPrompt> AIAssistantContext::suggestedPrompts() const

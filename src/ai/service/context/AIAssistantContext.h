@@ -23,13 +23,19 @@ public:
     /// That of the last connection while there is none.
     DatabaseType databaseType() const { return m_databaseType; }
     const QString &databaseName() const { return m_databaseName; }
+    /// As the user calls it. Empty while there is none.
+    const QString &connectionName() const { return m_connectionName; }
     /// Another number after each connect.
     int session() const { return m_session; }
     /// The query last run, in an SQL tab or in the chat.
     const QString &currentSQL() const { return m_currentSQL; }
     const std::optional<QString> &lastError() const { return m_lastError; }
+    /// Whether the question is about the query last run. Only then may that go along.
+    bool isLastQueryMeant(const QString &question) const;
 
-    void setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema);
+    /// A connection without a name of its own is called like its database.
+    void setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema,
+                      const QString &connectionName = {});
     void setDisconnected();
     void setSchema(const SchemaInfo &schema);
     /// The user has moved on, so the last error is forgotten.
@@ -37,7 +43,7 @@ public:
     /// When a run begins, and once more when it has failed.
     void noteRun(const QString &sql, const std::optional<QString> &error = {});
 
-    QString schemaContextForPrompt(const QString &prompt, qsizetype budget) const;
+    QString schemaContextFor(const QString &conversation, qsizetype budget) const;
     /// Up to three requests that fit the moment; none without a connection.
     QList<SuggestedPrompt> suggestedPrompts() const;
 
@@ -46,12 +52,17 @@ signals:
     void runNoted(const QString &sql, const std::optional<QString> &error);
 
 private:
+    void forgetQuery();
+
     bool m_isConnected = false;
     DatabaseType m_databaseType = DatabaseType::postgresql;
     QString m_databaseName;
+    QString m_connectionName;
     int m_session = 0;
     SchemaInfo m_schema;
     std::optional<TableInfo> m_activeTable;
     QString m_currentSQL;
     std::optional<QString> m_lastError;
+    /// The last query of another connection, where it may still be running.
+    QString m_forgottenSQL;
 };

@@ -7,10 +7,10 @@
 /// The texts that a request is made of.
 namespace AIContextBuilder {
 
-/// The tables and views in at most `budget` characters: first those that the prompt names, then the table that is
-/// open, then those that foreign keys link to these, then the rest.
-QString schemaContext(const SchemaInfo &schema, const std::optional<TableInfo> &activeTable, const QString &prompt,
-                      DatabaseType databaseType, qsizetype budget);
+/// All tables and views by name, and with their columns what has room in some `budget` characters: first those that the
+/// conversation names, then the table that is open, then those that foreign keys link to these, then the rest.
+QString schemaContext(const SchemaInfo &schema, const std::optional<TableInfo> &activeTable,
+                      const QString &conversation, DatabaseType databaseType, qsizetype budget);
 
 QString systemPrompt(DatabaseType databaseType, const QString &schemaContext, AIRequest::RequestType requestType);
 
@@ -19,5 +19,8 @@ QString userPrompt(const AIRequest &request, DatabaseType databaseType);
 
 /// What a model is told of a database's error: no secrets, and nothing of the rows that it is about.
 QString errorForModel(const QString &message);
+
+/// The whole query, without its secrets.
+QString queryForModel(const QString &sql);
 
 }

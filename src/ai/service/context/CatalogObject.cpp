@@ -94,8 +94,6 @@ CatalogObject::CatalogObject(const QString &schema, const TableInfo &table, bool
 {
 }
 
-QString CatalogObject::quotedName() const { return quoted(m_schema) + '.' + quoted(m_table->name); }
-
 QStringList CatalogObject::targetKeys() const
 {
     QStringList keys;

@@ -11,7 +11,9 @@ public:
     const TableInfo &table() const { return *m_table; }
     /// schema.name
     const QString &key() const { return m_key; }
-    QString quotedName() const;
+    QString quotedSchema() const { return quoted(m_schema); }
+    QString quotedTable() const { return quoted(m_table->name); }
+    QString quotedName() const { return quotedSchema() + '.' + quotedTable(); }
     /// The keys of the objects that its foreign keys point to.
     QStringList targetKeys() const;
 

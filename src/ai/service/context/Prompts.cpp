@@ -81,8 +81,19 @@ QString transcript(const QList<AIConversationMessage> &conversation)
     return text;
 }
 
+/// Also of a column such as "password_hash".
+QString withoutPasswords(QString text)
+{
+    static const QRegularExpression password(
+        R"((?i)(\bidentified by|password\w*["`\]]?)(?:(\s*[=:]\s*'|\s+')(?:[^']|'')*|(\s*[=:]\s*")[^"]*|(\s*=\s*)[^\s'"]+))");
+    return text.replace(password, R"(\1\2\3\4***)");
+}
+
 QString baseText(const AIRequest &request, DatabaseType databaseType)
 {
+    // "Explain how stores and staff are related" comes without one.
+    if (!request.currentQuery)
+        return request.prompt;
     const QString query = databaseType == DatabaseType::mongodb ? "MongoDB query" : "SQL query";
     switch (request.requestType) {
     case RequestType::explainQuery: return "Explain this " + query + " in plain language:\n\n" + request.prompt;
@@ -117,7 +128,7 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
 {
     QString text = baseText(request, databaseType);
     if (request.currentQuery)
-        text += "\n\nCurrent query:\n" + *request.currentQuery;
+        text += "\n\nCurrent query:\n" + queryForModel(*request.currentQuery);
     if (request.queryError && request.requestType != RequestType::fixError)
         text += "\n\nIt failed with error:\n" + errorForModel(*request.queryError);
     if (request.conversation.isEmpty())
@@ -130,6 +141,7 @@ QString AIContextBuilder::errorForModel(const QString &message)
     // PostgreSQL quotes the row in the details, MySQL the key's value.
     static const QRegularExpression row(R"((?s)\nDETAIL:.*?(?=\n(?:HINT|QUERY|CONTEXT):|$))");
     static const QRegularExpression key(R"((?s)(Duplicate entry) '.*'(?= for key))");
-    static const QRegularExpression password(R"((?i)\b(password|identified by)(\s*=\s*'?|\s+')[^\s']+)");
-    return redactSecrets(QString(message).remove(row).replace(key, "\\1").replace(password, "\\1\\2***"));
+    return redactSecrets(withoutPasswords(QString(message).remove(row).replace(key, "\\1")));
 }
+
+QString AIContextBuilder::queryForModel(const QString &sql) { return maskSecrets(withoutPasswords(sql)); }

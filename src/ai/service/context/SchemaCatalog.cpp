@@ -1,7 +1,9 @@
 #include "ai/service/context/AIContextBuilder.h"
 #include "ai/service/context/CatalogObject.h"
+#include "ai/service/context/Singular.h"
 #include "platform/text/Characters.h"
 
+#include <QMap>
 #include <QRegularExpression>
 #include <QSet>
 
@@ -9,9 +11,6 @@ namespace {
 
 using Objects = QList<CatalogObject>;
 using Keys = QSet<QString>;
-
-/// Held back for the line that counts what was left out.
-constexpr qsizetype roomForClosingNote = 64;
 
 Objects objectsOf(const SchemaInfo &schema, DatabaseType dialect)
 {
@@ -35,22 +34,23 @@ bool containsWholeWord(const QString &text, const QString &word)
     return start >= 0 && !isPartOfName(start - 1) && !isPartOfName(start + word.size());
 }
 
-/// A bare name asks for the objects of that name in all schemas, unless the prompt also has it with a schema.
-Keys requestedKeys(const Objects &objects, const QString &prompt)
+/// A bare name asks for the objects of that name in all schemas, unless the text also has it with a schema.
+Keys requestedKeys(const Objects &objects, const QString &conversation)
 {
     static const QRegularExpression boundary(R"([^\p{L}\p{M}\p{N}_]+)");
-    const QString text = prompt.toLower();
-    const QStringList words = text.split(boundary, Qt::SkipEmptyParts);
-    Keys bareNames(words.begin(), words.end());
+    const QString text = conversation.toLower();
+    Keys bareNames;
+    for (const QString &word : text.split(boundary, Qt::SkipEmptyParts))
+        bareNames << singular(word);
     Keys keys;
     for (const CatalogObject &object : objects) {
         if (containsWholeWord(text, object.key().toLower()) || containsWholeWord(text, object.quotedName().toLower())) {
             keys << object.key();
-            bareNames.remove(object.table().name.toLower());
+            bareNames.remove(singular(object.table().name));
         }
     }
     for (const CatalogObject &object : objects) {
-        if (bareNames.contains(object.table().name.toLower()))
+        if (bareNames.contains(singular(object.table().name)))
             keys << object.key();
     }
     return keys;
@@ -87,103 +87,133 @@ Objects inCatalogOrder(const Objects &objects, const Keys &requested, const QStr
     return sorted;
 }
 
+/// Names every object. Those that come first also get their columns, as far as the room lasts.
 class Catalog {
 public:
-    explicit Catalog(qsizetype budget) : m_budget(budget) { }
+    Catalog(const Objects &objects, qsizetype budget) : m_budget(budget)
+    {
+        Keys schemas;
+        for (const CatalogObject &object : objects) {
+            m_names += lengthOfName(object);
+            schemas << object.quotedSchema();
+        }
+        for (const QString &schema : std::as_const(schemas))
+            m_names += beginningOfNames(schema).size() + 1;
+        // The names of thousands of tables leave no room, and what was asked about still gets some.
+        m_limit = std::max(budget, m_names + budget / 2);
+    }
 
     /// Where they do not all fit, each gets an equal share of the room.
     void addRequested(const Objects &objects)
     {
-        add("Requested schema objects:");
-        qsizetype needed = m_used;
+        addHeader("Requested schema objects:");
+        qsizetype needed = 0;
         for (const CatalogObject &object : objects) {
-            const auto detail = object.detail(limit() - needed - 1);
-            needed += detail ? characterCount(*detail) + 1 : limit() + 1;
+            const auto detail = object.detail(m_limit);
+            needed += (detail ? characterCount(*detail) : m_limit) + 1 - lengthOfName(object);
         }
+        const bool doAllFit = needed <= room();
         for (qsizetype index = 0; index < objects.size(); ++index) {
-            const qsizetype share = needed <= limit() ? limit() : roomAfterBreak() / (objects.size() - index);
-            const auto detail = objects[index].detail(share);
-            const auto line = detail ? detail : objects[index].reducedDetail(share);
-            const bool isAdded = line && add(*line);
-            if (isAdded)
-                m_included << objects[index].key();
-            m_omitted += !isAdded || !detail;
+            const CatalogObject &object = objects[index];
+            const qsizetype share = roomFor(object) / (doAllFit ? 1 : objects.size() - index);
+            const auto detail = object.detail(share);
+            describe(object, detail ? detail : object.reducedDetail(share));
         }
     }
 
     void addActive(const CatalogObject &object)
     {
-        const auto details = object.fullDetails(std::min(m_budget / 3, roomAfterBreak()));
-        if (details && add("Active table details:\n" + *details))
-            m_included << object.key();
+        const QString header = "Active table details:\n";
+        const auto details = object.fullDetails(std::min(m_budget / 3, roomFor(object) - header.size()));
+        describe(object, details ? std::optional<QString>(header + *details) : std::nullopt);
     }
 
     void addOthers(const Objects &objects)
     {
-        add("Schema catalog (requested, active, and related objects first):");
+        const QString header = "Schema catalog (requested, active, and related objects first):";
+        bool hasHeader = false;
         for (const CatalogObject &object : objects) {
-            if (m_included.contains(object.key()))
+            if (m_described.contains(object.key()))
                 continue;
-            const auto detail = object.detail(room());
-            add(detail ? *detail : object.signature() + " (details omitted)");
-            m_omitted += !detail;
+            const auto detail = object.detail(roomFor(object) - (hasHeader ? 0 : header.size() + 1));
+            if (detail && !std::exchange(hasHeader, true))
+                addHeader(header);
+            describe(object, detail);
         }
     }
 
-    QString text() const
+    void nameTheRest(const Objects &objects)
     {
-        QStringList lines = m_lines;
-        if (m_omitted > 0)
-            lines << QString("… %1 schema objects omitted or reduced to fit context limit.").arg(m_omitted);
-        return lines.join('\n');
+        QMap<QString, QStringList> names;
+        for (const CatalogObject &object : objects) {
+            if (!m_described.contains(object.key()))
+                names[object.quotedSchema()] << object.quotedTable();
+        }
+        for (const auto &[schema, tables] : names.asKeyValueRange())
+            m_lines << beginningOfNames(schema) + tables.join(", ");
     }
 
-private:
-    qsizetype limit() const { return m_budget - roomForClosingNote; }
-    qsizetype roomAfterBreak() const { return std::max<qsizetype>(limit() - m_used - 1, 0); }
-    qsizetype room() const { return m_lines.isEmpty() ? limit() : roomAfterBreak(); }
+    QString text() const { return m_lines.join('\n'); }
 
-    bool add(const QString &line)
+private:
+    static QString beginningOfNames(const QString &schema)
     {
-        const qsizetype length = characterCount(line);
-        if (length > room())
-            return false;
-        m_used += length + !m_lines.isEmpty();
+        return "Also in " + schema + ", without room here for the columns: ";
+    }
+    /// With the comma behind it.
+    static qsizetype lengthOfName(const CatalogObject &object) { return characterCount(object.quotedTable()) + 2; }
+
+    qsizetype room() const { return m_limit - m_used - m_names; }
+    /// Whose name then needs none.
+    qsizetype roomFor(const CatalogObject &object) const
+    {
+        return room() + (m_described.contains(object.key()) ? 0 : lengthOfName(object)) - 1;
+    }
+
+    void addHeader(const QString &line)
+    {
         m_lines << line;
-        return true;
+        m_used += line.size() + 1;
+    }
+
+    void describe(const CatalogObject &object, const std::optional<QString> &description)
+    {
+        if (!description)
+            return;
+        m_lines << *description;
+        m_used += characterCount(*description) + 1;
+        if (!m_described.contains(object.key()))
+            m_names -= lengthOfName(object);
+        m_described << object.key();
     }
 
     qsizetype m_budget;
+    qsizetype m_limit = 0;
     QStringList m_lines;
     qsizetype m_used = 0;
-    Keys m_included;
-    int m_omitted = 0;
+    /// What the names of all that is not described will take.
+    qsizetype m_names = 0;
+    Keys m_described;
 };
 
 }
 
 QString AIContextBuilder::schemaContext(const SchemaInfo &schema, const std::optional<TableInfo> &activeTable,
-                                        const QString &prompt, DatabaseType databaseType, qsizetype budget)
+                                        const QString &conversation, DatabaseType databaseType, qsizetype budget)
 {
     Objects objects = objectsOf(schema, databaseType);
-    if (budget <= 0 || objects.isEmpty())
+    if (objects.isEmpty())
         return {};
-    const Keys requested = requestedKeys(objects, prompt);
+    const Keys requested = requestedKeys(objects, conversation);
     const QString activeKey = activeTable ? activeTable->id() : QString();
-    const auto isRequested = [&requested](const CatalogObject &object) { return requested.contains(object.key()); };
-    const auto findActive = [&] { return std::ranges::find(objects, activeKey, &CatalogObject::key); };
-
-    if (budget <= roomForClosingNote) {
-        const auto chosen = requested.isEmpty() ? findActive() : std::ranges::find_if(objects, isRequested);
-        return firstCharacters((chosen == objects.end() ? objects.first() : *chosen).signature(), budget);
-    }
-
     objects = inCatalogOrder(objects, requested, activeKey);
-    Catalog catalog(budget);
+    Catalog catalog(objects, budget);
     if (!requested.isEmpty())
-        catalog.addRequested(objects.first(std::ranges::count_if(objects, isRequested)));
-    if (const auto active = findActive(); active != objects.end())
+        catalog.addRequested(objects.first(requested.size()));
+    const auto active = std::ranges::find(objects, activeKey, &CatalogObject::key);
+    if (active != objects.end())
         catalog.addActive(*active);
     catalog.addOthers(objects);
+    catalog.nameTheRest(objects);
     return catalog.text();
 }

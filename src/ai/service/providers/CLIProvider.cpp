@@ -1,5 +1,6 @@
 #include "ai/service/providers/CLIProvider.h"
 
+#include "ai/service/AIError.h"
 #include "ai/service/providers/CLIStreamDecoder.h"
 #include "platform/waiting/Await.h"
 #include "platform/files/Files.h"
@@ -74,7 +75,10 @@ QCoro::Task<QString> CLIProvider::streamCompletion(QString prompt, QString syste
     try {
         co_return decoder.finish(co_await asTask(program.run(stop)));
     } catch (const ChildProcessError &error) {
-        throw CLIProviderError(error, m_timeout, decoder.lastComplaint(error.detail()));
+        const CLIProviderError failure(error, m_timeout, decoder.lastComplaint(error.detail()));
+        if (error.kind() == ChildProcessError::Kind::timedOut)
+            throw AIError::timedOut(failure);
+        throw failure;
     }
 }
 

@@ -39,11 +39,16 @@ QString CLIStreamDecoder::finish(const ChildProcess::Result &result)
     }
     if (m_isCutOff)
         throw AIError::cutOff();
-    if (const QString answer = m_text.trimmed(); !answer.isEmpty())
+    const QString answer = m_text.trimmed();
+    if (!answer.isEmpty() && !m_isWhole)
+        throw AIError::brokenOff();
+    if (!answer.isEmpty())
         return answer;
     if (m_warning)
         throw failure(name + ": " + redactSecrets(*m_warning));
-    throw CLIProviderError::invalidOutput(m_hasMalformedLine ? name + ": malformed JSONL event" : name);
+    if (m_hasMalformedLine)
+        throw CLIProviderError::invalidOutput(name + ": malformed JSONL event");
+    throw AIError::empty();
 }
 
 QString CLIStreamDecoder::lastComplaint(const QString &standardError) const
@@ -86,6 +91,7 @@ void CLIStreamDecoder::readClaudeEvent(const StreamedEvent &event)
     } else if (event.text("/subtype") == "api_retry") {
         m_warning = event.text("/error");
     } else if (type == "result") {
+        m_isWhole = true;
         const QString result = event.text("/result").value_or("");
         if (event.isTrue("/is_error"))
             m_failure = result.isEmpty() ? "Claude CLI failed" : result;
@@ -108,6 +114,7 @@ void CLIStreamDecoder::readCodexEvent(const StreamedEvent &event)
             m_warning = event.text("/item/message").value_or(withoutReason);
         } else if (item == "agent_message" && !text.isEmpty()) {
             m_text = text;
+            m_isWhole = true;
             m_warning.reset();
         }
     }

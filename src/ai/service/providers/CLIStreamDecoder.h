@@ -29,6 +29,8 @@ private:
     std::optional<QString> m_failure;
     /// A complaint that no answer has followed.
     std::optional<QString> m_warning;
+    /// The program has handed over the text as its answer, and not only while it was written.
+    bool m_isWhole = false;
     bool m_hasEvents = false;
     bool m_hasMalformedLine = false;
     /// The model had to stop in the middle. The program then asks for the rest, which alone is no answer.

@@ -7,14 +7,15 @@
 #include <bit>
 
 /// Throws when the model stopped before its answer was whole, which half a DELETE does not show.
-static void throwIfUnfinished(const QString &stopReason)
+static void throwIfUnfinished(const QString &stopReason, const QString &refusal)
 {
     static const QStringList tooLong { "length", "max_tokens", "model_length", "model_context_window_exceeded" };
     static const QStringList refused { "content_filter", "refusal" };
     if (tooLong.contains(stopReason))
         throw AIError::cutOff();
     if (refused.contains(stopReason))
-        throw AIError::serviceFailed("The service refused to finish the answer.");
+        throw refusal.isEmpty() ? AIError::serviceFailed("The service refused to finish the answer.")
+                                : AIError::refused(refusal);
 }
 
 /// In tokens, with room for the answer. Ollama loads the model anew for each size, so there are few.
@@ -41,7 +42,7 @@ QCoro::Task<QString> HttpProvider::streamCompletion(QString prompt, QString syst
 
     constexpr auto endMarker = "[DONE]";
     constexpr qsizetype longestAnswer = 4 << 20;
-    QString answer;
+    QString answer, refusal;
     bool hasEnded = false;
     post.onLine = [&](const QByteArray &line) {
         const QByteArray json = payload(line);
@@ -53,21 +54,30 @@ QCoro::Task<QString> HttpProvider::streamCompletion(QString prompt, QString syst
             throw AIError::invalidResponse();
         if (const auto error = errorIn(*event))
             throw AIError::serviceFailed(*error);
-        const auto reason = stopReason(*event);
-        throwIfUnfinished(reason.value_or(""));
-        hasEnded |= reason || endsAnswer(*event);
+        refusal += pieceOfRefusal(*event).value_or("");
+        throwIfUnfinished(stopReason(*event).value_or(""), refusal);
+        hasEnded |= endsAnswer(*event);
         if (const QString more = piece(*event).value_or(""); !more.isEmpty())
             onSnapshot(answer += more);
         if (answer.size() > longestAnswer)
             throw AIError::cutOff();
     };
-    const HttpResponse response = co_await post.send(stop);
+    HttpResponse response;
+    try {
+        response = co_await post.send(stop);
+    } catch (const HttpError &error) {
+        if (error.isTimeOut())
+            throw AIError::timedOut(error);
+        throw;
+    }
     if (response.status == 429 || response.status >= 500)
-        throw AIError::serviceFailed(refusal(response));
+        throw AIError::serviceFailed(reasonOf(response));
     if (response.status != 200)
-        throw AIError::requestFailed(refusal(response));
-    // Half a DELETE may lack its WHERE.
-    if (response.mayBeCutOff && !hasEnded && !answer.isEmpty())
+        throw AIError::requestFailed(reasonOf(response));
+    if (!refusal.isEmpty())
+        throw AIError::refused(refusal);
+    // A gateway that gives up ends its reply properly too, and half a DELETE may lack its WHERE.
+    if (!hasEnded && !answer.isEmpty())
         throw HttpError::brokenOff(post.url.host(), "Connection closed");
     co_return answer;
 }
@@ -77,7 +87,7 @@ QByteArray HttpProvider::payload(const QByteArray &line) const
     return line.startsWith("data:") ? line.mid(5).trimmed() : QByteArray();
 }
 
-QString HttpProvider::refusal(const HttpResponse &response) const
+QString HttpProvider::reasonOf(const HttpResponse &response) const
 {
     const auto event = StreamedEvent::parse(response.body);
     const auto reason = event ? errorIn(*event) : std::nullopt;
@@ -147,13 +157,13 @@ HttpRequest OllamaProvider::request(const QString &prompt, const QString &system
                                  { "options", { { "num_ctx", contextSize(prompt, systemPrompt) } } } }) };
 }
 
-QString OllamaProvider::refusal(const HttpResponse &response) const
+QString OllamaProvider::reasonOf(const HttpResponse &response) const
 {
     if (response.status == 404)
         return "Model '" + m_access.model + "' not found. Run: ollama pull " + m_access.model;
     if (response.status == 400 && response.body.contains("context"))
         return "Model '" + m_access.model
             + "' has no room for the schema and the conversation. Choose one that takes more. "
-            + HttpProvider::refusal(response);
-    return HttpProvider::refusal(response);
+            + HttpProvider::reasonOf(response);
+    return HttpProvider::reasonOf(response);
 }

@@ -29,10 +29,12 @@ protected:
     virtual std::optional<QString> piece(const StreamedEvent &event) const = 0;
     /// The service's own word for why the answer ends here.
     virtual std::optional<QString> stopReason(const StreamedEvent &event) const = 0;
-    /// Also where an end comes without a reason.
-    virtual bool endsAnswer(const StreamedEvent &) const { return false; }
+    /// The mark without which an answer is not whole. "[DONE]" is one too.
+    virtual bool endsAnswer(const StreamedEvent &event) const = 0;
+    /// What the event adds to the words in which the model or its service refuses.
+    virtual std::optional<QString> pieceOfRefusal(const StreamedEvent &) const { return std::nullopt; }
     /// Why the status was not 200.
-    virtual QString refusal(const HttpResponse &response) const;
+    virtual QString reasonOf(const HttpResponse &response) const;
 
     const Access m_access;
 
@@ -52,6 +54,10 @@ private:
         return event.text("/delta/stop_reason");
     }
     bool endsAnswer(const StreamedEvent &event) const override { return event.text("/type") == "message_stop"; }
+    std::optional<QString> pieceOfRefusal(const StreamedEvent &event) const override
+    {
+        return event.text("/delta/stop_details/explanation");
+    }
 };
 
 /// Also every other server that speaks this protocol.
@@ -71,6 +77,12 @@ private:
     {
         return event.text("/choices/0/finish_reason");
     }
+    /// Some servers send an empty reason with every piece.
+    bool endsAnswer(const StreamedEvent &event) const override { return !stopReason(event).value_or("").isEmpty(); }
+    std::optional<QString> pieceOfRefusal(const StreamedEvent &event) const override
+    {
+        return event.text("/choices/0/delta/refusal");
+    }
 
     std::optional<QString> m_reasoningEffort;
 };
@@ -85,5 +97,5 @@ private:
     std::optional<QString> piece(const StreamedEvent &event) const override { return event.text("/response"); }
     std::optional<QString> stopReason(const StreamedEvent &event) const override { return event.text("/done_reason"); }
     bool endsAnswer(const StreamedEvent &event) const override { return event.isTrue("/done"); }
-    QString refusal(const HttpResponse &response) const override;
+    QString reasonOf(const HttpResponse &response) const override;
 };

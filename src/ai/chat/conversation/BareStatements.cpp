@@ -1,0 +1,137 @@
+#include "ai/chat/conversation/BareStatements.h"
+
+#include "ai/chat/conversation/AIQueryLanguage.h"
+#include "model/sql/SQLEffects.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+bool isBlank(const QString &line) { return QStringView(line).trimmed().isEmpty(); }
+
+/// Sentences begin with "Select" too, but not with "SELECT".
+bool isShouted(const SQLToken &token)
+{
+    return token.kind == SQLToken::Kind::word && token.text.size() > 1
+        && std::ranges::none_of(token.text, [](QChar c) { return c.isLower(); });
+}
+
+class Lines {
+public:
+    Lines(const QString &text, DatabaseType dialect, AnswerExtent extent)
+        : m_lines(text.split('\n')),
+          m_dialect(dialect),
+          m_isGrowing(extent == AnswerExtent::growing)
+    {
+    }
+
+    QString withFences()
+    {
+        QStringList shown;
+        for (qsizetype line = 0; line < m_lines.size();) {
+            breakBehindIntroduction(line);
+            const qsizetype end = endOfScript(line);
+            if (end == line) {
+                shown << m_lines[line++];
+                continue;
+            }
+            shown << (m_lines[line].startsWith("db.") ? "```mongodb" : "```sql") << m_lines.mid(line, end - line);
+            if (!m_isGrowing || textFrom(end) < m_lines.size())
+                shown << "```";
+            line = end;
+        }
+        return shown.join('\n');
+    }
+
+private:
+    /// The next line that is not blank.
+    qsizetype textFrom(qsizetype line) const
+    {
+        while (line < m_lines.size() && isBlank(m_lines[line]))
+            ++line;
+        return line;
+    }
+
+    /// Empty when the text begins with anything else.
+    SQLToken firstWord(const QString &text) const
+    {
+        const QList<SQLToken> statement = SQLLexer(text, m_dialect).nextStatement();
+        return statement.isEmpty() || statement.first().kind != SQLToken::Kind::word ? SQLToken() : statement.first();
+    }
+
+    bool beginsStatement(const QString &text) const
+    {
+        const SQLToken word = firstWord(text);
+        return isShouted(word) && effectsOf(word).isKnown;
+    }
+
+    /// "Here it is: SELECT 1"
+    void breakBehindIntroduction(qsizetype line)
+    {
+        static const QRegularExpression introduction(R"(^(\w[^:]*:)\s+([A-Z]+\s.*)$)");
+        const auto match = introduction.match(m_lines[line]);
+        if (match.hasMatch() && beginsStatement(match.captured(2))) {
+            m_lines[line] = match.captured(1);
+            m_lines.insert(line + 1, match.captured(2));
+        }
+    }
+
+    /// Whether the statement may go on behind a blank line. Half an UPDATE may lack its WHERE.
+    bool goesOnBehind(qsizetype blank) const
+    {
+        const qsizetype next = textFrom(blank);
+        if (next == m_lines.size())
+            return false;
+        const SQLToken word = firstWord(m_lines[next]);
+        const bool isHalfAWord = m_isGrowing && next + 1 == m_lines.size() && word.end() == m_lines[next].size();
+        return isHalfAWord || word.isWord(u"WHERE") || (isShouted(word) && !effectsOf(word).isKnown);
+    }
+
+    bool endsInSemicolon(const QString &text) const
+    {
+        return text.trimmed().endsWith(';') && SQLLexer::tokenize(text, m_dialect).last().isSymbol(';');
+    }
+
+    /// The line behind the statement that begins in this one, or the same line when none does.
+    qsizetype endOfStatement(qsizetype begin) const
+    {
+        QString text;
+        qsizetype end = begin;
+        bool hasSemicolon = false;
+        while (end < m_lines.size() && !hasSemicolon
+               && (!isBlank(m_lines[end]) || (end > begin && goesOnBehind(end)))) {
+            text += m_lines[end++] + '\n';
+            hasSemicolon = endsInSemicolon(text);
+        }
+        const bool isAnnounced = begin > 0 && m_lines[begin - 1].trimmed().endsWith(':');
+        const bool isUnlikeProse = hasSemicolon || isAnnounced || text.startsWith("db.") || isShouted(firstWord(text));
+        const bool isStatement = (hasSemicolon && beginsStatement(text))
+            || (isUnlikeProse && detectQueryLanguage(text.trimmed(), m_dialect));
+        return isStatement ? end : begin;
+    }
+
+    /// Statements that follow each other stay together.
+    qsizetype endOfScript(qsizetype begin) const
+    {
+        qsizetype end = endOfStatement(begin);
+        while (end > begin) {
+            const qsizetype next = textFrom(end);
+            const qsizetype nextEnd = next < m_lines.size() ? endOfStatement(next) : next;
+            if (nextEnd == next)
+                break;
+            end = nextEnd;
+        }
+        return end;
+    }
+
+    QStringList m_lines;
+    DatabaseType m_dialect;
+    bool m_isGrowing;
+};
+
+}
+
+QString withStatementsFenced(const QString &text, DatabaseType dialect, AnswerExtent extent)
+{
+    return text.contains("```") ? text : Lines(text, dialect, extent).withFences();
+}

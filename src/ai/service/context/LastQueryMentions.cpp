@@ -1,0 +1,69 @@
+#include "ai/service/context/LastQueryMentions.h"
+
+#include "ai/service/context/Singular.h"
+
+#include <QRegularExpression>
+
+namespace {
+
+/// In lower case, and "it" for "it's".
+QStringList wordsIn(const QString &question)
+{
+    static const QRegularExpression word(R"([\w']+)", QRegularExpression::UseUnicodePropertiesOption);
+    static const QRegularExpression possessive("'s?$");
+    QStringList words;
+    for (const auto &match : word.globalMatch(question.toLower().replace(u'’', u'\'')))
+        words << match.captured().remove(possessive);
+    return words;
+}
+
+bool complains(const QString &before, const QString &word, const QString &after)
+{
+    static const QStringList negations { "doesn't", "didn't", "don't", "not" };
+    // "Which addresses are wrong?" may be one, "customers with wrong addresses" is none.
+    static const QStringList followWrong { "", "with", "here", "there", "in" };
+    return word == "why" || word == "fix" || (word == "error" && before == "the")
+        || (word == "work" && negations.contains(before)) || (word == "wrong" && followWrong.contains(after));
+}
+
+}
+
+bool speaksOfLastQuery(const QString &question, const SchemaInfo &schema, bool hasFailed)
+{
+    static const QStringList names { "query", "statement", "sql" };
+    static const QStringList owners { "my", "last", "previous", "current" };
+    // "Give me the query for …" wants a new one.
+    static const QStringList wishes { "for", "to", "that", "which" };
+    // "This month" and "this table" are no queries, nor is "this customer" where there is such a table.
+    static const QStringList things { "time",   "day",   "week",   "weekend",    "month",  "quarter",  "year",
+                                      "season", "table", "column", "collection", "schema", "database", "server" };
+    const QList<TableInfo> tables = schema.tables();
+    const auto isTable = [&tables](const QString &word) {
+        return std::ranges::any_of(tables,
+                                   [&](const TableInfo &table) { return singular(table.name) == singular(word); });
+    };
+
+    const QStringList words = wordsIn(question);
+    bool hasNamedTable = false;
+    for (qsizetype index = 0; index < words.size(); ++index) {
+        const QString &word = words[index];
+        const QString before = words.value(index - 1), after = words.value(index + 1);
+        const bool isAtAnEnd = index == 0 || index + 1 == words.size();
+        if (word == "this" || (word == "that" && isAtAnEnd)) {
+            if (!things.contains(singular(after)) && !isTable(after))
+                return true;
+        } else if (word == "it") {
+            // Behind a table it means that one, except in "Add the customer to it".
+            if ((!hasNamedTable || before == "to") && after != "possible")
+                return true;
+        } else if (names.contains(word)) {
+            if (owners.contains(before) || owners.contains(words.value(index - 2))
+                || (before == "the" && !wishes.contains(after)))
+                return true;
+        } else if (hasFailed && complains(before, word, after)) {
+            return true;
+        }
+        hasNamedTable |= isTable(word);
+    }
+    return false;
+}
