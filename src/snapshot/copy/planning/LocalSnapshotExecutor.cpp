@@ -2,6 +2,7 @@
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/DevelopmentDatabase.h"
+#include "snapshot/copy/GivingWay.h"
 #include "snapshot/copy/planning/BlockingWork.h"
 #include "snapshot/copy/planning/SnapshotSchema.h"
 #include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
@@ -58,6 +59,23 @@ SnapshotRowsByTable readReviewedRows(const LocalSnapshotExecutor &executor, cons
     return rows;
 }
 
+SnapshotRowsByTable readWithoutHoldingOthersUp(const LocalSnapshotExecutor &executor,
+                                               const SchemaRelationshipGraph &graph, const LocalSnapshotPlan &plan,
+                                               const std::stop_token &stop)
+{
+    const QString name = GivingWay::newSessionName();
+    blockFor(executor.sourceEngine->executeCommand("SET application_name = '" + name + '\'', stop));
+    GivingWay givingWay(executor.sourceWatcher, name, GivingWay::Ending::statement);
+    while (true) {
+        try {
+            return readReviewedRows(executor, graph, plan, stop);
+        } catch (const std::exception &) {
+            if (stop.stop_requested() || !givingWay.callsForNewAttempt())
+                throw;
+        }
+    }
+}
+
 }
 
 QFuture<LocalSnapshotExecutionResult> LocalSnapshotExecutor::execute(LocalSnapshotPlan plan,
@@ -68,7 +86,7 @@ QFuture<LocalSnapshotExecutionResult> LocalSnapshotExecutor::execute(LocalSnapsh
     return runOnOwnQueue([*this, plan, rules, transformKey, stop] {
         const SchemaRelationshipGraph graph(sourceSchema);
         refuseUnsafeCopy(*this, graph, plan, rules);
-        const SnapshotRowsByTable rows = readReviewedRows(*this, graph, plan, stop);
+        const SnapshotRowsByTable rows = readWithoutHoldingOthersUp(*this, graph, plan, stop);
         const SnapshotSanitizer sanitizer(transformKey, rules, graph, plan.tableIDs());
         SnapshotWriter(*destinationEngine, destinationSchema, sanitizer, options.insertBatchSize, stop)
             .write(insertionOrder(graph, rows));

@@ -30,6 +30,8 @@ struct LocalSnapshotExecutor {
     Connection destinationConnection;
     SnapshotPlanningLimits limits;
     LocalSnapshotExecutionOptions options;
+    /// A further session on the source, for GivingWay.
+    std::shared_ptr<PostgreSQLEngine> sourceWatcher;
 
     /// Works on a thread of its own, with a copy of this executor. After a failure or a stop nothing has been
     /// committed, and neither engine is in a transaction.

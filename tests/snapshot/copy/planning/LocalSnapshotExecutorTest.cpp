@@ -32,10 +32,12 @@ struct Copy {
     {
         const auto from = connectedEngine(source);
         const auto to = connectedEngine(destination);
-        engines = { from, to };
+        const auto watcher = connectedEngine(source);
+        engines = { from, to, watcher };
         const SnapshotSchemas schemas = wait(fetchSnapshotSchemas(from, to));
         const LocalSnapshotExecutor executor {
-            from, to, schemas.source, schemas.destination, destination.connection, limits, { .insertBatchSize = 2 }
+            from,   to, schemas.source, schemas.destination, destination.connection, limits, { .insertBatchSize = 2 },
+            watcher
         };
         return executor.execute(plan, rules, QByteArray(32, 'k'), stop);
     }
@@ -515,6 +517,22 @@ TEST(LocalSnapshotExecutor, DoesNotQueueUpBehindALockOnTheSource)
 
     EXPECT_THAT(failureOf([&] { wait(executor.execute(copy.plan, copy.rules, "key")); }).toStdString(),
                 testing::ContainsRegex("^Could not read public.orders from the source: .*lock timeout"));
+}
+
+TEST(LocalSnapshotExecutor, GivesWayToAMigrationAndBeginsAnew)
+{
+    Copy copy(shopSchema, shopRows);
+    copy.review(rowOf("users"));
+    const auto migration = connectedEngine(copy.source);
+    wait(migration->execute("BEGIN; LOCK orders"));
+    const auto running = copy.start();
+    ASSERT_TRUE(eventually([&] { return waitsForLock(copy.source); }));
+
+    // The copy holds "users" and would wait for two seconds, but after one the server ends whom it finds in a deadlock.
+    EXPECT_EQ(failureOf([&] { wait(migration->execute("LOCK users")); }), "");
+    wait(migration->execute("COMMIT"));
+
+    EXPECT_EQ(wait(running).totalRows, 4);
 }
 
 TEST(LocalSnapshotExecutor, AStopEndsTheRunningInsertAndUndoesTheRest)

@@ -1,6 +1,7 @@
 #include "snapshot/copy/provisioning/clone/SchemaClone.h"
 
 #include "support/SnapshotDestinations.h"
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/clone/SchemaDump.h"
@@ -89,6 +90,32 @@ TEST(SchemaClone, BringsTheDefinitionsButNoRowsOwnersOrSubscriptions)
                     wait(cloneSchemaIntoLocalServer({ source.connection }, runtimeFor(), destination));
                 }).toStdString(),
                 testing::ContainsRegex("^psql exited with code 2: .*no password supplied"));
+}
+
+TEST(SchemaClone, GivesWayToAMigrationAndBeginsAnew)
+{
+    const TestDatabase source = PostgreSQLServer::createDatabase("CREATE TABLE first (); CREATE TABLE second ()");
+    const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
+    SnapshotPostgreSQLEndpoint endpoint = endpointOf(source);
+    endpoint.watcher = PostgreSQLServer::connectedEngine(source);
+    const auto migration = PostgreSQLServer::connectedEngine(source);
+    wait(migration->execute("BEGIN; ALTER TABLE second ADD late int"));
+    const QString waitingDumps = "SELECT count(*) FROM pg_locks WHERE NOT granted AND relation = 'second'::regclass";
+    QTimer timer;
+    QFuture<QueryResult> altered;
+    timer.callOnTimeout([&] {
+        if (altered.isValid() || query(source, waitingDumps) == "0")
+            return;
+        altered = migration->execute("ALTER TABLE first ADD late int");
+        altered.then([migration](const QueryResult &) { migration->execute("COMMIT"); });
+    });
+    timer.start(20ms);
+
+    wait(cloneSchemaIntoLocalServer(endpoint, runtimeFor(), destination));
+
+    ASSERT_TRUE(altered.isValid());
+    EXPECT_EQ(failureOf([&] { wait(altered); }), "");
+    EXPECT_EQ(queryIn(destination, "SELECT count(*) FROM pg_attribute WHERE attname = 'late'"), "2");
 }
 
 TEST(SchemaClone, ForeignTablesArriveWithoutALoginToTheirServer)

@@ -2,6 +2,7 @@
 
 #include "model/connection/PostgreSQLVariables.h"
 #include "model/UserSettings.h"
+#include "snapshot/copy/GivingWay.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
 #include "snapshot/copy/provisioning/clone/PostgreSQLToolchain.h"
@@ -20,6 +21,7 @@ Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint)
 {
     Environment environment = postgreSQLVariables(endpoint.connection, endpoint.password);
     environment["PGCLIENTENCODING"] = "UTF8";
+    environment["PGAPPNAME"] = GivingWay::newSessionName();
     environment["PGCONNECT_TIMEOUT"] = QString::number(userConnectionTimeout().value_or(10s).count());
     if (endpoint.tunnelPort) {
         environment["PGHOSTADDR"] = "127.0.0.1"; // the certificate must still name the saved host
@@ -32,11 +34,12 @@ Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint)
 struct Clients {
     SnapshotProcessSpec pgDump;
     SnapshotProcessSpec psql;
+    std::shared_ptr<PostgreSQLEngine> watcher;
 
     static Clients onHost(const PostgreSQLToolchain &tools, const SnapshotPostgreSQLEndpoint &endpoint)
     {
         const Environment environment = clientEnvironment(endpoint);
-        return { { tools.pgDump, {}, environment }, { tools.psql, {}, environment } };
+        return { { tools.pgDump, {}, environment }, { tools.psql, {}, environment }, endpoint.watcher };
     }
 
     static Clients inContainer(const QString &container, const SnapshotPostgreSQLEndpoint &endpoint)
@@ -45,7 +48,7 @@ struct Clients {
         // A bare name makes Docker take the value from its own environment.
         for (const QString &name : exec.environment.keys())
             exec.arguments << "-e" << name;
-        return { with(exec, { container, "pg_dump" }), with(exec, { container, "psql" }) };
+        return { with(exec, { container, "pg_dump" }), with(exec, { container, "psql" }), endpoint.watcher };
     }
 
     SnapshotProcessSpec dump(const QStringList &arguments) const
@@ -71,9 +74,18 @@ QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::
 {
     const QString commands
         = co_await SnapshotProcessRunner::run(Clients::with(destination.psql, { "--help=commands" }), 30s, stop);
-    co_await SnapshotProcessRunner::runSchemaPipeline(
-        { source.dump(dump.arguments), dump.filter(commands.contains("\\restrict")), destination.session() }, 600s,
-        stop);
+    // Until it has read all, `pg_dump` writes nothing, so the destination is still as it was when that fails.
+    GivingWay givingWay(source.watcher, source.pgDump.environment["PGAPPNAME"], GivingWay::Ending::session);
+    while (true) {
+        try {
+            co_return co_await SnapshotProcessRunner::runSchemaPipeline(
+                { source.dump(dump.arguments), dump.filter(commands.contains("\\restrict")), destination.session() },
+                600s, stop);
+        } catch (const SnapshotProcessError &) {
+            if (!givingWay.callsForNewAttempt())
+                throw;
+        }
+    }
 }
 
 QCoro::Task<> replayReadable(SchemaDump dump, Clients source, Clients destination, std::stop_token stop)

@@ -2,6 +2,10 @@
 
 #include "model/connection/Connection.h"
 
+#include <memory>
+
+class PostgreSQLEngine;
+
 /// How `pg_dump` or `psql` reach one database.
 struct SnapshotPostgreSQLEndpoint {
     /// As it is saved.
@@ -9,6 +13,8 @@ struct SnapshotPostgreSQLEndpoint {
     std::optional<QString> password;
     /// Of a connection through SSH: where the tunnel of its open session listens on 127.0.0.1.
     std::optional<quint16> tunnelPort;
+    /// Of a source that others use: an open session there, for GivingWay.
+    std::shared_ptr<PostgreSQLEngine> watcher;
 };
 
 /// A container can neither reach a tunnel nor see this machine's certificates, so it cannot dump such a source.

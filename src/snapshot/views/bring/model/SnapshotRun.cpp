@@ -67,8 +67,10 @@ QCoro::Task<SnapshotRun::Outcome> SnapshotRun::copyAndSave()
     }
     beginStep(Phase::copyingData, "Copying sanitized data…");
     const SnapshotSchemas schemas = co_await asTask(fetchSnapshotSchemas(sourceEngine, destinationEngine, m_stop));
-    const LocalSnapshotExecutor executor { sourceEngine, destinationEngine, schemas.source, schemas.destination,
-                                           destination };
+    const LocalSnapshotExecutor executor {
+        sourceEngine, destinationEngine,          schemas.source, schemas.destination, destination, {},
+        {},           engineOf(m_watchingSession)
+    };
     const auto copied = co_await asTask(executor.execute(m_order.plan, m_order.rules, m_order.transformKey, m_stop));
 
     co_await closeSessions();
@@ -84,12 +86,14 @@ QCoro::Task<> SnapshotRun::openSource()
         source.requiresTouchID = false; // the approval was that check
     const ConnectionSecrets secrets = co_await ConnectionSecrets::read(source, m_stop);
     m_sourceSession.emplace(co_await m_connections.openSession(source, secrets, m_stop));
+    m_watchingSession.emplace(co_await m_connections.openSession(source, secrets, m_stop));
 
     const int majorVersion = co_await fetchPostgreSQLMajorVersion(engineOf(m_sourceSession), m_stop);
     m_extensions = co_await fetchInstalledExtensions(engineOf(m_sourceSession), m_stop);
     m_runtime = SnapshotPostgreSQLRuntime::resolve(source, majorVersion, m_extensions);
 
-    m_sourceEndpoint = { source, secrets.password, m_connections.tunnels().localPort(m_sourceSession->tunnelID()) };
+    m_sourceEndpoint = { source, secrets.password, m_connections.tunnels().localPort(m_sourceSession->tunnelID()),
+                         engineOf(m_watchingSession) };
     if (source.sshConfig && !m_sourceEndpoint.tunnelPort)
         throw DatabaseError::connectionFailed("The source SSH tunnel is not available for schema cloning.");
 }
@@ -167,7 +171,7 @@ QString SnapshotRun::snapshotName() const
 
 QCoro::Task<> SnapshotRun::closeSessions()
 {
-    for (std::optional<ConnectionSession> *session : { &m_sourceSession, &m_destinationSession }) {
+    for (std::optional<ConnectionSession> *session : { &m_sourceSession, &m_watchingSession, &m_destinationSession }) {
         if (*session)
             co_await (*session)->close();
         session->reset();

@@ -67,6 +67,7 @@ private:
 
     // What a failure has to undo.
     std::optional<ConnectionSession> m_sourceSession;
+    std::optional<ConnectionSession> m_watchingSession;
     std::optional<ConnectionSession> m_destinationSession;
     std::optional<ProvisionedSnapshotDestination> m_provisioned;
 };

@@ -1,0 +1,35 @@
+#pragma once
+
+#include <QDeadlineTimer>
+#include <QString>
+#include <atomic>
+#include <memory>
+#include <stop_token>
+
+class PostgreSQLEngine;
+
+/// Keeps a snapshot's session out of others' way on the source: as soon as somebody waits for its locks it is ended
+/// there, and its work begins anew. So a migration neither waits for long nor dies of a deadlock.
+class GivingWay {
+public:
+    enum class Ending { statement, session };
+
+    /// For the `application_name` of the session.
+    static QString newSessionName();
+
+    /// `watcher` is connected to the source, and does nothing else meanwhile. Without one nobody looks.
+    GivingWay(std::shared_ptr<PostgreSQLEngine> watcher, const QString &sessionName, Ending ending);
+    ~GivingWay() { m_stop.request_stop(); }
+    GivingWay(const GivingWay &) = delete;
+    GivingWay &operator=(const GivingWay &) = delete;
+
+    /// After a failure: whether locks have caused it, so that the work should begin anew. Throws when they have done so
+    /// for too long.
+    bool callsForNewAttempt();
+
+private:
+    std::stop_source m_stop;
+    /// Since the last attempt began.
+    const std::shared_ptr<std::atomic<bool>> m_hasMetLocks = std::make_shared<std::atomic<bool>>();
+    const QDeadlineTimer m_patience;
+};
