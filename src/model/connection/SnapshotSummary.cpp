@@ -3,6 +3,12 @@
 #include "platform/text/CountText.h"
 #include "platform/text/TimeText.h"
 
+QString privacySummary(qint64 replacedColumns, qint64 keptColumns)
+{
+    const QString replaced = (replacedColumns == 0 ? "No columns" : counted(replacedColumns, "column")) + " replaced";
+    return keptColumns == 0 ? replaced : replaced + ", " + groupedDigits(keptColumns) + " kept that may be private";
+}
+
 QString summaryOf(const ManagedSnapshotMetadata &snapshot)
 {
     QStringList parts;

@@ -2,6 +2,9 @@
 
 #include "model/connection/Connection.h"
 
+/// "4 columns replaced, 2 kept that may be private"
+QString privacySummary(qint64 replacedColumns, qint64 keptColumns);
+
 /// "From Shop · 1,234 rows · 5 tables · 2 hr. ago", without what is not known.
 QString summaryOf(const ManagedSnapshotMetadata &snapshot);
 

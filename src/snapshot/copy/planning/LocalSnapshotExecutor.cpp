@@ -38,7 +38,8 @@ void refuseUnsafeCopy(const LocalSnapshotExecutor &executor, const SchemaRelatio
         if (graph.tables[table].primaryKeyColumns().isEmpty())
             throw LocalSnapshotExecutionError::missingPrimaryKey(table);
     }
-    validatePrivacyReview(detectSensitiveColumns(graph, tables), rules);
+    const QList<SensitiveColumnCandidate> sensitive = detectSensitiveColumns(graph, tables);
+    validatePrivacyReview(sensitive + unsuspectedColumns(graph, tables, sensitive), rules);
     validateRelatedColumnRules(graph.relationships, tables, rules);
     validateGeneratedColumnRules(graph, tables, rules);
 }

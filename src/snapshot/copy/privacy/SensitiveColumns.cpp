@@ -178,3 +178,27 @@ QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipG
     std::ranges::sort(planned, &SnapshotColumnID::isListedBefore, &SensitiveColumnCandidate::id);
     return planned;
 }
+
+QList<SensitiveColumnCandidate> unsuspectedColumns(const SchemaRelationshipGraph &graph,
+                                                   const QSet<SnapshotTableID> &plannedTables,
+                                                   const QList<SensitiveColumnCandidate> &sensitive)
+{
+    QSet<SnapshotColumnID> suspected;
+    for (const SensitiveColumnCandidate &candidate : sensitive)
+        suspected.insert(candidate.id);
+    QList<SensitiveColumnCandidate> others;
+    for (const SnapshotTableID &table : plannedTables) {
+        for (const ColumnDefinition &column : graph.tables.value(table).columns) {
+            const Type type(column);
+            const bool canHoldAnything = contentOf(type) != ColumnContent::single || type.family == Type::bytea
+                || type.family == Type::tsvector;
+            // What the server computes comes from columns that are listed themselves.
+            if (canHoldAnything && !hasFixedValues(type) && column.generation != ColumnGeneration::stored
+                && !suspected.contains({ table, column.name }))
+                others.append(
+                    { .id = { table, column.name }, .suggestedRule = Rule::safeToPreserve, .reason = column.dataType });
+        }
+    }
+    std::ranges::sort(others, &SnapshotColumnID::isListedBefore, &SensitiveColumnCandidate::id);
+    return others;
+}

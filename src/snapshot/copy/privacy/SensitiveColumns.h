@@ -34,3 +34,9 @@ struct SensitiveColumnCandidate {
 /// Judges by names and types alone, and treats both ends of a foreign key alike. Sorted by the columns' descriptions.
 QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipGraph &graph,
                                                        const QSet<SnapshotTableID> &plannedTables);
+
+/// All others that can hold text, JSON or bytes, whatever their names say. They are kept unless the user decides
+/// otherwise, and their reason is their type. Sorted alike.
+QList<SensitiveColumnCandidate> unsuspectedColumns(const SchemaRelationshipGraph &graph,
+                                                   const QSet<SnapshotTableID> &plannedTables,
+                                                   const QList<SensitiveColumnCandidate> &sensitive);

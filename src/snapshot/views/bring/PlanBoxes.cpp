@@ -171,6 +171,14 @@ QWidget *makePrivacyBox(LocalSnapshotViewModel &model)
                           0, Qt::AlignLeft);
         column->addWidget(rows);
     }
+    if (const auto &others = privacy.unsuspected(); !others.isEmpty()) {
+        QWidget *rows = makeRuleRows(model, others);
+        column->addWidget(makeDisclosureButton("Look through " + counted(others.size(), "other column")
+                                                   + ", copied as they are unless you choose otherwise",
+                                               rows, "Hide the other columns"),
+                          0, Qt::AlignLeft);
+        column->addWidget(rows);
+    }
     column->addWidget(new WrappingLabel(
         "Local de-identification reduces accidental exposure. It is not a guarantee of legal anonymization.",
         Font::caption(), Color::tertiaryLabel));

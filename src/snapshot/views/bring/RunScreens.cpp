@@ -1,5 +1,6 @@
 #include "snapshot/views/bring/RunScreens.h"
 
+#include "model/connection/SnapshotSummary.h"
 #include "platform/text/CountText.h"
 #include "snapshot/views/SheetParts.h"
 #include "snapshot/views/bring/BoxParts.h"
@@ -58,7 +59,7 @@ QString titleOf(Phase phase, const DestinationChoice &choice)
         return choice.mode == Mode::existing ? "Validating local database" : "Creating local database";
     case Phase::preparingSchema:
         return choice.mode == Mode::existing ? "Checking local schema" : "Preparing local schema";
-    case Phase::copyingData: return "Copying sanitized data";
+    case Phase::copyingData: return "Copying data";
     case Phase::finalizing: break;
     }
     return "Finalizing snapshot";
@@ -128,12 +129,14 @@ QWidget *makeProgressScreen(const LocalSnapshotViewModel &model)
 QWidget *makeCompletionScreen(LocalSnapshotViewModel &model)
 {
     const auto &[destination, copied] = model.outcome().value();
+    const auto [replaced, kept] = model.privacy().tally();
     auto *screen = new QWidget;
     QVBoxLayout *column = makeCentredColumn(screen);
     addHeadline(column, new SymbolView("checkmark.circle.fill", Color::success, 44), "Local snapshot ready");
     addCentredLabel(column, destination.name, Font::headline(), Color::label);
     addCentredLabel(column,
-                    counted(copied.totalRows, "row") + " · " + counted(copied.tables.size(), "table") + " · Sanitized",
+                    counted(copied.totalRows, "row") + " · " + counted(copied.tables.size(), "table") + " · "
+                        + privacySummary(replaced, kept),
                     Font::body(), Color::secondaryLabel);
     addCentredLabel(column, model.destination().serverName() + " · " + kindOf(destination), Font::caption(),
                     Color::secondaryLabel);

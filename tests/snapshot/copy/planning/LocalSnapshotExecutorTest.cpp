@@ -10,6 +10,12 @@ using Rule = SnapshotSanitizationRule;
 
 namespace {
 
+QList<SensitiveColumnCandidate> reviewedColumns(const SchemaRelationshipGraph &graph, const LocalSnapshotPlan &plan)
+{
+    const QList<SensitiveColumnCandidate> sensitive = detectSensitiveColumns(graph, plan.tableIDs());
+    return sensitive + unsuspectedColumns(graph, plan.tableIDs(), sensitive);
+}
+
 /// Two databases of one schema, of which the source holds rows.
 struct Copy {
     Copy(const QString &schema, const QString &rows)
@@ -24,7 +30,7 @@ struct Copy {
     {
         const LocalSnapshotPlanner planner = plannerFor(source, limits);
         plan = wait(planner.plan({ root }));
-        for (const SensitiveColumnCandidate &candidate : detectSensitiveColumns(planner.graph, plan.tableIDs()))
+        for (const SensitiveColumnCandidate &candidate : reviewedColumns(planner.graph, plan))
             rules.insert(candidate.id, rules.value(candidate.id, Rule::safeToPreserve));
     }
 
@@ -220,7 +226,7 @@ TEST(LocalSnapshotExecutor, ADumpOfTheCopyHoldsNoPrivateValueAtTheSuggestedRules
     Copy copy(schema, rows);
     const LocalSnapshotPlanner planner = plannerFor(copy.source);
     copy.plan = wait(planner.plan({ rowOf("people") }));
-    for (const SensitiveColumnCandidate &candidate : detectSensitiveColumns(planner.graph, copy.plan.tableIDs()))
+    for (const SensitiveColumnCandidate &candidate : reviewedColumns(planner.graph, copy.plan))
         copy.rules.insert(candidate.id, candidate.suggestedRule);
 
     const QString refusal = failureOf([&] { wait(copy.start()); });

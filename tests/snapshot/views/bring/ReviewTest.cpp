@@ -90,8 +90,41 @@ TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision
     QTest::keyClick(sheet, Qt::Key_Return);
     waitUntilIdle();
     ASSERT_EQ(model().stage(), Stage::completed) << shownText();
+    EXPECT_THAT(visibleTexts(sheet),
+                testing::Contains("6 rows · 3 tables · 5 columns replaced, 1 kept that may be private"));
     const TestDatabase copy { model().outcome()->destination, workbench.password };
     EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT notes FROM customers"), "Rings at midnight");
+}
+
+TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
+{
+    inShop("ALTER TABLE customers DROP notes, ADD line1 text DEFAULT 'Nightingale Lane', ADD size int, "
+           "ADD findings varchar(40)[] DEFAULT '{stable}', ADD shade text GENERATED ALWAYS AS ('dark') STORED;"
+           "ALTER TABLE products ADD what text DEFAULT 'Lamp'");
+    openSheet();
+    choose(localServer);
+    EXPECT_TRUE(findButton(sheet, "Create Local Snapshot")->isEnabled()) << "they need no decision";
+    clickButton(sheet, "Look through 3 other columns, copied as they are unless you choose otherwise");
+    EXPECT_THAT(itemsOf(rulePicker("customers.line1")), ElementsAre("Redact", "Set NULL", "Keep original"));
+    EXPECT_EQ(rulePicker("customers.line1")->currentText(), "Keep original");
+    EXPECT_EQ(rulePicker("products.what")->currentText(), "Keep original");
+    rulePicker("customers.line1")->setCurrentText("Redact");
+    rulePicker("customers.findings")->setCurrentText("Set NULL");
+    savePictures(&window, "bring-other-columns");
+
+    // One that came since has not been reviewed, whatever its name.
+    inShop("ALTER TABLE products ADD hue text");
+    create();
+    EXPECT_TRUE(shownText().contains("Privacy review is incomplete for: public.products.hue.")) << shownText();
+    clickButton(sheet, "Try Again");
+    waitUntilIdle();
+    EXPECT_EQ(rulePicker("customers.line1")->currentText(), "Redact");
+    create();
+    ASSERT_EQ(model().stage(), Stage::completed) << shownText();
+    const Connection saved = model().outcome()->destination;
+    const TestDatabase copy { saved, wait(ConnectionSecrets::read(saved)).password.value() };
+    EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT line1 LIKE 'redacted%' AND findings IS NULL FROM customers"), "t");
+    EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT DISTINCT what FROM products"), "Lamp");
 }
 
 TEST(PrivacyChoices, LetAGeneratedSecretStayWithWhatItIsComputedFrom)

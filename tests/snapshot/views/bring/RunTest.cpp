@@ -24,7 +24,7 @@ constexpr auto starting = "Starting isolated PostgreSQL…";
 constexpr auto creating = "Creating local PostgreSQL database…";
 constexpr auto cloning = "Cloning PostgreSQL schema…";
 constexpr auto validating = "Validating destination…";
-constexpr auto copying = "Copying sanitized data…";
+constexpr auto copying = "Copying data…";
 constexpr auto saving = "Saving managed snapshot…";
 
 class SnapshotRuns : public BringToLocal {
@@ -33,7 +33,7 @@ protected:
     void expectToArriveInCopy()
     {
         ASSERT_EQ(model().stage(), Stage::completed) << shownText();
-        EXPECT_THAT(visibleTexts(sheet), testing::Contains("6 rows · 3 tables · Sanitized"));
+        EXPECT_THAT(visibleTexts(sheet), testing::Contains("6 rows · 3 tables · 4 columns replaced"));
         const Connection destination = model().outcome()->destination;
         std::optional<TableInfo> opened;
         QObject observer;

@@ -228,7 +228,7 @@ QCoro::Task<> LocalSnapshotViewModel::runSnapshot(std::stop_token stop)
         m_runPhase = SnapshotRun::Phase::preparingSource;
         m_runStatus = "Preparing source…";
         enter(Stage::running);
-        co_await awaitFor(this, requestProductionApproval("create a sanitized Local Snapshot"));
+        co_await awaitFor(this, requestProductionApproval("create a Local Snapshot"));
         co_await awaitFor(this, requireKeyRing(stop));
 
         SnapshotRun run(m_connections,

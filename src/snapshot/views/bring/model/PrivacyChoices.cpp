@@ -49,9 +49,10 @@ static SnapshotPrivacyRuleOption suggestedOption(const SensitiveColumnCandidate 
 PrivacyChoices::PrivacyChoices(SchemaRelationshipGraph graph, QSet<SnapshotTableID> plannedTables)
     : m_graph(std::move(graph)),
       m_plannedTables(std::move(plannedTables)),
-      m_candidates(detectSensitiveColumns(m_graph, m_plannedTables))
+      m_candidates(detectSensitiveColumns(m_graph, m_plannedTables)),
+      m_unsuspected(unsuspectedColumns(m_graph, m_plannedTables, m_candidates))
 {
-    for (const SensitiveColumnCandidate &candidate : std::as_const(m_candidates))
+    for (const SensitiveColumnCandidate &candidate : m_candidates + m_unsuspected)
         setOption(candidate.id, suggestedOption(candidate));
 }
 
@@ -81,8 +82,9 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
     const TableInfo table = m_graph.tables.value(candidate.id.table);
     const ColumnDefinition *column = table.column(candidate.id.column);
     QList<SnapshotPrivacyRuleOption> options;
-    if (const auto leading = leadingOption(candidate.category);
-        leading && column && SnapshotColumnType(*column).allows(*leading))
+    if (const auto leading = leadingOption(candidate.category); leading
+        && (leading != Rule::preserve || candidate.requiresExplicitReview) && column
+        && SnapshotColumnType(*column).allows(*leading))
         options << *leading;
     if (column && SnapshotColumnType(*column).canBeRedacted())
         options << Rule::redact;
@@ -101,11 +103,11 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
 void PrivacyChoices::takeOver(const PrivacyChoices &earlier)
 {
     QHash<SnapshotColumnID, SnapshotPrivacyRuleOption> chosen;
-    for (const SensitiveColumnCandidate &candidate : earlier.m_candidates) {
+    for (const SensitiveColumnCandidate &candidate : earlier.m_candidates + earlier.m_unsuspected) {
         if (const auto option = earlier.option(candidate.id); option != suggestedOption(candidate))
             chosen.insert(candidate.id, option);
     }
-    for (const SensitiveColumnCandidate &candidate : std::as_const(m_candidates)) {
+    for (const SensitiveColumnCandidate &candidate : m_candidates + m_unsuspected) {
         if (const auto option = chosen.find(candidate.id);
             option != chosen.end() && availableOptions(candidate).contains(*option))
             setOption(candidate.id, *option);
@@ -118,4 +120,12 @@ SnapshotSanitizationRules PrivacyChoices::checkedRules() const
     validateRelatedColumnRules(m_graph.relationships, m_plannedTables, m_rules);
     validateGeneratedColumnRules(m_graph, m_plannedTables, m_rules);
     return m_rules;
+}
+
+PrivacyTally PrivacyChoices::tally() const
+{
+    const auto keeps
+        = [this](const SensitiveColumnCandidate &candidate) { return m_rules.value(candidate.id).keepsValues(); };
+    return { int(std::ranges::count_if(m_rules, std::not_fn(&SnapshotSanitizationRule::keepsValues))),
+             int(std::ranges::count_if(m_candidates, keeps)) };
 }

@@ -7,7 +7,13 @@ using SnapshotPrivacyRuleOption = SnapshotSanitizationRule::Kind;
 
 QString optionLabel(SnapshotPrivacyRuleOption option);
 
-/// The sensitive columns of a plan, and the rule that each has at present: at first the suggested one.
+/// How many columns of a copy are replaced, and how many are kept though they look sensitive.
+struct PrivacyTally {
+    int replaced = 0;
+    int kept = 0;
+};
+
+/// The sensitive columns of a plan and the others that can hold anything, and the rule that each has at present: at first the suggested one.
 class PrivacyChoices {
 public:
     PrivacyChoices() = default;
@@ -16,6 +22,8 @@ public:
     const QList<SensitiveColumnCandidate> &candidates() const { return m_candidates; }
     QList<SensitiveColumnCandidate> reviewRequiredCandidates() const;
     QList<SensitiveColumnCandidate> automaticCandidates() const;
+    /// Those that nothing speaks against. They are kept unless the user decides otherwise.
+    const QList<SensitiveColumnCandidate> &unsuspected() const { return m_unsuspected; }
     /// Those that wait for the user, in the order in which they are shown.
     QList<SensitiveColumnCandidate> unresolvedCandidates() const;
 
@@ -27,10 +35,12 @@ public:
 
     /// Throws SnapshotPrivacyError for choices that the copy would refuse.
     SnapshotSanitizationRules checkedRules() const;
+    PrivacyTally tally() const;
 
 private:
     SchemaRelationshipGraph m_graph;
     QSet<SnapshotTableID> m_plannedTables;
     QList<SensitiveColumnCandidate> m_candidates;
+    QList<SensitiveColumnCandidate> m_unsuspected;
     SnapshotSanitizationRules m_rules;
 };

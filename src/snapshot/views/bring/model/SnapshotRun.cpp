@@ -65,7 +65,7 @@ QCoro::Task<SnapshotRun::Outcome> SnapshotRun::copyAndSave()
         beginStep(Phase::preparingSchema, "Restoring Supabase customizations…");
         co_await restoreSupabaseCustomizations(sourceEngine, destinationEngine, m_stop);
     }
-    beginStep(Phase::copyingData, "Copying sanitized data…");
+    beginStep(Phase::copyingData, "Copying data…");
     const SnapshotSchemas schemas = co_await asTask(fetchSnapshotSchemas(sourceEngine, destinationEngine, m_stop));
     const LocalSnapshotExecutor executor {
         sourceEngine, destinationEngine,          schemas.source, schemas.destination, destination, {},
