@@ -42,19 +42,21 @@ LocalSnapshotExecutionError LocalSnapshotExecutionError::destinationNotEmpty(con
              "Destination table " + table.description() + " already holds rows. Choose an empty database." };
 }
 
-LocalSnapshotExecutionError LocalSnapshotExecutionError::sanitizedDuplicate(const SnapshotTableID &table)
+LocalSnapshotExecutionError LocalSnapshotExecutionError::refusedSubstitutes(const QList<SubstituteRefusal> &refusals)
 {
-    return { Kind::sanitizedDuplicate,
-             "Sanitizing makes rows of " + table.description() + " equal on a unique key. Choose another rule." };
-}
-
-LocalSnapshotExecutionError LocalSnapshotExecutionError::refusedSubstitute(const SnapshotTableID &table,
-                                                                           const QStringList &columns,
-                                                                           const QString &refusal)
-{
-    const QString start = table.description() + '.';
-    return { Kind::refusedSubstitute,
-             refusal + " the substitutes for " + start + columns.join(", " + start) + ". Choose another rule." };
+    QStringList sentences;
+    QSet<SnapshotColumnID> refused;
+    for (const SubstituteRefusal &refusal : refusals) {
+        QStringList names;
+        for (const SnapshotColumnID &column : refusal.columns) {
+            names.append(column.description());
+            refused.insert(column);
+        }
+        sentences.append(refusal.reason + " the substitutes for " + names.join(", ") + '.');
+    }
+    LocalSnapshotExecutionError error(Kind::refusedSubstitutes, sentences.join(' ') + " Choose another rule.");
+    error.m_refusedColumns = refused;
+    return error;
 }
 
 LocalSnapshotExecutionError LocalSnapshotExecutionError::missingParent(const QString &violation)

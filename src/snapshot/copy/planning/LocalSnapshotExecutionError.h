@@ -2,6 +2,17 @@
 
 #include "model/SnapshotRoot.h"
 #include "platform/Error.h"
+#include "snapshot/copy/privacy/SnapshotColumnID.h"
+
+#include <QSet>
+
+/// A constraint that does not take what the columns' values are replaced by.
+struct SubstituteRefusal {
+    /// It begins the sentence, as "No partition takes".
+    QString reason;
+    /// Those that are sanitized.
+    QList<SnapshotColumnID> columns;
+};
 
 /// Why a copy was refused or given up. Nothing has been committed.
 class LocalSnapshotExecutionError final : public Error {
@@ -14,8 +25,7 @@ public:
         incompletePlan,
         selectionChanged,
         destinationNotEmpty,
-        sanitizedDuplicate,
-        refusedSubstitute,
+        refusedSubstitutes,
         missingParent,
         insertionFailed,
     };
@@ -27,17 +37,16 @@ public:
     static LocalSnapshotExecutionError incompletePlan();
     static LocalSnapshotExecutionError selectionChanged();
     static LocalSnapshotExecutionError destinationNotEmpty(const SnapshotTableID &table);
-    static LocalSnapshotExecutionError sanitizedDuplicate(const SnapshotTableID &table);
-    /// `columns` are those that are sanitized. `refusal` begins the sentence, as "No partition takes".
-    static LocalSnapshotExecutionError refusedSubstitute(const SnapshotTableID &table, const QStringList &columns,
-                                                         const QString &refusal);
+    static LocalSnapshotExecutionError refusedSubstitutes(const QList<SubstituteRefusal> &refusals);
     static LocalSnapshotExecutionError missingParent(const QString &violation);
     static LocalSnapshotExecutionError insertionFailed(const SnapshotTableID &table);
 
     Kind kind() const { return m_kind; }
+    const QSet<SnapshotColumnID> &refusedColumns() const { return m_refusedColumns; }
 
 private:
     LocalSnapshotExecutionError(Kind kind, QString message) : Error(std::move(message)), m_kind(kind) { }
 
     Kind m_kind;
+    QSet<SnapshotColumnID> m_refusedColumns;
 };

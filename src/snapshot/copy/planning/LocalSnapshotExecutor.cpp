@@ -77,6 +77,22 @@ SnapshotRowsByTable readWithoutHoldingOthersUp(const LocalSnapshotExecutor &exec
     }
 }
 
+/// With the usual substitutes if the destination takes them.
+void writeSanitized(const LocalSnapshotExecutor &executor, const QList<SnapshotTableRows> &tables,
+                    SnapshotSanitizer sanitizer, const std::stop_token &stop)
+{
+    while (true) {
+        try {
+            return SnapshotWriter(*executor.destinationEngine, executor.destinationSchema, sanitizer,
+                                  executor.options.insertBatchSize, stop)
+                .write(tables);
+        } catch (const LocalSnapshotExecutionError &error) {
+            if (!sanitizer.keepShapeOf(error.refusedColumns()))
+                throw;
+        }
+    }
+}
+
 }
 
 QFuture<LocalSnapshotExecutionResult> LocalSnapshotExecutor::execute(LocalSnapshotPlan plan,
@@ -88,9 +104,8 @@ QFuture<LocalSnapshotExecutionResult> LocalSnapshotExecutor::execute(LocalSnapsh
         const SchemaRelationshipGraph graph(sourceSchema);
         refuseUnsafeCopy(*this, graph, plan, rules);
         const SnapshotRowsByTable rows = readWithoutHoldingOthersUp(*this, graph, plan, stop);
-        const SnapshotSanitizer sanitizer(transformKey, rules, graph, plan.tableIDs());
-        SnapshotWriter(*destinationEngine, destinationSchema, sanitizer, options.insertBatchSize, stop)
-            .write(insertionOrder(graph, rows));
+        writeSanitized(*this, insertionOrder(graph, rows),
+                       SnapshotSanitizer(transformKey, rules, graph, plan.tableIDs()), stop);
         return LocalSnapshotExecutionResult { plan.tables, totalRowCount(plan.tables) };
     });
 }

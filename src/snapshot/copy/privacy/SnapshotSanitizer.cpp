@@ -2,7 +2,7 @@
 
 #include "snapshot/copy/planning/Padding.h"
 #include "snapshot/copy/privacy/substitutes/ColumnSanitizer.h"
-#include "snapshot/copy/privacy/RelatedColumns.h"
+#include "snapshot/copy/privacy/substitutes/ShapedSubstitutes.h"
 #include "snapshot/copy/privacy/substitutes/Substitutes.h"
 
 namespace {
@@ -33,23 +33,28 @@ QHash<SnapshotColumnID, qint64> characterLengthLimits(const SchemaRelationshipGr
     return limits;
 }
 
-/// The columns that foreign keys join, directly or not, to a citext key.
-QSet<SnapshotColumnID> caselessKeys(const SchemaRelationshipGraph &graph, const QSet<SnapshotTableID> &tables)
+/// With those that foreign keys join to them, directly or not.
+QSet<SnapshotColumnID> withRelated(QSet<SnapshotColumnID> columns, const QList<RelatedColumns> &pairs)
 {
-    const QList<RelatedColumns> pairs = relatedColumns(graph.relationships, tables);
+    for (qsizetype known = -1; std::exchange(known, columns.size()) < columns.size();) {
+        for (const auto &[source, referenced] : pairs) {
+            if (columns.contains(source) || columns.contains(referenced))
+                columns << source << referenced;
+        }
+    }
+    return columns;
+}
+
+/// The columns that foreign keys join to a citext key.
+QSet<SnapshotColumnID> caselessKeys(const SchemaRelationshipGraph &graph, const QList<RelatedColumns> &pairs)
+{
     QSet<SnapshotColumnID> keys;
     for (const auto &[source, referenced] : pairs) {
         const ColumnDefinition *column = graph.tables.find(referenced.table)->column(referenced.column);
         if (column && SnapshotColumnType(*column).ignoresCase)
             keys << referenced;
     }
-    for (qsizetype known = 0; std::exchange(known, keys.size()) < keys.size();) {
-        for (const auto &[source, referenced] : pairs) {
-            if (keys.contains(source) || keys.contains(referenced))
-                keys << source << referenced;
-        }
-    }
-    return keys;
+    return withRelated(keys, pairs);
 }
 
 DatabaseValue inLowerCase(const DatabaseValue &value)
@@ -64,8 +69,21 @@ SnapshotSanitizer::SnapshotSanitizer(QByteArray key, SnapshotSanitizationRules r
     : m_key(std::move(key)),
       m_rules(std::move(rules)),
       m_characterLimits(characterLengthLimits(graph, plannedTables)),
-      m_caselessKeys(caselessKeys(graph, plannedTables))
+      m_relatedColumns(relatedColumns(graph.relationships, plannedTables)),
+      m_shapedSubstitutes(std::make_shared<ShapedSubstitutes>(m_key))
 {
+    m_caselessKeys = caselessKeys(graph, m_relatedColumns);
+}
+
+bool SnapshotSanitizer::keepShapeOf(const QSet<SnapshotColumnID> &columns)
+{
+    const qsizetype before = m_shapedColumns.size();
+    for (const SnapshotColumnID &column : columns) {
+        const SnapshotSanitizationRule::Kind rule = m_rules.value(column).kind;
+        if (rule != SnapshotSanitizationRule::null && rule != SnapshotSanitizationRule::placeholder)
+            m_shapedColumns += withRelated({ column }, m_relatedColumns);
+    }
+    return m_shapedColumns.size() > before;
 }
 
 SnapshotSanitizer::Substitution SnapshotSanitizer::substitution(const SnapshotTableID &table,
@@ -75,8 +93,15 @@ SnapshotSanitizer::Substitution SnapshotSanitizer::substitution(const SnapshotTa
     const SnapshotSanitizationRule rule = m_rules.value(id);
     if (rule.keepsValues())
         return {};
-    Substitution substitute
-        = ColumnSanitizer(m_key, rule, table, column, m_characterLimits.value(id, Substitutes::noLimit));
+    const qint64 limit = m_characterLimits.value(id, Substitutes::noLimit);
+    Substitution substitute = ColumnSanitizer(m_key, rule, table, column, limit);
+    if (m_shapedColumns.contains(id)) {
+        substitute = [usual = substitute, shaped = m_shapedSubstitutes, rule = rule.kind,
+                      type = SnapshotColumnType(column), limit](const DatabaseValue &value) {
+            const DatabaseValue substitute = usual(value);
+            return substitute == value ? value : (*shaped)(value, rule, type, limit).value_or(substitute);
+        };
+    }
     // Keys that the server takes for equal must get one substitute, however they are spelled.
     if (m_caselessKeys.contains(id))
         substitute = [substitute](const DatabaseValue &value) { return substitute(inLowerCase(value)); };

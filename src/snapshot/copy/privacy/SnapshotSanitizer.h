@@ -1,9 +1,13 @@
 #pragma once
 
 #include "snapshot/copy/planning/SchemaRelationshipGraph.h"
+#include "snapshot/copy/privacy/RelatedColumns.h"
 #include "snapshot/copy/privacy/SanitizationRule.h"
 
 #include <functional>
+#include <memory>
+
+class ShapedSubstitutes;
 
 /// Replaces values by substitutes that fit their columns. Under one key equal values get equal substitutes, so joins
 /// still match; without the key nobody can tell which value a substitute stands for.
@@ -19,9 +23,16 @@ public:
     /// Ask once for each column, not for each row. Empty for a column whose values are kept.
     Substitution substitution(const SnapshotTableID &table, const ColumnDefinition &column) const;
 
+    /// For columns that refuse the usual substitutes: theirs now keep the shape of the originals, as do those of all that
+    /// foreign keys join to them. False where that changes nothing.
+    bool keepShapeOf(const QSet<SnapshotColumnID> &columns);
+
 private:
     QByteArray m_key;
     SnapshotSanitizationRules m_rules;
     QHash<SnapshotColumnID, qint64> m_characterLimits;
     QSet<SnapshotColumnID> m_caselessKeys;
+    QList<RelatedColumns> m_relatedColumns;
+    QSet<SnapshotColumnID> m_shapedColumns;
+    std::shared_ptr<ShapedSubstitutes> m_shapedSubstitutes;
 };

@@ -436,6 +436,59 @@ TEST(LocalSnapshotExecutor, OtherColumnsMayChangeAfterTheReview)
     EXPECT_EQ(copy.copied("SELECT string_agg(code, '' ORDER BY id) FROM orders"), "zbc");
 }
 
+TEST(LocalSnapshotExecutor, SubstitutesKeepTheShapeThatAColumnInsistsOn)
+{
+    const struct {
+        QString type, original;
+        Rule rule;
+        /// For all rows of the copy.
+        QString holds;
+    } cases[] {
+        { "text CHECK (# LIKE '$2b$12$%' AND length(#) = 60)",
+          "'$2b$12$' || rpad(md5(n::text) || 'Zz./', 53, 'R9h/cIPz')", Rule::redact, "# ~ '^.{7}[./0-9A-Za-z]{53}$'" },
+        { "text CHECK (# ~ '^[0-9a-f]{32}$')", "md5(n::text)", Rule::redact, "true" },
+        { "text UNIQUE CHECK (# ~ '^[A-Z]{2}[0-9]{20}$')", "'DE' || 10000000000000000000 + n", Rule::redact, "true" },
+        { "text UNIQUE CHECK (# ~ '^\\+[1-9][0-9]{6,14}$')", "'+4915123' || 45000 + n", Rule::fakePhone,
+          "# LIKE '+999%'" },
+        { "text CHECK (# ~ '^\\(\\d{3}\\) \\d{3}-\\d{4}$')", "'(415) 555-0' || 100 + n", Rule::fakePhone,
+          "# LIKE '(999)%'" },
+        { "text CHECK (# ~ '^[a-z]+\\.[a-z]+@')", "'ada.king@real.org'", Rule::fakeEmail,
+          "# LIKE '___.____@example.test'" },
+        { "inet UNIQUE", "'10.0.0.0'::inet + n", Rule::fakeIPAddress, "# << '198.18.0.0/15'" },
+        { "inet UNIQUE", "'fe80::'::inet + n", Rule::fakeIPAddress, "# << '2001:db8::/32'" },
+        { "jsonb CHECK (jsonb_typeof(#) = 'array')", "jsonb_build_array('real', n, jsonb_build_object('a', 'real'))",
+          Rule::redact, "jsonb_array_length(#) = 3" },
+        { "text[] CHECK (cardinality(#) = 3)", "ARRAY['real', NULL, 'b \"c\"']", Rule::redact, "#[2] IS NULL" },
+        { "varchar(3) UNIQUE", "lpad(n::text, 3, '0')", Rule::redact, "# ~ '^[0-9]{3}$'" },
+        { "date UNIQUE", "'1970-01-01'::date + n", Rule::redact, "true" },
+        { "int CHECK (# BETWEEN 1000 AND 9999)", "2000 + n", Rule::redact, "true" },
+        { "bytea CHECK (octet_length(#) = 40)", "convert_to(rpad(n::text, 40, 'x'), 'UTF8')", Rule::redact, "true" },
+    };
+    QStringList definitions { "id int PRIMARY KEY", "owner int REFERENCES people" }, originals { "n", "1" }, holds;
+    for (int number = 0; const auto &[type, original, rule, held] : cases) {
+        const QString name = 'c' + QString::number(number++);
+        definitions << name + ' ' + QString(type).replace('#', name);
+        originals << original;
+        holds << QString(held).replace('#', name);
+    }
+    Copy copy("CREATE TABLE people (id int PRIMARY KEY); CREATE TABLE facts (" + definitions.join(", ") + ")",
+              "INSERT INTO people VALUES (1); INSERT INTO facts SELECT " + originals.join(", ")
+                  + " FROM generate_series(1, 400) n");
+    for (int number = 0; const auto &each : cases)
+        copy.rules.insert(column("facts", 'c' + QString::number(number++)), each.rule);
+
+    copy.run(rowOf("people"));
+
+    for (int number = 0; const QString &held : holds) {
+        const QString name = 'c' + QString::number(number++);
+        EXPECT_EQ(copy.copied("SELECT count(*) FROM facts WHERE " + held), "400")
+            << copy.copied("SELECT " + name + " FROM facts LIMIT 1");
+        const QString all = "SELECT string_agg(" + name + "::text, ' ' ORDER BY id) FROM facts WHERE id < 9";
+        EXPECT_NE(copy.copied(all), query(copy.source, all));
+    }
+    EXPECT_FALSE(dump(copy.destination).contains("real"));
+}
+
 TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
 {
     using Step = std::function<void(Copy &)>;
@@ -477,11 +530,17 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
         { nothing, onDestination("INSERT INTO orders VALUES (77)"),
           "Destination table public.orders already holds rows. Choose an empty database." },
         { nothing, [](Copy &copy) { copy.rules.insert(column("orders", "code"), { Rule::placeholder, "same" }); },
-          "Sanitizing makes rows of public.orders equal on a unique key. Choose another rule." },
-        { onBoth("ALTER TABLE orders ADD CONSTRAINT \"Short\" CHECK (length(code) < id + 3)"),
-          [](Copy &copy) { copy.rules.insert(column("orders", "code"), Rule::redact); },
-          "The constraint Short does not allow the substitutes for public.orders.code. Choose another rule." },
-        { onBoth("CREATE DOMAIN letter AS text CONSTRAINT single CHECK (length(VALUE) = 1); "
+          "The constraint orders_code_key does not allow the substitutes for public.orders.code. Choose another "
+          "rule." },
+        { onBoth("ALTER TABLE orders ADD CONSTRAINT \"Known\" CHECK (code IN ('a', 'b', 'c', 'd'));"
+                 "ALTER TABLE users ADD CONSTRAINT own CHECK (email LIKE '%@real.org')"),
+          [](Copy &copy) {
+              copy.rules.insert(column("orders", "code"), Rule::redact);
+              copy.rules.insert(column("users", "email"), Rule::fakeEmail);
+          },
+          "The constraint own does not allow the substitutes for public.users.email. "
+          "The constraint Known does not allow the substitutes for public.orders.code. Choose another rule." },
+        { onBoth("CREATE DOMAIN letter AS text CONSTRAINT single CHECK (VALUE < 'e'); "
                  "CREATE DOMAIN code AS letter; ALTER TABLE orders ALTER code TYPE code"),
           [](Copy &copy) { copy.rules.insert(column("orders", "code"), Rule::redact); },
           "The constraint single does not allow the substitutes for public.orders.code. Choose another rule." },

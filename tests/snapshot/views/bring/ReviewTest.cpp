@@ -170,6 +170,25 @@ TEST_F(BringToLocal, RefusesRulesThatWouldPartAForeignKeyBeforeItMakesAnything)
     EXPECT_FALSE(findButton(sheet, "Copy Error"));
 }
 
+TEST_F(BringToLocal, ShowsEveryColumnWhoseSubstitutesWereRefused)
+{
+    inShop(
+        "ALTER TABLE customers ADD CHECK (email LIKE '%@real.example'), ADD CHECK (first_name IN ('Ottoline', 'Bram')),"
+        "ADD shade text NOT NULL DEFAULT 'teal' CHECK (shade = 'teal')");
+    review(localServer);
+    rulePicker("customers.shade")->setCurrentText("Redact");
+    create();
+    EXPECT_THAT(visibleTexts(sheet),
+                IsSupersetOf({ "public.customers.email", "public.customers.first_name", "public.customers.shade",
+                               "3 need review" }));
+    savePictures(&window, "bring-refused-substitutes");
+    EXPECT_THAT(itemsOf(rulePicker("customers.email")), ElementsAre("Choose…", "Redact", "Keep original"));
+    for (const char *column : { "email", "first_name", "shade" })
+        rulePicker(QString("customers.") + column)->setCurrentText("Keep original");
+    create();
+    EXPECT_EQ(model().stage(), Stage::completed) << shownText();
+}
+
 TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReviewAndKeepsWhatWasChosen)
 {
     review(localServer);

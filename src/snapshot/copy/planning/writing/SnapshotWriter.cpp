@@ -1,8 +1,8 @@
 #include "snapshot/copy/planning/writing/SnapshotWriter.h"
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "platform/waiting/Stopping.h"
 #include "snapshot/copy/planning/BlockingWork.h"
-#include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 #include "snapshot/copy/planning/SnapshotSQL.h"
 #include "snapshot/copy/planning/writing/SnapshotTriggers.h"
 
@@ -14,20 +14,40 @@ constexpr auto foreignKeyViolation = "23503";
 constexpr auto uniqueViolation = "23505";
 constexpr auto checkViolation = "23514";
 
-/// The columns of each check of a table, and without a name those that choose the partition of a row. %1 is the
-/// table's name as a text.
-constexpr auto checksQuery = R"(
+/// What may refuse a row of a table: each check and each unique index with its columns and, where one can, how to drop
+/// it. What chooses the partition of a row has no name. %1 is the table's name as a text.
+constexpr auto constraintsQuery = R"(
 WITH RECURSIVE typed(name, type) AS (
     SELECT attname, atttypid FROM pg_catalog.pg_attribute WHERE attrelid = %1::regclass AND attnum > 0
     UNION
     SELECT name, typbasetype FROM typed JOIN pg_catalog.pg_type ON oid = type AND typtype = 'd')
-SELECT conname, name FROM typed JOIN pg_catalog.pg_constraint ON contypid = type AND contype = 'c'
+SELECT conname, name,
+       'ALTER DOMAIN ' || contypid::regtype || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname)
+FROM typed JOIN pg_catalog.pg_constraint ON contypid = type AND contype = 'c'
 UNION
-SELECT conname, attname FROM pg_catalog.pg_constraint
+SELECT conname, attname,
+       'ALTER TABLE ' || conrelid::regclass || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname)
+FROM pg_catalog.pg_constraint
 JOIN pg_catalog.pg_attribute ON attrelid = conrelid AND attnum = ANY (conkey)
 WHERE conrelid = %1::regclass AND contype = 'c'
 UNION
-SELECT '', attname FROM pg_catalog.pg_partitioned_table
+SELECT relname, attname,
+       CASE WHEN indrelid <> %1::regclass THEN ''
+            WHEN conname IS NULL THEN 'DROP INDEX ' || indexrelid::regclass
+            ELSE 'ALTER TABLE ' || indrelid::regclass || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname)
+                 || ' CASCADE' END
+FROM pg_catalog.pg_index
+JOIN pg_catalog.pg_class i ON i.oid = indexrelid
+LEFT JOIN pg_catalog.pg_constraint ON conindid = indexrelid AND contype IN ('p', 'u')
+JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND (attnum = ANY (indkey) OR EXISTS (
+    SELECT FROM pg_catalog.pg_depend
+    WHERE classid = 'pg_catalog.pg_class'::regclass AND objid = indexrelid AND refobjid = indrelid
+      AND refobjsubid = attnum))
+WHERE indisunique AND attnum > 0
+  AND (indrelid = %1::regclass OR indrelid IN (SELECT relid FROM pg_catalog.pg_partition_tree(%1::regclass)))
+UNION
+SELECT '', attname, ''
+FROM pg_catalog.pg_partitioned_table
 JOIN pg_catalog.pg_attribute ON attrelid = partrelid AND attnum = ANY (partattrs)
 WHERE partrelid = %1::regclass
 ORDER BY 1, 2)";
@@ -60,27 +80,11 @@ QList<QList<DatabaseValue>> sanitized(const QList<SnapshotRow> &rows, const QLis
     return result;
 }
 
-/// Throws where the server names a check of sanitized columns. Others were broken before.
-void refuseSubstitutes(const SnapshotTableID &table, const QStringList &sanitizedColumns,
-                       const QMap<QString, QStringList> &checks, const DatabaseError &error)
+bool names(const QString &message, const QString &constraint)
 {
-    const QString message = error.detail().section('\n', 0, 0); // the next lines show values
-    const auto refuseIfAny = [&](QStringList columns, const QString &refusal) {
-        columns.removeIf([&](const QString &column) { return !sanitizedColumns.contains(column); });
-        if (!columns.isEmpty())
-            throw LocalSnapshotExecutionError::refusedSubstitute(table, columns, refusal);
-    };
-    bool isNamed = false;
-    for (const auto &[check, columns] : checks.asKeyValueRange()) {
-        const QRegularExpression name("(?<!\\w)" + QRegularExpression::escape(check) + "(?!\\w)",
-                                      QRegularExpression::UseUnicodePropertiesOption);
-        if (check.isEmpty() || !name.match(message).hasMatch())
-            continue;
-        refuseIfAny(columns, "The constraint " + check + " does not allow");
-        isNamed = true;
-    }
-    if (!isNamed)
-        refuseIfAny(checks.value(""), "No partition takes");
+    const QRegularExpression name("(?<!\\w)" + QRegularExpression::escape(constraint) + "(?!\\w)",
+                                  QRegularExpression::UseUnicodePropertiesOption);
+    return !constraint.isEmpty() && name.match(message).hasMatch();
 }
 
 }
@@ -114,11 +118,13 @@ void SnapshotWriter::fill(const QList<SnapshotTableRows> &tables)
         run(triggers.disabling);
         if (triggers.needsReplicaRole)
             run({ "SET LOCAL session_replication_role = replica" });
-        insert(table, rows);
+        insertPastRefusals(table, rows);
         if (triggers.needsReplicaRole)
             run({ "SET LOCAL session_replication_role = DEFAULT" });
         m_closing += triggers.restoring;
     }
+    if (!m_refusals.isEmpty())
+        throw LocalSnapshotExecutionError::refusedSubstitutes(m_refusals);
     run(m_closing);
 }
 
@@ -150,7 +156,9 @@ void SnapshotWriter::liftForcedPolicies(const SnapshotTableID &table)
     m_closing.append("ALTER TABLE " + name + " FORCE ROW LEVEL SECURITY");
 }
 
-void SnapshotWriter::insert(const TableInfo &table, const QList<SnapshotRow> &rows)
+/// Whoever has to choose other rules wants to hear of all refusals at once. So what refuses is dropped and the rest
+/// tried; nothing of this is ever committed.
+void SnapshotWriter::insertPastRefusals(const TableInfo &table, const QList<SnapshotRow> &rows)
 {
     const SnapshotTableID id = snapshotTableID(table);
     const QList<ColumnDefinition> columns = insertableColumns(table);
@@ -163,36 +171,81 @@ void SnapshotWriter::insert(const TableInfo &table, const QList<SnapshotRow> &ro
         if (substitutions.last())
             sanitizedColumns.append(column.name);
     }
-    // Once a row was refused, the transaction answers no more questions.
-    const auto checks = sanitizedColumns.isEmpty() ? QMap<QString, QStringList>() : checkedColumns(id);
+    if (sanitizedColumns.isEmpty())
+        return insert(id, columns, substitutions, rows);
 
-    try {
-        // While the server runs one statement, the next is sanitized and written.
-        QFuture<void> running;
-        for (qsizetype start = 0; start < rows.size();) {
-            const QList<SnapshotRow> batch = nextBatch(rows, start, m_batchSize);
-            start += batch.size();
-            const QString sql = insertSQL(id, columns, sanitized(batch, columns, substitutions));
-            blockFor(std::exchange(running, m_engine.executeCommand(sql, m_stop)));
+    // Once a row was refused, the transaction answers no more questions.
+    const QMap<QString, Constraint> constraints = constraintsOf(id);
+    while (true) {
+        run({ "SAVEPOINT filling" });
+        Constraint refusing;
+        try {
+            return insert(id, columns, substitutions, rows);
+        } catch (const DatabaseError &error) {
+            refusing = refusingConstraint(id, sanitizedColumns, constraints, error);
         }
-        blockFor(running);
-    } catch (const DatabaseError &error) {
-        if (error.sqlState() == uniqueViolation)
-            throw LocalSnapshotExecutionError::sanitizedDuplicate(id);
-        if (error.sqlState() == checkViolation)
-            refuseSubstitutes(id, sanitizedColumns, checks, error);
-        throw;
+        try {
+            if (refusing.dropping.isEmpty())
+                throw LocalSnapshotExecutionError::refusedSubstitutes(m_refusals);
+            run({ "ROLLBACK TO SAVEPOINT filling", refusing.dropping });
+        } catch (const DatabaseError &) { // the login may not, or others need it
+            throwIfStopped(m_stop);
+            throw LocalSnapshotExecutionError::refusedSubstitutes(m_refusals);
+        }
     }
 }
 
-QMap<QString, QStringList> SnapshotWriter::checkedColumns(const SnapshotTableID &table)
+/// Notes the refusal. Throws the error where it is about no sanitized column: then it was so before.
+SnapshotWriter::Constraint SnapshotWriter::refusingConstraint(const SnapshotTableID &table,
+                                                              const QStringList &sanitizedColumns,
+                                                              const QMap<QString, Constraint> &constraints,
+                                                              const DatabaseError &error)
 {
-    const QString query = QString(checksQuery).arg(sqlLiteral(DatabaseValue::text(sqlTableName(table))));
+    if (error.sqlState() != uniqueViolation && error.sqlState() != checkViolation)
+        throw error;
+    const QString message = error.detail().section('\n', 0, 0); // the next lines show values
+    QString name;
+    for (const QString &each : constraints.keys()) {
+        if (each.size() > name.size() && names(message, each))
+            name = each;
+    }
+    const Constraint constraint = constraints.value(name);
+    SubstituteRefusal refusal { name.isEmpty() ? "No partition takes" : "The constraint " + name + " does not allow" };
+    for (const QString &column : constraint.columns) {
+        if (sanitizedColumns.contains(column))
+            refusal.columns.append({ table, column });
+    }
+    if (refusal.columns.isEmpty())
+        throw error;
+    m_refusals.append(refusal);
+    return constraint;
+}
+
+void SnapshotWriter::insert(const SnapshotTableID &table, const QList<ColumnDefinition> &columns,
+                            const QList<SnapshotSanitizer::Substitution> &substitutions, const QList<SnapshotRow> &rows)
+{
+    // While the server runs one statement, the next is sanitized and written.
+    QFuture<void> running;
+    for (qsizetype start = 0; start < rows.size();) {
+        const QList<SnapshotRow> batch = nextBatch(rows, start, m_batchSize);
+        start += batch.size();
+        const QString sql = insertSQL(table, columns, sanitized(batch, columns, substitutions));
+        blockFor(std::exchange(running, m_engine.executeCommand(sql, m_stop)));
+    }
+    blockFor(running);
+}
+
+QMap<QString, SnapshotWriter::Constraint> SnapshotWriter::constraintsOf(const SnapshotTableID &table)
+{
+    const QString query = QString(constraintsQuery).arg(sqlLiteral(DatabaseValue::text(sqlTableName(table))));
     const QueryResult listed = blockFor(m_engine.queryPreservingNumerics(query, m_stop));
-    QMap<QString, QStringList> checks;
-    for (qsizetype row = 0; row < listed.rows->count(); ++row)
-        checks[listed.value(row, 0).asText()].append(listed.value(row, 1).asText());
-    return checks;
+    QMap<QString, Constraint> constraints;
+    for (qsizetype row = 0; row < listed.rows->count(); ++row) {
+        Constraint &constraint = constraints[listed.value(row, 0).asText()];
+        constraint.columns.append(listed.value(row, 1).asText());
+        constraint.dropping = listed.value(row, 2).asText();
+    }
+    return constraints;
 }
 
 void SnapshotWriter::resetSequences(const SnapshotTableID &table)

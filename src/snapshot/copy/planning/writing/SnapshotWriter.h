@@ -1,10 +1,12 @@
 #pragma once
 
+#include "snapshot/copy/planning/LocalSnapshotExecutionError.h"
 #include "snapshot/copy/planning/writing/InsertionOrder.h"
 #include "snapshot/copy/privacy/SnapshotSanitizer.h"
 
 #include <stop_token>
 
+class DatabaseError;
 class PostgreSQLEngine;
 
 /// Fills empty tables with sanitized rows, in one transaction.
@@ -25,13 +27,23 @@ public:
     void write(const QList<SnapshotTableRows> &tables);
 
 private:
+    struct Constraint {
+        QStringList columns;
+        /// A statement; empty where it cannot be dropped alone.
+        QString dropping;
+    };
+
     void run(const QStringList &statements);
     void lockEmpty(const SnapshotTableID &table);
     void liftForcedPolicies(const SnapshotTableID &table);
     void fill(const QList<SnapshotTableRows> &tables);
-    void insert(const TableInfo &table, const QList<SnapshotRow> &rows);
-    /// The columns of each CHECK, by its name. Those of a domain are about the columns that have its type.
-    QMap<QString, QStringList> checkedColumns(const SnapshotTableID &table);
+    void insertPastRefusals(const TableInfo &table, const QList<SnapshotRow> &rows);
+    Constraint refusingConstraint(const SnapshotTableID &table, const QStringList &sanitizedColumns,
+                                  const QMap<QString, Constraint> &constraints, const DatabaseError &error);
+    void insert(const SnapshotTableID &table, const QList<ColumnDefinition> &columns,
+                const QList<SnapshotSanitizer::Substitution> &substitutions, const QList<SnapshotRow> &rows);
+    /// By name. Those of a domain are about the columns that have its type.
+    QMap<QString, Constraint> constraintsOf(const SnapshotTableID &table);
     void resetSequences(const SnapshotTableID &table);
 
     PostgreSQLEngine &m_engine;
@@ -39,6 +51,7 @@ private:
     const SnapshotSanitizer &m_sanitizer;
     const int m_batchSize;
     const std::stop_token m_stop;
+    QList<SubstituteRefusal> m_refusals;
     /// What puts the tables back as they were, once they are full.
     QStringList m_closing { "SET CONSTRAINTS ALL IMMEDIATE" };
 };

@@ -46,12 +46,12 @@ QString fakePhone(const QString &digest, const QString &original, qint64 limit)
 
 QString fakeIPAddress(const QString &digest, const QString &original, qint64 limit)
 {
-    const qint64 host = digestNumber(digest, 0, 4);
+    const qint64 host = digestNumber(digest, 0, 8);
     if (original.contains(':')) {
-        const QString full = "2001:db8::" + QString::number(host % 65535, 16);
+        const QString full = "2001:db8::" + QString::number(host >> 16, 16) + ':' + QString::number(host & 0xffff, 16);
         return limit >= full.size() ? full : QString("::" + QString::number(host % 15 + 1, 16)).left(limit);
     }
-    const QString full = "192.0.2." + QString::number(host % 254 + 1);
+    const QString full = QString("198.%1.%2.%3").arg(18 + (host >> 16 & 1)).arg(host >> 8 & 0xff).arg(host & 0xff);
     if (limit >= full.size())
         return full;
     return limit >= 7 ? "0.0.0." + QString::number(host % 9 + 1) : full.first(limit);

@@ -243,6 +243,11 @@ QCoro::Task<> LocalSnapshotViewModel::runSnapshot(std::stop_token stop)
         enter(Stage::completed);
     } catch (const std::exception &error) {
         m_isPlanOutdated = callsForNewPlan(error);
+        if (const auto *refusal = dynamic_cast<const LocalSnapshotExecutionError *>(&error);
+            refusal && !refusal->refusedColumns().isEmpty()) {
+            m_privacy.refuse(refusal->refusedColumns());
+            emit planChanged();
+        }
         fallBackTo(Stage::planned, error);
     }
 }

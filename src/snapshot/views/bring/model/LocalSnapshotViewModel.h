@@ -52,7 +52,7 @@ public:
 
 signals:
     void changed();
-    /// Before `changed`. The privacy choices are new too.
+    /// Before `changed`. The privacy choices are new too, or have been refused.
     void planChanged();
     void didOpenDestination();
 

@@ -90,6 +90,7 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
         options << Rule::redact;
     if (column && column->isNullable)
         options << Rule::null;
+    options.removeIf([&](SnapshotPrivacyRuleOption option) { return m_refused.contains({ candidate.id, option }); });
     // No rule reaches a generated column, so it has to stay where its inputs do.
     const bool isGenerated = column && column->generation == ColumnGeneration::stored;
     if (candidate.category != SensitiveDataCategory::credential || options.isEmpty() || isGenerated)
@@ -98,6 +99,24 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
     if (!options.contains(suggestedOption(candidate)))
         options.prepend(suggestedOption(candidate));
     return options;
+}
+
+void PrivacyChoices::refuse(const QSet<SnapshotColumnID> &columns)
+{
+    for (const SnapshotColumnID &column : columns) {
+        m_refused.insert({ column, option(column) });
+        setOption(column, Rule::preserve);
+    }
+    const auto isRefused = [&](const SensitiveColumnCandidate &candidate) { return columns.contains(candidate.id); };
+    std::ranges::copy_if(m_unsuspected, std::back_inserter(m_candidates), isRefused);
+    m_unsuspected.removeIf(isRefused);
+    for (SensitiveColumnCandidate &candidate : m_candidates) {
+        if (!isRefused(candidate))
+            continue;
+        candidate.suggestedRule = Rule::preserve;
+        candidate.requiresExplicitReview = true;
+        candidate.reason = "The database does not allow the substitutes that were chosen before.";
+    }
 }
 
 void PrivacyChoices::takeOver(const PrivacyChoices &earlier)

@@ -30,6 +30,8 @@ public:
     QList<SnapshotPrivacyRuleOption> availableOptions(const SensitiveColumnCandidate &candidate) const;
     SnapshotPrivacyRuleOption option(const SnapshotColumnID &column) const { return m_rules.value(column).kind; }
     void setOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option) { m_rules[column] = option; }
+    /// The destination took no substitutes for these. They now wait for another choice.
+    void refuse(const QSet<SnapshotColumnID> &columns);
     /// What the user chose in an earlier plan stays for each column that still offers it.
     void takeOver(const PrivacyChoices &earlier);
 
@@ -43,4 +45,5 @@ private:
     QList<SensitiveColumnCandidate> m_candidates;
     QList<SensitiveColumnCandidate> m_unsuspected;
     SnapshotSanitizationRules m_rules;
+    QSet<std::pair<SnapshotColumnID, SnapshotPrivacyRuleOption>> m_refused;
 };
