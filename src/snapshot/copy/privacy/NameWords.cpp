@@ -10,6 +10,8 @@ constexpr QStringView people
       "person recipient requester resident reviewer seller sender ship shipping spouse staff student subscriber "
       "tenant user usr visitor benutzer cliente gebruiker klant klanten klienci klient kunde kunden kunder "
       "mitarbeiter paciente patienten usuario utente utilisateur";
+/// What has a name of its own, which is nobody's.
+constexpr QStringView things = u"category feature plan product role tag";
 constexpr QStringView circumstances
     = u"account alt alternate business company created current db first forwarded home host imap initial invoice "
       "last login mailing main new office old other payment personal previous primary private registration remote "
@@ -133,6 +135,12 @@ bool NameWords::namePerson() const
 bool NameWords::endInPeople() const
 {
     return anyOf(people, [this](QStringView word) { return isWord(m_words.last(), word); });
+}
+
+bool NameWords::endInThings() const
+{
+    return m_words.last() == u"categories"
+        || anyOf(things, [this](QStringView word) { return isWord(m_words.last(), word); });
 }
 
 bool NameWords::isName() const { return m_words == QStringList("name"); }

@@ -22,6 +22,8 @@ public:
     bool namePerson() const;
     /// "customers", "tbl_patient"
     bool endInPeople() const;
+    /// "subscription_plans", "products"
+    bool endInThings() const;
     /// "name" itself, which in "customers" is a person's
     bool isName() const;
     /// In a script in which no word is known here.

@@ -22,12 +22,13 @@ constexpr Signs allSigns[] {
         "Column name looks like a credential or secret and should not be copied verbatim." },
       u"accesskey accesskeyid activationkey apikey appkey authcode authkey authorizationcode backupcode certificatekey "
       u"ciphertext clientkey confirmationcode connectionstring consumerkey cookie credential databaseurl developerkey "
-      u"encryptionkey hmac invitationcode invitecode licensekey magiclink masterkey merchantkey passcode passphrase "
+      u"encryptionkey hmac invitationcode invitecode keyauth licensekey magiclink masterkey merchantkey passcode "
+      u"passphrase "
       u"passwd password privatekey recoverycode resetcode salt secret securekey securityanswer securitycode "
       u"securitystamp serverkey sessionid sessionkey sharedkey signingkey sshkey token totp twofactor verificationcode "
       u"webhookurl adgangskode contrasena haslo heslo kennwort losenord lozinka motdepasse parola passord passwort "
       u"salasana senha wachtwoord",
-      u"bearer cvc cvv dsn jwt mfaseed otp otpseed pass pin pw pwd totp mdp",
+      u"authorization bearer cvc cvv dsn jwt mfaseed otp otpseed pass pin pw pwd totp mdp",
       u"apikey cvc cvv otp passcode password passwordhash pin privatekey secret securityanswer securitycode token" },
     { { Category::email, Rule::fakeEmail, "Column name looks like an email address." },
       u"email emailid mailaddress replyto sentfrom sentto correo courriel epost postaelettronica",
@@ -60,8 +61,9 @@ constexpr Signs allSigns[] {
       u"kontonr kontonummer numerkonta numerocarte numerocompte partitaiva pasaporte passeport personalnummer "
       u"personnummer rekeningnummer securitesociale sozialversicherung steuerid steuernummer tarjeta "
       u"versicherungsnummer",
-      u"aadhaar bic bsn cpf curp dni iban iccid idnumber imei imsi mrn nhsnumber nie nif nin ninumber pan pesel rfc "
-      u"sin sinid ss ssn ssnid swift vat vin visa blz cnpj nip nir rg rib rut",
+      u"aadhaar bic bsn cpf curp dni ein gstin iban iccid idnumber imei imsi mrn nhsnumber nie nif nin ninumber pan "
+      u"pesel rfc "
+      u"sin sinid ss ssn ssnid swift tin vat vin visa blz cnpj nip nir rg rib rut",
       u"aadhaar accountno accountnumber acctno bankaccount bsn cardlast cardno cardnumber ccnum cpf creditcard dni "
       u"iban identitynumber imei insurancenumber licenceno licenseno licensenumber mac macaddress nationalid "
       u"nationalidnumber nin pan passport passportno passportnumber routingno routingnum routingnumber socialsecurity "
@@ -76,7 +78,8 @@ constexpr Signs allSigns[] {
       u"actor author fn fname ln lname login mname nick owner sender imie usuario",
       {} },
     { { Category::postalAddress, Rule::redact, "Column name looks like a postal address." },
-      u"address addrline apartment housenumber postalcode postcode street suburb village zipcode adres anschrift "
+      u"address addrline apartment housenumber lineone linetwo linethree postalcode postcode street suburb village "
+      u"zipcode adres anschrift "
       u"bairro ciudad codepostal codigopostal direccion domicilio endereco hausnummer huisnummer indirizzo kodpocztowy "
       u"logradouro miasto postleitzahl postnummer poststed straat strasse ulica wohnort woonplaats",
       u"addr adr city cty pcd town zip calle cap cep cidade citta gata ort plz rue ville",
@@ -90,7 +93,8 @@ constexpr Signs allSigns[] {
       u"symptom telegram "
       u"telegramid testresult twitter twitterid unionid useragent vaccin whodunnit workpermit familienstand geschlecht "
       u"geslacht krankenkasse salaire salario stipendio sueldo",
-      u"contact diag diagcode doctor fbid geo hiv hivstatus icd identifier insta lat lng lon plate race sal sex uid "
+      u"contact diag diagcode doctor endpoint fbid geo hiv hivstatus icd identifier insta lat lng lon plate race sal "
+      u"sex uid "
       u"wage clave gehalt genero lonn sesso sexe sexo",
       u"age basepay compensation creditscore gender hourlyrate income lat latitude lng lon long longitude networth "
       u"payrate sal salary sex wage gehalt lonn salaire salario stipendio sueldo" },
@@ -122,11 +126,13 @@ bool isNameOfFreeText(const NameWords &name)
 {
     return !name.endInAspect()
         && (name.contain(u"biograph comment complaint customfield feedback instruction noncoded remark bemerkung "
-                         u"kommentar observac opmerking")
-            || name.include(u"answer bio custom note reason nota notiz")
+                         u"kommentar observac opmerking cvtext")
+            || name.include(u"answer bio csv custom cv note reason nota notiz")
             || name.endIn(
-                u"about aboutme after arg argument attribute before body caption change content cv data description "
-                u"detail diff document dump error exception excerpt extra from header history html info letter log "
+                u"about aboutme after arg argument attribute before body caption change config content cooked csvline "
+                u"cv data description "
+                u"detail diff document dump error exception excerpt extra from header history html info json letter "
+                u"log "
                 u"memo message meta metadata msg new note object old output param parameter payload properties query "
                 u"querystring question raw reason referer referrer reply request response result review row snapshot "
                 u"sql stacktrace statement subject summary text to transcript value xml"));

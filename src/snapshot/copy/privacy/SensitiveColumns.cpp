@@ -84,15 +84,21 @@ Rule::Kind suggestedRule(const SensitiveFinding &finding, const Type &type)
     return type.canBeRedacted() ? Rule::redact : Rule::preserve;
 }
 
-void addDirectCandidates(Candidates &candidates, const TableInfo &table)
+/// A column that refers to a key holds what the key does, whoever its own name speaks of: "created_by" holds an id.
+void addDirectCandidates(Candidates &candidates, const TableInfo &table, const QSet<SnapshotColumnID> &references)
 {
     QList<SensitiveColumnCandidate> names;
-    const bool isOfPeople = NameWords(table.name).endInPeople();
+    const NameWords tableName(table.name);
+    const bool isOfPeople = tableName.endInPeople();
     bool isPersonal = isOfPeople;
     for (const ColumnDefinition &column : table.columns) {
+        if (references.contains({ snapshotTableID(table), column.name }))
+            continue;
         const Type type(column);
         const SensitiveFinding *finding = classifySensitiveColumn(column, type, isOfPeople);
-        if (!finding)
+        const NameWords name(column.name);
+        const bool isNameOfThing = tableName.endInThings() && name.endIn(u"name") && !name.namePerson();
+        if (!finding || (isNameOfThing && (finding->category == Category::personName || finding == &besidePerson)))
             continue;
         const Rule::Kind rule = suggestedRule(*finding, type);
         const SensitiveColumnCandidate candidate {
@@ -167,8 +173,11 @@ QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipG
 {
     // A finding can reach a planned table through others that are not.
     Candidates candidates;
+    QSet<SnapshotColumnID> references;
+    for (const RelatedColumns &pair : relatedColumns(graph.relationships))
+        references.insert(pair.source);
     for (const TableInfo &table : graph.tables) {
-        addDirectCandidates(candidates, table);
+        addDirectCandidates(candidates, table, references);
         addInputsOfGeneratedCandidates(candidates, table);
     }
     spreadAlongForeignKeys(candidates, graph);

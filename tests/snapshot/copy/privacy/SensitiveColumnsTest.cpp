@@ -119,23 +119,26 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
     } cases[] {
         { "credential redact",
           { "password_hash", "password_salt", "user_pass", "api_key", "remember_token", "session_id", "cvv_code",
-            "magic_link", "usr_pwd", "contrasena", "wachtwoord" } },
+            "magic_link", "usr_pwd", "key_auth", "authorization", "contrasena", "wachtwoord" } },
         { "email fakeEmail", { "email_address", "work_email", "email_id", "reply_to", "cust_eml" } },
         { "ipAddress fakeIPAddress", { "last_sign_in_ip", "client_ip_address" } },
         { "phone fakePhone",
           { "phone_number", "emp_work_telephone", "customer_fax", "mobile_no", "tel_no", "telefono_celular" } },
         { "identity redact",
           { "card_number", "credit_card_no", "national_id_number", "passport_number", "tax_id", "customer_ssn",
-            "bank_account_number", "driver_license", "insurance_no", "numero_tarjeta", "steuer_id" } },
+            "bank_account_number", "driver_license", "insurance_no", "tin", "ein", "gstin", "numero_tarjeta",
+            "steuer_id" } },
         { "personName fakeName",
           { "login_id", "user_name", "first_name", "emp_middle_name", "contact_name", "ship_name", "patient_name",
             "changed_by", "vorname" } },
         { "postalAddress redact",
-          { "address_line_1", "postal_code", "ship_address", "billing_street", "shipping_zip", "home_city",
-            "codigo_postal", "wohnort" } },
+          { "address_line_1", "postal_code", "ship_address", "billing_street", "shipping_zip", "line_one", "line_three",
+            "home_city", "codigo_postal", "wohnort" } },
         { "freeText review",
-          { "bio", "reason", "answer", "cancel_reason", "customer_notes", "raw_request", "last_error" } },
-        { "unknown review", { "marital_status", "gender", "basic_salary", "avatar_url", "name", "order_number" } },
+          { "bio", "reason", "answer", "cancel_reason", "customer_notes", "raw_request", "last_error", "cooked",
+            "payload_json", "csv_lines", "cv_text_version", "config" } },
+        { "unknown review",
+          { "marital_status", "gender", "basic_salary", "avatar_url", "endpoint", "name", "order_number" } },
         { "",
           { "passport_required", "email_type", "address_id", "card_type", "card_count", "password_format", "discard",
             "wildcard", "headphone_model", "compass", "capacity", "ownership", "country_code", "sku", "status" } },
@@ -168,6 +171,19 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
             }
         }
     }
+}
+
+TEST(SensitiveColumns, KeysAndWhatRefersToThemStay)
+{
+    const SchemaOnServer server(R"(
+        CREATE TABLE "User" (id text PRIMARY KEY, email text);
+        CREATE TABLE plans (id int PRIMARY KEY, name text, display_name text, "createdBy" text REFERENCES "User");
+        CREATE TABLE accounts (ssn text PRIMARY KEY);
+        CREATE TABLE bookings (account text REFERENCES accounts))");
+    EXPECT_EQ(proposals(detectSensitiveColumns(server.graph, server.tables)),
+              (QMap<QString, QString> { { "User.email", "email fakeEmail" },
+                                        { "accounts.ssn", "identity redact" },
+                                        { "bookings.account", "identity redact" } }));
 }
 
 TEST(SensitiveColumns, SpreadAlongForeignKeysInBothDirections)
