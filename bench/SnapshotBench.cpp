@@ -68,7 +68,10 @@ constexpr auto rows = R"(
 SnapshotSanitizationRules proposedRules(const SchemaRelationshipGraph &graph, const LocalSnapshotPlan &plan)
 {
     SnapshotSanitizationRules rules;
-    for (const SensitiveColumnCandidate &candidate : detectSensitiveColumns(graph, plan.tableIDs())) {
+    const QList<SensitiveColumnCandidate> sensitive = detectSensitiveColumns(graph, plan.tableIDs());
+    for (const SensitiveColumnCandidate &candidate : unsuspectedColumns(graph, plan.tableIDs(), sensitive))
+        rules.insert(candidate.id, candidate.suggestedRule);
+    for (const SensitiveColumnCandidate &candidate : sensitive) {
         const bool needsChoice = candidate.suggestedRule.keepsValues();
         rules.insert(candidate.id, needsChoice ? SnapshotSanitizationRule::redact : candidate.suggestedRule);
     }
@@ -135,15 +138,14 @@ int main(int argc, char **argv)
     const TestDatabase source = createDatabase(QString(tables) + rows);
     const auto engine = connectedEngine(source);
     const SchemaInfo schema = wait(engine->fetchSchema());
-    const LocalSnapshotPlanner planner { SchemaRelationshipGraph(schema),
-                                         std::make_shared<SQLSnapshotRowSource>(engine) };
+    const LocalSnapshotPlanner planner { SchemaRelationshipGraph(schema), { engine } };
     const QList<SnapshotRoot> roots { { { "public", "accounts" }, { { "id", DatabaseValue::integer(1) } } } };
 
     LocalSnapshotPlan plan;
     const auto planning = [&] { return millisecondsOf([&] { plan = blockFor(planner.plan(roots)); }); };
     const auto secondWalk = [&] {
         blockFor(engine->beginReadOnlySnapshot(5s, 2s));
-        const PostgreSQLSnapshotTransactionSource rowSource(engine);
+        const SnapshotRowSource rowSource(*engine);
         const double time
             = millisecondsOf([&] { LocalSnapshotClosureBuilder { planner.graph, rowSource }.build(roots, {}, {}); });
         blockFor(engine->rollback());

@@ -4,7 +4,6 @@
 #include "snapshot/copy/planning/Padding.h"
 #include "snapshot/copy/privacy/SnapshotColumnType.h"
 
-#include <QCryptographicHash>
 #include <QRegularExpression>
 #include <set>
 
@@ -263,24 +262,6 @@ SnapshotSelection LocalSnapshotClosureBuilder::build(const QList<SnapshotRoot> &
             throw LocalSnapshotPlanningError::invalidRelationshipLimit(id);
     }
     return Walk(*this, policies, stop).from(roots);
-}
-
-QString LocalSnapshotClosureBuilder::selectionFingerprint(const QMap<SnapshotTableID, TableInfo> &tables,
-                                                          const QByteArray &salt, const SnapshotRowsByTable &rows)
-{
-    QByteArray listing;
-    appendWithLength(listing, salt);
-    for (const auto &[table, tableRows] : rows.asKeyValueRange()) {
-        const QStringList columns = identityColumns(tables[table]);
-        QByteArrayList keys;
-        for (const SnapshotRow &row : tableRows)
-            keys.append(row.key(columns));
-        std::ranges::sort(keys);
-        appendWithLength(listing, table.schema.toUtf8());
-        appendWithLength(listing, table.name.toUtf8());
-        appendWithLength(listing, keys.join());
-    }
-    return QString::fromLatin1(QCryptographicHash::hash(listing, QCryptographicHash::Sha256).toBase64());
 }
 
 QList<SnapshotTablePlan> snapshotTablePlans(const SnapshotRowsByTable &rows)

@@ -21,10 +21,6 @@ struct LocalSnapshotClosureBuilder {
     /// Blocks. The same data gives the same rows, unless the row budget is passed.
     SnapshotSelection build(const QList<SnapshotRoot> &roots, const SnapshotRelationshipPolicies &policies,
                             const std::stop_token &stop) const;
-
-    /// Tells which rows were selected, not what they hold besides their keys.
-    static QString selectionFingerprint(const QMap<SnapshotTableID, TableInfo> &tables, const QByteArray &salt,
-                                        const SnapshotRowsByTable &rows);
 };
 
 /// Sorted.

@@ -2,21 +2,14 @@
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "snapshot/copy/DevelopmentDatabase.h"
-#include "snapshot/copy/GivingWay.h"
 #include "snapshot/copy/planning/BlockingWork.h"
 #include "snapshot/copy/planning/SnapshotSchema.h"
-#include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
+#include "snapshot/copy/planning/SnapshotReader.h"
 #include "snapshot/copy/planning/writing/SnapshotWriter.h"
 #include "snapshot/copy/privacy/PrivacyReview.h"
 #include "snapshot/copy/privacy/SchemaCompatibility.h"
 
-using namespace std::chrono_literals;
-
 namespace {
-
-// The source may be production, which comes first.
-constexpr auto longestSourceRead = 5s;
-constexpr auto longestWaitForSourceLock = 2s;
 
 constexpr auto searchPathQuery = "SELECT pg_catalog.array_to_string(ARRAY(SELECT pg_catalog.quote_ident(name) "
                                  "FROM pg_catalog.unnest(pg_catalog.current_schemas(false)) AS name), ', ')";
@@ -44,37 +37,17 @@ void refuseUnsafeCopy(const LocalSnapshotExecutor &executor, const SchemaRelatio
     validateGeneratedColumnRules(graph, tables, rules);
 }
 
+/// Rows may have come and gone since the review, but only in tables whose columns it showed.
 SnapshotRowsByTable readReviewedRows(const LocalSnapshotExecutor &executor, const SchemaRelationshipGraph &graph,
                                      const LocalSnapshotPlan &plan, const std::stop_token &stop)
 {
-    blockFor(executor.sourceEngine->beginReadOnlySnapshot(longestSourceRead, longestWaitForSourceLock, stop));
-    const RollbackAtEnd rollback(*executor.sourceEngine);
-    const PostgreSQLSnapshotTransactionSource source(executor.sourceEngine);
-    const LocalSnapshotClosureBuilder builder { graph, source, executor.limits };
-    const auto [rows, warnings] = builder.build(plan.roots, plan.relationshipPolicies, stop);
-    // New warnings count too: rows beyond a limit leave the selection as it was, but not complete.
+    const SnapshotReader reader { executor.sourceEngine, executor.sourceWatcher };
+    const auto [rows, warnings] = reader.select(graph, executor.limits, plan.roots, plan.relationshipPolicies, stop);
     const auto wasReviewed = [&plan](const SnapshotPlanWarning &warning) { return plan.warnings.contains(warning); };
-    if (builder.selectionFingerprint(graph.tables, plan.fingerprintSalt, rows) != plan.selectionFingerprint
+    if (rows.isEmpty() || !plan.tableIDs().contains(QSet<SnapshotTableID>(rows.keyBegin(), rows.keyEnd()))
         || !std::ranges::all_of(warnings, wasReviewed))
         throw LocalSnapshotExecutionError::selectionChanged();
     return rows;
-}
-
-SnapshotRowsByTable readWithoutHoldingOthersUp(const LocalSnapshotExecutor &executor,
-                                               const SchemaRelationshipGraph &graph, const LocalSnapshotPlan &plan,
-                                               const std::stop_token &stop)
-{
-    const QString name = GivingWay::newSessionName();
-    blockFor(executor.sourceEngine->executeCommand("SET application_name = '" + name + '\'', stop));
-    GivingWay givingWay(executor.sourceWatcher, name, GivingWay::Ending::statement);
-    while (true) {
-        try {
-            return readReviewedRows(executor, graph, plan, stop);
-        } catch (const std::exception &) {
-            if (stop.stop_requested() || !givingWay.callsForNewAttempt())
-                throw;
-        }
-    }
 }
 
 /// With the usual substitutes if the destination takes them.
@@ -103,10 +76,11 @@ QFuture<LocalSnapshotExecutionResult> LocalSnapshotExecutor::execute(LocalSnapsh
     return runOnOwnQueue([*this, plan, rules, transformKey, stop] {
         const SchemaRelationshipGraph graph(sourceSchema);
         refuseUnsafeCopy(*this, graph, plan, rules);
-        const SnapshotRowsByTable rows = readWithoutHoldingOthersUp(*this, graph, plan, stop);
+        const SnapshotRowsByTable rows = readReviewedRows(*this, graph, plan, stop);
         writeSanitized(*this, insertionOrder(graph, rows),
                        SnapshotSanitizer(transformKey, rules, graph, plan.tableIDs()), stop);
-        return LocalSnapshotExecutionResult { plan.tables, totalRowCount(plan.tables) };
+        const QList<SnapshotTablePlan> copied = snapshotTablePlans(rows);
+        return LocalSnapshotExecutionResult { copied, totalRowCount(copied) };
     });
 }
 

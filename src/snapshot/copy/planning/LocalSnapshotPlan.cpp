@@ -62,6 +62,13 @@ LocalSnapshotPlanningError LocalSnapshotPlanningError::sourceUnreadable(const Sn
     return LocalSnapshotPlanningError("Could not read " + table.description() + " from the source: " + reason);
 }
 
+LocalSnapshotPlanningError LocalSnapshotPlanningError::sourceTooSlow(const SnapshotTableID &table)
+{
+    return LocalSnapshotPlanningError("Finding the rows of " + table.description()
+                                      + " takes the source longer than the 5 seconds after which Brindle spares it. An "
+                                        "index on the columns of its foreign key helps.");
+}
+
 LocalSnapshotPlanningError LocalSnapshotPlanningError::sourceReturnedUnknownColumn(const SnapshotTableID &table,
                                                                                    const QString &column)
 {

@@ -84,15 +84,13 @@ struct SnapshotPlanWarning {
     bool operator<(const SnapshotPlanWarning &other) const;
 };
 
-/// What the user reviews. It holds no rows: the run reads them again, and refuses when they are not the same.
+/// What the user reviews: the tables with their columns. The run reads the rows anew, as they are by then.
 struct LocalSnapshotPlan {
     QList<SnapshotRoot> roots;
     /// Those with at least one row, sorted.
     QList<SnapshotTablePlan> tables;
     SnapshotRelationshipPolicies relationshipPolicies;
     QList<SnapshotPlanWarning> warnings;
-    QString selectionFingerprint;
-    QByteArray fingerprintSalt;
 
     bool hasWarning(SnapshotPlanWarning::Kind kind) const;
     bool canBeCopied() const { return std::ranges::none_of(warnings, &SnapshotPlanWarning::preventsCopy); }
@@ -108,6 +106,8 @@ public:
     static LocalSnapshotPlanningError rootRowNotFound();
     static LocalSnapshotPlanningError invalidRelationshipLimit(const QString &relationshipID);
     static LocalSnapshotPlanningError sourceUnreadable(const SnapshotTableID &table, const QString &reason);
+    /// For the snapshot's own limit.
+    static LocalSnapshotPlanningError sourceTooSlow(const SnapshotTableID &table);
     static LocalSnapshotPlanningError sourceReturnedUnknownColumn(const SnapshotTableID &table, const QString &column);
 
 private:

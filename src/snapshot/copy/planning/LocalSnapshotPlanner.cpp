@@ -1,8 +1,6 @@
 #include "snapshot/copy/planning/LocalSnapshotPlanner.h"
 
-#include "platform/RandomBytes.h"
 #include "snapshot/copy/planning/BlockingWork.h"
-#include "snapshot/copy/planning/LocalSnapshotClosureBuilder.h"
 #include "snapshot/copy/planning/writing/InsertionOrder.h"
 
 QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots, SnapshotRelationshipPolicies policies,
@@ -10,19 +8,15 @@ QFuture<LocalSnapshotPlan> LocalSnapshotPlanner::plan(QList<SnapshotRoot> roots,
 {
     return runOnOwnQueue([*this, roots, policies, stop] {
         // Counting rows takes no more than their keys, and the source may be far away.
-        const auto [rows, warnings]
-            = LocalSnapshotClosureBuilder { graph.keepingKeyColumns(), *source, limits }.build(roots, policies, stop);
+        const auto [rows, warnings] = reader.select(graph.keepingKeyColumns(), limits, roots, policies, stop);
         if (rows.isEmpty())
             throw LocalSnapshotPlanningError::rootRowNotFound();
         insertionOrder(graph, rows); // better refused now than after the review
-        const QByteArray salt = randomBytes(32);
         return LocalSnapshotPlan {
             .roots = roots,
             .tables = snapshotTablePlans(rows),
             .relationshipPolicies = policies,
             .warnings = warnings,
-            .selectionFingerprint = LocalSnapshotClosureBuilder::selectionFingerprint(graph.tables, salt, rows),
-            .fingerprintSalt = salt,
         };
     });
 }

@@ -1,15 +1,13 @@
 #pragma once
 
-#include "snapshot/copy/planning/LocalSnapshotPlan.h"
-#include "snapshot/copy/planning/SchemaRelationshipGraph.h"
-#include "snapshot/copy/planning/SnapshotRowSource.h"
+#include "snapshot/copy/planning/SnapshotReader.h"
 
 #include <QFuture>
 
 /// Turns the row that the user picked into a plan. It only reads.
 struct LocalSnapshotPlanner {
     SchemaRelationshipGraph graph;
-    std::shared_ptr<const SnapshotRowSource> source;
+    SnapshotReader reader;
     SnapshotPlanningLimits limits;
 
     /// Works on a thread of its own, with a copy of this planner. Passing the row budget is a warning, not a failure.

@@ -7,6 +7,8 @@
 
 namespace {
 
+constexpr auto queryCanceled = "57014";
+
 QList<SnapshotRow> rowsOf(const QueryResult &result)
 {
     const auto answer = std::make_shared<SnapshotRow::Answer>(SnapshotRow::Answer { .rows = result.rows });
@@ -39,7 +41,7 @@ QSet<SnapshotTableID> SnapshotRowSource::fetchHeirsHolding(const TableInfo &tabl
 
 QSet<SnapshotTableID> SnapshotRowSource::fetchRestrictedTables(const std::stop_token &stop) const
 {
-    return tablesIn(blockFor(query(restrictedTablesSQL(), stop)));
+    return tablesIn(blockFor(m_engine.queryPreservingNumerics(restrictedTablesSQL(), stop)));
 }
 
 QList<QList<SnapshotRow>> SnapshotRowSource::fetchRowBatches(const TableInfo &table, const SnapshotLookups &lookups,
@@ -78,24 +80,13 @@ QueryResult SnapshotRowSource::fetchBatch(const TableInfo &table, const Snapshot
 QueryResult SnapshotRowSource::read(const TableInfo &table, const QString &sql, const std::stop_token &stop) const
 {
     try {
-        return blockFor(query(sql, stop));
+        return blockFor(m_engine.queryPreservingNumerics(sql, stop));
     } catch (const DatabaseError &error) {
+        if (error.sqlState() == queryCanceled && !stop.stop_requested())
+            throw LocalSnapshotPlanningError::sourceTooSlow(snapshotTableID(table));
         // Of a time limit or a lock, the server does not say which table it met.
         if (error.kind() == DatabaseError::Kind::queryFailed)
             throw LocalSnapshotPlanningError::sourceUnreadable(snapshotTableID(table), error.detail());
         throw;
     }
-}
-
-QFuture<QueryResult> SQLSnapshotRowSource::query(const QString &sql, const std::stop_token &stop) const
-{
-    auto *engine = dynamic_cast<PostgreSQLEngine *>(m_engine.get());
-    if (!engine)
-        throw DatabaseError::unsupportedOperation("Local Snapshot planning currently supports PostgreSQL only");
-    return engine->executeReadOnlyPreservingNumerics(sql, stop);
-}
-
-QFuture<QueryResult> PostgreSQLSnapshotTransactionSource::query(const QString &sql, const std::stop_token &stop) const
-{
-    return m_engine->queryPreservingNumerics(sql, stop);
 }

@@ -4,18 +4,21 @@
 #include "snapshot/copy/planning/SnapshotRow.h"
 #include "snapshot/copy/planning/SnapshotSQL.h"
 
-#include <QFuture>
 #include <stop_token>
 
 class PostgreSQLEngine;
-class SQLDatabaseEngine;
 
-/// Reads the rows of a snapshot. Its calls block, so they do not belong on the main thread.
+/// Reads the rows of a snapshot in the transaction that the caller has opened, so that all come from one state of the
+/// database. Its calls block, so they do not belong on the main thread.
 class SnapshotRowSource {
 public:
     static constexpr int defaultBatchSize = 256;
 
-    virtual ~SnapshotRowSource() = default;
+    explicit SnapshotRowSource(PostgreSQLEngine &engine, int batchSize = defaultBatchSize)
+        : m_engine(engine),
+          m_batchSize(std::max(batchSize, 1))
+    {
+    }
 
     QList<SnapshotRow> fetchRows(const TableInfo &table, const QList<SnapshotPredicate> &predicates, qint64 limit,
                                  const std::stop_token &stop) const;
@@ -30,44 +33,11 @@ public:
                                               std::optional<qint64> groupLimit, qint64 totalLimit,
                                               const std::stop_token &stop) const;
 
-protected:
-    explicit SnapshotRowSource(int batchSize) : m_batchSize(std::max(batchSize, 1)) { }
-
 private:
     QueryResult fetchBatch(const TableInfo &table, const SnapshotLookups &batch, std::optional<qint64> groupLimit,
                            qint64 totalLimit, const std::stop_token &stop) const;
     QueryResult read(const TableInfo &table, const QString &sql, const std::stop_token &stop) const;
-    virtual QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const = 0;
 
-    int m_batchSize;
-};
-
-/// Each query in a read-only transaction of its own, so that the user's session can be shared. PostgreSQL only.
-class SQLSnapshotRowSource final : public SnapshotRowSource {
-public:
-    explicit SQLSnapshotRowSource(std::shared_ptr<SQLDatabaseEngine> engine, int batchSize = defaultBatchSize)
-        : SnapshotRowSource(batchSize),
-          m_engine(std::move(engine))
-    {
-    }
-
-private:
-    QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const override;
-
-    std::shared_ptr<SQLDatabaseEngine> m_engine;
-};
-
-/// All queries in the transaction that the caller has opened, so that they see one state of the database.
-class PostgreSQLSnapshotTransactionSource final : public SnapshotRowSource {
-public:
-    explicit PostgreSQLSnapshotTransactionSource(std::shared_ptr<PostgreSQLEngine> engine)
-        : SnapshotRowSource(defaultBatchSize),
-          m_engine(std::move(engine))
-    {
-    }
-
-private:
-    QFuture<QueryResult> query(const QString &sql, const std::stop_token &stop) const override;
-
-    std::shared_ptr<PostgreSQLEngine> m_engine;
+    PostgreSQLEngine &m_engine;
+    const int m_batchSize;
 };

@@ -425,15 +425,17 @@ TEST(LocalSnapshotExecutor, ALoginThatMayOnlyReadAndASearchPathOfItsOwnAreEnough
     EXPECT_EQ(copy.copied("SELECT label FROM tags"), "New");
 }
 
-TEST(LocalSnapshotExecutor, OtherColumnsMayChangeAfterTheReview)
+TEST(LocalSnapshotExecutor, RowsMayComeGoAndChangeAfterTheReview)
 {
     Copy copy(shopSchema, shopRows);
     copy.review(rowOf("users"));
-    query(copy.source, "UPDATE orders SET code = 'z' WHERE id = 1");
+    query(copy.source,
+          "UPDATE orders SET code = 'z' WHERE id = 1; DELETE FROM orders WHERE id = 2; "
+          "INSERT INTO orders VALUES (8, 1, 'x'), (9, 1, 'y')");
 
-    wait(copy.start());
+    EXPECT_EQ(wait(copy.start()).totalRows, 5);
 
-    EXPECT_EQ(copy.copied("SELECT string_agg(code, '' ORDER BY id) FROM orders"), "zbc");
+    EXPECT_EQ(copy.copied("SELECT string_agg(code, '' ORDER BY id) FROM orders"), "zcxy");
 }
 
 TEST(LocalSnapshotExecutor, SubstitutesKeepTheShapeThatAColumnInsistsOn)
@@ -516,7 +518,8 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
           "Privacy review is incomplete for: public.users.email." },
         { nothing, [](Copy &copy) { copy.rules.insert(column("users", "id"), Rule::redact); },
           "Related FK columns must use the same sanitization rule" },
-        { nothing, onSource("UPDATE orders SET id = 9 WHERE id = 2"), changed },
+        { onBoth("CREATE TABLE notes (id int PRIMARY KEY, author int REFERENCES users, text text)"),
+          onSource("INSERT INTO notes VALUES (1, 1)"), changed },
         { nothing, onSource("DELETE FROM orders; DELETE FROM users"), changed },
         { [](Copy &copy) { copy.limits.defaultChildLimit = 3; }, onSource("INSERT INTO orders VALUES (9, 1)"),
           changed },

@@ -1,5 +1,4 @@
 #include "SnapshotSource.h"
-#include "support/SQLTestDatabase.h"
 
 using namespace PostgreSQLServer;
 using Policy = SnapshotRelationshipPolicy;
@@ -196,10 +195,21 @@ TEST(LocalSnapshotPlanner, SaysWhyItCannotPlan)
     planner.graph.tables[{ "public", "orders" }].columns.removeLast();
     EXPECT_EQ(failure(rowOf("orders")),
               "Snapshot source did not return public.orders.customer, which is required to follow a relationship.");
+}
 
-    planner.source = std::make_shared<SQLSnapshotRowSource>(SQLTestDatabase(DatabaseType::sqlite).engine);
-    EXPECT_EQ(failure(rowOf("orders")),
-              "Unsupported operation: Local Snapshot planning currently supports PostgreSQL only");
+TEST(LocalSnapshotPlanner, SparesTheSourceAndSaysWhatHelps)
+{
+    TestDatabase database = createDatabase(shop);
+    const QString login = database.connection.database;
+    query(database,
+          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO %1;"
+                  "ALTER TABLE orders ENABLE ROW LEVEL SECURITY; CREATE POLICY slow ON orders USING "
+                  "(pg_sleep(60) IS NOT NULL)")
+              .arg(login));
+    database.connection.user = login;
+    EXPECT_EQ(failureOf([&] { wait(plannerFor(database).plan({ rowOf("customers") })); }),
+              "Finding the rows of public.orders takes the source longer than the 5 seconds after which Brindle spares "
+              "it. An index on the columns of its foreign key helps.");
 }
 
 TEST(LocalSnapshotPlanner, AStopEndsTheQueryOnTheServer)

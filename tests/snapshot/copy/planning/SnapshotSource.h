@@ -16,8 +16,7 @@ inline SnapshotRoot rowOf(const QString &table, qint64 id = 1)
 inline LocalSnapshotPlanner plannerFor(const TestDatabase &source, SnapshotPlanningLimits limits = {})
 {
     const auto engine = PostgreSQLServer::connectedEngine(source);
-    return { SchemaRelationshipGraph(wait(fetchSnapshotSchema(engine))),
-             std::make_shared<SQLSnapshotRowSource>(engine, 2), limits };
+    return { SchemaRelationshipGraph(wait(fetchSnapshotSchema(engine))), { .engine = engine, .batchSize = 2 }, limits };
 }
 
 /// Whether a session of this database waits for a lock.

@@ -191,15 +191,17 @@ TEST_F(BringToLocal, ShowsEveryColumnWhoseSubstitutesWereRefused)
 
 TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReviewAndKeepsWhatWasChosen)
 {
+    inShop("CREATE TABLE calls (id int PRIMARY KEY, caller int REFERENCES customers);"
+           "CREATE TABLE visits (id int PRIMARY KEY, guest int REFERENCES customers)");
     review(localServer);
     rulePicker("customers.notes")->setCurrentText("Set NULL");
     rulePicker("customers.first_name")->setCurrentText("Keep original");
-    const QString newOrder = "INSERT INTO orders (customer_id, product_id) VALUES (1, 1);";
     for (const auto &[change, refusal, newText, notes] : {
-             std::tuple { newOrder, "The source rows changed", "7 rows", "Set NULL" },
+             std::tuple { QString("INSERT INTO calls VALUES (1, 1)"), "The source rows changed", "7 rows", "Set NULL" },
              std::tuple { QString("ALTER TABLE orders ADD COLUMN phone text"),
                           "Privacy review is incomplete for: public.orders.phone", "Review all 5 fields", "Set NULL" },
-             std::tuple { newOrder + "UPDATE customers SET notes = ''; ALTER TABLE customers ALTER notes SET NOT NULL",
+             std::tuple { QString("INSERT INTO visits VALUES (1, 1); UPDATE customers SET notes = ''; ALTER TABLE "
+                                  "customers ALTER notes SET NOT NULL"),
                           "The source rows changed", "8 rows", "Choose…" },
          }) {
         inShop(change);

@@ -187,8 +187,7 @@ QCoro::Task<> LocalSnapshotViewModel::planSnapshot(std::stop_token stop)
             co_await awaitFor(this, detectCapabilities(stop));
         // Not the schema from the time of connecting: a column that was added since must show in the review.
         const SchemaRelationshipGraph graph(co_await awaitFor(this, fetchSnapshotSchema(engine, stop)));
-        const LocalSnapshotPlanner planner { graph, std::make_shared<SQLSnapshotRowSource>(engine) };
-        m_plan = co_await awaitFor(this, planner.plan({ m_root }, {}, stop));
+        m_plan = co_await awaitFor(this, planFrom(graph, stop));
         m_startingTable = graph.nodeOf(m_root.table);
         const PrivacyChoices earlier = std::exchange(m_privacy, { graph, m_plan->tableIDs() });
         m_privacy.takeOver(earlier);
@@ -198,6 +197,22 @@ QCoro::Task<> LocalSnapshotViewModel::planSnapshot(std::stop_token stop)
     } catch (const std::exception &error) {
         fallBackTo(Stage::ready, error);
     }
+}
+
+/// On sessions of its own, since it may end what they do.
+QCoro::Task<LocalSnapshotPlan> LocalSnapshotViewModel::planFrom(SchemaRelationshipGraph graph, std::stop_token stop)
+{
+    Connection source = m_source;
+    source.requiresTouchID = false; // the user has a session already
+    const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(source, stop));
+    ConnectionSession reading = co_await awaitFor(this, m_connections.openSession(source, secrets, stop));
+    const auto endReading = qScopeGuard([&reading] { reading.abandon(); });
+    ConnectionSession watching = co_await awaitFor(this, m_connections.openSession(source, secrets, stop));
+    const auto endWatching = qScopeGuard([&watching] { watching.abandon(); });
+    const LocalSnapshotPlanner planner { graph,
+                                         { std::dynamic_pointer_cast<PostgreSQLEngine>(reading.engine()),
+                                           std::dynamic_pointer_cast<PostgreSQLEngine>(watching.engine()) } };
+    co_return co_await awaitFor(this, planner.plan({ m_root }, {}, stop));
 }
 
 void LocalSnapshotViewModel::setPrivacyOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option)

@@ -60,6 +60,7 @@ private:
     QCoro::Task<> detectCapabilities(std::stop_token stop);
     QCoro::Task<> detectNewCapabilities();
     QCoro::Task<> planSnapshot(std::stop_token stop);
+    QCoro::Task<LocalSnapshotPlan> planFrom(SchemaRelationshipGraph graph, std::stop_token stop);
     QCoro::Task<> runSnapshot(std::stop_token stop);
     QCoro::Task<> openCompletedDestination(std::stop_token stop);
     bool needsApproval() const;
