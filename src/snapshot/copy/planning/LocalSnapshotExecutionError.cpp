@@ -71,3 +71,12 @@ LocalSnapshotExecutionError LocalSnapshotExecutionError::insertionFailed(const S
 {
     return { Kind::insertionFailed, "No rows could be written to " + table.description() + '.' };
 }
+
+LocalSnapshotExecutionError LocalSnapshotExecutionError::destinationFailed(const DatabaseError &error)
+{
+    const bool isLost
+        = error.kind() == DatabaseError::Kind::connectionLost || error.kind() == DatabaseError::Kind::outcomeUnknown;
+    return { Kind::destinationFailed,
+             "The destination could not take the rows. " + error.message()
+                 + (isLost ? " A server also ends like this when its disk is full. Its log tells." : "") };
+}

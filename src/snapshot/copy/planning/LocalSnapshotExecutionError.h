@@ -1,7 +1,7 @@
 #pragma once
 
 #include "model/SnapshotRoot.h"
-#include "platform/Error.h"
+#include "model/engine/DatabaseError.h"
 #include "snapshot/copy/privacy/SnapshotColumnID.h"
 
 #include <QSet>
@@ -28,6 +28,7 @@ public:
         refusedSubstitutes,
         missingParent,
         insertionFailed,
+        destinationFailed,
     };
 
     static LocalSnapshotExecutionError destinationMustBeLocal();
@@ -40,6 +41,7 @@ public:
     static LocalSnapshotExecutionError refusedSubstitutes(const QList<SubstituteRefusal> &refusals);
     static LocalSnapshotExecutionError missingParent(const QString &violation);
     static LocalSnapshotExecutionError insertionFailed(const SnapshotTableID &table);
+    static LocalSnapshotExecutionError destinationFailed(const DatabaseError &error);
 
     Kind kind() const { return m_kind; }
     const QSet<SnapshotColumnID> &refusedColumns() const { return m_refusedColumns; }

@@ -62,6 +62,10 @@ void writeSanitized(const LocalSnapshotExecutor &executor, const QList<SnapshotT
         } catch (const LocalSnapshotExecutionError &error) {
             if (!sanitizer.keepShapeOf(error.refusedColumns()))
                 throw;
+        } catch (const DatabaseError &error) {
+            if (error.isCancellation() || error.kind() == DatabaseError::Kind::unsupportedOperation)
+                throw;
+            throw LocalSnapshotExecutionError::destinationFailed(error);
         }
     }
 }

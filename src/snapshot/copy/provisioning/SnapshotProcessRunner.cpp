@@ -44,7 +44,7 @@ SnapshotProcessError failureOf(const SnapshotProcessSpec &program, const ChildPr
             text.replace(value, "[REDACTED]");
     }
     text = maskURLCredentials(text).trimmed().left(2000);
-    return SnapshotProcessError::failed(nameOf(program), result.exitCode,
+    return SnapshotProcessError::failed(program.place + nameOf(program), result.exitCode,
                                         text.isEmpty() ? "No diagnostic was returned." : text);
 }
 

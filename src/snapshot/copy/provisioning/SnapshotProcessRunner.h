@@ -14,6 +14,8 @@ struct SnapshotProcessSpec {
     QStringList arguments;
     /// On top of the program's own variables. Passwords travel here and nowhere else.
     QMap<QString, QString> environment;
+    /// Begins the report of its failure, as "On the destination, ".
+    QString place = {};
 };
 
 class SnapshotProcessError final : public Error {

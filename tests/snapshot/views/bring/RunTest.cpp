@@ -311,7 +311,7 @@ TEST_F(SnapshotRuns, LeaveNothingOnALocalServerWhereverTheyFailOrAreCancelled)
             inWorkbench("SELECT pg_terminate_backend(pid, 9000) FROM pg_stat_activity WHERE datname = '"
                         + snapshotDatabases().first() + '\'');
         },
-        "connection");
+        "The destination could not take the rows.");
     expectFailureToLeaveNothing(
         copying,
         [this] {

@@ -51,6 +51,13 @@ struct Clients {
         return { with(exec, { container, "pg_dump" }), with(exec, { container, "psql" }), endpoint.watcher };
     }
 
+    Clients asDestination() const
+    {
+        Clients clients = *this;
+        clients.psql.place = "On the destination, ";
+        return clients;
+    }
+
     SnapshotProcessSpec dump(const QStringList &arguments) const
     {
         return with(pgDump, QStringList("--no-password") + arguments);
@@ -138,7 +145,7 @@ QCoro::Task<> cloneSchemaIntoDockerDestination(SnapshotPostgreSQLEndpoint source
     const Clients from = co_await clientsOfSource(source, runtime.majorVersion, container, stop);
     SnapshotPostgreSQLEndpoint inside { destination.connection, destination.password };
     inside.connection.port = 5432;
-    const Clients to = Clients::inContainer(container, inside);
+    const Clients to = Clients::inContainer(container, inside).asDestination();
 
     const SchemaDump dump = runtime.isSupabase() ? SchemaDump::ofSupabase() : SchemaDump::plain();
     const SnapshotProcessSpec prerequisites
@@ -149,7 +156,8 @@ QCoro::Task<> cloneSchemaIntoDockerDestination(SnapshotPostgreSQLEndpoint source
     } else {
         co_await replay(dump, from, to, stop);
         inside.connection.user = "supabase_admin";
-        co_await replay(SchemaDump::ofSupabase("storage"), from, Clients::inContainer(container, inside), stop);
+        co_await replay(SchemaDump::ofSupabase("storage"), from,
+                        Clients::inContainer(container, inside).asDestination(), stop);
     }
 }
 
@@ -161,7 +169,7 @@ QCoro::Task<> cloneSchemaIntoLocalServer(SnapshotPostgreSQLEndpoint source, Snap
     const auto tools = co_await PostgreSQLToolchain::locate(runtime.majorVersion, stop);
     if (!tools)
         throw PostgreSQLSchemaCloneError::noCompatibleToolchain();
-    const Clients to = Clients::onHost(*tools, { destination.connection, destination.password });
+    const Clients to = Clients::onHost(*tools, { destination.connection, destination.password }).asDestination();
     SchemaDump dump = SchemaDump::plain();
     const SnapshotProcessSpec question
         = to.session({ "--no-align", "--tuples-only", "--command", "SHOW is_superuser" });

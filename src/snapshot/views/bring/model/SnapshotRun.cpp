@@ -47,6 +47,11 @@ QCoro::Task<SnapshotRun::Outcome> SnapshotRun::perform()
     } catch (const std::exception &) {
         failure = std::current_exception();
     }
+    // Of a server that has died, the connection knows no reason.
+    if (m_provisioned && m_provisioned->metadata().dockerContainer && !m_stop.stop_requested()) {
+        if (const auto lastWords = co_await lastWordsOf(*m_provisioned->metadata().dockerContainer))
+            failure = std::make_exception_ptr(LocalSnapshotProvisioningError::dockerContainerDied(*lastWords));
+    }
     co_await cleanUp();
     std::rethrow_exception(failure);
 }
