@@ -58,6 +58,9 @@ struct ManagedSnapshotMetadata {
     std::optional<qint64> rowCount;
     std::optional<qint64> tableCount;
     std::optional<qint64> sourcePostgreSQLMajor;
+    std::optional<qint64> replacedColumnCount;
+    /// Those that look private and were kept all the same.
+    std::optional<qint64> keptColumnCount;
 
     bool operator==(const ManagedSnapshotMetadata &) const = default;
 };

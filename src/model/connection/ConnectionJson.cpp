@@ -62,6 +62,8 @@ void snapshotFields(auto &metadata, const auto &field)
     field("rowCount", metadata.rowCount);
     field("tableCount", metadata.tableCount);
     field("sourcePostgreSQLMajor", metadata.sourcePostgreSQLMajor);
+    field("replacedColumnCount", metadata.replacedColumnCount);
+    field("keptColumnCount", metadata.keptColumnCount);
 }
 
 }

@@ -16,6 +16,8 @@ QString summaryOf(const ManagedSnapshotMetadata &snapshot)
         parts << "From " + *snapshot.sourceConnectionName;
     if (snapshot.rowCount && snapshot.tableCount)
         parts << counted(*snapshot.rowCount, "row") << counted(*snapshot.tableCount, "table");
+    if (snapshot.replacedColumnCount && snapshot.keptColumnCount)
+        parts << privacySummary(*snapshot.replacedColumnCount, *snapshot.keptColumnCount);
     parts << relativeTimeText(snapshot.createdAt, RelativeStyle::abbreviated).replace(' ', QChar::Nbsp);
     return parts.join(" · ");
 }

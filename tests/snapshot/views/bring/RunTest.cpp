@@ -3,6 +3,7 @@
 #include "BringToLocal.h"
 
 #include "model/NotificationNames.h"
+#include "model/connection/SnapshotSummary.h"
 #include "platform/files/Folders.h"
 #include "support/ContainerEngine.h"
 #include "support/SSHServer.h"
@@ -222,6 +223,8 @@ TEST_F(SnapshotRuns, ArriveOnALocalServerFromBehindSSHAndWithALoginThatMayOnlyRe
     EXPECT_THAT(statuses, ElementsAre(preparing, creating, cloning, validating, copying, saving));
     expectToArriveInCopy();
     EXPECT_THAT(snapshotDatabases(), ElementsAre(connections.activeConnection()->database));
+    EXPECT_TRUE(
+        summaryOf(*connections.activeConnection()->managedSnapshot).contains("3 tables · 4 columns replaced · "));
 }
 
 TEST_F(SnapshotRuns, BringTheTriggersOfASupabaseProjectOrNothing)

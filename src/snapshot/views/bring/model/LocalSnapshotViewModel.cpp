@@ -247,7 +247,8 @@ QCoro::Task<> LocalSnapshotViewModel::runSnapshot(std::stop_token stop)
         co_await awaitFor(this, requireKeyRing(stop));
 
         SnapshotRun run(m_connections,
-                        { m_source, *m_plan, rules, m_transformKey, m_destination.mode, m_destination.selected() },
+                        { m_source, *m_plan, rules, m_privacy.tally(), m_transformKey, m_destination.mode,
+                          m_destination.selected() },
                         stop);
         connect(&run, &SnapshotRun::advanced, this, [this](SnapshotRun::Phase phase, const QString &status) {
             m_runPhase = phase;

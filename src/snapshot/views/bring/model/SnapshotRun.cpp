@@ -156,6 +156,8 @@ QCoro::Task<Connection> SnapshotRun::saveSnapshot(LocalSnapshotExecutionResult c
     metadata.rowCount = copied.totalRows;
     metadata.tableCount = copied.tables.size();
     metadata.sourcePostgreSQLMajor = m_runtime.majorVersion;
+    metadata.replacedColumnCount = m_order.privacy.replaced;
+    metadata.keptColumnCount = m_order.privacy.kept;
     co_await registerProvisionedDestination(*m_provisioned, &m_connections);
     co_return m_provisioned->connection;
 }

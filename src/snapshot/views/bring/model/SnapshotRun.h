@@ -6,6 +6,7 @@
 #include "snapshot/copy/provisioning/SnapshotPostgreSQLRuntime.h"
 #include "snapshot/copy/provisioning/clone/SnapshotPostgreSQLEndpoint.h"
 #include "snapshot/views/bring/model/DestinationChoice.h"
+#include "snapshot/views/bring/model/PrivacyChoices.h"
 
 /// Turns a reviewed plan into a local database. It awaits on behalf of no owner, so that it still cleans up when its
 /// sheet has gone: it lives in the coroutine that performs it.
@@ -19,6 +20,7 @@ public:
         Connection source;
         LocalSnapshotPlan plan;
         SnapshotSanitizationRules rules;
+        PrivacyTally privacy;
         /// Runs with one key give equal values equal substitutes.
         QByteArray transformKey;
         DestinationChoice::Mode mode;
