@@ -461,7 +461,7 @@ TEST(LocalSnapshotExecutor, SubstitutesKeepTheShapeThatAColumnInsistsOn)
         { "jsonb CHECK (jsonb_typeof(#) = 'array')", "jsonb_build_array('real', n, jsonb_build_object('a', 'real'))",
           Rule::redact, "jsonb_array_length(#) = 3" },
         { "text[] CHECK (cardinality(#) = 3)", "ARRAY['real', NULL, 'b \"c\"']", Rule::redact, "#[2] IS NULL" },
-        { "varchar(3) UNIQUE", "lpad(n::text, 3, '0')", Rule::redact, "# ~ '^[0-9]{3}$'" },
+        { "varchar(3) UNIQUE CHECK (# ~ '^[0-9]+$')", "lpad(n::text, 3, '0')", Rule::redact, "# ~ '^[0-9]{3}$'" },
         { "date UNIQUE", "'1970-01-01'::date + n", Rule::redact, "true" },
         { "int CHECK (# BETWEEN 1000 AND 9999)", "2000 + n", Rule::redact, "true" },
         { "bytea CHECK (octet_length(#) = 40)", "convert_to(rpad(n::text, 40, 'x'), 'UTF8')", Rule::redact, "true" },
@@ -591,9 +591,14 @@ TEST(LocalSnapshotExecutor, GivesWayToAMigrationAndBeginsAnew)
 {
     Copy copy(shopSchema, shopRows);
     copy.review(rowOf("users"));
+    const auto from = connectedEngine(copy.source);
+    const SchemaInfo schema = wait(from->fetchSchema());
     const auto migration = connectedEngine(copy.source);
     wait(migration->execute("BEGIN; LOCK orders"));
-    const auto running = copy.start();
+    const LocalSnapshotExecutor executor { from,   connectedEngine(copy.destination), schema,
+                                           schema, copy.destination.connection,       {},
+                                           {},     connectedEngine(copy.source) };
+    const auto running = executor.execute(copy.plan, copy.rules, "key");
     ASSERT_TRUE(eventually([&] { return waitsForLock(copy.source); }));
 
     // The copy holds "users" and would wait for two seconds, but after one the server ends whom it finds in a deadlock.

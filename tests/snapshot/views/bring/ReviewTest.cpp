@@ -110,6 +110,7 @@ TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
     EXPECT_EQ(rulePicker("products.what")->currentText(), "Keep original");
     rulePicker("customers.line1")->setCurrentText("Redact");
     rulePicker("customers.findings")->setCurrentText("Set NULL");
+    sheet->findChild<QScrollArea *>()->ensureWidgetVisible(rulePicker("products.what"));
     savePictures(&window, "bring-other-columns");
 
     // One that came since has not been reviewed, whatever its name.
@@ -181,6 +182,7 @@ TEST_F(BringToLocal, ShowsEveryColumnWhoseSubstitutesWereRefused)
     EXPECT_THAT(visibleTexts(sheet),
                 IsSupersetOf({ "public.customers.email", "public.customers.first_name", "public.customers.shade",
                                "3 need review" }));
+    sheet->findChild<QScrollArea *>()->ensureWidgetVisible(rulePicker("customers.shade"));
     savePictures(&window, "bring-refused-substitutes");
     EXPECT_THAT(itemsOf(rulePicker("customers.email")), ElementsAre("Choose…", "Redact", "Keep original"));
     for (const char *column : { "email", "first_name", "shade" })
@@ -273,6 +275,7 @@ TEST_F(BringToLocal, MakesNothingOnADesktopWithoutAKeyRing)
     EXPECT_TRUE(shownText().contains("This desktop has no key ring")) << shownText();
     EXPECT_THAT(approvalRequests, testing::IsEmpty());
     KeyRing::use();
+    save(shop);
     clickButton(sheet, "Try Again");
     waitUntilIdle();
     EXPECT_EQ(model().stage(), Stage::planned) << shownText();
@@ -312,8 +315,10 @@ TEST_F(BringToLocal, OffersOnlyConnectionsThatMayBeWrittenInto)
     EXPECT_THAT(visibleTexts(sheet), testing::Contains("Existing · " + first));
     savePictures(&window, "bring-destinations");
 
-    for (const Connection &each : QList(connections.connections()))
-        connections.deleteConnection(each.id);
+    for (const Connection &each : QList(connections.connections())) {
+        if (each.id != shop.connection.id)
+            connections.deleteConnection(each.id);
+    }
     openSheet();
     rulePicker("customers.notes")->setCurrentText("Redact");
     EXPECT_TRUE(shownText().contains("Docker is unavailable.")) << shownText();

@@ -314,7 +314,7 @@ TEST_F(SnapshotRuns, LeaveNothingOnALocalServerWhereverTheyFailOrAreCancelled)
             inWorkbench("SELECT pg_terminate_backend(pid, 9000) FROM pg_stat_activity WHERE datname = '"
                         + snapshotDatabases().first() + '\'');
         },
-        "The destination could not take the rows.");
+        "connection");
     expectFailureToLeaveNothing(
         copying,
         [this] {

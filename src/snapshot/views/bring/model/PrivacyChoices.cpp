@@ -143,8 +143,10 @@ SnapshotSanitizationRules PrivacyChoices::checkedRules() const
 
 PrivacyTally PrivacyChoices::tally() const
 {
-    const auto keeps
-        = [this](const SensitiveColumnCandidate &candidate) { return m_rules.value(candidate.id).keepsValues(); };
-    return { int(std::ranges::count_if(m_rules, std::not_fn(&SnapshotSanitizationRule::keepsValues))),
-             int(std::ranges::count_if(m_candidates, keeps)) };
+    PrivacyTally tally;
+    for (const SnapshotSanitizationRule &rule : m_rules)
+        tally.replaced += rule.keepsValues() ? 0 : 1;
+    for (const SensitiveColumnCandidate &candidate : m_candidates)
+        tally.kept += m_rules.value(candidate.id).keepsValues() ? 1 : 0;
+    return tally;
 }
