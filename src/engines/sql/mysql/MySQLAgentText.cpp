@@ -4,7 +4,6 @@
 #include "engines/sql/mysql/MySQLExecution.h"
 #include "engines/sql/mysql/MySQLPlans.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
-#include "model/sql/SQLEffects.h"
 
 template <typename Run> static auto withShortLockWaits(MySQLConnection &connection, Run run)
 {
@@ -19,31 +18,14 @@ template <typename Run> static auto withShortLockWaits(MySQLConnection &connecti
     }
 }
 
-/// In this session. Nothing is, where only tables without transactions were changed, as those of MyISAM.
-static qint64 countOfRollbacks(MySQLConnection &connection)
-{
-    const QueryResult status = connection.execute("SHOW SESSION STATUS LIKE 'Handler_rollback'");
-    return status.rowCount > 0 ? status.value(0, 1).description().toLongLong() : 0;
-}
-
 namespace MySQLAgentText {
 
 QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
-    const qint64 earlierRollbacks = countOfRollbacks(connection);
     const auto runText = [&] { return MySQLExecution::runOneTransaction(connection, sql, stop); };
-    try {
-        return runWhole([&] { return connection.wasInTransaction(); },
-                        [&] { return MySQLTransaction::rollBack(connection); },
-                        [&] { return withShortLockWaits(connection, runText); });
-    } catch (const DatabaseError &error) {
-        const bool wasStopped = stop.stop_requested() && error.kind() == DatabaseError::Kind::queryFailed;
-        if (!wasStopped || !maySaveChanges(sql, DatabaseType::mysql, false)
-            || countOfRollbacks(connection) > earlierRollbacks)
-            throw;
-        throw error.after("It may have changed rows of a table without transactions, which stay changed. How many is "
-                          "not known.");
-    }
+    return runWhole([&] { return connection.wasInTransaction(); },
+                    [&] { return MySQLTransaction::rollBack(connection); },
+                    [&] { return withShortLockWaits(connection, runText); });
 }
 
 QueryPlanResult measure(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)

@@ -4,6 +4,7 @@
 #include "engines/sql/mysql/SplitSQLStatements.h"
 #include "model/engine/ScriptProgress.h"
 #include "model/sql/SQLEffects.h"
+#include "model/sql/SQLNames.h"
 #include "platform/Log.h"
 
 #include <QElapsedTimer>
@@ -39,11 +40,45 @@ bool choosesRole(const QString &sql)
         && SQLLexer::statements(sql, DatabaseType::mysql).first().value(1).isWord(u"ROLE");
 }
 
+/// Whether a statement that was stopped may have changed a table without transactions, like those of MyISAM, where nothing
+/// is taken back.
+bool mayBeHalfDone(MySQLConnection &connection, const QString &sql)
+{
+    if (!maySaveChanges(sql, DatabaseType::mysql, false))
+        return false;
+    QStringList names;
+    for (const SQLToken &token : SQLLexer::tokenize(sql, DatabaseType::mysql)) {
+        if (token.kind == SQLToken::Kind::word)
+            names << token.text.toString();
+        else if (token.kind == SQLToken::Kind::quotedName)
+            names << withoutQuotes(token.text);
+    }
+    names.removeDuplicates();
+    const QString list = names.join(',');
+    const QString query = "SELECT 1 FROM information_schema.TABLES JOIN information_schema.ENGINES USING (ENGINE) "
+                          "WHERE TRANSACTIONS = 'NO' AND FIND_IN_SET(TABLE_NAME, ?) "
+                          "AND (TABLE_SCHEMA = DATABASE() OR FIND_IN_SET(TABLE_SCHEMA, ?)) LIMIT 1";
+    return !connection.query(query, { list, list }).isEmpty();
+}
+
+QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    try {
+        return MySQLExecution::runStatement(connection, sql, stop);
+    } catch (const DatabaseError &error) {
+        const bool wasStopped = stop.stop_requested() && error.kind() == DatabaseError::Kind::queryFailed;
+        if (!wasStopped || !mayBeHalfDone(connection, sql))
+            throw;
+        throw error.after("It may have changed rows of a table without transactions, which stay changed. How many is "
+                          "not known.");
+    }
+}
+
 QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     const bool isInTransaction = connection.wasInTransaction() || !connection.hasAutocommit();
     QueryResult result = reportingUnknownOutcome(
-        connection, [&] { return MySQLExecution::runStatement(connection, sql, stop); },
+        connection, [&] { return runToItsEnd(connection, sql, stop); },
         [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
     result.warnings.count += connection.warningCount();
     return result;
@@ -130,7 +165,7 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
             results << SQLStatementResult { sql, runAsWritten(connection, sql, stop) };
         } catch (const DatabaseError &error) {
             const bool keepsTransaction = afterFailure == AfterFailure::staysOpen && isStillInTransaction(connection);
-            throw error.after(progress.carriedOut(keepsTransaction));
+            throw error.after((progress.carriedOut(keepsTransaction) + ' ' + error.carriedOut()).trimmed());
         }
         progress.add(sql, results.last().result.changedRowCount, connection.wasInTransaction());
         if (isMisread)

@@ -197,6 +197,29 @@ TEST_F(MySQLEngineTest, RunsNothingReadOnlyThatTouchesAFileInSomeModeOfTheServer
     EXPECT_EQ(wait(engine.executeReadOnly("SELECT 'outfile' AS upload_file")).rowCount, 1);
 }
 
+TEST_F(MySQLEngineTest, AStopThatMayLeaveATableHalfChangedSaysSo)
+{
+    database.query("CREATE TABLE plain (id int) ENGINE = MyISAM; CREATE TABLE safe (id int);"
+                   "INSERT INTO plain VALUES (0), (1); INSERT INTO safe VALUES (0), (1)");
+    const std::pair<QString, const char *> cases[] {
+        { "UPDATE plain SET id = id + 1 WHERE sleep(id * 600) = 0", "which stay changed. How many is not known." },
+        { "DO 1; UPDATE `plain` SET id = 1 WHERE sleep(600) = 0", "carried out. It may have changed rows" },
+        { "UPDATE safe SET id = id + 1 WHERE sleep(id * 600) = 0", "Query was cancelled" },
+        { "SELECT sleep(600) FROM plain", "Query was cancelled" },
+    };
+    const QString sleepers = "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep' AND db = '"
+        + database.schema() + '\'';
+    for (const auto &[sql, end] : cases) {
+        std::stop_source stop;
+        const auto running = engine.executeStatements(sql, stop.get_token());
+        EXPECT_TRUE(eventually([&] { return database.query(sleepers) == "1"; }));
+        stop.request_stop();
+        const QString message = failureOf([&] { wait(running); });
+        EXPECT_TRUE(message.contains(end)) << sql << message;
+        EXPECT_EQ(message.contains("stay changed"), sql.contains("plain") && sql.contains("UPDATE")) << message;
+    }
+}
+
 TEST_F(MySQLEngineTest, HostileTextsLeaveNothingBehind)
 {
     const QString folder = TestRun::makeFolder();
