@@ -2,7 +2,7 @@
 
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
-#include "model/engine/RequestOwner.h"
+#include "model/engine/SessionWork.h"
 #include "model/sql/ReadOnlySQLQuery.h"
 #include "model/store/HistoryStore.h"
 #include "platform/waiting/Await.h"
@@ -83,9 +83,9 @@ QCoro::Task<QueryResult> runReadOnlyAndRecord(std::shared_ptr<SQLDatabaseEngine>
     const QString query = ReadOnlySQLQuery::prepare(sql, limit, connection.type);
     HistoryEntry entry = entryFor(connection, query);
     try {
-        co_await asTask(requestFor(RequestOwner::user, [&] { return engine->explainReadOnly(query, false, stop); }));
+        co_await asTask(engine->work().requestForUser([&] { return engine->explainReadOnly(query, false, stop); }));
         const QueryResult result
-            = co_await asTask(requestFor(RequestOwner::user, [&] { return engine->executeReadOnly(query, stop); }));
+            = co_await asTask(engine->work().requestForUser([&] { return engine->executeReadOnly(query, stop); }));
         entry.durationMs = qint64(result.executionTime * 1000);
         entry.rowsAffected = result.rows->count();
         launch(record(entry));

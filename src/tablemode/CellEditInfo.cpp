@@ -4,31 +4,10 @@
 #include "model/export/ResultExport.h"
 #include "model/sqlite/StoredBySQLite.h"
 #include "platform/text/NumberText.h"
+#include "tablemode/TypedDate.h"
 #include "tablemode/TypedNull.h"
 
-#include <QDate>
-#include <QRegularExpression>
-#include <set>
-
 using Kind = DatabaseValue::Kind;
-
-/// The dates that one or another reader finds in a text such as "1/2/24", with the year written first.
-static QStringList readingsOfDate(const QString &text)
-{
-    static const QRegularExpression form(R"(\A\s*(\d\d?)[-/. ](\d\d?)[-/. ](\d\d\d\d|\d\d?)(?!\d))");
-    const QRegularExpressionMatch parts = form.match(text);
-    const auto number = [&parts](int part) { return parts.captured(part).toInt(); };
-    const auto year = [&](int part) { return number(part) < 100 ? 2000 + number(part) : number(part); };
-    std::set<QDate> dates { QDate(year(3), number(2), number(1)), QDate(year(3), number(1), number(2)) };
-    if (number(3) < 100)
-        dates.insert(QDate(year(1), number(2), number(3)));
-    QStringList readings;
-    for (const QDate &date : dates) {
-        if (parts.hasMatch() && date.isValid())
-            readings.append(date.toString(Qt::ISODate));
-    }
-    return readings;
-}
 
 CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {
@@ -137,12 +116,7 @@ std::optional<QString> CellEditInfo::whyNotStorable(const DatabaseValue &value) 
         return typed + " is not made of whole bytes, which have two hexadecimal digits each.";
     if (!reportedType)
         return whySQLiteWouldChange(value, typed);
-
-    const bool isDate = reportedType->startsWith("date") || reportedType->startsWith("timestamp");
-    const QStringList dates = isDate ? readingsOfDate(text) : QStringList();
-    if (dates.size() > 1)
-        return typed + " can be read in more than one way. Write " + dates.join(" or ") + '.';
-    return std::nullopt;
+    return whyUnclearDate(text, *reportedType);
 }
 
 std::optional<QString> CellEditInfo::whySQLiteWouldChange(const DatabaseValue &value, const QString &typed) const

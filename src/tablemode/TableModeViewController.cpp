@@ -2,6 +2,7 @@
 
 #include "grid/DataGridViewController.h"
 #include "model/NotificationNames.h"
+#include "model/engine/UserRun.h"
 #include "platform/waiting/Await.h"
 #include "tablemode/FindBarView.h"
 #include "tablemode/filter/FilterBarView.h"
@@ -255,7 +256,8 @@ void TableModeViewController::showStructure()
 void TableModeViewController::showState()
 {
     const PagePosition &position = m_pager->position();
-    m_footer->setState({ m_currentTab, position, m_pager->query().filters.activeCount() });
+    m_footer->setState({ m_currentTab, position, m_pager->query().filters.activeCount(),
+                         m_pager->isWaiting() ? UserRun::waitingText : "" });
     m_grid->setTotalRows(position.isCounted ? std::optional(position.pagination.totalRows) : std::nullopt);
     if (m_pager->isFetchingPage() || m_rowEditor->isSaving())
         m_progressBar->startAnimating();

@@ -71,7 +71,7 @@ void UnifiedFooterView::setState(const State &state)
     m_rowControls->setVisible(state.selectedTab == TableViewTab::data);
 
     m_currentPage = state.position.pagination.currentPage;
-    m_range->setText(state.position.rangeLabel());
+    m_range->setText(state.delay.isEmpty() ? state.position.rangeLabel() : state.delay);
     m_page->setText(state.position.pageLabel());
     m_previous->setEnabled(m_currentPage > 1);
     m_next->setEnabled(m_currentPage < state.position.lastPage());

@@ -18,6 +18,8 @@ public:
         TableViewTab selectedTab = TableViewTab::data;
         PagePosition position;
         qsizetype activeFilterCount = 0;
+        /// Why the page takes its time; mostly empty.
+        QString delay {};
     };
 
     explicit UnifiedFooterView(QWidget *parent = nullptr);

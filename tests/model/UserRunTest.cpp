@@ -73,7 +73,7 @@ TEST_F(UserRuns, EndInOneOfFiveWords)
         EXPECT_EQ(report.message, message);
         EXPECT_EQ(report.answer.value_or(0), end == RunEnd::done ? 7 : 0);
         EXPECT_FALSE(place.isRunning());
-        EXPECT_TRUE(engine->work().ends().isEmpty());
+        EXPECT_TRUE(engine->work().usersRequests().isEmpty());
     }
 }
 
@@ -92,6 +92,18 @@ TEST_F(UserRuns, AServerThatNeverAnswersAStopLeavesTheOutcomeOpenAndTheNextRunWa
     EXPECT_EQ(place.phase(), UserRun::Phase::waiting);
     end.count_down();
     EXPECT_EQ(wait(std::move(next)).answer, 8);
+}
+
+TEST_F(UserRuns, WaitForThePageOfATableToo)
+{
+    std::latch end(1);
+    const auto loadPage = [&] { return engine->queue.run({}, [&end](auto) { end.wait(); }); };
+    const auto page = engine->work().requestForUser(loadPage);
+    EXPECT_FALSE(engine->work().isRunning()) << "nobody need be asked before it is ended";
+    auto waiting = run([](auto) { return 8; });
+    EXPECT_EQ(place.delay(), "Waiting for another query on this connection…");
+    end.count_down();
+    EXPECT_EQ(wait(std::move(waiting)).answer, 8);
 }
 
 TEST_F(UserRuns, ASecondPressBelongsToTheFirstAndALaterOneIsRefusedWhileThatRuns)

@@ -1,5 +1,6 @@
 #include "TableModeTest.h"
 #include "grid/DataGridViewController.h"
+#include "tablemode/paging/TablePager.h"
 #include "tablemode/structure/TableDDLView.h"
 #include "ui/feedback/ToastView.h"
 
@@ -169,6 +170,36 @@ TEST_P(BrowsingPostgreSQL, RefusedSortsAndFiltersLeaveAWayBackAndSpareTheUsersTr
     QTest::keyClick(grid.table(), Qt::Key_Return);
     ASSERT_TRUE(QApplication::activePopupWidget()) << "JSON opens in the inspector";
     QApplication::activePopupWidget()->close();
+}
+
+TEST_P(BrowsingPostgreSQL, AFilterTakesNoDateThatCanBeReadInTwoWays)
+{
+    open("CREATE TABLE days (id int, day date); INSERT INTO days VALUES (1, '2024-01-02'), (2, '2024-02-01')", "days");
+    const std::tuple<const char *, const char *, QString> cases[] {
+        { "equals", "01.02.2024", {} },  { "between", "2024-01-01, 01.02.2024", {} },
+        { "equals", "2024-02-01", "2" }, { "between", "2024-01-01, 2024-01-31", "1" },
+        { "contains", "01-02", "1" },
+    };
+    for (const auto &[op, value, ids] : cases) {
+        applyFilter("day", op, value);
+        EXPECT_EQ(error().contains("Write 2024-01-02 or 2024-02-01."), ids.isEmpty()) << value << error();
+        if (!ids.isEmpty())
+            EXPECT_EQ(grid.column(0).join(' '), ids) << value;
+        press("Clear all");
+        EXPECT_EQ(error(), "");
+    }
+}
+
+TEST_P(BrowsingPostgreSQL, SaysThatItWaitsForAnotherTablesPage)
+{
+    open(items() + "CREATE VIEW slow AS SELECT pg_sleep(600)::text AS nothing", "items");
+    TablePager other;
+    other.load(describe("slow"), database->engine, {});
+    clickButton(&view, "Next page");
+    EXPECT_TRUE(shows("Waiting for another query on this connection…"));
+    other.stop();
+    settle();
+    EXPECT_TRUE(shows("201-400 of 450"));
 }
 
 TEST_P(BrowsingPostgreSQL, ACountThatFailsSaysSoAndLeavesThePages)

@@ -1,6 +1,9 @@
 #include "model/engine/SessionWork.h"
 
 #include "model/engine/DatabaseEngine.h"
+#include "platform/waiting/Await.h"
+
+#include <QPromise>
 
 DatabaseEngine::DatabaseEngine() : m_work(std::make_shared<SessionWork>()) { }
 
@@ -11,12 +14,10 @@ SessionWork::Piece::Piece(std::weak_ptr<SessionWork> work, QString text, const s
       m_owner(owner),
       m_onStop(stop, [this] { m_stop.request_stop(); })
 {
-    m_end.start();
 }
 
 SessionWork::Piece::~Piece()
 {
-    m_end.finish();
     if (const auto work = m_work.lock(); work && work->onEnded)
         work->onEnded(m_text);
 }
@@ -59,12 +60,23 @@ void SessionWork::stopAll()
         piece->m_stop.request_stop();
 }
 
-QList<QFuture<void>> SessionWork::ends() const
+static QCoro::Task<> reportEnd(QFuture<void> request, std::shared_ptr<QPromise<void>> end)
 {
-    QList<QFuture<void>> ends;
-    for (const auto &piece : pieces()) {
-        if (piece->m_owner == RequestOwner::user)
-            ends.append(piece->m_end.future());
-    }
-    return ends;
+    co_await FutureEnd { request };
+    end->finish();
+}
+
+void SessionWork::noteUsersRequest(QFuture<void> request)
+{
+    const auto end = std::make_shared<QPromise<void>>(); // the request itself would keep its rows in memory
+    end->start();
+    launch(reportEnd(std::move(request), end));
+    m_usersRequests = usersRequests() << end->future();
+}
+
+QList<QFuture<void>> SessionWork::usersRequests() const
+{
+    QList<QFuture<void>> unanswered = m_usersRequests;
+    unanswered.removeIf([](const QFuture<void> &each) { return each.isFinished(); });
+    return unanswered;
 }

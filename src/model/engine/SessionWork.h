@@ -2,7 +2,6 @@
 
 #include "model/engine/RequestOwner.h"
 
-#include <QPromise>
 #include <functional>
 #include <stop_token>
 
@@ -26,7 +25,6 @@ public:
         RequestOwner m_owner;
         std::stop_source m_stop;
         std::stop_callback<std::function<void()>> m_onStop;
-        QPromise<void> m_end;
     };
 
     /// `text` is what runs, as it was written.
@@ -39,9 +37,16 @@ public:
     /// The same, where all of it is an agent's.
     bool isRunningForAgentsOnly() const;
     void stopAll();
-    /// One for each piece of the user's that is there now. A session does one thing after the other, so what they ask for
-    /// next waits for all of them.
-    QList<QFuture<void>> ends() const;
+    /// Makes a request for the user, be it a statement or a page of a table: see `RequestOwner`.
+    template <typename Request> auto requestForUser(Request request)
+    {
+        const auto answer = requestFor(RequestOwner::user, std::move(request));
+        noteUsersRequest(QFuture<void>(answer));
+        return answer;
+    }
+    /// The ends of those that the session has not answered yet. It does one thing after the other, so the next one waits
+    /// for them all.
+    QList<QFuture<void>> usersRequests() const;
 
     /// Another session has taken this one's place, or none.
     bool isOver() const { return m_isOver; }
@@ -52,8 +57,10 @@ public:
 
 private:
     QList<std::shared_ptr<Piece>> pieces() const;
+    void noteUsersRequest(QFuture<void> request);
 
     std::vector<std::weak_ptr<Piece>> m_pieces;
+    QList<QFuture<void>> m_usersRequests;
     int m_beginCount = 0;
     bool m_isOver = false;
 };

@@ -1,6 +1,5 @@
 #include "model/engine/UserRun.h"
 
-#include "model/engine/RequestOwner.h"
 #include "model/engine/SessionWork.h"
 #include "platform/waiting/Await.h"
 #include "platform/waiting/Stopping.h"
@@ -19,7 +18,9 @@ static RunReport<> reportOf(const std::exception &failure)
     const bool isOpen = refusal
         && (refusal->kind() == DatabaseError::Kind::outcomeUnknown
             || refusal->kind() == DatabaseError::Kind::cancelUnconfirmed);
-    const RunEnd end = isOpen ? RunEnd::unknown : isCancellation(failure) ? RunEnd::stopped : RunEnd::failed;
+    // Whoever stops something must read what of it stays done.
+    const bool isStopped = isCancellation(failure) && (!refusal || refusal->carriedOut().isEmpty());
+    const RunEnd end = isOpen ? RunEnd::unknown : isStopped ? RunEnd::stopped : RunEnd::failed;
     return { end, errorMessage(failure), refusal && refusal->isRefusedAsReadOnly() };
 }
 
@@ -52,9 +53,7 @@ void UserRun::stop()
 
 QString UserRun::delay() const
 {
-    return m_phase == Phase::waiting ? "Waiting for another query on this connection…"
-        : m_phase == Phase::stopping ? "Stopping…"
-                                     : "";
+    return m_phase == Phase::waiting ? waitingText : m_phase == Phase::stopping ? "Stopping…" : "";
 }
 
 bool UserRun::isSecondPress(const QString &text)
@@ -79,7 +78,7 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
         co_return RunReport<> { .message = "Nothing was run: the connection changed while you were asked." };
 
     m_stop = {};
-    const QList<QFuture<void>> earlier = engine->work().ends();
+    const QList<QFuture<void>> earlier = engine->work().usersRequests();
     auto piece = engine->work().begin(request.text, m_stop.get_token());
     const std::stop_token stop = piece->stop();
     setPhase(earlier.isEmpty() ? Phase::running : Phase::waiting);
@@ -88,7 +87,7 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
             self->setPhase(Phase::idle);
     });
     try {
-        const QFuture<void> work = requestFor(RequestOwner::user, [&] { return start(stop); });
+        const QFuture<void> work = engine->work().requestForUser([&] { return start(stop); });
         launch(holdUntilEnd(std::move(piece), work));
         launch(followTurn(earlier, m_stop.get_token()));
         co_await awaitFor(this, awaitEnd(work, stop));

@@ -34,6 +34,7 @@ public:
         std::function<QCoro::Task<bool>()> question {};
     };
 
+    static constexpr auto waitingText = "Waiting for another query on this connection…";
     static constexpr auto refusalWhileRunning = "Nothing was run: what you started before has not ended yet.";
 
     using QObject::QObject;

@@ -6,7 +6,7 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "grid/DataGridViewController.h"
 #include "model/NotificationNames.h"
-#include "model/engine/RequestOwner.h"
+#include "model/engine/SessionWork.h"
 #include "platform/waiting/Await.h"
 #include "tabcontent/mongo/MongoCollectionFooterView.h"
 #include "tabcontent/mongo/MongoTabTexts.h"
@@ -85,7 +85,7 @@ QCoro::Task<> MongoCollectionTabViewController::loadPage()
     const auto stop = m_pageRequest.begin();
     showState(true);
     try {
-        const auto request = requestFor(RequestOwner::user, [&] { return engine->find(database, find, stop); });
+        const auto request = engine->work().requestForUser([&] { return engine->find(database, find, stop); });
         const MongoDocuments documents = co_await awaitFor(this, request);
         if (stop.stop_requested())
             co_return;

@@ -1,7 +1,7 @@
 #include "tablemode/browser/TableDataTab.h"
 
 #include "grid/DataGridViewController.h"
-#include "model/engine/RequestOwner.h"
+#include "model/engine/SessionWork.h"
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/text/CountText.h"
@@ -28,7 +28,7 @@ static constexpr int rowLimit = 200;
 
 static QFuture<QueryResult> fetchForUser(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop)
 {
-    return requestFor(RequestOwner::user, [&] { return engine.executeOwnQuery(sql, stop); });
+    return engine.work().requestForUser([&] { return engine.executeOwnQuery(sql, stop); });
 }
 
 static QWidget *makeNoticePage(QWidget *above, Label *text, QWidget *below = nullptr)
@@ -237,6 +237,7 @@ QCoro::Task<QueryResult> TableDataTab::fetchRows(std::shared_ptr<SQLDatabaseEngi
 void TableDataTab::showRows(const QueryResult &rows, const SQLDatabaseEngine &engine)
 {
     m_coordinator.loadResult(rows, m_table, engine.databaseType(), !engine.isReadOnly());
+    m_grid->setTotalRows(m_hasMoreRows ? std::optional(unknownRowCount) : std::nullopt);
 }
 
 QCoro::Task<> TableDataTab::discardChanges()

@@ -2,6 +2,7 @@
 
 #include "model/editing/SQLMutationBuilder.h"
 #include "platform/text/NumberText.h"
+#include "tablemode/TypedDate.h"
 #include "tablemode/TypedNull.h"
 
 #include <QRegularExpression>
@@ -234,4 +235,23 @@ QString combinedWhereClause(const FilterSet &filters, const TableInfo &table, Da
     if (parts.isEmpty())
         return {};
     return parts.size() == 1 ? "WHERE " + parts[0] : "WHERE (" + parts.join(") AND (") + ')';
+}
+
+std::optional<QString> whyNotFilterable(const FilterSet &filters, const TableInfo &table, DatabaseType type)
+{
+    using enum FilterOperator;
+    for (const FilterCondition &filter : filters.inState(FilterState::applied)) {
+        const ColumnDefinition *column = table.column(filter.column);
+        // SQLite compares dates as the texts that they are, and a search does so everywhere.
+        if (type == DatabaseType::sqlite || !column || !takesValue(filter.op) || filter.op == contains
+            || filter.op == startsWith)
+            continue;
+        const auto bounds = filter.op == between ? boundsIn(filter.value) : std::nullopt;
+        for (const QString &typed :
+             bounds ? QStringList { bounds->first, bounds->second } : QStringList { filter.value }) {
+            if (const auto reason = whyUnclearDate(typed, column->dataType))
+                return reason;
+        }
+    }
+    return std::nullopt;
 }

@@ -7,3 +7,6 @@
 /// "WHERE …" for the rows that pass both the applied conditions and the initial filter; empty when all rows do.
 /// A `between` without two bounds is left out.
 QString combinedWhereClause(const FilterSet &filters, const TableInfo &table, DatabaseType type);
+
+/// Where the server would silently look for another value than the one that was typed.
+std::optional<QString> whyNotFilterable(const FilterSet &filters, const TableInfo &table, DatabaseType type);

@@ -1,6 +1,8 @@
 #include "tablemode/paging/TablePager.h"
 
+#include "model/engine/SessionWork.h"
 #include "platform/waiting/Await.h"
+#include "tablemode/filter/FilterSQL.h"
 
 void TablePager::load(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine, const QString &initialFilter)
 {
@@ -83,8 +85,13 @@ void TablePager::showPage(qint64 page, bool keepColumns)
 QCoro::Task<> TablePager::fetchPage(bool keepColumns)
 {
     const std::stop_token stop = m_request.begin();
+    if (const auto reason = whyNotFilterable(m_query.filters, m_query.table, m_query.databaseType))
+        co_return fail(*reason);
     const QString sql = m_query.pageSQL(m_position.pagination);
+    const QList<QFuture<void>> earlier = m_engine->work().usersRequests();
+    m_isWaiting = !earlier.isEmpty();
     setActivity(Activity::fetchingPage);
+    launch(followTurn(earlier, stop));
     try {
         const QueryResult page = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position.pagination, stop));
         if (stop.stop_requested())
@@ -98,13 +105,27 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
             co_return;
         if (m_query.learnFromRefusal(error))
             co_return showPage(m_position.pagination.currentPage, keepColumns);
-        if (m_query.sorts != m_workingSorts)
-            m_query.sorts.clear();
-        m_position.isCounted = false;
-        m_needsCount = false;
-        setActivity(Activity::none);
-        emit pageFailed(error.message());
+        fail(error.message());
     }
+}
+
+QCoro::Task<> TablePager::followTurn(QList<QFuture<void>> earlier, std::stop_token stop)
+{
+    for (const QFuture<void> &each : earlier)
+        co_await awaitFor(this, each);
+    if (stop.stop_requested() || !std::exchange(m_isWaiting, false))
+        co_return;
+    emit changed();
+}
+
+void TablePager::fail(const QString &message)
+{
+    if (m_query.sorts != m_workingSorts)
+        m_query.sorts.clear();
+    m_position.isCounted = false;
+    m_needsCount = false;
+    setActivity(Activity::none);
+    emit pageFailed(message);
 }
 
 void TablePager::learnFromPage(qint64 loadedRows)

@@ -27,6 +27,8 @@ public:
     const PagePosition &position() const { return m_position; }
     bool isFetchingPage() const { return m_activity == Activity::fetchingPage; }
     bool isBusy() const { return m_activity != Activity::none; }
+    /// The page comes after what the user has asked of the session before.
+    bool isWaiting() const { return isFetchingPage() && m_isWaiting; }
 
     void applyFilters(const FilterSet &filters);
     void setSorts(const QList<ColumnSort> &sorts);
@@ -56,6 +58,8 @@ private:
 
     void showPage(qint64 page, bool keepColumns = false);
     QCoro::Task<> fetchPage(bool keepColumns);
+    QCoro::Task<> followTurn(QList<QFuture<void>> earlier, std::stop_token stop);
+    void fail(const QString &message);
     void learnFromPage(qint64 loadedRows);
     void countIfNeeded();
     QCoro::Task<> fetchCount();
@@ -68,6 +72,7 @@ private:
     PagePosition m_position;
     LatestRequest m_request;
     Activity m_activity = Activity::none;
+    bool m_isWaiting = false;
     bool m_needsCount = false;
     bool m_isCountingPaused = false;
 };

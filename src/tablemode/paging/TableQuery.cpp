@@ -1,7 +1,7 @@
 #include "tablemode/paging/TableQuery.h"
 
 #include "model/editing/SQLMutationBuilder.h"
-#include "model/engine/RequestOwner.h"
+#include "model/engine/SessionWork.h"
 #include "platform/waiting/Await.h"
 #include "tablemode/filter/FilterSQL.h"
 #include "tablemode/paging/PageOrder.h"
@@ -11,7 +11,7 @@ static QCoro::Task<QueryResult> fetch(TableQuery query, std::shared_ptr<SQLDatab
                                       PaginationState pagination, std::stop_token stop)
 {
     const auto execute = [&](const QString &sql) {
-        return asTask(requestFor(RequestOwner::user, [&] { return engine->executeOwnQuery(sql, stop); }));
+        return asTask(engine->work().requestForUser([&] { return engine->executeOwnQuery(sql, stop); }));
     };
     if (const QString reach = pageReachSQL(query, pagination); !reach.isEmpty()) {
         const QueryResult last = co_await execute(reach);
@@ -26,7 +26,7 @@ static QCoro::Task<QueryResult> fetch(TableQuery query, std::shared_ptr<SQLDatab
     if (!pageOrder(query).isEmpty())
         co_return co_await execute(sql);
     const auto inStoredOrder = [&] { return engine->executeInStoredOrder(sql, query.table.kind, stop); };
-    co_return co_await asTask(requestFor(RequestOwner::user, inStoredOrder));
+    co_return co_await asTask(engine->work().requestForUser(inStoredOrder));
 }
 
 QString TableQuery::whereClause() const { return combinedWhereClause(filters, table, databaseType); }

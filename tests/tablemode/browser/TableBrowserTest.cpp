@@ -7,6 +7,7 @@
 #include "tablemode/browser/TableBrowserView.h"
 #include "tablemode/structure/TableStructureView.h"
 #include "ui/controls/SegmentedPicker.h"
+#include "ui/feedback/ToastView.h"
 
 #include <QAbstractButton>
 #include <QAction>
@@ -425,6 +426,11 @@ TEST_F(BrowserTest, LoadsItsFirstRowsOnceItIsConnected)
     EXPECT_EQ(grid().queryResult()->rows->count(), 200);
     EXPECT_EQ(grid().queryResult()->value(199, 0), V::integer(200));
     EXPECT_THAT(texts(), HasSubstr("Showing only the first 200 rows"));
+    grid().copyResults(ExportFormat::csv);
+    EXPECT_TRUE(eventually([this] {
+        const auto *toast = browser->findChild<ToastView *>();
+        return toast && toast->accessibleName() == "Copied the first 200 rows as CSV";
+    }));
 
     database.query("DELETE FROM many WHERE i > 200");
     open(database, "many");
