@@ -110,6 +110,7 @@ TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
     EXPECT_EQ(rulePicker("products.what")->currentText(), "Keep original");
     rulePicker("customers.line1")->setCurrentText("Redact");
     rulePicker("customers.findings")->setCurrentText("Set NULL");
+    QCoreApplication::processEvents(); // lays out what has just been unfolded
     sheet->findChild<QScrollArea *>()->ensureWidgetVisible(rulePicker("products.what"));
     savePictures(&window, "bring-other-columns");
 
@@ -182,6 +183,7 @@ TEST_F(BringToLocal, ShowsEveryColumnWhoseSubstitutesWereRefused)
     EXPECT_THAT(visibleTexts(sheet),
                 IsSupersetOf({ "public.customers.email", "public.customers.first_name", "public.customers.shade",
                                "3 need review" }));
+    QCoreApplication::processEvents(); // lays out what has just been unfolded
     sheet->findChild<QScrollArea *>()->ensureWidgetVisible(rulePicker("customers.shade"));
     savePictures(&window, "bring-refused-substitutes");
     EXPECT_THAT(itemsOf(rulePicker("customers.email")), ElementsAre("Choose…", "Redact", "Keep original"));
