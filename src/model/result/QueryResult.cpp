@@ -1,6 +1,6 @@
 #include "model/result/QueryResult.h"
 
-#include "platform/text/CountText.h"
+#include "model/result/LastResult.h"
 
 QString ServerWarnings::text() const
 {
@@ -68,5 +68,8 @@ QueryResult asOneResult(const QList<SQLStatementResult> &results)
     const RowCounts total = totalCounts(results);
     whole.changedRowCount = total.changed;
     whole.warnings = total.warnings;
+    noteHiddenResults(whole, std::ranges::count_if(results, [](const SQLStatementResult &statement) {
+                          return !statement.result.columns.isEmpty();
+                      }));
     return whole;
 }

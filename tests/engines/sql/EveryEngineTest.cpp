@@ -84,6 +84,17 @@ TEST_P(EveryEngine, AnswersAScriptWithItsLastResultAndEndsItAtAFailure)
     EXPECT_EQ(names(), ";,b");
 }
 
+TEST_P(EveryEngine, SaysWhatItDoesNotShowOfAScript)
+{
+    const std::pair<const char *, const char *> cases[] {
+        { "SELECT 'first'; SELECT 'second'", "1 row, 1 warning: These rows are the last of 2 results" },
+        { "SELECT 'first'; DELETE FROM t", "2 rows changed, 1 warning: 1 result not shown" },
+        { "DELETE FROM t; SELECT 'only'", "1 row, 0 changed" },
+    };
+    for (const auto &[script, counts] : cases)
+        EXPECT_EQ(asOneResult(wait(engine.executeStatements(script))).counts().text(), counts) << script;
+}
+
 TEST_P(EveryEngine, SaysWhichStatementsOfAScriptStandDespiteItsFailure)
 {
     const auto failureOfScript

@@ -2,6 +2,7 @@
 
 #include "model/engine/EngineQueue.h"
 #include "model/engine/ScriptProgress.h"
+#include "model/result/LastResult.h"
 #include "model/sql/SQLEffects.h"
 #include "platform/Log.h"
 #include "platform/text/NumberText.h"
@@ -258,6 +259,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
     TransactionCommands commands(sql);
     ScriptProgress progress(DatabaseType::postgresql);
     std::optional<RowCollector> rows, lastRows;
+    int resultCount = 0;
     while (const Result result = nextResult(m_handle.get())) {
         switch (PQresultStatus(result.get())) {
         case PGRES_SINGLE_TUPLE:
@@ -274,6 +276,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
                            .affectedRowCount = parseInteger(PQcmdTuples(result.get())).value_or(0),
                            .isQuery = rows.has_value() };
             progress.add(commands.behind(last->commandTag), changedRowCount(*last));
+            resultCount += last->result.columns.isEmpty() ? 0 : 1;
             lastRows = std::exchange(rows, std::nullopt);
             break;
         case PGRES_COPY_IN: refuseCopyInput(m_handle.get()); break;
@@ -286,6 +289,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
         throw failure(nullptr);
     last->result.changedRowCount = progress.changedRows();
     last->result.warnings = warnings;
+    noteHiddenResults(last->result, resultCount);
     const QByteArray encodingOfRows = foreignEncoding(); // the next exchange sets it back
     if (lastRows && decoding == Decoding::forDisplay)
         lastRows->findGeometries([this](Oid type) { return isGeometry(type); });

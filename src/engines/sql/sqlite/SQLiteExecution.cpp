@@ -4,6 +4,7 @@
 #include "engines/sql/sqlite/SQLiteCells.h"
 #include "model/engine/EngineQueue.h"
 #include "model/engine/ScriptProgress.h"
+#include "model/result/LastResult.h"
 #include "model/sql/SQLEffects.h"
 #include "model/sqlite/SQLiteConnection.h"
 
@@ -95,6 +96,7 @@ QueryResult runStatements(SQLiteConnection &connection, const QString &script, S
     QueryResult result;
     const std::optional<QString> begin = beginOf(script);
     bool isOwnTransaction = false;
+    int resultCount = 0;
     while (auto statement = connection.prepareNext(rest)) {
         EngineQueue::throwIfStopped(stop);
         const bool isFirstOfSeveralChanges = begin && !connection.isInTransaction() && !statement->isReadOnly()
@@ -104,6 +106,7 @@ QueryResult runStatements(SQLiteConnection &connection, const QString &script, S
             isOwnTransaction = true;
         }
         result = readResult(connection, *statement);
+        resultCount += result.columns.isEmpty() ? 0 : 1;
         noteStatement(progress, connection, *statement);
         isOwnTransaction &= connection.isInTransaction();
     }
@@ -112,6 +115,7 @@ QueryResult runStatements(SQLiteConnection &connection, const QString &script, S
     if (connection.isInTransaction())
         throw transactionWasLeftOpen();
     result.changedRowCount = progress.changedRows();
+    noteHiddenResults(result, resultCount);
     return result;
 }
 
