@@ -88,6 +88,26 @@ TEST(SQLEffects, TellWhatMayBeSavedBeforeTheScriptHasEnded)
         EXPECT_EQ(maySaveChanges(sql, dialect, isInTransaction), expected) << sql;
 }
 
+TEST(SQLEffects, TellWhatMayBeSavedInPart)
+{
+    using enum DatabaseType;
+    const std::tuple<DatabaseType, QString, bool, bool> cases[] = {
+        { mysql, "CALL tidy()", true, true },
+        { mysql, "BEGIN NOT ATOMIC DELETE FROM t; DELETE FROM u; END", false, true },
+        { mysql, "DO tidy()", false, false },
+        { mysql, "INSERT INTO t SELECT * FROM u", false, false },
+        { postgresql, "/* so */ CALL tidy()", false, true },
+        { postgresql, "CALL tidy()", true, false },
+        { postgresql, "SELECT 1; CALL tidy()", false, false },
+        { postgresql, "DO $$ BEGIN DELETE FROM t; commit; END $$", false, true },
+        { postgresql, "DO $$ BEGIN DELETE FROM t; END $$", false, false },
+        { postgresql, "CREATE INDEX CONCURRENTLY ON t (a)", false, true },
+        { sqlite, "DELETE FROM t", false, false },
+    };
+    for (const auto &[dialect, sql, isInTransaction, expected] : cases)
+        EXPECT_EQ(maySavePart(sql, dialect, isInTransaction), expected) << sql;
+}
+
 TEST(SQLEffects, TellWhatMayChangeTheSchemaOrHowItsNamesAreFound)
 {
     using enum DatabaseType;

@@ -77,6 +77,24 @@ TEST_F(UserRuns, EndInOneOfFiveWords)
     }
 }
 
+TEST_F(UserRuns, WhatMayHaveBeenSavedStaysInSightUntilTheLineIsBack)
+{
+    const auto throwing = [](const DatabaseError &error) { return [error](auto) -> int { throw error; }; };
+    const QString unknown = DatabaseError::outcomeUnknown().message();
+    const auto lost = DatabaseError::connectionLost("gone");
+    EXPECT_EQ(wait(run(throwing(DatabaseError::outcomeUnknown()), { "INSERT 1" })).message, unknown);
+    for (const QString text : { "SELECT 42", "INSERT 1" }) {
+        const auto report = wait(run(throwing(lost), { text }));
+        EXPECT_EQ(report.end, RunEnd::failed);
+        EXPECT_EQ(report.message, lost.message() + "\n\nWhat ran before:\n“INSERT 1”: " + unknown);
+        EXPECT_FALSE(report.isConnectionLost);
+    }
+    EXPECT_EQ(wait(run([](auto) { return 7; }, { "SELECT 7" })).message, "");
+    const auto later = wait(run(throwing(lost), { "SELECT 8" }));
+    EXPECT_EQ(later.message, lost.message());
+    EXPECT_TRUE(later.isConnectionLost);
+}
+
 TEST_F(UserRuns, AServerThatNeverAnswersAStopLeavesTheOutcomeOpenAndTheNextRunWaits)
 {
     std::latch end(1);

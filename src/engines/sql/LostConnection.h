@@ -13,10 +13,9 @@ void throwIfHungUp(int socket);
 
 /// For whatever ends in a COMMIT, or may. If the connection breaks before the server has answered, the changes may be
 /// saved or not, and `connectionLost` would read as if they were not: it becomes `outcomeUnknown`, unless nothing was
-/// sent any more or `maySave()` is false. What is tried on the dead connection afterwards fails in the same words, so
-/// that a second press of a key does not cover them.
+/// sent any more or `maySave()` is false.
 template <typename Connection, typename Work, typename MaySave>
-std::invoke_result_t<Work> reportingUnknownOutcome(Connection &connection, Work work, MaySave maySave)
+std::invoke_result_t<Work> reportingUnknownOutcome(const Connection &connection, Work work, MaySave maySave)
 {
     const bool wasGone = hasHungUp(connection.socket());
     try {
@@ -24,9 +23,8 @@ std::invoke_result_t<Work> reportingUnknownOutcome(Connection &connection, Work 
     } catch (const DatabaseError &error) {
         if (error.kind() != DatabaseError::Kind::connectionLost)
             throw;
-        connection.isOutcomeUnknown |= !wasGone && maySave();
-        if (connection.isOutcomeUnknown)
-            throw DatabaseError::outcomeUnknown();
-        throw;
+        if (wasGone || !maySave())
+            throw;
+        throw DatabaseError::outcomeUnknown();
     }
 }

@@ -71,6 +71,12 @@ private:
     SerialQueue m_queue;
 };
 
+/// For a statement that was stopped and can save its changes bit by bit: the same error, which says that some may stay.
+inline DatabaseError afterSavingPart(const DatabaseError &error)
+{
+    return error.after("It may already have saved changes, and these stay.");
+}
+
 /// Stands around a blocking call to a server. On a stop it calls `cancel` on a thread of its own, and again at
 /// intervals, since a cancel that overtakes its statement is lost. The destructor waits for a cancel under way, which
 /// therefore never hits the next statement; `cancel` must have a time limit of its own.

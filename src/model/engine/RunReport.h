@@ -22,6 +22,8 @@ template <> struct RunReport<void> {
     QString message {};
     /// Where it may only read: it would change something, and nothing has happened.
     bool wouldChange = false;
+    /// The message is of no use any more once the user has connected again.
+    bool isConnectionLost = false;
 };
 
 template <typename Answer> struct RunReport : RunReport<void> {

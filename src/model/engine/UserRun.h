@@ -80,9 +80,12 @@ private:
     bool isSecondPress(const QString &text);
     QCoro::Task<> followTurn(QList<QFuture<void>> earlier, std::stop_token stop);
     void setPhase(Phase phase);
+    /// What was said of a run that may have been saved stays in sight while later ones only find the line dead.
+    RunReport<> withOpenOutcome(RunReport<> report, const QString &text);
 
     Phase m_phase = Phase::idle;
     std::stop_source m_stop { std::nostopstate };
     QString m_pressedText;
     QElapsedTimer m_sincePress;
+    QString m_openOutcome;
 };

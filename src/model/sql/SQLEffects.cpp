@@ -161,6 +161,28 @@ bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction)
     return false;
 }
 
+bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction)
+{
+    const QList<Tokens> statements = SQLLexer::statements(sql, dialect);
+    // PostgreSQL lets nothing commit within a transaction, which a script is too.
+    if (statements.isEmpty() || (dialect == DatabaseType::postgresql && (isInTransaction || statements.size() > 1)))
+        return false;
+    const Tokens &statement = statements.first();
+    const SQLToken &command = statement.first();
+    switch (dialect) {
+    case DatabaseType::mysql:
+        return command.isAnyWord({ u"CALL", u"EXECUTE" })
+            || (command.isWord(u"BEGIN") && statement.value(1).isWord(u"NOT"));
+    case DatabaseType::postgresql: {
+        static const QRegularExpression committing(R"((?i)\b(COMMIT|CALL)\b)");
+        const bool isCommittingBlock = command.isWord(u"DO")
+            && std::ranges::any_of(statement, [](const SQLToken &code) { return code.text.contains(committing); });
+        return command.isWord(u"CALL") || isCommittingBlock || hasAnyWord(statement, { u"CONCURRENTLY" });
+    }
+    default: return false;
+    }
+}
+
 /// In PostgreSQL a change stays open from one run to the next, and names are found by a path.
 static bool mayFindOtherNames(const Tokens &statement)
 {

@@ -35,5 +35,8 @@ std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
 /// Whether something may be saved for good before the script has ended.
 bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction);
 
+/// Whether a part may be saved for good though the statement is ended early: what runs by itself can commit as it goes.
+bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction);
+
 /// Whether tables, views or routines may be others afterwards, or found by other names.
 bool mayChangeSchema(QStringView sql, DatabaseType dialect);

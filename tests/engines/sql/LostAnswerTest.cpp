@@ -50,10 +50,10 @@ TEST_P(LostAnswer, LeavesItOpenWhetherWhatMayBeSavedWasSaved)
         relay.cutAt(lastWord, CuttingRelay::LastWord::delivered);
         EXPECT_THAT(failureOf([&] { run(*database.engine); }).toStdString(), StartsWith(message)) << lastWord.data();
         EXPECT_EQ(database.query("SELECT count(*) FROM t"), savedRows) << lastWord.data();
-        // Whatever is tried on the dead session must not cover what was said.
+        // Of what is tried on the dead session nothing was sent.
         EXPECT_THAT(failureOf([&] { typed("INSERT INTO t VALUES (2)")(*database.engine); }).toStdString(),
-                    StartsWith(message));
-        EXPECT_THAT(failureOf([&] { byProgram(*database.engine); }).toStdString(), StartsWith(message));
+                    StartsWith("Query failed"));
+        EXPECT_THAT(failureOf([&] { byProgram(*database.engine); }).toStdString(), StartsWith("Query failed"));
         database.query("DELETE FROM t");
     }
 }

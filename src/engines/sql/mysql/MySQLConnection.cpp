@@ -8,6 +8,7 @@
 #include "engines/sql/mysql/MySQLServerCheck.h"
 #include "model/UserSettings.h"
 #include "model/engine/DatabaseError.h"
+#include "model/result/LastResult.h"
 #include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
 
@@ -221,7 +222,7 @@ MySQLConnection::MySQLConnection(const MySQLLogin &login, std::stop_token stop)
     const ConnectDeadline deadline(usualLimit, std::move(stop));
     const LimitedWaits limited(handle(), deadline);
     try {
-        m_client = clientOf(m_sessionID);
+        m_clientPort = clientPortOf(m_sessionID);
     } catch (const DatabaseError &error) {
         deadline.throwIfOver();
         logError("MySQLEngine", "The session is not in the server's list: " + error.detail());
@@ -243,11 +244,11 @@ MySQLConnection::MySQLConnection(const MySQLLogin &login, const ConnectDeadline 
     m_loginForCancelling.database.clear();
 }
 
-QString MySQLConnection::clientOf(quint64 session)
+QString MySQLConnection::clientPortOf(quint64 session)
 {
     const QueryResult client
         = execute(QString("SELECT HOST FROM information_schema.PROCESSLIST WHERE ID = %1").arg(session));
-    return client.rowCount > 0 ? client.value(0, 0).description() : QString();
+    return client.rowCount > 0 ? client.value(0, 0).description().section(':', -1) : QString();
 }
 
 MySQLConnection::~MySQLConnection() { close(m_socket); }
@@ -271,8 +272,7 @@ QueryResult MySQLConnection::execute(const QString &sql)
         if (mysql_next_result(handle()) > 0)
             throwLastError();
     }
-    if (resultCount > 1)
-        answer.warnings = { 1, QString("These rows are the last of %1 results").arg(resultCount) };
+    noteHiddenResults(answer, resultCount);
     return answer;
 }
 
@@ -413,7 +413,7 @@ void MySQLConnection::cancelStatement() const
         MySQLConnection other(m_loginForCancelling, deadline);
         const LimitedWaits limited(other.handle(), deadline);
         // Behind a load balancer this may be another server, where the number is that of somebody else's session.
-        if (m_client.isEmpty() || other.clientOf(m_sessionID) != m_client)
+        if (m_clientPort.isEmpty() || other.clientPortOf(m_sessionID) != m_clientPort)
             throw DatabaseError::connectionFailed("The server that answers does not list the session.");
         other.execute(QString("KILL QUERY %1").arg(m_sessionID));
     } catch (const DatabaseError &) {

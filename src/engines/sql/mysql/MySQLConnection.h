@@ -54,8 +54,6 @@ public:
     /// Of the latest statement: whether it failed because another session holds a lock.
     bool hasWaitedForLock() const;
     int socket() const { return m_socket; }
-    /// See `reportingUnknownOutcome`.
-    bool isOutcomeUnknown = false;
     /// Of its engine, which outlives it.
     const Leaving *leaving = nullptr;
 
@@ -68,10 +66,10 @@ private:
 
     st_mysql *handle() const { return m_handle.get(); }
     unsigned serverStatus() const;
-    /// The address and port from which a session came to the server, in its own words. Empty for one that it does not
-    /// list. They tell the session from one of the same number on another server; its text does not, since inside a
-    /// procedure the list shows another.
-    QString clientOf(quint64 session);
+    /// From which a session came to the server. Empty for one that it does not list. It tells the session from one of the
+    /// same number on another server. The text and the host do not: inside a procedure, function or trigger the list
+    /// shows another text, and the host of its definer.
+    QString clientPortOf(quint64 session);
     /// Nothing for a result without columns.
     std::optional<QueryResult> readResult();
     void skipRemainingResults();
@@ -82,7 +80,7 @@ private:
     std::unique_ptr<st_mysql, void (*)(st_mysql *)> m_handle;
     MySQLLogin m_loginForCancelling;
     quint64 m_sessionID = 0;
-    QString m_client;
+    QString m_clientPort;
     /// A duplicate, because the library closes its own whenever the connection breaks.
     int m_socket = -1;
 };

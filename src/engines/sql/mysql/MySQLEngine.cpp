@@ -73,7 +73,7 @@ QFuture<void> MySQLEngine::executeTransaction(QList<TransactionStatement> statem
         MySQLConnection &session = connection();
         const auto run = [&](const auto &ordered) { MySQLTransaction::run(session, ordered, stop); };
         if (!statements.isEmpty())
-            reportingUnknownOutcome(session, [&] { runInEitherOrder(statements, run); }, [] { return false; });
+            runInEitherOrder(statements, run);
     });
 }
 

@@ -67,6 +67,8 @@ QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const s
         return MySQLExecution::runStatement(connection, sql, stop);
     } catch (const DatabaseError &error) {
         const bool wasStopped = stop.stop_requested() && error.kind() == DatabaseError::Kind::queryFailed;
+        if (wasStopped && maySavePart(sql, DatabaseType::mysql, false))
+            throw afterSavingPart(error);
         if (!wasStopped || !mayBeHalfDone(connection, sql))
             throw;
         throw error.after("It may have changed rows of a table without transactions, which stay changed. How many is "

@@ -68,8 +68,7 @@ void run(MySQLConnection &connection, const QList<TransactionStatement> &stateme
     } catch (const DatabaseError &error) {
         if (rollBack(connection))
             throw;
-        throw DatabaseError::queryFailed(
-            error.detail() + "\nHowever, a table without transactions has kept the changes made before this failure.");
+        throw error.after("A table without transactions has kept the changes made before.");
     }
 }
 

@@ -43,8 +43,6 @@ public:
     bool isInFailedTransaction() const;
     /// Negative once the library has given the connection up.
     int socket() const { return PQsocket(m_handle.get()); }
-    /// See `reportingUnknownOutcome`.
-    bool isOutcomeUnknown = false;
     /// Of its engine, which outlives it.
     const Leaving *leaving = nullptr;
 

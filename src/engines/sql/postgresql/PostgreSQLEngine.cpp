@@ -92,8 +92,14 @@ QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, S
     logInfo("PGEngine", QString("execute: %1 characters").arg(sql.size()));
     const bool isInTransaction = connection.isInTransaction();
     const auto run = [&] {
-        return connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
-                                                  : connection.runScript(sql, stop).result;
+        try {
+            return connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
+                                                      : connection.runScript(sql, stop).result;
+        } catch (const DatabaseError &error) {
+            if (!stop.stop_requested() || !maySavePart(sql, DatabaseType::postgresql, isInTransaction))
+                throw;
+            throw afterSavingPart(error);
+        }
     };
     return reportingUnknownOutcome(connection, run,
                                    [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
@@ -301,8 +307,7 @@ QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString s
 QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> statements, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [statements](PostgreSQLConnection &connection, Stop stop) {
-        reportingUnknownOutcome(
-            connection, [&] { runTransaction(connection, statements, stop); }, [] { return false; });
+        runTransaction(connection, statements, stop);
     });
 }
 

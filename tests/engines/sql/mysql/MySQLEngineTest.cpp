@@ -146,6 +146,29 @@ TEST_F(MySQLEngineTest, AStoppedQueryGivesNoMadeUpValue)
     }
 }
 
+TEST_F(MySQLEngineTest, AStopEndsWhatRunsInTheNameOfAnotherAccount)
+{
+    const QString definer = database.schema() + "@'%'";
+    database.query(QString("CREATE USER %1; GRANT ALL ON *.* TO %1;"
+                           "CREATE DEFINER = %1 PROCEDURE nap() BEGIN DO sleep(600); INSERT INTO t VALUES (9); END;"
+                           "CREATE DEFINER = %1 FUNCTION doze() RETURNS int NO SQL RETURN sleep(600);"
+                           "CREATE DEFINER = %1 TRIGGER rest BEFORE INSERT ON t FOR EACH ROW SET NEW.id = sleep(600)")
+                       .arg(definer));
+    for (const QString sql : { "CALL nap()", "SELECT doze()", "INSERT INTO t VALUES (8)" }) {
+        std::stop_source source;
+        const auto running = engine.execute(sql, source.get_token());
+        EXPECT_TRUE(eventually([this] {
+            return database.query("SELECT count(*) FROM information_schema.PROCESSLIST WHERE STATE = 'User sleep'")
+                == "1";
+        })) << sql;
+        source.request_stop();
+        EXPECT_EQ(failureOf([&] { wait(running); }),
+                  sql.startsWith("CALL") ? "Query was cancelled. It may already have saved changes, and these stay."
+                                         : "Query was cancelled");
+    }
+    EXPECT_EQ(run("SELECT * FROM t").rowCount, 2);
+}
+
 TEST_F(MySQLEngineTest, AStopSparesTheSessionOfTheSameNumberOnAnotherServer)
 {
     SQLTestDatabase behindBalancer(DatabaseType::mysql, "CREATE TABLE t (id int)");

@@ -188,6 +188,21 @@ TEST_F(PostgreSQLEngineTest, KeepsNothingOfATransactionThatFailsAtItsCommit)
     EXPECT_EQ(committedIds(), "1,3,4");
 }
 
+TEST_F(PostgreSQLEngineTest, AStopThatComesAfterACommitOfTheStatementItselfSaysSo)
+{
+    const QString block = "DO $$ BEGIN INSERT INTO t VALUES (2); %1 PERFORM pg_sleep(600); END $$";
+    for (const auto &[commit, message] :
+         { std::pair("", "Query was cancelled"),
+           std::pair("COMMIT;", "Query was cancelled. It may already have saved changes, and these stay.") }) {
+        std::stop_source stop;
+        const auto running = engine->executeStatements(block.arg(commit), stop.get_token());
+        ASSERT_TRUE(eventually([&] { return isSleeping(); }));
+        stop.request_stop();
+        EXPECT_EQ(failureOf([&] { wait(running); }), message);
+    }
+    EXPECT_EQ(committedIds(), "1,2");
+}
+
 TEST_F(PostgreSQLEngineTest, DisconnectingEndsWhatRunsOnTheServer)
 {
     const auto sleeping = engine->execute("SELECT pg_sleep(600)");
