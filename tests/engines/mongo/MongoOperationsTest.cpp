@@ -173,6 +173,21 @@ TEST_F(MongoOperations, FailuresSayWhatFailedAndLeaveTheEngineUsable)
     EXPECT_EQ(run("db.runCommand({ping: 1})").rowCount, 1);
 }
 
+TEST_F(MongoOperations, AWriteThatTheServerRefusedHasFailedAlthoughItsAnswerIsOk)
+{
+    const std::pair<QString, QString> cases[] {
+        { "0", "Query failed: runCommand: duplicate key" },
+        { "2", "Query failed: Carried out for 2 documents only.\nrunCommand: duplicate key" },
+    };
+    for (const auto &[count, message] : cases) {
+        server.setReply("insert",
+                        QString(R"({"ok": 1, "n": %1, "writeErrors": [{"index": 0, "code": 11000,
+                                    "errmsg": "duplicate key"}]})")
+                            .arg(count));
+        EXPECT_EQ(failureOf([&] { run("db.runCommand({insert: 'c', documents: [{_id: 1}]})"); }), message);
+    }
+}
+
 TEST_F(MongoOperations, StopsAResultWhileMemoryIsLeft)
 {
     const QString document = R"({"text": ")" + QString(1 << 20, 'x') + R"("})";

@@ -4,6 +4,7 @@
 #include "model/engine/MemoryGuard.h"
 #include "model/result/ColumnFormat.h"
 #include "platform/json/JsonSyntax.h"
+#include "platform/text/CountText.h"
 
 /// A document that is still being filled. No MongoHandle, since a template would drop the alignment of bson_t.
 class MongoSession::DraftDocument {
@@ -157,9 +158,24 @@ qint64 MongoSession::countDocuments(const QString &database, const MongoRequest:
     return count;
 }
 
+/// A server answers "ok" also to a write that it has refused, or a part of it.
+static void throwIfRefused(const MongoBSONDocument &reply, const char *failurePrefix)
+{
+    bson_iter_t fields, error;
+    if (!bson_iter_init(&fields, reply.raw()) || !bson_iter_find_descendant(&fields, "writeErrors.0.errmsg", &error))
+        return;
+    const qint64 done = MongoBSONValue::ofField(reply, "n").databaseValue.description().toLongLong();
+    throw DatabaseError::queryFailed(failurePrefix + MongoBSONValue::read(error).string().value_or(""))
+        .after(done > 0 ? "Carried out for " + counted(done, "document") + " only." : "");
+}
+
 MongoBSONDocument MongoSession::runCommand(const QString &database, const QString &commandJSON)
 {
-    return runCommand(database, MongoBSONDocument::fromJSON(commandJSON, "Invalid command JSON: "), "runCommand: ");
+    constexpr const char *failure = "runCommand: ";
+    const MongoBSONDocument command = MongoBSONDocument::fromJSON(commandJSON, "Invalid command JSON: ");
+    const MongoBSONDocument reply = runCommand(database, command, failure);
+    throwIfRefused(reply, failure);
+    return reply;
 }
 
 MongoBSONDocument MongoSession::runCommand(const QString &database, const MongoBSONDocument &command,
@@ -232,6 +248,8 @@ void MongoSession::fail(const char *prefix, const bson_error_t &error) const
         throw DatabaseError::cancelUnconfirmed(false);
     if (m_mayChangeData && error.domain == MONGOC_ERROR_STREAM)
         throw DatabaseError::outcomeUnknown();
+    if (m_stop.stop_requested() && m_mayChangeData)
+        throw afterSavingPart(DatabaseError::queryCancelled());
     EngineQueue::throwIfStopped(m_stop);
     const bool isRefusal = error.domain == MONGOC_ERROR_QUERY || error.domain == MONGOC_ERROR_SERVER;
     throw DatabaseError::queryFailed(QString(prefix) + error.message, isRefusal ? QString::number(error.code) : "");
