@@ -178,7 +178,7 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         showRefusal(report.message);
     } else {
         m_toasts->dismissAll(); // they would cover the error, and speak of success
-        results().showFailedRun(report.message, nameOfHidden(sql));
+        results().showFailedRun(report.message, nameOfHidden(sql), report.isConnectionLost);
         if (report.end != RunEnd::stopped)
             emit queryRan(sql, report.message);
     }
@@ -208,6 +208,8 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
         results().showPlan(*report.answer, sqlEngine->databaseType());
     else if (report.end == RunEnd::refused)
         showRefusal(report.message);
+    else if (report.isConnectionLost)
+        results().showConnectionProblem("Explain failed", report.message);
     else
         results().showError("Explain failed", report.message);
     notifications().post(brindleAvailableCommandsChanged);

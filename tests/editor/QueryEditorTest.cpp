@@ -95,6 +95,13 @@ TEST_F(QueryEditor, RunsExactlyWhatWasTypedOrSelected)
     EXPECT_EQ(QApplication::clipboard()->text(), pasted);
 }
 
+TEST_F(QueryEditor, TheKeyOfAButtonThatIsNotThereTypesNothing)
+{
+    type("SELECT 1");
+    press(Qt::Key_R, Qt::AltModifier);
+    EXPECT_EQ(editor.text(), "SELECT 1");
+}
+
 TEST_F(QueryEditor, RestoresAndFormatsADumpUnchanged)
 {
     settings().setValue(UserSettings::editorLineNumbers, true);

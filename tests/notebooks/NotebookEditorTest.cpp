@@ -267,6 +267,7 @@ TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
     clickButton(view(0), "Stop");
     waitUntilIdle();
     EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · “SELECT 7” · 1 row · "));
+    EXPECT_FALSE(findButton(view(0), "Done")) << "that was the earlier run";
 
     // What was written for one server must not reach the next.
     connectTo(SQLTestDatabase(DatabaseType::sqlite));

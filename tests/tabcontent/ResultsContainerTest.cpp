@@ -79,6 +79,12 @@ TEST_F(ResultsContainer, FollowsARunFromStartToEnd)
     EXPECT_EQ(visibleParts(), "grid banner");
     EXPECT_FALSE(results.dataGrid().queryResult());
     savePictures(&results, "results-failed");
+
+    for (const bool isConnectionProblem : { false, true }) {
+        results.showFailedRun("Query failed", {}, isConnectionProblem);
+        results.dismissConnectionProblem();
+        EXPECT_EQ(visibleParts(), isConnectionProblem ? "empty" : "grid banner");
+    }
 }
 
 TEST_F(ResultsContainer, FindsTextInItsRows)

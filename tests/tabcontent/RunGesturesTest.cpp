@@ -240,6 +240,7 @@ template <typename Where> void tryAll(const char *place)
         gesture.make(where);
         waitUntilIdle(where);
         EXPECT_EQ(where.outcome(), gesture.outcome) << visibleTexts(&where.view()).join(" | ");
+        EXPECT_FALSE(visibleTexts(&where.view()).contains("Stopping…"));
         EXPECT_EQ(where.savedRows(), gesture.savedRows);
     }
 }

@@ -28,7 +28,9 @@ static MCPError failureOf(const std::exception &error, const CallEnd &end)
         message += ": the user has closed or changed this connection.";
     if (!end.reason)
         return { MCPError::toolFailed, message };
-    const bool saysMore = !isCancellation(error) || dynamic_cast<const ConnectRefused *>(&error);
+    const auto *failure = dynamic_cast<const DatabaseError *>(&error);
+    const bool saysMore = !isCancellation(error) || dynamic_cast<const ConnectRefused *>(&error)
+        || (failure && !failure->carriedOut().isEmpty());
     return { end.reason->code, end.reason->message + (saysMore ? ". " + message : "") };
 }
 

@@ -84,6 +84,9 @@ bool QueryTextView::event(QEvent *event)
 
 void QueryTextView::keyPressEvent(QKeyEvent *event)
 {
+    // The key of a button that is not there now, such as Alt+R. AltGr is another modifier.
+    if (event->modifiers() & Qt::AltModifier && event->key() >= Qt::Key_A && event->key() <= Qt::Key_Z)
+        return event->ignore();
     const bool isCharacter
         = !event->text().isEmpty() && event->text().front().isPrint() && !(event->modifiers() & Qt::ControlModifier);
     if (isCharacter)

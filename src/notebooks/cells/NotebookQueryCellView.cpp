@@ -106,7 +106,7 @@ void NotebookQueryCellView::updateStateIcon()
         show({}, "Stop");
     else if (shownError())
         show(symbol("exclamationmark.circle.fill", Color::systemRed), "Error");
-    else if (m_result && m_run.executionOrder > 0)
+    else if (m_result && m_run.executionOrder > 0 && !m_run.wasStopped)
         show(symbol("checkmark", tint), "Done");
     else
         show(symbol("play.fill", tint), "Run");

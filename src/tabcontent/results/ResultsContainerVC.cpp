@@ -122,11 +122,12 @@ void ResultsContainerVC::dismissConnectionProblem()
         m_pages->setCurrentWidget(m_emptyState);
 }
 
-void ResultsContainerVC::showFailedRun(const QString &message, const QString &detail)
+void ResultsContainerVC::showFailedRun(const QString &message, const QString &detail, bool isConnectionProblem)
 {
     showGrid();
     clearRows();
     showError(message, detail);
+    m_showsConnectionProblem = isConnectionProblem;
 }
 
 void ResultsContainerVC::showReplacement(QWidget *view)
@@ -158,6 +159,7 @@ void ResultsContainerVC::resizeEvent(QResizeEvent *) { placeOverlays(); }
 void ResultsContainerVC::settle()
 {
     m_progressBar->stopAnimating();
+    m_statusBar->clear();
     m_errorBanner->hide();
     m_showsConnectionProblem = false;
 }
