@@ -2,7 +2,9 @@
 
 #include "support/Testing.h"
 #include "support/Widgets.h"
+#include "ui/Commands.h"
 #include "ui/overlays/Alerts.h"
+#include "ui/overlays/Sheet.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -36,7 +38,10 @@ protected:
             showAlert(window, "Connection Failed", "The server is down.");
     }
 
-    void press(Qt::Key key) { QTest::keyClick(window.windowHandle(), key); }
+    void press(Qt::Key key, Qt::KeyboardModifiers modifiers = {})
+    {
+        QTest::keyClick(window.windowHandle(), key, modifiers);
+    }
 
     QWidget window;
     QLineEdit *field = new QLineEdit;
@@ -69,6 +74,41 @@ TEST_F(LateAlerts, GiveWayToWhoeverBeginsToTypeJustThen)
     EXPECT_FALSE(frontSheet());
     clickButton(waitForSheet(), "Cancel");
     EXPECT_TRUE(field->hasFocus());
+}
+
+TEST_F(LateAlerts, GiveWayToTheKeysOfTheWindow)
+{
+    int tabs = 0;
+    handleCommand(&window, Command::newSQLTab, [&tabs] { ++tabs; });
+    window.addAction(commandAction(Command::newSQLTab));
+    press(Qt::Key_Return);
+    end.finish();
+    ASSERT_TRUE(eventually([] { return frontSheet(); }));
+    QTest::qWait(2 * int(QuestionBar::reactionTime.count()));
+    press(Qt::Key_C, Qt::ControlModifier);
+    EXPECT_TRUE(frontSheet()) << "the message may be copied";
+    press(Qt::Key_T, Qt::ControlModifier);
+    press(Qt::Key_S);
+    EXPECT_EQ(tabs, 1);
+    EXPECT_EQ(field->text(), "s");
+    EXPECT_FALSE(frontSheet());
+    clickButton(waitForSheet(), "Cancel");
+
+    auto *form = new Sheet("Password", &window);
+    auto *password = new QLineEdit;
+    password->setEchoMode(QLineEdit::Password);
+    form->content()->addWidget(password);
+    form->open();
+    for (const int count : { 2, 3 }) {
+        press(Qt::Key_A, Qt::ControlModifier);
+        press(Qt::Key_P);
+        press(Qt::Key_T, Qt::ControlModifier);
+        press(Qt::Key_S);
+        EXPECT_EQ(tabs, count);
+        EXPECT_EQ(password->text(), "p") << "which nobody can read";
+        EXPECT_EQ(waitForSheet(), form);
+    }
+    form->reject();
 }
 
 TEST_F(LateAlerts, LeaveItToWhoeverTypesOn)

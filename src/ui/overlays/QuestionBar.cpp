@@ -6,6 +6,7 @@
 #include "ui/look/Look.h"
 #include "ui/look/Symbols.h"
 #include "ui/overlays/Sheet.h"
+#include "ui/overlays/StrayKeys.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -18,6 +19,13 @@
 using namespace DesignTokens;
 
 static QPointer<QuestionBar> theOne;
+
+/// The user has turned to it, and so may answer at once.
+static void openSeen(Sheet *sheet)
+{
+    sheet->openNow();
+    handOnStrayKeys(sheet, {});
+}
 
 QuestionBar *QuestionBar::shared() { return theOne; }
 
@@ -47,8 +55,8 @@ QuestionBar::QuestionBar(QWidget *place)
         button->setFocusPolicy(Qt::TabFocus); // a click leaves the keyboard where it is
         ignoreSecondClick(button);
     }
-    connect(m_open, &QPushButton::clicked, this, [this] { answer(&Sheet::openNow); });
-    connect(m_refuse, &QToolButton::clicked, this, [this] { answer(&Sheet::reject); });
+    connect(m_open, &QPushButton::clicked, this, [this] { answer(openSeen); });
+    connect(m_refuse, &QToolButton::clicked, this, [this] { answer([](Sheet *sheet) { sheet->reject(); }); });
 
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget *before, QWidget *now) {
         if (isAncestorOf(now) && !isAncestorOf(before))
@@ -86,18 +94,18 @@ bool QuestionBar::openOwn()
         return false;
     Sheet *sheet = *own;
     remove(sheet);
-    sheet->openNow();
+    openSeen(sheet);
     return true;
 }
 
-void QuestionBar::answer(void (Sheet::*action)())
+void QuestionBar::answer(void (*action)(Sheet *))
 {
     if (!m_sinceShown.hasExpired(reactionTime.count()))
         return;
     handOverKeyboard(this, [this] { return m_focusBefore; });
     Sheet *sheet = m_sheets.first();
     remove(sheet);
-    (sheet->*action)();
+    action(sheet);
 }
 
 // What is shown

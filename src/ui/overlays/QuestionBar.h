@@ -38,7 +38,7 @@ private:
     void showFirst();
     void settle();
     void lieIn(const QRect &room);
-    void answer(void (Sheet::*action)());
+    void answer(void (*action)(Sheet *));
 
     QWidget *m_place;
     ElidedLabel *m_headline;

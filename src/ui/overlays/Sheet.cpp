@@ -2,7 +2,6 @@
 
 #include "platform/waiting/Cause.h"
 #include "ui/Commands.h"
-#include "ui/EventFilters.h"
 #include "ui/Labels.h"
 #include "ui/look/Look.h"
 #include "ui/look/Symbols.h"
@@ -10,11 +9,10 @@
 #include "ui/overlays/Popover.h"
 #include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/SheetShade.h"
+#include "ui/overlays/StrayKeys.h"
 
 #include <QApplication>
-#include <QElapsedTimer>
 #include <QKeyEvent>
-#include <QLineEdit>
 #include <QPainter>
 #include <QPushButton>
 #include <QScreen>
@@ -55,37 +53,6 @@ void bringForward(QWidget *window)
     if (!window->isActiveWindow())
         window->activateWindow();
 }
-
-/// Who begins to type just when a question opens has not seen it. It has no field, so whoever types a letter, or presses
-/// anything at once, means what lies below.
-class FirstKeyFilter final : public QObject {
-public:
-    explicit FirstKeyFilter(Sheet *sheet) : QObject(sheet), m_sheet(sheet)
-    {
-        addEventFilter(EventFilter::lateSheet, this);
-        m_sinceOpened.start();
-    }
-
-    bool eventFilter(QObject *receiver, QEvent *event) override
-    {
-        if (event->type() != QEvent::ShortcutOverride || !receiver->isWindowType()
-            || Sheet::topmostIn(m_window) != m_sheet)
-            return false;
-        const QString text = static_cast<const QKeyEvent *>(event)->text();
-        const bool isTyped = !text.isEmpty() && text[0].isPrint() && text != u" ";
-        if (isTyped || !m_sinceOpened.hasExpired(QuestionBar::reactionTime.count())) {
-            removeEventFilter(this);
-            m_sheet->hide();
-            m_sheet->waitInBar();
-        }
-        return false;
-    }
-
-private:
-    Sheet *m_sheet;
-    const QWidget *m_window = m_sheet->window();
-    QElapsedTimer m_sinceOpened;
-};
 
 }
 
@@ -294,8 +261,7 @@ void Sheet::open()
     if (!m_request.isEmpty() || !Cause::current().isLatest())
         return waitInBar();
     openNow();
-    if (Cause::isLate() && QuestionBar::shared() && !findChild<QLineEdit *>())
-        new FirstKeyFilter(this);
+    handOnStrayKeys(this, QuestionBar::reactionTime);
 }
 
 void Sheet::waitInBar()

@@ -1,0 +1,112 @@
+#include "ui/overlays/StrayKeys.h"
+
+#include "platform/waiting/Cause.h"
+#include "ui/Commands.h"
+#include "ui/EventFilters.h"
+#include "ui/controls/SecondClick.h"
+#include "ui/overlays/QuestionBar.h"
+#include "ui/overlays/Sheet.h"
+
+#include <QElapsedTimer>
+#include <QKeyEvent>
+#include <QLineEdit>
+#include <QShortcut>
+
+namespace {
+
+bool isModifier(int key)
+{
+    return (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr || key == Qt::Key_Super_L
+        || key == Qt::Key_Super_R;
+}
+
+/// Whether it is that of a command with which no text field would do anything.
+bool isWindowKey(const QKeySequence &key)
+{
+    return std::ranges::any_of(allCommands(), [&key](Command command) {
+        const bool isForText = command >= Command::undo && command <= Command::selectAll;
+        return !isForText && commandAction(command)->shortcuts().contains(key);
+    });
+}
+
+/// Those that answer a message, move in it or copy from it.
+bool isForMessage(const QKeyEvent &key)
+{
+    if (key.matches(QKeySequence::Copy))
+        return true;
+    if (key.modifiers() & ~(Qt::ShiftModifier | Qt::KeypadModifier))
+        return false;
+    switch (key.key()) {
+    case Qt::Key_Return:
+    case Qt::Key_Enter:
+    case Qt::Key_Escape:
+    case Qt::Key_Space:
+    case Qt::Key_Tab:
+    case Qt::Key_Backtab:
+    case Qt::Key_Left:
+    case Qt::Key_Right:
+    case Qt::Key_Up:
+    case Qt::Key_Down:
+    case Qt::Key_PageUp:
+    case Qt::Key_PageDown:
+    case Qt::Key_Home:
+    case Qt::Key_End: return true;
+    default: return false;
+    }
+}
+
+class StrayKeyFilter final : public QObject {
+public:
+    StrayKeyFilter(Sheet *sheet, std::chrono::milliseconds reactionTime)
+        : QObject(sheet),
+          m_sheet(sheet),
+          m_reactionTime(reactionTime),
+          m_isMessage(Cause::isLate() && !sheet->findChild<QLineEdit *>())
+    {
+        addEventFilter(EventFilter::lateSheet, this);
+        m_sinceOpened.start();
+    }
+
+    bool eventFilter(QObject *receiver, QEvent *event) override
+    {
+        if (event->type() != QEvent::ShortcutOverride || !receiver->isWindowType()
+            || Sheet::topmostIn(m_window) != m_sheet || !isStray(*static_cast<const QKeyEvent *>(event)))
+            return false;
+        deleteLater();
+        m_sheet->hide();
+        m_sheet->waitInBar();
+        return false;
+    }
+
+private:
+    bool isStray(const QKeyEvent &event) const
+    {
+        if (isModifier(event.key()) || isHeldReturn(event))
+            return false; // the next key decides
+        const QKeySequence key(QKeyCombination(event.modifiers() & ~Qt::KeypadModifier, Qt::Key(event.key())));
+        if (commandAction(Command::quit)->shortcuts().contains(key))
+            return false; // the sheet knows it
+        const bool isSheetsOwn
+            = std::ranges::any_of(m_sheet->findChildren<QShortcut *>(),
+                                  [&key](const QShortcut *shortcut) { return shortcut->keys().contains(key); });
+        if (m_isMessage)
+            return !m_sinceOpened.hasExpired(m_reactionTime.count()) || !(isSheetsOwn || isForMessage(event));
+        // Nobody sees that what follows the command becomes a password.
+        const auto *field = qobject_cast<const QLineEdit *>(m_sheet->focusWidget());
+        return field && field->echoMode() == QLineEdit::Password && !isSheetsOwn && isWindowKey(key);
+    }
+
+    Sheet *m_sheet;
+    const QWidget *m_window = m_sheet->window();
+    const std::chrono::milliseconds m_reactionTime;
+    const bool m_isMessage;
+    QElapsedTimer m_sinceOpened;
+};
+
+}
+
+void handOnStrayKeys(Sheet *sheet, std::chrono::milliseconds reactionTime)
+{
+    if (QuestionBar::shared())
+        new StrayKeyFilter(sheet, reactionTime);
+}
