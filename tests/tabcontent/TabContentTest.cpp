@@ -8,6 +8,7 @@
 #include "tabcontent/frame/TabCellView.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "tabs/TabsCoordinator.h"
+#include "ui/Commands.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Sheet.h"
 
@@ -251,6 +252,10 @@ TEST_F(TabContent, NoKeyReachesAnotherConnectionsTabBeforeTheUserHasSeenIt)
     type();
     EXPECT_EQ(current()->field->text(), "");
     EXPECT_FALSE(container->isInUse());
+    int palettes = 0;
+    handleCommand(&window, Command::commandPalette, [&palettes] { ++palettes; });
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_K, Qt::ControlModifier);
+    EXPECT_EQ(palettes, 1) << "the next choice is not lost";
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
     EXPECT_TRUE(container->isInUse());
     type();

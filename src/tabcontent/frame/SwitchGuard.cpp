@@ -53,8 +53,8 @@ void SwitchGuard::begin()
     m_isActive = true;
     m_endsWithPause = !QApplication::activeWindow();
     const QWidget *holder = Sheet::focusBehindSheets(window());
-    const bool isElsewhere
-        = holder && holder->isVisible() && !parentWidget()->isAncestorOf(holder) && !isInPanel(holder);
+    const bool isElsewhere = holder && holder != window() && holder->isVisible()
+        && !parentWidget()->isAncestorOf(holder) && !isInPanel(holder);
     if (!isElsewhere || m_endsWithPause)
         Sheet::setFocusBehindSheets(this);
 }
@@ -82,9 +82,14 @@ void SwitchGuard::focusInEvent(QFocusEvent *)
 void SwitchGuard::keyPressEvent(QKeyEvent *event)
 {
     const QKeySequence key(event->keyCombination());
-    if (commandAction(Command::quit)->shortcuts().contains(key)) {
-        dispatchCommand(Command::quit);
-    } else if (event->key() == Qt::Key_Escape) {
+    // Who opens the palette turns to something else, as with a click: what follows is typed there.
+    for (const Command command : { Command::quit, Command::commandPalette }) {
+        if (commandAction(command)->shortcuts().contains(key)) {
+            dispatchCommand(command);
+            return;
+        }
+    }
+    if (event->key() == Qt::Key_Escape) {
         emit acknowledged();
     } else if (!event->text().isEmpty()) {
         if (!m_toasts->isShowing())
