@@ -286,6 +286,27 @@ TEST_F(TabContent, NoKeyReachesAnotherConnectionsTabBeforeTheUserHasSeenIt)
     EXPECT_EQ(current()->field->text(), "xx");
 }
 
+TEST_F(TabContent, TheFirstTabTakesNoTextWhoseBeginningWentNowhere)
+{
+    showAndActivate(&window, 800, 360);
+    window.setFocus();
+    const Cause cause = Cause::current();
+    QTest::keyClick(&window, Qt::Key_B);
+    {
+        const Cause::Resumption resumption(cause);
+        tabs.activateConnection(shop);
+    }
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_E);
+    EXPECT_EQ(current()->field->text(), "");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_X);
+    EXPECT_EQ(current()->field->text(), "x");
+
+    tabs.closeActiveTab();
+    tabs.openTab(table("orders"));
+    EXPECT_TRUE(container->isInUse());
+}
+
 TEST_F(TabContent, TheVisibleTabAppearsAgainWhenItsOwnConnectionIsEstablished)
 {
     tabs.activateConnection(shop);

@@ -2,6 +2,7 @@
 
 #include "model/NotificationNames.h"
 #include "platform/waiting/Await.h"
+#include "platform/waiting/Cause.h"
 #include "tabcontent/frame/SwitchGuard.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/FocusOrder.h"
@@ -178,8 +179,11 @@ void TabContentContainer::setCurrentChild(TabViewController *controller)
         controller->setAccessibleName(m_tabs.activeTab()->title); // a tab without a field has the keyboard itself
         layout()->addWidget(controller);
         controller->show();
-        const bool isOtherConnection = previous && previous->connectionId() != controller->connectionId();
-        if (isOtherConnection && !m_switchGuard->isAwaited()) {
+        // What was typed before there was any tab went nowhere, and its rest must not run as if it were the whole.
+        const bool isExpected = previous
+            ? previous->connectionId() == controller->connectionId() || m_switchGuard->isAwaited()
+            : Cause::current().isLatest();
+        if (!isExpected) {
             m_switchGuard->begin();
         } else {
             m_switchGuard->end();
