@@ -8,6 +8,7 @@
 #include "terminal/view/RestartableTerminalView.h"
 #include "terminal/emulator/TerminalEmulator.h"
 #include "terminal/emulator/TerminalLink.h"
+#include "terminal/emulator/TerminalSelection.h"
 
 using namespace std::chrono_literals;
 
@@ -122,20 +123,36 @@ QCoro::Task<> TerminalSession::replaceLine(QString text)
     sendLine(text);
 }
 
-/// The keys that erase differ from shell to shell, but each one drops its line on an interrupt, inside tmux too. What is
-/// typed before it has done so joins that line.
+/// From the top of the screen to the cursor.
+static QString textBeforeCursor(const TerminalEmulator &emulator)
+{
+    const TerminalScreen &screen = emulator.screen();
+    return TerminalSelection { { screen.topLine(), 0 }, emulator.cursor() }.text(screen);
+}
+
+/// The keys that erase differ from shell to shell, but nearly each one drops its line on an interrupt, inside tmux too.
+/// What is typed before it has done so joins that line.
 QCoro::Task<> TerminalSession::dropLine()
 {
-    static constexpr auto longestSilence = 500ms, endOfAnswer = 100ms;
+    static constexpr auto longestWait = 2000ms, endOfAnswer = 100ms;
+    // A shell that keeps the line shows no change, or ^C at its end.
+    const auto isDropped = [this, before = textBeforeCursor(*m_emulator)] {
+        const QString now = textBeforeCursor(*m_emulator);
+        return !now.startsWith(before) || now.indexOf('\n', before.size()) >= 0;
+    };
     QTimer pause;
     pause.setSingleShot(true);
-    connect(m_emulator.get(), &TerminalEmulator::changed, &pause, [&pause, latest = QDeadlineTimer(2s)] {
-        if (!latest.hasExpired())
+    connect(m_emulator.get(), &TerminalEmulator::changed, &pause, [&, latest = QDeadlineTimer(longestWait)] {
+        if (!latest.hasExpired() && isDropped())
             pause.start(endOfAnswer);
     });
     m_emulator->type("\x03");
-    pause.start(longestSilence);
-    co_await FutureEnd { QtFuture::connect(&pause, &QTimer::timeout) };
+    pause.start(longestWait);
+    co_await awaitFor(this, QtFuture::connect(&pause, &QTimer::timeout));
+    if (!isDropped())
+        throw Error(
+            "What was begun in this terminal stays there after Ctrl+C, and the command would join it. Open a new "
+            "terminal, then try again.");
 }
 
 void TerminalSession::hangUp()

@@ -40,7 +40,7 @@ public:
     std::optional<QString> programInForeground() const;
     /// Types the text and a line feed, while the program runs.
     void sendLine(const QString &text);
-    /// The same, in place of what the user has begun to type at the shell's prompt.
+    /// The same, in place of what the user has begun to type at the shell's prompt. Fails if the shell keeps that.
     QCoro::Task<> replaceLine(QString text);
 
     /// Hangs up; what is left of the program's group after `grace`, two seconds at most, is killed. Is over when the

@@ -156,6 +156,21 @@ TEST_F(Terminals, PsqlLogsInAndNeverRunsTheLineThatStandsAtThePrompt)
     }
 }
 
+TEST_F(Terminals, NothingIsTypedAfterALineThatTheShellKeeps)
+{
+    for (const QString &habit : { "trap '' INT", "stty intr ^X", "stty intr ^X; set -o vi" }) {
+        SCOPED_TRACE(habit.toStdString());
+        open({});
+        type("PS1='ready> '; " + habit);
+        shown("\nready>");
+        QTest::keyClicks(coordinator->session(id)->view(), "touch ~/half");
+        shown("touch ~/half");
+        EXPECT_THROW(wait(coordinator->runPreset(CliPreset::psql, id, {})), Error);
+        EXPECT_FALSE(terminalText(*coordinator->session(id)).contains("psql"));
+        EXPECT_THAT(QDir::home().entryList({ "half*" }), IsEmpty());
+    }
+}
+
 TEST_F(Terminals, WhileItsTunnelIsClosedPsqlReachesNoServer)
 {
     auto [connection, password] = PostgreSQLServer::createDatabase();
