@@ -48,4 +48,26 @@ TEST(OwnerCheckSheet, SaysSoAndRefusesWhereItCannotCheck)
     EXPECT_FALSE(wait(answer));
 }
 
+TEST(OwnerCheckSheet, KeepsThePasswordFromWhatLiesBelowWhenItsAskerGoes)
+{
+    QWidget window;
+    auto *editor = new QLineEdit(&window);
+    showAndActivate(&window);
+    editor->setFocus();
+    std::stop_source asker;
+    const auto answer = OwnerCheckSheet::ask("Access password for Shop", TestRun::makeFolder(),
+                                             { "An AI agent wants to connect to “Shop”.", asker.get_token() });
+    const QPointer<QDialog> sheet = waitForSheet();
+    QTest::keyClick(window.windowHandle(), 's');
+    asker.request_stop();
+    EXPECT_FALSE(wait(answer));
+    QTest::keyClick(window.windowHandle(), 'e');
+    EXPECT_EQ(editor->text(), "");
+    ASSERT_TRUE(sheet);
+    EXPECT_EQ(sheet->findChild<QLineEdit *>()->text(), "se");
+    EXPECT_TRUE(visibleTexts(sheet).join(' ').contains("This request is over"));
+    QTest::keyClick(window.windowHandle(), Qt::Key_Escape);
+    EXPECT_TRUE(editor->hasFocus());
+}
+
 }

@@ -18,7 +18,7 @@ class HostKeySheet final : public Sheet {
 public:
     HostKeySheet(const HostKeyQuestion &question, const std::stop_token &stop)
         : Sheet({}, frontWindow()),
-          m_onStop(stop, [this] { QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection); })
+          m_onStop(stop, [this] { QMetaObject::invokeMethod(this, &Sheet::takeBack, Qt::QueuedConnection); })
     {
         setAsker(question.asker);
         if (question.kind == HostKeyQuestion::Kind::unknownHost)

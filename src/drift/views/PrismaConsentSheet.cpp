@@ -28,7 +28,7 @@ QCoro::Task<bool> askForPrismaConsent(QWidget *window, ResolvedPrismaCLI cli, st
     const QFuture<int> answer = openAndAwait(sheet);
     const std::stop_callback withdraw(stop, [sheet] {
         if (sheet)
-            sheet->reject();
+            sheet->takeBack();
     });
     co_return co_await asTask(answer) == QDialog::Accepted;
 }

@@ -111,15 +111,24 @@ Sheet::~Sheet() { delete m_shade; }
 
 void Sheet::setAsker(const Asker &asker)
 {
-    m_onGone.emplace(asker.gone, [this] { QMetaObject::invokeMethod(this, &QDialog::reject, Qt::QueuedConnection); });
+    m_onGone.emplace(asker.gone, [this] { QMetaObject::invokeMethod(this, &Sheet::takeBack, Qt::QueuedConnection); });
     if (!asker)
         return;
     m_request = asker.request;
     if (asker.question)
         *asker.question = m_question;
-    auto *request = new Label(asker.request, Font::headline());
-    request->setWordWrap(true);
-    m_content->insertWidget(0, request);
+    m_requestLabel = new Label(asker.request, Font::headline());
+    m_requestLabel->setWordWrap(true);
+    m_content->insertWidget(0, m_requestLabel);
+}
+
+void Sheet::takeBack()
+{
+    if (!isVisible() || m_request.isEmpty())
+        return reject();
+    m_question.reset();
+    m_requestLabel->setText(m_request + "\nThis request is over, and no answer is needed any more.");
+    emit finished(Rejected);
 }
 
 void Sheet::addTitleControl(QWidget *control) { m_titleLine->addWidget(control); }
