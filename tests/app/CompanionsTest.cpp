@@ -116,19 +116,20 @@ TEST_F(Companions, TheOfficialClientUsesEveryToolOnEveryEngine)
     save(documents);
     const QUuid mongoID = documents.connection.id;
     const Json none = Json::object();
-    const auto onOrders = [](const char *arguments) {
+    const Json onDocuments = { { "connection_id", mongoID } };
+    const auto onOrders = [mongoID](const char *arguments) {
         Json json = parseJson(arguments);
-        json.update({ { "database", "shop" }, { "collection", "orders" } });
+        json.update({ { "connection_id", mongoID }, { "database", "shop" }, { "collection", "orders" } });
         return json;
     };
     QList<ExpectedCall> calls = {
         { "list_connections", none, R"("type":"mysql")" },
         { "get_active_connection", none, R"("name":"Documents")" },
-        { "get_schema", { { "connection_id", mongoID } }, "orders — " },
+        { "get_schema", onDocuments, "orders — " },
         { "search_schema", { { "query", "total" } }, "orders.total" },
-        { "check_drift", { { "connection_id", mongoID } }, "No ORM detected.", true },
-        { "mongo_list_databases", none, "shop" },
-        { "mongo_list_collections", { { "database", "shop" } }, "orders\tcollection" },
+        { "check_drift", onDocuments, "No ORM detected.", true },
+        { "mongo_list_databases", onDocuments, "shop" },
+        { "mongo_list_collections", { { "connection_id", mongoID }, { "database", "shop" } }, "orders\tcollection" },
         { "mongo_find",
           onOrders(R"({"filter": {"total": {"$gt": 5}}, "projection": {"customer": 1}, "sort": {"total": -1, "_id": 1},
                        "skip": 2, "limit": 1})"),

@@ -152,9 +152,9 @@ TEST_F(Keyboard, ReturnAppliesAFilterAndPressesNoButton)
     type("2");
     press("Return");
     EXPECT_TRUE(eventually([this] { return grid()->model()->rowCount() == 1; }));
+    press("Return"); // once more than needed
     EXPECT_FALSE(findButton(window, "Apply filter"));
-    press("Return");
-    EXPECT_EQ(QApplication::focusWidget()->property("text"), "2");
+    EXPECT_TRUE(grid()->hasFocus());
 }
 
 TEST_F(Keyboard, ReturnsToTheRowsFromTheStructureOfATable)
