@@ -111,6 +111,12 @@ TEST_F(Asking, LeavesTheKeyboardWhereItIsAndEndsWithTheAsker)
             }
 
             call.reset();
+            if (isOpened) {
+                const auto isOver
+                    = [] { return visibleTexts(frontSheet()).join(' ').contains("This request is over"); };
+                ASSERT_TRUE(eventually(isOver));
+                press("Escape");
+            }
             EXPECT_TRUE(eventually([] { return !waitingQuestion() && !frontSheet(); }));
             EXPECT_TRUE(editor()->hasFocus());
         }
