@@ -24,6 +24,10 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
         info.dataType = definition->dataType;
         info.isNullable = definition->isNullable;
         info.isUntyped = definition->underlyingDataType == "ANY";
+        if (!changes.isRowInserted(row)) {
+            const bool isEdited = changes.isCellModified(row, column);
+            info.wasText = (isEdited ? changes.loaded().value(row, column) : info.currentValue).kind() == Kind::text;
+        }
         info.isSetByDatabase = definition->valueClause.value_or("").startsWith("GENERATED ALWAYS");
         // An array of an enumeration has labels too, but is not one of them.
         if (definition->underlyingDataType != "ARRAY")
@@ -93,12 +97,11 @@ DatabaseValue CellEditInfo::valueOfWord(const QString &text) const
         return keepsDigits ? DatabaseValue::decimal(text) : value;
     }
 
-    if (isUntyped && currentValue.kind() != DatabaseValue::Kind::text) {
+    if (isUntyped && !wasText) {
+        // Nothing tells whether a number is meant. So "007" and "1.10" stay as they are, also in the place of a number.
         const DatabaseValue whole = DatabaseValue::parse(text, "integer");
         const DatabaseValue number = whole.isNumber() ? whole : DatabaseValue::parse(text, "real");
-        // Where no number stood before, "007" stays what it is.
-        const bool readsTheSame = isPlainDecimal(text.toStdString()) && number.description() == text;
-        return currentValue.isNumber() || readsTheSame ? number : DatabaseValue::text(text);
+        return isNumberInSQL(text) && number.description() == text ? number : DatabaseValue::text(text);
     }
     return DatabaseValue::parse(text, dataType);
 }

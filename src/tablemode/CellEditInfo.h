@@ -25,6 +25,8 @@ struct CellEditInfo {
     std::optional<QString> reportedType;
     /// An SQLite column without a type, or of type BLOB or ANY, stores "5" and 5 just as they are written.
     bool isUntyped = false;
+    /// The table holds a text there, whatever was typed since. Without a type, it stays one.
+    bool wasText = false;
     /// A generated column, or an identity that is always generated: the server refuses any value for it.
     bool isSetByDatabase = false;
     /// See `PendingChanges`.

@@ -258,12 +258,39 @@ TEST_P(TypedValuesInSQLite, StayNumbersWhereNothingIsConverted)
         EXPECT_EQ(idsWhere(FilterOperator::equals, "5"), "1") << name;
         EXPECT_EQ(idsWhere(FilterOperator::lessThan, "10"), "1") << name;
     }
-    for (const auto &[before, typed, stored] :
-         { std::tuple { "5", "6", "6" }, { "NULL", "6", "6" }, { "NULL", "007", "'007'" }, { "'5'", "6", "'6'" } }) {
-        database.query(QString("UPDATE strict SET v = ") + before);
-        typeIntoFirstRow(typed);
-        EXPECT_EQ(database.query("SELECT quote(v) FROM strict WHERE id = 1"), stored) << before;
+}
+
+TEST_P(TypedValuesInSQLite, AreNumbersInAnUntypedCellOnlyIfTheyReadBackAsTyped)
+{
+    for (const QString columns :
+         { "(id INT PRIMARY KEY, v)", "(id INT PRIMARY KEY, v BLOB)", "(id INT PRIMARY KEY, v ANY) STRICT" }) {
+        database.query("DROP TABLE IF EXISTS t; CREATE TABLE t " + columns + "; INSERT INTO t (id) VALUES (1)");
+        table = *wait(database.engine->fetchSchema()).find("main", "t");
+        for (const auto &[before, typed, stored] : {
+                 std::tuple { "5", "6", "6" },
+                 { "5", "-2.5", "-2.5" },
+                 { "5", "1e+300", "1.0e+300" },
+                 { "5", "01067", "'01067'" },
+                 { "5", "12345678901234567890", "'12345678901234567890'" },
+                 { "5", "1.10", "'1.10'" },
+                 { "2.5", "+4917012345", "'+4917012345'" },
+                 { "5", "inf", "'inf'" },
+                 { "5", "", "NULL" },
+                 { "NULL", "6", "6" },
+                 { "NULL", "007", "'007'" },
+                 { "'5'", "6", "'6'" },
+             }) {
+            database.query(QString("UPDATE t SET v = ") + before);
+            typeIntoFirstRow(typed);
+            EXPECT_EQ(database.query("SELECT quote(v) FROM t"), stored) << columns << ' ' << before << ' ' << typed;
+        }
     }
+    // A slip that is corrected before it is saved leaves no text.
+    database.query("UPDATE t SET v = 5");
+    PendingChanges changes(table, load(), sqlite, true);
+    for (const QString typed : { "1.", "1" })
+        changes.setValue(0, 1, CellEditInfo::of(changes, 0, 1, sqlite).valueOfText(typed));
+    EXPECT_EQ(changes.value(0, 1), DatabaseValue::integer(1));
 }
 
 }
