@@ -441,3 +441,47 @@ TEST_P(SavingEdits, TheServerTellsTheKeysOfNewRowsAndWhatItHasStoredOtherwise)
     save(changes);
     EXPECT_EQ(database.query("SELECT id FROM t WHERE price = 8"), "3");
 }
+
+TEST(SavingEditsInPostgreSQL, ANewRowThatTheUserMayNotReadIsToldFromOneThatWasKeptOut)
+{
+    const SQLTestDatabase database(
+        DatabaseType::postgresql,
+        "CREATE TABLE t (id SERIAL PRIMARY KEY, owner TEXT); INSERT INTO t (owner) VALUES ('clerk');"
+        "CREATE FUNCTION drop_row() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END';"
+        "CREATE TRIGGER drop_row BEFORE INSERT ON t FOR EACH ROW WHEN (NEW.owner = 'none') EXECUTE FUNCTION drop_row();"
+        "CREATE ROLE clerk; GRANT ALL ON t, t_id_seq TO clerk; ALTER TABLE t ENABLE ROW LEVEL SECURITY;"
+        "CREATE POLICY see ON t FOR SELECT USING (owner = 'clerk'); CREATE POLICY add ON t FOR INSERT WITH CHECK "
+        "(true)");
+    wait(database.engine->execute("SET ROLE clerk"));
+    PendingChanges changes(*wait(database.engine->fetchSchema()).find("public", "t"),
+                           wait(database.engine->executeOwnQuery("SELECT * FROM t")), DatabaseType::postgresql, true);
+    for (const QString owner : { "other", "none", "clerk" })
+        changes.setValue(changes.addRow().value(), 1, Value::text(owner));
+    wait(database.engine->executeTransaction(changes.send()));
+    EXPECT_THAT(changes.storedOtherwise(),
+                testing::ElementsAre("New row 1 was saved, but your rights do not show it.",
+                                     "New row 2 is not in the table: a trigger has kept it out."));
+    changes.noteSaved();
+    ASSERT_EQ(changes.rowCount(), 2);
+    EXPECT_EQ(changes.value(1, 0).value().description(),
+              database.query("SELECT id FROM t WHERE id > 1 AND owner = 'clerk'"));
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "3");
+
+    changes.deleteRows({ 0 });
+    EXPECT_THAT(failureOf([&] { wait(database.engine->executeTransaction(changes.send())); }).toStdString(),
+                testing::HasSubstr("as a trigger or missing rights can make it do"));
+    wait(database.engine->execute("RESET ROLE; DROP OWNED BY clerk; DROP ROLE clerk"));
+}
+
+TEST(SavingEditsInMySQL, AYearThatTheServerCompletesIsNamed)
+{
+    const SQLTestDatabase database(DatabaseType::mysql,
+                                   "CREATE TABLE t (k INT PRIMARY KEY, y YEAR, z YEAR);"
+                                   "INSERT INTO t VALUES (1, 2024, 2024)");
+    PendingChanges changes(*wait(database.engine->fetchSchema()).find(database.schema(), "t"),
+                           wait(database.engine->executeOwnQuery("SELECT * FROM t")), DatabaseType::mysql, true);
+    changes.setValue(0, 1, Value::text("99"));
+    changes.setValue(0, 2, Value::text("1999"));
+    wait(database.engine->executeTransaction(changes.send()));
+    EXPECT_THAT(changes.storedOtherwise(), testing::ElementsAre("Row k = 1: \"y\" holds 1999 in place of 99"));
+}

@@ -130,8 +130,9 @@ inline void checkRowCount(const TransactionStatement &statement, qint64 changedR
     const bool isGone = run(statement.shownCells->query).rowCount == 0;
     const bool isToGo = !statement.storedRow;
     if (!isGone)
-        throw DatabaseError::queryFailed("The database has left this row as it was, as a trigger can make it do. "
-                                         "Nothing was saved.");
+        throw DatabaseError::queryFailed(
+            "The database has left this row as it was, as a trigger or missing rights can make "
+            "it do. Nothing was saved.");
     if (!isToGo)
         throw DatabaseError::queryFailed(
             "Another change of this commit deletes this row too, through a foreign key or a "

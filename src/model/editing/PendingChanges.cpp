@@ -15,7 +15,7 @@ struct PendingChanges::Sent {
         const auto found = storedRows.find(row);
         return found != storedRows.end() && found->second ? found->second->answer.load() : nullptr;
     }
-    /// Whether the table does not hold it, now that they are saved.
+    /// Whether the table does not show it, now that they are saved.
     bool isGone(qsizetype row) const
     {
         const auto stored = storedRow(row);
@@ -302,7 +302,10 @@ QStringList PendingChanges::storedOtherwise() const
             continue;
         const QString name = sent.statementFor(row).rowName;
         if (stored->rows->count() == 0) {
-            differences.append(name + " is not in the table: a trigger has kept it out.");
+            const bool isHidden = stored->rowCount > 0;
+            differences.append(name
+                               + (isHidden ? " was saved, but your rights do not show it."
+                                           : " is not in the table: a trigger has kept it out."));
             continue;
         }
         for (int column = 0; column < columns().size(); ++column) {

@@ -37,7 +37,7 @@ bool isStoredAs(const DatabaseValue &stored, const DatabaseValue &typed, const C
         return !isNumberInSQL(asNumber(typed, before)) || isSameNumber(asNumber(stored, now), asNumber(typed, before));
     }
     static const QRegularExpression text("char|text|clob|enum", QRegularExpression::CaseInsensitiveOption);
-    static const QRegularExpression time("^(date|time)", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression time("^(date|time|year)", QRegularExpression::CaseInsensitiveOption);
     // PostgreSQL fills a CHAR up.
     if (column.dataType.contains(text) && column.underlyingDataType != "ARRAY")
         return now == before || (now.startsWith(before) && now.sliced(before.size()).trimmed().isEmpty());

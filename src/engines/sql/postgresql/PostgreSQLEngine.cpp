@@ -113,30 +113,65 @@ QueryResult runQuery(PostgreSQLConnection &connection, const QString &sql, Decod
     return reply.result;
 }
 
+constexpr auto missingRight = "42501";
+
 /// Some may add a row and not read it, and a table with rules may give none back.
 bool isRefusedForItsAnswer(const DatabaseError &error)
 {
-    static const QStringList refusals { "42501", "0A000" };
+    static const QStringList refusals { missingRight, "0A000" };
     return refusals.contains(error.sqlState());
+}
+
+/// Gives the number of changed rows.
+qint64 runAskingForRow(PostgreSQLConnection &connection, const TransactionStatement &statement, Stop stop)
+{
+    const auto reply = connection.runStatement(statement.sql + ' ' + statement.storedRow->query, stop);
+    statement.storedRow->answer = std::make_shared<const QueryResult>(reply.result);
+    return reply.affectedRowCount;
+}
+
+qint64 runWithoutAsking(PostgreSQLConnection &connection, const TransactionStatement &statement, Stop stop)
+{
+    const auto reply = connection.runStatement(statement.sql, stop);
+    if (reply.isQuery)
+        throw DatabaseError::queryFailed("A statement that returns rows cannot be part of this transaction.");
+    return reply.affectedRowCount;
+}
+
+/// Within a savepoint, which costs a slow line two more answers.
+qint64 runAskingIfAllowed(PostgreSQLConnection &connection, const TransactionStatement &statement, Stop stop)
+{
+    QString refusal;
+    try {
+        PostgreSQLTransaction attempt(connection, Access::readWrite, stop);
+        const qint64 changedRows = runAskingForRow(connection, statement, stop);
+        attempt.commit(stop);
+        return changedRows;
+    } catch (const DatabaseError &error) {
+        if (!isRefusedForItsAnswer(error))
+            throw;
+        refusal = error.sqlState();
+    }
+    const qint64 changedRows = runWithoutAsking(connection, statement, stop);
+    // The count still tells a row that the user may not read from one that a trigger has kept out.
+    statement.storedRow->answer = refusal == missingRight
+        ? std::make_shared<const QueryResult>(QueryResult { .rowCount = changedRows })
+        : nullptr;
+    return changedRows;
 }
 
 void runTransaction(PostgreSQLConnection &connection, const QList<TransactionStatement> &statements, Stop stop)
 {
-    const auto run = [&](const QList<TransactionStatement> &ordered, bool asksForRows) {
+    const auto run = [&](const QList<TransactionStatement> &ordered, const auto &runAsking) {
         const auto read = [&](const QString &sql) { return connection.runStatement(sql, stop).result; };
         PostgreSQLTransaction transaction(connection, Access::readWrite, stop, writesExactly);
         checkShownCells(ordered, read);
         for (const TransactionStatement &statement : ordered) {
             runForRow(statement, [&] {
-                const bool asks = asksForRows && statement.storedRow;
-                const PostgreSQLConnection::Reply reply = connection.runStatement(
-                    asks ? statement.sql + ' ' + statement.storedRow->query : statement.sql, stop);
-                if (reply.isQuery && !asks)
-                    throw DatabaseError::queryFailed(
-                        "A statement that returns rows cannot be part of this transaction.");
-                checkRowCount(statement, reply.affectedRowCount, read);
-                if (statement.storedRow)
-                    statement.storedRow->answer = asks ? std::make_shared<const QueryResult>(reply.result) : nullptr;
+                checkRowCount(statement,
+                              statement.storedRow ? runAsking(connection, statement, stop)
+                                                  : runWithoutAsking(connection, statement, stop),
+                              read);
             });
         }
         transaction.commit(stop);
@@ -146,12 +181,12 @@ void runTransaction(PostgreSQLConnection &connection, const QList<TransactionSta
     requireNoTransaction(connection);
     runInEitherOrder(statements, [&](const QList<TransactionStatement> &ordered) {
         try {
-            return run(ordered, true);
+            return run(ordered, runAskingForRow);
         } catch (const DatabaseError &error) {
             if (!isRefusedForItsAnswer(error))
                 throw;
         }
-        run(ordered, false);
+        run(ordered, runAskingIfAllowed);
     });
 }
 
