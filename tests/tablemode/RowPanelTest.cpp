@@ -469,7 +469,7 @@ TEST_P(RowPanel, StoresWhatIsTypedAsTheValueThatShowsSo)
 using RowPanelPostgreSQL = TableModeTest;
 INSTANTIATE_TEST_SUITE_P(, RowPanelPostgreSQL, testing::Values(DatabaseType::postgresql));
 
-TEST_P(RowPanelPostgreSQL, TakesNoEditWhileASaveWaitsAndKeepsTheTextWhenItIsStopped)
+TEST_P(RowPanelPostgreSQL, KeepsAllThatWasTypedWhenASaveIsStopped)
 {
     open(items()
              + "CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN PERFORM pg_sleep(600); END';"
@@ -484,8 +484,41 @@ TEST_P(RowPanelPostgreSQL, TakesNoEditWhileASaveWaitsAndKeepsTheTextWhenItIsStop
     view.stop();
     settle();
     EXPECT_NE(error(), "");
-    EXPECT_EQ(control("name")->text(), "typed");
+    EXPECT_EQ(control("name")->text(), "typedmore");
     EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 1"), "item 1");
+}
+
+TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
+{
+    open(items()
+             + "CREATE TABLE go (); CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql AS "
+               "'BEGIN WHILE NOT EXISTS (SELECT FROM go) LOOP PERFORM pg_sleep(0.01); END LOOP; RETURN NEW; END';"
+               "CREATE TRIGGER linger BEFORE UPDATE ON items FOR EACH ROW EXECUTE FUNCTION linger()",
+         "items");
+    sortBy(0);
+    grid.click(0, 0);
+    type("name", "typed");
+    type("lot", "7");
+    control("name")->setFocus();
+    clickButton(&view, "Save");
+    QTest::keyClicks(control("name"), " mo");
+    type("lot", "1"); // as it was before
+    database->query("INSERT INTO go DEFAULT VALUES");
+    settle();
+    EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 1"), "typed7");
+    QTest::keyClicks(control("name"), "re");
+    EXPECT_EQ(control("name")->text(), "typed more");
+    EXPECT_EQ(control("lot")->text(), "1");
+
+    // Another row that is picked meanwhile waits for the answer.
+    database->query("DELETE FROM go");
+    clickButton(&view, "Save");
+    type("lot", "2");
+    grid.click(1, 0);
+    database->query("INSERT INTO go DEFAULT VALUES");
+    clickButton(waitForSheet(), "Save");
+    EXPECT_TRUE(eventually([this] { return control("id") && control("id")->text() == "2"; }));
+    EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 1"), "typed more2");
 }
 
 using RowPanelSQLite = TableModeTest;

@@ -157,7 +157,7 @@ void RowDetailPanel::showState()
     if (!m_editor->draft())
         return;
     for (RowFieldView *field : std::as_const(m_fields))
-        field->setState(*m_editor->draft(), m_editor->isSaving());
+        field->setState(*m_editor->draft());
     m_save->setVisible(m_editor->holdsChanges());
     m_save->setEnabled(!m_editor->isSaving());
     m_close->setEnabled(!m_editor->isSaving());

@@ -67,6 +67,23 @@ PendingChanges RowDraft::changes() const
     return changes;
 }
 
+std::optional<RowDraft> RowDraft::typedSince(const RowDraft &sent, PendingChanges saved) const
+{
+    if (m_changedTexts == sent.m_changedTexts)
+        return std::nullopt;
+    saved.noteSaved();
+    RowDraft rest = *this;
+    rest.m_page = saved.loaded();
+    rest.m_unchanged = std::move(saved);
+    rest.m_changedTexts.clear();
+    rest.m_cells.clear();
+    for (const int column : m_changedTexts.keys() + sent.m_changedTexts.keys()) {
+        if (text(column) != sent.text(column))
+            rest.setText(column, text(column));
+    }
+    return rest.hasChanges() ? std::optional(rest) : std::nullopt;
+}
+
 std::optional<ForeignKeyNavigation> RowDraft::navigation(int column) const
 {
     return ForeignKeyNavigation::resolve(m_table, columns()[column].name, [this](const QString &name) {

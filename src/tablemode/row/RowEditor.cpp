@@ -20,7 +20,7 @@ void RowEditor::close()
 
 void RowEditor::setText(int column, const QString &text)
 {
-    if (!m_draft || m_isSaving)
+    if (!m_draft)
         return;
     m_draft->setText(column, text);
     emit stateChanged();
@@ -34,22 +34,25 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
         co_return setState(false, "Not connected to the database that this row came from");
     const QString earlierFailure = m_failure;
     setState(true);
+    std::optional<RowDraft> sent;
     std::optional<PendingChanges> changes;
-    const auto start = [&changes, this](SQLDatabaseEngine &engine, std::stop_token stop) {
-        changes = m_draft->changes();
+    const auto start = [&](SQLDatabaseEngine &engine, std::stop_token stop) {
+        sent = m_draft;
+        changes = sent->changes();
         return engine.executeTransaction(changes->send(), std::move(stop));
     };
     const auto report = co_await awaitFor(this, m_saving.run(engine, {}, start));
     if (report.end != RunEnd::done)
         co_return setState(false, report.end == RunEnd::refused ? earlierFailure : report.message);
+    m_isSaving = false;
     emit saved(changes->storedOtherwise());
-    setDraft(std::nullopt);
+    setDraft(m_draft->typedSince(*sent, *changes));
 }
 
 void RowEditor::setDraft(std::optional<RowDraft> draft)
 {
     m_draft = std::move(draft);
-    m_isStranded = false;
+    m_isStranded = m_isStranded && holdsChanges();
     emit rowChanged();
     setState(false);
 }

@@ -11,7 +11,8 @@ public:
     using QObject::QObject;
 
     const std::optional<RowDraft> &draft() const { return m_draft; }
-    bool holdsChanges() const { return m_draft && m_draft->hasChanges(); }
+    /// Also until it is known that they are saved.
+    bool holdsChanges() const { return m_isSaving || (m_draft && m_draft->hasChanges()); }
     bool isSaving() const { return m_isSaving; }
     /// Why the last save changed nothing; empty otherwise.
     const QString &failure() const { return m_failure; }
@@ -19,10 +20,10 @@ public:
     /// Another row, or none. Does nothing while this one holds changes.
     void open(std::optional<RowDraft> draft);
 
-    // These three do nothing while a save runs.
-    void close();
     void setText(int column, const QString &text);
-    /// Closes the row when it succeeds.
+    // These two do nothing while a save runs.
+    void close();
+    /// Closes the row when it succeeds, unless more was typed meanwhile.
     QCoro::Task<> save(std::shared_ptr<SQLDatabaseEngine> engine);
 
     /// The open row lies in a database that is no longer the one connected, so saving it is refused.
@@ -31,7 +32,7 @@ public:
     void stopSaving() { m_saving.stop(); }
 
 signals:
-    /// Another row is open, or none.
+    /// Another row is open, or none; or the same one with newer values, when only a part of what was typed is saved.
     void rowChanged();
     /// The texts, `isSaving` or `failure`.
     void stateChanged();

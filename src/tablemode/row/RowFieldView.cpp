@@ -75,8 +75,11 @@ void RowFieldView::showValue(const RowDraft &draft)
     const bool isNull = draft.loadedValue(m_column).isNull();
     const bool isEditable = draft.canEdit(m_column);
 
-    m_field->setText(isEditable ? text : QString());
-    m_field->setCursorPosition(0);
+    // Of a row that is saved only in part, the user is still typing the rest.
+    if (const bool isBeingTyped = draft.hasChanges() && m_field->hasFocus(); !isBeingTyped) {
+        m_field->setText(isEditable ? text : QString());
+        m_field->setCursorPosition(0);
+    }
     m_field->setVisible(isEditable);
 
     QFont font = Font::monoSmall();
@@ -92,9 +95,8 @@ void RowFieldView::showValue(const RowDraft &draft)
         m_follow->setEnabled(!isNull);
 }
 
-void RowFieldView::setState(const RowDraft &draft, bool isLocked)
+void RowFieldView::setState(const RowDraft &draft)
 {
-    m_field->setReadOnly(isLocked);
     m_changeMark->setVisible(draft.isChanged(m_column));
     if (const bool isNull = draft.isNull(m_column); isNull != m_isNull) {
         m_isNull = isNull;

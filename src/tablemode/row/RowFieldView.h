@@ -17,7 +17,7 @@ public:
     QString name() const;
     /// For any row of the table and columns that it was made for.
     void showValue(const RowDraft &draft);
-    void setState(const RowDraft &draft, bool isLocked);
+    void setState(const RowDraft &draft);
 
 signals:
     void edited(const QString &text);
