@@ -228,15 +228,16 @@ TEST_F(TerminalWindow, ACommandThatWasLongInComingAsksAboutWhatTheUserHasStarted
     EXPECT_EQ(readFile(QDir::home().filePath("notes")), "");
 }
 
-TEST_F(TerminalWindow, ARefusedOwnerCheckGivesATerminalWithoutThePassword)
+TEST_F(TerminalWindow, ARefusedOwnerCheckOpensNoTerminalAndIsAskedAgain)
 {
     save({ .name = "Vault", .host = "db.test", .requiresTouchID = true }, "secret");
     start();
-    openTerminalFor("Vault");
-    EXPECT_TRUE(shows("Confirm It Is You"));
-    answer("Cancel");
-    waitForTerminal();
-    EXPECT_EQ(ask("echo $PGHOST ${PGPASSWORD-none} > %1"), "db.test none");
+    for (int time = 1; time <= 2; ++time) {
+        openTerminalFor("Vault");
+        EXPECT_TRUE(shows("Confirm It Is You")) << time;
+        EXPECT_FALSE(findButton(window, "Connect via…")) << time;
+        answer("Cancel");
+    }
 }
 
 TEST_F(TerminalWindow, NoPasswordFileOutlastsQuittingOrTheNextStart)
