@@ -14,6 +14,11 @@ class GivingWay {
 public:
     enum class Ending { statement, session };
 
+    /// For how many milliseconds the session may wait for a lock: meanwhile it holds others, and whoever waits for those
+    /// dies of a deadlock once the server looks for one.
+    static constexpr auto longestWaitQuery
+        = "SELECT least(setting::int, 1000) FROM pg_catalog.pg_settings WHERE name = 'deadlock_timeout'";
+
     /// For the `application_name` of the session.
     static QString newSessionName();
 

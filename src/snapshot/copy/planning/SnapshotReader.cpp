@@ -8,7 +8,6 @@ using namespace std::chrono_literals;
 
 // The source may be production, which comes first.
 static constexpr auto longestRead = 5s;
-static constexpr auto longestWaitForLock = 2s;
 
 SnapshotSelection SnapshotReader::select(const SchemaRelationshipGraph &graph, const SnapshotPlanningLimits &limits,
                                          const QList<SnapshotRoot> &roots, const SnapshotRelationshipPolicies &policies,
@@ -16,10 +15,13 @@ SnapshotSelection SnapshotReader::select(const SchemaRelationshipGraph &graph, c
 {
     const QString name = GivingWay::newSessionName();
     blockFor(engine->executeCommand("SET application_name = '" + name + '\'', stop));
+    const DatabaseValue longestWait
+        = blockFor(engine->queryPreservingNumerics(GivingWay::longestWaitQuery, stop)).value(0, 0);
     GivingWay givingWay(watcher, name, GivingWay::Ending::statement);
     while (true) {
         try {
-            blockFor(engine->beginReadOnlySnapshot(longestRead, longestWaitForLock, stop));
+            blockFor(
+                engine->beginReadOnlySnapshot(longestRead, std::chrono::milliseconds(longestWait.asInteger()), stop));
             const RollbackAtEnd rollback(*engine);
             const SnapshotRowSource source(*engine, batchSize);
             return LocalSnapshotClosureBuilder { graph, source, limits }.build(roots, policies, stop);

@@ -591,20 +591,24 @@ TEST(LocalSnapshotExecutor, GivesWayToAMigrationAndBeginsAnew)
 {
     Copy copy(shopSchema, shopRows);
     copy.review(rowOf("users"));
-    const auto from = connectedEngine(copy.source);
-    const SchemaInfo schema = wait(from->fetchSchema());
     const auto migration = connectedEngine(copy.source);
-    wait(migration->execute("BEGIN; LOCK orders"));
-    const LocalSnapshotExecutor executor { from,   connectedEngine(copy.destination), schema,
-                                           schema, copy.destination.connection,       {},
-                                           {},     connectedEngine(copy.source) };
-    const auto running = executor.execute(copy.plan, copy.rules, "key");
-    ASSERT_TRUE(eventually([&] { return waitsForLock(copy.source); }));
+    const QString reader = copy.source.connection.database;
+    query(copy.source,
+          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO %1;"
+                  "ALTER TABLE orders ENABLE ROW LEVEL SECURITY;"
+                  "CREATE POLICY slow ON orders USING (pg_sleep(1) IS NOT NULL)")
+              .arg(reader));
+    copy.source.connection.user = reader;
+    const auto running = copy.start();
+    const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = '%1'";
+    ASSERT_TRUE(eventually([&] { return query(copy.source, sleepers.arg(reader)) == "1"; }));
 
-    // The copy holds "users" and would wait for two seconds, but after one the server ends whom it finds in a deadlock.
-    EXPECT_EQ(failureOf([&] { wait(migration->execute("LOCK users")); }), "");
-    wait(migration->execute("COMMIT"));
-
+    // The copy has read "users", and would hold it for some seconds more.
+    EXPECT_EQ(failureOf([&] {
+                  wait(migration->execute("SET lock_timeout = '2s'; BEGIN; LOCK users;"
+                                          "ALTER TABLE orders DISABLE ROW LEVEL SECURITY; COMMIT"));
+              }),
+              "");
     EXPECT_EQ(wait(running).totalRows, 4);
 }
 

@@ -29,6 +29,13 @@ SnapshotPostgreSQLEndpoint endpointOf(const TestDatabase &database)
     return { database.connection, database.password };
 }
 
+/// Whether a session waits for a lock on this table.
+bool isAwaited(const TestDatabase &database, const QString &table)
+{
+    return query(database, "SELECT count(*) FROM pg_locks WHERE NOT granted AND relation = '" + table + "'::regclass")
+        != "0";
+}
+
 /// The argument lists of all processes, as every user of the machine can see them, for as long as it lives.
 struct ArgumentWatch {
     ArgumentWatch()
@@ -94,28 +101,23 @@ TEST(SchemaClone, BringsTheDefinitionsButNoRowsOwnersOrSubscriptions)
 
 TEST(SchemaClone, GivesWayToAMigrationAndBeginsAnew)
 {
-    const TestDatabase source = PostgreSQLServer::createDatabase("CREATE TABLE first (); CREATE TABLE second ()");
+    const TestDatabase source = PostgreSQLServer::createDatabase("CREATE TABLE orders ()");
     const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
     SnapshotPostgreSQLEndpoint endpoint = endpointOf(source);
     endpoint.watcher = PostgreSQLServer::connectedEngine(source);
+    const auto blocker = PostgreSQLServer::connectedEngine(source);
     const auto migration = PostgreSQLServer::connectedEngine(source);
-    wait(migration->execute("BEGIN; ALTER TABLE second ADD late int"));
-    const QString waitingDumps = "SELECT count(*) FROM pg_locks WHERE NOT granted AND relation = 'second'::regclass";
-    QTimer timer;
-    QFuture<QueryResult> altered;
-    timer.callOnTimeout([&] {
-        if (altered.isValid() || query(source, waitingDumps) == "0")
-            return;
-        altered = migration->execute("ALTER TABLE first ADD late int");
-        altered.then([migration](const QueryResult &) { migration->execute("COMMIT"); });
-    });
-    timer.start(20ms);
+    // `pg_dump` reads it after it has locked all tables, and then waits without a limit.
+    wait(blocker->execute("BEGIN; LOCK pg_conversion"));
+    auto cloning = cloneSchemaIntoLocalServer(endpoint, runtimeFor(), destination);
+    ASSERT_TRUE(eventually([&] { return isAwaited(source, "pg_conversion"); }));
 
-    wait(cloneSchemaIntoLocalServer(endpoint, runtimeFor(), destination));
+    EXPECT_EQ(failureOf([&] { wait(migration->execute("SET lock_timeout = '2s'; ALTER TABLE orders ADD late int")); }),
+              "");
+    wait(blocker->execute("COMMIT"));
+    wait(std::move(cloning));
 
-    ASSERT_TRUE(altered.isValid());
-    EXPECT_EQ(failureOf([&] { wait(altered); }), "");
-    EXPECT_EQ(queryIn(destination, "SELECT count(*) FROM pg_attribute WHERE attname = 'late'"), "2");
+    EXPECT_EQ(queryIn(destination, "SELECT count(*) FROM pg_attribute WHERE attname = 'late'"), "1");
 }
 
 TEST(SchemaClone, ForeignTablesArriveWithoutALoginToTheirServer)

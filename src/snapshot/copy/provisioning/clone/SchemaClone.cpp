@@ -81,6 +81,10 @@ QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::
 {
     const QString commands
         = co_await SnapshotProcessRunner::run(Clients::with(destination.psql, { "--help=commands" }), 30s, stop);
+    const SnapshotProcessSpec question
+        = source.session({ "--no-align", "--tuples-only", "--command", GivingWay::longestWaitQuery });
+    const QString longestWait = co_await SnapshotProcessRunner::run(question, 30s, stop);
+    dump.arguments << "--lock-wait-timeout=" + longestWait.trimmed();
     // Until it has read all, `pg_dump` writes nothing, so the destination is still as it was when that fails.
     GivingWay givingWay(source.watcher, source.pgDump.environment["PGAPPNAME"], GivingWay::Ending::session);
     while (true) {

@@ -7,12 +7,8 @@ const QString supabaseSchemas = QStringLiteral(
     "supabase_functions|supabase_migrations|cron|dbdev|graphql|graphql_public|net|pgmq|pgsodium|pgsodium_masks|pgtle|"
     "repack|tiger|tiger_data|timescaledb_*|_timescaledb_*|topology|vault");
 
-/// A subscription would bring its password along, and keep the database from ever being dropped. And while `pg_dump`
-/// waits for one table, it holds those that it has.
-QStringList commonArguments()
-{
-    return { "--schema-only", "--no-tablespaces", "--no-subscriptions", "--lock-wait-timeout=1000" };
-}
+/// A subscription would bring its password along, and keep the database from ever being dropped.
+QStringList commonArguments() { return { "--schema-only", "--no-tablespaces", "--no-subscriptions" }; }
 
 /// Servers before 17 do not know it.
 constexpr auto dropTransactionTimeout = "1,/^SET row_security /{/^SET transaction_timeout = 0;$/d}";
