@@ -76,6 +76,21 @@ TEST_F(LateAlerts, GiveWayToWhoeverBeginsToTypeJustThen)
     EXPECT_TRUE(field->hasFocus());
 }
 
+TEST_F(LateAlerts, GiveWayAsThoseDoThatOpenAtOnce)
+{
+    QFuture<bool> answer;
+    QObject::connect(field, &QLineEdit::textChanged, &window, [&](const QString &text) {
+        if (text == "a")
+            answer = confirmDestructive(&window, "Stop the running query?", {}, "Stop");
+    });
+    for (const Qt::Key key : { Qt::Key_A, Qt::Key_Space, Qt::Key_B })
+        press(key);
+    EXPECT_EQ(field->text(), "a b");
+    EXPECT_FALSE(answer.isFinished());
+    clickButton(waitForSheet(), "Stop");
+    EXPECT_TRUE(answer.result());
+}
+
 TEST_F(LateAlerts, GiveWayToTheKeysOfTheWindow)
 {
     int tabs = 0;

@@ -61,7 +61,7 @@ public:
         : QObject(sheet),
           m_sheet(sheet),
           m_reactionTime(reactionTime),
-          m_isMessage(Cause::isLate() && !sheet->findChild<QLineEdit *>())
+          m_isMessage((sheet->isAlert() || Cause::isLate()) && !sheet->findChild<QLineEdit *>())
     {
         addEventFilter(EventFilter::lateSheet, this);
         m_sinceOpened.start();
