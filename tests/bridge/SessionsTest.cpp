@@ -410,6 +410,16 @@ TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)
     EXPECT_THAT(tool("connect_connection", named).toStdString(), HasSubstr("No password is saved"));
 }
 
+TEST_F(AgentSessions, AnOwnerCheckThatIsAskedForLaterHoldsForThoseAlreadyOpen)
+{
+    const QString agents = process();
+    database.connection.requiresTouchID = true;
+    connections.saveConnection(database.connection);
+    setOwnerPrompt({});
+    EXPECT_THAT(query("SELECT 1", id).toStdString(), HasSubstr("the user has refused it"));
+    EXPECT_TRUE(hasEnded(agents));
+}
+
 TEST_F(AgentSessions, AnAgentReadsWhyItsStatementWasStopped)
 {
     settings().setValue(mcpAllowWrites, true);

@@ -30,7 +30,11 @@ MCPConnectionSessionStore::Engine MCPConnectionSessionStore::openEngine(const QU
 bool MCPConnectionSessionStore::isOutdated(const Connection &saved) const
 {
     const auto open = m_sessions.find(saved.id);
-    return open != m_sessions.end() && afterEdit(open->second.openedWith, saved) != saved;
+    if (open == m_sessions.end())
+        return false;
+    const Connection &openedWith = open->second.openedWith;
+    const bool wantsOwner = saved.requiresTouchID && !openedWith.requiresTouchID;
+    return wantsOwner || afterEdit(openedWith, saved) != saved;
 }
 
 QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine(Connection connection,
