@@ -204,6 +204,20 @@ TEST_F(AgentSessions, InTheWindowTheTransactionIsTheUsers)
     EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "1");
 }
 
+TEST_F(AgentSessions, WhatAnAgentReadsLeavesNoTraceInTheUsersTransaction)
+{
+    openInWindow(database);
+    for (const auto &read : { std::function([] { return query("SELECT count(*) FROM t"); }),
+                              std::function([] { return tool("explain_query", { { "sql", "SELECT * FROM t" } }); }) }) {
+        database.query("TRUNCATE t");
+        runAsUser("BEGIN ISOLATION LEVEL REPEATABLE READ");
+        EXPECT_FALSE(read().startsWith('-'));
+        database.query("INSERT INTO t VALUES (1)");
+        EXPECT_EQ(runAsUser("SELECT count(*) FROM t").value(0, 0).description(), "1");
+        runAsUser("COMMIT");
+    }
+}
+
 TEST_F(AgentSessions, TheUsersNextStatementsMeetTheSessionThatTheUserLeft)
 {
     settings().setValue(mcpAllowWrites, true);

@@ -5,6 +5,7 @@
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
+#include "model/engine/RequestOwner.h"
 #include "model/sql/SQLEffects.h"
 #include "model/sql/SQLLexer.h"
 #include "platform/Log.h"
@@ -258,19 +259,27 @@ QueryResult runWholeText(PostgreSQLConnection &connection, const QString &sql, S
                     [&] { return withShortLockWaits(connection, stop, run); });
 }
 
-/// Tables are found by the search path, and the role decides what may be done to them.
+/// Unlike a query, SHOW takes no snapshot for the user's transaction. A cancel would fail that, so there is no stop.
+QString settingOf(PostgreSQLConnection &connection, const QString &name)
+{
+    return fromUtf8(connection.runStatement("SHOW " + name, {}).result.rows->bytes(0, 0));
+}
+
+/// Tables are found by the search path, and the rest decides what may be done to them.
 void takeOverSettings(PostgreSQLConnection &connection, PostgreSQLConnection &from, Stop stop)
 {
-    const QueryResult settings
-        = from.runStatement("SELECT pg_catalog.current_setting('session_authorization'), "
-                            "pg_catalog.current_setting('role'), pg_catalog.current_setting('search_path')",
-                            stop)
-              .result;
-    const auto text = [&settings](int column) { return fromUtf8(settings.rows->bytes(0, column)); };
-    connection.runStatement("SELECT pg_catalog.set_config('session_authorization', $1, false), "
-                            "pg_catalog.set_config('role', $2, false), "
-                            "pg_catalog.set_config('search_path', $3, false)",
-                            stop, { text(0), text(1), text(2) });
+    QStringList values, calls;
+    for (const QString name : { "session_authorization", "role", "search_path" }) {
+        values << settingOf(from, name);
+        calls << QString("pg_catalog.set_config('%1', $%2, false)").arg(name).arg(values.size());
+    }
+    connection.runStatement("SELECT " + calls.join(", "), stop, values);
+}
+
+/// Its first query decides what the whole transaction sees, and each can make its COMMIT fail.
+bool remembersReading(PostgreSQLConnection &connection)
+{
+    return connection.isInTransaction() && !settingOf(connection, "transaction_isolation").startsWith("read ");
 }
 
 }
@@ -287,6 +296,34 @@ template <typename Work> auto PostgreSQLEngine::dispatchOnQueue(std::stop_token 
         if (!m_connection)
             throw DatabaseError::notConnected();
         return work(*m_connection, stop);
+    });
+}
+
+template <typename Run> auto PostgreSQLEngine::besideSession(PostgreSQLConnection &session, Stop stop, Run run)
+{
+    PostgreSQLConnection connection(m_login.open(stop));
+    connection.leaving = &m_leaving;
+    takeOverSettings(connection, session, stop);
+    return run(connection, stop);
+}
+
+template <typename Run> auto PostgreSQLEngine::runBeside(std::stop_token stop, Run run)
+{
+    return dispatchOnQueue(stop, [this, run](PostgreSQLConnection &session, Stop stop) {
+        requireNoTransaction(session);
+        return besideSession(session, stop, run);
+    });
+}
+
+template <typename Read> auto PostgreSQLEngine::runReadOnly(std::stop_token stop, Read read)
+{
+    const auto run = [read](PostgreSQLConnection &connection, Stop stop) {
+        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+        return read(connection, stop);
+    };
+    const bool isForAgent = requestOwner == RequestOwner::agent;
+    return dispatchOnQueue(stop, [=, this](PostgreSQLConnection &session, Stop stop) {
+        return isForAgent && remembersReading(session) ? besideSession(session, stop, run) : run(session, stop);
     });
 }
 
@@ -366,30 +403,19 @@ QFuture<QueryResult> PostgreSQLEngine::executeInStoredOrder(QString sql, SchemaT
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [sql, analyze](PostgreSQLConnection &connection, Stop stop) {
-        if (analyze)
-            return readPlanOfRun(connection, sql, stop);
-        // Even planning calls functions, and they may write.
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
-        return readPlan(connection, sql, false, stop);
-    });
+    if (analyze) {
+        return dispatchOnQueue(
+            stop, [sql](PostgreSQLConnection &connection, Stop stop) { return readPlanOfRun(connection, sql, stop); });
+    }
+    // Even planning calls functions, and they may write.
+    return runReadOnly(
+        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return readPlan(connection, sql, false, stop); });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeWhole(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(
         stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runWholeText(connection, sql, stop); });
-}
-
-template <typename Run> auto PostgreSQLEngine::runBeside(std::stop_token stop, Run run)
-{
-    return dispatchOnQueue(stop, [this, run](PostgreSQLConnection &session, Stop stop) {
-        requireNoTransaction(session);
-        PostgreSQLConnection connection(m_login.open(stop));
-        connection.leaving = &m_leaving;
-        takeOverSettings(connection, session, stop);
-        return run(connection, stop);
-    });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeBeside(QString sql, std::stop_token stop)
@@ -407,8 +433,7 @@ QFuture<QueryPlanResult> PostgreSQLEngine::explainBeside(QString sql, std::stop_
 
 QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+    return runReadOnly(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
         requireBoundByReadOnly(connection, sql, stop);
         return runQuery(connection, sql, Decoding::forDisplay, stop);
     });
@@ -416,8 +441,7 @@ QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_to
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [sql, analyze](PostgreSQLConnection &connection, Stop stop) {
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+    return runReadOnly(stop, [sql, analyze](PostgreSQLConnection &connection, Stop stop) {
         requireBoundByReadOnly(connection, sql, stop);
         return readPlan(connection, sql, analyze, stop);
     });

@@ -56,8 +56,12 @@ public:
 private:
     /// Runs `work(PostgreSQLConnection &, std::stop_token)` in its turn, or fails with `notConnected`.
     template <typename Work> auto dispatchOnQueue(std::stop_token stop, Work work);
-    /// Runs `run(PostgreSQLConnection &, std::stop_token)` on a connection of its own, while this one rests.
+    /// Calls `run(PostgreSQLConnection &, std::stop_token)` with a connection of its own that has the session's settings.
+    template <typename Run> auto besideSession(PostgreSQLConnection &session, const std::stop_token &stop, Run run);
+    /// The same in its turn, while this one rests.
     template <typename Run> auto runBeside(std::stop_token stop, Run run);
+    /// In a read-only transaction. An agent reads beside one of the user's that would remember it.
+    template <typename Read> auto runReadOnly(std::stop_token stop, Read read);
     QFuture<QueryResult> queryApart(const QString &settings, const QString &sql, std::stop_token stop);
 
     const PostgreSQLLogin m_login;
