@@ -60,6 +60,17 @@ TEST_F(AgentBesideUser, ConfirmsAWriteOnceTheUserHasTurnedToAnotherConnection)
     EXPECT_EQ(write("a"), "");
 }
 
+TEST_F(AgentBesideUser, ConfirmsAWriteOnceBareNamesLeadToOtherTables)
+{
+    writes.showWindow(shop, { "test" });
+    EXPECT_EQ(write("a"), "");
+    writes.showWindow(shop, {}); // one without tables
+    EXPECT_EQ(write("a"), "");
+    writes.showWindow(shop, { "live" });
+    EXPECT_THAT(write("a"), HasSubstr("schema live"));
+    EXPECT_EQ(write("a"), "");
+}
+
 TEST_F(AgentBesideUser, DoesNotConfirmWithACallThatItMadeBeforeItKnew)
 {
     writes.showWindow(production);

@@ -279,6 +279,23 @@ TEST_F(AgentSessions, WhatAnAgentWritesLeavesTheWindowsSessionAsItWas)
     EXPECT_EQ(cases[0].database.query("SELECT DISTINCT owner FROM sales.t"), "pg_write_all_data");
 }
 
+TEST_F(AgentSessions, AWriteIsRefusedOnceAfterTheUserHasTurnedToAnotherSchema)
+{
+    settings().setValue(mcpAllowWrites, true);
+    database.query("CREATE SCHEMA live; CREATE TABLE live.t (id int)");
+    openInWindow(database);
+    query("SELECT 1");
+    const QString turning = "SET search_path = live";
+    {
+        const auto running = connections.activeEngine()->work().begin(turning, {});
+        runAsUser(turning);
+    }
+    ASSERT_TRUE(eventually([this] { return !connections.currentSchema()->find("live", "t")->needsSchema; }));
+    EXPECT_THAT(query("INSERT INTO t VALUES (1)").toStdString(), HasSubstr("schema live"));
+    query("INSERT INTO t VALUES (1)");
+    EXPECT_EQ(database.query("SELECT count(*) FROM live.t"), "1");
+}
+
 TEST_F(AgentSessions, AnAgentGivesUpOnALockSoonAndSaysSo)
 {
     settings().setValue(mcpAllowWrites, true);

@@ -4,13 +4,16 @@
 
 static QByteArray textOf(const ToolCall &call) { return jsonBytes(static_cast<const MCPToolRequest &>(call)); }
 
-void AgentWrites::showWindow(const Connection &connection)
+void AgentWrites::showWindow(const Connection &connection, const QStringList &schemas)
 {
-    if (m_window && !leadToSameDatabase(*m_window, connection)) {
+    const bool isAnother = m_window && !leadToSameDatabase(*m_window, connection);
+    if (isAnother || (!schemas.isEmpty() && !m_schemas.isEmpty() && schemas != m_schemas)) {
         m_hasWindowTurned = true;
         m_warnings.clear();
     }
     m_window = connection;
+    if (isAnother || !schemas.isEmpty())
+        m_schemas = schemas;
 }
 
 ToolCall AgentWrites::received(ToolCall call)
@@ -33,8 +36,9 @@ void AgentWrites::checkInWindow(const ToolCall &call, const AgentText &text)
                                 "apart from the user's.");
     }
     if (m_hasWindowTurned) {
-        call.warn("Not run: the user has turned to another connection meanwhile, and this would go to “"
+        call.warn("Not run: the user has turned to another connection or schema meanwhile, and this would go to “"
                   + m_window->name + "” (" + addressOf(*m_window)
+                  + (m_schemas.isEmpty() ? "" : ", schema " + m_schemas.join(", "))
                   + "). Name a connection_id, or send the same call again to run it there.");
     }
     m_hasWindowTurned = false;

@@ -11,8 +11,9 @@
 /// The checks throw ToolError. A ToolWarning is lifted by the same call again, if the agent knew the warning by then.
 class AgentWrites {
 public:
-    /// The connection that the window has open: at each call of the agent, and whenever it is another.
-    void showWindow(const Connection &connection);
+    /// The connection that the window has open, and the schemas whose tables are found there by their bare names: at each
+    /// call of the agent, and whenever they change.
+    void showWindow(const Connection &connection, const QStringList &schemas = {});
 
     /// The call as the agent means it, to be asked for when it arrives.
     ToolCall received(ToolCall call);
@@ -26,6 +27,8 @@ public:
 
 private:
     std::optional<Connection> m_window;
+    /// The latest that had tables.
+    QStringList m_schemas;
     /// Since the agent's first call, or the last write that it has confirmed. Turning back does not undo it.
     bool m_hasWindowTurned = false;
     /// Where it has sent the beginning of a transaction.

@@ -40,10 +40,12 @@ MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPCo
       m_sessions(sessions),
       m_drift(drift)
 {
-    connect(&connectionManager, &ConnectionManager::activeSessionChanged, this, [this] {
-        for (auto &[agent, writes] : m_writes)
-            showWindow(writes);
-    });
+    for (const auto changed : { &ConnectionManager::activeSessionChanged, &ConnectionManager::currentSchemaChanged }) {
+        connect(&connectionManager, changed, this, [this] {
+            for (auto &[agent, writes] : m_writes)
+                showWindow(writes);
+        });
+    }
     connect(&connectionManager, &ConnectionManager::connectionsChanged, this,
             &MCPRequestHandler::endCallsOnDeletedConnections);
     const auto noteSetting = [this] {
@@ -55,10 +57,21 @@ MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPCo
     settings().observe(mcpAllowWrites, this, noteSetting);
 }
 
+static QStringList searchedSchemas(const SchemaInfo &schema)
+{
+    const auto isFound = [](const TableInfo &table) { return !table.needsSchema; };
+    QStringList names;
+    for (const SchemaEntry &entry : schema.schemas) {
+        if (std::ranges::any_of(entry.tables, isFound) || std::ranges::any_of(entry.views, isFound))
+            names << entry.name;
+    }
+    return names;
+}
+
 void MCPRequestHandler::showWindow(AgentWrites &writes) const
 {
     if (const auto &window = m_connectionManager.activeConnection())
-        writes.showWindow(*window);
+        writes.showWindow(*window, searchedSchemas(m_connectionManager.currentSchema().value_or(SchemaInfo())));
 }
 
 void MCPRequestHandler::endCalls(const MCPError &why, const std::optional<QUuid> &connection,
