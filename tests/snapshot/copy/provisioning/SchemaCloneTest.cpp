@@ -120,6 +120,21 @@ TEST(SchemaClone, GivesWayToAMigrationAndBeginsAnew)
     EXPECT_EQ(queryIn(destination, "SELECT count(*) FROM pg_attribute WHERE attname = 'late'"), "1");
 }
 
+TEST(SchemaClone, GivesUpWaitingBeforeTheServerWouldEndAMigration)
+{
+    const TestDatabase source = PostgreSQLServer::createDatabase("CREATE TABLE first (); CREATE TABLE second ()");
+    query(source, "ALTER DATABASE " + source.connection.database + " SET deadlock_timeout = '300ms'");
+    const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
+    const auto migration = PostgreSQLServer::connectedEngine(source);
+    wait(migration->execute("BEGIN; LOCK second"));
+    auto cloning = cloneSchemaIntoLocalServer(endpointOf(source), runtimeFor(), destination);
+    ASSERT_TRUE(eventually([&] { return isAwaited(source, "second") || cloning.isReady(); }));
+
+    // Of two that wait for each other, the server ends the one that began later.
+    EXPECT_EQ(failureOf([&] { wait(migration->execute("SELECT pg_sleep(0.4); LOCK first")); }), "");
+    EXPECT_NE(failureOf([&] { wait(std::move(cloning)); }), "");
+}
+
 TEST(SchemaClone, ForeignTablesArriveWithoutALoginToTheirServer)
 {
     const TestDatabase source = PostgreSQLServer::createDatabase(shop + R"(
