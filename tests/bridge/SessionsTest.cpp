@@ -279,6 +279,29 @@ TEST_F(AgentSessions, WhatAnAgentWritesLeavesTheWindowsSessionAsItWas)
     EXPECT_EQ(cases[0].database.query("SELECT DISTINCT owner FROM sales.t"), "pg_write_all_data");
 }
 
+TEST_F(AgentSessions, NoAgentWritesWhereTheUserHasMadeTheWindowsSessionReadOnly)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const std::tuple<DatabaseType, const char *, const char *> cases[] = {
+        { DatabaseType::postgresql, "SET SESSION CHARACTERISTICS AS TRANSACTION READ ONLY",
+          "SET SESSION CHARACTERISTICS AS TRANSACTION READ WRITE" },
+        { DatabaseType::mysql, "SET SESSION TRANSACTION READ ONLY", "SET SESSION TRANSACTION READ WRITE" },
+        { DatabaseType::mysql, "SET @x = 1, tx_read_only = 1", "SET tx_read_only = 0" },
+        { DatabaseType::sqlite, "PRAGMA query_only = on", "PRAGMA query_only = off" },
+    };
+    for (const auto &[type, forbid, allow] : cases) {
+        SCOPED_TRACE(forbid);
+        const SQLTestDatabase guarded(type, "CREATE TABLE t (id int)");
+        openInWindow(guarded);
+        runAsUser(forbid);
+        EXPECT_TRUE(write("INSERT INTO t VALUES (1)").startsWith("-32003: "));
+        EXPECT_EQ(guarded.query("SELECT count(*) FROM t"), "0");
+        runAsUser(allow);
+        write("INSERT INTO t VALUES (1)");
+        EXPECT_EQ(guarded.query("SELECT count(*) FROM t"), "1");
+    }
+}
+
 TEST_F(AgentSessions, AWriteIsRefusedOnceAfterTheUserHasTurnedToAnotherSchema)
 {
     settings().setValue(mcpAllowWrites, true);

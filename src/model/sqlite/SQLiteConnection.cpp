@@ -80,11 +80,17 @@ void SQLiteConnection::execute(const QString &script)
         statement->run();
 }
 
-bool SQLiteConnection::forbidWriting()
+bool SQLiteConnection::isWritingForbidden()
 {
     SQLiteStatement setting = prepare("PRAGMA query_only");
-    const bool wasForbidden = setting.step() && setting.integer(0);
+    const bool isForbidden = setting.step() && setting.integer(0);
     setting.run();
+    return isForbidden;
+}
+
+bool SQLiteConnection::forbidWriting()
+{
+    const bool wasForbidden = isWritingForbidden();
     execute("PRAGMA query_only = 1");
     return wasForbidden;
 }

@@ -43,6 +43,8 @@ public:
     /// Every statement of the script, in order.
     void execute(const QString &script);
 
+    /// By the setting that the next function uses.
+    bool isWritingForbidden();
     /// Calls the function with writing forbidden.
     template <typename Function> auto read(Function function)
     {

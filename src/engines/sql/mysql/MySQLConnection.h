@@ -51,6 +51,8 @@ public:
     QString database() const;
     /// The latest SET ROLE that succeeded.
     QString roleChoice;
+    /// Whether the user has made the session read-only.
+    bool isReadOnly = false;
     /// Of the latest statement: whether it failed because another session holds a lock.
     bool hasWaitedForLock() const;
     int socket() const { return m_socket; }

@@ -121,6 +121,8 @@ template <typename Run> auto MySQLEngine::runBeside(std::stop_token stop, Run ru
         beside.leaving = &m_leaving;
         if (!session.roleChoice.isEmpty())
             beside.execute(session.roleChoice);
+        if (session.isReadOnly)
+            beside.execute("SET SESSION TRANSACTION READ ONLY");
         return run(beside, stop);
     });
 }

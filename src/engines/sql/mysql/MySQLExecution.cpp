@@ -40,6 +40,18 @@ bool choosesRole(const QString &sql)
         && SQLLexer::statements(sql, DatabaseType::mysql).first().value(1).isWord(u"ROLE");
 }
 
+bool mayChooseAccess(const QString &sql)
+{
+    return sql.contains("read", Qt::CaseInsensitive) && SQLLexer::firstWord(sql, DatabaseType::mysql).isWord(u"SET");
+}
+
+/// Servers differ in the variable's name, and some have both.
+bool isSetReadOnly(MySQLConnection &connection)
+{
+    const QueryResult settings = connection.execute("SHOW SESSION VARIABLES LIKE 't%read_only'");
+    return settings.rowCount > 0 && settings.value(0, 1).description() == "ON";
+}
+
 /// Whether a statement that was stopped may have changed a table without transactions, like those of MyISAM, where nothing
 /// is taken back.
 bool mayBeHalfDone(MySQLConnection &connection, const QString &sql)
@@ -83,6 +95,8 @@ QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const 
         connection, [&] { return runToItsEnd(connection, sql, stop); },
         [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
     result.warnings.count += connection.warningCount();
+    if (mayChooseAccess(sql))
+        connection.isReadOnly = isSetReadOnly(connection);
     return result;
 }
 

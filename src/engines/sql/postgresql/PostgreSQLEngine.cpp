@@ -269,7 +269,7 @@ QString settingOf(PostgreSQLConnection &connection, const QString &name)
 void takeOverSettings(PostgreSQLConnection &connection, PostgreSQLConnection &from, Stop stop)
 {
     QStringList values, calls;
-    for (const QString name : { "session_authorization", "role", "search_path" }) {
+    for (const QString name : { "session_authorization", "role", "search_path", "default_transaction_read_only" }) {
         values << settingOf(from, name);
         calls << QString("pg_catalog.set_config('%1', $%2, false)").arg(name).arg(values.size());
     }

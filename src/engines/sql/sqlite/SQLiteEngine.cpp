@@ -251,8 +251,10 @@ QFuture<QueryResult> SQLiteEngine::executeWhole(QString sql, std::stop_token sto
 
 QFuture<QueryResult> SQLiteEngine::executeBeside(QString sql, std::stop_token stop)
 {
-    return run(stop, queryFailed, [this, sql](SQLiteConnection &, std::stop_token stop) {
+    return run(stop, queryFailed, [this, sql](SQLiteConnection &session, std::stop_token stop) {
         SQLiteConnection connection = open();
+        if (session.isWritingForbidden())
+            connection.execute("PRAGMA query_only = 1");
         const CancelOnStop cancel(stop, [&connection] { connection.interrupt(); });
         return runForAgent(connection, sql, stop);
     });
