@@ -450,13 +450,14 @@ TEST_F(Window, AGuardedPasswordStaysLockedUntilTheOwnerHasAnswered)
     ConnectionManager().saveConnection(database.connection);
     start();
 
-    clickButton(window, "Choose connection");
-    clickButton(QApplication::activePopupWidget(), "Vault");
-    EXPECT_EQ(waitForSheet()->parentWidget(), window);
-    EXPECT_TRUE(shows("Confirm It Is You"));
-    clickButton(waitForSheet(), "Cancel");
-    EXPECT_TRUE(shows("Connection Failed"));
-    EXPECT_EQ(window->windowTitle(), "Brindle");
+    for (int time = 1; time <= 2; ++time) {
+        clickButton(window, "Choose connection");
+        clickButton(QApplication::activePopupWidget(), "Vault");
+        EXPECT_EQ(waitForSheet()->parentWidget(), window);
+        EXPECT_TRUE(shows("Confirm It Is You"));
+        EXPECT_EQ(window->windowTitle(), "Brindle") << time;
+        answer("Cancel");
+    }
 }
 
 TEST_F(Window, ASignalEndsTheWorkWhileAQuestionIsOpenAndAStatementRuns)
