@@ -288,10 +288,12 @@ TEST_F(TabContent, NoKeyReachesAnotherConnectionsTabBeforeTheUserHasSeenIt)
 
 TEST_F(TabContent, TheFirstTabTakesNoTextWhoseBeginningWentNowhere)
 {
+    auto *button = new QPushButton("New tab");
+    window.layout()->addWidget(button);
     showAndActivate(&window, 800, 360);
-    window.setFocus();
+    button->setFocus();
     const Cause cause = Cause::current();
-    QTest::keyClick(&window, Qt::Key_B);
+    QTest::keyClick(button, Qt::Key_B);
     {
         const Cause::Resumption resumption(cause);
         tabs.activateConnection(shop);

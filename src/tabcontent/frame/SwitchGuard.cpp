@@ -4,10 +4,12 @@
 #include "platform/waiting/Cause.h"
 #include "ui/Commands.h"
 #include "ui/EventFilters.h"
+#include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/ToastManager.h"
 #include "ui/overlays/KeyablePanel.h"
 #include "ui/overlays/Sheet.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QKeyEvent>
 
@@ -19,6 +21,12 @@ static bool isInPanel(const QWidget *view)
     while (view && !qobject_cast<const KeyablePanel *>(view))
         view = view->parentWidget();
     return view;
+}
+
+/// Nobody types there, and the next space would do something that nobody wants.
+static bool isPressedBySpace(const QWidget *view)
+{
+    return qobject_cast<const QAbstractButton *>(view) || qobject_cast<const SegmentedPicker *>(view);
 }
 
 static constexpr auto title = "Another connection is open now";
@@ -54,7 +62,7 @@ void SwitchGuard::begin()
     m_endsWithPause = !QApplication::activeWindow();
     const QWidget *holder = Sheet::focusBehindSheets(window());
     const bool isElsewhere = holder && holder != window() && holder->isVisible()
-        && !parentWidget()->isAncestorOf(holder) && !isInPanel(holder);
+        && !parentWidget()->isAncestorOf(holder) && !isInPanel(holder) && !isPressedBySpace(holder);
     if (!isElsewhere || m_endsWithPause)
         Sheet::setFocusBehindSheets(this);
 }
