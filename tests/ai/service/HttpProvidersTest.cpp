@@ -233,6 +233,14 @@ TEST_F(HttpProviders, TakeNoAnswerThatTheModelCouldNotFinish)
           "The service refused: I cannot." },
         { ollama, "{\"response\":\"DELETE FROM t\"}\n{\"response\":\"\",\"done\":true,\"done_reason\":\"length\"}",
           tooLong },
+        { custom, R"(data: {"choices":[{"delta":{"content":"DELETE FROM t"},"finish_reason":"MAX_TOKENS"}]})",
+          tooLong },
+        { custom,
+          openAIEvent("DELETE FROM t")
+              + R"(data: {"choices":[{"delta":{},"finish_reason":"insufficient_system_resource"}]})",
+          "AI request failed: The answer broke off." },
+        { custom, openAIEvent("DELETE FROM t") + R"(data: {"object":"error","message":"out of memory","code":500})",
+          "AI request failed: out of memory" },
     };
     for (const auto &[provider, reply, reason] : cases) {
         select(provider);

@@ -6,16 +6,21 @@
 
 #include <bit>
 
-/// Throws when the model stopped before its answer was whole, which half a DELETE does not show.
+/// Throws unless the model stopped because its answer was whole, which half a DELETE does not show.
 static void throwIfUnfinished(const QString &stopReason, const QString &refusal)
 {
+    static const QStringList whole { "stop",       "end_turn",      "stop_sequence", "eos",     "eos_token",
+                                     "tool_calls", "function_call", "tool_use",      "complete" };
     static const QStringList tooLong { "length", "max_tokens", "model_length", "model_context_window_exceeded" };
     static const QStringList refused { "content_filter", "refusal" };
-    if (tooLong.contains(stopReason))
+    if (stopReason.isEmpty() || whole.contains(stopReason, Qt::CaseInsensitive))
+        return;
+    if (tooLong.contains(stopReason, Qt::CaseInsensitive))
         throw AIError::cutOff();
-    if (refused.contains(stopReason))
-        throw refusal.isEmpty() ? AIError::serviceFailed("The service refused to finish the answer.")
-                                : AIError::refused(refusal);
+    if (!refused.contains(stopReason, Qt::CaseInsensitive))
+        throw AIError::brokenOff();
+    throw refusal.isEmpty() ? AIError::serviceFailed("The service refused to finish the answer.")
+                            : AIError::refused(refusal);
 }
 
 /// In tokens, with room for the answer. Ollama loads the model anew for each size, so there are few.
@@ -100,7 +105,8 @@ std::optional<QString> HttpProvider::errorIn(const StreamedEvent &event) const
     // Local servers take any key, and hiding one like "x" would garble the message.
     constexpr int shortestRealKey = 8;
     auto error = event.text("/error/message");
-    if (!error && !(error = event.text("/error")))
+    // Some servers send the error itself, not an object around it. No piece of an answer has a text there.
+    if (!error && !(error = event.text("/error")) && !(error = event.text("/message")))
         return std::nullopt;
     // Ollama passes on what the program behind it said, as that wrote it.
     if (const auto inner = StreamedEvent::parse(error->toUtf8()))
