@@ -155,14 +155,21 @@ TEST(Prompts, CarryTheQueryItsErrorAndWhatFitsOfTheConversation)
                     "Explain this SQL query in plain language:\n\nPlease\n\nCurrent query:\nSELEC 1\n\nIt failed with "
                     "error:\nsyntax\nHINT:  Try password='***'");
     request.conversation.clear();
-    request.currentQuery
-        = "ALTER USER u IDENTIFIED BY 'my own'; UPDATE staff SET \"password\" = 'it''s', password_hash "
-          "= \"a b\" WHERE note = 'password'";
-    EXPECT_TRUE(
-        userPrompt(request, mysql)
-            .contains("ALTER USER u IDENTIFIED BY '***'; UPDATE staff SET \"password\" = '***', password_hash = "
-                      "\"***\" WHERE note = 'password'"))
-        << userPrompt(request, mysql);
+    const std::tuple<DatabaseType, QString, QString> secrets[] {
+        { postgresql,
+          "ALTER USER u PASSWORD $$my own$$; UPDATE staff SET \"password\" = 'it''s', password_hash = md5('a') -- 'b'",
+          "ALTER USER u PASSWORD '***'; UPDATE staff SET \"password\" = '***', password_hash = md5('***') " },
+        { mysql, "INSERT INTO login (login, password) VALUES ('mike', \"secret\")",
+          "INSERT INTO login (login, password) VALUES ('***', '***')" },
+        { sqlite, "SELECT 1 WHERE password = \"a b\" OR password = 12",
+          "SELECT 1 WHERE password = \"***\" OR password = ***" },
+        { mongodb, "db.login.find({ \"password\": { $eq: \"secret\" } })",
+          "db.login.find({ \"password\": { $eq: '***' } })" },
+        { mysql, "SELECT 'mike'", "SELECT 'mike'" },
+    };
+    for (const auto &[databaseType, query, told] : secrets)
+        EXPECT_EQ(queryForModel(query, databaseType), told);
+    EXPECT_EQ(errorForModel("Syntax error near 'password = 'x' WHERE' at line 1"), "Syntax error near '***'");
     EXPECT_EQ(errorForModel("Duplicate entry 'me@example.org' for key 'email'"), "Duplicate entry for key 'email'");
 }
 

@@ -99,8 +99,9 @@ QList<AIConversationMessage> ChatMessage::remembered() const
     if (!parts.isEmpty())
         turns << AIConversationMessage { role, parts.join('\n') };
     if (failedRun) {
-        const QString failed
-            = query ? "That query" : "I ran this query:\n" + AIContextBuilder::queryForModel(failedRun->sql) + "\n\nIt";
+        const QString failed = query
+            ? "That query"
+            : "I ran this query:\n" + AIContextBuilder::queryForModel(failedRun->sql, dialect) + "\n\nIt";
         // A note of the model's own would teach it to write such notes.
         turns << AIConversationMessage {
             Role::user, failed + " failed with error:\n" + AIContextBuilder::errorForModel(failedRun->error)

@@ -20,7 +20,7 @@ QString userPrompt(const AIRequest &request, DatabaseType databaseType);
 /// What a model is told of a database's error: no secrets, and nothing of the rows that it is about.
 QString errorForModel(const QString &message);
 
-/// The whole query, without its secrets.
-QString queryForModel(const QString &sql);
+/// The whole query, without its secrets: where it names one, without any string.
+QString queryForModel(const QString &sql, DatabaseType databaseType);
 
 }

@@ -1,5 +1,6 @@
 #include "ai/service/context/AIContextBuilder.h"
 
+#include "model/sql/SQLLexer.h"
 #include "platform/text/Characters.h"
 #include "platform/text/Redaction.h"
 
@@ -81,12 +82,37 @@ QString transcript(const QList<AIConversationMessage> &conversation)
     return text;
 }
 
-/// Also of a column such as "password_hash".
-QString withoutPasswords(QString text)
+bool namesSecret(const QString &text)
+{
+    static const QRegularExpression name("(?i)passw|passphrase|pwd|secret|token|credential|api_?key|identified by");
+    return text.contains(name);
+}
+
+/// What is no string by the rules of SQL: a number, a word of a connection's address, SQLite's "…".
+QString withoutBarePasswords(QString text)
 {
     static const QRegularExpression password(
-        R"((?i)(\bidentified by|password\w*["`\]]?)(?:(\s*[=:]\s*'|\s+')(?:[^']|'')*|(\s*[=:]\s*")[^"]*|(\s*=\s*)[^\s'"]+))");
-    return text.replace(password, R"(\1\2\3\4***)");
+        R"((?i)(password\w*["`\]]?)(?:(\s*[=:]\s*")[^"]*|(\s*=\s*)[^\s'"(),;]++(?!\()))");
+    return text.replace(password, R"(\1\2\3***)");
+}
+
+/// Which string is the secret one, only the server knows, and a comment may hold one too.
+QString withoutStrings(const QString &query, DatabaseType databaseType)
+{
+    using Kind = SQLToken::Kind;
+    const bool isShell = databaseType == DatabaseType::mongodb;
+    QString told;
+    qsizetype end = 0;
+    for (const SQLToken &token : SQLLexer::tokenize(query, isShell ? DatabaseType::mysql : databaseType)) {
+        const bool isString = token.kind == Kind::string || (isShell && token.kind == Kind::quotedName);
+        const bool isField = isShell && QStringView(query).sliced(token.end()).trimmed().startsWith(':');
+        if (isField || !(isString || token.isComment() || token.kind == Kind::executableComment))
+            continue;
+        told += QStringView(query).sliced(end, token.position - end);
+        told += isString ? "'***'" : "";
+        end = token.end();
+    }
+    return told + query.sliced(end);
 }
 
 QString baseText(const AIRequest &request, DatabaseType databaseType)
@@ -128,7 +154,7 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
 {
     QString text = baseText(request, databaseType);
     if (request.currentQuery)
-        text += "\n\nCurrent query:\n" + queryForModel(*request.currentQuery);
+        text += "\n\nCurrent query:\n" + queryForModel(*request.currentQuery, databaseType);
     if (request.queryError && request.requestType != RequestType::fixError)
         text += "\n\nIt failed with error:\n" + errorForModel(*request.queryError);
     if (request.conversation.isEmpty())
@@ -141,7 +167,15 @@ QString AIContextBuilder::errorForModel(const QString &message)
     // PostgreSQL quotes the row in the details, MySQL the key's value.
     static const QRegularExpression row(R"((?s)\nDETAIL:.*?(?=\n(?:HINT|QUERY|CONTEXT):|$))");
     static const QRegularExpression key(R"((?s)(Duplicate entry) '.*'(?= for key))");
-    return redactSecrets(withoutPasswords(QString(message).remove(row).replace(key, "\\1")));
+    // It may quote a part of the query, whose own quotes tell no longer where a string begins.
+    static const QRegularExpression quotation("(?s)'.*");
+    QString told = QString(message).remove(row).replace(key, "\\1");
+    if (namesSecret(told))
+        told.replace(quotation, "'***'");
+    return redactSecrets(withoutBarePasswords(told));
 }
 
-QString AIContextBuilder::queryForModel(const QString &sql) { return maskSecrets(withoutPasswords(sql)); }
+QString AIContextBuilder::queryForModel(const QString &sql, DatabaseType databaseType)
+{
+    return maskSecrets(namesSecret(sql) ? withoutBarePasswords(withoutStrings(sql, databaseType)) : sql);
+}
