@@ -55,7 +55,8 @@ private:
     bool m_isSilent = false;
 };
 
-/// Speaks PostgreSQL until a login's key is to be computed, in more rounds than anybody waits for.
+/// Speaks PostgreSQL until a login's key is to be computed, in more rounds than the test waits for. They end all the same,
+/// so that they don't keep a processor busy under the tests that follow.
 class DemandingServer {
 public:
     DemandingServer()
@@ -90,7 +91,7 @@ private:
             return;
         }
         const QByteArray nonce = message.sliced(message.indexOf("r=") + 2);
-        client->write(request(11, "r=" + nonce + "x,s=c2FsdA==,i=" + QByteArray::number(INT_MAX)));
+        client->write(request(11, "r=" + nonce + "x,s=c2FsdA==,i=" + QByteArray::number(3'000'000)));
         ++m_demands;
     }
 
