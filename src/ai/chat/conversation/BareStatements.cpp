@@ -76,14 +76,18 @@ private:
         }
     }
 
-    /// Whether the statement may go on behind a blank line. Half an UPDATE may lack its WHERE.
-    bool goesOnBehind(qsizetype blank) const
+    /// Whether the statement, of which this much came, may go on behind a blank line. Half an UPDATE may lack its WHERE.
+    bool goesOnBehind(const QString &text, qsizetype blank) const
     {
-        const qsizetype next = textFrom(blank);
-        if (next == m_lines.size())
+        // Models write "#" for every server.
+        static const QRegularExpression comments(R"(\A(?:\s|(?:--|#)[^\n]*+|/\*(?s:.*?)(?:\*/|\z))*+)");
+        if (textFrom(blank) == m_lines.size())
             return false;
-        const SQLToken word = firstWord(m_lines[next]);
-        const bool isHalfAWord = m_isGrowing && next + 1 == m_lines.size() && word.end() == m_lines[next].size();
+        if (isShouted(firstWord(text)) && !SQLLexer::tokenize(text, m_dialect).last().isTerminated)
+            return true;
+        const QString next = m_lines.mid(blank).join('\n').remove(comments);
+        const SQLToken word = firstWord(next);
+        const bool isHalfAWord = m_isGrowing && word.end() == next.size();
         return isHalfAWord || word.isWord(u"WHERE") || (isShouted(word) && !effectsOf(word).isKnown);
     }
 
@@ -99,7 +103,7 @@ private:
         qsizetype end = begin;
         bool hasSemicolon = false;
         while (end < m_lines.size() && !hasSemicolon
-               && (!isBlank(m_lines[end]) || (end > begin && goesOnBehind(end)))) {
+               && (!isBlank(m_lines[end]) || (end > begin && goesOnBehind(text, end)))) {
             text += m_lines[end++] + '\n';
             hasSemicolon = endsInSemicolon(text);
         }
