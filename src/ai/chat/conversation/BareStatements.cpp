@@ -55,8 +55,11 @@ private:
     /// Empty when the text begins with anything else.
     SQLToken firstWord(const QString &text) const
     {
-        const QList<SQLToken> statement = SQLLexer(text, m_dialect).nextStatement();
-        return statement.isEmpty() || statement.first().kind != SQLToken::Kind::word ? SQLToken() : statement.first();
+        SQLLexer lexer(text, m_dialect);
+        std::optional<SQLToken> first = lexer.next();
+        while (first && first->isComment())
+            first = lexer.next();
+        return first && first->kind == SQLToken::Kind::word ? *first : SQLToken();
     }
 
     bool beginsStatement(const QString &text) const
@@ -81,6 +84,8 @@ private:
     {
         // Models write "#" for every server.
         static const QRegularExpression comments(R"(\A(?:\s|(?:--|#)[^\n]*+|/\*(?s:.*?)(?:\*/|\z))*+)");
+        // Behind ", b = 2" too.
+        static const QRegularExpression condition(R"((?i)\A(?:[^\n]*\S[^\n]*\n)*?[ \t]*WHERE\b)");
         if (textFrom(blank) == m_lines.size())
             return false;
         if (isShouted(firstWord(text)) && !SQLLexer::tokenize(text, m_dialect).last().isTerminated)
@@ -88,7 +93,7 @@ private:
         const QString next = m_lines.mid(blank).join('\n').remove(comments);
         const SQLToken word = firstWord(next);
         const bool isHalfAWord = m_isGrowing && word.end() == next.size();
-        return isHalfAWord || word.isWord(u"WHERE") || (isShouted(word) && !effectsOf(word).isKnown);
+        return isHalfAWord || (!effectsOf(word).isKnown && (isShouted(word) || next.contains(condition)));
     }
 
     bool endsInSemicolon(const QString &text) const
