@@ -134,7 +134,7 @@ static QString textBeforeCursor(const TerminalEmulator &emulator)
 /// What is typed before it has done so joins that line.
 QCoro::Task<> TerminalSession::dropLine()
 {
-    static constexpr auto longestWait = 2000ms, endOfAnswer = 100ms;
+    static constexpr auto endOfAnswer = 100ms;
     // A shell that keeps the line shows no change, or ^C at its end.
     const auto isDropped = [this, before = textBeforeCursor(*m_emulator)] {
         const QString now = textBeforeCursor(*m_emulator);
@@ -142,13 +142,16 @@ QCoro::Task<> TerminalSession::dropLine()
     };
     QTimer pause;
     pause.setSingleShot(true);
-    connect(m_emulator.get(), &TerminalEmulator::changed, &pause, [&, latest = QDeadlineTimer(longestWait)] {
+    connect(m_emulator.get(), &TerminalEmulator::changed, &pause, [&, latest = QDeadlineTimer(3s)] {
         if (!latest.hasExpired() && isDropped())
             pause.start(endOfAnswer);
     });
-    m_emulator->type("\x03");
-    pause.start(longestWait);
-    co_await awaitFor(this, QtFuture::connect(&pause, &QTimer::timeout));
+    // A shell that is just about to read the next line takes no notice of the first one.
+    for (int attempt = 0; attempt < 3 && !isDropped(); ++attempt) {
+        m_emulator->type("\x03");
+        pause.start(1s);
+        co_await awaitFor(this, QtFuture::connect(&pause, &QTimer::timeout));
+    }
     if (!isDropped())
         throw Error(
             "What was begun in this terminal stays there after Ctrl+C, and the command would join it. Open a new "

@@ -261,7 +261,8 @@ TEST_F(Terminals, MongoshFollowsATunnelThatHasMoved)
     const OwnTemporaryFolder temporary;
     writeProgram(QDir::homePath() + "/mongosh", R"(echo "given <$*>")");
     open(TerminalLogin { { .type = DatabaseType::mongodb, .host = "db.test", .user = "ann" }, "it's", 4000 });
-    type("PATH=~:$PATH");
+    type("PATH=~:$PATH; echo taken $?");
+    shown("taken 0");
     for (const quint16 port : { 4000, 4001 }) {
         wait(coordinator->runPreset(CliPreset::mongosh, id, "it's", port));
         shown("given <mongodb://ann:it%27s@127.0.0.1:" + QString::number(port) + '>');
@@ -273,7 +274,8 @@ TEST_F(Terminals, TheBareClientIsTypedWhereItsFileCannotBePutInPlace)
     const OwnTemporaryFolder temporary;
     const auto expectBareClient = [&](const std::optional<TerminalLogin> &login) {
         open(login);
-        type(R"(mysql() { echo "given $# words"; })");
+        type(R"(mysql() { echo "given $# words"; }; echo taken $?)");
+        shown("taken 0");
         wait(coordinator->runPreset(CliPreset::mysql, id, "secret"));
         EXPECT_EQ(shown(R"(given (\d) words)"), "0");
         EXPECT_THAT(temporary.files(), IsEmpty());
