@@ -105,20 +105,20 @@ void DataGridViewController::refreshResult(const QueryResult &result, const QStr
     const std::optional<QueryResult> former = queryResult();
     const bool isSameQuery = former && sql == m_sql;
     const QModelIndex cell = m_table->currentIndex();
-    const int column = cell.column();
-    const qsizetype row = cell.isValid() ? rowOf(cell) : -1;
-    const bool isSelected = m_table->selectionModel()->hasSelection();
     const QPoint corner(m_table->horizontalScrollBar()->value(), m_table->verticalScrollBar()->value());
+    // While the former rows are still being sorted, their place has yet to be restored.
+    const Place place = m_place.value_or(
+        Place { cell.isValid() ? rowOf(cell) : -1, cell.column(), m_table->selectionModel()->hasSelection(), corner });
     if (former && former->columns == result.columns)
         setResult(result, sql);
     else
         showResult(result, sql);
     if (!isSameQuery)
         return;
-    m_place = { -1, 0, isSelected, corner };
-    if (row >= 0 && row < former->rows->count()) {
-        m_place->row = findAgain(*former, row);
-        m_place->column = queryResult()->columnIndex(former->columns[column].name).value_or(0);
+    m_place = { -1, 0, place.isSelected, place.corner };
+    if (place.row >= 0 && place.row < former->rows->count()) {
+        m_place->row = findAgain(*former, place.row);
+        m_place->column = queryResult()->columnIndex(former->columns[place.column].name).value_or(0);
     }
     const bool isBeingSorted = !onSortChanged && !m_sorting->keys().isEmpty();
     if (!isBeingSorted)
