@@ -2,12 +2,12 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "platform/files/FileDescriptor.h"
+#include "platform/files/Files.h"
 #include "platform/UUID.h"
 
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <csignal>
-#include <ctime>
 #include <future>
 
 namespace {
@@ -128,9 +128,24 @@ TEST_F(SSHTunnel, AServerWhoseBannerHasNoEndIsGivenUpBeforeItsTime)
     EXPECT_TRUE(eventually([&] { return hasLeft; }));
 }
 
+/// Used by the threads of this program, but for what an abandoned call of an earlier test still computes at idle priority.
+static double processorSeconds()
+{
+    constexpr int userTime = 11, systemTime = 12, policy = 38; // behind the name
+    double ticks = 0;
+    for (const QString &thread : QDir("/proc/self/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
+        const QString text = readFile("/proc/self/task/" + thread + "/stat").value_or("");
+        const QStringList fields = text.section(") ", -1).split(' ');
+        if (fields.value(policy).toInt() != SCHED_IDLE)
+            ticks += fields.value(userTime).toDouble() + fields.value(systemTime).toDouble();
+    }
+    return ticks / sysconf(_SC_CLK_TCK);
+}
+
 TEST_F(SSHTunnel, AClientForWhomNoFileDescriptorIsLeftWaitsWithoutKeepingTheProcessorBusy)
 {
     const quint16 port = open(SSHServer::shared().trusted().keyLogin());
+    const double before = processorSeconds();
     std::vector<FileDescriptor> taken;
     while (taken.empty() || taken.back())
         taken.emplace_back(dup(STDERR_FILENO));
@@ -138,12 +153,10 @@ TEST_F(SSHTunnel, AClientForWhomNoFileDescriptorIsLeftWaitsWithoutKeepingTheProc
     const LoopbackClient client(port);
     client.send("echo\nhello");
 
-    const std::clock_t start = std::clock();
     const QDeadlineTimer second(1000);
     ASSERT_TRUE(eventually([&] { return second.hasExpired(); }));
-    const std::clock_t used = std::clock() - start;
-    taken.clear(); // a failure could not be reported without one
-    EXPECT_LT(used, CLOCKS_PER_SEC / 2);
+    taken.clear(); // nothing could be read or reported without one
+    EXPECT_LT(processorSeconds() - before, 0.5);
     EXPECT_EQ(client.receive(5), "hello");
 }
 
