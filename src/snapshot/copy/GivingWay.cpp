@@ -24,20 +24,21 @@ JOIN (SELECT pid, pg_catalog.pg_blocking_pids(pid) AS blockers
 WHERE own.application_name = '%1'
 ORDER BY 1 DESC)";
 
-constexpr auto endSession = "SELECT pg_catalog.%2(pid) FROM pg_catalog.pg_stat_activity WHERE application_name = '%1'";
+/// On a slow line the session mostly idles between two statements, which a cancel would not touch.
+constexpr auto endSession
+    = "SELECT pg_catalog.pg_terminate_backend(pid) FROM pg_catalog.pg_stat_activity WHERE application_name = '%1'";
 
 }
 
 QString GivingWay::newSessionName() { return "brindle-snapshot-" + QUuid::createUuid().toString(QUuid::Id128); }
 
-GivingWay::GivingWay(std::shared_ptr<PostgreSQLEngine> watcher, const QString &sessionName, Ending ending)
+GivingWay::GivingWay(std::shared_ptr<PostgreSQLEngine> watcher, const QString &sessionName)
     : m_patience(longestPatience)
 {
     if (!watcher)
         return;
     const QString question = QString(lockWaits).arg(sessionName);
-    const QString end = QString(endSession)
-                            .arg(sessionName, ending == Ending::session ? "pg_terminate_backend" : "pg_cancel_backend");
+    const QString end = QString(endSession).arg(sessionName);
     runOnOwnQueue([=, hasMetLocks = m_hasMetLocks, stop = m_stop.get_token()] {
         try {
             while (!stop.stop_requested()) {

@@ -12,8 +12,6 @@ class PostgreSQLEngine;
 /// there, and its work begins anew. So a migration neither waits for long nor dies of a deadlock.
 class GivingWay {
 public:
-    enum class Ending { statement, session };
-
     /// For how many milliseconds the session may wait for a lock: meanwhile it holds others, and whoever waits for those
     /// dies of a deadlock once the server looks for one.
     static constexpr auto longestWaitQuery
@@ -23,7 +21,7 @@ public:
     static QString newSessionName();
 
     /// `watcher` is connected to the source, and does nothing else meanwhile. Without one nobody looks.
-    GivingWay(std::shared_ptr<PostgreSQLEngine> watcher, const QString &sessionName, Ending ending);
+    GivingWay(std::shared_ptr<PostgreSQLEngine> watcher, const QString &sessionName);
     ~GivingWay() { m_stop.request_stop(); }
     GivingWay(const GivingWay &) = delete;
     GivingWay &operator=(const GivingWay &) = delete;

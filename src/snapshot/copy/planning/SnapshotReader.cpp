@@ -14,10 +14,11 @@ SnapshotSelection SnapshotReader::select(const SchemaRelationshipGraph &graph, c
                                          const std::stop_token &stop) const
 {
     const QString name = GivingWay::newSessionName();
-    blockFor(engine->executeCommand("SET application_name = '" + name + '\'', stop));
+    const auto nameSession = [&] { blockFor(engine->executeCommand("SET application_name = '" + name + '\'', stop)); };
+    nameSession();
     const DatabaseValue longestWait
         = blockFor(engine->queryPreservingNumerics(GivingWay::longestWaitQuery, stop)).value(0, 0);
-    GivingWay givingWay(watcher, name, GivingWay::Ending::statement);
+    GivingWay givingWay(watcher, name);
     while (true) {
         try {
             blockFor(
@@ -29,5 +30,7 @@ SnapshotSelection SnapshotReader::select(const SchemaRelationshipGraph &graph, c
             if (stop.stop_requested() || !givingWay.callsForNewAttempt())
                 throw;
         }
+        blockFor(engine->connect(stop));
+        nameSession();
     }
 }

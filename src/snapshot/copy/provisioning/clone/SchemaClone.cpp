@@ -86,7 +86,7 @@ QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::
     const QString longestWait = co_await SnapshotProcessRunner::run(question, 30s, stop);
     dump.arguments << "--lock-wait-timeout=" + longestWait.trimmed();
     // Until it has read all, `pg_dump` writes nothing, so the destination is still as it was when that fails.
-    GivingWay givingWay(source.watcher, source.pgDump.environment["PGAPPNAME"], GivingWay::Ending::session);
+    GivingWay givingWay(source.watcher, source.pgDump.environment["PGAPPNAME"]);
     while (true) {
         try {
             co_return co_await SnapshotProcessRunner::runSchemaPipeline(
