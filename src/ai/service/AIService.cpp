@@ -95,7 +95,7 @@ QCoro::Task<std::optional<CLIProviderStatus>> AIService::cliStatus(AIProviderTyp
     if (!provider)
         co_return std::nullopt;
     if (!forceRefresh && m_statuses.contains(type))
-        co_return m_statuses.at(type);
+        co_return std::as_const(m_statuses).at(type);
     const CLIProviderStatus status = co_await awaitFor(this, provider->status());
     if (asked == configuration())
         m_statuses[type] = status;

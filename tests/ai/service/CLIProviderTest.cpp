@@ -162,7 +162,8 @@ TEST_F(CLIProviders, SayWhetherTheProgramIsThereAndSuitable)
 
     const QString path = programs.install("claude", "");
     EXPECT_FALSE(status(false).isAvailable);
-    EXPECT_EQ(status(true), (CLIProviderStatus { true, path, "1.2.3" }));
+    for (const bool forceRefresh : { true, false, false })
+        EXPECT_EQ(status(forceRefresh), (CLIProviderStatus { true, path, "1.2.3" }));
     for (const QString &manualPath : { QString("claude"), programs.folder(), path + "-old" })
         EXPECT_EQ(outcome({ claude, "", manualPath }), "! " + notFound);
 

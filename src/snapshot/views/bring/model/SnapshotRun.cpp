@@ -159,7 +159,7 @@ QCoro::Task<Connection> SnapshotRun::saveSnapshot(LocalSnapshotExecutionResult c
     metadata.replacedColumnCount = m_order.privacy.replaced;
     metadata.keptColumnCount = m_order.privacy.kept;
     co_await registerProvisionedDestination(*m_provisioned, &m_connections);
-    co_return m_provisioned->connection;
+    co_return std::as_const(m_provisioned->connection);
 }
 
 /// "orders 42 · Shop", without the key where the copy does not keep it either.
