@@ -317,6 +317,15 @@ TEST_F(ChatPanel, AfterASwitchOfTheConnectionAChartWaitsForAClick)
     waitFor("From the connection Garden");
 }
 
+TEST_F(ChatPanel, AnAnswerNamesItsConnectionOnceAnotherIsOpen)
+{
+    ask("Forget the figs", "DELETE FROM fruit WHERE name = 'fig'");
+    context.setConnected(DatabaseType::postgresql, "orchard-test", {});
+    waitFor("From the connection orchard");
+    ask("Which tables are there?", "None.");
+    EXPECT_FALSE(lastRequest()["prompt"].get<QString>().contains("fig")) << "it was about the other one";
+}
+
 TEST_F(ChatPanel, EndsARunThatIsStoppedReplacedOrHidden)
 {
     const QString more = QString("\n\nThere is more to say.").repeated(30);

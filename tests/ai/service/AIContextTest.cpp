@@ -60,7 +60,7 @@ TABLE public.orders (
 
 TEST(SchemaCatalog, FindsTheObjectsThatAPromptNames)
 {
-    const SchemaInfo schema { { { "public", { { "orders" }, { "order-items" } } },
+    const SchemaInfo schema { { { "public", { { "orders" }, { "order-items" }, { "ZebraCrossing" } } },
                                 { "Sales", {}, { { "Orders" } } } } };
     const std::pair<QString, QString> cases[] {
         { "ORDERS by month", R"(VIEW "Sales"."Orders"() TABLE "public"."orders"())" },
@@ -69,6 +69,7 @@ TEST(SchemaCatalog, FindsTheObjectsThatAPromptNames)
         { "each order of public.order-items",
           R"(VIEW "Sales"."Orders"() TABLE "public"."order-items"() TABLE "public"."orders"())" },
         { "reordering public.orders_2023", "" },
+        { "the zebra crossings by year", R"(TABLE "public"."ZebraCrossing"())" },
     };
     for (const auto &[prompt, requested] : cases) {
         const QString section = schemaContext(schema, {}, prompt, postgresql, 24000).section("Schema catalog", 0, 0);
@@ -219,6 +220,9 @@ TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
     expect(always, true);
     expect(never, false);
     expect(std::span(afterFailure).first(3), false);
+    context.noteQuestion(false);
+    EXPECT_FALSE(context.isLastQueryMeant("Can you make it faster?")) << "the answer has come between";
+    EXPECT_TRUE(context.isLastQueryMeant("Explain this query"));
     context.noteRun("SELECT 1", "no such column");
     expect(always, true);
     expect(afterFailure, true);

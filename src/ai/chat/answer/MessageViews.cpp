@@ -95,8 +95,6 @@ QWidget *makeRunArea(const ChatMessage &message, const QueryActions &actions)
     auto *area = new QWidget;
     auto *column = flushColumn(area);
     column->setSpacing(6);
-    if (const QString &name = message.execution.elsewhere; !name.isEmpty())
-        column->addWidget(new ElidedLabel("From the connection " + name, Font::captionMedium(), Color::warning));
     if (!message.query)
         column->addWidget(makeQueryLine(message));
     column->addWidget(outcome);
@@ -124,16 +122,19 @@ UserMessageView::UserMessageView(const ChatMessage &message)
 
 AIMessageView::AIMessageView(DatabaseType dialect, QueryActions actions)
     : m_actions(std::move(actions)),
+      m_connection(new ElidedLabel({}, Font::captionMedium(), Color::warning)),
       m_status(new ChatText(Font::body(), Color::secondaryLabel)),
       m_text(new AIChatMarkdownView(dialect, m_actions))
 {
-    stackFlush(this, { m_status, m_text });
+    stackFlush(this, { m_connection, m_status, m_text });
     layout()->setSpacing(10);
 }
 
 void AIMessageView::setMessage(const ChatMessage &message)
 {
     auto *column = static_cast<QBoxLayout *>(layout());
+    m_connection->setText("From the connection " + message.elsewhere);
+    m_connection->setVisible(!message.elsewhere.isEmpty());
     const QString status = message.executionStatusText();
     m_status->setPlain(status);
     m_status->setVisible(!status.isEmpty());
@@ -143,13 +144,14 @@ void AIMessageView::setMessage(const ChatMessage &message)
     m_text->setVisible(hasText);
 
     // A query and an error are the end of an answer, and never change.
+    const int belowText = column->indexOf(m_text) + 1;
     if (message.query && !m_card) {
-        column->insertWidget(2, m_card = new AICodeCard(m_actions));
+        column->insertWidget(belowText, m_card = new AICodeCard(m_actions));
         m_card->setQuery(*message.query);
     }
     if (!message.failure.isEmpty() && !m_error) {
         m_error = makeErrorLine(message.failure, Font::body());
-        column->insertWidget(2, message.pointsToSettings ? withWayToSettings(m_error) : m_error);
+        column->insertWidget(belowText, message.pointsToSettings ? withWayToSettings(m_error) : m_error);
     }
     showExecution(message);
     setVisible(hasText || m_card || m_error);

@@ -5,6 +5,7 @@
 
 class AIChatMarkdownView;
 class ChatText;
+class ElidedLabel;
 
 /// The user's words, in a bubble at the right, and what was sent with them.
 class UserMessageView final : public QWidget {
@@ -29,6 +30,7 @@ private:
     void showExecution(const ChatMessage &message);
 
     QueryActions m_actions;
+    ElidedLabel *m_connection;
     ChatText *m_status;
     AIChatMarkdownView *m_text;
     // Made when they are needed.

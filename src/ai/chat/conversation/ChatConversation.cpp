@@ -24,8 +24,10 @@ bool ChatConversation::sendMessage(const QString &text, bool isAboutQuery)
     if (m_isLoading || prompt.isEmpty())
         return false;
     const AIRequest request = makeRequest(prompt, isAboutQuery || m_context.isLastQueryMeant(prompt));
-    m_messages << ChatMessage { ChatMessage::Role::user, prompt }
-               << ChatMessage { ChatMessage::Role::assistant, {}, m_context.databaseType() };
+    m_context.noteQuestion(request.currentQuery.has_value());
+    for (const auto &[role, content] :
+         { std::pair(ChatMessage::Role::user, prompt), { ChatMessage::Role::assistant, {} } })
+        m_messages << ChatMessage { role, content, m_context.databaseType(), m_context.connectionName() };
     m_messages[m_messages.size() - 2].bringsLastQuery = request.currentQuery.has_value();
     m_messages.last().extent = AnswerExtent::growing;
     emit messageCountChanged();
@@ -56,8 +58,10 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
         request.requestType = optimizeQuery;
     // A follow-up question is about the tables of the first.
     QString said = prompt + '\n' + request.currentQuery.value_or("");
-    for (const ChatMessage &earlier : m_messages)
-        request.conversation << earlier.remembered();
+    for (const ChatMessage &earlier : m_messages) {
+        if (earlier.connection == m_context.connectionName())
+            request.conversation << earlier.remembered();
+    }
     for (const AIConversationMessage &turn : std::as_const(request.conversation))
         said += '\n' + turn.content;
     request.schemaContext = m_context.schemaContextFor(said, schemaBudget);
@@ -134,8 +138,10 @@ void ChatConversation::startNewConversation()
 void ChatConversation::startInlineQuery(const QUuid &messageID, const QString &sql)
 {
     const auto message = std::ranges::find(m_messages, messageID, &ChatMessage::id);
-    if (message != m_messages.end())
-        message->executionConnection = m_context.connectionName();
+    if (message != m_messages.end()) {
+        message->connection = m_context.connectionName();
+        message->elsewhere.clear();
+    }
     setExecution(messageID, { Phase::running, sql });
     m_context.noteRun(sql);
     launch(runInlineQuery(messageID, sql, m_runs[messageID].begin()));
@@ -178,22 +184,16 @@ void ChatConversation::setExecution(const QUuid &messageID, const AIInlineExecut
     if (message == m_messages.end())
         return;
     message->execution = execution;
-    message->execution.elsewhere = otherConnectionOf(*message);
     emit messageChanged(message - m_messages.begin());
-}
-
-QString ChatConversation::otherConnectionOf(const ChatMessage &message) const
-{
-    const bool isElsewhere
-        = message.execution.phase != Phase::idle && message.executionConnection != m_context.connectionName();
-    return isElsewhere ? message.executionConnection : QString();
 }
 
 void ChatConversation::nameOtherConnections()
 {
     for (qsizetype index = 0; index < m_messages.size(); ++index) {
-        const QString name = otherConnectionOf(m_messages[index]);
-        if (std::exchange(m_messages[index].execution.elsewhere, name) != name)
+        ChatMessage &message = m_messages[index];
+        const bool isElsewhere = m_context.isConnected() && message.connection != m_context.connectionName();
+        const QString name = isElsewhere ? message.connection : QString();
+        if (std::exchange(message.elsewhere, name) != name)
             emit messageChanged(index);
     }
 }

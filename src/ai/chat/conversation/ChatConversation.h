@@ -46,8 +46,6 @@ private:
     QCoro::Task<> runInlineQuery(QUuid messageID, QString sql, std::stop_token stop);
     /// What the answers propose also runs in the editors.
     void noteRun(const QString &sql, const std::optional<QString> &error);
-    /// The name of the connection where its query ran, if that is no longer the open one.
-    QString otherConnectionOf(const ChatMessage &message) const;
     void nameOtherConnections();
     void setExecution(const QUuid &messageID, const AIInlineExecutionState &execution);
     void setLoading(bool isLoading);

@@ -19,12 +19,10 @@ struct AIInlineExecutionState {
     QString code;
     /// The rows of a success, or the error of a failure.
     CellResult result;
-    /// The name of its connection, once that is not the open one.
-    QString elsewhere;
 
     bool operator==(const AIInlineExecutionState &other) const
     {
-        return phase == other.phase && code == other.code && elsewhere == other.elsewhere
+        return phase == other.phase && code == other.code
             && (phase == Phase::idle || phase == Phase::running || result == other.result);
     }
 };
@@ -55,12 +53,14 @@ struct ChatMessage {
     /// The user's plain text, or the assistant's Markdown.
     QString content;
     DatabaseType dialect = DatabaseType::postgresql;
+    /// The name of the one that was open when it was written, or when its query last ran.
+    QString connection;
+    /// The same, while another is open.
+    QString elsewhere;
     /// When the whole answer is one query. Queries amid prose stay in `content`.
     std::optional<ProposedQuery> query;
     std::optional<AIChartSpec> chart;
     AIInlineExecutionState execution;
-    /// Where that ran.
-    QString executionConnection;
     /// The last run of what it proposes, here or in an editor, if that failed.
     std::optional<FailedRun> failedRun;
     /// The query last run was sent with the user's words.

@@ -114,6 +114,7 @@ void AIAssistantContext::noteRun(const QString &sql, const std::optional<QString
     if (!error || sql != m_forgottenSQL) {
         m_currentSQL = sql;
         m_lastError = error;
+        m_isQueryTheTopic = true;
         emit changed();
     }
     emit runNoted(sql, error);
@@ -121,7 +122,8 @@ void AIAssistantContext::noteRun(const QString &sql, const std::optional<QString
 
 bool AIAssistantContext::isLastQueryMeant(const QString &question) const
 {
-    return speaksOfLastQuery(question, m_schema, m_lastError.has_value());
+    return namesLastQuery(question)
+        || (m_isQueryTheTopic && pointsAtLastQuery(question, m_schema, m_lastError.has_value()));
 }
 
 QString AIAssistantContext::schemaContextFor(const QString &conversation, qsizetype budget) const

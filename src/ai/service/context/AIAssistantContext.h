@@ -32,6 +32,8 @@ public:
     const std::optional<QString> &lastError() const { return m_lastError; }
     /// Whether the question is about the query last run. Only then may that go along.
     bool isLastQueryMeant(const QString &question) const;
+    /// A question was asked, about the query last run or about anything else.
+    void noteQuestion(bool isAboutQuery) { m_isQueryTheTopic = isAboutQuery; }
 
     /// A connection without a name of its own is called like its database.
     void setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema,
@@ -63,6 +65,8 @@ private:
     std::optional<TableInfo> m_activeTable;
     QString m_currentSQL;
     std::optional<QString> m_lastError;
+    /// Neither a question nor an answer has come between, so "it" is the query.
+    bool m_isQueryTheTopic = false;
     /// The last query of another connection, where it may still be running.
     QString m_forgottenSQL;
 };

@@ -28,12 +28,25 @@ bool complains(const QString &before, const QString &word, const QString &after)
 
 }
 
-bool speaksOfLastQuery(const QString &question, const SchemaInfo &schema, bool hasFailed)
+bool namesLastQuery(const QString &question)
 {
     static const QStringList names { "query", "statement", "sql" };
     static const QStringList owners { "my", "last", "previous", "current" };
     // "Give me the query for …" wants a new one.
     static const QStringList wishes { "for", "to", "that", "which" };
+    const QStringList words = wordsIn(question);
+    for (qsizetype index = 0; index < words.size(); ++index) {
+        const QString before = words.value(index - 1);
+        if (names.contains(words[index])
+            && (owners.contains(before) || owners.contains(words.value(index - 2)) || before == "this"
+                || (before == "the" && !wishes.contains(words.value(index + 1)))))
+            return true;
+    }
+    return false;
+}
+
+bool pointsAtLastQuery(const QString &question, const SchemaInfo &schema, bool hasFailed)
+{
     // "This month" and "this table" are no queries, nor is "this customer" where there is such a table.
     static const QStringList things { "time",   "day",   "week",   "weekend",    "month",  "quarter",  "year",
                                       "season", "table", "column", "collection", "schema", "database", "server" };
@@ -55,10 +68,6 @@ bool speaksOfLastQuery(const QString &question, const SchemaInfo &schema, bool h
         } else if (word == "it") {
             // Behind a table it means that one, except in "Add the customer to it".
             if ((!hasNamedTable || before == "to") && after != "possible")
-                return true;
-        } else if (names.contains(word)) {
-            if (owners.contains(before) || owners.contains(words.value(index - 2))
-                || (before == "the" && !wishes.contains(after)))
                 return true;
         } else if (hasFailed && complains(before, word, after)) {
             return true;

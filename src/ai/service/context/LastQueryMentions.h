@@ -2,5 +2,7 @@
 
 #include "model/SchemaInfo.h"
 
-/// Whether a question speaks of the query last run: as "this", "it" or "my query", or after a failure by asking why.
-bool speaksOfLastQuery(const QString &question, const SchemaInfo &schema, bool hasFailed);
+/// Whether a question speaks of "my query".
+bool namesLastQuery(const QString &question);
+/// Whether a question that follows the query speaks of it as "this" or "it", or after a failure asks why.
+bool pointsAtLastQuery(const QString &question, const SchemaInfo &schema, bool hasFailed);

@@ -34,23 +34,35 @@ bool containsWholeWord(const QString &text, const QString &word)
     return start >= 0 && !isPartOfName(start - 1) && !isPartOfName(start + word.size());
 }
 
+/// "zebra crossings", "zebra_crossing" and "ZebraCrossing" are the same.
+QString asSpoken(QString name)
+{
+    static const QRegularExpression gaps(R"([^\p{L}\p{M}\p{N}]+)");
+    return singular(name.remove(gaps));
+}
+
 /// A bare name asks for the objects of that name in all schemas, unless the text also has it with a schema.
 Keys requestedKeys(const Objects &objects, const QString &conversation)
 {
+    constexpr qsizetype mostWordsOfAName = 4;
     static const QRegularExpression boundary(R"([^\p{L}\p{M}\p{N}_]+)");
     const QString text = conversation.toLower();
+    const QStringList words = text.split(boundary, Qt::SkipEmptyParts);
     Keys bareNames;
-    for (const QString &word : text.split(boundary, Qt::SkipEmptyParts))
-        bareNames << singular(word);
+    for (qsizetype first = 0; first < words.size(); ++first) {
+        QString name;
+        for (const QString &word : words.sliced(first, std::min(words.size() - first, mostWordsOfAName)))
+            bareNames << asSpoken(name += word);
+    }
     Keys keys;
     for (const CatalogObject &object : objects) {
         if (containsWholeWord(text, object.key().toLower()) || containsWholeWord(text, object.quotedName().toLower())) {
             keys << object.key();
-            bareNames.remove(singular(object.table().name));
+            bareNames.remove(asSpoken(object.table().name));
         }
     }
     for (const CatalogObject &object : objects) {
-        if (bareNames.contains(singular(object.table().name)))
+        if (bareNames.contains(asSpoken(object.table().name)))
             keys << object.key();
     }
     return keys;
