@@ -79,7 +79,7 @@ TEST_P(PageOrder, BringsEveryRowAsOftenAsThereIsOne)
             const TableQuery query { .table = table, .databaseType = GetParam(), .sorts = sorts };
             QStringList walked;
             for (PaginationState page { .pageSize = 40 }; page.offset() < expected.size(); ++page.currentPage)
-                walked += textsOf(wait(query.fetchPage(*database.engine, page)));
+                walked += textsOf(wait(query.fetchPage(*database.engine, page)).rows);
             walked.sort();
             EXPECT_TRUE(walked == expected) << query.pageSQL({});
         }
@@ -124,7 +124,7 @@ TEST(PageOrderOnPostgreSQL, IsThatOfTheTableWhereverAnotherScanHasStoppedAndWhic
     const SchemaInfo schema = wait(database.engine->fetchSchema());
     const TableInfo table = *schema.find("public", "logged");
     const auto firstId = [&](const TableQuery &query, const PaginationState &page) {
-        return wait(query.fetchPage(*database.engine, page)).value(0, 0).description();
+        return wait(query.fetchPage(*database.engine, page)).rows.value(0, 0).description();
     };
     wait(database.engine->execute("SET random_page_cost = 1.1; SELECT id FROM logged OFFSET 40000 LIMIT 1"));
     EXPECT_EQ(firstId({ .table = table }, {}), "1");

@@ -95,31 +95,33 @@ inline void runInEitherOrder(QList<TransactionStatement> statements,
     run(statements);
 }
 
+/// Throws unless `current`, the answer to the query of `shownCells`, shows what the user saw.
+inline void requireShownCells(const TransactionStatement &statement, const QueryResult &current)
+{
+    if (current.rowCount == 0)
+        throw DatabaseError::queryFailed("The row was changed or deleted meanwhile. Nothing was saved.");
+    const QList<ShownCells::Cell> &cells = statement.shownCells->cells;
+    for (int column = 0; column < cells.size(); ++column) {
+        const DatabaseValue value = current.value(0, column);
+        if (value != cells[column].shown && value != cells[column].next) {
+            throw DatabaseError::queryFailed("The value in \"" + current.columns[column].name
+                                             + "\" was changed meanwhile. Nothing was saved.");
+        }
+    }
+}
+
 using RunQuery = std::function<QueryResult(const QString &sql)>;
 
 /// Comes before the first statement, because that may change other cells through a trigger.
 inline void checkShownCells(const QList<TransactionStatement> &statements, const RunQuery &run)
 {
     for (const TransactionStatement &statement : statements) {
-        if (!statement.shownCells)
-            continue;
-        runForRow(statement, [&] {
-            const auto &[query, cells] = *statement.shownCells;
-            const QueryResult current = run(query);
-            if (current.rowCount == 0)
-                throw DatabaseError::queryFailed("The row was changed or deleted meanwhile. Nothing was saved.");
-            for (int column = 0; column < cells.size(); ++column) {
-                const DatabaseValue value = current.value(0, column);
-                if (value != cells[column].shown && value != cells[column].next) {
-                    throw DatabaseError::queryFailed("The value in \"" + current.columns[column].name
-                                                     + "\" was changed meanwhile. Nothing was saved.");
-                }
-            }
-        });
+        if (statement.shownCells)
+            runForRow(statement, [&] { requireShownCells(statement, run(statement.shownCells->query)); });
     }
 }
 
-/// Throws when the statement changed another number of rows than it had to.
+/// Throws when the statement changed another number of rows than it had to. `run` is asked right after that statement.
 inline void checkRowCount(const TransactionStatement &statement, qint64 changedRows, const RunQuery &run)
 {
     if (!statement.expectedRowCount || statement.expectedRowCount == changedRows)

@@ -50,6 +50,21 @@ struct RoutineRef {
     QString arguments;
 };
 
+/// The rows of one table or view that are to be seen at once.
+struct PageQuery {
+    QString sql;
+    /// Gives the number of rows that there are in all. Empty while nobody needs it.
+    QString countSQL {};
+    /// Set where `sql` does not sort them: they come in the order in which they are stored, whichever of them are asked for.
+    std::optional<SchemaTableKind> inStoredOrderOf {};
+};
+
+struct PageAnswers {
+    QFuture<QueryResult> page;
+    /// Valid only where the count was sent along. Else it is to be asked for once the page has come.
+    QFuture<QueryResult> count {};
+};
+
 class SQLDatabaseEngine : public DatabaseEngine {
 public:
     /// Runs the text as the user wrote it.
@@ -59,14 +74,14 @@ public:
     virtual QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) = 0;
     /// All or nothing, and a failure names the row at fault. Refused while the user has a transaction open.
     virtual QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) = 0;
-    /// One query that the program has built itself, such as a page of a table. It sees what the user's open
-    /// transaction has changed, and its failure leaves that transaction sound.
+    /// One query that the program has built itself. It sees what the user's open transaction has changed, and its failure
+    /// leaves that transaction sound.
     virtual QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) = 0;
-    /// The same for a query of one table or view that does not sort it: the rows come in the order in which they are
-    /// stored, whichever of them are asked for.
-    virtual QFuture<QueryResult> executeInStoredOrder(QString sql, SchemaTableKind, std::stop_token stop = {})
+    /// The same for a page of a table. An engine with a server sends the count along, for which the page does not wait. A
+    /// stop ends both.
+    virtual PageAnswers executePage(PageQuery query, std::stop_token stop = {})
     {
-        return executeOwnQuery(std::move(sql), std::move(stop));
+        return { executeOwnQuery(std::move(query.sql), std::move(stop)) };
     }
     /// The plan of one statement. With `analyze` the statement really runs.
     virtual QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) = 0;

@@ -1,7 +1,7 @@
 #include "tablemode/paging/TablePager.h"
 
 #include "model/engine/SessionWork.h"
-#include "platform/waiting/Await.h"
+#include "platform/waiting/Stopping.h"
 #include "tablemode/filter/FilterSQL.h"
 
 void TablePager::load(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine, const QString &initialFilter)
@@ -92,14 +92,19 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
     m_isWaiting = !earlier.isEmpty();
     setActivity(Activity::fetchingPage);
     launch(followTurn(earlier, stop));
+    const bool isToBeCounted = m_needsCount && !m_isCountingPaused;
     try {
-        const QueryResult page = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position.pagination, stop));
+        const FetchedPage page
+            = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position.pagination, stop, isToBeCounted));
         if (stop.stop_requested())
             co_return;
         m_workingSorts = m_query.sorts;
-        learnFromPage(page.rows->count());
-        emit pageArrived(page, sql, keepColumns);
-        countIfNeeded();
+        learnFromPage(page.rows.rows->count());
+        emit pageArrived(page.rows, sql, keepColumns);
+        if (page.count.isValid() && !stop.stop_requested())
+            launch(awaitCount(page.count, stop));
+        else
+            countIfNeeded();
     } catch (const DatabaseError &error) {
         if (stop.stop_requested())
             co_return;
@@ -120,6 +125,7 @@ QCoro::Task<> TablePager::followTurn(QList<QFuture<void>> earlier, std::stop_tok
 
 void TablePager::fail(const QString &message)
 {
+    m_request.stop(); // the count
     if (m_query.sorts != m_workingSorts)
         m_query.sorts.clear();
     m_position.isCounted = false;
@@ -143,18 +149,26 @@ void TablePager::learnFromPage(qint64 loadedRows)
 
 void TablePager::countIfNeeded()
 {
-    if (m_needsCount && !m_isCountingPaused)
-        launch(fetchCount());
-    else
-        setActivity(Activity::none);
+    if (!m_needsCount || m_isCountingPaused)
+        return setActivity(Activity::none);
+    const std::stop_token stop = m_request.begin();
+    launch(awaitCount(m_engine->executeOwnQuery(m_query.countSQL(), stop), stop));
 }
 
-QCoro::Task<> TablePager::fetchCount()
+QCoro::Task<> TablePager::awaitCount(QFuture<QueryResult> answer, std::stop_token stop)
 {
-    const std::stop_token stop = m_request.begin();
+    if (!m_needsCount || m_isCountingPaused) {
+        setActivity(Activity::none);
+        // A stop takes the server longer than most counts.
+        if (!m_isCountingPaused)
+            co_await awaitFor(this, waitAtMost(QFuture<void>(answer), std::chrono::seconds(1), {}));
+        if (!stop.stop_requested())
+            m_request.stop();
+        co_return;
+    }
     setActivity(Activity::counting);
     try {
-        const QueryResult count = co_await awaitFor(this, m_engine->executeOwnQuery(m_query.countSQL(), stop));
+        const QueryResult count = co_await awaitFor(this, answer);
         if (stop.stop_requested())
             co_return;
         setTotal(count.rows->count() ? count.value(0, 0).description().toLongLong() : 0);

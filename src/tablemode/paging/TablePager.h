@@ -10,8 +10,8 @@
 
 /// Fetches one table page by page and counts its rows. Only the newest request is answered.
 ///
-/// An engine does one thing at a time, so the count always gives way: it starts once the page is there, and the next
-/// request for a page stops it on the server.
+/// An engine does one thing at a time, so the count always gives way: it comes behind the page, and the next request for a
+/// page stops it on the server.
 class TablePager final : public QObject {
     Q_OBJECT
 public:
@@ -62,7 +62,8 @@ private:
     void fail(const QString &message);
     void learnFromPage(qint64 loadedRows);
     void countIfNeeded();
-    QCoro::Task<> fetchCount();
+    /// Until the page itself has told the number.
+    QCoro::Task<> awaitCount(QFuture<QueryResult> answer, std::stop_token stop);
     void setTotal(qint64 totalRows);
     void setActivity(Activity activity);
 

@@ -7,26 +7,32 @@
 #include "tablemode/paging/PageOrder.h"
 #include "tablemode/paging/PageReach.h"
 
-static QCoro::Task<QueryResult> fetch(TableQuery query, std::shared_ptr<SQLDatabaseEngine> engine,
-                                      PaginationState pagination, std::stop_token stop)
+static QCoro::Task<FetchedPage> fetch(TableQuery query, std::shared_ptr<SQLDatabaseEngine> engine,
+                                      PaginationState pagination, std::stop_token stop, QString countSQL)
 {
-    const auto execute = [&](const QString &sql) {
-        return asTask(engine->work().requestForUser([&] { return engine->executeOwnQuery(sql, stop); }));
+    QFuture<QueryResult> count;
+    const auto execute = [&](const PageQuery &page) {
+        return asTask(engine->work().requestForUser([&] {
+            const PageAnswers answers = engine->executePage(page, stop);
+            if (!page.countSQL.isEmpty())
+                count = answers.count;
+            return answers.page;
+        }));
     };
     if (const QString reach = pageReachSQL(query, pagination); !reach.isEmpty()) {
-        const QueryResult last = co_await execute(reach);
+        const QueryResult last = co_await execute({ reach });
         if (last.rows->count() == 1) {
             const QString sql = withinReach(query, last.value(0, 0)).pageSQL(pagination);
-            const QueryResult page = co_await execute(sql);
+            const QueryResult page = co_await execute({ sql, std::exchange(countSQL, {}) });
             if (page.rows->count() == pagination.pageSize) // else others have deleted rows meanwhile
-                co_return page;
+                co_return FetchedPage { page, count };
         }
     }
-    const QString sql = query.pageSQL(pagination);
-    if (!pageOrder(query).isEmpty())
-        co_return co_await execute(sql);
-    const auto inStoredOrder = [&] { return engine->executeInStoredOrder(sql, query.table.kind, stop); };
-    co_return co_await asTask(engine->work().requestForUser(inStoredOrder));
+    PageQuery page { query.pageSQL(pagination), countSQL };
+    if (pageOrder(query).isEmpty())
+        page.inStoredOrderOf = query.table.kind;
+    const QueryResult rows = co_await execute(page);
+    co_return FetchedPage { rows, count };
 }
 
 QString TableQuery::whereClause() const { return combinedWhereClause(filters, table, databaseType); }
@@ -44,11 +50,11 @@ QString TableQuery::pageSQL(const PaginationState &pagination) const
         + QString(" LIMIT %1 OFFSET %2").arg(pagination.pageSize).arg(pagination.offset());
 }
 
-QCoro::Task<QueryResult> TableQuery::fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
-                                               std::stop_token stop) const
+QCoro::Task<FetchedPage> TableQuery::fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
+                                               std::stop_token stop, bool isToBeCounted) const
 {
     return fetch(*this, std::static_pointer_cast<SQLDatabaseEngine>(engine.shared_from_this()), pagination,
-                 std::move(stop));
+                 std::move(stop), isToBeCounted ? countSQL() : QString());
 }
 
 QString TableQuery::countSQL() const { return "SELECT COUNT(*) " + fromClause(); }

@@ -7,6 +7,12 @@
 
 #include <QCoroTask>
 
+struct FetchedPage {
+    QueryResult rows;
+    /// As in PageAnswers.
+    QFuture<QueryResult> count;
+};
+
 /// Which rows of a table the user wants to see, and in which order.
 struct TableQuery {
     TableInfo table;
@@ -20,10 +26,10 @@ struct TableQuery {
     /// "FROM …", with the WHERE.
     QString fromClause() const;
     QString pageSQL(const PaginationState &pagination) const;
-    /// The rows of `pageSQL`.
-    QCoro::Task<QueryResult> fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
-                                       std::stop_token stop = {}) const;
     QString countSQL() const;
+    /// The rows of `pageSQL`, and on request the answer to `countSQL`.
+    QCoro::Task<FetchedPage> fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
+                                       std::stop_token stop = {}, bool isToBeCounted = false) const;
     /// Whether the same page can be fetched in another way now.
     bool learnFromRefusal(const DatabaseError &error);
 };

@@ -396,9 +396,12 @@ QFuture<QueryResult> PostgreSQLEngine::executeOwnQuery(QString sql, std::stop_to
     return queryApart({}, sql, stop);
 }
 
-QFuture<QueryResult> PostgreSQLEngine::executeInStoredOrder(QString sql, SchemaTableKind kind, std::stop_token stop)
+PageAnswers PostgreSQLEngine::executePage(PageQuery query, std::stop_token stop)
 {
-    return queryApart(QString(readsAsStored) + (kind == SchemaTableKind::view ? "" : readsNoIndex), sql, stop);
+    const QString settings = !query.inStoredOrderOf
+        ? ""
+        : readsAsStored + QString(query.inStoredOrderOf == SchemaTableKind::view ? "" : readsNoIndex);
+    return { queryApart(settings, query.sql, stop) };
 }
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)

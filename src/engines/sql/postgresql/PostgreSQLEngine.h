@@ -23,7 +23,7 @@ public:
     QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
-    QFuture<QueryResult> executeInStoredOrder(QString sql, SchemaTableKind kind, std::stop_token stop = {}) override;
+    PageAnswers executePage(PageQuery query, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
