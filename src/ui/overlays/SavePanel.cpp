@@ -48,24 +48,34 @@ void SavePanel::setFileType(const QString &name, const QString &extension)
 
 QFuture<QString> SavePanel::askForPath()
 {
-    return openAndAwait(this).then(
-        [this](int code) { return code == Accepted ? selectedFiles().value(0) : QString(); });
+    return openAndAwait(this).then([this](int code) { return code == Accepted ? path() : QString(); });
+}
+
+QString SavePanel::path() const
+{
+    return directory().absoluteFilePath(expandTilde(findChild<QLineEdit *>("fileNameEdit")->text()));
 }
 
 void SavePanel::accept()
 {
     auto *name = findChild<QLineEdit *>("fileNameEdit");
-    if (!QFileInfo(selectedFiles().value(0)).isDir() && !name->text().isEmpty())
-        name->setText(withExtension(name->text(), { defaultSuffix() }));
-    if (const QFileInfo file(selectedFiles().value(0)); file.exists() && !file.isDir())
-        launch(acceptIfReplacing(file.fileName()));
-    else
-        QFileDialog::accept();
+    if (name->text().isEmpty() || QFileInfo(path()).isDir())
+        return QFileDialog::accept();
+    name->setText(withExtension(name->text(), { defaultSuffix() }));
+    const QFileInfo file(path());
+    file.exists() ? launch(chooseIfReplacing(file.fileName())) : choose();
 }
 
-QCoro::Task<> SavePanel::acceptIfReplacing(QString name)
+void SavePanel::choose()
+{
+    emit filesSelected({ path() });
+    emit fileSelected(path());
+    QDialog::accept();
+}
+
+QCoro::Task<> SavePanel::chooseIfReplacing(QString name)
 {
     const QString explanation = "A file of this name already exists. What it holds now will be lost.";
     if (co_await awaitFor(this, confirmDestructive(this, "Replace “" + name + "”?", explanation, "Replace")))
-        QFileDialog::accept();
+        choose();
 }

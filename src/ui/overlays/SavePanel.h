@@ -22,5 +22,8 @@ protected:
     void accept() override;
 
 private:
-    QCoro::Task<> acceptIfReplacing(QString name);
+    /// What is typed is the name, where `selectedFiles` takes quotation marks for the bounds of several.
+    QString path() const;
+    void choose();
+    QCoro::Task<> chooseIfReplacing(QString name);
 };

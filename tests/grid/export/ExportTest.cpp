@@ -80,8 +80,8 @@ TEST_F(GridExportTest, ProposesTheHomeFolderAndThenThatOfTheLastExport)
 
 TEST_F(GridExportTest, GivesANameItsExtensionUnlessItEndsInIt)
 {
-    for (const auto &[typed, name] :
-         { std::pair("Sales v1.2", "Sales v1.2.csv"), std::pair("Sales.CSV", "Sales.CSV") }) {
+    for (const auto &[typed, name] : { std::pair("Sales v1.2", "Sales v1.2.csv"), std::pair("Sales.CSV", "Sales.CSV"),
+                                       std::pair("Sales \"North\" v2", "Sales \"North\" v2.csv") }) {
         QFileDialog *panel = openPanel();
         panel->findChild<QLineEdit *>("fileNameEdit")->setText(typed);
         confirm(panel);
