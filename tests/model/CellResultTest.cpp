@@ -48,15 +48,19 @@ TEST(ChartPoints, TakeWhatIsNoNumberForZeroAndEndAfterAThousandRows)
 {
     QList<QList<Value>> rows;
     for (const Value &y : { Value::text("12"), Value::text("+3.5e2"), Value::text(" 7"), Value::text("true"),
-                            Value::boolean(true), Value::null(), Value::double_(-2.5) })
+                            Value::boolean(true), Value::null(), Value::double_(-2.5), Value::text("-$3,094.78"),
+                            Value::text("1.234.567,8 €"), Value::text("2024-05-01"), Value::text("01.02.2024") })
         rows.append({ Value::double_(3), y });
     rows.resize(1500);
     const auto result = CellResult::from(QueryResult::fromValues({ { "x" }, { "y" } }, rows));
 
     const auto points = ChartConfig { ChartType::bar, "x", "y" }.points(result);
     ASSERT_EQ(points.size(), 1000);
-    EXPECT_EQ(points.first(7),
-              (QList<ChartPoint> { { "3", 12 }, { "3", 350 }, { "3" }, { "3" }, { "3", 1 }, { "3" }, { "3", -2.5 } }));
+    EXPECT_EQ(points[0], (ChartPoint { "3", 12 }));
+    QList<double> values;
+    for (const ChartPoint &point : points.first(11))
+        values << point.value;
+    EXPECT_EQ(values, (QList<double> { 12, 350, 7, 0, 1, 0, -2.5, -3094.78, 1234567.8, 0, 0 }));
     for (const ChartConfig &chart :
          { ChartConfig { .xColumn = "x", .yColumn = "Y" }, { .xColumn = "X", .yColumn = "y" } })
         EXPECT_TRUE(chart.points(result).isEmpty());

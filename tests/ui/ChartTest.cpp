@@ -67,6 +67,8 @@ TEST(Chart, SaysWhichColumnAChangedQueryNoLongerGives)
     NotebookChartView chart({ ChartType::line, "town", "sum" }, resultOf({ 3, 4 }));
     EXPECT_EQ(chart.accessibleDescription(), "The result has no column “sum”");
     savePictures(&chart, "chart-missing-column");
+    EXPECT_EQ(NotebookChartView({ ChartType::line, "total", "town" }, resultOf({ 3 })).accessibleDescription(),
+              "The column “town” holds no numbers");
 }
 
 TEST(Chart, PaintsExtremeValuesWithoutUndefinedArithmetic)

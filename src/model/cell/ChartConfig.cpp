@@ -5,11 +5,20 @@
 
 static constexpr qsizetype mostPoints = 1000;
 
-static double numberOf(const CellValue &value)
+static std::optional<double> numberOf(const CellValue &value)
 {
     if (value.kind() == CellValue::Kind::bool_)
         return value.displayText() == "true";
-    return parseDouble(value.displayText().toStdString()).value_or(0);
+    return parseWrittenNumber(value.displayText());
+}
+
+bool holdsNumbers(const CellResult &result, int column)
+{
+    for (qsizetype row = 0; row < std::min(mostPoints, result.rows->count()); ++row) {
+        if (numberOf(result.value(row, column)))
+            return true;
+    }
+    return false;
 }
 
 QList<ChartPoint> ChartConfig::points(const CellResult &result) const
@@ -20,6 +29,6 @@ QList<ChartPoint> ChartConfig::points(const CellResult &result) const
         return {};
     QList<ChartPoint> points;
     for (qsizetype row = 0; row < std::min(mostPoints, result.rows->count()); ++row)
-        points.append({ result.value(row, x).displayText(), numberOf(result.value(row, y)) });
+        points.append({ result.value(row, x).displayText(), numberOf(result.value(row, y)).value_or(0) });
     return points;
 }

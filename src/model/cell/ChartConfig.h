@@ -14,6 +14,9 @@ struct ChartPoint {
     bool operator==(const ChartPoint &) const = default;
 };
 
+/// Whether a chart can draw the column: some value in the rows that it takes is a number or a truth value.
+bool holdsNumbers(const CellResult &result, int column);
+
 struct ChartConfig {
     ChartType type = ChartType::bar;
     QString xColumn;

@@ -1,5 +1,6 @@
 #include "notebooks/cells/NotebookChartPickerView.h"
 
+#include "model/cell/CellResult.h"
 #include "ui/Labels.h"
 #include "ui/controls/SegmentedPicker.h"
 
@@ -18,14 +19,21 @@ static QComboBox *makeColumnMenu(const QStringList &columns, const QString &chos
     return menu;
 }
 
-NotebookChartPickerView::NotebookChartPickerView(const QStringList &columns, const std::optional<ChartConfig> &current)
+NotebookChartPickerView::NotebookChartPickerView(const CellResult &result, const std::optional<ChartConfig> &current)
 {
-    const ChartConfig first
-        = current.value_or(ChartConfig { ChartType::bar, columns.value(0), columns.value(1, columns.value(0)) });
+    const QStringList &columns = result.columns;
+    QStringList numbers;
+    for (int column = 0; column < columns.size(); ++column) {
+        if (holdsNumbers(result, column))
+            numbers << columns[column];
+    }
+    // A number in front is more often an identifier than an amount.
+    const QString proposed = numbers.value(numbers.value(0) == columns.value(0) ? 1 : 0, numbers.value(0));
+    const ChartConfig first = current.value_or(ChartConfig { ChartType::bar, columns.value(0), proposed });
     auto *type = new SegmentedPicker({ "Bar", "Line", "Pie" });
     type->setCurrentIndex(int(first.type));
     QComboBox *x = makeColumnMenu(columns, first.xColumn);
-    QComboBox *y = makeColumnMenu(columns, first.yColumn);
+    QComboBox *y = makeColumnMenu(numbers, first.yColumn);
 
     setFocusProxy(type);
     setFixedWidth(260);
@@ -41,9 +49,12 @@ NotebookChartPickerView::NotebookChartPickerView(const QStringList &columns, con
     addGroup("Chart Type", type);
     addGroup("X Axis", x);
     addGroup("Y Axis", y);
+    if (numbers.isEmpty())
+        column->addWidget(new Label("No column holds numbers", Font::caption(), Color::secondaryLabel));
 
     auto *apply = new QPushButton("Apply");
     apply->setDefault(true);
+    apply->setEnabled(!y->currentText().isEmpty());
     column->addWidget(apply);
     connect(apply, &QPushButton::clicked, this, [=, this] {
         emit applied(ChartConfig { ChartType(type->currentIndex()), x->currentText(), y->currentText() });

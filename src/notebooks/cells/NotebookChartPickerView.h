@@ -8,7 +8,7 @@
 class NotebookChartPickerView final : public QWidget {
     Q_OBJECT
 public:
-    NotebookChartPickerView(const QStringList &columns, const std::optional<ChartConfig> &current);
+    NotebookChartPickerView(const CellResult &result, const std::optional<ChartConfig> &current);
 
 signals:
     /// Nothing when the chart is to go.

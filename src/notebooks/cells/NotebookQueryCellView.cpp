@@ -177,7 +177,7 @@ void NotebookQueryCellView::showChart(const CellResult *result)
 void NotebookQueryCellView::showChartPicker()
 {
     takeKeyboard(); // so that the button stays when the pointer leaves
-    auto *picker = new NotebookChartPickerView(m_result->columns, m_chart);
+    auto *picker = new NotebookChartPickerView(*m_result, m_chart);
     auto *popover = new Popover(picker, Popover::Kind::Arrow, this);
     connect(popover, &Popover::closed, popover, &QObject::deleteLater);
     connect(picker, &NotebookChartPickerView::applied, this, [this, popover](const std::optional<ChartConfig> &chart) {

@@ -86,6 +86,21 @@ std::optional<double> parseDouble(std::string_view text)
     return isNegative ? -number : number;
 }
 
+std::optional<double> parseWrittenNumber(const QString &text)
+{
+    if (const auto number = parseDouble(text.toStdString()))
+        return number;
+    static const QRegularExpression written(
+        R"(\A([-(]?)\s?\p{Sc}?\s?(-?)(\d{1,3}([., '’\x{a0}\x{202f}])\d{3}(?:\4\d{3})*|\d+)(?:[.,](\d+))?\s?\p{Sc}?\)?\z)");
+    static const QRegularExpression noDigits(R"(\D)");
+    const auto match = written.match(text);
+    if (!match.hasMatch())
+        return std::nullopt;
+    const bool isNegative = !match.captured(1).isEmpty() || !match.captured(2).isEmpty();
+    const QString number = match.captured(3).remove(noDigits) + '.' + match.captured(5);
+    return parseDouble((isNegative ? '-' + number : number).toStdString());
+}
+
 bool isNumberInSQL(const QString &text)
 {
     static const QRegularExpression number(R"(\A[+-]?([0-9]+\.?[0-9]*|\.[0-9]+)([eE][+-]?[0-9]+)?\z)");

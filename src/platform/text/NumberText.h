@@ -15,6 +15,9 @@ std::optional<qint64> parseInteger(std::string_view text);
 /// Decimal or hexadecimal floating point, "inf", "infinity" or "nan"; all of the text and no white space.
 std::optional<double> parseDouble(std::string_view text);
 
+/// What people read as a number too: "$3,094.78", "1.234,56 €", "(12.50)", with digits in groups of three.
+std::optional<double> parseWrittenNumber(const QString &text);
+
 /// What SQL reads as a number: "+7", ".5", "1e3".
 bool isNumberInSQL(const QString &text);
 

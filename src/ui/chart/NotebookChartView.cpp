@@ -187,6 +187,10 @@ NotebookChartView::NotebookChartView(const ChartConfig &config, const CellResult
         if (!result.columns.contains(column))
             m_emptyNote = QString("The result has no column “%1”").arg(column);
     }
+    if (!m_points.isEmpty() && !holdsNumbers(result, int(result.columns.indexOf(config.yColumn)))) {
+        m_points.clear();
+        m_emptyNote = QString("The column “%1” holds no numbers").arg(config.yColumn);
+    }
     if (const qsizetype rowCount = result.rows->count(); !m_points.isEmpty() && m_points.size() < rowCount)
         m_limitNote = QString("First %1 of %2 rows").arg(groupedDigits(m_points.size()), groupedDigits(rowCount));
     setAccessibleDescription(m_points.isEmpty() ? m_emptyNote : m_limitNote);

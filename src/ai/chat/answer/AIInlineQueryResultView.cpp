@@ -3,7 +3,6 @@
 #include "ai/chat/answer/ChatText.h"
 #include "ai/chat/answer/InlineResultGrid.h"
 #include "ai/chat/conversation/ChatMessage.h"
-#include "platform/text/NumberText.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/chart/NotebookChartView.h"
@@ -25,14 +24,9 @@ std::optional<ChartConfig> resolveChart(const AIChartSpec &spec, const CellResul
 {
     const int x = columnNamed(spec.xColumn, result.columns);
     const int y = columnNamed(spec.yColumn, result.columns);
-    if (x < 0 || y < 0)
+    if (x < 0 || y < 0 || !holdsNumbers(result, y))
         return std::nullopt;
-    for (qsizetype row = 0; row < result.rows->count(); ++row) {
-        const CellValue value = result.value(row, y);
-        if (value.kind() == CellValue::Kind::bool_ || parseDouble(value.displayText().toStdString()))
-            return ChartConfig { spec.type, result.columns[x], result.columns[y] };
-    }
-    return std::nullopt;
+    return ChartConfig { spec.type, result.columns[x], result.columns[y] };
 }
 
 AIInlineQueryResultView::AIInlineQueryResultView(const CellResult &result, const std::optional<AIChartSpec> &chart)
