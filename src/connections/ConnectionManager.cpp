@@ -297,7 +297,8 @@ QCoro::Task<Connection> ConnectionManager::openAndActivate(Connection connection
     std::exception_ptr failure;
     try {
         // A server that has fallen silent would first be given its time to end the query.
-        schema = co_await awaitFor(this, untilStopped(session.engine()->fetchSchema(stop), stop));
+        const auto request = [&] { return session.engine()->fetchSchema(stop); };
+        schema = co_await awaitFor(this, untilStopped(requestFor(RequestOwner::user, request), stop));
         // The old session stays in use while the new one opens, and work may have begun on it meanwhile.
         const bool isAgreed = workBegun() == workAgreedOn || co_await awaitFor(this, confirmLeaving(asker));
         if (stop.stop_requested() || !isAgreed)

@@ -6,6 +6,7 @@
 #include "engines/sql/mysql/MySQLEngine.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "engines/sql/sqlite/SQLiteEngine.h"
+#include "model/engine/RequestOwner.h"
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/waiting/Stopping.h"
@@ -132,7 +133,8 @@ QCoro::Task<> disconnectQuietly(std::shared_ptr<DatabaseEngine> engine)
     try {
         if (!engine)
             co_return;
-        const QFuture<void> end = engine->disconnect();
+        // What they ask for afterwards comes too late.
+        const QFuture<void> end = requestFor(RequestOwner::user, [&] { return engine->disconnect(); });
         co_await waitAtMost(end, longestWait, {});
         if (end.isFinished())
             co_await asTask(end);

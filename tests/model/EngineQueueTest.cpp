@@ -53,4 +53,45 @@ TEST(EngineQueue, StopsAgentsAsSoonAsTheUserAsks)
     EXPECT_EQ(wait(programs), 7);
 }
 
+TEST(EngineQueue, LetsTheUserPassWhatTheProgramReads)
+{
+    using enum RequestOwner;
+    const std::pair<std::vector<RequestOwner>, std::vector<int>> cases[] {
+        { { program, user, program, user }, { 1, 3, 0, 2 } },
+        // What the program was to read outside a transaction is not read inside it.
+        { { program, userInTurn, user, program }, { 0, 1, 2, 3 } },
+        { { program, user, program, userInTurn }, { 1, 0, 2, 3 } },
+    };
+    for (const auto &[owners, expected] : cases) {
+        const auto engine = std::make_shared<IdleEngine>();
+        std::latch isAsked(1);
+        engine->queue.run({}, [&](std::stop_token) { isAsked.wait(); });
+        std::vector<int> order;
+        QList<QFuture<void>> requests;
+        for (int number = 0; number < int(owners.size()); ++number) {
+            const auto note = [&order, number](std::stop_token) { order.push_back(number); };
+            requests << requestFor(owners[number], [&] { return engine->queue.run({}, note); });
+        }
+        isAsked.count_down();
+        for (const QFuture<void> &request : requests)
+            wait(request);
+        EXPECT_EQ(order, expected);
+    }
+}
+
+TEST(EngineQueue, ReadsForTheProgramOnceTheUserPauses)
+{
+    const auto engine = std::make_shared<IdleEngine>();
+    std::vector<QString> order;
+    const auto ask = [&](RequestOwner owner, const QString &name) {
+        return requestFor(
+            owner, [&] { return engine->queue.run({}, [&order, name](std::stop_token) { order.push_back(name); }); });
+    };
+    wait(ask(RequestOwner::user, "CREATE TABLE"));
+    const auto programs = ask(RequestOwner::program, "schema");
+    wait(ask(RequestOwner::user, "SELECT"));
+    wait(programs);
+    EXPECT_THAT(order, testing::ElementsAre("CREATE TABLE", "SELECT", "schema"));
+}
+
 }

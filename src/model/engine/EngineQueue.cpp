@@ -3,15 +3,11 @@
 #include "model/engine/RequestOwner.h"
 #include "platform/Log.h"
 
-#include <condition_variable>
-
 using namespace std::chrono_literals;
 
-namespace {
-
-/// One job between being asked for and being done. It is settled once: in its turn, or early by a stop, when its
-/// work does nothing but fail.
-class Request {
+/// One job between being asked for and being done. Its work runs once: in its turn, or early by a stop, when it does
+/// nothing but fail.
+class EngineQueue::Request {
 public:
     Request(const std::stop_token &stop, const std::stop_token &stopAll, const std::stop_token &way,
             std::stop_source source, std::function<void()> work)
@@ -23,19 +19,25 @@ public:
     {
     }
 
-    void settle()
+    /// In its turn.
+    void run()
     {
         if (!m_isTaken.test_and_set())
             m_work();
     }
 
+    bool isUsers() const { return m_owner == RequestOwner::user || m_owner == RequestOwner::userInTurn; }
+    bool isInTurn() const { return m_owner == RequestOwner::userInTurn; }
+
 private:
     void cancel()
     {
         m_source.request_stop();
-        settle();
+        if (!m_isTaken.test_and_set())
+            m_work();
     }
 
+    const RequestOwner m_owner = requestOwner;
     std::stop_source m_source;
     std::function<void()> m_work;
     std::atomic_flag m_isTaken;
@@ -44,7 +46,7 @@ private:
     std::stop_callback<std::function<void()>> m_onWay;
 };
 
-void cancelUntil(const std::stop_token &done, const std::function<void()> &cancel)
+static void cancelUntil(const std::stop_token &done, const std::function<void()> &cancel)
 {
     std::mutex mutex;
     std::unique_lock lock(mutex);
@@ -59,11 +61,13 @@ void cancelUntil(const std::stop_token &done, const std::function<void()> &cance
     }
 }
 
-}
+EngineQueue::EngineQueue(DatabaseEngine &engine, std::string name) : m_engine(engine), m_queue(std::move(name)) { }
+
+EngineQueue::~EngineQueue() = default;
 
 std::stop_token EngineQueue::nextWay()
 {
-    if (requestOwner == RequestOwner::user)
+    if (requestOwner == RequestOwner::user || requestOwner == RequestOwner::userInTurn)
         stopAgents();
     const std::lock_guard lock(m_mutex);
     return requestOwner == RequestOwner::agent ? m_way.get_token() : std::stop_token();
@@ -84,9 +88,36 @@ void EngineQueue::enqueue(std::stop_token stop, std::stop_token way, std::stop_s
     const std::stop_token stopAll = m_stopAll.get_token();
     lock.unlock();
     auto request = std::make_unique<Request>(stop, stopAll, way, std::move(source), std::move(work));
-    m_queue.run([engine = m_engine.shared_from_this(), request = std::move(request)]() mutable {
-        std::exchange(request, nullptr)->settle();
+    lock.lock();
+    m_waiting.push_back(std::move(request));
+    lock.unlock();
+    m_usersRequest.notify_one();
+    m_queue.run([this, engine = m_engine.shared_from_this()] {
+        const std::unique_ptr<Request> next = takeNext();
+        next->run();
+        if (next->isUsers())
+            notePause();
     });
+}
+
+std::unique_ptr<EngineQueue::Request> EngineQueue::takeNext()
+{
+    const auto usersFirst = [this] { return std::ranges::find_if(m_waiting, &Request::isUsers); };
+    std::unique_lock lock(m_mutex);
+    m_usersRequest.wait_until(lock, m_endOfPause, [&] { return usersFirst() != m_waiting.end(); });
+    auto next = usersFirst();
+    if (next == m_waiting.end() || (*next)->isInTurn())
+        next = m_waiting.begin();
+    std::unique_ptr<Request> request = std::move(*next);
+    m_waiting.erase(next);
+    return request;
+}
+
+void EngineQueue::notePause()
+{
+    constexpr auto timeToAskForMore = 100ms; // a view first gets its answer
+    const std::lock_guard lock(m_mutex);
+    m_endOfPause = std::chrono::steady_clock::now() + timeToAskForMore;
 }
 
 void EngineQueue::stopAll()

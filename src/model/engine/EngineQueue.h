@@ -4,18 +4,25 @@
 #include "platform/waiting/SerialQueue.h"
 
 #include <atomic>
+#include <chrono>
+#include <condition_variable>
+#include <deque>
 #include <mutex>
 
-/// The queue of one engine, with the rules for stopping that all engines share.
+/// The queue of one engine, with the rules for order and for stopping that all engines share.
+///
+/// The user's requests come first. What the program reads by itself waits until they have asked for nothing for a moment:
+/// where one thing follows on another, such as the rows of a table on its change, nothing gets in between.
 ///
 /// Each job keeps its engine alive. So an engine's destructor finds no job left and closes its handles directly, on
 /// whichever thread let go of it last.
 class EngineQueue {
 public:
-    EngineQueue(DatabaseEngine &engine, std::string name) : m_engine(engine), m_queue(std::move(name)) { }
+    EngineQueue(DatabaseEngine &engine, std::string name);
+    ~EngineQueue();
 
-    /// Runs `job(std::stop_token)` in its turn; that token reports `stop` and `stopAll` alike. A stop fails a job that
-    /// still waits at once, and turns whatever a running one throws afterwards into `queryCancelled`, but a lost
+    /// Runs `job(std::stop_token)` in the turn of its owner; that token reports `stop` and `stopAll` alike. A stop fails a
+    /// job that still waits at once, and turns whatever a running one throws afterwards into `queryCancelled`, but a lost
     /// connection into `cancelUnconfirmed`; `outcomeUnknown` stays. A job that succeeds all the same gives its answer:
     /// what it did has happened.
     template <typename Job>
@@ -55,6 +62,8 @@ public:
     }
 
 private:
+    class Request;
+
     static DatabaseError cancellation(const std::stop_token &way, const QString &carriedOut = {})
     {
         return way.stop_requested() ? DatabaseError::gaveWay(carriedOut)
@@ -63,11 +72,17 @@ private:
     /// For an agent's request: reports when it must give way to the user's. One of the user stops them.
     std::stop_token nextWay();
     void enqueue(std::stop_token stop, std::stop_token way, std::stop_source source, std::function<void()> work);
+    std::unique_ptr<Request> takeNext();
+    void notePause();
 
     DatabaseEngine &m_engine;
     std::mutex m_mutex;
     std::stop_source m_stopAll;
     std::stop_source m_way;
+    std::deque<std::unique_ptr<Request>> m_waiting;
+    std::condition_variable m_usersRequest;
+    /// Until which the program lets the user go on.
+    std::chrono::steady_clock::time_point m_endOfPause;
     SerialQueue m_queue;
 };
 

@@ -4,8 +4,14 @@
 #include <utility>
 
 /// For whom a request to an engine is made. The user waits for no agent: their request stops those of agents, which fail
-/// with the reason. What the program reads by itself ends nobody's work.
-enum class RequestOwner { user, program, agent };
+/// with the reason. It also passes what the program is still to read by itself, which ends nobody's work.
+enum class RequestOwner {
+    user,
+    /// For what opens a transaction, and so passes nothing: all that would be read inside it.
+    userInTurn,
+    program,
+    agent,
+};
 
 /// Of the requests that this thread makes.
 inline thread_local RequestOwner requestOwner = RequestOwner::program;

@@ -38,9 +38,9 @@ public:
     bool isRunningForAgentsOnly() const;
     void stopAll();
     /// Makes a request for the user, be it a statement or a page of a table: see `RequestOwner`.
-    template <typename Request> auto requestForUser(Request request)
+    template <typename Request> auto requestForUser(Request request, RequestOwner owner = RequestOwner::user)
     {
-        const auto answer = requestFor(RequestOwner::user, std::move(request));
+        const auto answer = requestFor(owner, std::move(request));
         noteUsersRequest(QFuture<void>(answer));
         return answer;
     }

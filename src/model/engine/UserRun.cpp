@@ -1,6 +1,7 @@
 #include "model/engine/UserRun.h"
 
 #include "model/engine/SessionWork.h"
+#include "model/sql/SQLEffects.h"
 #include "platform/text/Characters.h"
 #include "platform/waiting/Await.h"
 #include "platform/waiting/Stopping.h"
@@ -89,7 +90,9 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
             self->setPhase(Phase::idle);
     });
     try {
-        const QFuture<void> work = engine->work().requestForUser([&] { return start(stop); });
+        const bool isInTurn = beginsTransaction(request.text, engine->databaseType());
+        const QFuture<void> work = engine->work().requestForUser(
+            [&] { return start(stop); }, isInTurn ? RequestOwner::userInTurn : RequestOwner::user);
         launch(holdUntilEnd(std::move(piece), work));
         launch(followTurn(earlier, m_stop.get_token()));
         co_await awaitFor(this, awaitEnd(work, stop));

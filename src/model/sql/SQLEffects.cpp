@@ -161,6 +161,13 @@ bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction)
     return false;
 }
 
+bool beginsTransaction(QStringView sql, DatabaseType dialect)
+{
+    return std::ranges::any_of(SQLLexer::statements(sql, dialect), [dialect](const Tokens &statement) {
+        return effectsOf(statement, dialect).transaction == Transaction::begins;
+    });
+}
+
 bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction)
 {
     const QList<Tokens> statements = SQLLexer::statements(sql, dialect);

@@ -35,6 +35,9 @@ std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
 /// Whether something may be saved for good before the script has ended.
 bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction);
 
+/// Whether it opens a transaction, which may stay open.
+bool beginsTransaction(QStringView sql, DatabaseType dialect);
+
 /// Whether a part may be saved for good though the statement is ended early: what runs by itself can commit as it goes.
 bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction);
 
