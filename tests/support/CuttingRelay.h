@@ -29,9 +29,12 @@ public:
     /// New connections lead to this server, as a load balancer may lead them.
     void leadTo(qint64 targetPort) { m_targetPort = quint16(targetPort); }
 
+    std::function<void()> onConnection = [] { };
+
 private:
     void join(QTcpSocket *client)
     {
+        onConnection();
         auto *server = new QTcpSocket(client);
         server->connectToHost(QHostAddress::LocalHost, m_targetPort);
         const auto isCut = std::make_shared<bool>(false);

@@ -1,7 +1,7 @@
 #include "engines/sql/mysql/MySQLCatalog.h"
 
-#include "engines/sql/mysql/MySQLConnection.h"
 #include "engines/sql/mysql/MySQLDeclarations.h"
+#include "engines/sql/mysql/MySQLPipeline.h"
 #include "model/editing/SQLMutationBuilder.h"
 
 #include <QHash>
@@ -11,23 +11,23 @@ namespace {
 
 constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE, TABLE_SCHEMA <=> DATABASE()
 FROM information_schema.TABLES
-WHERE TABLE_SCHEMA = ?
+WHERE TABLE_SCHEMA = %1
 ORDER BY TABLE_NAME)";
 
-constexpr auto collationQuery = "SELECT DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME = ?";
+constexpr auto collationQuery = "SELECT DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME = %1";
 
 // What stands in /*! … */ is read only by the servers that have that column.
 constexpr auto columnsQuery = R"(SELECT TABLE_NAME, COLUMN_NAME, COLUMN_TYPE, DATA_TYPE,
        IS_NULLABLE, COLUMN_DEFAULT, ORDINAL_POSITION, COLUMN_KEY, EXTRA, COLLATION_NAME,
        COALESCE(NULL /*!50706 , GENERATION_EXPRESSION */ /*M!100205 , GENERATION_EXPRESSION */)
 FROM information_schema.COLUMNS
-WHERE TABLE_SCHEMA = ?
+WHERE TABLE_SCHEMA = %1
 ORDER BY TABLE_NAME, ORDINAL_POSITION)";
 
 constexpr auto indexesQuery = R"(SELECT TABLE_NAME, INDEX_NAME, COLUMN_NAME, NON_UNIQUE,
        INDEX_TYPE, SUB_PART, COLLATION, COALESCE(NULL /*!80013 , EXPRESSION */)
 FROM information_schema.STATISTICS
-WHERE TABLE_SCHEMA = ?
+WHERE TABLE_SCHEMA = %1
 ORDER BY TABLE_NAME, INDEX_NAME, SEQ_IN_INDEX)";
 
 // Both sides name the database: MariaDB would else open every table of the server.
@@ -38,15 +38,39 @@ FROM information_schema.KEY_COLUMN_USAGE kcu
 JOIN information_schema.REFERENTIAL_CONSTRAINTS rc
     ON rc.CONSTRAINT_NAME = kcu.CONSTRAINT_NAME
     AND rc.TABLE_NAME = kcu.TABLE_NAME
-WHERE kcu.TABLE_SCHEMA = ?
-  AND rc.CONSTRAINT_SCHEMA = ?
+WHERE kcu.TABLE_SCHEMA = %1
+  AND rc.CONSTRAINT_SCHEMA = %1
   AND kcu.REFERENCED_TABLE_NAME IS NOT NULL
 ORDER BY kcu.TABLE_NAME, kcu.CONSTRAINT_NAME, kcu.ORDINAL_POSITION)";
 
 constexpr auto routinesQuery = R"(SELECT ROUTINE_NAME, DATA_TYPE, ROUTINE_TYPE
 FROM information_schema.ROUTINES
-WHERE ROUTINE_SCHEMA = ?
+WHERE ROUTINE_SCHEMA = %1
 ORDER BY ROUTINE_NAME)";
+
+QString about(const QString &database, const QString &query)
+{
+    return query.arg(SQLMutationBuilder(DatabaseType::mysql).literal(DatabaseValue::text(database)));
+}
+
+/// Every cell as text.
+struct Row {
+    QList<std::optional<QString>> cells;
+
+    QString text(int column, const QString &forNull = {}) const { return cells[column].value_or(forNull); }
+};
+
+QList<Row> rowsOf(const QueryResult &result)
+{
+    QList<Row> rows(result.rowCount);
+    for (qsizetype row = 0; row < result.rowCount; ++row) {
+        for (int column = 0; column < result.columns.size(); ++column) {
+            const bool isNull = result.rows->isNull(row, column);
+            rows[row].cells << (isNull ? std::nullopt : std::optional(fromUtf8(result.rows->bytes(row, column))));
+        }
+    }
+    return rows;
+}
 
 QString unescapedLabel(QStringView label)
 {
@@ -74,14 +98,12 @@ std::optional<QStringList> parseEnumValues(const QString &columnType)
 
 using TablesByName = QHash<QString, TableInfo>;
 
-void addColumns(TablesByName &tables, MySQLConnection &connection, const QString &database)
+void addColumns(TablesByName &tables, const QList<Row> &databases, const QList<Row> &columns, bool isMariaDB)
 {
     // The records hold no options of tables, so a column names its collation wherever it is not the database's.
-    const QList<MySQLRow> databases = connection.query(collationQuery, { database });
     const QString usualCollation = databases.isEmpty() ? QString() : databases.first().text(0);
-    const bool isMariaDB = connection.isMariaDB();
     const MySQLDeclarations declarations(isMariaDB);
-    for (const MySQLRow &row : connection.query(columnsQuery, { database })) {
+    for (const Row &row : columns) {
         // MariaDB gives the default as SQL, in which a text is quoted and a bare NULL means none.
         const bool hasNoDefault = isMariaDB && row.text(5) == "NULL";
         const bool hasOwnCollation = row.cells[9] && row.text(9) != usualCollation;
@@ -99,11 +121,11 @@ void addColumns(TablesByName &tables, MySQLConnection &connection, const QString
     }
 }
 
-void addIndexes(TablesByName &tables, MySQLConnection &connection, const QString &database)
+void addIndexes(TablesByName &tables, const QList<Row> &indexes, bool isMariaDB)
 {
-    const MySQLDeclarations declarations(connection.isMariaDB());
+    const MySQLDeclarations declarations(isMariaDB);
     QStringList parts;
-    for (const MySQLRow &row : connection.query(indexesQuery, { database })) {
+    for (const Row &row : indexes) {
         TableInfo &table = tables[row.text(0)];
         if (table.indexes.isEmpty() || table.indexes.last().name != row.text(1)) {
             table.indexes << IndexInfo { .name = row.text(1),
@@ -128,9 +150,9 @@ void addIndexes(TablesByName &tables, MySQLConnection &connection, const QString
     }
 }
 
-void addForeignKeys(TablesByName &tables, MySQLConnection &connection, const QString &database)
+void addForeignKeys(TablesByName &tables, const QList<Row> &foreignKeys, const QString &database)
 {
-    for (const MySQLRow &row : connection.query(foreignKeysQuery, { database, database })) {
+    for (const Row &row : foreignKeys) {
         // A key into another database must not lead to a table of the same name in this one.
         const bool staysInDatabase = row.text(3).compare(database, Qt::CaseInsensitive) == 0;
         tables[row.text(0)].foreignKeys << ForeignKeyInfo { .name = row.text(1),
@@ -150,14 +172,19 @@ namespace MySQLCatalog {
 
 SchemaInfo readSchema(MySQLConnection &connection, const QString &database)
 {
-    const QList<MySQLRow> tableRows = connection.query(tablesQuery, { database });
+    QStringList queries { tablesQuery, collationQuery, columnsQuery, indexesQuery, foreignKeysQuery };
+    for (QString &query : queries)
+        query = about(database, query);
+    MySQLPipeline answers(connection, queries);
+    const QList<Row> tableRows = rowsOf(answers.next());
+    const QList<Row> databases = rowsOf(answers.next());
     TablesByName tables;
-    addColumns(tables, connection, database);
-    addIndexes(tables, connection, database);
-    addForeignKeys(tables, connection, database);
+    addColumns(tables, databases, rowsOf(answers.next()), connection.isMariaDB());
+    addIndexes(tables, rowsOf(answers.next()), connection.isMariaDB());
+    addForeignKeys(tables, rowsOf(answers.next()), database);
 
     SchemaEntry entry { .name = database };
-    for (const MySQLRow &row : tableRows) {
+    for (const Row &row : tableRows) {
         TableInfo table = tables.take(row.text(0));
         table.name = row.text(0);
         table.schema = database;
@@ -171,7 +198,7 @@ SchemaInfo readSchema(MySQLConnection &connection, const QString &database)
 SchemaInfo readRoutines(MySQLConnection &connection, SchemaInfo schema)
 {
     SchemaEntry &entry = schema.schemas.first();
-    for (const MySQLRow &row : connection.query(routinesQuery, { entry.name })) {
+    for (const Row &row : rowsOf(connection.execute(about(entry.name, routinesQuery)))) {
         if (row.text(2) == "FUNCTION")
             entry.functions << FunctionInfo { .name = row.text(0), .returnType = row.text(1), .schema = entry.name };
         else

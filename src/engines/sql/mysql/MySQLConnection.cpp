@@ -5,6 +5,7 @@
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/mysql/MySQLColumns.h"
 #include "engines/sql/mysql/MySQLErrorText.h"
+#include "engines/sql/mysql/MySQLPipeline.h"
 #include "engines/sql/mysql/MySQLServerCheck.h"
 #include "model/UserSettings.h"
 #include "model/engine/DatabaseError.h"
@@ -30,6 +31,7 @@ using namespace std::chrono_literals;
 namespace {
 
 constexpr std::chrono::seconds usualLimit = 10s;
+constexpr auto utf8Names = "SET NAMES utf8mb4";
 
 template <typename Value> void setOption(MYSQL *handle, mysql_option option, Value *value)
 {
@@ -122,25 +124,54 @@ void configure(MYSQL *handle, const TrustedMySQLServer &server, const ConnectDea
         setOption(handle, MARIADB_OPT_TLS_PEER_FP, server.fingerprint->constData());
 }
 
-void logIn(MYSQL *handle, const MySQLLogin &login, const ConnectDeadline &deadline)
+using Handle = std::unique_ptr<MYSQL, void (*)(MYSQL *)>;
+
+/// What the login has failed with, if so, stands in the handle.
+Handle logInAt(const TrustedMySQLServer &server, const MySQLLogin &login, const ConnectDeadline &deadline)
 {
-    const TrustedMySQLServer server = checkMySQLServer(login, deadline);
-    configure(handle, server, deadline);
-    const LimitedWaits limited(handle, deadline);
-    if (!mysql_real_connect(handle, server.address.toUtf8(), login.user.toUtf8(), login.password.value_or("").toUtf8(),
-                            login.database.toUtf8(), unsigned(login.port), nullptr, CLIENT_MULTI_RESULTS)) {
+    Handle handle(mysql_init(nullptr), mysql_close);
+    if (!handle)
+        throw std::bad_alloc();
+    configure(handle.get(), server, deadline);
+    const LimitedWaits limited(handle.get(), deadline);
+    mysql_real_connect(handle.get(), server.address.toUtf8(), login.user.toUtf8(), login.password.value_or("").toUtf8(),
+                       login.database.toUtf8(), unsigned(login.port), nullptr, CLIENT_MULTI_RESULTS);
+    if (mysql_errno(handle.get()) != 0)
         deadline.throwIfOver();
-        if (server.isOverheard && mysql_errno(handle) == CR_PLUGIN_NOT_ALLOWED)
-            throw passwordWithheld();
-        throw DatabaseError::connectionFailed(mySQLErrorText(mysql_errno(handle), mysql_error(handle)),
-                                              mysql_sqlstate(handle));
+    return handle;
+}
+
+/// Nothing unless its certificate was found good before, and it still shows that one.
+std::optional<Handle> logInAtKnownServer(const MySQLLogin &login, const ConnectDeadline &deadline)
+{
+    const auto known = login.server->certificate();
+    // The host may stand for another server by now.
+    if (!known || deadline.lookUp(login.host) != QStringList(known->address))
+        return std::nullopt;
+    Handle handle = logInAt({ .address = known->address, .fingerprint = known->fingerprint }, login, deadline);
+    return isOfMySQLClient(mysql_errno(handle.get())) ? std::nullopt : std::optional(std::move(handle));
+}
+
+Handle logIn(const MySQLLogin &login, const ConnectDeadline &deadline)
+{
+    bool isOverheard = false;
+    const auto logInAnew = [&] {
+        const TrustedMySQLServer server = checkMySQLServer(login, deadline);
+        isOverheard = server.isOverheard;
+        Handle handle = logInAt(server, login, deadline);
+        if (server.fingerprint)
+            login.server->trust({ server.address, *server.fingerprint });
+        return handle;
+    };
+    auto known = logInAtKnownServer(login, deadline);
+    Handle handle = known ? std::move(*known) : logInAnew();
+    if (isOverheard && mysql_errno(handle.get()) == CR_PLUGIN_NOT_ALLOWED)
+        throw passwordWithheld();
+    if (mysql_errno(handle.get()) != 0) {
+        throw DatabaseError::connectionFailed(mySQLErrorText(mysql_errno(handle.get()), mysql_error(handle.get())),
+                                              mysql_sqlstate(handle.get()));
     }
-    // The login names a collation, which in MySQL is not that of new tables, and variables would not compare with them.
-    if (!mariadb_connection(handle) && mysql_query(handle, "SET NAMES utf8mb4") != 0) {
-        deadline.throwIfOver();
-        throw DatabaseError::connectionFailed(mySQLErrorText(mysql_errno(handle), mysql_error(handle)),
-                                              mysql_sqlstate(handle));
-    }
+    return handle;
 }
 
 std::optional<QString> peerAddress(int socket)
@@ -170,84 +201,61 @@ bool namesCharacterSet(const QString &statement)
     return SQLLexer::firstWord(statement, DatabaseType::mysql).isWord(u"SET") && statement.contains(characterSet);
 }
 
-void check(MYSQL_STMT *statement, bool hasFailed)
-{
-    if (hasFailed)
-        throw queryFailure(mysql_stmt_errno(statement), mysql_stmt_error(statement), mysql_stmt_sqlstate(statement));
-}
-
-void executeWith(MYSQL_STMT *statement, const QStringList &parameters)
-{
-    QByteArrayList values;
-    std::vector<MYSQL_BIND> binds;
-    for (const QString &parameter : parameters) {
-        QByteArray &value = values.emplace_back(parameter.toUtf8());
-        binds.push_back(
-            { .buffer = value.data(), .buffer_length = ulong(value.size()), .buffer_type = MYSQL_TYPE_STRING });
-    }
-    check(statement, mysql_stmt_bind_param(statement, binds.data()) || mysql_stmt_execute(statement));
-}
-
-QList<MySQLRow> fetchAsText(MYSQL_STMT *statement)
-{
-    // Binding without buffers tells the size of each cell, which is then fetched by itself.
-    std::vector<MYSQL_BIND> binds(mysql_stmt_field_count(statement));
-    for (MYSQL_BIND &bind : binds)
-        bind = { .length = &bind.length_value, .is_null = &bind.is_null_value, .buffer_type = MYSQL_TYPE_STRING };
-    check(statement, mysql_stmt_bind_result(statement, binds.data()));
-
-    const auto fetchCell = [&](unsigned column) {
-        QByteArray bytes(qsizetype(binds[column].length_value), '\0');
-        MYSQL_BIND cell { .buffer = bytes.data(),
-                          .buffer_length = ulong(bytes.size()),
-                          .buffer_type = MYSQL_TYPE_STRING };
-        check(statement, !bytes.isEmpty() && mysql_stmt_fetch_column(statement, &cell, column, 0));
-        return QString::fromUtf8(bytes);
-    };
-    QList<MySQLRow> rows;
-    for (int state; (state = mysql_stmt_fetch(statement)) != MYSQL_NO_DATA;) {
-        check(statement, state != 0 && state != MYSQL_DATA_TRUNCATED);
-        MySQLRow &row = rows.emplace_back();
-        for (unsigned column = 0; column < binds.size(); ++column)
-            row.cells << (binds[column].is_null_value ? std::nullopt : std::optional(fetchCell(column)));
-    }
-    return rows;
-}
-
 }
 
 MySQLConnection::MySQLConnection(const MySQLLogin &login, std::stop_token stop)
     : MySQLConnection(login, ConnectDeadline(userConnectionTimeout().value_or(usualLimit), stop))
 {
-    const ConnectDeadline deadline(usualLimit, std::move(stop));
-    const LimitedWaits limited(handle(), deadline);
-    try {
-        m_clientPort = clientPortOf(m_sessionID);
-    } catch (const DatabaseError &error) {
-        deadline.throwIfOver();
-        logError("MySQLEngine", "The session is not in the server's list: " + error.detail());
-    }
+    if (prepare(stop) || !takesStatementsAhead())
+        return;
+    login.server->takesStatementsAhead = false;
+    open(login, ConnectDeadline(userConnectionTimeout().value_or(usualLimit), stop));
+    prepare(stop);
 }
 
 MySQLConnection::MySQLConnection(const MySQLLogin &login, const ConnectDeadline &deadline)
-    : m_handle(mysql_init(nullptr), mysql_close),
+    : m_handle(nullptr, mysql_close),
       m_loginForCancelling(login)
 {
-    if (!m_handle)
-        throw std::bad_alloc();
-    logIn(handle(), login, deadline);
+    open(login, deadline);
+}
+
+void MySQLConnection::open(const MySQLLogin &login, const ConnectDeadline &deadline)
+{
+    m_handle = logIn(login, deadline);
     m_sessionID = mysql_thread_id(handle());
-    m_socket = fcntl(mysql_get_socket(handle()), F_DUPFD_CLOEXEC, 0);
+    close(std::exchange(m_socket, fcntl(mysql_get_socket(handle()), F_DUPFD_CLOEXEC, 0)));
     watchForLostConnection(m_socket);
     // A name may stand for several servers, and on another the session's number is somebody else's.
     m_loginForCancelling.host = peerAddress(m_socket).value_or(login.host);
     m_loginForCancelling.database.clear();
 }
 
-QString MySQLConnection::clientPortOf(quint64 session)
+bool MySQLConnection::prepare(const std::stop_token &stop)
 {
-    const QueryResult client
-        = execute(QString("SELECT HOST FROM information_schema.PROCESSLIST WHERE ID = %1").arg(session));
+    const ConnectDeadline deadline(usualLimit, stop);
+    const LimitedWaits limited(handle(), deadline);
+    try {
+        // The login names a collation, which need not be that of new tables, and variables would not compare with them.
+        // It comes last: a proxy answers it by itself, and would not show that it takes no statement ahead.
+        MySQLPipeline statements(*this, { clientQuery(), utf8Names });
+        m_clientPort = clientPort(statements.next());
+        statements.next();
+        return true;
+    } catch (const DatabaseError &error) {
+        deadline.throwIfOver();
+        logError("MySQLEngine", "The session is not prepared: " + error.detail());
+        return error.kind() != DatabaseError::Kind::connectionLost;
+    }
+}
+
+QString MySQLConnection::clientQuery() const
+{
+    return QString("SELECT HOST FROM information_schema.PROCESSLIST WHERE ID = %1").arg(m_sessionID);
+}
+
+QString MySQLConnection::clientPort(const QueryResult &client)
+{
     return client.rowCount > 0 ? client.value(0, 0).description().section(':', -1) : QString();
 }
 
@@ -255,8 +263,22 @@ MySQLConnection::~MySQLConnection() { close(m_socket); }
 
 QueryResult MySQLConnection::execute(const QString &sql)
 {
-    const QByteArray text = sql.toUtf8();
-    if (mysql_real_query(handle(), text.constData(), ulong(text.size())) != 0)
+    readAnswersLeft();
+    send(sql.toUtf8());
+    return readAnswer();
+}
+
+void MySQLConnection::send(const QByteArray &statement)
+{
+    if (mysql_send_query(handle(), statement.constData(), ulong(statement.size())) != 0)
+        throwLastError();
+}
+
+QueryResult MySQLConnection::readAnswer()
+{
+    // The library forgets a failure only when it sends, and this answer may be to an earlier statement.
+    handle()->net.last_errno = 0;
+    if (mysql_read_query_result(handle()))
         throwLastError();
 
     const auto stayInStep = qScopeGuard([this] { skipRemainingResults(); });
@@ -318,25 +340,46 @@ void MySQLConnection::skipRemainingResults()
         mysql_free_result(mysql_use_result(handle()));
 }
 
-QList<MySQLRow> MySQLConnection::query(const QString &sql, const QStringList &parameters)
-{
-    const std::unique_ptr<MYSQL_STMT, decltype(&mysql_stmt_close)> statement(mysql_stmt_init(handle()),
-                                                                             mysql_stmt_close);
-    if (!statement)
-        throwLastError();
-    const QByteArray text = sql.toUtf8();
-    check(statement.get(), mysql_stmt_prepare(statement.get(), text.constData(), ulong(text.size())));
-    executeWith(statement.get(), parameters);
-    return fetchAsText(statement.get());
-}
-
 void MySQLConnection::runQuietly(const QString &sql)
 {
+    if (!takesStatementsAhead())
+        readAnswersLeft();
+    ++m_answersLeft;
     try {
-        execute(sql);
-    } catch (const DatabaseError &error) {
-        logError("MySQLEngine", "Clean-up failed: " + error.detail());
+        send(sql.toUtf8());
+    } catch (const DatabaseError &) {
+        // The connection is lost, and so are the answers.
     }
+}
+
+bool MySQLConnection::readAnswersLeft()
+{
+    if (m_answersLeft == 0)
+        return true;
+    const ConnectDeadline deadline(usualLimit, {});
+    const LimitedWaits limited(handle(), deadline);
+    bool haveSucceeded = true;
+    while (m_answersLeft > 0) {
+        --m_answersLeft;
+        try {
+            readAnswer();
+        } catch (const DatabaseError &error) {
+            logError("MySQLEngine", "Clean-up failed: " + error.detail());
+            haveSucceeded = false;
+        }
+    }
+    return haveSucceeded;
+}
+
+bool MySQLConnection::reset()
+{
+    readAnswersLeft();
+    const ConnectDeadline deadline(usualLimit, {});
+    const LimitedWaits limited(handle(), deadline);
+    if (mysql_reset_connection(handle()) != 0)
+        return false;
+    runQuietly(utf8Names);
+    return true;
 }
 
 qint64 MySQLConnection::affectedRows() const { return qint64(mysql_affected_rows(handle())); }
@@ -353,8 +396,9 @@ qint64 MySQLConnection::warningCount() const { return mysql_warning_count(handle
 
 bool MySQLConnection::isInTransaction()
 {
-    // A failure brings no new status, though a deadlock ends the transaction.
-    execute("DO 0");
+    readAnswersLeft();
+    if (mysql_errno(handle()) != 0)
+        execute("DO 0");
     return wasInTransaction();
 }
 
@@ -373,11 +417,11 @@ void MySQLConnection::keepUTF8(const QString &statement)
         const bool isOfSession = reported[at] == "character_set_client" || reported[at] == "character_set_connection"
             || reported[at] == "character_set_results";
         if (isOfSession && reported[at + 1] != "utf8mb4")
-            return void(execute("SET NAMES utf8mb4"));
+            return void(execute(utf8Names));
     }
     // Older servers and some proxies report nothing.
     if (reported.isEmpty() && namesCharacterSet(statement))
-        execute("SET NAMES utf8mb4");
+        execute(utf8Names);
 }
 
 bool MySQLConnection::hasAutocommit() const { return serverStatus() & SERVER_STATUS_AUTOCOMMIT; }
@@ -413,7 +457,7 @@ void MySQLConnection::cancelStatement() const
         MySQLConnection other(m_loginForCancelling, deadline);
         const LimitedWaits limited(other.handle(), deadline);
         // Behind a load balancer this may be another server, where the number is that of somebody else's session.
-        if (m_clientPort.isEmpty() || other.clientPortOf(m_sessionID) != m_clientPort)
+        if (m_clientPort.isEmpty() || clientPort(other.execute(clientQuery())) != m_clientPort)
             throw DatabaseError::connectionFailed("The server that answers does not list the session.");
         other.execute(QString("KILL QUERY %1").arg(m_sessionID));
     } catch (const DatabaseError &) {

@@ -9,13 +9,6 @@
 class ConnectDeadline;
 struct st_mysql;
 
-/// A row of a catalog query, every cell as text.
-struct MySQLRow {
-    QList<std::optional<QString>> cells;
-
-    QString text(int column, const QString &forNull = {}) const { return cells[column].value_or(forNull); }
-};
-
 /// One session with a MySQL or MariaDB server. It is synchronous and takes no locks: its owner uses it from one
 /// queue, `cancelStatement` excepted. Failures are thrown as DatabaseError.
 class MySQLConnection {
@@ -26,10 +19,14 @@ public:
 
     /// One statement. Of the several results of a CALL, the last with columns is the answer, and says so.
     QueryResult execute(const QString &sql);
-    /// A prepared statement whose "?" stand for the parameters.
-    QList<MySQLRow> query(const QString &sql, const QStringList &parameters);
-    /// For putting a setting back. It fails only with the connection, and the setting is gone with that.
+    /// For putting a setting back, without waiting for the answer. It fails only with the connection, and the setting is
+    /// gone with that.
     void runQuietly(const QString &sql);
+    /// Those of `runQuietly`; false if one of its statements has failed. Whoever can stop a statement calls this before, since
+    /// the stop would hit the setting.
+    bool readAnswersLeft();
+    /// Makes the session like a new one: without variables, locks and a transaction. False if the server cannot.
+    bool reset();
     /// Takes it back if the latest statement, which was this one, chose another character set, as dumps do: our texts
     /// stay UTF-8.
     void keepUTF8(const QString &statement);
@@ -40,6 +37,7 @@ public:
     qint64 foundRows() const;
     qint64 warningCount() const;
     bool hasWarnings() const { return warningCount() > 0; }
+    /// Asks the server only after a failure, which brings no new status, though a deadlock ends the transaction.
     bool isInTransaction();
     /// As of the last statement that succeeded. Nothing is sent, so its warnings and row count stay.
     bool wasInTransaction() const;
@@ -64,14 +62,26 @@ public:
     void cancelStatement() const;
 
 private:
+    friend class MySQLPipeline;
+
     MySQLConnection(const MySQLLogin &login, const ConnectDeadline &deadline);
+    void open(const MySQLLogin &login, const ConnectDeadline &deadline);
+    /// What a session needs before its first statement. False if the connection was cut over it.
+    bool prepare(const std::stop_token &stop);
+
+    bool takesStatementsAhead() const { return m_loginForCancelling.server->takesStatementsAhead; }
+    void send(const QByteArray &statement);
+    /// Of the statement that was sent first.
+    QueryResult readAnswer();
 
     st_mysql *handle() const { return m_handle.get(); }
     unsigned serverStatus() const;
-    /// From which a session came to the server. Empty for one that it does not list. It tells the session from one of the
-    /// same number on another server. The text and the host do not: inside a procedure, function or trigger the list
-    /// shows another text, and the host of its definer.
-    QString clientPortOf(quint64 session);
+    /// For the port from which the session came to the server. It tells the session from one of the same number on another
+    /// server. The text and the host do not: inside a procedure, function or trigger the list shows another text, and the
+    /// host of its definer.
+    QString clientQuery() const;
+    /// Empty for a session that the server does not list.
+    static QString clientPort(const QueryResult &client);
     /// Nothing for a result without columns.
     std::optional<QueryResult> readResult();
     void skipRemainingResults();
@@ -83,6 +93,7 @@ private:
     MySQLLogin m_loginForCancelling;
     quint64 m_sessionID = 0;
     QString m_clientPort;
+    int m_answersLeft = 0;
     /// A duplicate, because the library closes its own whenever the connection breaks.
     int m_socket = -1;
 };

@@ -31,6 +31,7 @@ MySQLConnection &MySQLEngine::connection()
 {
     if (!m_connection)
         throw DatabaseError::notConnected();
+    m_connection->readAnswersLeft();
     return *m_connection;
 }
 
@@ -46,7 +47,10 @@ QFuture<void> MySQLEngine::disconnect()
 {
     m_leaving.begin();
     m_queue.stopAll();
-    return m_queue.run({}, [this](std::stop_token) { m_connection.reset(); });
+    return m_queue.run({}, [this](std::stop_token) {
+        m_reader.close();
+        m_connection.reset();
+    });
 }
 
 QFuture<QueryResult> MySQLEngine::execute(QString sql, std::stop_token stop)
@@ -144,15 +148,16 @@ QFuture<QueryPlanResult> MySQLEngine::explainBeside(QString sql, std::stop_token
 QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
-        const auto reader = openReadOnly(loginHere(), sql, stop);
-        return MySQLExecution::runAsTyped(*reader, sql, stop);
+        const auto run = [&](MySQLConnection &session) { return MySQLExecution::runAsTyped(session, sql, stop); };
+        return m_reader.read(loginHere(), sql, stop, run);
     });
 }
 
 QFuture<QueryPlanResult> MySQLEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql, analyze](std::stop_token stop) {
-        return MySQLPlans::read(*openReadOnly(loginHere(), sql, stop), sql, analyze, stop);
+        const auto run = [&](MySQLConnection &session) { return MySQLPlans::read(session, sql, analyze, stop); };
+        return m_reader.read(loginHere(), sql, stop, run);
     });
 }
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/sql/mysql/MySQLConnection.h"
+#include "engines/sql/mysql/MySQLReadOnly.h"
 #include "model/engine/EngineQueue.h"
 #include "model/engine/UserTransactionState.h"
 
@@ -28,7 +28,7 @@ public:
     QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
 
-    // These run on a connection of their own, so also while the engine is not connected.
+    // These run in a session of their own, so also while the engine is not connected.
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
 
@@ -49,5 +49,6 @@ private:
     const MySQLLogin m_login;
     Leaving m_leaving;
     std::optional<MySQLConnection> m_connection;
+    MySQLReader m_reader;
     EngineQueue m_queue { *this, "MySQL" };
 };

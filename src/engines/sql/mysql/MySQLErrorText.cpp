@@ -15,7 +15,10 @@ QString mySQLErrorText(unsigned code, const QString &message)
             + "Unsupported auth plugin name: only mysql_native_password, client_ed25519, caching_sha2_password and "
               "sha256_password are supported.";
     }
-    const bool isFromClient
-        = (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || (code >= CER_MIN_ERROR && code <= CER_MAX_ERROR);
-    return isFromClient ? message : prefix + message;
+    return isOfMySQLClient(code) ? message : prefix + message;
+}
+
+bool isOfMySQLClient(unsigned code)
+{
+    return (code >= CR_MIN_ERROR && code <= CR_MAX_ERROR) || (code >= CER_MIN_ERROR && code <= CER_MAX_ERROR);
 }

@@ -2,6 +2,7 @@
 
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/mysql/SplitSQLStatements.h"
+#include "model/editing/SQLMutationBuilder.h"
 #include "model/engine/ScriptProgress.h"
 #include "model/sql/SQLEffects.h"
 #include "model/sql/SQLNames.h"
@@ -66,11 +67,11 @@ bool mayBeHalfDone(MySQLConnection &connection, const QString &sql)
             names << withoutQuotes(token.text);
     }
     names.removeDuplicates();
-    const QString list = names.join(',');
     const QString query = "SELECT 1 FROM information_schema.TABLES JOIN information_schema.ENGINES USING (ENGINE) "
-                          "WHERE TRANSACTIONS = 'NO' AND FIND_IN_SET(TABLE_NAME, ?) "
-                          "AND (TABLE_SCHEMA = DATABASE() OR FIND_IN_SET(TABLE_SCHEMA, ?)) LIMIT 1";
-    return !connection.query(query, { list, list }).isEmpty();
+                          "WHERE TRANSACTIONS = 'NO' AND FIND_IN_SET(TABLE_NAME, %1) "
+                          "AND (TABLE_SCHEMA = DATABASE() OR FIND_IN_SET(TABLE_SCHEMA, %1)) LIMIT 1";
+    const DatabaseValue list = DatabaseValue::text(names.join(','));
+    return connection.execute(query.arg(SQLMutationBuilder(DatabaseType::mysql).literal(list))).rowCount > 0;
 }
 
 QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)

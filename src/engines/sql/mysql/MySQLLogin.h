@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engines/sql/mysql/KnownMySQLServer.h"
 #include "model/connection/Connection.h"
 
 /// All that it takes to open a connection to a MySQL or MariaDB server.
@@ -12,4 +13,5 @@ struct MySQLLogin {
     QString user;
     std::optional<QString> password;
     QString database;
+    std::shared_ptr<KnownMySQLServer> server = std::make_shared<KnownMySQLServer>();
 };

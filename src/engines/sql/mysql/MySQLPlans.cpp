@@ -2,6 +2,7 @@
 
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/mysql/MySQLExecution.h"
+#include "engines/sql/mysql/MySQLPipeline.h"
 #include "engines/sql/mysql/MySQLReadOnly.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
 #include "model/sql/PlainReading.h"
@@ -18,8 +19,11 @@ static bool usesNewerPlanFormat(MySQLConnection &connection)
 
 namespace MySQLPlans {
 
-QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop)
+QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop,
+                     const QString &undoing)
 {
+    bool isUndone = undoing.isEmpty();
+    const auto undo = qScopeGuard([&] { isUndone || MySQLTransaction::rollBack(connection, undoing); });
     const bool switchesFormat = !analyze && usesNewerPlanFormat(connection);
     if (switchesFormat)
         connection.execute("SET SESSION explain_json_format_version = 1");
@@ -29,7 +33,15 @@ QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analy
     });
     const CancelOnStop cancel = MySQLExecution::cancelling(connection, stop);
     const QString measure = connection.isMariaDB() ? "ANALYZE FORMAT=JSON " : "EXPLAIN ANALYZE ";
-    const QueryResult result = connection.execute((analyze ? measure : "EXPLAIN FORMAT=JSON ") + sql);
+    QStringList texts((analyze ? measure : "EXPLAIN FORMAT=JSON ") + sql);
+    if (!isUndone)
+        texts << undoing;
+    MySQLPipeline statements(connection, texts);
+    const QueryResult result = statements.next();
+    if (!isUndone) {
+        statements.next();
+        isUndone = true;
+    }
     QStringList pieces;
     for (qsizetype row = 0; row < result.rowCount; ++row)
         pieces << fromUtf8(result.rows->bytes(row, 0));
@@ -52,11 +64,7 @@ QueryPlanResult readAndUndo(MySQLConnection &connection, const QString &sql, con
     const auto suspension = MySQLTransaction::suspendAutocommit(connection);
     if (isNested)
         connection.execute("SAVEPOINT brindle");
-    const auto undo = qScopeGuard([&] {
-        isNested ? MySQLTransaction::rollBack(connection, "ROLLBACK TO brindle")
-                 : MySQLTransaction::rollBack(connection);
-    });
-    return read(connection, sql, false, stop);
+    return read(connection, sql, false, stop, isNested ? "ROLLBACK TO brindle" : MySQLTransaction::rollback);
 }
 
 QueryPlanResult analyzeReading(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
@@ -69,8 +77,7 @@ QueryPlanResult analyzeReading(MySQLConnection &connection, const QString &sql, 
     if (!isNested)
         connection.execute("SET TRANSACTION READ ONLY");
     // It holds for one transaction, so a failure would leave it to the user's next statement.
-    const auto end = qScopeGuard([&] { isNested || MySQLTransaction::rollBack(connection); });
-    return read(connection, sql, true, stop);
+    return read(connection, sql, true, stop, isNested ? QString() : MySQLTransaction::rollback);
 }
 
 }

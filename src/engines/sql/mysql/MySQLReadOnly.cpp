@@ -1,6 +1,8 @@
 #include "engines/sql/mysql/MySQLReadOnly.h"
 
+#include "engines/sql/LostConnection.h"
 #include "engines/sql/mysql/MySQLExecution.h"
+#include "engines/sql/mysql/MySQLPipeline.h"
 #include "model/sql/SQLLexer.h"
 
 #include <QRegularExpression>
@@ -30,12 +32,31 @@ void requireBoundByReadOnlySession(const QString &sql)
         throw DatabaseError::refusedAsReadOnly("This statement cannot be run read-only.");
 }
 
-std::unique_ptr<MySQLConnection> openReadOnly(const MySQLLogin &login, const QString &sql, const std::stop_token &stop)
+// Some statements end a read-only transaction and then run; a read-only session refuses them.
+static const QStringList beginReading { "SET SESSION TRANSACTION READ ONLY", "START TRANSACTION READ ONLY" };
+
+std::unique_ptr<MySQLConnection> MySQLReader::takeSession(const MySQLLogin &login, const std::stop_token &stop)
 {
-    requireBoundByReadOnlySession(sql);
-    auto reader = std::make_unique<MySQLConnection>(login, stop);
-    // Some statements end a read-only transaction and then run; a read-only session refuses them.
-    MySQLExecution::runStatement(*reader, "SET SESSION TRANSACTION READ ONLY", stop);
-    MySQLExecution::runStatement(*reader, "START TRANSACTION READ ONLY", stop);
-    return reader;
+    std::unique_ptr<MySQLConnection> session = std::exchange(m_session, nullptr);
+    // After a sleep of this machine a line may be dead, and the system needs a minute to notice.
+    const bool isFresh = std::chrono::system_clock::now() - m_lastUse < std::chrono::minutes(1);
+    if (session && isFresh && !hasHungUp(session->socket()) && session->database() == login.database
+        && session->readAnswersLeft())
+        return session;
+    session = std::make_unique<MySQLConnection>(login, stop);
+    const CancelOnStop cancel = MySQLExecution::cancelling(*session, stop);
+    MySQLPipeline statements(*session, beginReading);
+    statements.next();
+    statements.next();
+    return session;
+}
+
+void MySQLReader::keepSession(std::unique_ptr<MySQLConnection> session)
+{
+    if (!session->reset())
+        return;
+    for (const QString &statement : beginReading)
+        session->runQuietly(statement);
+    m_session = std::move(session);
+    m_lastUse = std::chrono::system_clock::now();
 }

@@ -63,8 +63,7 @@ void run(MySQLConnection &connection, const QList<TransactionStatement> &stateme
         for (const TransactionStatement &statement : statements)
             runForRow(statement, [&] { runChange(connection, statement, stop); });
         EngineQueue::throwIfStopped(stop);
-        reportingUnknownOutcome(
-            connection, [&] { connection.execute(QString("COMMIT") + andNothingElse); }, [] { return true; });
+        reportingUnknownOutcome(connection, [&] { connection.execute(commit); }, [] { return true; });
     } catch (const DatabaseError &error) {
         if (rollBack(connection))
             throw;

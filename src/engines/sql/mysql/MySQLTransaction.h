@@ -21,11 +21,12 @@ namespace MySQLTransaction {
     });
 }
 
-/// Holds over the session's completion_type: a chained transaction would release the user's LOCK TABLES too.
-constexpr auto andNothingElse = " AND NO CHAIN NO RELEASE";
+// They hold over the session's completion_type: a chained transaction would release the user's LOCK TABLES too.
+constexpr auto commit = "COMMIT AND NO CHAIN NO RELEASE";
+constexpr auto rollback = "ROLLBACK AND NO CHAIN NO RELEASE";
 
 /// False when changes remain, as they do in tables of engines such as MyISAM.
-bool rollBack(MySQLConnection &connection, const QString &command = QString("ROLLBACK") + andNothingElse);
+bool rollBack(MySQLConnection &connection, const QString &command = rollback);
 
 void run(MySQLConnection &connection, const QList<TransactionStatement> &statements, const std::stop_token &stop);
 

@@ -295,6 +295,22 @@ TEST_F(MySQLEngineTest, HostileTextsLeaveNothingBehind)
     EXPECT_THAT(wait(engine.explainReadOnly("SELECT * FROM t", true)).content.toStdString(), HasSubstr(measuredTime()));
 }
 
+TEST_F(MySQLEngineTest, EachTextOfAnAgentFindsTheSameSessionLikeANewOne)
+{
+    const auto read = [this](const QString &sql) { return wait(engine.executeReadOnly(sql)).value(0, 0); };
+    const DatabaseValue session
+        = read("SELECT connection_id() FROM (SELECT @v := 1, GET_LOCK('" + database.schema() + "', 0)) x");
+    EXPECT_EQ(read("SELECT @v"), DatabaseValue());
+    EXPECT_EQ(read("SELECT IS_FREE_LOCK('" + database.schema() + "')"), DatabaseValue::integer(1));
+    EXPECT_NE(failureOf([&] { read("SELECT missing"); }), "");
+    EXPECT_EQ(read("SELECT connection_id()"), session);
+
+    run("USE information_schema");
+    EXPECT_EQ(read("SELECT database()"), DatabaseValue::text("information_schema"));
+    database.query("KILL " + read("SELECT connection_id()").description());
+    EXPECT_TRUE(eventually([&] { return failureOf([&] { read("SELECT 1"); }).isEmpty(); }));
+}
+
 TEST_F(MySQLEngineTest, APlainPlanAndSavedEditsLeaveTheSessionAsItWas)
 {
     const QString settings = "SHOW VARIABLES WHERE Variable_name IN ('autocommit', 'explain_json_format_version')";

@@ -1,11 +1,11 @@
 #include "engines/sql/mysql/MySQLEngine.h"
 #include "model/UserSettings.h"
+#include "support/CuttingRelay.h"
 #include "support/MariaDBServer.h"
 #include "support/Testing.h"
 
 #include <QCryptographicHash>
-#include <QTcpServer>
-#include <QTcpSocket>
+#include <QtEndian>
 
 using testing::HasSubstr;
 using namespace Qt::StringLiterals;
@@ -94,6 +94,38 @@ TEST_F(MySQLTLS, RefusesAnImpostorWhoTakesOverAfterTheCertificateWasChecked)
     }
 }
 
+TEST_F(MySQLTLS, ACertificateIsCheckedOnceAndAnotherOneAnew)
+{
+    using enum Certificates::Kind;
+    TestDatabase database = MariaDBServer::createDatabaseWithTLS(good);
+    const auto portOfOther = [&](Certificates::Kind certificate) {
+        TestDatabase other = MariaDBServer::createDatabaseWithTLS(certificate);
+        MariaDBServer::query(other, "CREATE DATABASE " + database.connection.database);
+        return other.connection.port;
+    };
+    int connections = 0;
+    CuttingRelay relay(database.connection.port);
+    relay.onConnection = [&] { ++connections; };
+    database.connection.port = relay.port();
+    database.connection.sslMode = verifyCa;
+    const auto engine = std::make_shared<MySQLEngine>(database.connection, database.password);
+    const auto connectionsOfReading = [&] {
+        connections = 0;
+        wait(engine->disconnect());
+        wait(engine->executeReadOnly("SELECT 1"));
+        return connections;
+    };
+    EXPECT_EQ(connectionsOfReading(), 2);
+    EXPECT_EQ(connectionsOfReading(), 1);
+
+    relay.leadTo(portOfOther(wrongName));
+    EXPECT_EQ(connectionsOfReading(), 3);
+    EXPECT_EQ(connectionsOfReading(), 1);
+
+    relay.leadTo(portOfOther(untrusted));
+    EXPECT_THAT(failureOf([&] { connectionsOfReading(); }).toStdString(), HasSubstr("certificate was refused"));
+}
+
 TEST_F(MySQLTLS, AStatementMayOutlastTheLimitForConnectingAndCanBeStopped)
 {
     TestDatabase database = MariaDBServer::createDatabaseWithTLS(Certificates::Kind::good);
@@ -114,6 +146,62 @@ TEST_F(MySQLTLS, AStatementMayOutlastTheLimitForConnectingAndCanBeStopped)
     failureOf([&] { wait(engine->execute("KILL CONNECTION_ID()")); });
     EXPECT_THAT(failureOf([&] { wait(engine->execute("SELECT 1")); }).toStdString(),
                 HasSubstr("The connection is lost"));
+}
+
+/// Counts the packets that the client has sent since the server's last word, and hangs up at a second one.
+class ProxyThatWantsOneAtATime {
+public:
+    explicit ProxyThatWantsOneAtATime(qint64 port)
+    {
+        m_listener.listen(QHostAddress::LocalHost);
+        QObject::connect(&m_listener, &QTcpServer::newConnection, [this, port] {
+            QTcpSocket *client = m_listener.nextPendingConnection();
+            auto *server = new QTcpSocket(client);
+            server->connectToHost(QHostAddress::LocalHost, quint16(port));
+            const auto isWaiting = std::make_shared<bool>(false);
+            QObject::connect(client, &QTcpSocket::readyRead, [=, this] {
+                const QByteArray sent = client->readAll();
+                const qsizetype sizeOfFirst = 4 + (qFromLittleEndian<quint32>(sent.data()) & 0xFF'FFFF);
+                const bool isGoodbye = sent.size() == 5 && sent[4] == 1;
+                if (!isGoodbye && (std::exchange(*isWaiting, true) || sent.size() > sizeOfFirst)) {
+                    ++cuts;
+                    return client->abort();
+                }
+                server->write(sent);
+            });
+            QObject::connect(server, &QTcpSocket::readyRead, [=] {
+                *isWaiting = false;
+                client->write(server->readAll());
+            });
+        });
+    }
+
+    quint16 port() const { return m_listener.serverPort(); }
+
+    int cuts = 0;
+
+private:
+    QTcpServer m_listener;
+};
+
+TEST(MySQLLogin, AProxyThatTakesNoStatementAheadGetsThemOneByOne)
+{
+    TestDatabase database
+        = MariaDBServer::createDatabase("CREATE TABLE t (id int PRIMARY KEY); INSERT INTO t VALUES (1), (2)");
+    ProxyThatWantsOneAtATime proxy(database.connection.port);
+    database.connection.port = proxy.port();
+    database.connection.sslMode = disable;
+    const auto engine = std::make_shared<MySQLEngine>(database.connection, database.password);
+    wait(engine->connect());
+    EXPECT_EQ(proxy.cuts, 1);
+
+    EXPECT_EQ(wait(engine->fetchSchema()).tables().size(), 1);
+    wait(engine->explain("SELECT * FROM t", false));
+    wait(
+        engine->executeTransaction({ { "UPDATE t SET id = 3 WHERE id = 1", 1 }, { "DELETE FROM t WHERE id = 2", 1 } }));
+    for (int round = 0; round < 2; ++round)
+        EXPECT_EQ(wait(engine->executeReadOnly("SELECT id FROM t")).value(0, 0), DatabaseValue::integer(3));
+    EXPECT_EQ(proxy.cuts, 1);
 }
 
 TEST(MySQLLogin, StopGivesUpTheConnectionWhenNoSecondOneCanBeOpened)
@@ -252,7 +340,7 @@ TEST_F(MySQLStranger, WhoFallsSilentAfterTheLoginCanBeStopped)
     expectStop([&](std::stop_token stop) { return engine->connect(stop); }, "Query was cancelled");
 
     // Here the connection that is to end the statement is not answered either.
-    replies << packet(1, done) << packet(1, done);
+    replies << packet(1, done) + packet(1, done);
     wait(engine->connect());
     replies.resize(1);
     expectStop([&](std::stop_token stop) { return engine->execute("SELECT 1", stop); },
@@ -326,7 +414,7 @@ TEST_F(MySQLStranger, WhoSpeaksLikeMySQL8GetsASHA2LoginAndSendsJSONCells)
     const QByteArray endOfList = "\xfe\0\0\2\0"_ba;
     const QByteArray jsonColumn = "\3def\0\0\0\1j\0\x0c\x3f\0\xff\xff\xff\xff\xf5\x90\0\0\0\0"_ba;
     const QByteArray done = "\0\0\0\2\0\0\0"_ba;
-    QByteArrayList replies { packet(2, "\1\3") + packet(3, done), packet(1, done), packet(1, done),
+    QByteArrayList replies { packet(2, "\1\3") + packet(3, done), packet(1, done) + packet(1, done),
                              packet(1, "\1") + packet(2, jsonColumn) + packet(3, endOfList) + packet(4, "\6[\"é\"]")
                                  + packet(5, endOfList) };
     QByteArray heard;
