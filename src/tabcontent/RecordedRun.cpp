@@ -3,6 +3,7 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "model/engine/SessionWork.h"
+#include "model/sql/LoginPasswords.h"
 #include "model/sql/ReadOnlySQLQuery.h"
 #include "model/store/HistoryStore.h"
 #include "platform/waiting/Await.h"
@@ -17,8 +18,14 @@ double RunOutcome::totalTime() const
     return total;
 }
 
-static QCoro::Task<> record(HistoryEntry entry)
+static QCoro::Task<> record(HistoryEntry entry, DatabaseType dialect)
 {
+    // Without quotes, so that no server takes it for the password.
+    for (const QString &password : loginPasswords(entry.sql, dialect)) {
+        entry.sql.replace(password, "<password>");
+        if (entry.errorMessage)
+            entry.errorMessage->replace(password, "<password>");
+    }
     entry.executedAt = currentTimestamp();
     try {
         co_await asTask(HistoryStore::shared().add(entry));
@@ -30,11 +37,11 @@ static QCoro::Task<> record(HistoryEntry entry)
     }
 }
 
-static void recordFailure(HistoryEntry entry, const std::exception &error)
+static void recordFailure(HistoryEntry entry, DatabaseType dialect, const std::exception &error)
 {
     entry.status = isCancellation(error) ? HistoryEntry::Status::cancelled : HistoryEntry::Status::error;
     entry.errorMessage = errorMessage(error);
-    launch(record(entry));
+    launch(record(entry, dialect));
 }
 
 static HistoryEntry entryFor(const Connection &connection, const QString &sql)
@@ -44,6 +51,7 @@ static HistoryEntry entryFor(const Connection &connection, const QString &sql)
 
 RecordedRun::RecordedRun(const Connection &connection, const QString &sql)
     : entry(entryFor(connection, sql)),
+      dialect(connection.type),
       limit(settings().storedValue(UserSettings::queryRowLimit)),
       limitedSQL(limit ? ReadOnlySQLQuery::withRowLimit(sql, *limit, connection.type) : std::nullopt)
 {
@@ -64,9 +72,9 @@ static QCoro::Task<> recordEnd(RecordedRun run, QFuture<QList<SQLStatementResult
         run.entry.rowsAffected = outcome.totalRows().affected();
         if (const QString warnings = outcome.totalRows().warnings.text(); !warnings.isEmpty())
             run.entry.errorMessage = warnings;
-        launch(record(run.entry));
+        launch(record(run.entry, run.dialect));
     } catch (const std::exception &error) {
-        recordFailure(run.entry, error);
+        recordFailure(run.entry, run.dialect, error);
     }
 }
 
@@ -88,10 +96,10 @@ QCoro::Task<QueryResult> runReadOnlyAndRecord(std::shared_ptr<SQLDatabaseEngine>
             = co_await asTask(engine->work().requestForUser([&] { return engine->executeReadOnly(query, stop); }));
         entry.durationMs = qint64(result.executionTime * 1000);
         entry.rowsAffected = result.rows->count();
-        launch(record(entry));
+        launch(record(entry, connection.type));
         co_return result;
     } catch (const std::exception &error) {
-        recordFailure(entry, error);
+        recordFailure(entry, connection.type, error);
         throw;
     }
 }

@@ -25,6 +25,7 @@ struct RecordedRun {
     RunOutcome outcomeOf(const QList<SQLStatementResult> &results) const;
 
     HistoryEntry entry;
+    DatabaseType dialect;
     std::optional<qint64> limit;
     /// With the limit, where that can be added.
     std::optional<QString> limitedSQL;

@@ -122,6 +122,10 @@ TEST_P(SQLTabOnEachEngine, ShowsAndRecordsWhatARunBrings)
     run("SELECT * FROM t;");
     EXPECT_THAT(visibleTexts(&tab()), Contains("first 2 rows"));
     EXPECT_EQ(newestEntry().sql, "SELECT * FROM t;");
+    run("ALTER ROLE missing PASSWORD 'se''cret'; CREATE USER nobody IDENTIFIED BY 'hidden'; SELECT 'kept'");
+    EXPECT_EQ(newestEntry().sql,
+              "ALTER ROLE missing PASSWORD <password>; CREATE USER nobody IDENTIFIED BY <password>; SELECT 'kept'");
+    EXPECT_THAT(newestEntry().errorMessage->toStdString(), Not(HasSubstr("cret")));
     run("SELECT * FROM t LIMIT 3");
     EXPECT_THAT(visibleTexts(&tab()), Contains("3 rows"));
 }
