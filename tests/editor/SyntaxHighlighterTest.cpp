@@ -74,7 +74,7 @@ TEST(SyntaxHighlighter, QuotesAndCommentsEndWhereTheServerEndsThem)
         { postgresql, "-- a\rx", "cccc.." },
         { mysql, "-- a\rx", "cccccc" },
         { mysql, "'\\'' `'` # '\nx 'a'", "ssss.sss.ccc\n..sss" },
-        { mongodb, "// don't\n'http://a' /'/\nx \"\\\"\"", "cccccccc\nssssssssss....\n..ssss" },
+        { mongodb, "// don't\n'http://a' /'\\/\\//\nx \"\\\"\"", "cccccccc\nssssssssss.sssssss\n..ssss" },
     };
     for (const auto &[dialect, text, colors] : cases)
         EXPECT_EQ(colorsOf(text, dialect), colors) << text;

@@ -16,9 +16,9 @@ TextRange shellVerbatimAt(QStringView text, qsizetype start)
         return { start, closer < 0 ? text.size() : closer + 2, true, closer >= 0 };
     }
     const QChar quote = text[start];
-    if (quote != '"' && quote != '\'')
+    if (quote != '"' && quote != '\'' && quote != '/')
         return { start, start };
-    // A string ends with its line at the latest, so a quote inside a regular expression misleads no further.
+    // A string or a regular expression ends with its line at the latest, so a stray quote misleads no further.
     qsizetype end = start + 1;
     while (end < text.size() && text[end] != quote && text[end] != '\n')
         end += text[end] == '\\' ? 2 : 1;

@@ -106,8 +106,8 @@ QStringList parsePipeline(QStringView argument)
     return pipeline;
 }
 
-/// A field's name, in quotes of either kind.
-std::optional<QString> fieldName(QStringView argument)
+/// A single word in quotes of either kind.
+std::optional<QString> quotedWord(QStringView argument)
 {
     if (!argument.startsWith('\'') || !argument.endsWith('\''))
         return unquotedString(argument);
@@ -281,7 +281,7 @@ private:
         if (method.text == "findOne")
             return MongoRequest::FindOne { collection, checkedFilter(arguments.value(0)),
                                            parseProjection(method, arguments) };
-        const auto field = fieldName(arguments.value(0));
+        const auto field = quotedWord(arguments.value(0));
         if (!field)
             failSyntax("distinct() requires a string field name as the first argument", spanOf(method));
         return MongoRequest::Distinct { collection, *field, checkedFilter(arguments.value(1)) };
@@ -320,7 +320,7 @@ private:
     ExplainVerbosity parseExplain(const Name &call, QStringView argument)
     {
         const QStringView trimmed = argument.trimmed();
-        const auto word = unquotedString(trimmed);
+        const auto word = quotedWord(trimmed);
         const auto verbosity
             = trimmed.isEmpty() ? ExplainVerbosity::queryPlanner : fromRawValue<ExplainVerbosity>(word.value_or(""));
         if (!verbosity) {
