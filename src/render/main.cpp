@@ -3,20 +3,24 @@
 // Prints a page on Letter paper. It is a program of its own so that Brindle need not load a web engine. The page may be
 // hostile: its scripts do not run, and it reaches neither files nor the network.
 
+#include <QDir>
 #include <QFile>
 #include <QGuiApplication>
 #include <QPageLayout>
+#include <QTimer>
 #include <QWebEnginePage>
 #include <QWebEngineProfile>
 #include <QWebEngineScript>
 #include <QWebEngineScriptCollection>
 #include <QWebEngineSettings>
 #include <QWebEngineUrlRequestInterceptor>
+#include <csignal>
 #include <cstdio>
+#include <unistd.h>
 
 namespace {
 
-enum ExitCode { printed = 0, notPrinted = 1, notLoaded = 2, wrongUsage = 64 };
+enum ExitCode { printed = 0, notPrinted = 1, notLoaded = 2, standsStill = 3, wrongUsage = 64 };
 
 /// Laying a large table out for a screen that nobody sees, again after each change, takes longer than printing it.
 constexpr const char *hideFromScreen = R"(
@@ -87,6 +91,40 @@ void print(QWebEnginePage &page, const QString &path)
                        [&page, write, letter](const QVariant &) { page.printToPdf(write, letter); });
 }
 
+/// What this program and the web engine's, which are in its process group, have had of the processors until now.
+qint64 processorTime()
+{
+    qint64 ticks = 0;
+    for (const QString &process : QDir("/proc").entryList({ "[0-9]*" }, QDir::Dirs)) {
+        QFile file("/proc/" + process + "/stat");
+        if (!file.open(QIODevice::ReadOnly))
+            continue;
+        const QByteArray line = file.readAll();
+        const QByteArrayList fields = line.mid(line.lastIndexOf(')') + 2).split(' '); // the name may hold anything
+        if (fields.value(2).toInt() == getpgrp())
+            ticks += fields.value(11).toLongLong() + fields.value(12).toLongLong();
+    }
+    return ticks;
+}
+
+/// A large page may take minutes. It has failed only if nobody works on it any more.
+void endWhenNothingMoves(QObject *owner)
+{
+    auto *watch = new QTimer(owner);
+    QObject::connect(watch, &QTimer::timeout, owner, [last = processorTime(), idleSeconds = 0]() mutable {
+        // The watch itself takes a tick now and then.
+        const qint64 now = processorTime();
+        idleSeconds = now - std::exchange(last, now) > 2 ? 0 : idleSeconds + 1;
+        if (idleSeconds < 30)
+            return;
+        // An engine that hangs cannot be taken down in order.
+        signal(SIGTERM, SIG_IGN);
+        kill(0, SIGTERM);
+        _exit(standsStill);
+    });
+    watch->start(std::chrono::seconds(1));
+}
+
 }
 
 int main(int argc, char **argv)
@@ -127,6 +165,7 @@ int main(int argc, char **argv)
         &page, &QWebEnginePage::loadFinished, &page,
         [&](bool isLoaded) { isLoaded ? print(page, pdfPath) : QCoreApplication::exit(notLoaded); },
         Qt::SingleShotConnection);
+    endWhenNothingMoves(&page);
     page.load(url);
     return application.exec();
 }

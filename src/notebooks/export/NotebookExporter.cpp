@@ -8,7 +8,9 @@
 #include <QTemporaryDir>
 
 static constexpr const char *printFailure = "PDF print operation failed.";
-static constexpr int pageDidNotLoad = 2; // the exit code of brindle-render
+// Exit codes of brindle-render.
+static constexpr int pageDidNotLoad = 2;
+static constexpr int standsStill = 3;
 
 QString fileExtension(NotebookExportFormat format) { return std::array { "pdf", "html", "ipynb" }.at(size_t(format)); }
 
@@ -16,8 +18,8 @@ static void render(const QString &page, const QString &pdf, const QString &scrat
 {
     ChildProcess renderer { .executable = QCoreApplication::applicationDirPath() + "/brindle-render",
                             .arguments = { page, pdf },
-                            .timeout = std::chrono::seconds(30) };
-    renderer.environment.insert("TMPDIR", scratchFolder); // so that one that is killed leaves nothing behind
+                            .timeout = std::chrono::hours(24) }; // it ends by itself when it makes no progress
+    renderer.environment.insert("TMPDIR", scratchFolder);        // so that one that is killed leaves nothing behind
     try {
         const ChildProcess::Result result = renderer.run(stop).result();
         if (result.exitCode == 0)
@@ -28,15 +30,15 @@ static void render(const QString &page, const QString &pdf, const QString &scrat
                         + " Printing needs a sandbox, which works neither for root nor in most containers. Export as "
                           "HTML and print that instead.");
         }
-        throw Error(result.exitCode == pageDidNotLoad ? "The notebook’s page could not be loaded." : printFailure);
+        throw Error(result.exitCode == pageDidNotLoad ? "The notebook’s page could not be loaded."
+                        : result.exitCode == standsStill
+                        ? "PDF export made no progress for 30 seconds. Export as HTML and print that instead."
+                        : printFailure);
     } catch (const ChildProcessError &error) {
         if (error.isCancellation())
             throw;
         logError("Notebook", "brindle-render: " + error.message());
-        throw Error(error.kind() == ChildProcessError::Kind::timedOut
-                        ? "PDF export timed out after 30 seconds. The notebook may reference remote resources that "
-                          "failed to load."
-                        : printFailure);
+        throw Error(printFailure);
     }
 }
 
