@@ -138,11 +138,7 @@ void TableModeViewController::connectBars()
     connect(m_footer, &UnifiedFooterView::pageSizePicked, m_pager, &TablePager::setPageSize);
     connect(m_footer, &UnifiedFooterView::filterIndicatorClicked, this,
             [this] { m_filterBar->setVisible(m_filterBar->isHidden()); });
-    connect(m_footer, &UnifiedFooterView::tabPicked, this, [this](TableViewTab tab) {
-        showTab(tab);
-        if (tab == TableViewTab::data)
-            m_pager->refresh();
-    });
+    connect(m_footer, &UnifiedFooterView::tabPicked, this, &TableModeViewController::showTab);
 }
 
 void TableModeViewController::connectRowPanel()
@@ -260,8 +256,11 @@ void TableModeViewController::showStructure()
 void TableModeViewController::showState()
 {
     const PagePosition &position = m_pager->position();
-    m_footer->setState({ m_currentTab, position, m_pager->query().filters.activeCount(),
-                         m_pager->isWaiting() ? UserRun::waitingText : "" });
+    m_footer->setState({ .selectedTab = m_currentTab,
+                         .position = position,
+                         .showsEarlierRows = m_pager->isFetchingPage() && m_grid->queryResult(),
+                         .activeFilterCount = m_pager->query().filters.activeCount(),
+                         .delay = m_pager->isWaiting() ? UserRun::waitingText : "" });
     m_grid->setTotalRows(position.isCounted ? std::optional(position.pagination.totalRows) : std::nullopt);
     if (m_pager->isFetchingPage() || m_rowEditor->isSaving())
         m_progressBar->startAnimating();

@@ -71,8 +71,10 @@ void UnifiedFooterView::setState(const State &state)
     m_rowControls->setVisible(state.selectedTab == TableViewTab::data);
 
     m_currentPage = state.position.pagination.currentPage;
-    m_range->setText(state.delay.isEmpty() ? state.position.rangeLabel() : state.delay);
-    m_page->setText(state.position.pageLabel());
+    if (!state.showsEarlierRows)
+        m_shownPosition = state.position;
+    m_range->setText(state.delay.isEmpty() ? m_shownPosition.rangeLabel() : state.delay);
+    m_page->setText(m_shownPosition.pageLabel());
     m_previous->setEnabled(m_currentPage > 1);
     m_next->setEnabled(m_currentPage < state.position.lastPage());
     const QSignalBlocker notByTheUser(m_pageSize);

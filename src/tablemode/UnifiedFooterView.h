@@ -17,6 +17,8 @@ public:
     struct State {
         TableViewTab selectedTab = TableViewTab::data;
         PagePosition position;
+        /// Until those at `position` have arrived.
+        bool showsEarlierRows = false;
         qsizetype activeFilterCount = 0;
         /// Why the page takes its time; mostly empty.
         QString delay {};
@@ -40,6 +42,7 @@ private:
     void showActiveFilters(qsizetype count);
 
     qint64 m_currentPage = 1;
+    PagePosition m_shownPosition;
     SegmentedPicker *m_tabs;
     QWidget *m_rowControls = nullptr;
     Label *m_range;
