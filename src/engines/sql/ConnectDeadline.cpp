@@ -20,10 +20,11 @@ try {
         QString("Could not connect to %1, port %2: %3").arg(host, QString::number(port), error.message()));
 }
 
-bool ConnectDeadline::waitFor(int socket, short event) const
+bool ConnectDeadline::waitFor(int socket, short event, qsizetype parts) const
 {
-    while (!m_waiter.isStopped() && !m_timer.hasExpired()) {
-        if (m_waiter.waitFor({ socket, event }, std::chrono::milliseconds(m_timer.remainingTime())))
+    const QDeadlineTimer part(m_timer.remainingTimeAsDuration() / parts, Qt::PreciseTimer);
+    while (!m_waiter.isStopped() && !part.hasExpired()) {
+        if (m_waiter.waitFor({ socket, event }, std::chrono::milliseconds(part.remainingTime())))
             return true;
     }
     return false;

@@ -15,8 +15,8 @@ public:
     QStringList lookUp(const QString &host) const;
     DialledServer dial(const QString &host, qint64 port) const;
 
-    /// Waits for POLLIN or POLLOUT; false when the attempt is over first.
-    bool waitFor(int socket, short event) const;
+    /// Waits for POLLIN or POLLOUT; false when the attempt is over first, or one of so many equal parts of its time.
+    bool waitFor(int socket, short event, qsizetype parts = 1) const;
     /// At least one second.
     std::chrono::seconds remaining() const;
     /// Throws `queryCancelled` after a stop and `connectionFailed` when the time is up.

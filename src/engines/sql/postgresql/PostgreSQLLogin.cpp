@@ -3,7 +3,7 @@
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/OpenLine.h"
-#include "model/connection/CertificateAuthorities.h"
+#include "engines/sql/postgresql/PostgreSQLDialling.h"
 #include "model/UserSettings.h"
 #include "model/engine/Login.h"
 
@@ -14,58 +14,6 @@
 #include <thread>
 
 namespace {
-
-/// What libpq tries in turn: for each address, the name that the certificate must bear.
-struct Candidates {
-    QStringList names;
-    QStringList addresses;
-};
-
-/// libpq's own look-up could not be stopped. The host may be a list, and may name the folder of a socket.
-Candidates lookUpCandidates(const PostgreSQLLogin &login, const ConnectDeadline &deadline)
-{
-    Candidates candidates;
-    std::exception_ptr failure;
-    for (const QString &host : login.connection.host.split(',')) {
-        const bool isSocket = host.isEmpty() || host.startsWith('/') || host.startsWith('@');
-        try {
-            for (const QString &address : isSocket ? QStringList { "" } : deadline.lookUp(host)) {
-                candidates.names << login.certificateHost.value_or(host);
-                candidates.addresses << address;
-            }
-        } catch (const DatabaseError &) {
-            failure = std::current_exception();
-        }
-    }
-    if (candidates.names.isEmpty())
-        std::rethrow_exception(failure);
-    return candidates;
-}
-
-PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Candidates &candidates)
-{
-    const Connection &connection = login.connection;
-    // An empty value counts as not given.
-    const std::pair<const char *, QByteArray> parameters[] {
-        { "host", candidates.names.join(',').toUtf8() },
-        { "hostaddr", candidates.addresses.join(',').toUtf8() },
-        { "port", QByteArray::number(connection.port) },
-        { "dbname", connection.database.toUtf8() },
-        { "user", connection.user.toUtf8() },
-        { "password", login.password.value_or("").toUtf8() },
-        { "sslmode", QString(rawValue(connection.sslMode)).toUtf8() },
-        { "sslrootcert", systemAuthoritiesIfNeeded(connection.sslMode).toUtf8() },
-        { "client_encoding", "UTF8" },
-    };
-    std::vector<const char *> keys, values;
-    for (const auto &[key, value] : parameters) {
-        keys.push_back(key);
-        values.push_back(value.constData());
-    }
-    keys.push_back(nullptr);
-    values.push_back(nullptr);
-    return PostgreSQLHandle(PQconnectStartParams(keys.data(), values.data(), /* expand_dbname */ 0));
-}
 
 /// Whether one of the server's messages asks for the password in plain text. Nothing while the last one is not whole.
 std::optional<bool> asksForPlainText(QByteArrayView messages)
@@ -122,9 +70,7 @@ DatabaseError refusal(QString verboseMessage, bool isTunnelled)
 
 PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &login)
 {
-    PostgreSQLHandle handle = startConnecting(login, lookUpCandidates(login, deadline));
-    if (!handle)
-        throw DatabaseError::connectionFailed("Unknown error");
+    PostgreSQLHandle handle = dialPostgreSQL(login, deadline);
     // Notices can quote statements, and libpq would write them to the log.
     PQsetNoticeProcessor(handle.get(), [](void *, const char *) { }, nullptr);
     PQsetErrorVerbosity(handle.get(), PQERRORS_VERBOSE);

@@ -2,6 +2,7 @@
 
 #include "model/UserSettings.h"
 #include "support/PostgreSQLServer.h"
+#include "support/Silence.h"
 #include "support/Testing.h"
 
 #include <QDir>
@@ -154,4 +155,20 @@ TEST(PostgreSQLLogin, GivesUpOnASilentServer)
     EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(),
                 HasSubstr("Connection refused\nIs the server running"));
     EXPECT_EQ(failureOf([&] { wait(engine->fetchSchema()); }), "Not connected to database");
+}
+
+TEST(PostgreSQLLogin, FindsTheServerBehindAnAddressThatIsSilent)
+{
+    TestDatabase database = createDatabase();
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress("127.0.0.2"), quint16(database.connection.port)));
+    silence(silent.socketDescriptor());
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 4);
+    database.connection.host = "127.0.0.2,127.0.0.1";
+    EXPECT_EQ(wait(connectedEngine(database)->execute("SELECT 1")).rowCount, 1);
+
+    // One that answers and refuses is the right one.
+    database.password = "wrong";
+    database.connection.host = "127.0.0.1,127.0.0.2";
+    EXPECT_THAT(failureOf([&] { connectedEngine(database); }).toStdString(), HasSubstr("password authentication"));
 }

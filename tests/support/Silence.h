@@ -1,0 +1,20 @@
+#pragma once
+
+#include <linux/filter.h>
+#include <sys/socket.h>
+
+/// From now on the system drops whatever arrives for this socket without an answer, as if a cable had been cut: a
+/// connection is never acknowledged again, and a listener takes none.
+inline void silence(qintptr socket)
+{
+    sock_filter dropAll { .code = BPF_RET | BPF_K, .jt = 0, .jf = 0, .k = 0 };
+    const sock_fprog program { .len = 1, .filter = &dropAll };
+    if (setsockopt(int(socket), SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program) != 0)
+        qFatal("A socket cannot be silenced.");
+}
+
+inline void endSilence(qintptr socket)
+{
+    const int unused = 0;
+    setsockopt(int(socket), SOL_SOCKET, SO_DETACH_FILTER, &unused, sizeof unused);
+}
