@@ -56,6 +56,7 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
     const auto engine = m_session.engine<SQLDatabaseEngine>();
     if (!engine)
         co_return refuse(cell.id, "No active database connection.");
+    const QString connection = m_session.connection()->name;
     const auto question = [=, this] { return confirmIfDestructive(m_view, cell.source, *m_session.connection()); };
     const auto start = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
         noteStart(cell);
@@ -63,7 +64,7 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
     };
     const auto report = co_await awaitFor(this, runsOf(cell.id).run.run(engine, { cell.source, question }, start));
     // MySQL answers each statement apart. As with the other engines, a cell shows the last answer and counts all changes.
-    finish(cell, report, report.answer ? std::optional(asOneResult(*report.answer)) : std::nullopt);
+    finish(cell, connection, report, report.answer ? std::optional(asOneResult(*report.answer)) : std::nullopt);
 }
 
 QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database)
@@ -80,13 +81,14 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database)
         refuse(cell.id, error.message());
         co_return emit queryRan(cell.source, error.message());
     }
+    const QString connection = m_session.connection()->name;
     const auto question = [=, this] { return confirmIfDestructive(m_view, *request, *m_session.connection()); };
     const auto start = [=, this](MongoEngine &engine, std::stop_token stop) {
         noteStart(cell);
         return engine.execute(*request, database, stop);
     };
     const auto report = co_await awaitFor(this, runsOf(cell.id).run.run(engine, { cell.source, question }, start));
-    finish(cell, report, report.answer);
+    finish(cell, connection, report, report.answer);
 }
 
 void CellRunner::noteStart(const NotebookCell &cell)
@@ -98,7 +100,8 @@ void CellRunner::noteStart(const NotebookCell &cell)
     emit queryRan(cell.source);
 }
 
-void CellRunner::finish(const NotebookCell &cell, const RunReport<> &report, const std::optional<QueryResult> &answer)
+void CellRunner::finish(const NotebookCell &cell, const QString &connection, const RunReport<> &report,
+                        const std::optional<QueryResult> &answer)
 {
     if (report.end == RunEnd::refused) {
         if (!report.message.isEmpty())
@@ -113,7 +116,9 @@ void CellRunner::finish(const NotebookCell &cell, const RunReport<> &report, con
     runs.lastFinished = runs.lastStarted;
     runs.shownSource = cell.source;
     runs.refusal.reset();
-    emit finished(cell, answer ? CellResult::from(*answer) : CellResult::failure(report.message));
+    CellResult result = answer ? CellResult::from(*answer) : CellResult::failure(report.message);
+    result.connection = connection;
+    emit finished(cell, result);
     if (!answer)
         emit queryRan(cell.source, report.message);
     emit stateChanged(cell.id);

@@ -56,7 +56,8 @@ private:
     QCoro::Task<> runSQL(NotebookCell cell);
     QCoro::Task<> runMongoShell(NotebookCell cell, QString database);
     void noteStart(const NotebookCell &cell);
-    void finish(const NotebookCell &cell, const RunReport<> &report, const std::optional<QueryResult> &answer);
+    void finish(const NotebookCell &cell, const QString &connection, const RunReport<> &report,
+                const std::optional<QueryResult> &answer);
     void refuse(const QString &cellId, const QString &reason);
 
     NotebookSession m_session;

@@ -46,6 +46,7 @@ NotebookViewController::NotebookViewController(std::optional<NotebookDocument> d
     });
     connect(m_runner, &CellRunner::queryRan, this, &NotebookViewController::queryRan);
     connect(m_runner, &CellRunner::finished, this, [this](const NotebookCell &ran, const CellResult &result) {
+        noteConnection(m_document.connection ? m_document.connection->database : std::nullopt);
         changeCell(ran.id, [&](NotebookCell &cell) {
             cell.result = result;
             // What was typed during the run is newer than the result, even in the file, which keeps whole seconds.
@@ -111,11 +112,13 @@ void NotebookViewController::changeCell(const QString &cellId, const std::functi
     const qsizetype index = m_document.indexOf(cellId);
     if (index < 0)
         return;
+    // The current cell stays in sight, with what has come of it or of one above.
+    const QWidget *current = m_column->viewOf(m_focusedCellId);
+    const bool isInSight = current && !current->visibleRegion().isEmpty();
     change(m_document.cells[index]);
     showStateOf(cellId);
-    // Who still looks at the cell wants to see what has come of it.
-    if (const QWidget *view = m_column->viewOf(cellId); cellId == m_focusedCellId && !view->visibleRegion().isEmpty())
-        m_column->reveal(cellId);
+    if (isInSight)
+        m_column->reveal(m_focusedCellId);
     emit documentChanged();
 }
 
@@ -131,11 +134,16 @@ void NotebookViewController::updateSource(const QString &cellId, const QString &
 
 void NotebookViewController::setDatabase(const QString &database)
 {
-    m_document.connection = NotebookConnection { .id = uuidText(m_session.connectionId),
-                                                 .source = m_session.connection()->name,
-                                                 .database = database };
+    noteConnection(database);
     m_databaseBar->setDatabase(database);
     m_completions->setMongoDatabase(database);
+}
+
+void NotebookViewController::noteConnection(const std::optional<QString> &database)
+{
+    m_document.connection = NotebookConnection { .id = uuidText(m_session.connectionId),
+                                                 .source = m_session.connection().value_or(Connection()).name,
+                                                 .database = database };
 }
 
 CellType NotebookViewController::defaultCellType() const

@@ -51,6 +51,7 @@ private:
     void changeCell(const QString &cellId, const std::function<void(NotebookCell &)> &change);
     void updateSource(const QString &cellId, const QString &source);
     void setDatabase(const QString &database);
+    void noteConnection(const std::optional<QString> &database);
 
     CellType defaultCellType() const;
     QString addCell(CellType type, qsizetype index);

@@ -2,6 +2,7 @@
 
 #include "grid/BackgroundWork.h"
 #include "notebooks/NotebookViewController.h"
+#include "platform/UUID.h"
 #include "platform/Log.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
@@ -181,6 +182,11 @@ void NotebookTabViewController::showEditor(const std::optional<NotebookDocument>
     connect(m_inner, &NotebookViewController::runningChanged, this, &NotebookTabViewController::setExecuting);
     connect(m_inner, &NotebookViewController::queryRan, this, &TabViewController::queryRan);
     showContent(m_inner);
+    if (document && document->connection && document->connection->id != uuidText(m_session.connectionId)) {
+        m_toasts->show(QString("Last run on “%1”").arg(document->sources().join("”, “")),
+                       QString("Here its cells run on “%1”.").arg(m_session.connection().value_or(Connection()).name),
+                       ToastStyle::info);
+    }
     notifications().post(brindleAvailableCommandsChanged);
 }
 

@@ -412,6 +412,23 @@ TEST_F(NotebookEditor, GrowsWithItsTextAndKeepsTheCaretInSight)
     EXPECT_EQ(editor->parentWidget()->height(), 500);
 }
 
+TEST_F(NotebookEditor, ShiftReturnKeepsTheNextCellInSight)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, prices);
+    connectTo(database);
+    openWith({ "SELECT * FROM price", "SELECT 2" });
+    notebook->resize(1000, 250);
+    view(0)->takeKeyboard();
+    press("Shift+Return");
+    waitUntilIdle();
+    ASSERT_TRUE(cell(0).result);
+    EXPECT_EQ(cell(0).result->connection, connections.activeConnection()->name);
+    EXPECT_TRUE(eventually([this] {
+        const QWidget *next = view(1)->editorTextView();
+        return next->hasFocus() && next->visibleRegion().boundingRect() == next->rect();
+    }));
+}
+
 TEST_F(NotebookEditor, MakesViewsOnlyForCellsThatComeIntoSight)
 {
     NotebookDocument document;

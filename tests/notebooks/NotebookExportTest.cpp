@@ -20,7 +20,8 @@ NotebookDocument sampleNotebook()
 {
     NotebookCell failed = cellOf(CellType::sql, "SELECT '<b>' & \"x\"", CellResult::failure("no <such>\ntable"));
     failed.sourceModifiedAt = failed.result->executedAt + std::chrono::seconds(1);
-    const CellResult changed { .rowCount = 194, .changedRowCount = 194 };
+    failed.result->connection = "Shop";
+    const CellResult changed { .rowCount = 194, .changedRowCount = 194, .connection = "<Shop> test" };
     const auto hostile = CellResult::from(
         QueryResult::fromValues({ { "<th>" }, { "n" } }, { { DatabaseValue::text("<script>%1"), {} } }));
     return { .connection = NotebookConnection { "<id>", "file" },
@@ -65,8 +66,9 @@ TEST(HTMLExport, EscapesWhatItShowsAndSaysWhatItLeavesOut)
 {
     const QString html = NotebookExporter::html(sampleNotebook());
     for (const char *expected :
-         { "<dd>&lt;id&gt; · file</dd>", "6 (4 SQL · 1 Markdown · 1 Mongo)", "<h1>Title</h1>", ">[6]<",
-           "<td>r1000c2</td>", "Showing 1,000 of 1,500 rows · Result truncated for export", "ms · 1,500 rows<",
+         { "<dt>Connections</dt><dd>Shop, &lt;Shop&gt; test</dd>", "SQL · &lt;Shop&gt; test<",
+           "6 (4 SQL · 1 Markdown · 1 Mongo)", "<h1>Title</h1>", ">[6]<", "<td>r1000c2</td>",
+           "Showing 1,000 of 1,500 rows · Result truncated for export", "ms · 1,500 rows<",
            "SELECT &#39;&lt;b&gt;&#39; &amp; &quot;x&quot;", "<strong>Error</strong><pre>no &lt;such&gt;",
            "<th>&lt;th&gt;</th>", "<td>&lt;script&gt;%1</td><td class=\"bn-cell-null\">NULL</td>", "ms · 1 row<",
            "bn-cell--mongoshell", "ms · 194 rows changed<" })

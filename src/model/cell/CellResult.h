@@ -22,6 +22,8 @@ struct CellResult {
     /// In whole milliseconds.
     qint64 duration = 0;
     std::optional<QString> error;
+    /// The name of the connection where a notebook's cell ran. Older files don't say.
+    std::optional<QString> connection;
 
     // Both count as executed now.
     static CellResult from(const QueryResult &result);

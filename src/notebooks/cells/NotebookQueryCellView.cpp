@@ -130,8 +130,10 @@ void NotebookQueryCellView::updateStatusLabel()
         if (!m_runName.isEmpty())
             parts << m_runName;
         if (!m_result->error)
-            parts << m_countsText << QString::number(m_result->duration) + "ms";
+            parts << m_countsText << QString::number(m_result->duration) + " ms";
         parts << relativeTimeText(m_result->executedAt, RelativeStyle::abbreviated);
+        if (m_result->connection)
+            parts << *m_result->connection;
     }
     if (m_run.wasStopped)
         parts << (parts.isEmpty() ? "Stopped" : "last run stopped");

@@ -38,3 +38,16 @@ qsizetype NotebookDocument::indexOf(const QString &cellId) const
 }
 
 QString notebookDateText(Timestamp time) { return iso8601Text(std::chrono::floor<std::chrono::seconds>(time)); }
+
+QStringList NotebookDocument::sources() const
+{
+    QStringList names;
+    for (const NotebookCell &cell : cells) {
+        if (cell.result && cell.result->connection)
+            names << *cell.result->connection;
+    }
+    if (names.isEmpty() && connection)
+        names << connection->source.value_or(connection->id);
+    names.removeDuplicates();
+    return names;
+}

@@ -24,9 +24,10 @@ struct NotebookCell {
     QString countsText() const;
 };
 
+/// Where a cell ran last, or its database was chosen.
 struct NotebookConnection {
     QString id;
-    /// Its name, for the reader of an export.
+    /// Its name.
     std::optional<QString> source;
     /// Where MongoDB cells run.
     std::optional<QString> database;
@@ -51,6 +52,8 @@ struct NotebookDocument {
     qsizetype indexOf(const QString &cellId) const;
     /// Empty while none is chosen.
     QString database() const { return connection ? connection->database.value_or("") : QString(); }
+    /// The connections that the results come from, by name.
+    QStringList sources() const;
 };
 
 /// The form of a notebook's dates: "2026-01-31T09:05:00Z".

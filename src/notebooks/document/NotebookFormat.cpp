@@ -26,6 +26,7 @@ void listFields(Is<CellResult> auto &result, const auto &field)
     field("changedRowCount", result.changedRowCount);
     field("columnTypes", result.columnTypes);
     field("columns", result.columns);
+    field("connection", result.connection);
     field("duration", result.duration);
     field("error", result.error);
     field("executedAt", result.executedAt);

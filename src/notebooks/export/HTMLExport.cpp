@@ -48,27 +48,22 @@ QString queryContent(const NotebookCell &cell)
     }
     if (!result.error) {
         html += element("footer", "bn-cell-footer-meta",
-                        QString("Executed in %1ms · %2").arg(result.duration).arg(cell.countsText()));
+                        QString("Executed in %1 ms · %2").arg(result.duration).arg(cell.countsText()));
     }
     return html;
 }
 
 QString article(const NotebookCell &cell, qsizetype number)
 {
-    const QString label = std::array { "SQL", "Markdown", "Mongo Shell" }.at(size_t(cell.type));
+    QString label = std::array { "SQL", "Markdown", "Mongo Shell" }.at(size_t(cell.type));
+    if (cell.result && cell.result->connection)
+        label += " · " + escapedHTML(*cell.result->connection);
     const QString content = cell.type == CellType::markdown
         ? element("div", "bn-md-content", markdownAsHTML(cell.source))
         : queryContent(cell);
     return element("article", "bn-cell bn-cell--" + rawValue(cell.type).toLower(),
                    '\n' + element("div", "bn-cell-gutter", QString("[%1]").arg(number))
                        + element("header", "bn-cell-label", label) + content);
-}
-
-QString connectionLabel(const std::optional<NotebookConnection> &connection)
-{
-    if (!connection)
-        return "—";
-    return connection->source ? connection->id + " · " + *connection->source : connection->id;
 }
 
 QString cellSummary(const QList<NotebookCell> &cells)
@@ -88,6 +83,7 @@ QString NotebookExporter::html(const NotebookDocument &document)
     QString articles;
     for (qsizetype index = 0; index < document.cells.size(); ++index)
         articles += article(document.cells[index], index + 1);
+    const QStringList sources = document.sources();
     const QString product
         = productAddress.isEmpty() ? QString("Brindle") : QString(R"(<a href="%1">Brindle</a>)").arg(productAddress);
     return QString(R"(<!DOCTYPE html>
@@ -103,7 +99,7 @@ QString NotebookExporter::html(const NotebookDocument &document)
   <span class="bn-logo">Brindle</span>
   <h1 class="bn-title">Brindle Notebook</h1>
   <dl class="bn-meta">
-    <dt>Connection</dt><dd>%2</dd>
+    <dt>%7</dt><dd>%2</dd>
     <dt>Exported</dt><dd>%3</dd>
     <dt>Cells</dt><dd>%4</dd>
   </dl>
@@ -115,6 +111,7 @@ QString NotebookExporter::html(const NotebookDocument &document)
 </body>
 </html>
 )")
-        .arg(QString(notebookStyleSheet), escapedHTML(connectionLabel(document.connection)),
-             notebookDateText(currentTimestamp()), cellSummary(document.cells), articles, product);
+        .arg(QString(notebookStyleSheet), escapedHTML(sources.isEmpty() ? "—" : sources.join(", ")),
+             notebookDateText(currentTimestamp()), cellSummary(document.cells), articles, product,
+             sources.size() > 1 ? "Connections" : "Connection");
 }

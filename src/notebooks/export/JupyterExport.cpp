@@ -64,9 +64,11 @@ Json jupyterCell(const NotebookCell &cell, size_t number)
                  { "metadata", Json::object() },
                  { "source", sourceLines(cell.source) } };
     }
-    const Json metadata = cell.type == CellType::sql
+    Json metadata = cell.type == CellType::sql
         ? Json { { "language", "sql" } }
         : Json { { "brindle_cell_type", "mongoShell" }, { "language", "javascript" } };
+    if (cell.result && cell.result->connection)
+        metadata["brindle_connection"] = *cell.result->connection;
     return { { "cell_type", "code" },
              { "execution_count", cell.result ? Json(number) : Json() },
              { "id", cell.id },
