@@ -12,7 +12,7 @@
 
 static DriftViewState stateWith(int tableCount)
 {
-    DriftResult result { .ormName = "Rails", .resolveCommand = "rails db:migrate", .totalDBTables = tableCount };
+    DriftResult result { .ormName = "Rails", .resolveCommand = { "rails db:migrate" }, .totalDBTables = tableCount };
     for (int table = 0; table < tableCount; ++table) {
         for (const char *column : { "name", "price", "created_at" }) {
             result.items << DriftItem { .tableName = "table_" + QString::number(table),

@@ -3,6 +3,7 @@
 #include "cli/ProjectFolder.h"
 #include "cli/project/Project.h"
 
+#include <QDir>
 #include <QFileInfo>
 #include <QRegularExpression>
 #include <pwd.h>
@@ -162,8 +163,8 @@ std::optional<Project> projectFor(const OpenOptions &options, const ProjectFolde
     throw Error(*options.configFile + " is no configuration of an ORM that brin knows.");
 }
 
-/// A fix runs later, without the URL and the other variables that `brin` was given.
-bool isForeignToProject(const CLIConnectRequest &request, const ProjectFolder &folder)
+/// A fix runs later, without the URL and the other variables that `brin` was given. As the request has it.
+std::optional<bool> isForeignToProject(const CLIConnectRequest &request, const ProjectFolder &folder)
 {
     QProcessEnvironment remaining;
     for (const auto &[name, value] : request.environmentVariables.value_or(std::map<std::string, QString>()))
@@ -174,10 +175,28 @@ bool isForeignToProject(const CLIConnectRequest &request, const ProjectFolder &f
     };
     try {
         const auto found = findAddress({}, findProject(later), later);
-        return !found || databaseOf(requestFor(found->address, {}, later)) != databaseOf(request);
-    } catch (const Error &) {
+        const bool isSame = found && databaseOf(requestFor(found->address, {}, later)) == databaseOf(request);
+        return isSame ? std::nullopt : std::optional(found.has_value());
+    } catch (const CannotTell &) {
+        return false;
+    } catch (const Error &) { // the file is not there
         return true;
     }
+}
+
+/// A database.yml may only load one of several files beside it, by a rule of its own. That for such a server then tells
+/// where the schema is.
+QString configPathFor(DatabaseType type, const Project &project, const ProjectFolder &folder)
+{
+    if (project.address || project.configPath != "db/schema.rb")
+        return project.configPath;
+    const QDir files(folder.absolutePath("config"));
+    for (const QString &name : files.entryList({ "database.*.yml" }, QDir::Files, QDir::Name)) {
+        const auto each = projectOfFile(folder, "config/" + name);
+        if (each && each->address && each->address->type == type)
+            return each->configPath;
+    }
+    return project.configPath;
 }
 
 CLIConnectRequest projectRequest(const OpenOptions &options, const ProjectFolder &folder)
@@ -205,10 +224,9 @@ CLIConnectRequest projectRequest(const OpenOptions &options, const ProjectFolder
     if (!project)
         return request;
     request.orm = project->orm;
-    request.configPath = project->configPath;
+    request.configPath = configPathFor(found->address.type, *project, folder);
     request.environmentVariables = environmentVariables(folder);
-    if (isForeignToProject(request, folder))
-        request.isForeignToProject = true;
+    request.isForeignToProject = isForeignToProject(request, folder);
     if (project->section == "production" || project->section == "staging")
         request.environment = project->section;
     if (project->orm == "Prisma")

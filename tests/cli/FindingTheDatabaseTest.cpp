@@ -223,6 +223,9 @@ TEST(FindingTheDatabase, InRailsAndLaravelProjects)
         { { { "config/database.yml", rails } },
           "DATABASE_URL development postgresql://u:@far:5432/other",
           { "DATABASE_URL=postgres:///other" } },
+        { { { "config/database.yml",
+              "development:\n  main:\n    adapter: postgresql\n    host: far\n    schema_dump: main.rb" } },
+          "Rails db/main.rb " },
         { { { "config/database.yml", "development: [" } }, "config/database.yml cannot be read as YAML" },
         { { { "artisan", "" }, { ".env", "DB_CONNECTION=sqlite\n# DB_HOST=x" }, { "database/database.sqlite", "" } },
           "Eloquent database/migrations .env local ~/database/database.sqlite" },
@@ -242,9 +245,15 @@ TEST(FindingTheDatabase, TellsUnderWhichVariablesItWasFound)
               (Variables { { "NODE_ENV", "test" }, { "RAILS_ENV", "staging" } }));
     EXPECT_FALSE(requestIn(folder).isForeignToProject);
     EXPECT_FALSE(requestIn(folder, {}, { .url = "postgres://far/a" }).isForeignToProject);
-    EXPECT_TRUE(requestIn(folder, {}, { .url = "postgres://far/b" }).isForeignToProject);
+    EXPECT_EQ(requestIn(folder, {}, { .url = "postgres://far/b" }).isForeignToProject, true);
+    const QString loading = makeProject(
+        { { "config/database.yml", "<%= ERB.new(File.read(path)).result %>" },
+          { "config/database.a.yml", "development:\n  url: postgres://far/a" },
+          { "config/database.b.yml", "development:\n  adapter: mysql2\n  host: far\n  schema_dump: b.rb" } });
+    EXPECT_EQ(requestIn(loading, {}, { .url = "mysql://far/a" }).configPath, "db/b.rb");
+    EXPECT_EQ(requestIn(loading, {}, { .url = "postgres://far/a" }).configPath, "db/schema.rb");
     const QString open = makeProject({ { "config/database.yml", "development:\n  url: <%= ENV['AT'] %>" } });
-    EXPECT_TRUE(requestIn(open, { "AT=postgres://far/a" }).isForeignToProject);
+    EXPECT_EQ(requestIn(open, { "AT=postgres://far/a" }).isForeignToProject, false);
     EXPECT_FALSE(requestIn(makeProject(django("DATABASES = {'default': {'ENGINE': 'mysql', 'NAME': 'a'}}")))
                      .environmentVariables);
 }

@@ -223,8 +223,8 @@ QString formatDriftResult(const DriftResult &result)
     }
     lines << result.notes;
     if (!result.items.isEmpty()) {
-        lines << (result.allowsCommandExecution() ? "Suggested fix: " : "Migration command (copy only): ")
-                + result.resolveCommand;
+        lines << (result.resolveCommand.isForCopying ? "Migration command (copy only): " : "Suggested fix: ")
+                + result.resolveCommand.text;
     }
     return lines.join('\n');
 }

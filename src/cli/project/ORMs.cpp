@@ -126,6 +126,8 @@ void readRails(const ProjectFolder &generalFolder, Project &project)
         = database["adapter"].isNone() && database["url"].isNone() && database[reader::firstMapKey].members;
     if (hasSeveral)
         database = database[database["primary"].members ? "primary" : reader::firstMapKey];
+    if (const Value dump = database["schema_dump"]; dump.text.contains('.') && project.configPath == "db/schema.rb")
+        project.configPath = "db/" + dump.text;
     if (const auto url = folder.variable("DATABASE_URL"); url && database["url"].isNone()) {
         database = database.isNone() ? Value::object() : database;
         database.set("url", Value::ofText(*url));

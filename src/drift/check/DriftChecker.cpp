@@ -47,7 +47,7 @@ std::optional<DriftProject> DriftProject::from(const CLIConnectRequest &request,
                           *request.orm,
                           request.prismaContext,
                           request.prismaContextError,
-                          request.isForeignToProject.value_or(false) };
+                          request.isForeignToProject };
 }
 
 DriftChecker::DriftChecker(EngineSource engineOf, QObject *parent)
@@ -137,7 +137,7 @@ QCoro::Task<DriftResult> DriftChecker::compareWithParser(DriftProject project, s
         emit liveSchemaRead(project.connectionID, *liveSchema);
     }
     ORMSchemaInfo declared = co_await parser->parse(project, stop);
-    for (QString *command : { &declared.resolveCommand, &declared.pullCommand })
+    for (QString *command : { &declared.resolveCommand.text, &declared.pullCommand.text })
         *command = commandUnder(project.variables, ResolvedCommand(*command, project.root).displayString);
     co_return co_await asTask(runInBackground([declared, live = *liveSchema, type = project.databaseType] {
         return DriftComparator::compare(declared, live, type);

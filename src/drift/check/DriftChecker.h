@@ -21,8 +21,8 @@ struct DriftProject : ORMProject {
     QString ormName;
     std::optional<PrismaProjectContext> prismaContext;
     std::optional<QString> prismaContextError;
-    /// A fix may come to another database.
-    bool isForeign = false;
+    /// Present when a fix may come to another database; true when it surely does.
+    std::optional<bool> isForeign = {};
 };
 
 /// Checks the project that was opened last, announces each outcome and keeps the last. For the main thread.

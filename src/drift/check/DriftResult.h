@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drift/check/DriftCommand.h"
 #include "platform/Error.h"
 #include "platform/Timestamp.h"
 
@@ -51,9 +52,8 @@ struct PrismaDriftReport {
 struct DriftResult {
     QString ormName;
     QString schemaFilePath;
-    // As they are run in the project's folder; empty where there is no such command.
-    QString resolveCommand;
-    QString pullCommand;
+    DriftCommand resolveCommand;
+    DriftCommand pullCommand;
     QList<DriftItem> items;
     Timestamp checkedAt;
     /// The tables that took part, on one side or on both.
@@ -68,12 +68,10 @@ struct DriftResult {
     QStringList driftedTables() const;
     QList<DriftItem> itemsForTable(const QString &tableName) const;
     /// The one that settles the differences of a table, given all its items.
-    const QString &commandFor(const QList<DriftItem> &tableItems) const
+    const DriftCommand &commandFor(const QList<DriftItem> &tableItems) const
     {
         return driftDirection(tableItems) == DriftDirection::dbAhead ? pullCommand : resolveCommand;
     }
-    /// Else the commands are only offered for copying: they ask questions in a terminal.
-    bool allowsCommandExecution() const { return ormName != "Drizzle" && ormName != "Prisma"; }
 };
 
 /// The outcome of a check that could not run.

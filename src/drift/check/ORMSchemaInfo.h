@@ -1,5 +1,6 @@
 #pragma once
 
+#include "drift/check/DriftCommand.h"
 #include "model/SchemaInfo.h"
 #include "platform/Error.h"
 
@@ -17,8 +18,8 @@ struct ORMSchemaInfo {
     QList<TableInfo> tables;
     /// The file or folder that was read, to be shown.
     QString schemaFilePath;
-    QString resolveCommand;
-    QString pullCommand;
+    DriftCommand resolveCommand;
+    DriftCommand pullCommand;
     /// Empty when the parser does not say.
     QSet<QString> managedSchemas;
     std::optional<QString> sourceVersion;
@@ -28,6 +29,9 @@ struct ORMSchemaInfo {
     /// "the call userstamps() in 1_add.php", or nothing. Of such a table it declares only what is sure. What else the
     /// database has there is no drift, and the result names the table.
     QMap<QString, QString> partlyKnownTables;
+    /// Why any column may have got another name than the declared one, or nothing, as for those tables. Of a table where
+    /// both sides have a column that the other lacks, these may be the same.
+    QString unknownRename = {};
     /// The declared tables that the database may lack.
     QSet<QString> optionalTables;
     /// Sentences on what else was left out.

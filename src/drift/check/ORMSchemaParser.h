@@ -21,9 +21,9 @@ struct ORMProject {
 struct ORMDescription {
     QString ormName;
     /// Brings the database in line with the code. Both commands may hold the placeholder "{runner}".
-    QString resolveCommand;
+    DriftCommand resolveCommand;
     /// Brings the code in line with the database.
-    QString pullCommand;
+    DriftCommand pullCommand;
 };
 
 class ORMSchemaParser : public ORMDescription {

@@ -88,7 +88,7 @@ public:
         m_summary = differenceSummary(state.items);
         m_direction = driftDirection(state.items);
         fix->setPhase(state.fixState.phase);
-        fix->setHidden(!state.allowsCommandExecution);
+        fix->setHidden(state.command.isForCopying);
         setAccessibleName("Table " + tableName + ", " + counted(state.items.size(), "difference") + ", "
                           + directionLabel(m_direction));
         update();
@@ -150,7 +150,7 @@ public:
                 m_sentences->addWidget(new DriftDiffSentenceView(item));
         }
         m_failure->setMessage(state.fixState.failure());
-        m_disclosure->setCommand(state.command);
+        m_disclosure->setCommand(state.command.text);
     }
 
 private:
@@ -193,8 +193,8 @@ void DriftCardView::contextMenuEvent(QContextMenuEvent *event)
     auto *menu = new QMenu(this);
     menu->setAttribute(Qt::WA_DeleteOnClose);
     addCopyItem(*menu, "doc.on.doc", "Copy table name", m_header->tableName);
-    addCopyItem(*menu, "doc.on.doc", m_state.allowsCommandExecution ? "Copy fix command" : "Copy migration command",
-                m_state.command);
+    addCopyItem(*menu, "doc.on.doc", m_state.command.isForCopying ? "Copy migration command" : "Copy fix command",
+                m_state.command.text);
     menu->addSeparator();
     menu->addAction(m_header->isChecked() ? "Collapse" : "Expand", m_header, &QAbstractButton::toggle);
     menu->popup(event->globalPos());

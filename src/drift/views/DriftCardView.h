@@ -10,8 +10,7 @@ class DriftCardView final : public Card {
 public:
     struct State {
         QList<DriftItem> items;
-        QString command;
-        bool allowsCommandExecution = true;
+        DriftCommand command;
         FixExecutionState fixState;
     };
 

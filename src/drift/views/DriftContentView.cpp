@@ -155,8 +155,7 @@ void DriftContentView::showCards(const DriftViewState &state)
             connect(card, &DriftCardView::fixRequested, this, [this, name = table] { emit fixTableRequested(name); });
             m_cardLayout->insertWidget(place, card);
         }
-        card->setState(
-            { items, result.commandFor(items), result.allowsCommandExecution(), state.fixStates.value(table) });
+        card->setState({ items, result.commandFor(items), state.fixStates.value(table) });
         ++place;
     }
     m_cardColumn->show();

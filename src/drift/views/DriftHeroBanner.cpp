@@ -68,10 +68,11 @@ void DriftHeroBanner::setState(const DriftViewState &state)
     showHeadline(state);
     const bool hasDrift = state.result && !state.result->items.isEmpty();
     const bool hasError = state.error && !state.isChecking;
-    m_command = hasDrift ? state.result->resolveCommand : QString();
+    const DriftCommand command = hasDrift ? state.result->resolveCommand : DriftCommand();
+    m_command = command.text;
     m_fix->setPhase(state.fixAllState.phase);
-    m_fix->setVisible(hasDrift && state.result->allowsCommandExecution());
-    m_copyCommand->setVisible(hasDrift && !state.result->allowsCommandExecution());
+    m_fix->setVisible(hasDrift && !command.isForCopying);
+    m_copyCommand->setVisible(hasDrift && command.isForCopying);
     m_retry->setVisible(hasError);
     m_message->setMessage(hasError ? *state.error : hasDrift ? state.fixAllState.failure() : QString());
     m_notes->setText(notesOf(state).join("\n\n"));

@@ -17,18 +17,14 @@ static QString commandAndFolder(const ResolvedCommand &command)
     return command.displayString + "\n\nin: " + command.workingDirectory;
 }
 
-static QString explanationOf(const ResolvedCommand &command, const QString &ormName, bool isForeign)
+static QString explanationOf(const ResolvedCommand &command, const QString &effect, std::optional<bool> isForeign)
 {
-    QString text = "This will execute:\n" + commandAndFolder(command) + "\n\nThis may modify your database schema.";
+    QString text = "This will execute:\n" + commandAndFolder(command) + "\n\n" + effect;
     if (isForeign) {
-        text += "\n\nThe command takes the database from the project's own settings, and these do not lead to the one "
-                "that is open here.";
+        text += "\n\nThe command takes the database from the project's own settings, and these do not ";
+        text += *isForeign ? "lead to the one that is open here."
+                           : "tell which that is: it may be another than the one that is open here.";
     }
-    if (const auto backup = command.backup())
-        text += "\n\nIt replaces " + backup->fileName + ", which is first copied to " + backup->copyName + '.';
-    if (ormName == u"Rails")
-        text += "\n\nRails writes its schema file anew from the database: what the database lacks then goes from that "
-                "file too.";
     return text;
 }
 
@@ -127,13 +123,13 @@ QCoro::Task<> DriftViewController::fix(std::optional<QString> tableName)
                             "Wait for the end of:\n" + commandAndFolder(m_fixes.latest()->command));
     }
     const DriftResult &result = m_state.result.value();
-    const ResolvedCommand command(
-        tableName ? result.commandFor(result.itemsForTable(*tableName)) : result.resolveCommand, currentProjectRoot());
+    const DriftCommand chosen = tableName ? result.commandFor(result.itemsForTable(*tableName)) : result.resolveCommand;
+    const ResolvedCommand command(chosen.text, currentProjectRoot());
     const DriftProject *project = m_checker.projectOf(m_connectionID);
-    const bool isForeign = project && project->isForeign;
+    const auto isForeign = project ? project->isForeign : std::nullopt;
     const QString question = tableName ? "Fix table \"" + *tableName + "\"?" : "Run migration?";
     if (co_await awaitFor(this,
-                          confirmDestructive(this, question, explanationOf(command, result.ormName, isForeign), "Run"))
+                          confirmDestructive(this, question, explanationOf(command, chosen.effect, isForeign), "Run"))
         && !m_fixes.isRunning())
         m_fixes.start({ m_connectionID, tableName, command });
 }

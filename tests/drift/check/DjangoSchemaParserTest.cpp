@@ -120,6 +120,7 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
           "AUTH_USER_MODEL = 'app.Person'\nINSTALLED_APPS = BASE + ['app.apps.Setup', 'apps.maps']" },
         { "apps/maps/models.py", "class Place(Model):\n if GIS:\n  spot = PointField()" },
         { "retired/models.py", "class Old(Model): pass" },
+        { "app/migrations/0002_sync.py", "operations = [RunSQL('CREATE TABLE app_synced (id int)')]" },
         { "app/models.py",
           "from package import Dated, Page\n"
           "class Records(HistoricalRecords): pass\n"
@@ -132,7 +133,8 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
     const SQLTestDatabase database(
         sqlite,
         "CREATE TABLE app_home (page_ptr_id integer); CREATE TABLE app_word (id integer PRIMARY KEY NOT NULL);"
-        "CREATE TABLE app_historicalword (id integer); CREATE TABLE app_word_translation (id integer);"
+        "CREATE TABLE app_synced (id integer); CREATE TABLE app_historicalword (id integer); CREATE TABLE "
+        "app_word_translation (id integer);"
         "CREATE TABLE app_person (id integer, dated text, boss_id integer NOT NULL REFERENCES app_person);"
         "CREATE TABLE maps_place (id integer PRIMARY KEY NOT NULL, spot text);"
         "CREATE INDEX boss ON app_person (boss_id)");
@@ -143,6 +145,7 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
               (QStringList { "Not compared, because the settings do not name their app: retired/models.py",
                              "Not fully compared, because not all of their definition can be read from your code: "
                              "app_historicalword, app_home, app_person, app_word_translation, maps_place",
+                             "Not fully compared, because of the SQL in 0002_sync.py: app_synced",
                              "What only your database has of these tables is not reported." }));
 }
 
@@ -193,13 +196,48 @@ TEST(DjangoSchemaParser, KnowsWhereAModelLivesAndWhatOfItIsAColumn)
     });
 }
 
+TEST(DjangoSchemaParser, KnowsInPartWhereAFieldMayBeNoColumn)
+{
+    const QByteArray imports = "from django.db import models\nfrom django.db.models import Field\n"
+                               "from taggit.managers import TaggableManager\nfrom phones import PhoneField, KeyField\n";
+    const std::tuple<QByteArray, QString, bool> cases[] {
+        { "class TagsField(TaggableManager): pass\nclass A(models.Model): b = TagsField()", "app_a(id*)", true },
+        { "class ItemKey(Mixin, models.Field): pass\nclass A(models.Model): b = ItemKey()", "app_a(id*)", true },
+        { "class A(models.Model): b = PhoneField(); c = models.TextField()", "app_a(id*, c)", true },
+        { "class A(models.Model): b = KeyField(primary_key=True)", "app_a(b*)", false },
+        { "class Mixin: pass\nclass Name(models.CharField, Mixin): pass\nclass A(models.Model): b = Name()",
+          "app_a(id*, b)", false },
+        { "class A(models.Model): b = TaggableManager()", "app_a(id*)", false },
+    };
+    for (const auto &[source, expected, isPartlyKnown] : cases) {
+        const ORMSchemaInfo schema = parsed(projectFolder({ { "app/models.py", imports + source } }));
+        EXPECT_EQ(outline(schema), expected);
+        EXPECT_EQ(schema.partlyKnownTables.contains("app_a"), isPartlyKnown) << source.constData();
+    }
+}
+
+TEST(DjangoSchemaParser, ExpectsNoAppWhereTheSettingsNameOthersOnly)
+{
+    const std::pair<QByteArray, bool> cases[] {
+        { "INSTALLED_APPS = ['shop.apps.Shop']", true },
+        { "INSTALLED_APPS = ['shop.apps.Shop', 'users']", false },
+        { "DEBUG = True", false },
+    };
+    for (const auto &[settings, mayLack] : cases) {
+        const ORMSchemaInfo schema = parsed(
+            projectFolder({ { "settings.py", settings }, { "users/models.py", "class User(AbstractUser): pass" } }));
+        EXPECT_EQ(schema.optionalTables.contains("users_user"), mayLack) << settings.constData();
+        EXPECT_EQ(schema.notes.isEmpty(), !mayLack);
+    }
+}
+
 TEST(DjangoSchemaParser, FixesWithTheProjectsOwnPython)
 {
     const QString root = projectFolder({ { "app/models.py", "class A(Model): pass" } });
-    EXPECT_EQ(parsed(root).resolveCommand, "python3 manage.py makemigrations && python3 manage.py migrate");
+    EXPECT_EQ(parsed(root).resolveCommand.text, "python3 manage.py makemigrations && python3 manage.py migrate");
     QDir(root).mkpath(".venv/bin");
     QFile::link("/bin/true", root + "/.venv/bin/python");
-    EXPECT_EQ(parsed(root).pullCommand, ".venv/bin/python manage.py inspectdb > models.py");
+    EXPECT_EQ(parsed(root).pullCommand.text, ".venv/bin/python manage.py inspectdb");
 }
 
 TEST(DjangoSchemaParser, RefusesWhatItCannotRead)

@@ -107,6 +107,7 @@ TEST(DriftComparator, TakesNothingThatAParserDidNotUnderstandForADifference)
         schema, { { { .tables = QList { live } + tables({ "public.v", "public.U", "public.x" }) } } }, postgresql);
     EXPECT_EQ(driftLines(result),
               QStringList({ "z table z missingInDB", "x table x missingInCode", "t column b missingInDB" }));
+    EXPECT_EQ(result.totalDBTables, 3);
     EXPECT_EQ(result.notes,
               QStringList({ "Not fully compared, because not all of their definition can be read from your code: t",
                             "Not fully compared, because of the call x(): U, v",
@@ -160,6 +161,16 @@ TEST(DriftComparator, DescribesEachDifferenceInOrder)
                 testing::IsSupersetOf(
                     QStringList { "c|default|a|no default", "old|Index in database, not in code|-| index(old)",
                                   "c|Foreign key in code, not in database|c → .u() ON DELETE  ON UPDATE |-" }));
+}
+
+TEST(DriftComparator, ReportsAUniqueKeyOfATablesDefinitionUnlessTheCodeCannotHaveIt)
+{
+    const TableInfo declared = table({ { "a", "text" } });
+    TableInfo live = declared;
+    live.unnamedUniqueKeys = { { "a" } };
+    EXPECT_EQ(texts(compared("Eloquent", declared, live, sqlite)),
+              QStringList { "a|Index in database, not in code|-|unique  index(a)" });
+    EXPECT_EQ(texts(compared("Rails", declared, live, sqlite)), QStringList());
 }
 
 TEST(DriftComparator, TellsSpellingsOfTypesAndDefaultsFromChanges)

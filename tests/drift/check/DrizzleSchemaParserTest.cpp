@@ -162,8 +162,11 @@ TEST(Drizzle, KeepsCredentialsFromTheKitAndOutOfItsErrors)
 
     // The password lies across the cut.
     EXPECT_THAT(
-        failureIn(projectWithStandIn("console.error('.'.repeat(980) + ' pg://me:hunter22@x@host'); process.exit(1)")),
-        testing::EndsWith(" pg://***@host"));
+        failureIn(projectWithStandIn("console.error('pg://me:hunter22@x@host ' + '.'.repeat(980)); process.exit(1)")),
+        testing::StartsWith("drizzle-kit export failed: pg://***@host ."));
+    EXPECT_THAT(failureIn(projectWithStandIn(
+                    "console.error('loading\\n'.repeat(200) + 'Error: no X\\n    at env (x.ts:1)'); process.exit(1)")),
+                testing::EndsWith("loading\nError: no X"));
     EXPECT_EQ(failureIn(projectWithStandIn("process.stdout.write(Buffer.from([255]))")),
               "drizzle-kit returned invalid UTF-8 output.");
     EXPECT_EQ(failureIn(projectWithStandIn("console.log('loaded')")), "drizzle-kit export failed: loaded");

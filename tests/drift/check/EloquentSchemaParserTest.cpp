@@ -208,6 +208,9 @@ TEST(Eloquent, KnowsInPartWhatItDoesNotUnderstand)
           { { "a", "the name $from" }, { "b", "the name $from" } },
           { "a" } },
         { "Schema::rename('b', 'c');", "a(id bigint, x text) c()", { { "c", "" } } },
+        { "helper('b'); } }; function helper($name) { Schema::table('a', fn ($t) => $t->text($name)); if (0) {",
+          "a(id bigint, x text)",
+          { { "a", "the function helper()" } } },
         { "$this->up();", "a()", { { "a", "calls that go on without end" } }, { "a" } },
     };
     for (const auto &[statements, tables, reasons, optional] : cases) {
@@ -299,6 +302,24 @@ TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
     EXPECT_EQ(outline(schema.tables), "a(id bigint)");
     EXPECT_EQ(schema.partlyKnownTables.keys(), QStringList { "users" });
     EXPECT_TRUE(schema.owns("gone"));
+}
+
+TEST(Eloquent, SaysWhichPackagesMayHaveMadeATable)
+{
+    const QByteArray lock = R"({"packages": [{"name": "laravel/passport", "extra": {"laravel": {}}},
+                                             {"name": "shop/cart", "extra": {"laravel": {}}}],
+                                "packages-dev": [{"name": "shop/plain"}]})";
+    const QByteArray cart = "<?php $this->schema->create('carts', fn ($t) => $t->id()); $table->create('a');";
+    const ORMSchemaInfo schema = parseProject(
+        "Eloquent",
+        { projectFolder({ { "composer.lock", lock },
+                          { "vendor/shop/cart/database/migrations/1_carts.php", cart },
+                          { "vendor/shop/plain/database/migrations/1_others.php", "<?php Schema::create('others');" },
+                          { "database/migrations/1_a.php", "<?php Schema::create('a', fn ($t) => $t->id());" } }) });
+    EXPECT_EQ(schema.partlyKnownTables.value("oauth_clients"),
+              "the migrations of laravel/passport, which are not read");
+    EXPECT_EQ(schema.partlyKnownTables.value("carts"), "the migrations of shop/cart, which are not read");
+    EXPECT_FALSE(schema.partlyKnownTables.contains("a") || schema.partlyKnownTables.contains("others"));
 }
 
 TEST(Eloquent, RefusesABrokenProject)

@@ -64,6 +64,8 @@ ActiveRecord::Schema[7.2].define(version: 1) do
     t.virtual "twice", type: :integer, as: "(a * 2)", stored: true
     t.timestamptz "at", default: -> { "(now() + 'P1D'::interval)" }
     t.tstzrange "during"
+    t.string "title"
+    t.string "key", default: -> { "lower((title)::text)" }
     t.unique_constraint ["twice"], name: "once"
     t.exclusion_constraint "during WITH &&", using: :gist, name: "apart"
   end
@@ -82,7 +84,8 @@ end)rb" } }));
         CREATE SCHEMA audit;
         CREATE TABLE audit.notes (a int, b int, PRIMARY KEY (a, b));
         CREATE TABLE notes (mood mood DEFAULT 'good', moods mood[], a int, twice int GENERATED ALWAYS AS (a * 2) STORED UNIQUE,
-                            at timestamptz DEFAULT now() + interval '1 day', during tstzrange, CONSTRAINT apart EXCLUDE USING gist (during WITH &&));
+                            at timestamptz DEFAULT now() + interval '1 day', during tstzrange, title varchar,
+                            key varchar GENERATED ALWAYS AS (lower(title)) STORED, CONSTRAINT apart EXCLUDE USING gist (during WITH &&));
         CREATE TABLE uses (a int, b int, FOREIGN KEY (a, b) REFERENCES audit.notes))");
     ASSERT_EQ(schema.tables.size(), 3);
     // Of two tables with one name only the first is compared.

@@ -54,7 +54,7 @@ TEST(TypeORM, KnowsSchemasEnumsAndArraysOfPostgreSQL)
     const StoredProject project("TypeORM", "typeorm-postgresql", postgresql, "src/data-source.ts");
     project.expectNoDrift();
     project.expectEach({
-        { "ALTER TABLE shop.price DROP amount", {} },
+        { "ALTER TABLE shop.price DROP amount", { "shop.price column amount missingInDB" } },
         { "ALTER TABLE shop.price ALTER \"setAt\" DROP DEFAULT", { "shop.price column setAt default" } },
         { "CREATE TABLE public.item (id integer)", {} },
         { "ALTER TABLE billing.item ADD sku text", { "billing.item column sku missingInCode" } },
@@ -120,6 +120,28 @@ TEST(TypeORM, KnowsInPartWhatItDoesNotUnderstand)
     }
 }
 
+TEST(TypeORM, FollowsADecoratorThatOnlyCallsAnother)
+{
+    const QByteArray entities
+        = "import { Id } from '../common/id'; import { Key } from '../common/id';\n"
+          "@Entity() class Tag { @Id() id: string }\n"
+          "@Entity() class Post { @Id() id: string; @ManyToMany(() => Tag) @JoinTable() tags: Tag[] }"
+          "@Entity() class Film { @Key() id: string; @ManyToMany(() => Tag) @JoinTable() tags: Tag[] }";
+    const ORMSchemaInfo schema = parseProject(
+        "TypeORM",
+        { projectFolder({ { "posts/post.ts", entities },
+                          { "other/id.ts", "export const Id = 1;" },
+                          { "common/id.ts",
+                            "import { PrimaryGeneratedColumn } from 'typeorm';\n"
+                            "export const Id = (): PropertyDecorator => PrimaryGeneratedColumn('uuid');\n"
+                            "export function Key() { return (entity, name) => keys.push(name); }" } }) });
+    EXPECT_EQ(outline(schema.tables),
+              "tag(id uuid = uuid) post(id uuid = uuid) film() "
+              "post_tags_tag(postId uuid, tagId uuid; index postId; index tagId; postId > post; tagId > tag) "
+              "film_tags_tag(tagId uuid; index tagId; tagId > tag)");
+    EXPECT_EQ(schema.partlyKnownTables.keys(), (QStringList { "film", "film_tags_tag" }));
+}
+
 TEST(TypeORM, MapsWhatProjectsCommonlyDo)
 {
     const std::tuple<QByteArray, QByteArray, QString> cases[] {
@@ -175,9 +197,9 @@ TEST(TypeORM, HandsTheDataSourceToItsCommandsThroughAShell)
     };
     const QString root = projectFolder({ { "user.ts", user } });
     const ORMSchemaInfo typeScript = parseProject("TypeORM", { root, "it's $HOME/source.ts" });
-    EXPECT_EQ(words(typeScript.resolveCommand),
+    EXPECT_EQ(words(typeScript.resolveCommand.text),
               "typeorm-ts-node-commonjs|migration:generate|-d|it's $HOME/source.ts|it's $HOME/migrations/DriftFix|");
-    EXPECT_EQ(words(typeScript.pullCommand), "typeorm-ts-node-commonjs|schema:log|-d|it's $HOME/source.ts|");
-    EXPECT_EQ(words(parseProject("TypeORM", { root, "source.js" }).resolveCommand),
+    EXPECT_EQ(words(typeScript.pullCommand.text), "typeorm-ts-node-commonjs|schema:log|-d|it's $HOME/source.ts|");
+    EXPECT_EQ(words(parseProject("TypeORM", { root, "source.js" }).resolveCommand.text),
               "typeorm|migration:generate|-d|source.js|migrations/DriftFix|");
 }

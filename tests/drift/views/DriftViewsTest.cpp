@@ -51,11 +51,10 @@ protected:
     }
 
     void announce(const QList<DriftItem> &items, const QString &orm = "Django",
-                  const QString &fix = "python manage.py makemigrations && python manage.py migrate")
+                  const DriftCommand &fix = { "python manage.py makemigrations && python manage.py migrate" })
     {
-        const DriftResult result {
-            orm, project + "/shop", fix, "echo pulled > models.py", items, currentTimestamp(), 4, {}, {}, notes
-        };
+        const DriftCommand pull { "echo pulled > pulled", "This writes a file.", orm == "Django" };
+        const DriftResult result { orm, project + "/shop", fix, pull, items, currentTimestamp(), 4, {}, {}, notes };
         notifications().post(brindleDriftChecked, { result, project, connectionID });
     }
 
@@ -159,8 +158,9 @@ TEST_F(DriftViews, SayInPlainWordsWhatDiffersAndKeepCardsOpen)
     ASSERT_EQ(cards().size(), 3);
     clickButton(cards()[0], "Table Legacy, 1 difference, Database ahead");
     EXPECT_EQ(textsOf(cards()[0]), QStringList { "This table exists in your database but not in your code" });
-    chooseMenuItem(openContextMenu(cards()[0]), "Copy fix command");
-    EXPECT_EQ(copied(), "echo pulled > models.py");
+    EXPECT_FALSE(findButton(cards()[0], "Fix"));
+    chooseMenuItem(openContextMenu(cards()[0]), "Copy migration command");
+    EXPECT_EQ(copied(), "echo pulled > pulled");
     EXPECT_TRUE(findButton(cards()[1], "Table invoices, 1 difference, Code ahead"));
 
     clickButton(cards()[2], "Table users, 3 differences, Both changed");
@@ -229,13 +229,12 @@ TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
     writeFileAtomically(project + "/migrate",
                         "echo run >> runs; until test -e go; do sleep 0.05; done\n"
                         "test -e mended || { echo 'relation \"users\" is locked' >&2; exit 1; }; echo Nothing to do");
-    announce(changedUsers, "Rails", "sh migrate");
+    announce(changedUsers, "Rails", { "sh migrate" });
     clickButton(&view, "Fix All");
     EXPECT_EQ(textsOf(waitForSheet()).filter(QRegularExpression(".")),
               (QStringList { "Run migration?",
                              "This will execute:\nsh migrate\n\nin: " + project
-                                 + "\n\nThis may modify your database schema.\n\nRails writes its schema file anew "
-                                   "from the database: what the database lacks then goes from that file too." }));
+                                 + "\n\nThis may modify your database schema." }));
     answer("Cancel");
 
     clickButton(&view, "Fix All");
@@ -243,7 +242,7 @@ TEST_F(DriftViews, RunAFixOnlyAfterAskingAndRefreshWhenItHasWorked)
     EXPECT_TRUE(shows("Running..."));
     EXPECT_FALSE(findButton(&view, "Fix All"));
     savePictures(&view, "drift-fix-running");
-    announce(changedUsers, "Rails", "sh migrate");
+    announce(changedUsers, "Rails", { "sh migrate" });
     EXPECT_TRUE(shows("Running..."));
     clickButton(cards()[0], "Fix");
     EXPECT_THAT(textsOf(waitForSheet()), Contains(QString("A fix is already running")));
@@ -274,7 +273,7 @@ TEST_F(DriftViews, CheckAFixOnceItsConnectionIsOpenAgain)
     int refreshes = 0;
     notifications().observe(brindleDriftRefreshRequested, &view, [&refreshes] { ++refreshes; });
     isOpen = false;
-    announce(changedUsers, "Rails", "true");
+    announce(changedUsers, "Rails", { "true" });
     clickButton(&view, "Fix All");
     answer("Run");
     EXPECT_TRUE(eventually([this] { return timesAsked > 0; }));
@@ -290,21 +289,23 @@ TEST_F(DriftViews, CheckAFixOnceItsConnectionIsOpenAgain)
 
 TEST_F(DriftViews, FixATableInTheDirectionOfItsDifferences)
 {
-    writeFileAtomically(project + "/models.py", "mine");
-    checker.setProject(DriftProject { { project }, connectionID, "Django", {}, {}, true });
-    announce({ strayTable, newTable }, "Django", "sh -c 'echo No module named django; exit 1'");
+    checker.setProject(DriftProject { { project }, connectionID, "Rails", {}, {}, true });
+    announce({ strayTable, newTable }, "Rails", { "sh -c 'echo No module named django; exit 1'" });
     clickButton(cards()[0], "Fix");
     EXPECT_THAT(textsOf(waitForSheet()), Contains(QString("Fix table \"Legacy\"?")));
-    EXPECT_THAT(textsOf(waitForSheet()).last().toStdString(),
-                testing::HasSubstr("do not lead to the one that is open here."));
-    EXPECT_TRUE(
-        textsOf(waitForSheet()).last().endsWith("It replaces models.py, which is first copied to models.py.bak."));
+    EXPECT_TRUE(textsOf(waitForSheet())
+                    .last()
+                    .endsWith("This writes a file.\n\nThe command takes the database from the project's own settings, "
+                              "and these do not lead to the one that is open here."));
     savePictures(&view, "drift-question");
     answer("Run");
-    EXPECT_TRUE(eventually([this] { return readFile(project + "/models.py") == "pulled\n" && !fixes.isRunning(); }));
+    EXPECT_TRUE(eventually([this] { return readFile(project + "/pulled") == "pulled\n" && !fixes.isRunning(); }));
     EXPECT_EQ(textsOf(cards()[0]), QStringList());
 
+    checker.setProject(DriftProject { { project }, connectionID, "Rails", {}, {}, false });
+    announce({ strayTable, newTable }, "Rails", { "sh -c 'echo No module named django; exit 1'" });
     clickButton(cards()[1], "Fix");
+    EXPECT_TRUE(textsOf(waitForSheet()).last().endsWith("it may be another than the one that is open here."));
     answer("Run");
     chooseMenuItem(openContextMenu(cards()[1]), "Expand");
     EXPECT_TRUE(shows("No module named django"));
@@ -316,7 +317,7 @@ TEST_F(DriftViews, ShowBothEndsOfALongFailureAndCopyAllOfIt)
 {
     const QString trace = "  in a function\n";
     writeFileAtomically(project + "/trace", ("Traceback:\n" + trace.repeated(1000) + "KeyError: 'USER'").toUtf8());
-    announce(changedUsers, "Django", "cat trace; false");
+    announce(changedUsers, "Django", { "cat trace; false" });
     clickButton(&view, "Fix All");
     answer("Run");
     EXPECT_TRUE(
@@ -327,7 +328,7 @@ TEST_F(DriftViews, ShowBothEndsOfALongFailureAndCopyAllOfIt)
 
 TEST_F(DriftViews, OnlyCopyTheCommandsOfDrizzle)
 {
-    announce({ newTable }, "Drizzle", "pnpm exec drizzle-kit generate");
+    announce({ newTable }, "Drizzle", { "pnpm exec drizzle-kit generate", {}, true });
     EXPECT_FALSE(findButton(&view, "Fix All") || findButton(cards()[0], "Fix"));
     savePictures(&view, "drift-copy-only");
     clickButton(&view, "Copy migration command");

@@ -93,5 +93,7 @@ bool defaultsAgree(const ColumnDefinition &declared, const ColumnDefinition &liv
     // On PostgreSQL every ORM that is compared here has the server make its UUIDs.
     const bool isMadeByClient = wanted && clientGeneratedDefaultFunctions().contains(*wanted)
         && (wanted != u"uuid" || databaseType != DatabaseType::postgresql);
-    return wanted == found || wanted == unknownDefault || (isMadeByClient && !found);
+    // Before version 7 Rails wrote the expression of a generated column down as its default.
+    const bool isGenerated = live.generation && wanted && declared.defaultValue->contains('(');
+    return wanted == found || wanted == unknownDefault || (isMadeByClient && !found) || isGenerated;
 }

@@ -102,21 +102,35 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
 {
     const bool isStrict = orm.ormName == u"Drizzle";
     const bool isSchemaScoped = isStrict || (orm.ormName == u"TypeORM" && databaseType == DatabaseType::postgresql);
-    const bool hasUnsizedKeys = orm.ormName == u"Django";
+    const bool hasUnsizedKeys = orm.ormName == u"Django", lacksUnnamedKeys = orm.ormName == u"Rails";
     ReasonsByTable partlyKnown;
     for (const auto &[name, reason] : orm.partlyKnownTables.asKeyValueRange())
         partlyKnown.insert(name.toLower(), firstCharacters(reason.simplified(), 200));
     const TableMatching tables(orm, partlyKnown, live, isSchemaScoped);
 
     QList<DriftItem> onlyDeclared, onlyLive, withinTables;
+    qsizetype takingPart = tables.declared.size();
     for (const auto &[key, table] : tables.declared.asKeyValueRange()) {
         if (const TableInfo *partner = tables.live.value(key)) {
-            const TablePair pair { *table, *partner, tables.label(*table), databaseType, isStrict, hasUnsizedKeys };
+            const TablePair pair { *table,   *partner,       tables.label(*table), databaseType,
+                                   isStrict, hasUnsizedKeys, lacksUnnamedKeys };
             QList<DriftItem> items = compareColumns(pair) + compareIndexes(pair) + compareForeignKeys(pair);
+            const auto lacksColumn = [&items](DriftStatus status) {
+                return std::ranges::any_of(items, [status](const DriftItem &item) {
+                    return item.objectType == DriftObjectType::column && item.status == status;
+                });
+            };
+            if (!orm.unknownRename.isEmpty() && lacksColumn(DriftStatus::missingInDB)
+                && lacksColumn(DriftStatus::missingInCode)) {
+                partlyKnown.insert(table->name.toLower(), orm.unknownRename);
+                items.removeIf([](const DriftItem &item) { return item.status == DriftStatus::missingInDB; });
+            }
             if (partlyKnown.contains(table->name.toLower()))
                 items.removeIf([](const DriftItem &item) { return item.status == DriftStatus::missingInCode; });
             withinTables << items;
-        } else if (!orm.optionalTables.contains(table->name)) {
+        } else if (orm.optionalTables.contains(table->name)) {
+            --takingPart;
+        } else {
             onlyDeclared.append({ .tableName = tables.label(*table),
                                   .objectName = table->name,
                                   .status = DriftStatus::missingInDB,
@@ -139,7 +153,7 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
              .pullCommand = orm.pullCommand,
              .items = onlyDeclared + onlyLive + withinTables,
              .checkedAt = currentTimestamp(),
-             .totalDBTables = int(tables.declared.size() + onlyLive.size()),
+             .totalDBTables = int(takingPart + onlyLive.size()),
              .sourceVersion = orm.sourceVersion,
              .notes = notesOn(orm, partlyKnown, live) };
 }

@@ -127,7 +127,7 @@ QList<IndexKey> looseKeys(const TableInfo &table, const TablePair &tables)
     }
     for (const QStringList &columns : table.unnamedUniqueKeys) {
         keys << looseKey(columns, true, table.name);
-        keys.last().isIncidental = true;
+        keys.last().isIncidental = tables.lacksUnnamedKeys;
     }
 
     const QStringList primaryKey = looseKey(tables.declared.primaryKeyColumns(), true, table.name).identity;

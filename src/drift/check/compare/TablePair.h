@@ -16,6 +16,8 @@ struct TablePair {
     bool isStrict;
     /// The project's settings, which are not read, decide between integer and bigint for its keys.
     bool hasUnsizedKeys;
+    /// The declaration lacks each UNIQUE that SQLite keeps in a table's definition and not as an index.
+    bool lacksUnnamedKeys;
 
     DriftItem missingInDB(DriftObjectType type, const QString &name, const QString &value, const QString &detail) const
     {

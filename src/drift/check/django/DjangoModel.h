@@ -15,6 +15,7 @@ struct DjangoField {
     }
 
     QString name;
+    /// Django's, or that of a package for relations.
     QString className;
     SourceArguments arguments;
     /// Where it is written, and so where the names in its arguments count.
@@ -22,6 +23,8 @@ struct DjangoField {
     /// Of the link that Django adds to the child of a real table.
     const DjangoModel *parent = nullptr;
     bool isImplicitKey = false;
+    /// Its class is one of the project, below Django's, and may have a column type of its own.
+    bool hasOwnClass = false;
 };
 
 /// A model with all that it inherits.
@@ -52,7 +55,8 @@ struct DjangoModel {
     const DjangoModel *parent = nullptr;
     /// A base from an installed package may add anything to its table.
     bool hasUnknownBase = false;
-    bool hasConditionalPart = false;
+    /// Only a run would tell all that it assigns.
+    bool hasUnknownPart = false;
     bool isUser = false;
     // Packages keep these in a table beside its own.
     bool hasHistory = false;

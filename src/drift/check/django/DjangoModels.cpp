@@ -51,7 +51,8 @@ bool betraysModel(const DjangoField &field, SourceTokens written, DatabaseType d
 {
     const bool isFromModels = written[0].is(u"models") || written.size() == 2;
     return field.isRelation()
-        || (isFromModels && field.name != u"output_field" && knownSQLType(field.className, "Django", dialect));
+        || (isFromModels && !field.hasOwnClass && field.name != u"output_field"
+            && knownSQLType(field.className, "Django", dialect));
 }
 
 /// Empty for a file that is not among an app's models.
@@ -126,8 +127,10 @@ QList<const PythonModule *> DjangoModels::settingsModules()
 void DjangoModels::findApps()
 {
     QSet<QString> named;
-    for (const PythonModule *settings : settingsModules())
+    for (const PythonModule *settings : settingsModules()) {
         addPackageNames(settings->code.tokens(), named);
+        m_mayLackApps |= settings->constants.contains("INSTALLED_APPS");
+    }
     const auto isNamed
         = [&named](const QString &path) { return named.contains(QFileInfo(appFolder(path)).fileName()); };
 
@@ -135,6 +138,7 @@ void DjangoModels::findApps()
     paths.removeIf([this](const QString &path) { return appFolder(path).size() < m_python.root().size(); });
     // Settings that name none of the apps find them in a way of their own.
     const bool areAppsNamed = std::ranges::any_of(paths, isNamed);
+    m_mayLackApps &= !areAppsNamed;
     for (const QString &path : std::as_const(paths)) {
         if (areAppsNamed && !isNamed(path)) {
             m_uninstalledFiles << path;
@@ -184,7 +188,7 @@ const DjangoModel *DjangoModels::model(const PythonClass *source)
 
 std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
 {
-    DjangoModel read { .name = source.name.toLower(), .hasConditionalPart = source.hasConditionalPart };
+    DjangoModel read { .name = source.name.toLower(), .hasUnknownPart = source.hasConditionalPart };
     bool isModel = false;
     for (const SourceTokens base : source.bases)
         isModel |= inherit(read, source, base);
@@ -198,9 +202,10 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
             read.fields << *field;
             isModel |= betraysModel(*field, value, m_dialect);
         } else if (const auto call = PythonCall::read(value)) {
-            const QString kind = ancestorOf(m_python.lookUp(*source.module, call->callee)).name;
-            read.hasHistory |= kind == u"HistoricalRecords";
-            read.hasTranslations |= kind == u"TranslatedFields";
+            for (const PythonMeaning &root : rootsOf(m_python.lookUp(*source.module, call->callee))) {
+                read.hasHistory |= root.name == u"HistoricalRecords";
+                read.hasTranslations |= root.name == u"TranslatedFields";
+            }
         }
     }
 
@@ -267,32 +272,44 @@ bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, Source
     if (!child.parent)
         child.parent = base->parent;
     child.hasUnknownBase |= base->hasUnknownBase;
-    child.hasConditionalPart |= base->hasConditionalPart;
+    child.hasUnknownPart |= base->hasUnknownPart;
     child.isUser |= base->isUser;
     child.hasHistory |= base->hasHistory;
     return true;
 }
 
-PythonMeaning DjangoModels::ancestorOf(PythonMeaning meaning)
+QList<PythonMeaning> DjangoModels::rootsOf(const PythonMeaning &meaning)
 {
-    for (int depth = 0; depth < deepestInheritance && meaning.definedClass && !meaning.definedClass->bases.isEmpty();
-         ++depth)
-        meaning = m_python.lookUp(*meaning.definedClass->module, dottedName(meaning.definedClass->bases.last()));
-    return meaning;
+    QList<PythonMeaning> classes { meaning };
+    QSet<const PythonClass *> followed;
+    for (qsizetype next = 0; next < classes.size(); ++next) {
+        const PythonClass *own = classes[next].definedClass;
+        if (!own || followed.contains(own))
+            continue;
+        followed << own;
+        for (const SourceTokens base : own->bases)
+            classes << m_python.lookUp(*own->module, dottedName(base));
+    }
+    classes.removeIf([](const PythonMeaning &each) { return each.definedClass || each.name == u"object"; });
+    return classes;
 }
 
-QString DjangoModels::fieldClassName(const PythonModule &module, const QStringList &callee)
+QString DjangoModels::fieldClassName(const PythonMeaning &meaning)
 {
-    const PythonMeaning own = m_python.lookUp(module, callee), ancestor = ancestorOf(own);
-    const QString &ownName = own.name;
     static const QStringList withoutColumn { "GenericForeignKey", "GenericRelation", "ForeignObject" };
-    if (withoutColumn.contains(ancestor.name) || ancestor.definedClass || ancestor.name == u"object")
-        return {};
-    const DjangoField base { .className = ancestor.name };
-    if (base.isRelation() || base.isManyToMany())
-        return base.className;
-    // It may have a column type of its own.
-    return base.className.endsWith(u"Field") && !ownName.endsWith(u"Field") ? "Field" : ownName;
+    QString found;
+    for (const PythonMeaning &root : rootsOf(meaning)) {
+        if (withoutColumn.contains(root.name))
+            return {};
+        const DjangoField field { .className = root.name };
+        const bool isDjangos = root.value.empty() && (root.package.isEmpty() || root.package == u"django");
+        const bool isColumn = isDjangos && root.name.endsWith(u"Field") && root.name != u"Field";
+        if (isColumn || field.isRelation() || field.isManyToMany() || root.name == u"CompositePrimaryKey")
+            return root.name;
+        if (root.name.endsWith(u"Field") || meaning.name.endsWith(u"Field"))
+            found = "Field";
+    }
+    return found;
 }
 
 void DjangoModels::addOwnArguments(DjangoField &field, const PythonClass *fieldClass)
@@ -315,13 +332,14 @@ std::optional<DjangoField> DjangoModels::readField(DjangoModel &model, const Pyt
     const auto call = PythonCall::read(value);
     if (!call)
         return std::nullopt;
-    DjangoField field { name, fieldClassName(module, call->callee), call->arguments, &module };
-    const bool isField
-        = field.className.endsWith(u"Field") || field.isRelation() || field.className == u"CompositePrimaryKey";
-    if (!isField)
+    const PythonMeaning fieldClass = m_python.lookUp(module, call->callee);
+    DjangoField field { name, fieldClassName(fieldClass), call->arguments, &module };
+    if (field.className.isEmpty())
         return std::nullopt;
+    field.hasOwnClass = fieldClass.definedClass;
 
-    bool hasComputedPart = false;
+    // A key surely is a column, whatever its class.
+    bool hasComputedPart = field.className == u"Field" && !field.isPrimaryKey();
     for (const SourceTokens argument : call->arguments.positional) {
         if (!startsWith(argument, { u"*", u"*" }))
             continue;
@@ -334,10 +352,10 @@ std::optional<DjangoField> DjangoModels::readField(DjangoModel &model, const Pyt
             hasComputedPart = true;
     }
     if (hasComputedPart) {
-        model.hasConditionalPart = true;
+        model.hasUnknownPart = true;
         return std::nullopt;
     }
-    addOwnArguments(field, m_python.lookUp(module, call->callee).definedClass);
+    addOwnArguments(field, fieldClass.definedClass);
     for (auto &[option, tokens] : field.arguments.named) {
         if (option == u"null" || option == u"unique" || option == u"db_index" || option == u"db_column"
             || option == u"db_table")

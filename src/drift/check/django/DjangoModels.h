@@ -23,6 +23,8 @@ public:
     const QStringList &modelFiles() const { return m_modelFiles; }
     /// The model files of apps that the settings do not name, which are left out.
     const QStringList &uninstalledFiles() const { return m_uninstalledFiles; }
+    /// The settings name apps, but none of the project's: nobody can tell which of them are installed.
+    bool mayLackApps() const { return m_mayLackApps; }
     QStringList appLabels() const { return m_appLabels.values(); }
     /// Without the abstract ones.
     const QList<const DjangoModel *> &all() const { return m_all; }
@@ -43,10 +45,10 @@ private:
     std::optional<DjangoModel> readModel(const PythonClass &source);
     /// Tells whether the base makes a class a model.
     bool inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName);
-    /// The last base of its last base, and so on.
-    PythonMeaning ancestorOf(PythonMeaning meaning);
-    /// For a class of the project, what it stands for among Django's.
-    QString fieldClassName(const PythonModule &module, const QStringList &callee);
+    /// The classes from outside the project that it is, or lies below.
+    QList<PythonMeaning> rootsOf(const PythonMeaning &meaning);
+    /// Empty for what is no column, and "Field" where that cannot be known.
+    QString fieldClassName(const PythonMeaning &meaning);
     /// A field class of the project may set options by itself.
     void addOwnArguments(DjangoField &field, const PythonClass *fieldClass);
     std::optional<DjangoField> readField(DjangoModel &model, const PythonModule &module, const QString &name,
@@ -61,6 +63,7 @@ private:
     PythonModule m_builtInBases;
     QStringList m_modelFiles;
     QStringList m_uninstalledFiles;
+    bool m_mayLackApps = false;
     /// By the app's folder.
     QHash<QString, QString> m_appLabels;
     std::map<const PythonClass *, std::optional<DjangoModel>> m_models;

@@ -1,8 +1,11 @@
 #include "drift/check/django/DjangoSchemaParser.h"
 
 #include "drift/check/django/DjangoTable.h"
+#include "drift/check/source/SourceFiles.h"
+#include "platform/files/Files.h"
 
 #include <QDir>
+#include <QRegularExpression>
 
 /// The user's shell has not entered the project's environment, and Debian's own Python is no plain "python".
 static QString pythonOf(const QDir &project)
@@ -14,11 +17,27 @@ static QString pythonOf(const QDir &project)
     return "python3";
 }
 
+/// A migration may make tables and indexes in SQL, of which no model tells. Each table with the reason for its doubt.
+static QMap<QString, QString> tablesChangedInSQL(const QString &root, const std::stop_token &stop)
+{
+    static const QRegularExpression creation(
+        R"((?i)\bCREATE\s+(?:UNLOGGED\s+)?(?:TABLE|(?:UNIQUE\s+)?INDEX\b[^;(]*\sON)\s+(?:IF\s+NOT\s+EXISTS\s+)?["`]?(\w+))");
+    const auto isMigration
+        = [](const QString &path) { return path.endsWith(u".py") && path.contains(u"/migrations/"); };
+    QMap<QString, QString> tables;
+    for (const QString &path : findSourceFiles(root, { "node_modules", "__pycache__" }, isMigration, stop)) {
+        const QString text = QString::fromUtf8(readProjectFile(path).value_or(""));
+        for (const QRegularExpressionMatch &match : creation.globalMatch(text))
+            tables.insert(match.captured(1), "the SQL in " + path.section('/', -1));
+    }
+    return tables;
+}
+
 ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
 {
     DjangoModels models(QDir(project.root).absolutePath(), project.databaseType, stop);
     ORMSchemaInfo schema = schemaInfo({}, models.modelFiles().value(0));
-    for (QString *command : { &schema.resolveCommand, &schema.pullCommand })
+    for (QString *command : { &schema.resolveCommand.text, &schema.pullCommand.text })
         command->replace("python ", pythonOf(project.root) + ' ');
     QSet<QString> foreignTables;
     QStringList labels = models.appLabels(), unnamed;
@@ -53,6 +72,12 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
     if (schema.tables.isEmpty())
         throw ORMSchemaParserError::noModelsFound(project.root);
 
+    schema.partlyKnownTables.insert(tablesChangedInSQL(project.root, stop));
+    if (models.mayLackApps()) {
+        for (const TableInfo &table : std::as_const(schema.tables))
+            schema.optionalTables << table.name;
+        schema.notes << "The settings name none of your apps, so a table that your database lacks is not reported.";
+    }
     for (const QString &name : models.doubtfulTables())
         schema.partlyKnownTables.insert(name, {});
     if (QStringList paths = models.uninstalledFiles(); !paths.isEmpty()) {

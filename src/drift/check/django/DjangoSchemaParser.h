@@ -6,8 +6,9 @@
 class DjangoSchemaParser final : public SourceSchemaParser {
 public:
     DjangoSchemaParser()
-        : SourceSchemaParser({ "Django", "python manage.py makemigrations && python manage.py migrate",
-                               "python manage.py inspectdb > models.py" })
+        : SourceSchemaParser({ "Django",
+                               { "python manage.py makemigrations && python manage.py migrate" },
+                               { "python manage.py inspectdb", {}, true } })
     {
     }
 

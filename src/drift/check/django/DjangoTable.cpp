@@ -67,7 +67,7 @@ DjangoTable::DjangoTable(DjangoModels &models, const DjangoModel &model, Databas
 DjangoTable DjangoTable::ofModel(DjangoModels &models, const DjangoModel &model, DatabaseType dialect)
 {
     DjangoTable table(models, model, dialect, model.tableName);
-    table.isPartlyKnown = model.hasUnknownBase || model.hasConditionalPart;
+    table.isPartlyKnown = model.hasUnknownBase || model.hasUnknownPart;
     for (const DjangoField &field : model.fields) {
         if (!field.isManyToMany() && field.className != u"CompositePrimaryKey")
             table.addField(field);
@@ -90,6 +90,8 @@ DjangoTable DjangoTable::joining(DjangoModels &models, const DjangoModel &model,
     DjangoTable table(
         models, model, dialect,
         stringValue(field.arguments[u"db_table"]).value_or(models.shortened(model.tableName + '_' + field.name)));
+    // That of a package may keep an order there, or more.
+    table.isPartlyKnown = field.className != u"ManyToManyField";
     table.addColumn({ .name = "id", .dataType = "bigint", .isNullable = false, .isPrimaryKey = true });
 
     const DjangoTarget own { model.name, model.tableName, &model }, other = models.target(model, field);
@@ -114,7 +116,7 @@ DjangoTable DjangoTable::joining(DjangoModels &models, const DjangoModel &model,
 QString DjangoTable::columnType(const DjangoModel &owner, const DjangoField &field, int depth) const
 {
     if (!field.isRelation())
-        return plainType(field.className, field.arguments, m_dialect);
+        return field.hasOwnClass ? unknownType : plainType(field.className, field.arguments, m_dialect);
     // Only for a real foreign key does the comparison leave the size of an integer open.
     if (!hasConstraint(field))
         return unknownType;

@@ -50,7 +50,7 @@ PythonMeaning PythonProject::follow(const PythonImport &target, Visited &visited
         if (const PythonModule *source = imported(target.folder, target.path.first(length)))
             return lookUp(*source, target.path.sliced(length), visited);
     }
-    return { target.path.value(target.path.size() - 1) };
+    return { target.path.value(target.path.size() - 1), target.path.value(0) };
 }
 
 PythonMeaning PythonProject::lookUp(const PythonModule &module, const QStringList &name, Visited &visited)
@@ -64,12 +64,12 @@ PythonMeaning PythonProject::lookUp(const PythonModule &module, const QStringLis
 
     const QStringList rest = name.sliced(1);
     if (const PythonClass *found = module.classesByName.value(name[0]))
-        return { name.last(), rest.isEmpty() ? found : found->innerClass(name.last()) };
+        return { name.last(), {}, rest.isEmpty() ? found : found->innerClass(name.last()) };
     if (const auto constant = module.constants.find(name[0]); constant != module.constants.end()) {
         if (const QStringList alias = dottedName(*constant);
             !alias.isEmpty() && alias[0] != u"True" && alias[0] != u"False")
             return lookUp(module, alias + rest, visited);
-        return { name.last(), nullptr, rest.isEmpty() ? *constant : SourceTokens() };
+        return { name.last(), {}, nullptr, rest.isEmpty() ? *constant : SourceTokens() };
     }
     if (const auto target = module.imports.find(name[0]); target != module.imports.end())
         return follow({ target->folder, target->path + rest }, visited);

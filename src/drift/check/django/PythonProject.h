@@ -8,8 +8,10 @@
 
 /// What a name stands for, once imports and aliases are followed.
 struct PythonMeaning {
-    /// Its last word where it is defined, which is all that is known of a name from outside the project.
+    /// Its last word where it is defined.
     QString name;
+    /// From which a name is imported that is defined outside the project: "django".
+    QString package = {};
     const PythonClass *definedClass = nullptr;
     /// Of a constant.
     SourceTokens value;

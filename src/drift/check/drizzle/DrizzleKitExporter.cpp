@@ -6,7 +6,6 @@
 #include "platform/json/Json.h"
 #include "platform/process/CLIProcess.h"
 #include "platform/process/Shell.h"
-#include "platform/text/Characters.h"
 #include "platform/text/Redaction.h"
 
 #include <QDir>
@@ -56,8 +55,10 @@ DrizzleKitExportError commandFailed(const ChildProcess::Result &run, const QStri
         return DrizzleKitExportError("drizzle-kit " + version
                                      + " cannot export a schema. Update it in this project to 0.30.1 or newer.");
     }
-    const QByteArray said = run.standardError + run.standardOutput;
-    const QString text = said.isValidUtf8() ? firstCharacters(redactSecrets(stripANSIEscapes(said)), 1000).trimmed()
+    // The reason comes last, but for the stack that it was found in.
+    static const QRegularExpression stack(R"((?m)^ +at .*\n?)");
+    const QByteArray said = run.standardOutput + run.standardError;
+    const QString text = said.isValidUtf8() ? redactSecrets(stripANSIEscapes(said)).remove(stack).trimmed().right(1000)
                                             : "exit code " + QString::number(run.exitCode);
     return DrizzleKitExportError("drizzle-kit export failed: " + text);
 }

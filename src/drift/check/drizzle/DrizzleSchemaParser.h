@@ -6,7 +6,9 @@
 /// is that of drizzle.config.*, or of the schema file.
 class DrizzleSchemaParser final : public ORMSchemaParser {
 public:
-    DrizzleSchemaParser() : ORMSchemaParser({ "Drizzle", "{runner} drizzle-kit generate", "{runner} drizzle-kit pull" })
+    DrizzleSchemaParser()
+        : ORMSchemaParser(
+              { "Drizzle", { "{runner} drizzle-kit generate", {}, true }, { "{runner} drizzle-kit pull", {}, true } })
     {
     }
 

@@ -3,6 +3,7 @@
 #include "cli/ProjectFolder.h"
 #include "drift/check/eloquent/Evaluator.h"
 #include "drift/check/eloquent/MigrationReplay.h"
+#include "drift/check/eloquent/PackageTables.h"
 #include "drift/check/source/SourceCode.h"
 #include "drift/check/source/SourceFiles.h"
 #include "platform/files/Files.h"
@@ -96,6 +97,10 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
         }
     }
 
+    for (const auto &[name, package] : eloquent::packageTables(project.root, stop).asKeyValueRange()) {
+        if (!schema.table(name))
+            schema.concede(name, "the migrations of " + package + ", which are not read");
+    }
     schema.addPrefix(prefix);
 
     QList<TableInfo> tables;
@@ -110,6 +115,7 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
         throw ORMSchemaParserError::noModelsFound(folder);
     ORMSchemaInfo info = schemaInfo(std::move(tables), folder);
     info.partlyKnownTables = schema.partlyKnownTables;
+    info.unknownRename = schema.unknownRename;
     info.optionalTables = schema.optionalTables;
     // Where a table's name is unknown, any table may be that one.
     if (!schema.unknownNames.isEmpty())

@@ -138,8 +138,13 @@ private:
             else
                 m_schema.unknownNames.insert(sourceText(call.arguments.at(1, u"to")).toString());
         } else if (!m_schema.unknownNames.contains(expression)) {
+            const auto closure = Function::read(call.arguments.at(1));
+            const auto isRename
+                = [](SourceTokens statement) { return startsWith(statement, { u"", u"->", u"renameColumn", u"(" }); };
             if (call.name.startsWith(u"drop") && call.name != u"dropcolumns")
                 m_schema.doubtAll(cause);
+            else if (closure && std::ranges::all_of(splitAt(closure->body, u";"), isRename))
+                m_schema.unknownRename = cause;
             else
                 m_schema.concedeAll(cause);
         }

@@ -102,6 +102,17 @@ Flow ProgramRun::runNext(SourceTokens &tokens, const Scope &scope)
     if (assign(tokens) || runRounds(tokens, scope))
         return Flow::on;
 
+    const QString called = startsWith(tokens, { u"", u"(" }) ? tokens[0].text.toString() : QString();
+    if (const Function *own = m_evaluator.method(called.toLower())) {
+        const QList<SourceTokens> arguments = splitAt(tokens[1].children, u",");
+        tokens = tokens.subspan(2);
+        const auto way = [&] {
+            runMethod(*own, arguments, scope);
+            return Flow::on;
+        };
+        return runOneOf({ way }, true, "the function " + called + "()");
+    }
+
     // `app('db')` has two tokens.
     const size_t receiver = startsWith(tokens, { u"", u"(" }) ? 2 : 1;
     const CallChain chain(tokens.subspan(receiver));

@@ -150,6 +150,7 @@ void SchemaDraft::mergeWith(const SchemaDraft &other, const QString &reason)
     }
     for (const auto &[name, otherReason] : other.partlyKnownTables.asKeyValueRange())
         concede(name, otherReason);
+    unknownRename = unknownRename.isEmpty() ? other.unknownRename : unknownRename;
     optionalTables += other.optionalTables;
     unknownNames += other.unknownNames;
     droppedTables += other.droppedTables;

@@ -44,6 +44,8 @@ struct SchemaDraft {
     std::map<QString, TableInfo> tables = {};
     /// With the reasons.
     QMap<QString, QString> partlyKnownTables = {};
+    /// Why any column may bear another name by now; mostly nothing.
+    QString unknownRename = {};
     /// Those of `tables` that may be there or not.
     QSet<QString> optionalTables = {};
     /// The expressions, as written, under whose unknown values tables were created; for an SQL statement, its reason.

@@ -55,39 +55,12 @@ ResolvedCommand::ResolvedCommand(QString commandTemplate, QString workingDirecto
 {
 }
 
-std::optional<ResolvedCommand::Backup> ResolvedCommand::backup() const
-{
-    // The shell empties the file before the command starts, also one that then fails.
-    static const QRegularExpression redirection(R"( > ([\w.]+)$)");
-    const QString fileName = redirection.match(displayString).captured(1);
-    const QDir project(workingDirectory);
-    if (fileName.isEmpty() || !project.exists(fileName))
-        return std::nullopt;
-    QString copyName = fileName + ".bak";
-    for (int number = 2; project.exists(copyName); ++number)
-        copyName = fileName + ".bak-" + QString::number(number);
-    return Backup { fileName, copyName };
-}
-
 QString CommandResult::failureMessage() const
 {
     if (wasStopped)
         return standardError;
     const QString said = (standardOutput.trimmed() + '\n' + standardError.trimmed()).trimmed();
     return said.isEmpty() ? "Command failed with exit code " + QString::number(exitCode) : said;
-}
-
-static void makeBackup(const ResolvedCommand &command)
-{
-    const auto backup = command.backup();
-    if (!backup)
-        return;
-    const QDir project(command.workingDirectory);
-    const QString original = project.filePath(backup->fileName);
-    writeFileAtomically(project.filePath(backup->copyName), [&original](QFileDevice &copy) {
-        copy.setPermissions(QFile::permissions(original));
-        copy.write(readProjectFile(original).value_or(""));
-    });
 }
 
 static QString shownOutput(const QByteArray &bytes)
@@ -106,7 +79,6 @@ QCoro::Task<CommandResult> execute(ResolvedCommand command, std::stop_token stop
     // Half a migration is worse than a long log.
     constexpr qsizetype outputLimit = 256 << 20;
 
-    makeBackup(command);
     const QString shellPath = userShell();
     const auto output = std::make_shared<QByteArray>();
     const ChildProcess shell {

@@ -16,13 +16,6 @@ struct ResolvedCommand {
     /// "{runner}" in the template stands for what starts a program of the project's packages.
     ResolvedCommand(QString commandTemplate, QString workingDirectory);
 
-    struct Backup {
-        QString fileName;
-        QString copyName;
-    };
-    /// For a command that writes over an existing file of the project: the free name under which that is kept.
-    std::optional<Backup> backup() const;
-
     /// What is shown is what is run.
     QString displayString;
     QString workingDirectory;
@@ -40,7 +33,7 @@ struct CommandResult {
     bool wasStopped = false;
 };
 
-/// Makes the backup, runs the command in the user's login shell and enters it in the audit log. At a stop or the
+/// Runs the command in the user's login shell and enters it in the audit log. At a stop or the
 /// time limit it is ended with all its children. Throws only when nothing has run.
 QCoro::Task<CommandResult> execute(ResolvedCommand command, std::stop_token stop = {},
                                    std::chrono::seconds timeLimit = std::chrono::seconds(120));

@@ -161,7 +161,9 @@ private:
 }
 
 PrismaSchemaParser::PrismaSchemaParser()
-    : SourceSchemaParser({ "Prisma", "{runner} prisma migrate dev --name drift_fix", "{runner} prisma db pull" })
+    : SourceSchemaParser({ "Prisma",
+                           { "{runner} prisma migrate dev --name drift_fix", {}, true },
+                           { "{runner} prisma db pull", {}, true } })
 {
 }
 

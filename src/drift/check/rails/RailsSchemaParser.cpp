@@ -234,8 +234,9 @@ ORMSchemaInfo RailsSchemaParser::read(const ORMProject &project, const std::stop
 {
     const QString path
         = QDir(project.root).filePath(project.configPath.isEmpty() ? "db/schema.rb" : project.configPath);
-    if (const QString dump = QFileInfo(path).path() + "/structure.sql"; !QFile::exists(path) && QFile::exists(dump))
-        throw ORMSchemaParserError::parseError(dump + " is written in SQL. Only a schema.rb can be compared.");
+    const QString inSQL = path.endsWith(u".sql") ? path : QFileInfo(path).path() + "/structure.sql";
+    if (QFile::exists(inSQL) && (inSQL == path || !QFile::exists(path)))
+        throw ORMSchemaParserError::parseError(inSQL + " is written in SQL. Only a schema.rb can be compared.");
     const QString text = readSourceText(path);
     SchemaDump dump(SourceCode(text, SourceLanguage::ruby, path), project.databaseType);
     if (dump.tables.isEmpty())

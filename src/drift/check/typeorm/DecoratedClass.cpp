@@ -6,28 +6,33 @@ namespace typeorm {
 
 namespace {
 
-/// Takes the decorators off the front.
+/// Takes what follows an "@" off the front.
+Decorator takeDecorator(SourceTokens &tokens)
+{
+    while (startsWith(tokens, { u"", u".", u"" }))
+        tokens = tokens.subspan(2);
+    Decorator decorator { .name = tokens[0].text };
+    tokens = tokens.subspan(1);
+    if (startsWith(tokens, { u"<", u"", u">", u"(" }))
+        tokens = tokens.subspan(3);
+    if (startsWith(tokens, { u"(" })) {
+        for (const SourceTokens argument : splitAt(tokens[0].children, u",")) {
+            if (argument[0].isGroup('{'))
+                decorator.options = SourceArguments(argument[0].children, u":");
+            else
+                decorator.arguments.append(argument);
+        }
+        tokens = tokens.subspan(1);
+    }
+    return decorator;
+}
+
 QList<Decorator> takeDecorators(SourceTokens &tokens)
 {
     QList<Decorator> decorators;
     while (startsWith(tokens, { u"@", u"" })) {
         tokens = tokens.subspan(1);
-        while (startsWith(tokens, { u"", u".", u"" }))
-            tokens = tokens.subspan(2);
-        Decorator decorator { .name = tokens[0].text };
-        tokens = tokens.subspan(1);
-        if (startsWith(tokens, { u"<", u"", u">", u"(" }))
-            tokens = tokens.subspan(3);
-        if (startsWith(tokens, { u"(" })) {
-            for (const SourceTokens argument : splitAt(tokens[0].children, u",")) {
-                if (argument[0].isGroup('{'))
-                    decorator.options = SourceArguments(argument[0].children, u":");
-                else
-                    decorator.arguments.append(argument);
-            }
-            tokens = tokens.subspan(1);
-        }
-        decorators.append(std::move(decorator));
+        decorators << takeDecorator(tokens);
     }
     return decorators;
 }
@@ -112,6 +117,28 @@ QList<DecoratedClass> readClasses(SourceTokens file, const QString &fileName)
         file = file.subspan(index);
     }
     return classes;
+}
+
+std::optional<Decorator> madeDecorator(SourceTokens file, QStringView name)
+{
+    for (SourceTokens rest = file; rest.size() > 4; rest = rest.subspan(1)) {
+        const bool isArrow = startsWith(rest, { u"const", u"", u"=", u"(" });
+        if (!rest[1].is(name) || (!isArrow && !startsWith(rest, { u"function", u"", u"(" })))
+            continue;
+        const SourceTokens parameters = rest[isArrow ? 3 : 2].children;
+        SourceTokens body = rest.subspan(isArrow ? 4 : 3); // perhaps with a type in front
+        while (!body.empty() && !(isArrow ? body[0].is(u"=>") : body[0].isGroup('{')))
+            body = body.subspan(1);
+        body = body.subspan(isArrow && !body.empty());
+        if (startsWith(body, { u"{" }))
+            body = body[0].children;
+        if (startsWith(body, { u"return" }))
+            body = body.subspan(1);
+        const bool isCall = parameters.empty() && startsWith(body, { u"", u"(" });
+        return isCall && resolveImport(file, body[0].text).module == u"typeorm" ? std::optional(takeDecorator(body))
+                                                                                : std::nullopt;
+    }
+    return std::nullopt;
 }
 
 Import resolveImport(SourceTokens file, QStringView localName)

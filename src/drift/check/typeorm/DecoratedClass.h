@@ -44,6 +44,9 @@ struct DecoratedClass : Decorated {
 /// The classes at the top of a file.
 QList<DecoratedClass> readClasses(SourceTokens file, const QString &fileName);
 
+/// What a function of the file gives that does nothing but call a decorator of TypeORM: `() => Column('text')`.
+std::optional<Decorator> madeDecorator(SourceTokens file, QStringView name);
+
 struct Import {
     QString name;
     /// Empty for a name that the file does not import.

@@ -33,7 +33,8 @@ QString roughText(const QString &path)
 
 ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
 {
-    static const QRegularExpression entity(R"(@(?:\w+\.)?Entity\s*\()"), declaration(R"(\bclass\s+([\w$]+))");
+    static const QRegularExpression entity(R"(@(?:\w+\.)?Entity\s*\()"),
+        declaration(R"((?m)(?:\bclass|^export (?:const|function))\s+([\w$]+))");
     for (const QString &path :
          findSourceFiles(root, { "node_modules", "dist", "build", "coverage" }, isSourceFile, stop)) {
         throwIfStopped(stop);
@@ -41,46 +42,72 @@ ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
         if (text.contains(entity))
             m_entityFiles.append(path);
         for (const QRegularExpressionMatch &match : declaration.globalMatch(text)) {
-            if (QStringList &paths = m_filesByClassName[match.captured(1)]; !paths.endsWith(path))
+            if (QStringList &paths = m_filesByName[match.captured(1)]; !paths.endsWith(path))
                 paths.append(path);
         }
     }
 }
 
-const ProjectClasses::File &ProjectClasses::file(const QString &path)
+SourceTokens ProjectClasses::tokensOf(const QString &path)
 {
-    if (const auto known = m_files.find(path); known != m_files.end())
-        return known->second;
-    SourceCode code = SourceCode::read(path, SourceLanguage::typeScript);
-    QList<DecoratedClass> classes = readClasses(code.tokens(), path.section('/', -1));
-    for (DecoratedClass &each : classes) {
-        for (Member &member : each.members)
-            member.ownDecorator = ownColumnDecorator(member, code.tokens());
-    }
-    return m_files.emplace(path, File { std::move(code), std::move(classes) }).first->second;
+    auto known = m_sources.find(path);
+    if (known == m_sources.end())
+        known = m_sources.emplace(path, SourceCode::read(path, SourceLanguage::typeScript)).first;
+    return known->second.tokens();
 }
 
-const QList<DecoratedClass> &ProjectClasses::classesIn(const QString &path) { return file(path).classes; }
+const QList<DecoratedClass> &ProjectClasses::classesIn(const QString &path)
+{
+    const auto [place, isNew] = m_classes.try_emplace(path);
+    if (isNew) {
+        place->second = readClasses(tokensOf(path), path.section('/', -1));
+        for (DecoratedClass &each : place->second) {
+            for (Member &member : each.members)
+                followOwnDecorator(member, path);
+        }
+    }
+    return place->second;
+}
+
+void ProjectClasses::followOwnDecorator(Member &member, const QString &path)
+{
+    member.ownDecorator = ownColumnDecorator(member, tokensOf(path));
+    if (member.ownDecorator.isEmpty())
+        return;
+    const Import import = resolveImport(tokensOf(path), member.ownDecorator);
+    const QStringList files = import.module.isEmpty() ? QStringList { path } : filesDefining(import, path);
+    if (files.size() != 1)
+        return;
+    if (const auto made = madeDecorator(tokensOf(files.first()), import.name)) {
+        *std::ranges::find(member.decorators, QStringView(member.ownDecorator), &Decorator::name) = *made;
+        member.ownDecorator.clear();
+    }
+}
+
+QStringList ProjectClasses::filesDefining(const Import &import, const QString &importer) const
+{
+    QStringList paths = m_filesByName.value(import.name);
+    if (import.module.isEmpty() && paths.contains(importer))
+        return { importer };
+    if (paths.size() > 1) {
+        // A module is named relative to the file, or through an alias such as "@/".
+        static const QRegularExpression alias("^[^/]*/"), ending(R"(\.[mc]?[jt]s$)");
+        QString module = QString(import.module).remove(ending);
+        module = module.startsWith('.') ? QDir::cleanPath(importer + "/../" + module) : '/' + module.remove(alias);
+        paths.removeIf(
+            [&](const QString &each) { return !each.contains(module + '.') && !each.contains(module + '/'); });
+    }
+    return paths;
+}
 
 const DecoratedClass *ProjectClasses::baseOf(const DecoratedClass &child, QString &path)
 {
     if (child.base.empty())
         return nullptr;
-    const Import base = resolveImport(file(path).code.tokens(), child.base[0].text);
+    const Import base = resolveImport(tokensOf(path), child.base[0].text);
     if (base.module == u"typeorm")
         return nullptr;
-
-    QStringList paths = m_filesByClassName.value(base.name);
-    if (base.module.isEmpty() && paths.contains(path)) {
-        paths = { path };
-    } else if (paths.size() > 1) {
-        // A module is named relative to the file, or through an alias such as "@/".
-        static const QRegularExpression alias("^[^/]*/"), ending(R"(\.[mc]?[jt]s$)");
-        QString module = QString(base.module).remove(ending);
-        module = module.startsWith('.') ? QDir::cleanPath(path + "/../" + module) : '/' + module.remove(alias);
-        paths.removeIf(
-            [&](const QString &each) { return !each.contains(module + '.') && !each.contains(module + '/'); });
-    }
+    const QStringList paths = filesDefining(base, path);
     if (paths.size() == 1) {
         const QList<DecoratedClass> &classes = classesIn(paths.first());
         if (const auto found = std::ranges::find(classes, base.name, &DecoratedClass::name); found != classes.end()) {

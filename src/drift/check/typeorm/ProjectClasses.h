@@ -21,18 +21,19 @@ public:
     DecoratedClass withInheritance(DecoratedClass entity, QString path);
 
 private:
-    struct File {
-        SourceCode code;
-        QList<DecoratedClass> classes;
-    };
-
-    const File &file(const QString &path);
+    SourceTokens tokensOf(const QString &path);
+    /// Those that may define what the importer means: mostly one.
+    QStringList filesDefining(const Import &import, const QString &importer) const;
+    /// Puts the decorator of TypeORM in the place of a function of the project that only calls it.
+    void followOwnDecorator(Member &member, const QString &path);
     /// Moves `path` to the file of the base class. Null where there is none.
     const DecoratedClass *baseOf(const DecoratedClass &child, QString &path);
 
     QStringList m_entityFiles;
-    QHash<QString, QStringList> m_filesByClassName;
-    std::map<QString, File> m_files;
+    /// By the names of their classes, and of the functions that they export.
+    QHash<QString, QStringList> m_filesByName;
+    std::map<QString, SourceCode> m_sources;
+    std::map<QString, QList<DecoratedClass>> m_classes;
 };
 
 }

@@ -145,7 +145,10 @@ Junction junctionTable(const ParsedEntity &owner, const Member &member, const De
     for (const auto &[side, key] :
          { std::pair { &owner, QString("joinColumn") }, { target, QString("inverseJoinColumn") } }) {
         const QList<SourceArguments> written = optionsIn(options[key]) + optionsIn(options[QString(key + 's')]);
-        for (const JoinColumn &column : joinColumns(written, side))
+        const QList<JoinColumn> ofSide = joinColumns(written, side);
+        if (ofSide.isEmpty())
+            junction.partlyKnownBecause = "the relation " + place;
+        for (const JoinColumn &column : ofSide)
             columns.append({ side, column });
     }
     QStringList names;

@@ -89,13 +89,13 @@ void completeCommands(ORMSchemaInfo &info, const QString &configPath)
 {
     const QString dataSource = configPath.isEmpty() ? "data-source.ts" : configPath;
     const QString migration = dataSource.left(dataSource.lastIndexOf('/') + 1) + "migrations/DriftFix";
-    for (QString *command : { &info.resolveCommand, &info.pullCommand }) {
+    for (QString *command : { &info.resolveCommand.text, &info.pullCommand.text }) {
         // The plain program cannot load TypeScript.
         if (dataSource.endsWith(u".ts"))
             command->replace(" typeorm ", " typeorm-ts-node-commonjs ");
         *command += " -d " + shellQuoted(dataSource);
     }
-    info.resolveCommand += ' ' + shellQuoted(migration);
+    info.resolveCommand.text += ' ' + shellQuoted(migration);
 }
 
 }

@@ -6,7 +6,11 @@
 class TypeORMSchemaParser final : public SourceSchemaParser {
 public:
     TypeORMSchemaParser()
-        : SourceSchemaParser({ "TypeORM", "{runner} typeorm migration:generate", "{runner} typeorm schema:log" })
+        : SourceSchemaParser(
+              { "TypeORM",
+                { "{runner} typeorm migration:generate",
+                  "This writes a migration into your project. Your database changes when you run that." },
+                { "{runner} typeorm schema:log", {}, true } })
     {
     }
 

@@ -111,13 +111,3 @@ TEST_F(FixCommand, EndsAtItsTimeLimitWithAllItsChildren)
     EXPECT_TRUE(eventually([this] { return isProcessGone(read("child")); }));
     EXPECT_TRUE(readFile(log).value().contains("exit=143 stdout=\"begun"));
 }
-
-TEST_F(FixCommand, KeepsEachFileThatAPullWritesOver)
-{
-    run("echo first > models.py");
-    run("echo second > models.py");
-    run("false > models.py");
-    EXPECT_EQ(QDir(project).entryList(QDir::Files), (QStringList { "models.py", "models.py.bak", "models.py.bak-2" }));
-    EXPECT_EQ(read("models.py.bak"), "first");
-    EXPECT_EQ(read("models.py.bak-2"), "second");
-}
