@@ -3,21 +3,20 @@
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/TransactionRules.h"
 #include "engines/sql/mysql/MySQLExecution.h"
+#include "engines/sql/mysql/MySQLPipeline.h"
+#include "engines/sql/mysql/MySQLUndoing.h"
 #include "platform/Log.h"
 
 #include <mysqld_error.h>
 
-using MySQLExecution::runStatement;
+namespace {
 
 /// Outside a strict SQL mode the server cuts or replaces a value that does not fit its column, and only warns.
-static void checkValuesWereKept(MySQLConnection &connection)
+void checkValuesWereKept(const QueryResult &warnings)
 {
-    if (!connection.hasWarnings())
-        return;
     static const QList<qint64> adjustments { ER_BAD_NULL_ERROR,   ER_WARN_DATA_OUT_OF_RANGE,
                                              WARN_DATA_TRUNCATED, ER_TRUNCATED_WRONG_VALUE,
                                              ER_DATA_TOO_LONG,    ER_TRUNCATED_WRONG_VALUE_FOR_FIELD };
-    const QueryResult warnings = connection.execute("SHOW WARNINGS");
     for (qsizetype row = 0; row < warnings.rowCount; ++row) {
         const auto text = [&](int column) { return warnings.value(row, column).description(); };
         if (text(0) == "Warning" && adjustments.contains(text(1).toLongLong()))
@@ -25,18 +24,160 @@ static void checkValuesWereKept(MySQLConnection &connection)
     }
 }
 
-static void runChange(MySQLConnection &connection, const TransactionStatement &statement, const std::stop_token &stop)
-{
-    const auto read = [&](const QString &sql) { return runStatement(connection, sql, stop); };
-    runStatement(connection, statement.sql, stop);
-    const qint64 changedRows = connection.foundRows();
-    checkValuesWereKept(connection);
-    checkRowCount(statement, changedRows, read);
-    if (!statement.storedRow || statement.storedRow->query.isEmpty())
-        return;
-    // A row always gets in; but its key may have been stored in another form than typed, and does not find it then.
-    const QueryResult row = read(statement.storedRow->query);
-    statement.storedRow->answer = row.rowCount == 1 ? std::make_shared<const QueryResult>(row) : nullptr;
+/// One attempt at a transaction. Its changes go off one by one, or many together: then the server carries out also those
+/// behind a failure, so that all must be undone by a ROLLBACK, and none may wait for a lock for long.
+class Attempt {
+public:
+    /// Thrown before anything has changed for good, when together they would do harm or do not tell enough.
+    struct MustGoOneByOne { };
+
+    Attempt(MySQLConnection &connection, const QList<TransactionStatement> &statements, bool isTogether,
+            const std::stop_token &stop)
+        : m_connection(connection),
+          m_statements(statements),
+          m_isTogether(isTogether),
+          m_suspendsAutocommit(connection.hasAutocommit()),
+          m_stop(stop)
+    {
+    }
+
+    ~Attempt()
+    {
+        if (m_suspendsAutocommit)
+            MySQLTransaction::resumeAutocommit(m_connection);
+        if (m_isImpatient)
+            m_connection.runQuietly(usualPatience);
+    }
+
+    Q_DISABLE_COPY_MOVE(Attempt)
+
+    void run()
+    {
+        const qsizetype size = !m_isTogether ? 1 : m_connection.isMariaDB() ? 500 : 50;
+        for (qsizetype begin = 0; begin < m_statements.size(); begin += size)
+            check(m_statements.mid(begin, size), begin == 0);
+        for (qsizetype begin = 0; begin < m_statements.size(); begin += size)
+            change(m_statements.mid(begin, size), begin + size >= m_statements.size());
+    }
+
+private:
+    void check(const QList<TransactionStatement> &portion, bool isFirst)
+    {
+        QStringList texts = isFirst ? beginning() : QStringList();
+        const qsizetype settingCount = texts.size();
+        for (const TransactionStatement &statement : portion) {
+            if (statement.shownCells)
+                texts << statement.shownCells->query;
+        }
+        const CancelOnStop cancel = MySQLExecution::cancelling(m_connection, m_stop);
+        MySQLPipeline answers(m_connection, texts);
+        for (qsizetype setting = 0; setting < settingCount; ++setting)
+            readSetting(answers);
+        checkShownCells(portion, [&](const QString &) { return next(answers); });
+    }
+
+    QStringList beginning() const
+    {
+        QStringList texts;
+        if (m_isTogether)
+            texts << MySQLUndoing::queries(m_statements) << shortPatience();
+        if (m_suspendsAutocommit)
+            texts << MySQLTransaction::suspendingAutocommit;
+        return texts;
+    }
+
+    /// Or what is known of a table.
+    void readSetting(MySQLPipeline &answers) const
+    {
+        try {
+            const QueryResult answer = answers.next();
+            if (!answer.columns.isEmpty() && !MySQLUndoing::isSure(answer))
+                throw MustGoOneByOne();
+        } catch (const DatabaseError &error) {
+            if (!m_isTogether || error.kind() != DatabaseError::Kind::queryFailed)
+                throw;
+            throw MustGoOneByOne();
+        }
+    }
+
+    void change(const QList<TransactionStatement> &portion, bool isLast)
+    {
+        QStringList texts;
+        for (const TransactionStatement &statement : portion) {
+            texts << statement.sql << "SHOW WARNINGS";
+            if (asksForRow(statement))
+                texts << statement.storedRow->query;
+        }
+        const bool isToBePatient = m_isImpatient && isLast; // the COMMIT may have to wait for a backup
+        if (isToBePatient)
+            texts << usualPatience;
+        const CancelOnStop cancel = MySQLExecution::cancelling(m_connection, m_stop);
+        MySQLPipeline answers(m_connection, texts);
+        for (const TransactionStatement &statement : portion)
+            runForRow(statement, [&] { checkChange(statement, answers); });
+        if (isToBePatient) {
+            readSetting(answers);
+            m_isImpatient = false;
+        }
+    }
+
+    void checkChange(const TransactionStatement &statement, MySQLPipeline &answers) const
+    {
+        next(answers);
+        const qint64 changedRows = m_connection.foundRows();
+        const QueryResult warnings = next(answers);
+        const QueryResult row = asksForRow(statement) ? next(answers) : QueryResult();
+        checkValuesWereKept(warnings);
+        checkRowCount(statement, changedRows, [this](const QString &sql) {
+            if (m_isTogether)
+                throw MustGoOneByOne(); // later changes have been made by now
+            return m_connection.execute(sql);
+        });
+        // A row always gets in; but its key may have been stored in another form than typed, and does not find it then.
+        if (asksForRow(statement))
+            statement.storedRow->answer = row.rowCount == 1 ? std::make_shared<const QueryResult>(row) : nullptr;
+    }
+
+    static bool asksForRow(const TransactionStatement &statement)
+    {
+        return statement.storedRow && !statement.storedRow->query.isEmpty();
+    }
+
+    QueryResult next(MySQLPipeline &answers) const
+    {
+        try {
+            return answers.next();
+        } catch (const DatabaseError &) {
+            if (m_isTogether && m_connection.hasWaitedForLock())
+                throw MustGoOneByOne(); // with the usual patience
+            throw;
+        }
+    }
+
+    /// For locks. MySQL waits for a second at least, and so does each statement under way behind the first that waits.
+    QString shortPatience() const
+    {
+        return QString(
+                   "SET @brindle_patience = @@lock_wait_timeout, @brindle_row_patience = @@innodb_lock_wait_timeout, "
+                   "SESSION lock_wait_timeout = %1, SESSION innodb_lock_wait_timeout = %1")
+            .arg(m_connection.isMariaDB() ? 0 : 1);
+    }
+
+    /// Changes nothing when it comes twice, or the other has failed.
+    static constexpr auto usualPatience
+        = "SET SESSION lock_wait_timeout = COALESCE(CAST(@brindle_patience AS UNSIGNED), @@lock_wait_timeout), "
+          "SESSION innodb_lock_wait_timeout = COALESCE(CAST(@brindle_row_patience AS UNSIGNED), "
+          "@@innodb_lock_wait_timeout), "
+          "@brindle_patience = NULL, @brindle_row_patience = NULL";
+
+    MySQLConnection &m_connection;
+    const QList<TransactionStatement> &m_statements;
+    const bool m_isTogether;
+    const bool m_suspendsAutocommit;
+    const std::stop_token &m_stop;
+    bool m_isImpatient = m_isTogether;
+};
+
 }
 
 namespace MySQLTransaction {
@@ -53,21 +194,32 @@ bool rollBack(MySQLConnection &connection, const QString &command)
     }
 }
 
-void run(MySQLConnection &connection, const QList<TransactionStatement> &statements, const std::stop_token &stop)
+static void run(MySQLConnection &connection, const QList<TransactionStatement> &statements, bool isTogether,
+                const std::stop_token &stop)
 {
     if (connection.isInTransaction())
         throw transactionIsOpen();
-    const auto suspension = suspendAutocommit(connection);
+    Attempt attempt(connection, statements, isTogether, stop);
     try {
-        checkShownCells(statements, [&](const QString &sql) { return runStatement(connection, sql, stop); });
-        for (const TransactionStatement &statement : statements)
-            runForRow(statement, [&] { runChange(connection, statement, stop); });
+        attempt.run();
         EngineQueue::throwIfStopped(stop);
         reportingUnknownOutcome(connection, [&] { connection.execute(commit); }, [] { return true; });
     } catch (const DatabaseError &error) {
         if (rollBack(connection))
             throw;
         throw error.after("A table without transactions has kept the changes made before.");
+    } catch (const Attempt::MustGoOneByOne &) {
+        rollBack(connection);
+        throw;
+    }
+}
+
+void run(MySQLConnection &connection, const QList<TransactionStatement> &statements, const std::stop_token &stop)
+{
+    try {
+        run(connection, statements, statements.size() > 1, stop);
+    } catch (const Attempt::MustGoOneByOne &) {
+        run(connection, statements, false, stop);
     }
 }
 

@@ -8,16 +8,25 @@
 /// Work of the program's own. Failures are thrown as DatabaseError.
 namespace MySQLTransaction {
 
-/// In place of START TRANSACTION, which would release the user's LOCK TABLES. Lasts as long as what it returns.
+/// In place of START TRANSACTION, which would release the user's LOCK TABLES.
+constexpr auto suspendingAutocommit = "SET autocommit = 0";
+
+inline void resumeAutocommit(MySQLConnection &connection)
+{
+    // This would commit what could not be rolled back.
+    if (!connection.wasInTransaction())
+        connection.runQuietly("SET autocommit = 1");
+}
+
+/// Lasts as long as what it returns.
 [[nodiscard]] inline auto suspendAutocommit(MySQLConnection &connection)
 {
     const bool suspends = connection.hasAutocommit() && !connection.wasInTransaction();
     if (suspends)
-        connection.execute("SET autocommit = 0");
+        connection.execute(suspendingAutocommit);
     return qScopeGuard([&connection, suspends] {
-        // This would commit what could not be rolled back.
-        if (suspends && !connection.wasInTransaction())
-            connection.runQuietly("SET autocommit = 1");
+        if (suspends)
+            resumeAutocommit(connection);
     });
 }
 

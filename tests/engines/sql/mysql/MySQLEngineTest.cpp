@@ -1,3 +1,4 @@
+#include "engines/sql/mysql/MySQLEngine.h"
 #include "model/engine/QueryPlanReaders.h"
 #include "platform/files/Files.h"
 #include "platform/json/Json.h"
@@ -389,6 +390,72 @@ TEST_F(MySQLEngineTest, SaysWhenARollbackCouldNotUndoEverything)
     EXPECT_THAT(failureOfDeleting(), testing::EndsWith("PRIMARY'"));
     run("ALTER TABLE t ENGINE = MyISAM");
     EXPECT_THAT(failureOfDeleting(), HasSubstr("has kept the changes"));
+}
+
+TEST_F(MySQLEngineTest, CarriesOutNothingBehindAFailedChangeWhereARollbackWouldLeaveIt)
+{
+    database.query(
+        "CREATE TABLE log (id int) ENGINE = MyISAM; CREATE TABLE lasting (id int PRIMARY KEY) ENGINE = MyISAM;"
+        "CREATE TABLE logged (id int PRIMARY KEY); INSERT INTO lasting SELECT * FROM t;"
+        "INSERT INTO logged SELECT * FROM t;"
+        "CREATE TRIGGER note AFTER UPDATE ON logged FOR EACH ROW INSERT INTO log VALUES (NEW.id)");
+    // To this one the server does not show the trigger.
+    Connection reader = database.connection;
+    reader.user = reader.database;
+    database.query(
+        QString("CREATE USER %1; GRANT SELECT, UPDATE ON %1.* TO %1; GRANT TRIGGER ON %1.t TO %1").arg(reader.user));
+    const auto engineOfReader = std::make_shared<MySQLEngine>(reader, std::nullopt);
+    wait(engineOfReader->connect());
+
+    const std::tuple<SQLDatabaseEngine &, QString, int> cases[] {
+        { engine, "t", 3 },          { engine, "lasting", 2 },         { engine, "logged", 2 },
+        { *engineOfReader, "t", 3 }, { *engineOfReader, "logged", 2 },
+    };
+    for (const auto &[engine, table, count] : cases) {
+        const auto updates = [&] {
+            return wait(engine.execute("SHOW SESSION STATUS LIKE 'Com_update'")).value(0, 1).description().toInt();
+        };
+        const auto change = [&, name = table](int from, int to) {
+            return TransactionStatement { QString("UPDATE `%1`.`%2` SET `id` = %3 WHERE `id` = %4")
+                                              .arg(database.schema(), name)
+                                              .arg(to)
+                                              .arg(from),
+                                          1,
+                                          {},
+                                          "Row " + QString::number(from) };
+        };
+        const int before = updates();
+        EXPECT_THAT(failureOf([&] {
+                        wait(engine.executeTransaction({ change(1, 3), change(2, 3), change(3, 4) }));
+                    }).toStdString(),
+                    HasSubstr("Row 2: MySQL: Duplicate entry"))
+            << table;
+        EXPECT_EQ(updates() - before, count) << table;
+    }
+    EXPECT_EQ(database.query("SELECT group_concat(id) FROM t"), "1,2");
+    EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM lasting"), "2,3");
+}
+
+TEST_F(MySQLEngineTest, ManyChangesWaitForALockAsLongAsOneDoes)
+{
+    run("SET SESSION innodb_lock_wait_timeout = 77");
+    const MariaDBServer::Handle other = MariaDBServer::connect(database);
+    ASSERT_EQ(mysql_query(other.get(), "BEGIN"), 0);
+    ASSERT_EQ(mysql_query(other.get(), "DELETE FROM t WHERE id = 2"), 0);
+    const QString change = "UPDATE `" + database.schema() + "`.`t` SET `id` = `id` + 10 WHERE `id` = ";
+    const auto saving = engine.executeTransaction({ { change + "1", 1 }, { change + "2", 1 } });
+    EXPECT_TRUE(eventually([&] {
+        return database.query(
+                   "SELECT count(*) FROM information_schema.PROCESSLIST WHERE INFO LIKE 'UPDATE%' AND TIME > 1")
+            == "1";
+    }));
+    EXPECT_FALSE(saving.isFinished());
+    ASSERT_EQ(mysql_query(other.get(), "ROLLBACK"), 0);
+    wait(saving);
+    EXPECT_EQ(database.query("SELECT group_concat(id) FROM t"), "11,12");
+    EXPECT_EQ(
+        run("SELECT CONCAT(@@innodb_lock_wait_timeout, @@autocommit + 0, COALESCE(@brindle_patience, ''))").value(0, 0),
+        DatabaseValue::text("771"));
 }
 
 TEST_F(MySQLEngineTest, ReadsWithoutBeingConnected)
