@@ -76,10 +76,10 @@ NotebookTabViewController::NotebookTabViewController(const TabModel &tab, TabsCo
     flushColumn(this);
     connect(&m_file, &NotebookFile::automaticSaveFailed, this, [this](const QString &reason) {
         // A toast has room for the cause, but not for the path before it.
-        m_toasts->show("Save Failed", reason.section(": ", -1), ToastStyle::info);
+        m_toasts->show("Save Failed", reason.section(": ", -1), ToastStyle::warning);
     });
     connect(&m_file, &NotebookFile::keptElsewhere, this, [this](const QString &title, const QString &reason) {
-        m_toasts->show(QString("Saved as “%1” for now").arg(title), reason, ToastStyle::info);
+        m_toasts->show(QString("Saved as “%1” for now").arg(title), reason, ToastStyle::warning);
     });
 
     const auto isLoaded = [this] { return m_inner != nullptr; };

@@ -33,12 +33,15 @@ TEST(NotebookFile, KeepsBothVersionsWhenAnotherProgramHasChangedTheFile)
     ASSERT_EQ(store.notebooks().size(), 1);
     EXPECT_EQ(sourceIn(store.notebooks().first().path), "mine");
 
-    // The user has the last word, and neither our own writes nor a file that is gone count as a change.
+    // The user has the last word, and our own writes count as no change, but a new name does.
     wait(file.saveAs(notebookOf("mine"), path));
     wait(file.save(notebookOf("mine, longer")));
-    QFile::remove(path);
-    wait(file.save(notebookOf("mine again")));
-    EXPECT_EQ(sourceIn(path), "mine again");
     store.refresh();
     EXPECT_TRUE(store.notebooks().isEmpty());
+    QFile::rename(path, path + ".old");
+    EXPECT_THROW(wait(file.save(notebookOf("mine again"))), FileError);
+    EXPECT_FALSE(QFile::exists(path));
+    store.refresh();
+    ASSERT_EQ(store.notebooks().size(), 1);
+    EXPECT_EQ(sourceIn(store.notebooks().first().path), "mine again");
 }

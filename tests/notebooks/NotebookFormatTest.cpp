@@ -207,6 +207,6 @@ TEST(NotebookStore, ListsItsOwnFilesWithTheNewestFirst)
         store.notebooks(),
         testing::ElementsAre(testing::Field(&NotebookEntry::name, "z.y"), testing::Field(&NotebookEntry::name, "a")));
     EXPECT_EQ(announcements, 2);
-    EXPECT_TRUE(store.contains(store.folder() + "/inner/deep.bnnotebook"));
+    EXPECT_FALSE(store.contains(store.folder() + "/inner/deep.bnnotebook"));
     EXPECT_FALSE(store.contains(store.folder() + "-old/a.bnnotebook"));
 }

@@ -14,11 +14,11 @@ NotebookDocument GuardedFile::read()
 void GuardedFile::write(const NotebookDocument &document)
 {
     const QByteArray digest = digestOnDisk();
-    if (!digest.isEmpty() && !m_knownDigest.isEmpty() && digest != m_knownDigest) {
-        throw FileChangedError(
-            QString("Another program has changed “%1”. Keep your version with Save As…, or close the tab "
-                    "and open the file again.")
-                .arg(QFileInfo(m_path).fileName()));
+    if (!m_knownDigest.isEmpty() && digest != m_knownDigest) {
+        const QString reason
+            = digest.isEmpty() ? "“%1” was renamed, moved or deleted." : "Another program has changed “%1”.";
+        throw FileChangedError(reason.arg(QFileInfo(m_path).fileName())
+                               + " Keep your version with Save As…, or close the tab and open the file again.");
     }
     writeNotebook(document, m_path);
     m_knownDigest = digestOnDisk();

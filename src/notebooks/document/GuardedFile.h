@@ -9,8 +9,8 @@ public:
     using FileError::FileError;
 };
 
-/// A notebook's file that is not written over once another program has changed it. Saving is automatic, so a single
-/// key would otherwise undo a colleague's merged work.
+/// A notebook's file that is not written over once another program has changed it, nor made again once it was renamed.
+/// Saving is automatic, so a single key would otherwise undo a colleague's merged work.
 class GuardedFile {
 public:
     explicit GuardedFile(QString path) : m_path(std::move(path)) { }
@@ -20,7 +20,7 @@ public:
     // Both throw FileError.
     NotebookDocument read();
     /// Throws FileChangedError instead of writing over the work of others. A file that was neither read nor written
-    /// before is replaced, and one that is gone is made again.
+    /// before is replaced.
     void write(const NotebookDocument &document);
 
 private:

@@ -37,7 +37,7 @@ NotebookStore::NotebookStore(const QString &projectDirectory, QObject *parent)
 
 bool NotebookStore::contains(const QString &path) const
 {
-    return QDir::cleanPath(path).startsWith(QDir::cleanPath(m_folder) + '/');
+    return QFileInfo(QDir::cleanPath(path)).path() == QDir::cleanPath(m_folder);
 }
 
 QString NotebookStore::copyPath(const QUuid &notebookId) const

@@ -20,7 +20,7 @@ public:
     explicit NotebookStore(const QString &projectDirectory, QObject *parent = nullptr);
 
     const QString &folder() const { return m_folder; }
-    /// Also inside a folder of its own there.
+    /// Whether the sidebar lists a notebook of this path.
     bool contains(const QString &path) const;
     /// Where a notebook is kept while it has no file that takes it.
     QString copyPath(const QUuid &notebookId) const;

@@ -6,7 +6,7 @@
 class QWidget;
 class ToastView;
 
-enum class ToastStyle { success, info };
+enum class ToastStyle { success, info, warning };
 
 /// Stacks short notices in the top right corner of a view, of which it is a child. They go by themselves.
 class ToastManager final : public QObject {

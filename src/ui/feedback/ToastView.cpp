@@ -73,9 +73,12 @@ void ToastView::paintEvent(QPaintEvent *)
     Look::drawShadow(painter, card, radius);
     Look::drawPanel(painter, card, Color::popoverBackground, Color::controlBorder, radius);
 
-    const QString symbolName = std::array { "checkmark.circle.fill", "info.circle.fill" }.at(size_t(m_style));
-    drawSymbol(painter, { card.left() + 12, card.top(), Metric::icon, card.height() }, symbolName,
-               m_style == ToastStyle::success ? Color::systemGreen : Color::accent);
+    const auto [symbolName, color] = std::array {
+        std::pair("checkmark.circle.fill", Color::systemGreen),
+        std::pair("info.circle.fill", Color::accent),
+        std::pair("exclamationmark.triangle.fill", Color::warning),
+    }.at(size_t(m_style));
+    drawSymbol(painter, { card.left() + 12, card.top(), Metric::icon, card.height() }, symbolName, color);
 
     const auto drawLine = [&painter](const QString &text, const QFont &font, const QColor &color, const QRect &line) {
         painter.setFont(font);
