@@ -5,6 +5,13 @@ QString CloudProject::qualifiedName() const
     return orgName && !orgName->isEmpty() ? *orgName + " / " + displayName : displayName;
 }
 
+QString CloudProject::trouble() const
+{
+    if (status.isEmpty() || status == "ACTIVE_HEALTHY")
+        return {};
+    return status == "INACTIVE" ? "paused" : status.toLower().replace('_', ' ');
+}
+
 Connection CloudProject::makeConnection() const
 {
     return { .name = qualifiedName(),

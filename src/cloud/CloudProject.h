@@ -17,9 +17,13 @@ struct CloudProject {
     QString user;
     SSLMode sslMode = SSLMode::require;
     std::optional<QString> region;
+    /// In the provider's words, such as "ACTIVE_HEALTHY" and "COMING_UP"; empty where it sent none.
+    QString status;
 
     /// "Acme / shop", or "shop" without an organization.
     QString qualifiedName() const;
+    /// "paused", "coming up"; empty for a project that should answer.
+    QString trouble() const;
     /// A new one at each call, under the qualified name.
     Connection makeConnection() const;
     /// With four asterisks for the password.

@@ -5,8 +5,7 @@
 #include "platform/Log.h"
 #include "platform/waiting/Stopping.h"
 
-/// The saved connection to the project, or a new one.
-static Connection connectionTo(const CloudProject &project, const ConnectionManager &connections)
+std::optional<Connection> savedConnectionTo(const CloudProject &project, const ConnectionManager &connections)
 {
     const auto isPooler = [](const QString &host) { return host.endsWith(".pooler.supabase.com"); };
     for (Connection saved : connections.connections()) {
@@ -18,9 +17,34 @@ static Connection connectionTo(const CloudProject &project, const ConnectionMana
             return saved;
         }
     }
+    return std::nullopt;
+}
+
+static Connection connectionTo(const CloudProject &project, const ConnectionManager &connections)
+{
+    if (const auto saved = savedConnectionTo(project, connections))
+        return *saved;
     Connection added = project.makeConnection();
     added.name = project.displayName;
     return added;
+}
+
+/// As of the last listing, so it forbids nothing, but explains a failure.
+static QString adviceFor(const CloudProject &project)
+{
+    const QString trouble = project.trouble();
+    return trouble == "paused"
+        ? "The project is paused. Restore it on Supabase’s dashboard, then refresh the project list."
+        : trouble.isEmpty()
+        ? QString()
+        : QString("Supabase says of this project: “%1”. Try again in a few minutes, or look at its dashboard.")
+              .arg(trouble);
+}
+
+bool isRefusedLogin(const std::exception &error)
+{
+    const auto *databaseError = dynamic_cast<const DatabaseError *>(&error);
+    return databaseError && databaseError->sqlState().startsWith("28");
 }
 
 QCoro::Task<> testCloudProjectConnection(ConnectionManager *connections, CloudProject project, QString password,
@@ -35,16 +59,12 @@ QCoro::Task<> testCloudProjectConnection(ConnectionManager *connections, CloudPr
         if (!stop.stop_requested()) {
             logError("Cloud",
                      "testCloudProjectConnection failed for project " + project.id + ": " + errorMessage(error));
+            if (const QString advice = adviceFor(project); !advice.isEmpty() && !isRefusedLogin(error))
+                throw Error(advice);
             throw;
         }
     }
     throwIfStopped(stop);
-}
-
-bool isRefusedLogin(const std::exception &error)
-{
-    const auto *databaseError = dynamic_cast<const DatabaseError *>(&error);
-    return databaseError && databaseError->sqlState().startsWith("28");
 }
 
 Connection saveProjectConnection(ConnectionManager &connections, const CloudProject &project, const QString &newName)

@@ -7,6 +7,8 @@
 
 class ConnectionManager;
 
+std::optional<Connection> savedConnectionTo(const CloudProject &project, const ConnectionManager &connections);
+
 /// Logs in as `saveProjectConnection` would, and out again. Throws what the engine throws, or a cancellation after a
 /// stop.
 QCoro::Task<> testCloudProjectConnection(ConnectionManager *connections, CloudProject project, QString password,

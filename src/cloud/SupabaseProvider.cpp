@@ -40,8 +40,9 @@ void requireListing(const HttpResponse &response, const QString &things)
 {
     if (response.status == 200)
         return;
-    const QString failure = QString("Supabase did not list the %1 (HTTP %2).").arg(things).arg(response.status);
-    throw Error(response.status == 401 ? failure + " Link the account again." : failure);
+    if (response.status == 401)
+        throw SignInExpired();
+    throw Error(QString("Supabase did not list the %1 (HTTP %2).").arg(things).arg(response.status));
 }
 
 SupabaseProvider::Identity identityOf(const Json::array_t &organizations)
@@ -62,7 +63,8 @@ CloudProject makeCloudProject(const Json &json, const QUuid &accountID)
     CloudProject project { .id = json.at("id").get<QString>(),
                            .accountID = accountID,
                            .displayName = json.at("name").get<QString>(),
-                           .region = optionalField<QString>(json, "region") };
+                           .region = optionalField<QString>(json, "region"),
+                           .status = optionalField<QString>(json, "status").value_or("") };
     if (project.region) {
         project.host = "aws-0-" + *project.region + ".pooler.supabase.com";
         project.isHostGuessed = true;

@@ -39,8 +39,8 @@ SidebarItem projectRow(const CloudProject &project, CloudAccountStore &store, Cl
         .title = project.qualifiedName(),
         .symbolName = "circle.fill",
         .symbolSize = 8,
-        .tint = supabaseBrandColor,
-        .detail = project.region.value_or(QString()),
+        .tint = project.trouble().isEmpty() ? supabaseBrandColor : DesignTokens::Color::tertiaryLabel,
+        .detail = project.trouble().isEmpty() ? project.region.value_or(QString()) : project.trouble(),
         .onOpen = open,
         .fillMenu = [&store, &actions, project](QMenu &menu) { fillProjectMenu(menu, project, store, actions); },
     };

@@ -77,6 +77,11 @@ TEST_F(AccountStore, SaysWhyARefreshFailedAndKeepsWhatItHad)
 
 TEST_F(AccountStore, NeedsANewSignInWithoutReadableTokens)
 {
+    ASSERT_EQ(refresh(), connected);
+    HttpServer refusing;
+    refusing.replyWith({ .status = 401 });
+    use(refusing);
+    EXPECT_EQ(refresh(), needsReauth);
     wait(keychainSave("{}", secretName(id, "tokens")));
     EXPECT_EQ(refresh(), needsReauth);
     wait(keychainDelete(secretName(id, "tokens")));

@@ -125,6 +125,9 @@ TEST_F(OpenProject, LeavesTheMatchingConnectionAsTheUserHasSetIt)
     pinned.sslMode = SSLMode::prefer;
     connections.saveConnection(pinned);
 
+    actions->pin(project());
+    EXPECT_EQ(connections.connections(), QList { pinned });
+
     wait(store->savePassword(project(), password));
     actions->openCloudProject(project());
     ASSERT_TRUE(comesToAnnounce("Our shop"));

@@ -112,6 +112,10 @@ TEST_F(CloudSection, ListsProjectsWhenTheAccountIsOpenedAndMarksASavedPassword)
     ASSERT_TRUE(comesToSay("acme@supabase", "2 projects"));
     EXPECT_EQ(tree->currentIndex().data(), "Acme / blog");
     EXPECT_FALSE(frontSheet());
+
+    service.setProjects(R"([{ "id": "blogref", "name": "blog", "region": "eu-west-1", "status": "INACTIVE" }])");
+    store->refresh(accountID);
+    EXPECT_TRUE(eventually([this] { return notesOf("blog") == "paused"; }));
 }
 
 TEST_F(CloudSection, AnAccountInTroubleOffersToReconnectAndCanBeDisconnected)

@@ -116,6 +116,8 @@ QCoro::Task<> CloudActions::disconnect(QUuid accountID)
 
 void CloudActions::pin(const CloudProject &project)
 {
+    if (const auto saved = savedConnectionTo(project, m_connections))
+        return m_toasts->show("It is a connection already", saved->name, ToastStyle::info);
     try {
         m_connections.saveConnection(project.makeConnection());
         m_toasts->show("Connection saved", project.qualifiedName());
