@@ -1,6 +1,7 @@
 #include "connections/ConnectionManager.h"
 
 #include "connections/PasswordNeeded.h"
+#include "engines/mongo/MongoEngine.h"
 #include "model/connection/ConnectionJson.h"
 #include "model/engine/SessionWork.h"
 #include "model/engine/UserTransactionState.h"
@@ -229,6 +230,8 @@ QCoro::Task<> ConnectionManager::connect(Connection connection, std::stop_token 
     }
     setPendingConnection({});
     notifications().post(brindleConnected, { connection, m_currentSchema.value() });
+    if (activeEngineAs<MongoEngine>())
+        launch(readSchema());
 }
 
 QCoro::Task<ConnectionSession> ConnectionManager::openSession(Connection connection, ConnectionSecrets secrets,
@@ -287,6 +290,13 @@ QCoro::Task<ConnectionSession> ConnectionManager::openSaved(Connection connectio
     throw PasswordNeeded(message, isForSSH);
 }
 
+/// MongoDB has to look into each collection for its columns, and nobody waits for that.
+static QFuture<SchemaInfo> fetchFirstSchema(DatabaseEngine &engine, const std::stop_token &stop)
+{
+    auto *mongo = dynamic_cast<MongoEngine *>(&engine);
+    return mongo ? mongo->fetchNames(stop) : engine.fetchSchema(stop);
+}
+
 QCoro::Task<Connection> ConnectionManager::openAndActivate(Connection connection, std::stop_token stop,
                                                            ConnectionSecrets given, Asker asker, Save save,
                                                            int workAgreedOn)
@@ -297,7 +307,7 @@ QCoro::Task<Connection> ConnectionManager::openAndActivate(Connection connection
     std::exception_ptr failure;
     try {
         // A server that has fallen silent would first be given its time to end the query.
-        const auto request = [&] { return session.engine()->fetchSchema(stop); };
+        const auto request = [&] { return fetchFirstSchema(*session.engine(), stop); };
         schema = co_await awaitFor(this, untilStopped(requestFor(RequestOwner::user, request), stop));
         // The old session stays in use while the new one opens, and work may have begun on it meanwhile.
         const bool isAgreed = workBegun() == workAgreedOn || co_await awaitFor(this, confirmLeaving(asker));
@@ -395,6 +405,12 @@ QCoro::Task<> ConnectionManager::refreshSchemaAfter(QString sql)
     if (!isSettledNow && !mayChangeSchema(sql, engine->databaseType()))
         co_return;
     m_isSchemaUncommitted = isInTransaction;
+    co_await awaitFor(this, readSchema());
+}
+
+QCoro::Task<> ConnectionManager::readSchema()
+{
+    const auto engine = m_activeEngine;
     const auto stop = m_schemaRequest.begin();
     SchemaInfo schema = co_await awaitFor(this, engine->fetchSchema(stop));
     if (stop.stop_requested() || m_activeEngine != engine)

@@ -155,6 +155,8 @@ private:
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
     void setPendingConnection(std::optional<Connection> connection);
+    /// That of the active session.
+    QCoro::Task<> readSchema();
 
     Hooks m_hooks;
     JsonFile m_file;

@@ -67,8 +67,12 @@ SidebarViewController::SidebarViewController(ConnectionManager &manager, QWidget
     connect(m_filterField, &QLineEdit::textChanged, m_outline, &SidebarOutline::setFilter);
     connectItemActions();
     notifications().observe(brindleConnected, this, [this](const ConnectedInfo &info) { handleConnected(info); });
-    connect(&manager, &ConnectionManager::schemaRefreshed, this,
-            [this] { launch(loadRoutines(*m_manager.currentSchema())); });
+    connect(&manager, &ConnectionManager::schemaRefreshed, this, [this] {
+        const SchemaInfo &schema = *m_manager.currentSchema();
+        if (m_manager.activeEngineAs<DocumentDatabaseEngine>())
+            m_outline->setSchemaTree(makeSchemaTree(schema.schemas, DatabaseType::mongodb));
+        launch(loadRoutines(schema));
+    });
     notifications().observe(brindleDisconnected, this, [this] { reset({}); });
     notifications().observe(brindleSavedQueriesChanged, this, [this] { launch(loadSavedQueries()); });
 }

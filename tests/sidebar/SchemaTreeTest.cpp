@@ -4,6 +4,7 @@
 #include "model/store/AppDatabase.h"
 #include "platform/UUID.h"
 #include "support/MariaDBServer.h"
+#include "support/MongoServer.h"
 #include "support/PostgreSQLServer.h"
 #include "support/SQLTestDatabase.h"
 
@@ -64,6 +65,22 @@ TEST_F(SchemaTree, ShowsSchemasTablesAndOverloadsOfARealDatabase)
                             "SAVED QUERIES"));
     EXPECT_EQ(manager.currentSchema()->schemas.first().functions.size(), 2);
     savePictures(&window, "sidebar");
+}
+
+TEST_F(SchemaTree, ShowsCollectionsBeforeTheirFieldsAreKnown)
+{
+    MongoServer server;
+    server.insert("users", R"([{"name": "Mina"}])");
+    server.holdBack("find");
+    connectTo(save(server.database(), "Documents"));
+    tree->expand(row("Collections (1)"));
+    EXPECT_TRUE(eventually([&] { return server.heldCount() > 0; }));
+    EXPECT_THAT(rows(), ElementsAre("SCHEMA", " shop", "  Collections (1)", "   users", "SAVED QUERIES"));
+
+    server.release();
+    EXPECT_TRUE(eventually([&] { return tree->model()->hasChildren(row("users")); }));
+    tree->expand(row("users"));
+    EXPECT_THAT(rows(), Contains("    Columns (2)"));
 }
 
 TEST_F(SchemaTree, ShowsTheSchemaWhereSQLNeedsIt)

@@ -189,6 +189,11 @@ QFuture<SchemaInfo> MongoEngine::fetchSchema(std::stop_token stop)
                    [](MongoSession &session, Link &link) { return link.sampler.fetchSchema(session); });
 }
 
+QFuture<SchemaInfo> MongoEngine::fetchNames(std::stop_token stop)
+{
+    return onQueue(std::move(stop), [](MongoSession &session, Link &link) { return link.sampler.fetchNames(session); });
+}
+
 QFuture<QStringList> MongoEngine::listDatabases(std::stop_token stop)
 {
     return onQueue(std::move(stop), [](MongoSession &session, Link &) { return session.listDatabases(); });

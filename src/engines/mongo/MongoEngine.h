@@ -23,6 +23,8 @@ public:
     QFuture<void> checkConnection() override;
     /// Views stand among the tables. A collection's columns are sampled once for each connection.
     QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) override;
+    /// What is known of it at once: indexes are missing, and the columns of collections that are still to be sampled.
+    QFuture<SchemaInfo> fetchNames(std::stop_token stop = {});
 
     /// Read while connecting; nothing when the server did not tell.
     std::optional<MongoServerVersion> serverVersion() const;

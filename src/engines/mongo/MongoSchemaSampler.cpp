@@ -77,25 +77,33 @@ QList<ColumnDefinition> MongoSchemaSampler::inferColumns(const MongoDocuments &d
     return definitions;
 }
 
-SchemaInfo MongoSchemaSampler::fetchSchema(MongoSession &session)
+SchemaInfo MongoSchemaSampler::fetchNames(MongoSession &session) const
 {
     const QStringList databases = session.listDatabases();
     const auto listings = mapSideBySide(session, databases, collectionsOf);
     SchemaInfo schema;
-    QList<TableInfo> tables;
     for (qsizetype index = 0; index < databases.size(); ++index) {
         if (!listings[index])
             continue;
-        schema.schemas.append({ databases[index] });
+        SchemaEntry &entry = schema.schemas.emplace_back(databases[index]);
         for (const auto &[name, kind] : *listings[index]) {
             const bool isView = kind == MongoCollectionEntry::Kind::view;
-            tables.append({ .name = name,
-                            .schema = databases[index],
-                            .columns = m_schemaColumnsCache.value({ databases[index], name }),
-                            .kind = isView ? SchemaTableKind::view : SchemaTableKind::collection });
+            entry.tables.append({ .name = name,
+                                  .schema = entry.name,
+                                  .columns = m_schemaColumnsCache.value({ entry.name, name }),
+                                  .kind = isView ? SchemaTableKind::view : SchemaTableKind::collection });
         }
     }
-    for (const TableInfo &table : mapSideBySide(session, tables, described)) {
+    return schema;
+}
+
+SchemaInfo MongoSchemaSampler::fetchSchema(MongoSession &session)
+{
+    SchemaInfo schema = fetchNames(session);
+    const QList<TableInfo> tables = mapSideBySide(session, schema.tables(), described);
+    for (SchemaEntry &entry : schema.schemas)
+        entry.tables.clear();
+    for (const TableInfo &table : tables) {
         m_schemaColumnsCache[{ table.schema, table.name }] = table.columns;
         std::ranges::find(schema.schemas, table.schema, &SchemaEntry::name)->tables.append(table);
     }

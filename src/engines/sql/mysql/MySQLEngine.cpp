@@ -5,6 +5,7 @@
 #include "engines/sql/mysql/MySQLAgentText.h"
 #include "engines/sql/mysql/MySQLCatalog.h"
 #include "engines/sql/mysql/MySQLExecution.h"
+#include "engines/sql/mysql/MySQLPipeline.h"
 #include "engines/sql/mysql/MySQLPlans.h"
 #include "engines/sql/mysql/MySQLReadOnly.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
@@ -85,6 +86,34 @@ QFuture<QueryResult> MySQLEngine::executeOwnQuery(QString sql, std::stop_token s
 {
     return m_queue.run(
         stop, [this, sql](std::stop_token stop) { return MySQLExecution::runStatement(connection(), sql, stop); });
+}
+
+PageAnswers MySQLEngine::executePage(PageQuery query, std::stop_token stop)
+{
+    if (query.countSQL.isEmpty())
+        return SQLDatabaseEngine::executePage(std::move(query), std::move(stop));
+    const auto page = std::make_shared<QPromise<QueryResult>>();
+    page->start();
+    PageAnswers answers { page->future() };
+    answers.count = m_queue.run(stop, [this, query, page](std::stop_token stop) {
+        MySQLConnection &session = connection();
+        const CancelOnStop cancel = MySQLExecution::cancelling(session, stop);
+        MySQLPipeline statements(session, { query.sql, query.countSQL });
+        page->addResult(statements.next());
+        page->finish();
+        return statements.next();
+    });
+    answers.count.then([page](const QFuture<QueryResult> &both) {
+        if (page->future().isFinished())
+            return;
+        try {
+            both.result();
+        } catch (...) {
+            page->setException(std::current_exception());
+        }
+        page->finish();
+    });
+    return answers;
 }
 
 QFuture<QueryPlanResult> MySQLEngine::explain(QString sql, bool analyze, std::stop_token stop)

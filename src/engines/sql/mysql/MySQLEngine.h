@@ -22,6 +22,7 @@ public:
     QFuture<QList<SQLStatementResult>> executeStatements(QString script, std::stop_token stop = {}) override;
     QFuture<void> executeTransaction(QList<TransactionStatement> statements, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeOwnQuery(QString sql, std::stop_token stop = {}) override;
+    PageAnswers executePage(PageQuery query, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> analyzeReading(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
