@@ -245,7 +245,7 @@ ShownCells PendingChanges::shownCells(qsizetype row) const
         const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
         const QString digest = definition && size(value) > longestText ? m_sqlBuilder.digest(*definition) : QString();
         const auto asRead = [&](const DatabaseValue &each) {
-            return digest.isEmpty() || each.isNull() ? each : SQLMutationBuilder::digestOf(each);
+            return digest.isEmpty() || each.isNull() ? each : m_sqlBuilder.digestOf(each);
         };
         const QString name = m_sqlBuilder.quoteIdentifier(columns()[column].name);
         terms.append(digest.isEmpty() ? name : digest + " AS " + name);

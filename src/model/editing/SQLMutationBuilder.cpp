@@ -206,17 +206,20 @@ QString SQLMutationBuilder::digest(const ColumnDefinition &column) const
         return QString("concat(octet_length(%1), ' ', md5(%1))")
             .arg(isText ? "convert_to(" + name + "::text, 'UTF8')" : name);
     case DatabaseType::mysql:
-        return QString("CONCAT(LENGTH(%1), ' ', MD5(%1))").arg(isText ? "CONVERT(" + name + " USING utf8mb4)" : name);
+        // The newest MySQL has no MD5 any more.
+        return QString("CONCAT(LENGTH(%1), ' ', SHA2(%1, 256))")
+            .arg(isText ? "CONVERT(" + name + " USING utf8mb4)" : name);
     default: return {};
     }
 }
 
-DatabaseValue SQLMutationBuilder::digestOf(const DatabaseValue &value)
+DatabaseValue SQLMutationBuilder::digestOf(const DatabaseValue &value) const
 {
+    const auto method = m_databaseType == DatabaseType::mysql ? QCryptographicHash::Sha256 : QCryptographicHash::Md5;
     const QByteArray bytes
         = value.kind() == DatabaseValue::Kind::data ? value.asData() : value.nonNullDescription().value_or("").toUtf8();
     return DatabaseValue::text(QString::number(bytes.size()) + ' '
-                               + QString::fromLatin1(QCryptographicHash::hash(bytes, QCryptographicHash::Md5).toHex()));
+                               + QString::fromLatin1(QCryptographicHash::hash(bytes, method).toHex()));
 }
 
 QString SQLMutationBuilder::storedRowQuery(const TableInfo &table, const QList<ColumnValue> &key) const

@@ -43,7 +43,7 @@ public:
     /// Stands for a very long cell: its length and a hash. `digestOf` gives the same for a value. Empty where the server
     /// has none, or where it is not known how its bytes read.
     QString digest(const ColumnDefinition &column) const;
-    static DatabaseValue digestOf(const DatabaseValue &value);
+    DatabaseValue digestOf(const DatabaseValue &value) const;
 
     // See `StoredRow`.
     QString storedRowQuery(const TableInfo &table, const QList<ColumnValue> &key) const;
