@@ -263,8 +263,10 @@ MySQLConnection::~MySQLConnection() { close(m_socket); }
 
 QueryResult MySQLConnection::execute(const QString &sql)
 {
-    readAnswersLeft();
+    if (!takesStatementsAhead())
+        readAnswersLeft();
     send(sql.toUtf8());
+    readAnswersLeft();
     return readAnswer();
 }
 
@@ -344,7 +346,7 @@ void MySQLConnection::runQuietly(const QString &sql)
 {
     if (!takesStatementsAhead())
         readAnswersLeft();
-    ++m_answersLeft;
+    m_unanswered << sql;
     try {
         send(sql.toUtf8());
     } catch (const DatabaseError &) {
@@ -352,34 +354,41 @@ void MySQLConnection::runQuietly(const QString &sql)
     }
 }
 
+void MySQLConnection::resetQuietly()
+{
+    readAnswersLeft();
+    m_unanswered << QString();
+    // The library's own function would wait.
+    handle()->methods->db_command(handle(), COM_RESET_CONNECTION, nullptr, 0, true, nullptr);
+    runQuietly(utf8Names);
+}
+
 bool MySQLConnection::readAnswersLeft()
 {
-    if (m_answersLeft == 0)
+    if (m_unanswered.isEmpty())
         return true;
     const ConnectDeadline deadline(usualLimit, {});
     const LimitedWaits limited(handle(), deadline);
     bool haveSucceeded = true;
-    while (m_answersLeft > 0) {
-        --m_answersLeft;
+    for (const QString &sql : std::exchange(m_unanswered, {})) {
         try {
             readAnswer();
         } catch (const DatabaseError &error) {
             logError("MySQLEngine", "Clean-up failed: " + error.detail());
             haveSucceeded = false;
+            m_failedQuietly << sql;
         }
     }
     return haveSucceeded;
 }
 
-bool MySQLConnection::reset()
+void MySQLConnection::settle()
 {
     readAnswersLeft();
-    const ConnectDeadline deadline(usualLimit, {});
-    const LimitedWaits limited(handle(), deadline);
-    if (mysql_reset_connection(handle()) != 0)
-        return false;
-    runQuietly(utf8Names);
-    return true;
+    for (const QString &sql : std::exchange(m_failedQuietly, {}))
+        runQuietly(sql);
+    readAnswersLeft();
+    m_failedQuietly.clear();
 }
 
 qint64 MySQLConnection::affectedRows() const { return qint64(mysql_affected_rows(handle())); }
@@ -396,7 +405,7 @@ qint64 MySQLConnection::warningCount() const { return mysql_warning_count(handle
 
 bool MySQLConnection::isInTransaction()
 {
-    readAnswersLeft();
+    settle();
     if (mysql_errno(handle()) != 0)
         execute("DO 0");
     return wasInTransaction();

@@ -22,11 +22,12 @@ public:
     /// For putting a setting back, without waiting for the answer. It fails only with the connection, and the setting is
     /// gone with that.
     void runQuietly(const QString &sql);
-    /// Those of `runQuietly`; false if one of its statements has failed. Whoever can stop a statement calls this before, since
-    /// the stop would hit the setting.
+    /// Makes the session like a new one, without variables, locks and a transaction, in the same way.
+    void resetQuietly();
+    /// False if a statement of these has failed.
     bool readAnswersLeft();
-    /// Makes the session like a new one: without variables, locks and a transaction. False if the server cannot.
-    bool reset();
+    /// Comes before whatever depends on those settings. A stop may have hit one: that is put back again.
+    void settle();
     /// Takes it back if the latest statement, which was this one, chose another character set, as dumps do: our texts
     /// stay UTF-8.
     void keepUTF8(const QString &statement);
@@ -93,7 +94,8 @@ private:
     MySQLLogin m_loginForCancelling;
     quint64 m_sessionID = 0;
     QString m_clientPort;
-    int m_answersLeft = 0;
+    QStringList m_unanswered;
+    QStringList m_failedQuietly;
     /// A duplicate, because the library closes its own whenever the connection breaks.
     int m_socket = -1;
 };

@@ -28,11 +28,16 @@ MySQLEngine::MySQLEngine(const Connection &connection, std::optional<QString> pa
 {
 }
 
-MySQLConnection &MySQLEngine::connection()
+MySQLConnection &MySQLEngine::unsettledConnection()
 {
     if (!m_connection)
         throw DatabaseError::notConnected();
-    m_connection->readAnswersLeft();
+    return *m_connection;
+}
+
+MySQLConnection &MySQLEngine::connection()
+{
+    unsettledConnection().settle();
     return *m_connection;
 }
 
@@ -84,8 +89,9 @@ QFuture<void> MySQLEngine::executeTransaction(QList<TransactionStatement> statem
 
 QFuture<QueryResult> MySQLEngine::executeOwnQuery(QString sql, std::stop_token stop)
 {
-    return m_queue.run(
-        stop, [this, sql](std::stop_token stop) { return MySQLExecution::runStatement(connection(), sql, stop); });
+    return m_queue.run(stop, [this, sql](std::stop_token stop) {
+        return MySQLExecution::runStatement(unsettledConnection(), sql, stop);
+    });
 }
 
 PageAnswers MySQLEngine::executePage(PageQuery query, std::stop_token stop)
@@ -96,7 +102,7 @@ PageAnswers MySQLEngine::executePage(PageQuery query, std::stop_token stop)
     page->start();
     PageAnswers answers { page->future() };
     answers.count = m_queue.run(stop, [this, query, page](std::stop_token stop) {
-        MySQLConnection &session = connection();
+        MySQLConnection &session = unsettledConnection();
         const CancelOnStop cancel = MySQLExecution::cancelling(session, stop);
         MySQLPipeline statements(session, { query.sql, query.countSQL });
         page->addResult(statements.next());

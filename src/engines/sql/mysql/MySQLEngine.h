@@ -39,6 +39,8 @@ public:
 private:
     /// Throws `notConnected`.
     MySQLConnection &connection();
+    /// For the program's own queries, which need not wait for the answers that are left.
+    MySQLConnection &unsettledConnection();
     /// With the database that is in use now.
     MySQLLogin loginHere() const;
     /// Runs `run(MySQLConnection &, std::stop_token)` on a connection of its own, while this one rests.

@@ -29,7 +29,8 @@ MySQLPipeline::MySQLPipeline(MySQLConnection &connection, const QStringList &sta
 {
     for (const QString &statement : statements)
         m_statements << statement.toUtf8();
-    m_connection.readAnswersLeft();
+    if (!m_connection.takesStatementsAhead())
+        m_connection.readAnswersLeft();
 }
 
 MySQLPipeline::~MySQLPipeline()
@@ -48,6 +49,7 @@ QueryResult MySQLPipeline::next()
     // Small portions would fill many packets.
     if (m_bytesUnderWay <= mostBytesUnderWay / 2)
         sendAhead();
+    m_connection.readAnswersLeft();
     return readAnswer();
 }
 

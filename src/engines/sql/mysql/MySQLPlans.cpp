@@ -20,7 +20,7 @@ static bool usesNewerPlanFormat(MySQLConnection &connection)
 namespace MySQLPlans {
 
 QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analyze, const std::stop_token &stop,
-                     const QString &undoing)
+                     const QString &undoing, const QString &opening)
 {
     bool isUndone = undoing.isEmpty();
     const auto undo = qScopeGuard([&] { isUndone || MySQLTransaction::rollBack(connection, undoing); });
@@ -31,12 +31,14 @@ QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analy
         if (switchesFormat)
             connection.runQuietly("SET SESSION explain_json_format_version = 2");
     });
-    const CancelOnStop cancel = MySQLExecution::cancelling(connection, stop);
     const QString measure = connection.isMariaDB() ? "ANALYZE FORMAT=JSON " : "EXPLAIN ANALYZE ";
-    QStringList texts((analyze ? measure : "EXPLAIN FORMAT=JSON ") + sql);
-    if (!isUndone)
-        texts << undoing;
+    QStringList texts { opening, (analyze ? measure : "EXPLAIN FORMAT=JSON ") + sql, undoing };
+    texts.removeAll(QString());
     MySQLPipeline statements(connection, texts);
+    // A stop must not hit it, since the statement is on its way.
+    if (!opening.isEmpty())
+        statements.next();
+    const CancelOnStop cancel(stop, [&connection] { connection.cancelStatement(); });
     const QueryResult result = statements.next();
     if (!isUndone) {
         statements.next();
@@ -60,11 +62,12 @@ QueryPlanResult measure(MySQLConnection &connection, const QString &sql, const s
 
 QueryPlanResult readAndUndo(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
-    const bool isNested = connection.isInTransaction();
-    const auto suspension = MySQLTransaction::suspendAutocommit(connection);
-    if (isNested)
-        connection.execute("SAVEPOINT brindle");
-    return read(connection, sql, false, stop, isNested ? "ROLLBACK TO brindle" : MySQLTransaction::rollback);
+    if (connection.isInTransaction())
+        return read(connection, sql, false, stop, "ROLLBACK TO brindle", "SAVEPOINT brindle");
+    if (!connection.hasAutocommit())
+        return read(connection, sql, false, stop, MySQLTransaction::rollback);
+    const auto resume = qScopeGuard([&] { MySQLTransaction::resumeAutocommit(connection); });
+    return read(connection, sql, false, stop, MySQLTransaction::rollback, MySQLTransaction::suspendingAutocommit);
 }
 
 QueryPlanResult analyzeReading(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)

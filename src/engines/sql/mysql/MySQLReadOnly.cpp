@@ -53,8 +53,7 @@ std::unique_ptr<MySQLConnection> MySQLReader::takeSession(const MySQLLogin &logi
 
 void MySQLReader::keepSession(std::unique_ptr<MySQLConnection> session)
 {
-    if (!session->reset())
-        return;
+    session->resetQuietly();
     for (const QString &statement : beginReading)
         session->runQuietly(statement);
     m_session = std::move(session);

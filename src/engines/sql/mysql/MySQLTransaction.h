@@ -3,8 +3,6 @@
 #include "engines/sql/mysql/MySQLConnection.h"
 #include "model/engine/DatabaseEngine.h"
 
-#include <QScopeGuard>
-
 /// Work of the program's own. Failures are thrown as DatabaseError.
 namespace MySQLTransaction {
 
@@ -16,18 +14,6 @@ inline void resumeAutocommit(MySQLConnection &connection)
     // This would commit what could not be rolled back.
     if (!connection.wasInTransaction())
         connection.runQuietly("SET autocommit = 1");
-}
-
-/// Lasts as long as what it returns.
-[[nodiscard]] inline auto suspendAutocommit(MySQLConnection &connection)
-{
-    const bool suspends = connection.hasAutocommit() && !connection.wasInTransaction();
-    if (suspends)
-        connection.execute(suspendingAutocommit);
-    return qScopeGuard([&connection, suspends] {
-        if (suspends)
-            resumeAutocommit(connection);
-    });
 }
 
 // They hold over the session's completion_type: a chained transaction would release the user's LOCK TABLES too.

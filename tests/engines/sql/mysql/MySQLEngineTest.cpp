@@ -458,6 +458,18 @@ TEST_F(MySQLEngineTest, ManyChangesWaitForALockAsLongAsOneDoes)
         DatabaseValue::text("771"));
 }
 
+TEST_F(MySQLEngineTest, AStopRightAfterACommitLeavesAutocommitOn)
+{
+    for (int round = 0; round < 20; ++round) {
+        wait(engine.executeTransaction({ { "UPDATE t SET id = id + 10", 2 } }));
+        std::stop_source stop;
+        const auto page = engine.executePage({ "SELECT SLEEP(0.01)", "SELECT 1" }, stop.get_token()).page;
+        stop.request_stop();
+        failureOf([&] { wait(page); });
+        ASSERT_EQ(run("SELECT @@autocommit + 0").value(0, 0), DatabaseValue::integer(1)) << round;
+    }
+}
+
 TEST_F(MySQLEngineTest, ReadsWithoutBeingConnected)
 {
     wait(engine.disconnect());
