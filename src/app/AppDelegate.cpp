@@ -5,6 +5,7 @@
 #include "connectioneditor/prompts/LeavingQuestion.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
+#include "model/engine/SessionWork.h"
 #include "model/store/AppDatabase.h"
 #include "platform/waiting/Await.h"
 #include "platform/Keychain.h"
@@ -23,11 +24,11 @@
 
 using namespace std::chrono_literals;
 
-static QCoro::Task<bool> confirmAbandoningForms()
+static QList<Question> questionsOfOpenForms()
 {
-    co_return !Sheet::isAnyFormOpen()
-        || co_await asTask(confirmDestructive(frontWindow(), "Quit while a dialog is open?",
-                                              "What you have entered or begun in it is given up.", "Quit"));
+    if (!Sheet::isAnyFormOpen())
+        return {};
+    return { { "Quit while a dialog is open?", "What you have entered or begun in it is given up.", "Quit" } };
 }
 
 AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_unique<MainWindowController>(m_services))
@@ -38,7 +39,7 @@ AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_uniq
     setConnectionHooks();
     handleCommand(m_window.get(), Command::quit, [this] { launch(quit()); });
     handleCommand(m_window.get(), Command::about, [this] { showAbout(); });
-    m_services.quitSteps.addQuestion(confirmAbandoningForms);
+    m_services.quitSteps.addQuestions(questionsOfOpenForms);
     m_services.quitSteps.add(QuitSteps::Stage::endWork, "Giving up a connect",
                              [this] { m_services.connections.stopConnecting(); });
     m_services.quitSteps.add(QuitSteps::Stage::disconnect, "Disconnecting", 5s, [this]() -> QCoro::Task<> {
@@ -137,10 +138,7 @@ QCoro::Task<> AppDelegate::quit()
     if (m_phase != Phase::running)
         co_return;
     m_phase = Phase::askingToQuit;
-    if (co_await awaitFor(this, m_services.quitSteps.confirm())
-        && co_await awaitFor(this, m_window->tabContents().confirmQuit()) && co_await awaitFor(this, saveTabsOrAsk())
-        && co_await awaitFor(this, confirmStartingAfresh())
-        && co_await awaitFor(this, m_services.connections.confirmLeaving())) {
+    if (co_await awaitFor(this, agreeToAll(m_window.get(), alwaysSo, [this] { return quitQuestions(); }))) {
         endWork();
     } else if (m_phase == Phase::askingToQuit) {
         m_phase = Phase::running;
@@ -148,32 +146,49 @@ QCoro::Task<> AppDelegate::quit()
     }
 }
 
-QCoro::Task<bool> AppDelegate::saveTabsOrAsk()
+QList<Question> AppDelegate::quitQuestions()
+{
+    QList<Question> questions = m_services.quitSteps.questions() + m_window->tabContents().quitQuestions();
+    questions << Question { .title = "Quit without saving the tabs?",
+                            .ask = std::bind_front(&AppDelegate::saveTabsOrAsk, this) };
+    questions << questionsOfStartingAfresh();
+    // Last, since a yes ends what runs.
+    if (const auto &engine = m_services.connections.activeEngine()) {
+        questions << Question { .title = "Leave the session?",
+                                .state = engine->work().beginCount(),
+                                .ask = [this](StillSo) { return m_services.connections.confirmLeaving(); } };
+    }
+    return questions;
+}
+
+QCoro::Task<bool> AppDelegate::saveTabsOrAsk(StillSo isStillSo)
 {
     const std::optional<QString> failure = m_tabPersistence.saveNow();
     if (!failure)
         co_return true;
     const QString explanation
         = *failure + "\n\nWhat you have typed since they were last saved is lost if you quit now.";
-    co_return co_await asTask(confirmDestructive(m_window.get(), "Quit without saving the tabs?", explanation, "Quit"));
+    co_return co_await asTask(
+        confirmDestructive(m_window.get(), "Quit without saving the tabs?", explanation, "Quit", isStillSo));
 }
 
-QCoro::Task<bool> AppDelegate::confirmStartingAfresh()
+QList<Question> AppDelegate::questionsOfStartingAfresh()
 {
-    const QList<QUuid> owners = connectionsOfUnrunQueries(m_services.tabs.registry());
-    if (owners.isEmpty() || settings().value(UserSettings::startupBehavior) == StartupBehavior::restore)
-        co_return true;
+    if (settings().value(UserSettings::startupBehavior) == StartupBehavior::restore)
+        return {};
+    m_services.tabs.collectPayloads();
+    const QMultiMap<QUuid, QString> texts = unrunQueries(m_services.tabs.registry());
+    if (texts.isEmpty())
+        return {};
     QStringList names;
-    for (const QUuid &owner : owners) {
+    for (const QUuid &owner : texts.uniqueKeys()) {
         if (const auto connection = m_services.connections.connection(owner))
             names.append("“" + connection->name + "”");
     }
-    names.removeDuplicates();
-    co_return co_await asTask(confirmDestructive(
-        m_window.get(), "Discard the text of " + counted(owners.size(), "tab") + "?",
-        "It is not what last ran there, and the next start is without tabs, as the settings say.\nConnection: "
-            + names.join(", "),
-        "Discard"));
+    return { { "Discard the text of " + counted(texts.size(), "tab") + "?",
+               "It is not what last ran there, and the next start is without tabs, as the settings say.\nConnection: "
+                   + names.join(", "),
+               "Discard", texts.values() } };
 }
 
 void AppDelegate::shutDown()

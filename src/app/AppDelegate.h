@@ -33,9 +33,10 @@ private:
     void restoreTabs();
     QCoro::Task<> quit();
     void endWork();
-    QCoro::Task<bool> saveTabsOrAsk();
-    /// Asks when the next start would drop queries that nobody has run.
-    QCoro::Task<bool> confirmStartingAfresh();
+    QList<Question> quitQuestions();
+    QCoro::Task<bool> saveTabsOrAsk(StillSo isStillSo);
+    /// When the next start would drop queries that nobody has run.
+    QList<Question> questionsOfStartingAfresh();
     QCoro::Task<> warnIfHistoryIsNotKept();
     void showAbout();
 

@@ -22,13 +22,12 @@ void QuitSteps::add(Stage stage, QString name, std::function<void()> work)
     add(stage, std::move(name), {}, [work = std::move(work)]() -> QCoro::Task<> { co_return work(); });
 }
 
-QCoro::Task<bool> QuitSteps::confirm()
+QList<Question> QuitSteps::questions() const
 {
-    for (const Question &question : std::as_const(m_questions)) {
-        if (!co_await awaitFor(this, question()))
-            co_return false;
-    }
-    co_return true;
+    QList<Question> all;
+    for (const Questions &each : m_questions)
+        all << each();
+    return all;
 }
 
 void QuitSteps::beginNext()

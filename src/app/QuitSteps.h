@@ -1,6 +1,7 @@
 #pragma once
 
-#include <QCoroTask>
+#include "ui/overlays/Questions.h"
+
 #include <QTimer>
 #include <functional>
 #include <map>
@@ -21,8 +22,8 @@ public:
         release,
     };
     using Work = std::function<QCoro::Task<>()>;
-    /// Whether the program may end. A yes must not end anything yet: a later question may still call it off.
-    using Question = std::function<QCoro::Task<bool>()>;
+    /// Asked before the program ends.
+    using Questions = std::function<QList<Question>()>;
 
     QuitSteps();
 
@@ -31,9 +32,8 @@ public:
     /// For work that is done when the call returns.
     void add(Stage stage, QString name, std::function<void()> work);
 
-    void addQuestion(Question question) { m_questions << std::move(question); }
-    /// Asks them in turn, up to the first no.
-    QCoro::Task<bool> confirm();
+    void addQuestions(Questions questions) { m_questions << std::move(questions); }
+    QList<Question> questions() const;
 
     /// Once.
     void run() { beginNext(); }
@@ -51,7 +51,7 @@ private:
     void beginNext();
     QCoro::Task<> perform(Step step);
 
-    QList<Question> m_questions;
+    QList<Questions> m_questions;
     std::multimap<Stage, Step> m_waiting;
     QString m_currentName;
     int m_stepsBegun = 0;

@@ -7,6 +7,7 @@
 #include "model/engine/UserTransactionState.h"
 #include "model/sql/SQLEffects.h"
 #include "platform/waiting/Await.h"
+#include "platform/waiting/Cause.h"
 #include "platform/files/Files.h"
 #include "platform/files/Folders.h"
 #include "platform/Keychain.h"
@@ -141,6 +142,7 @@ int ConnectionManager::workBegun() const { return m_activeEngine ? m_activeEngin
 
 QCoro::Task<bool> ConnectionManager::confirmLeaving(Asker asker)
 {
+    const Cause cause = Cause::current();
     while (std::optional<UnfinishedWork> work = unfinishedWork()) {
         if (!m_hooks.confirmLeaving)
             co_return true;
@@ -162,6 +164,9 @@ QCoro::Task<bool> ConnectionManager::confirmLeaving(Asker asker)
         if (isLatest)
             place.reset();
         if (!isLatest || (!mayLeave && !question->isMoot))
+            co_return false;
+        // Who has worked on instead, perhaps until COMMIT, expects to be taken nowhere.
+        if (!mayLeave && !asker && !cause.isLatest())
             co_return false;
         if (mayLeave && question->engine == m_activeEngine && question->workBegun == workBegun()) {
             m_activeEngine->work().stopAll();

@@ -299,7 +299,7 @@ void DataGridViewController::showExportPanel() { m_exporter->showPanel(); }
 
 void DataGridViewController::copyResults(ExportFormat format) { m_exporter->copy(format); }
 
-std::optional<std::stop_token> DataGridViewController::endOfExport() const { return m_exporter->endOfExport(); }
+bool DataGridViewController::isExporting() const { return m_exporter->isWritingFile(); }
 
 qsizetype DataGridViewController::rowOf(const QModelIndex &index) const { return m_model->order().rowAt(index.row()); }
 

@@ -93,8 +93,8 @@ public:
     // They take the loaded rows in the order shown, without pending edits, and do nothing when there are none.
     void showExportPanel();
     void copyResults(ExportFormat format);
-    /// While a result is being written to a file: reports when that is over. It ends with the grid.
-    std::optional<std::stop_token> endOfExport() const;
+    /// To a file, which ends with the grid.
+    bool isExporting() const;
 
 signals:
     /// `current` counts from 1, and is 0 without matches.

@@ -9,10 +9,10 @@
 
 CellRunner::CellRunner(NotebookSession session, QWidget *view) : QObject(view), m_session(session), m_view(view) { }
 
-void CellRunner::run(const NotebookCell &cell, const QString &database)
+void CellRunner::run(const NotebookCell &cell, const QString &database, StillSo isTextSame)
 {
     if (cell.type != CellType::markdown && !cell.source.trimmed().isEmpty())
-        launch(cell.type == CellType::sql ? runSQL(cell) : runMongoShell(cell, database));
+        launch(cell.type == CellType::sql ? runSQL(cell, isTextSame) : runMongoShell(cell, database, isTextSame));
 }
 
 void CellRunner::stop(const QString &cellId) { runsOf(cellId).run.stop(); }
@@ -51,13 +51,16 @@ CellRunner::Runs &CellRunner::runsOf(const QString &cellId)
     return place->second;
 }
 
-QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
+QCoro::Task<> CellRunner::runSQL(NotebookCell cell, StillSo isTextSame)
 {
     const auto engine = m_session.engine<SQLDatabaseEngine>();
     if (!engine)
         co_return refuse(cell.id, "No active database connection.");
     const QString connection = m_session.connection()->name;
-    const auto question = [=, this] { return confirmIfDestructive(m_view, cell.source, *m_session.connection()); };
+    const auto ask = [=, this](StillSo isStillSo) {
+        return confirmIfDestructive(m_view, cell.source, *m_session.connection(), isStillSo);
+    };
+    const UserRun::Question question { ask, isTextSame };
     const auto start = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
         noteStart(cell);
         return engine.executeStatements(cell.source, stop);
@@ -67,7 +70,7 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell)
     finish(cell, connection, report, report.answer ? std::optional(asOneResult(*report.answer)) : std::nullopt);
 }
 
-QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database)
+QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database, StillSo isTextSame)
 {
     const auto engine = m_session.engine<MongoEngine>();
     if (!engine)
@@ -82,7 +85,10 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database)
         co_return emit queryRan(cell.source, error.message());
     }
     const QString connection = m_session.connection()->name;
-    const auto question = [=, this] { return confirmIfDestructive(m_view, *request, *m_session.connection()); };
+    const auto ask = [=, this](StillSo isStillSo) {
+        return confirmIfDestructive(m_view, *request, cell.source, *m_session.connection(), isStillSo);
+    };
+    const UserRun::Question question { ask, isTextSame };
     const auto start = [=, this](MongoEngine &engine, std::stop_token stop) {
         noteStart(cell);
         return engine.execute(*request, database, stop);

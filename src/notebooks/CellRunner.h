@@ -27,8 +27,8 @@ public:
     /// Questions are asked over `view`, with which the runner goes.
     CellRunner(NotebookSession session, QWidget *view);
 
-    /// Does nothing for prose and for a blank text. `database` is for MongoDB.
-    void run(const NotebookCell &cell, const QString &database);
+    /// Does nothing for prose and for a blank text. `database` is for MongoDB. See `UserRun::Question`.
+    void run(const NotebookCell &cell, const QString &database, StillSo isTextSame);
     /// On the server. The cell keeps what it had.
     void stop(const QString &cellId);
     void stopAll();
@@ -53,8 +53,8 @@ private:
     };
 
     Runs &runsOf(const QString &cellId);
-    QCoro::Task<> runSQL(NotebookCell cell);
-    QCoro::Task<> runMongoShell(NotebookCell cell, QString database);
+    QCoro::Task<> runSQL(NotebookCell cell, StillSo isTextSame);
+    QCoro::Task<> runMongoShell(NotebookCell cell, QString database, StillSo isTextSame);
     void noteStart(const NotebookCell &cell);
     void finish(const NotebookCell &cell, const QString &connection, const RunReport<> &report,
                 const std::optional<QueryResult> &answer);

@@ -203,7 +203,9 @@ QCoro::Task<> NotebookViewController::deleteCell(QString cellId)
         co_return;
     if (!m_document.cells.at(m_document.indexOf(cellId)).source.trimmed().isEmpty()) {
         const QString explanation = "This will permanently remove the cell and its content.";
-        if (!co_await awaitFor(this, confirmDestructive(this, "Delete Cell?", explanation, "Delete")) || !canGo())
+        if (!co_await awaitFor(
+                this, confirmDestructive(this, "Delete Cell?", explanation, "Delete", whileSourceIsSame(cellId)))
+            || !canGo())
             co_return;
     }
     const qsizetype index = m_document.indexOf(cellId);
@@ -229,8 +231,17 @@ void NotebookViewController::runCell(const QString &cellId)
 {
     if (auto *view = qobject_cast<NotebookQueryCellView *>(m_column->viewOf(cellId))) {
         view->typingAssistant().dismissList();
-        m_runner->run(m_document.cells.at(m_document.indexOf(cellId)), m_document.database());
+        m_runner->run(m_document.cells.at(m_document.indexOf(cellId)), m_document.database(),
+                      whileSourceIsSame(cellId));
     }
+}
+
+StillSo NotebookViewController::whileSourceIsSame(const QString &cellId) const
+{
+    return whileSame([this, cellId] {
+        const qsizetype index = m_document.indexOf(cellId);
+        return index < 0 ? std::nullopt : std::optional(m_document.cells.at(index).source);
+    });
 }
 
 bool NotebookViewController::isAtQuery() const

@@ -3,6 +3,7 @@
 #include "notebooks/NotebookKeys.h"
 #include "notebooks/NotebookSession.h"
 #include "notebooks/document/NotebookDocument.h"
+#include "platform/waiting/StillSo.h"
 
 #include <QWidget>
 
@@ -61,6 +62,8 @@ private:
     QCoro::Task<> deleteCell(QString cellId);
     void showNewOrder(const QString &cellToFocus);
     void runCell(const QString &cellId);
+    /// Also until the cell is gone.
+    StillSo whileSourceIsSame(const QString &cellId) const;
 
     void focusCell(const QString &cellId);
     void followKeyboard(QWidget *focus);

@@ -2,6 +2,7 @@
 
 #include "model/connection/Connection.h"
 #include "platform/Asker.h"
+#include "platform/waiting/StillSo.h"
 
 #include <QCoroTask>
 #include <QObject>
@@ -29,6 +30,7 @@ public:
     QCoro::Task<> exploreDemo();
 
 private:
+    StillSo untilNextConnect() const;
     QCoro::Task<> remove(Connection connection);
     Connection savedDemoConnection(const QString &path);
 

@@ -118,7 +118,8 @@ void SidebarViewController::reset(std::optional<Connection> connection)
     m_routinesRequest.stop();
     m_savedQueriesRequest.stop();
     m_outline->clear();
-    m_filterField->clear();
+    if (!m_activeConnection || !m_filterField->hasFocus()) // else it is being typed
+        m_filterField->clear();
     m_filterField->setVisible(m_activeConnection.has_value());
     // A MySQL server is connected to without one as well.
     const bool namesNoDatabase = m_activeConnection && m_activeConnection->type == DatabaseType::mysql

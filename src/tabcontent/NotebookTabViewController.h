@@ -23,10 +23,10 @@ public:
     NotebookViewController *inner() const { return m_inner; }
 
     void stopExecution() override;
-    QList<CloseWarning> closeWarnings() const override { return warningOfRun(); }
+    QList<Question> closeQuestions() const override { return runQuestions(); }
     bool holdsUncommittedWork() const override { return m_file.hasUnsavedWork(); }
     bool outlivesConnectionSwitch() const override { return true; }
-    QCoro::Task<bool> confirmClose() override;
+    QList<Question> lossQuestions() override;
     void forgetAnswer() override { m_mayDiscard = false; }
     void didClose() override;
     void willQuit() override;
@@ -39,8 +39,9 @@ private:
     // True when the notebook is saved; a failure has been shown.
     QCoro::Task<bool> save();
     QCoro::Task<bool> saveAs();
-    QCoro::Task<bool> askAboutMissingFile();
-    QCoro::Task<bool> askAboutUnsavedWork(QString title, QString explanation);
+    QCoro::Task<bool> settleUnsavedWork(StillSo isStillSo);
+    QCoro::Task<bool> askAboutMissingFile(StillSo isStillSo);
+    QCoro::Task<bool> askAboutUnsavedWork(QString title, QString explanation, StillSo isStillSo);
 
     void showExportMenu();
     QCoro::Task<> exportAs(NotebookExportFormat format);
@@ -54,4 +55,5 @@ private:
     NotebookViewController *m_inner = nullptr;
     /// The user has said "Don't Save", and the tab or the program is about to close.
     bool m_mayDiscard = false;
+    int m_editCount = 0;
 };

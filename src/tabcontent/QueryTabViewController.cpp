@@ -60,12 +60,18 @@ void QueryTabViewController::didAppear()
 
 void QueryTabViewController::stopExecution() { m_run.stop(); }
 
-QList<TabViewController::CloseWarning> QueryTabViewController::closeWarnings() const
+QList<Question> QueryTabViewController::closeQuestions() const
 {
-    if (const QString text = m_editor->text().trimmed(); text.isEmpty() || text == m_lastRun)
+    const QString text = m_editor->text().trimmed();
+    if (text.isEmpty() || text == m_lastRun)
         return {};
     return { { "Discard the text of this tab?", "It is not what last ran here, and is lost when the tab closes.",
-               "Discard" } };
+               "Discard", text } };
+}
+
+StillSo QueryTabViewController::whileTextIsSame() const
+{
+    return whileSame([this] { return m_editor->text(); });
 }
 
 QString QueryTabViewController::connectionName() const

@@ -21,7 +21,7 @@ public:
 
     void didAppear() override;
     void stopExecution() override;
-    QList<CloseWarning> closeWarnings() const override;
+    QList<Question> closeQuestions() const override;
 
 protected:
     QueryTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections,
@@ -48,6 +48,8 @@ protected:
     virtual void showProgress();
     /// Nothing when there is nothing to say.
     void showRefusal(const QString &message);
+    /// For a question about a run: the editor shows what it did when that was pressed.
+    StillSo whileTextIsSame() const;
     /// For an outcome: what ran, if the editor shows it no more. Else empty.
     QString nameOfHidden(const QString &run) const;
     /// The tab closes unasked for as long as it holds just this text.

@@ -77,7 +77,7 @@ TabPayload SQLTabViewController::makePayload(const QString &text, int caret, boo
 
 QCoro::Task<> SQLTabViewController::editTableData(TableInfo table)
 {
-    if (!co_await awaitFor(this, confirmClose()))
+    if (!co_await awaitFor(this, agreeToAll(this, m_browsing.begin(), [this] { return lossQuestions(); })))
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
     if (!sqlEngine)
@@ -110,14 +110,14 @@ bool SQLTabViewController::holdsUncommittedWork() const
     return tableBrowser() && tableBrowser()->hasUncommittedChanges();
 }
 
-QCoro::Task<bool> SQLTabViewController::confirmClose()
+QList<Question> SQLTabViewController::lossQuestions()
 {
-    co_return !tableBrowser() || co_await tableBrowser()->confirmDiscard(whereabouts());
+    return tableBrowser() ? tableBrowser()->discardQuestions(whereabouts()) : QList<Question>();
 }
 
-QList<TabViewController::CloseWarning> SQLTabViewController::closeWarnings() const
+QList<Question> SQLTabViewController::closeQuestions() const
 {
-    return warningOfRun() + QueryTabViewController::closeWarnings();
+    return runQuestions() + QueryTabViewController::closeQuestions();
 }
 
 TableBrowserView *SQLTabViewController::tableBrowser() const
@@ -132,10 +132,10 @@ void SQLTabViewController::takeSchema()
 }
 
 /// Edits that the outcome would wipe away are asked about too. They stay until it begins.
-QCoro::Task<bool> SQLTabViewController::mayRun(Question ask, QString sql)
+QCoro::Task<bool> SQLTabViewController::mayRun(Confirmation ask, QString sql, StillSo isStillSo)
 {
-    co_return (!ask || co_await awaitFor(this, ask(this, sql, *connections().activeConnection())))
-        && co_await awaitFor(this, confirmClose());
+    co_return (!ask || co_await awaitFor(this, ask(this, sql, *connections().activeConnection(), isStillSo)))
+        && co_await awaitFor(this, agreeToAll(this, isStillSo, [this] { return lossQuestions(); }));
 }
 
 bool SQLTabViewController::refusesWhileCommitting()
@@ -168,8 +168,9 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         emit queryRan(sql);
         return run.start(engine, stop);
     };
-    const auto report = co_await awaitFor(
-        this, userRun().run(sqlEngine, { sql, [=, this] { return mayRun(confirmIfDestructive, sql); } }, start));
+    const auto ask = [=, this](StillSo isStillSo) { return mayRun(confirmIfDestructive, sql, isStillSo); };
+    const UserRun::Question question { ask, whileTextIsSame() };
+    const auto report = co_await awaitFor(this, userRun().run(sqlEngine, { sql, question }, start));
     if (report.answer) {
         const RunOutcome outcome = run.outcomeOf(*report.answer);
         results().showStatementResults(outcome.results, outcome.reachedRowLimit, nameOfHidden(sql));
@@ -192,16 +193,19 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
         co_return showNotConnected("Connect to a database first.");
     if (SQLLexer::statements(sql, sqlEngine->databaseType()).size() > 1)
         co_return results().showError("Explain failed", "Explain takes one statement at a time.");
+    const StillSo isTextSame = whileTextIsSame();
     const auto start = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
         closeTableBrowser();
         return analyze ? engine.analyzeReading(sql, stop) : engine.explain(sql, false, stop);
     };
-    auto report
-        = co_await awaitFor(this, userRun().run(sqlEngine, { sql, [=, this] { return mayRun(nullptr, sql); } }, start));
+    const auto askAboutLoss = [=, this](StillSo isStillSo) { return mayRun(nullptr, sql, isStillSo); };
+    auto report = co_await awaitFor(
+        this, userRun().run(sqlEngine, { sql, UserRun::Question { askAboutLoss, isTextSame } }, start));
     if (analyze && report.wouldChange) {
         const auto change
             = [=](SQLDatabaseEngine &engine, std::stop_token stop) { return engine.explain(sql, true, stop); };
-        const auto question = [=, this] { return mayRun(confirmAnalysis, sql); };
+        const auto ask = [=, this](StillSo isStillSo) { return mayRun(confirmAnalysis, sql, isStillSo); };
+        const UserRun::Question question { ask, isTextSame };
         report = co_await awaitFor(this, userRun().run(sqlEngine, { "EXPLAIN ANALYZE " + sql, question }, change));
     }
     if (report.answer)

@@ -21,8 +21,8 @@ public:
 
     void stopExecution() override;
     bool holdsUncommittedWork() const override;
-    QCoro::Task<bool> confirmClose() override;
-    QList<CloseWarning> closeWarnings() const override;
+    QList<Question> lossQuestions() override;
+    QList<Question> closeQuestions() const override;
 
 private:
     void explain(bool analyze) override;
@@ -32,8 +32,8 @@ private:
     TableBrowserView *tableBrowser() const;
     void takeSchema();
     void showNotConnected(const QString &advice = "Connect to a database first using the sidebar.");
-    using Question = QCoro::Task<bool> (*)(QWidget *view, QString sql, Connection connection);
-    QCoro::Task<bool> mayRun(Question ask, QString sql);
+    using Confirmation = QCoro::Task<bool> (*)(QWidget *view, QString sql, Connection connection, StillSo isStillSo);
+    QCoro::Task<bool> mayRun(Confirmation ask, QString sql, StillSo isStillSo);
     bool refusesWhileCommitting();
     void closeTableBrowser();
     QCoro::Task<> runSQL(QString sql);
@@ -41,4 +41,5 @@ private:
 
     ToastManager *m_toasts;
     QString m_chosenText;
+    LatestRequest m_browsing;
 };

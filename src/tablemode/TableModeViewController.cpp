@@ -343,9 +343,12 @@ void TableModeViewController::leaveOpenRow(const RowDraft &next, bool isAskedByU
     markOpenRow();
     if (!isAskedByUser)
         return;
-    const bool isBeingAsked = m_nextRow && !m_rowEditor->isSaving();
-    m_nextRow = std::make_unique<RowDraft>(next);
-    if (!isBeingAsked && !m_rowEditor->isSaving())
+    if (m_nextRow && Sheet::topmostIn(window())) { // one click may be told of twice
+        *m_nextRow = next;
+        return;
+    }
+    m_nextRow = std::make_shared<RowDraft>(next);
+    if (!m_rowEditor->isSaving())
         launch(askToLeaveOpenRow());
 }
 
@@ -359,10 +362,15 @@ QCoro::Task<> TableModeViewController::askToLeaveOpenRow()
          { std::pair(sheet->addButton("Cancel"), keepEditing), std::pair(sheet->addButton("Discard"), discard),
            std::pair(sheet->addDefaultButton("Save"), save) })
         connect(button, &QPushButton::clicked, sheet, [sheet, answer] { sheet->done(answer); });
-    switch (co_await awaitFor(this, openAndAwait(sheet))) {
+    // By the time of the answer another row may be open, or another one have been picked.
+    const auto next = m_nextRow = std::make_shared<RowDraft>(*m_nextRow);
+    const StillSo isStillSo = [this, next] { return m_nextRow == next && m_rowEditor->holdsChanges(); };
+    switch (co_await awaitFor(this, openAndAwait(sheet, isStillSo))) {
     case save: co_return m_rowPanel->pressSave();
     case discard: co_return m_rowEditor->close();
-    default: m_nextRow = nullptr;
+    default:
+        if (m_nextRow == next)
+            m_nextRow = nullptr;
     }
 }
 

@@ -95,7 +95,7 @@ private:
     ProgressBarView *m_progressBar;
     ToastManager *m_toasts;
     /// The one that was picked while the row panel held another's changes. It is opened once these are settled.
-    std::unique_ptr<RowDraft> m_nextRow;
+    std::shared_ptr<RowDraft> m_nextRow;
     CellInspector m_inspector { JSONInspectorSurface::tableMode };
     TableViewTab m_currentTab = TableViewTab::data;
     bool m_hasReportedInteraction = false;

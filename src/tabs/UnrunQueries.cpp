@@ -1,17 +1,22 @@
 #include "tabs/UnrunQueries.h"
 
-static bool isUnrun(const TabModel &tab)
+/// Empty for any other tab.
+static QString unrunText(const TabModel &tab)
 {
     if (const auto *sql = std::get_if<SQLPayload>(&tab.payload))
-        return !sql->hasRun && !sql->sqlText.trimmed().isEmpty();
+        return sql->hasRun ? QString() : sql->sqlText.trimmed();
     const auto *query = std::get_if<MongoQueryPayload>(&tab.payload);
-    return query && !query->hasRun && !query->text.trimmed().isEmpty();
+    return query && !query->hasRun ? query->text.trimmed() : QString();
 }
 
-QList<QUuid> connectionsOfUnrunQueries(const TabRegistry &registry)
+QMultiMap<QUuid, QString> unrunQueries(const TabRegistry &registry)
 {
-    QList<QUuid> connections;
-    for (const TabSet &set : registry.sets)
-        connections.append(QList<QUuid>(std::ranges::count_if(set.tabs, isUnrun), set.connectionId));
-    return connections;
+    QMultiMap<QUuid, QString> texts;
+    for (const TabSet &set : registry.sets) {
+        for (const TabModel &tab : set.tabs) {
+            if (const QString text = unrunText(tab); !text.isEmpty())
+                texts.insert(set.connectionId, text);
+        }
+    }
+    return texts;
 }

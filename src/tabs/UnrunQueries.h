@@ -2,5 +2,7 @@
 
 #include "tabs/TabRegistry.h"
 
-/// The connections of the tabs that hold a query which is kept nowhere else, as nobody has run it; one for each tab.
-QList<QUuid> connectionsOfUnrunQueries(const TabRegistry &registry);
+#include <QMultiMap>
+
+/// What is kept nowhere else, as nobody has run it: the texts of such tabs by their connections.
+QMultiMap<QUuid, QString> unrunQueries(const TabRegistry &registry);

@@ -13,7 +13,7 @@ enum class EventFilter {
     strayClick,
     /// Counts keys and clicks, also those that are taken below.
     cause,
-    /// Watches for the click that ends its guard.
+    /// Takes the click that was meant for the connection before, and watches for the one that ends its guard.
     switchGuard,
     /// Closes the list at a turn of the wheel, wherever that goes then.
     completionList,

@@ -139,18 +139,33 @@ TEST_F(UserRuns, ASecondPressBelongsToTheFirstAndALaterOneIsRefusedWhileThatRuns
     EXPECT_EQ(wait(std::move(later)).answer, 7);
 }
 
-TEST_F(UserRuns, AQuestionHoldsForTheSessionThatWasThere)
+TEST_F(UserRuns, AQuestionHoldsForTheTextAndTheSessionThatWereThere)
 {
     QApplication::setDoubleClickInterval(0);
-    for (const auto &[answer, isOver] : { std::pair(false, false), std::pair(true, true) }) {
-        const auto question = [this, answer, isOver]() -> QCoro::Task<bool> {
+    const struct {
+        bool answer;
+        QString textAtAnswer;
+        bool isOver;
+        QString message;
+    } cases[] {
+        { false, "DELETE", false, "" },
+        { true, "DELETE … WHERE", false, "Nothing was run: the text changed while you were asked." },
+        { true, "DELETE", true, "Nothing was run: the connection changed while you were asked." },
+    };
+    for (const auto &[answer, textAtAnswer, isOver, message] : cases) {
+        QString text = "DELETE";
+        const auto ask = [&](StillSo isStillSo) -> QCoro::Task<bool> {
+            EXPECT_TRUE(isStillSo());
+            text = textAtAnswer;
             if (isOver)
                 engine->work().setOver();
+            EXPECT_EQ(isStillSo(), message.isEmpty());
             return asTask(QtFuture::makeReadyFuture(answer));
         };
+        const UserRun::Question question { ask, whileSame([&] { return text; }) };
         const auto report = wait(run([](auto) { return 7; }, { "DELETE", question }));
         EXPECT_EQ(report.end, RunEnd::refused);
-        EXPECT_EQ(report.message.startsWith("Nothing was run"), isOver);
+        EXPECT_EQ(report.message, message);
     }
 }
 

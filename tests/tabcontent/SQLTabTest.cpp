@@ -186,6 +186,17 @@ TEST_F(SQLTab, AsksBeforeAnythingDestructiveRuns)
     EXPECT_TRUE(eventually([&] { return database.query("SELECT count(*) FROM t") == "2"; }));
     finish();
 
+    for (const Command command : { Command::executeQuery, Command::explainAnalyze }) {
+        start("DELETE FROM t", command);
+        EXPECT_THAT(visibleTexts(waitForSheet()).join(' ').toStdString(), HasSubstr("DELETE FROM t"));
+        tab().editor().setText("DELETE FROM t WHERE id = 2");
+        EXPECT_TRUE(eventually([] { return !frontSheet(); })) << "the user has typed on";
+        EXPECT_TRUE(eventually([this] {
+            return visibleTexts(&tab()).join(' ').contains("Nothing was run: the text changed while you were asked.");
+        }));
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), "2");
+    }
+
     settings().setValue(UserSettings::confirmDestructiveQueries, false);
     run("DELETE FROM t");
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");

@@ -131,6 +131,11 @@ protected:
         QCoreApplication::processEvents();
     }
 
+    QCoro::Task<bool> mayQuitNow()
+    {
+        return agreeToAll(container, alwaysSo, [this] { return container->quitQuestions(); });
+    }
+
     /// Gives the folder of the file.
     static QString startExport(StandInTab *tab)
     {
@@ -249,6 +254,8 @@ TEST_F(TabContent, NoKeyReachesAnotherConnectionsTabBeforeTheUserHasSeenIt)
     EXPECT_EQ(current()->field->text(), "x") << "who waits goes on at once, also after a look at another window";
 
     connectTo(shop, ConnectOrigin::window, type);
+    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, current()->field->mapTo(&window, QPoint(5, 5)));
+    EXPECT_FALSE(container->isInUse()) << "the click was aimed at the tab that has gone";
     type();
     EXPECT_EQ(current()->field->text(), "");
     EXPECT_FALSE(container->isInUse());
@@ -369,18 +376,25 @@ TEST_F(TabContent, EveryWayOfLosingEditsAsksFirst)
 TEST_F(TabContent, QuittingAsksAboutTheEditsOfEveryConnection)
 {
     tabs.activateConnection(shop);
-    EXPECT_TRUE(wait(container->confirmQuit()));
+    EXPECT_TRUE(wait(mayQuitNow()));
     const auto first = openWithEdits(table("orders"));
     tabs.activateConnection(billing);
     const auto second = openWithEdits(table("invoices"));
 
     for (const QString secondAnswer : { "Cancel", "Discard" }) {
-        auto mayQuit = container->confirmQuit();
+        auto mayQuit = mayQuitNow();
         answer("Discard");
         answer(secondAnswer);
         EXPECT_EQ(wait(std::move(mayQuit)), secondAnswer == "Discard");
         EXPECT_TRUE(first && second);
     }
+
+    auto mayQuit = mayQuitNow();
+    answer("Discard");
+    openWithEdits(table("added"));
+    answer("Discard");
+    answer("Cancel");
+    EXPECT_FALSE(wait(std::move(mayQuit))) << "the work that was begun since is asked about too";
 }
 
 TEST_F(TabContent, ARunningExportEndsOnlyAfterAYes)
@@ -393,7 +407,7 @@ TEST_F(TabContent, ARunningExportEndsOnlyAfterAYes)
     deletePendingObjects();
     ASSERT_TRUE(exporting) << "a switch of connection leaves it alone";
     for (const QString given : { "Cancel", "Stop" }) {
-        auto mayQuit = container->confirmQuit();
+        auto mayQuit = mayQuitNow();
         answer(given);
         EXPECT_EQ(wait(std::move(mayQuit)), given == "Stop");
         EXPECT_TRUE(exporting->isExporting());
@@ -414,7 +428,7 @@ TEST_F(TabContent, AQuitGoesOnWhenTheContentThatItAsksAboutHasGone)
         const auto busy = exports ? open(table("orders")) : openWithEdits(table("orders"));
         if (exports)
             startExport(busy);
-        auto mayQuit = container->confirmQuit();
+        auto mayQuit = mayQuitNow();
         ASSERT_TRUE(eventually([this] { return questions().size() == 1; }));
         busy->hasEdits = false;
         delete busy->findChild<DataGridViewController *>(); // and with it the export

@@ -85,6 +85,13 @@ TEST_P(RowPanel, AsksBeforeAnotherRowIsOpenedOverUnsavedTexts)
     leaveFor(4, "Discard");
     EXPECT_TRUE(eventually([&] { return openedRow() == "5"; }));
 
+    grid.click(0, 0);
+    type("name", "saved");
+    grid.click(1, 0);
+    waitForSheet();
+    findButton(view.findChild<RowDetailPanel *>(), "Save")->click(); // as whoever types on may do under the question
+    EXPECT_TRUE(eventually([&] { return !frontSheet() && openedRow() == "2"; })) << "it would now speak of another row";
+
     // What cannot be saved stays open.
     grid.click(0, 0);
     type("name", "NULL");

@@ -17,6 +17,6 @@ TEST(UnrunQueries, AreTextsOfAnyConnectionThatNobodyHasRun)
         TabRegistry registry { .sets = { { shown, { .connectionId = shown } },
                                          { other, { .connectionId = other, .tabs = { { .payload = payload } } } } },
                                .activeConnectionId = shown };
-        EXPECT_EQ(connectionsOfUnrunQueries(registry), QList<QUuid>(expected, other)) << ++number;
+        EXPECT_EQ(unrunQueries(registry).keys(), QList<QUuid>(expected, other)) << ++number;
     }
 }

@@ -139,7 +139,7 @@ TEST(Alerts, OnlyTheActionButtonConfirms)
     auto window = std::make_unique<QWidget>();
     showAndActivate(window.get());
     const auto ask
-        = [&window] { return confirmDestructive(window.get(), "Delete it?", "This is for good.", "Delete"); };
+        = [&window] { return confirmDestructive(window.get(), "Delete it?", "This is for good.", "Delete", alwaysSo); };
 
     auto answer = ask();
     savePictures(window.get(), "alert");

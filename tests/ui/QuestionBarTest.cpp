@@ -4,6 +4,7 @@
 #include "support/Widgets.h"
 #include "ui/Commands.h"
 #include "ui/overlays/Alerts.h"
+#include "ui/overlays/Questions.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QApplication>
@@ -34,7 +35,7 @@ protected:
     static QCoro::Task<> failLater(QWidget *window, QFuture<void> end)
     {
         co_await awaitFor(window, end);
-        if (co_await awaitFor(window, confirmDestructive(window, "Try again?", {}, "Try")))
+        if (co_await awaitFor(window, confirmDestructive(window, "Try again?", {}, "Try", alwaysSo)))
             showAlert(window, "Connection Failed", "The server is down.");
     }
 
@@ -81,7 +82,7 @@ TEST_F(LateAlerts, GiveWayAsThoseDoThatOpenAtOnce)
     QFuture<bool> answer;
     QObject::connect(field, &QLineEdit::textChanged, &window, [&](const QString &text) {
         if (text == "a")
-            answer = confirmDestructive(&window, "Stop the running query?", {}, "Stop");
+            answer = confirmDestructive(&window, "Stop the running query?", {}, "Stop", alwaysSo);
     });
     for (const Qt::Key key : { Qt::Key_A, Qt::Key_Space, Qt::Key_B })
         press(key);
@@ -162,4 +163,57 @@ TEST_F(LateAlerts, GiveTheKeyboardBackWhereItWasBeforeTab)
     }));
     press(Qt::Key_Escape);
     EXPECT_TRUE(field->hasFocus());
+}
+
+TEST_F(LateAlerts, SpeakOfWhatIsStillSo)
+{
+    QString text = "a";
+    int changes = 1;
+    const auto questions = [&] {
+        QList<Question> open { { "Discard the text?", {}, "Discard", text } };
+        if (changes > 0)
+            open << Question { QString("Discard %1 changes?").arg(changes), {}, "Discard" };
+        return open;
+    };
+    const auto isAsked = [](const QString &title) {
+        return eventually([&] { return frontSheet() && visibleTexts(frontSheet()).contains(title); });
+    };
+    auto mayGo = agreeToAll(&window, alwaysSo, questions);
+    ASSERT_TRUE(isAsked("Discard the text?"));
+    clickButton(frontSheet(), "Discard");
+    ASSERT_TRUE(isAsked("Discard 1 changes?"));
+    press(Qt::Key_B);
+    text = "ab";
+    changes = 2;
+    ASSERT_TRUE(eventually([] {
+        return waitingQuestion() && visibleTexts(waitingQuestion()).contains("Discard the text?");
+    })) << "the letter typed since was not part of the answer";
+    clickButton(waitForSheet(), "Discard");
+    ASSERT_TRUE(isAsked("Discard 2 changes?"));
+    clickButton(frontSheet(), "Discard");
+    EXPECT_TRUE(wait(std::move(mayGo)));
+
+    for (const bool isWaitedFor : { true, false }) {
+        bool isRunning = true;
+        auto mayClose = agreeToAll(&window, alwaysSo, [&] {
+            return isRunning ? QList<Question> { { "Stop the running query?", {}, "Stop" } } : QList<Question>();
+        });
+        ASSERT_TRUE(isAsked("Stop the running query?"));
+        if (!isWaitedFor)
+            press(Qt::Key_C);
+        isRunning = false;
+        EXPECT_TRUE(eventually([] { return !frontSheet() && !waitingQuestion(); }));
+        EXPECT_EQ(wait(std::move(mayClose)), isWaitedFor) << "nothing closes under the hands of who types on";
+    }
+}
+
+TEST_F(LateAlerts, HideNoQuestionBehindAMessage)
+{
+    showUnaskedAlert(&window, "Connection Failed", "The server is down.");
+    press(Qt::Key_Return);
+    press(Qt::Key_A);
+    end.finish();
+    EXPECT_TRUE(eventually([] { return visibleTexts(waitingQuestion()).contains("Try again?"); }));
+    clickButton(waitForSheet(), "Cancel");
+    clickButton(waitForSheet(), "OK");
 }

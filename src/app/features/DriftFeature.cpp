@@ -34,7 +34,7 @@ void addDrift(Services &services, MainWindowController &window)
         return connections.engineOf<DatabaseEngine>(id) != nullptr;
     };
     auto *fixes = new FixRunner(isOpen, &services.owner);
-    services.quitSteps.addQuestion(std::bind_front(confirmQuitDuringFix, &window, fixes));
+    services.quitSteps.addQuestions(std::bind_front(quitQuestionsDuringFix, fixes));
     services.quitSteps.add(QuitSteps::Stage::endWork, "Stopping the fix", 3s, std::bind_front(&FixRunner::stop, fixes));
 
     services.tabFactory.add(TabKind::Type::drift, [&, fixes](const TabModel &tab) {

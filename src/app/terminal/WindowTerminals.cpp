@@ -90,10 +90,14 @@ QCoro::Task<std::optional<QUuid>> WindowTerminals::chooseTerminalFor(CliPreset p
     connect(sheet->addButton(QString("Run %1 Here").arg(client)), &QPushButton::clicked, sheet,
             [sheet] { sheet->done(here); });
     connect(sheet->addDefaultButton("Open Terminal"), &QPushButton::clicked, sheet, [sheet] { sheet->done(inItsOwn); });
-    const int answer = co_await awaitFor(this, openAndAwait(sheet));
+    const StillSo isStillSo = [this, connected] { return m_services.connections.activeConnection() == connected; };
+    const int answer = co_await awaitFor(this, openAndAwait(sheet, isStillSo));
     if (answer != inItsOwn)
         co_return answer == here ? std::optional(sessionID) : std::nullopt;
-    const QUuid opened = m_coordinator.createSession(co_await logInTo(*connected));
+    const TerminalLogin login = co_await logInTo(*connected);
+    if (!isStillSo())
+        co_return std::nullopt;
+    const QUuid opened = m_coordinator.createSession(login);
     m_services.tabs.openTab(TabKind::terminal(opened));
     co_return opened;
 }
@@ -101,16 +105,18 @@ QCoro::Task<std::optional<QUuid>> WindowTerminals::chooseTerminalFor(CliPreset p
 /// An editor would take the command for keys that change the text, and other programs end on the Ctrl+C before it.
 QCoro::Task<bool> WindowTerminals::mayTypeInto(QUuid sessionID, CliPreset preset)
 {
-    const TerminalSession *session = m_coordinator.session(sessionID);
-    const auto program = session ? session->programInForeground() : std::nullopt;
-    if (!program)
-        co_return true;
-    co_return co_await awaitFor(
-        this,
-        confirmDestructive(
-            &m_window, QString("“%1” is running in this terminal").arg(*program),
-            QString("Ctrl+C is pressed in it first, and then the command for %1 is typed.").arg(rawValue(preset)),
-            "Type It Anyway"));
+    const auto questions = [=, this]() -> QList<Question> {
+        const TerminalSession *session = m_coordinator.session(sessionID);
+        const auto program = session ? session->programInForeground() : std::nullopt;
+        if (!program)
+            return {};
+        return {
+            { QString("“%1” is running in this terminal").arg(*program),
+              QString("Ctrl+C is pressed in it first, and then the command for %1 is typed.").arg(rawValue(preset)),
+              "Type It Anyway" }
+        };
+    };
+    return agreeToAll(&m_window, alwaysSo, questions);
 }
 
 QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid chosenSession)

@@ -107,7 +107,7 @@ QCoro::Task<> CloudActions::disconnect(QUuid accountID)
                                  confirmDestructive(windowInUse(), "Remove the account from the list?",
                                                     "This desktop has no key ring. If the account's sign-in and "
                                                     "passwords were saved in one, they stay there.",
-                                                    "Remove Account"))) {
+                                                    "Remove Account", alwaysSo))) {
         m_store.forgetAccount(accountID);
     }
 }
@@ -174,7 +174,8 @@ QCoro::Task<> CloudActions::askForPassword(CloudProject project, CloudProvider p
         .onTest = std::bind_front(testCloudProjectConnection, &m_connections, project),
         .onConnect = std::bind_front(&CloudActions::attemptConnect, this, project),
     };
-    co_await awaitFor(this, openAndAwait(new CloudAccountConnectSheet(project, provider, handlers, m_view->window())));
+    co_await awaitFor(
+        this, openAndAwait(new CloudAccountConnectSheet(project, provider, handlers, m_view->window()), alwaysSo));
 }
 
 QCoro::Task<> CloudActions::attemptConnect(CloudProject project, CloudProjectLogin login, std::stop_token stop)

@@ -96,5 +96,5 @@ private:
 
 QFuture<HostKeyAnswer> askAboutHostKey(const HostKeyQuestion &question, std::stop_token stop)
 {
-    return openAndAwait(new HostKeySheet(question, stop)).then([](int code) { return HostKeyAnswer(code); });
+    return openAndAwait(new HostKeySheet(question, stop), alwaysSo).then([](int code) { return HostKeyAnswer(code); });
 }

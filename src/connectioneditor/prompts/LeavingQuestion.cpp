@@ -3,6 +3,7 @@
 #include "platform/waiting/Await.h"
 #include "ui/overlays/Alerts.h"
 
+// Each is taken back through the asker once its work is over.
 QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)
 {
     if (work.isRunningScript) {
@@ -10,11 +11,12 @@ QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)
             = QString("%1 is still running on “%2”. What it has committed so far stays, and the rest is not done.%3")
                   .arg(work.isAgents ? "A query of an AI agent" : "A query", work.connectionName,
                        work.hasOpenTransaction ? " The open transaction is rolled back." : "");
-        return asTask(confirmDestructive(frontWindow(), "Stop the running query?", explanation, "Stop", work.asker));
+        return asTask(
+            confirmDestructive(frontWindow(), "Stop the running query?", explanation, "Stop", alwaysSo, work.asker));
     }
     const QString explanation = QString("A transaction is open on “%1”. What it has changed is lost unless you run "
                                         "COMMIT first.")
                                     .arg(work.connectionName);
-    return asTask(
-        confirmDestructive(frontWindow(), "Roll back the open transaction?", explanation, "Roll Back", work.asker));
+    return asTask(confirmDestructive(frontWindow(), "Roll back the open transaction?", explanation, "Roll Back",
+                                     alwaysSo, work.asker));
 }

@@ -129,16 +129,16 @@ QCoro::Task<> DriftViewController::fix(std::optional<QString> tableName)
     const auto isForeign = project ? project->isForeign : std::nullopt;
     const QString question = tableName ? "Fix table \"" + *tableName + "\"?" : "Run migration?";
     if (co_await awaitFor(this,
-                          confirmDestructive(this, question, explanationOf(command, chosen.effect, isForeign), "Run"))
-        && !m_fixes.isRunning())
+                          confirmDestructive(this, question, explanationOf(command, chosen.effect, isForeign), "Run",
+                                             [this] { return !m_fixes.isRunning(); })))
         m_fixes.start({ m_connectionID, tableName, command });
 }
 
-QCoro::Task<bool> confirmQuitDuringFix(QWidget *window, const FixRunner *fixes)
+QList<Question> quitQuestionsDuringFix(const FixRunner *fixes)
 {
     if (!fixes->isRunning())
-        co_return true;
+        return {};
     const QString explanation = "Quitting stops:\n" + commandAndFolder(fixes->latest()->command)
         + "\n\nYour database may be left half migrated.";
-    co_return co_await asTask(confirmDestructive(window, "Quit while a fix is running?", explanation, "Quit"));
+    return { { "Quit while a fix is running?", explanation, "Quit" } };
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drift/views/DriftViewState.h"
+#include "ui/overlays/Questions.h"
 
 #include <QCoroTask>
 #include <QWidget>
@@ -37,5 +38,5 @@ private:
     DriftContentView *m_content;
 };
 
-/// Whether the program may end, which it always may while no fix runs.
-QCoro::Task<bool> confirmQuitDuringFix(QWidget *window, const FixRunner *fixes);
+/// Before the program ends: none while no fix runs.
+QList<Question> quitQuestionsDuringFix(const FixRunner *fixes);

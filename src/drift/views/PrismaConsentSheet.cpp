@@ -25,7 +25,7 @@ QCoro::Task<bool> askForPrismaConsent(QWidget *window, ResolvedPrismaCLI cli, st
             sheet->accept();
     });
 
-    const QFuture<int> answer = openAndAwait(sheet);
+    const QFuture<int> answer = openAndAwait(sheet, alwaysSo);
     const std::stop_callback withdraw(stop, [sheet] {
         if (sheet)
             sheet->takeBack();

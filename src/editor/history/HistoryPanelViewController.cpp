@@ -221,7 +221,7 @@ QCoro::Task<> HistoryPanelViewController::clearHistory()
 {
     if (!co_await awaitFor(this,
                            confirmDestructive(this, "Clear Query History",
-                                              "This will permanently delete all history entries.", "Clear")))
+                                              "This will permanently delete all history entries.", "Clear", alwaysSo)))
         co_return;
     co_await awaitFor(this, HistoryStore::shared().clear());
     co_await load();

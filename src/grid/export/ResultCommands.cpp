@@ -19,13 +19,9 @@ void handleResultCommands(QWidget *view)
     handleCopyCommands(view);
 }
 
-std::optional<std::stop_token> endOfExportFrom(const QWidget *view)
+bool isExportingFrom(const QWidget *view)
 {
-    for (const DataGridViewController *grid : view->findChildren<DataGridViewController *>()) {
-        if (const auto end = grid->endOfExport())
-            return end;
-    }
-    return std::nullopt;
+    return std::ranges::any_of(view->findChildren<DataGridViewController *>(), &DataGridViewController::isExporting);
 }
 
 void handleCopyCommands(QWidget *view)

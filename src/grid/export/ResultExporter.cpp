@@ -73,8 +73,7 @@ QCoro::Task<> ResultExporter::writeFile(Rows rows, ExportFormat format, QString 
     } catch (const std::exception &error) {
         showAlert(m_grid, "Export failed", errorMessage(error));
     }
-    if (--m_filesInWork == 0)
-        std::exchange(m_end, std::stop_source()).request_stop();
+    --m_filesInWork;
     work->deleteLater();
 }
 

@@ -24,10 +24,7 @@ public:
     void copy(ExportFormat format);
     void copyValue(qsizetype row, int column);
 
-    std::optional<std::stop_token> endOfExport() const
-    {
-        return m_filesInWork > 0 ? std::optional(m_end.get_token()) : std::nullopt;
-    }
+    bool isWritingFile() const { return m_filesInWork > 0; }
 
 private:
     /// The rows of the moment of the command; the grid may show others before they are written.
@@ -51,5 +48,4 @@ private:
     ToastManager *m_toasts;
     std::optional<qint64> m_totalRows;
     int m_filesInWork = 0;
-    std::stop_source m_end;
 };

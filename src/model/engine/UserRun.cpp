@@ -73,8 +73,16 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
 {
     if (!request.text.isEmpty() && isSecondPress(request.text))
         co_return RunReport<>();
-    if (!isRunning() && request.question && !co_await awaitFor(this, request.question()))
-        co_return RunReport<>();
+    if (!isRunning() && request.question) {
+        const StillSo isTextSame = request.question->isTextSame;
+        const StillSo isLatest = m_asking.begin(); // what is pressed anew is asked about anew
+        const auto isStillSo = [=] { return isLatest() && !engine->work().isOver() && isTextSame(); };
+        const bool mayRun = co_await awaitFor(this, request.question->ask(isStillSo));
+        if (!isTextSame())
+            co_return RunReport<> { .message = "Nothing was run: the text changed while you were asked." };
+        if (!isLatest() || (!mayRun && isStillSo()))
+            co_return RunReport<>();
+    }
     if (isRunning())
         co_return RunReport<> { .message = refusalWhileRunning };
     if (engine->work().isOver())

@@ -2,6 +2,8 @@
 
 #include "model/engine/DatabaseEngine.h"
 #include "model/engine/RunReport.h"
+#include "platform/waiting/LatestRequest.h"
+#include "platform/waiting/StillSo.h"
 
 #include <QCoroTask>
 #include <QElapsedTimer>
@@ -10,7 +12,7 @@
 /// goes through `run`, from the key to its outcome, so that its rules are the same everywhere:
 ///
 ///     const auto report = co_await awaitFor(
-///         this, m_run.run(m_engine, { .text = sql, .question = [=, this] { return confirmIfDestructive(this, sql); } },
+///         this, m_run.run(m_engine, { sql, UserRun::Question { ask, isTextSame } },
 ///                         [=](SQLDatabaseEngine &engine, std::stop_token stop) { return engine.execute(sql, stop); }));
 ///
 /// The place shows the report, and until then the phase; it judges nothing itself.
@@ -26,12 +28,17 @@ public:
         stopping,
     };
 
+    /// Asked before it begins. No refuses it.
+    struct Question {
+        std::function<QCoro::Task<bool>(StillSo)> ask;
+        /// The user still sees what they have pressed: they may type on before they answer.
+        StillSo isTextSame;
+    };
     struct Request {
         /// As the user sees it. A second press is known by it, and so is a change of the schema. None for what cannot be
         /// done twice.
         QString text;
-        /// Asked before it begins. No refuses it.
-        std::function<QCoro::Task<bool>()> question {};
+        std::optional<Question> question {};
     };
 
     static constexpr auto waitingText = "Waiting for another query on this connection…";
@@ -85,6 +92,7 @@ private:
 
     Phase m_phase = Phase::idle;
     std::stop_source m_stop { std::nostopstate };
+    LatestRequest m_asking;
     QString m_pressedText;
     QElapsedTimer m_sincePress;
     QString m_openOutcome;

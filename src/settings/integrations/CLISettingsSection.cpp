@@ -67,7 +67,7 @@ QCoro::Task<> CLISettingsSection::askAndInstall()
     Sheet *question = Sheet::alert("terminal", CLIToolLink::questionTitle, CLIToolLink::questionText, window());
     connect(question->addButton("Cancel"), &QPushButton::clicked, question, &QDialog::reject);
     connect(question->addDefaultButton("Install"), &QPushButton::clicked, question, &QDialog::accept);
-    if (co_await awaitFor(this, openAndAwait(question)))
+    if (co_await awaitFor(this, openAndAwait(question, alwaysSo)))
         tell(m_link.installCLITool());
 }
 

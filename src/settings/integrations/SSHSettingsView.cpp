@@ -70,16 +70,16 @@ QWidget *SSHSettingsView::makeAppHostsCard(const QList<KnownHostEntry> &entries)
     connect(list, &QListWidget::itemSelectionChanged, removeSelected,
             [=] { removeSelected->setEnabled(list->selectionModel()->hasSelection()); });
     connect(removeSelected, &QPushButton::clicked, this, [this, list] {
-        const auto answer
-            = confirmDestructive(this, "Remove Selected Hosts?",
-                                 "You will be prompted to verify these hosts again on next connection.", "Remove");
+        const auto answer = confirmDestructive(this, "Remove Selected Hosts?",
+                                               "You will be prompted to verify these hosts again on next connection.",
+                                               "Remove", alwaysSo);
         launch(removeIfConfirmed(answer, std::bind_front(HostKeyStore::removeLines, list->selectedLines())));
     });
     auto *removeAll = new QPushButton("Remove All");
     connect(removeAll, &QPushButton::clicked, this, [this] {
         const auto answer = confirmDestructive(
             this, "Remove All Trusted Hosts?",
-            "All app-local trusted hosts will be removed. System hosts are not affected.", "Remove All");
+            "All app-local trusted hosts will be removed. System hosts are not affected.", "Remove All", alwaysSo);
         launch(removeIfConfirmed(answer, HostKeyStore::removeAllHosts));
     });
 

@@ -85,7 +85,6 @@ void SidebarOutline::clear()
 {
     m_schemaTree.reset();
     m_savedQueries.clear();
-    m_filter.clear();
     const auto isOfConnection
         = [](const Path &path) { return path.value(0) == schemaTitle || path.value(0) == savedQueriesTitle; };
     m_isOpen.removeIf([&](const auto &row) { return isOfConnection(row.key()); });

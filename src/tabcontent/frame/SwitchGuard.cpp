@@ -7,11 +7,13 @@
 #include "ui/controls/SegmentedPicker.h"
 #include "ui/feedback/ToastManager.h"
 #include "ui/overlays/KeyablePanel.h"
+#include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QAbstractButton>
 #include <QApplication>
 #include <QKeyEvent>
+#include <QWindow>
 
 using namespace std::chrono_literals;
 
@@ -29,12 +31,10 @@ static bool isPressedBySpace(const QWidget *view)
     return qobject_cast<const QAbstractButton *>(view) || qobject_cast<const SegmentedPicker *>(view);
 }
 
-static constexpr auto title = "Another connection is open now";
 static constexpr auto explanation = "Click or press Escape to type here.";
 
 SwitchGuard::SwitchGuard(QWidget *tabArea) : QWidget(tabArea), m_toasts(new ToastManager(tabArea))
 {
-    setAccessibleName(QString(title) + ". " + explanation);
     resize(0, 0);
     m_pause.setSingleShot(true);
     m_pause.setInterval(700ms);
@@ -56,9 +56,12 @@ SwitchGuard::~SwitchGuard() { qApp->disconnect(this); }
 
 bool SwitchGuard::isAwaited() const { return !m_isAskedFromOutside && Cause::current().isLatest(); }
 
-void SwitchGuard::begin()
+void SwitchGuard::begin(bool isFirst)
 {
     m_isActive = true;
+    m_sinceBegin.start();
+    setWindowTitle(isFirst ? "The connection is open now" : "Another connection is open now");
+    setAccessibleName(windowTitle() + ". " + explanation);
     m_endsWithPause = !QApplication::activeWindow();
     const QWidget *holder = Sheet::focusBehindSheets(window());
     const bool isElsewhere = holder && holder != window() && holder->isVisible()
@@ -101,15 +104,19 @@ void SwitchGuard::keyPressEvent(QKeyEvent *event)
         emit acknowledged();
     } else if (!event->text().isEmpty()) {
         if (!m_toasts->isShowing())
-            m_toasts->show(title, explanation, ToastStyle::info);
+            m_toasts->show(windowTitle(), explanation, ToastStyle::info);
         if (m_endsWithPause)
             m_pause.start();
     }
 }
 
-bool SwitchGuard::eventFilter(QObject *, QEvent *event)
+bool SwitchGuard::eventFilter(QObject *receiver, QEvent *event)
 {
-    if (event->type() == QEvent::MouseButtonPress)
-        end();
+    if (!m_isActive || (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseButtonDblClick))
+        return false;
+    // The window gets a click before its controls do. So soon, it was aimed at the tab that has gone.
+    if (receiver == window()->windowHandle() && !m_sinceBegin.hasExpired(QuestionBar::reactionTime.count()))
+        return true;
+    end();
     return false;
 }

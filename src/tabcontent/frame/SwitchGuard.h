@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QTimer>
 #include <QWidget>
 
@@ -20,9 +21,10 @@ public:
     /// Whether the user has been waiting for the connection that has just opened.
     bool isAwaited() const;
 
-    /// For a tab that comes up unawaited, while the one before it is still visible.
-    void begin();
-    /// Comes by itself with the next click, and when the keyboard enters the tabs.
+    /// For a tab that comes up unawaited, while the one before it is still visible; `isFirst` if there was none.
+    void begin(bool isFirst);
+    /// Comes by itself with the next click that was not meant for what was there before, and when the keyboard enters the
+    /// tabs.
     void end();
     /// Meanwhile no command may reach the visible tab.
     bool isActive() const { return m_isActive; }
@@ -43,5 +45,6 @@ private:
     /// Whoever comes from another program may still be typing what was meant for that; after a pause they no longer are.
     bool m_endsWithPause = false;
     QTimer m_pause;
+    QElapsedTimer m_sinceBegin;
     ToastManager *m_toasts;
 };

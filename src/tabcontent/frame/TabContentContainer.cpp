@@ -7,28 +7,10 @@
 #include "tabs/TabsCoordinator.h"
 #include "ui/FocusOrder.h"
 #include "ui/feedback/EmptyStateView.h"
-#include "ui/overlays/Alerts.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QApplication>
 #include <QBoxLayout>
-#include <QScopeGuard>
-
-/// For what is lost both with the tab and at quit.
-static QList<TabViewController::CloseWarning> exportWarning(const TabViewController &controller)
-{
-    const auto end = controller.endOfExport();
-    if (!end)
-        return {};
-    return { { "Stop the running export?",
-               "A result of this tab is still being written, and its file would be missing." + controller.whereabouts(),
-               "Stop", *end } };
-}
-
-static QList<TabViewController::CloseWarning> allWarnings(const TabViewController &controller)
-{
-    return exportWarning(controller) + controller.closeWarnings();
-}
 
 TabContentContainer::TabContentContainer(TabsCoordinator &tabs, Factory factory, QWidget *parent)
     : BNThemedView(DesignTokens::Color::controlBackground, {}, parent),
@@ -66,15 +48,34 @@ TabContentContainer::~TabContentContainer()
         controller->disconnect(this);
 }
 
-QCoro::Task<bool> TabContentContainer::confirmQuit()
+QList<Question> TabContentContainer::questionsOf(const QUuid &tabId, Occasion occasion) const
 {
-    for (const QUuid &tabId : m_cache.keys()) {
-        const TabViewController *controller = m_cache.value(tabId);
-        // A content can go while the user is asked, when its work has ended and an agent opens another connection.
-        if (controller && !co_await awaitFor(this, askAbout(tabId, exportWarning)) && m_cache.contains(tabId))
-            co_return false;
+    TabViewController *controller = m_cache.value(tabId);
+    if (!controller)
+        return {};
+    QList<Question> questions;
+    if (controller->isExporting()) {
+        questions << Question { "Stop the running export?",
+                                "A result of this tab is still being written, and its file would be missing."
+                                    + controller->whereabouts(),
+                                "Stop" };
     }
-    co_return true;
+    if (occasion == Occasion::close)
+        questions << controller->closeQuestions();
+    questions << controller->lossQuestions();
+    for (Question &question : questions) {
+        question.place = tabId;
+        question.show = [this, tabId] { m_tabs.activateTab(tabId); };
+    }
+    return questions;
+}
+
+QList<Question> TabContentContainer::quitQuestions() const
+{
+    QList<Question> questions;
+    for (const QUuid &tabId : m_cache.keys())
+        questions << questionsOf(tabId, Occasion::quit);
+    return questions;
 }
 
 void TabContentContainer::forgetAnswers()
@@ -93,39 +94,11 @@ QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
 {
     // Only its content knows what a tab has to lose, so one that has not been shown yet gets it now.
     controllerFor(*m_tabs.registry().tab(tabId));
-    return askAbout(tabId, allWarnings);
-}
-
-QCoro::Task<bool> TabContentContainer::askAbout(QUuid tabId, WarningsOf warningsOf)
-{
-    const QPointer<TabViewController> controller = m_cache.value(tabId);
-    if (!controller || (warningsOf(*controller).isEmpty() && !controller->holdsUncommittedWork()))
-        co_return true;
-    if (m_tabsInQuestion.contains(tabId))
-        co_return false;
-
-    m_tabsInQuestion.insert(tabId);
-    const auto answered = qScopeGuard([container = QPointer(this), tabId] {
-        if (container)
-            container->m_tabsInQuestion.remove(tabId);
-    });
-    m_tabs.activateTab(tabId); // so that the user sees what is at stake
-    QSet<QString> agreed;
-    const auto isUnanswered
-        = [&agreed](const TabViewController::CloseWarning &each) { return !agreed.contains(each.title); };
-    for (;;) {
-        const QList<TabViewController::CloseWarning> warnings = warningsOf(*controller);
-        const auto next = std::ranges::find_if(warnings, isUnanswered);
-        if (next == warnings.end())
-            break;
-        const auto [title, explanation, action, end] = *next;
-        const bool isAgreed = co_await asTask(confirmDestructive(controller, title, explanation, action, { {}, end }));
-        if (!controller || (!isAgreed && !end.stop_requested()))
-            co_return false;
-        if (isAgreed)
-            agreed.insert(title);
-    }
-    co_return !controller->holdsUncommittedWork() || co_await controller->confirmClose();
+    const auto questions = [=, this] { return questionsOf(tabId, Occasion::close); };
+    const bool mayClose = co_await awaitFor(this, agreeToAll(this, m_closing.begin(), questions));
+    if (!mayClose && m_cache.contains(tabId))
+        m_cache.value(tabId)->forgetAnswer();
+    co_return mayClose;
 }
 
 void TabContentContainer::refresh()
@@ -184,7 +157,7 @@ void TabContentContainer::setCurrentChild(TabViewController *controller)
             ? previous->connectionId() == controller->connectionId() || m_switchGuard->isAwaited()
             : Cause::current().isLatest();
         if (!isExpected) {
-            m_switchGuard->begin();
+            m_switchGuard->begin(!previous);
         } else {
             m_switchGuard->end();
             // Who looks through previews from the sidebar keeps the keyboard there.

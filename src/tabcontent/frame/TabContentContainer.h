@@ -1,10 +1,10 @@
 #pragma once
 
+#include "platform/waiting/LatestRequest.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "ui/look/BNThemedView.h"
 
 #include <QMap>
-#include <QSet>
 #include <functional>
 
 class EmptyStateView;
@@ -27,8 +27,8 @@ public:
     /// Whether the visible tab may get keys and commands: not before the user has seen that it is another connection's.
     bool isInUse() const;
 
-    /// Asks about every tab with uncommitted work, those of other connections too; false at the first no.
-    QCoro::Task<bool> confirmQuit();
+    /// What is lost at quit, in the tabs of all connections.
+    QList<Question> quitQuestions() const;
     /// For a quit that was called off, here or elsewhere.
     void forgetAnswers();
     /// Tells every content that the program ends.
@@ -48,9 +48,8 @@ private:
     void drop(TabViewController *controller);
     void reportExecuting();
     QCoro::Task<bool> confirmClose(QUuid tabId);
-    using WarningsOf = QList<TabViewController::CloseWarning> (*)(const TabViewController &);
-    /// One after the other. A question about work that has ended meanwhile goes away.
-    QCoro::Task<bool> askAbout(QUuid tabId, WarningsOf warningsOf);
+    enum class Occasion { close, quit };
+    QList<Question> questionsOf(const QUuid &tabId, Occasion occasion) const;
 
     TabsCoordinator &m_tabs;
     Factory m_factory;
@@ -58,5 +57,5 @@ private:
     SwitchGuard *m_switchGuard;
     QMap<QUuid, TabViewController *> m_cache;
     TabViewController *m_currentChild = nullptr;
-    QSet<QUuid> m_tabsInQuestion;
+    LatestRequest m_closing;
 };

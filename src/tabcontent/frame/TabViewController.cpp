@@ -1,9 +1,7 @@
 #include "tabcontent/frame/TabViewController.h"
 
 #include "grid/export/ResultCommands.h"
-#include "platform/waiting/Await.h"
 #include "tabs/TabsCoordinator.h"
-#include "ui/overlays/Alerts.h"
 
 TabViewController::TabViewController(const TabModel &tab, TabsCoordinator &tabs)
     : m_tabs(tabs),
@@ -15,21 +13,22 @@ TabViewController::TabViewController(const TabModel &tab, TabsCoordinator &tabs)
         handleResultCommands(this);
 }
 
-QCoro::Task<bool> TabViewController::confirmClose()
+QList<Question> TabViewController::lossQuestions()
 {
+    if (!holdsUncommittedWork())
+        return {};
     const QString title = model() ? model()->title : m_kind.defaultTitle();
-    return asTask(confirmDestructive(
-        this, "Discard pending changes?",
-        QString("The tab “%1” holds changes that have not been committed.").arg(title) + whereabouts(), "Discard"));
+    return { { "Discard pending changes?",
+               QString("The tab “%1” holds changes that have not been committed.").arg(title) + whereabouts(),
+               "Discard" } };
 }
 
-QList<TabViewController::CloseWarning> TabViewController::warningOfRun() const
+QList<Question> TabViewController::runQuestions() const
 {
     if (!m_isExecuting)
         return {};
     return { { "Stop the running query?",
-               "Closing the tab stops it. What it has committed so far stays, and the rest is not done.", "Stop",
-               m_runEnd.get_token() } };
+               "Closing the tab stops it. What it has committed so far stays, and the rest is not done.", "Stop" } };
 }
 
 QString TabViewController::whereabouts() const
@@ -40,15 +39,12 @@ QString TabViewController::whereabouts() const
         : QString("\nIt belongs to the connection “%1”.").arg(name);
 }
 
-std::optional<std::stop_token> TabViewController::endOfExport() const { return endOfExportFrom(this); }
+bool TabViewController::isExporting() const { return isExportingFrom(this); }
 
 void TabViewController::setExecuting(bool isExecuting)
 {
-    if (std::exchange(m_isExecuting, isExecuting) == isExecuting)
-        return;
-    if (!isExecuting)
-        std::exchange(m_runEnd, std::stop_source()).request_stop();
-    emit executingChanged(isExecuting);
+    if (std::exchange(m_isExecuting, isExecuting) != isExecuting)
+        emit executingChanged(isExecuting);
 }
 
 void TabViewController::savePayload(const TabPayload &payload)

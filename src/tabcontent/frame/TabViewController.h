@@ -1,11 +1,11 @@
 #pragma once
 
 #include "tabs/TabModel.h"
+#include "ui/overlays/Questions.h"
 
 #include <QCoroTask>
 #include <QWidget>
 #include <optional>
-#include <stop_token>
 
 class TabsCoordinator;
 
@@ -39,9 +39,9 @@ public:
     /// Edits that the payload does not keep, and that would be lost with this view.
     virtual bool holdsUncommittedWork() const { return false; }
     virtual bool outlivesConnectionSwitch() const { return holdsUncommittedWork(); }
-    /// Asked while there is uncommitted work, before the tab is closed or replaced and before the program quits.
-    /// A yes must not discard anything yet: the next tab that is asked may still call the whole thing off.
-    virtual QCoro::Task<bool> confirmClose();
+    /// About uncommitted work, before the tab is closed or replaced and before the program quits. A yes must not discard
+    /// anything yet: the next tab that is asked may still call the whole thing off.
+    virtual QList<Question> lossQuestions();
     /// The program goes on, or ends unasked: what was answered when it was to quit counts no more.
     virtual void forgetAnswer() { }
 
@@ -49,21 +49,13 @@ public:
     /// one.
     QString whereabouts() const;
 
-    /// Of a result that is still being written to a file.
-    std::optional<std::stop_token> endOfExport() const;
-    bool isExporting() const { return endOfExport().has_value(); }
+    /// A result is still being written to a file.
+    bool isExporting() const;
 
-    struct CloseWarning {
-        QString title;
-        QString explanation;
-        QString action;
-        /// Reports when the work that it is about has ended, which takes the question back.
-        std::stop_token end {};
-    };
     /// What else is asked before the tab is closed. Not at quit, which keeps the payload and asks for the session.
-    virtual QList<CloseWarning> closeWarnings() const { return {}; }
-    /// For a tab whose statements may change data: a warning while one runs.
-    QList<CloseWarning> warningOfRun() const;
+    virtual QList<Question> closeQuestions() const { return {}; }
+    /// For a tab whose statements may change data: asked while one runs.
+    QList<Question> runQuestions() const;
 
 signals:
     void executingChanged(bool isExecuting);
@@ -96,5 +88,4 @@ private:
     QUuid m_connectionId;
     TabKind m_kind;
     bool m_isExecuting = false;
-    std::stop_source m_runEnd;
 };

@@ -156,7 +156,10 @@ void MongoQueryTabViewController::warnOfMissingStages(const MongoRequest &reques
 
 QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QString text)
 {
-    const auto question = [=, this] { return confirmIfDestructive(this, request, *connections().activeConnection()); };
+    const auto ask = [=, this](StillSo isStillSo) {
+        return confirmIfDestructive(this, request, text, *connections().activeConnection(), isStillSo);
+    };
+    const UserRun::Question question { ask, whileTextIsSame() };
     const auto start = [=, this, database = m_state.selectedDatabase](MongoEngine &engine, std::stop_token stop) {
         noteRun(text);
         emit queryRan(text);

@@ -70,9 +70,9 @@ void TableBrowserView::setEngine(const std::optional<Connection> &connection, st
 
 bool TableBrowserView::hasUncommittedChanges() const { return dataTab() && dataTab()->changeCount() > 0; }
 
-QCoro::Task<bool> TableBrowserView::confirmDiscard(QString addition)
+QList<Question> TableBrowserView::discardQuestions(const QString &addition) const
 {
-    co_return !dataTab() || co_await dataTab()->confirmDiscard(addition);
+    return dataTab() ? dataTab()->discardQuestions(addition) : QList<Question>();
 }
 
 bool TableBrowserView::isCommitting() const { return dataTab() && dataTab()->isCommitting(); }
@@ -104,7 +104,7 @@ QCoro::Task<> TableBrowserView::pickTab(TableViewTab tab)
     if (tab == m_selectedTab)
         co_return;
     m_picker->setCurrentIndex(int(m_selectedTab));
-    if (co_await awaitFor(this, confirmDiscard()))
+    if (co_await awaitFor(this, agreeToAll(this, m_picking.begin(), [this] { return discardQuestions(); })))
         showTab(tab);
 }
 

@@ -2,8 +2,10 @@
 
 #include "model/connection/Connection.h"
 #include "model/engine/DatabaseEngine.h"
+#include "platform/waiting/LatestRequest.h"
 #include "tablemode/structure/TableViewTab.h"
 #include "ui/look/BNThemedView.h"
+#include "ui/overlays/Questions.h"
 
 #include <QCoroTask>
 
@@ -12,7 +14,7 @@ class TableDataTab;
 
 /// One table or view in five tabs: its first rows to edit, its columns, indexes and foreign keys, and its DDL.
 ///
-/// Deleting it drops its edits and stops a running commit, so its host awaits `confirmDiscard` first.
+/// Deleting it drops its edits and stops a running commit, so its host asks `discardQuestions` first.
 class TableBrowserView final : public BNThemedView {
     Q_OBJECT
 public:
@@ -26,9 +28,8 @@ public:
 
     /// Also while they are being committed.
     bool hasUncommittedChanges() const;
-    /// Asks "Discard 3 pending changes?", and itself discards nothing. True without a question when there are none.
-    /// `addition` ends the explanation.
-    QCoro::Task<bool> confirmDiscard(QString addition = {});
+    /// "Discard 3 pending changes?"; none when there are none. `addition` ends the explanation.
+    QList<Question> discardQuestions(const QString &addition = {}) const;
 
     bool isCommitting() const;
     /// Also the loading of rows. Unless it is too late, a commit is rolled back, and the edits stay.
@@ -55,4 +56,5 @@ private:
     SegmentedPicker *m_picker;
     TableViewTab m_selectedTab = TableViewTab::data;
     QWidget *m_content = nullptr;
+    LatestRequest m_picking;
 };

@@ -124,17 +124,17 @@ void TableDataTab::showLoadError(const QString &message)
     showPage(errorPage);
 }
 
-QCoro::Task<bool> TableDataTab::confirmDiscard(QString addition)
+QList<Question> TableDataTab::discardQuestions(const QString &addition) const
 {
     if (changeCount() == 0)
-        co_return true;
-    const QString question = "Discard " + counted(changeCount(), "pending change") + '?';
+        return {};
     const QString explanation = isCommitting()
         ? "The commit to \"%1\" is still running and will be stopped. If it ends first, everything is saved."
         : m_state == State::outcomeUnknown
         ? "The connection was lost during the commit to \"%1\". What has not been saved is lost."
         : "What you changed in \"%1\" has not been committed.";
-    co_return co_await asTask(confirmDestructive(this, question, explanation.arg(m_table.name) + addition, "Discard"));
+    return { { "Discard " + counted(changeCount(), "pending change") + '?', explanation.arg(m_table.name) + addition,
+               "Discard" } };
 }
 
 void TableDataTab::stop()
@@ -243,7 +243,8 @@ void TableDataTab::showRows(const QueryResult &rows, const SQLDatabaseEngine &en
 
 QCoro::Task<> TableDataTab::discardChanges()
 {
-    if (changeCount() > 1 && !co_await awaitFor(this, confirmDiscard()))
+    const auto questions = [this] { return changeCount() > 1 ? discardQuestions() : QList<Question>(); };
+    if (!co_await awaitFor(this, agreeToAll(this, m_discarding.begin(), questions)))
         co_return;
     m_grid->setFocus(); // the button goes, and would pass the focus on, out of the tab
     m_coordinator.discardChanges();
@@ -297,7 +298,8 @@ QCoro::Task<bool> TableDataTab::settleOutcome()
         updateBar("It is not known whether the changes were saved, and the table could not be read. " + failure);
         co_return false;
     }
-    const int answer = co_await awaitFor(this, openAndAwait(new CommitOutcomeSheet(m_table, rows, this)));
+    const StillSo isStillSo = whileSame([this] { return std::pair(m_state, changeCount()); });
+    const int answer = co_await awaitFor(this, openAndAwait(new CommitOutcomeSheet(m_table, rows, this), isStillSo));
     if (answer == CommitOutcomeSheet::wereSaved)
         showSaved();
     co_return answer == CommitOutcomeSheet::commitAgain;

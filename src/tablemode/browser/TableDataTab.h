@@ -4,6 +4,7 @@
 #include "platform/waiting/LatestRequest.h"
 #include "tablemode/browser/DataTabCoordinator.h"
 #include "ui/look/BNThemedView.h"
+#include "ui/overlays/Questions.h"
 
 #include <QCoroTask>
 
@@ -26,7 +27,7 @@ public:
 
     qsizetype changeCount() const;
     /// See `TableBrowserView`.
-    QCoro::Task<bool> confirmDiscard(QString addition = {});
+    QList<Question> discardQuestions(const QString &addition = {}) const;
     bool isCommitting() const { return m_state == State::committing; }
     /// Of the commit, or of the loading.
     void stop();
@@ -78,6 +79,7 @@ private:
     DataEditorBar *m_bar;
     DataTabCoordinator m_coordinator;
     LatestRequest m_loadRequest;
+    LatestRequest m_discarding;
     UserRun m_commit;
     bool m_hasMoreRows = false;
     State m_state = State::editing;

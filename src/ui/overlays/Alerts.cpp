@@ -5,15 +5,17 @@
 #include "ui/overlays/Sheet.h"
 
 #include <QApplication>
+#include <QFileDialog>
 #include <QPushButton>
 
-template <typename Answer> static QFuture<Answer> answerOf(QDialog *sheet)
+template <typename Answer> static QFuture<Answer> answerOf(QDialog *sheet, StillSo isStillSo)
 {
     const auto promise = std::make_shared<QPromise<Answer>>();
-    const auto settle = [promise, cause = Cause::current()](int code) {
-        if (code != QDialog::Rejected)
+    const auto settle = [promise, isStillSo, cause = Cause::current()](int code) {
+        const bool isAnswer = code != QDialog::Rejected && isStillSo();
+        if (isAnswer)
             cause.renew();
-        if (promise->addResult(Answer(code)))
+        if (promise->addResult(Answer(isAnswer ? code : QDialog::Rejected)))
             promise->finish();
     };
     promise->start();
@@ -23,15 +25,29 @@ template <typename Answer> static QFuture<Answer> answerOf(QDialog *sheet)
     return promise->future();
 }
 
-QFuture<int> openAndAwait(QDialog *sheet) { return answerOf<int>(sheet); }
+QFuture<int> openAndAwait(Sheet *sheet, StillSo isStillSo)
+{
+    sheet->goUnless(isStillSo);
+    return answerOf<int>(sheet, isStillSo);
+}
+
+QFuture<int> openAndAwait(QFileDialog *panel) { return answerOf<int>(panel, alwaysSo); }
 
 static constexpr auto warningSymbol = "exclamationmark.triangle.fill";
 
 static QWidget *windowOf(QWidget *view) { return view ? view->window() : nullptr; }
 
-void showAlert(QWidget *view, const QString &title, const QString &explanation)
+/// Nobody would act on an answer for a view that is gone.
+static StillSo whileAlive(QWidget *view, StillSo isStillSo)
 {
-    Sheet::notice(warningSymbol, title, errorExcerpt(explanation), windowOf(view))->open();
+    return [isOfNone = !view, alive = QPointer(view), isStillSo] { return (isOfNone || alive) && isStillSo(); };
+}
+
+void showAlert(QWidget *view, const QString &title, const QString &explanation, StillSo isStillSo)
+{
+    Sheet *sheet = Sheet::notice(warningSymbol, title, errorExcerpt(explanation), windowOf(view));
+    sheet->goUnless(whileAlive(view, isStillSo));
+    sheet->open();
 }
 
 void showUnaskedAlert(QWidget *view, const QString &title, const QString &explanation)
@@ -41,7 +57,7 @@ void showUnaskedAlert(QWidget *view, const QString &title, const QString &explan
 }
 
 QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action,
-                                 const Asker &asker)
+                                 StillSo isStillSo, const Asker &asker)
 {
     Sheet *sheet = Sheet::alert(warningSymbol, title, explanation, windowOf(view));
     sheet->setAsker(asker);
@@ -51,9 +67,11 @@ QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QStr
     QPushButton *confirm = sheet->addButton(action);
     confirm->setProperty("danger", true);
     QObject::connect(confirm, &QPushButton::clicked, sheet, &QDialog::accept);
-    if (view) // nobody would act on the answer
+    if (view)
         QObject::connect(view, &QObject::destroyed, sheet, &QObject::deleteLater);
-    return answerOf<bool>(sheet);
+    isStillSo = whileAlive(view, isStillSo);
+    sheet->goUnless(isStillSo);
+    return answerOf<bool>(sheet, isStillSo);
 }
 
 QFuture<bool> askToUnlockKeyRing(const Asker &asker)
@@ -64,7 +82,7 @@ QFuture<bool> askToUnlockKeyRing(const Asker &asker)
     sheet->setAsker(asker);
     sheet->addRefusingButton();
     QObject::connect(sheet->addDefaultButton("Unlock…"), &QPushButton::clicked, sheet, &QDialog::accept);
-    return answerOf<bool>(sheet);
+    return answerOf<bool>(sheet, alwaysSo);
 }
 
 QWidget *frontWindow()

@@ -13,7 +13,7 @@ using namespace DesignTokens;
 
 QFuture<bool> OwnerCheckSheet::ask(const QString &reason, const QString &rulesFolder, const Asker &asker)
 {
-    return openAndAwait(new OwnerCheckSheet(reason, rulesFolder, asker, frontWindow())).then([](int code) {
+    return openAndAwait(new OwnerCheckSheet(reason, rulesFolder, asker, frontWindow()), alwaysSo).then([](int code) {
         return code == Accepted;
     });
 }

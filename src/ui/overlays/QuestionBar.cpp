@@ -75,7 +75,9 @@ QuestionBar::QuestionBar(QWidget *place)
 
 void QuestionBar::add(Sheet *sheet)
 {
-    m_sheets.append(sheet);
+    // What is only to be read hides no question.
+    const auto place = sheet->isNotice() ? m_sheets.end() : std::ranges::find_if(m_sheets, &Sheet::isNotice);
+    m_sheets.insert(place, sheet);
     connect(sheet, &QDialog::finished, this, [this, sheet] { remove(sheet); });
     connect(sheet, &QObject::destroyed, this, &QuestionBar::remove);
     showFirst();

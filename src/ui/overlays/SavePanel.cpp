@@ -76,6 +76,7 @@ void SavePanel::choose()
 QCoro::Task<> SavePanel::chooseIfReplacing(QString name)
 {
     const QString explanation = "A file of this name already exists. What it holds now will be lost.";
-    if (co_await awaitFor(this, confirmDestructive(this, "Replace “" + name + "”?", explanation, "Replace")))
+    const StillSo isStillSo = whileSame([this] { return path(); });
+    if (co_await awaitFor(this, confirmDestructive(this, "Replace “" + name + "”?", explanation, "Replace", isStillSo)))
         choose();
 }

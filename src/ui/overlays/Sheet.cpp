@@ -11,6 +11,7 @@
 #include "ui/overlays/SheetShade.h"
 #include "ui/overlays/StrayKeys.h"
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QKeyEvent>
 #include <QPainter>
@@ -131,6 +132,18 @@ void Sheet::takeBack()
     emit finished(Rejected);
 }
 
+void Sheet::goUnless(StillSo isStillSo)
+{
+    m_isStillSo = isStillSo;
+    connect(this, &QDialog::finished, this, [this] { m_isStillSo.reset(); });
+    // After whatever has happened, since anything may have changed that.
+    connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::awake, this, [this] {
+        const bool isBeingUsed = isVisible() && (!m_isAlert || m_isNotice);
+        if (m_isStillSo && !isBeingUsed && !(*m_isStillSo)())
+            takeBack();
+    });
+}
+
 void Sheet::addTitleControl(QWidget *control) { m_titleLine->addWidget(control); }
 
 QPushButton *Sheet::addButton(const QString &text)
@@ -200,6 +213,7 @@ Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QStri
 Sheet *Sheet::notice(const QString &symbolName, const QString &title, const QString &explanation, QWidget *window)
 {
     Sheet *sheet = alert(symbolName, title, explanation, window);
+    sheet->m_isNotice = true;
     connect(sheet->addDefaultButton("OK"), &QPushButton::clicked, sheet, &QDialog::accept);
     return sheet;
 }

@@ -441,12 +441,14 @@ TEST_F(BrowserTest, AsksBeforeEditsAreLost)
 {
     const SQLTestDatabase database(DatabaseType::sqlite, stock);
     open(database);
-    EXPECT_TRUE(wait(browser->confirmDiscard()));
+    const auto mayGo
+        = [this] { return agreeToAll(&*browser, alwaysSo, [this] { return browser->discardQuestions(); }); };
+    EXPECT_TRUE(wait(mayGo()));
     edit(0, note, "x");
     edit(0, amount, "1");
     clickButton(&*browser, "Insert Row");
 
-    auto answer = browser->confirmDiscard();
+    auto answer = mayGo();
     EXPECT_THAT(visibleTexts(waitForSheet()), Contains("Discard 3 pending changes?"));
     clickButton(waitForSheet(), "Discard");
     EXPECT_TRUE(wait(std::move(answer)));

@@ -233,6 +233,6 @@ QWidget *LocalSnapshotManagerView::makeOrphansBox(const QList<OrphanLocalSnapsho
 QCoro::Task<> LocalSnapshotManagerView::askBefore(std::function<void()> action, QString title, QString explanation,
                                                   QString button)
 {
-    if (co_await awaitFor(this, confirmDestructive(this, title, explanation, button)))
+    if (co_await awaitFor(this, confirmDestructive(this, title, explanation, button, alwaysSo)))
         action();
 }

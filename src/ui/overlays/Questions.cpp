@@ -1,0 +1,50 @@
+#include "ui/overlays/Questions.h"
+
+#include "platform/waiting/Await.h"
+#include "platform/waiting/Cause.h"
+#include "ui/overlays/Alerts.h"
+
+bool Question::readsLike(const Question &other) const
+{
+    return std::tie(title, explanation, action, place)
+        == std::tie(other.title, other.explanation, other.action, other.place);
+}
+
+QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QList<Question>()> questions)
+{
+    const Cause cause = Cause::current();
+    QList<Question> agreed;
+    const auto isNew = [&agreed](const Question &question) {
+        return std::ranges::none_of(agreed, [&question](const Question &each) {
+            return each.readsLike(question) && each.state == question.state;
+        });
+    };
+    bool isTakenBack = false;
+    while (isWanted()) {
+        const QList<Question> open = questions();
+        const auto next = std::ranges::find_if(open, isNew);
+        if (next == open.end())
+            co_return !isTakenBack || cause.isLatest();
+        if (next->show)
+            next->show();
+        const auto asked = std::make_shared<Question>(*next); // in the end as it stands at the answer
+        const StillSo isOpen = [=] {
+            const QList<Question> now = questions();
+            const auto same = std::ranges::find_if(now, std::bind_front(&Question::readsLike, *asked));
+            if (same == now.end() || !isWanted())
+                return false;
+            *asked = *same;
+            return true;
+        };
+        const bool isAgreed = co_await awaitFor(
+            view,
+            asked->ask ? asked->ask(isOpen)
+                       : asTask(confirmDestructive(view, asked->title, asked->explanation, asked->action, isOpen)));
+        isTakenBack = !isAgreed && !isOpen();
+        if (isAgreed)
+            agreed.append(*asked);
+        else if (!isTakenBack)
+            co_return false;
+    }
+    co_return false;
+}

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "platform/waiting/StillSo.h"
+
+#include <QCoroTask>
+#include <QUuid>
+#include <QVariant>
+
+class QWidget;
+
+/// Asked before something is given up. Its words say what, as it stands now.
+struct Question {
+    QString title;
+    QString explanation;
+    QString action;
+    /// What the words leave open, like the text that would go. The question stays when that changes, but what the user has
+    /// agreed to is only what it was then.
+    QVariant state {};
+    /// Tells apart two with the same words.
+    QUuid place {};
+    /// Brings into sight what is at stake.
+    std::function<void()> show {};
+    /// For other answers than `action` and "Cancel".
+    std::function<QCoro::Task<bool>(StillSo)> ask {};
+
+    bool readsLike(const Question &other) const;
+};
+
+/// Asks what `questions` gives, one after the other, until the user has agreed to all or says no to one.
+///
+/// They may work on under each, also in what they have agreed to give up. So the questions are looked at again all the
+/// time: one that is gone or reads otherwise now is taken back, and a new one is asked. When nothing is left to ask after
+/// that, the answer is yes only for who still waits for it. `isWanted` is for a request that can be overtaken.
+QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QList<Question>()> questions);
