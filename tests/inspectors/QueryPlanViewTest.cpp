@@ -106,6 +106,28 @@ TEST(QueryPlanView, MarksCostsAndListsTheFieldsOfTheChosenNode)
     savePictures(&shown.view, "plan-costs");
 }
 
+TEST(QueryPlanView, MarksWhatTookMostTimeAlsoOutsideThePlan)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql,
+                                   "CREATE TABLE parent (id int PRIMARY KEY);"
+                                   "CREATE TABLE child (parent_id int REFERENCES parent);"
+                                   "INSERT INTO parent SELECT generate_series(1, 300);"
+                                   "INSERT INTO child SELECT 1 FROM generate_series(1, 20000)");
+    const QString sql = "WITH late AS MATERIALIZED (SELECT id FROM parent WHERE id > 1) "
+                        "DELETE FROM parent WHERE id IN (SELECT id FROM late)";
+    ShownPlan shown(DatabaseType::postgresql, wait(database.engine->explain(sql, true)));
+    QStringList rows, marked;
+    for (QTreeWidgetItem *item = shown.tree->topLevelItem(0); item; item = shown.tree->itemBelow(item)) {
+        rows << item->text(0);
+        if (item->foreground(0).color() == Color::systemRed)
+            marked << item->text(0);
+    }
+    EXPECT_THAT(rows, testing::IsSupersetOf({ "Statement", "Planning", "Delete on parent" }));
+    EXPECT_EQ(rows.filter("CTE late: ").size(), 1) << rows.join('\n');
+    EXPECT_THAT(marked, ElementsAre("Foreign Key on parent child_parent_id_fkey"));
+    savePictures(&shown.view, "plan-trigger");
+}
+
 TEST(QueryPlanView, ShowsOnlyTheTextOfAPlanWithoutTables)
 {
     ShownPlan shown(DatabaseType::mysql, { QueryPlanResult::Kind::json, R"({"query_block": {"filesort": {}}})" });

@@ -20,14 +20,24 @@ TEST(QueryPlanReaders, ReadPostgreSQLNodesAndKeepTheRestAsText)
               expected);
 }
 
+TEST(QueryPlanReaders, NamePostgreSQLStepsAsTheServerDoes)
+{
+    const std::pair<const char *, const char *> cases[] {
+        { R"("Node Type": "ModifyTable", "Operation": "Delete")", "Delete" },
+        { R"("Node Type": "Aggregate", "Strategy": "Hashed", "Partial Mode": "Partial")", "Partial HashAggregate" },
+        { R"("Node Type": "Aggregate", "Strategy": "Sorted", "Partial Mode": "Finalize")", "Finalize GroupAggregate" },
+        { R"("Node Type": "Aggregate", "Strategy": "Plain", "Partial Mode": "Simple")", "Aggregate" },
+        { R"("Node Type": "Seq Scan", "Parallel Aware": true)", "Parallel Seq Scan" },
+    };
+    for (const auto &[fields, name] : cases)
+        EXPECT_EQ(parsePostgreSQLPlan(QString(R"([{"Plan": {%1}}])").arg(fields))->nodeType, name);
+}
+
 TEST(QueryPlanReaders, ReadTheTablesOfMySQLAndMariaDB)
 {
     const QueryPlanNode first { .nodeType = "ALL", .relation = "a", .planRows = 10, .filter = "x > 1" };
     const QueryPlanNode second { .nodeType = "ref", .relation = "b", .planRows = 2, .indexName = "b_x" };
-    const QueryPlanNode expected { .nodeType = "Query Block",
-                                   .totalCost = 12.35,
-                                   .children = { { .nodeType = "Query Block", .children = { first } },
-                                                 { .nodeType = "Query Block", .children = { second } } } };
+    const QueryPlanNode expected { .nodeType = "Query Block", .totalCost = 12.35, .children = { first, second } };
     EXPECT_EQ(parseMySQLPlan(R"({"query_block": {"cost_info": {"query_cost": "12.35"}, "nested_loop": [
         {"table": {"table_name": "a", "access_type": "ALL", "rows_examined_per_scan": 10, "attached_condition": "x > 1"}},
         {"other": {}},
@@ -41,8 +51,7 @@ TEST(QueryPlanReaders, FindEveryTableOfMySQLWhateverHoldsIt)
                                    .children = { { .nodeType = "Query Block",
                                                    .children = { { .nodeType = "index", .relation = "b" } } } } };
     const QueryPlanNode table { .nodeType = "ALL", .relation = "a", .children = { subquery } };
-    const QueryPlanNode grouping { .nodeType = "Grouping Operation",
-                                   .children = { { .nodeType = "Query Block", .children = { table } } } };
+    const QueryPlanNode grouping { .nodeType = "Grouping Operation", .children = { table } };
     const QueryPlanNode expected {
         .nodeType = "Query Block",
         .totalCost = 3,

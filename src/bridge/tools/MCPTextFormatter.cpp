@@ -43,7 +43,7 @@ QString formatMetric(double number)
 
 QString planHeadline(const QueryPlanNode &node)
 {
-    QString line = node.nodeType;
+    QString line = node.purpose ? *node.purpose + ": " + node.nodeType : node.nodeType;
     if (node.relation)
         line += " on " + *node.relation;
     if (node.alias && node.alias != node.relation)
@@ -74,11 +74,11 @@ QStringList formatPlanNode(const QueryPlanNode &node, int depth)
     addDetail("Hash Cond", node.hashCond);
     if (node.sortKey && !node.sortKey->isEmpty())
         addDetail("Sort Key", node.sortKey->join(", "));
-    if (node.actualTotalTime && node.actualRows) {
+    if (node.actualTotalTime) {
+        const QString rows = node.actualRows ? QString(" rows=%1").arg(*node.actualRows) : QString();
         addDetail("Actual",
-                  QString("time=%1ms rows=%2 loops=%3")
-                      .arg(formatMetric(*node.actualTotalTime))
-                      .arg(*node.actualRows)
+                  QString("time=%1ms%2 loops=%3")
+                      .arg(formatMetric(*node.actualTotalTime), rows)
                       .arg(node.actualLoops.value_or(1)));
     }
     for (const QueryPlanNode &child : node.children)

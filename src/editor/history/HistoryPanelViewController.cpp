@@ -8,6 +8,7 @@
 #include "ui/Layouts.h"
 #include "ui/MenuItems.h"
 #include "ui/look/Symbols.h"
+#include "ui/controls/ColorKeepingDelegate.h"
 #include "ui/controls/SearchField.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Alerts.h"
@@ -20,7 +21,6 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QStackedLayout>
-#include <QStyledItemDelegate>
 #include <QTableView>
 
 using namespace DesignTokens;
@@ -28,20 +28,6 @@ using namespace DesignTokens;
 namespace {
 
 enum Page { tablePage, noHistoryPage };
-
-/// The colour of the status must show on the selected row too.
-class ColorKeepingDelegate final : public QStyledItemDelegate {
-public:
-    using QStyledItemDelegate::QStyledItemDelegate;
-
-protected:
-    void initStyleOption(QStyleOptionViewItem *option, const QModelIndex &index) const override
-    {
-        QStyledItemDelegate::initStyleOption(option, index);
-        option->palette.setBrush(QPalette::HighlightedText, option->palette.text());
-        option->state &= ~QStyle::State_HasFocus;
-    }
-};
 
 }
 

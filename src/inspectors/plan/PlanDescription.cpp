@@ -36,7 +36,7 @@ std::optional<QueryPlanNode> parsePlan(const QueryPlanResult &plan, DatabaseType
 
 QString planNodeTitle(const QueryPlanNode &node)
 {
-    QString title = node.nodeType;
+    QString title = node.purpose ? *node.purpose + ": " + node.nodeType : node.nodeType;
     if (node.relation)
         title += " on " + *node.relation;
     if (node.alias && node.alias != node.relation)
@@ -44,6 +44,40 @@ QString planNodeTitle(const QueryPlanNode &node)
     if (node.indexName)
         title += " using " + *node.indexName;
     return title;
+}
+
+namespace {
+
+struct Costliest {
+    const QueryPlanNode *node = nullptr;
+    double time = 0;
+};
+
+/// Times are the average of a node's loops, and below a Gather each of the processes counts as one.
+double wholeTime(const QueryPlanNode &node, double processes)
+{
+    return node.actualTotalTime.value_or(0) * double(node.actualLoops.value_or(1)) / processes;
+}
+
+void findCostliest(const QueryPlanNode &node, double processes, Costliest &found)
+{
+    const double processesBelow = processes + node.extra.value("Workers Launched").toDouble();
+    double ownTime = wholeTime(node, processes);
+    for (const QueryPlanNode &child : node.children) {
+        ownTime -= wholeTime(child, processesBelow);
+        findCostliest(child, processesBelow, found);
+    }
+    if (ownTime > found.time)
+        found = { &node, ownTime };
+}
+
+}
+
+const QueryPlanNode *costliestStep(const QueryPlanNode &root)
+{
+    Costliest found;
+    findCostliest(root, 1, found);
+    return found.node;
 }
 
 const QList<PlanColumn> &planColumns()
@@ -64,6 +98,7 @@ JSONRenderedDocument planNodeDetails(const QueryPlanNode &node)
 {
     QList<std::pair<QString, QString>> fields {
         { "Operation", node.nodeType },
+        { "Purpose", node.purpose.value_or("") },
         { "Relation", node.relation.value_or("") },
         { "Alias", node.alias.value_or("") },
         { "Index", node.indexName.value_or("") },

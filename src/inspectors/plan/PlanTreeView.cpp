@@ -3,6 +3,7 @@
 #include "inspectors/InspectorTextView.h"
 #include "inspectors/plan/PlanDescription.h"
 #include "ui/Labels.h"
+#include "ui/controls/ColorKeepingDelegate.h"
 
 #include <QHeaderView>
 #include <QTreeWidget>
@@ -22,10 +23,10 @@ QColor costColor(double cost)
 
 class PlanItem final : public QTreeWidgetItem {
 public:
-    explicit PlanItem(const QueryPlanNode &node) : node(node)
+    PlanItem(const QueryPlanNode &node, const QueryPlanNode *costliest) : node(node), isCostliest(&node == costliest)
     {
         for (const QueryPlanNode &child : node.children)
-            addChild(new PlanItem(child));
+            addChild(new PlanItem(child, costliest));
     }
 
     QVariant data(int column, int role) const override
@@ -33,15 +34,20 @@ public:
         const bool isTitle = column == titleColumn;
         switch (role) {
         case Qt::DisplayRole: return isTitle ? planNodeTitle(node) : planColumns()[column - 1].text(node);
-        case Qt::ToolTipRole: return isTitle ? plainToolTip(planNodeTitle(node)) : QVariant();
+        case Qt::ToolTipRole:
+            return isTitle ? plainToolTip(planNodeTitle(node)) : isCostliest ? "It took the most time" : QVariant();
         case Qt::TextAlignmentRole: return isTitle ? QVariant() : int(figureAlignment);
-        case Qt::ForegroundRole: return column == costColumn ? costColor(node.totalCost.value_or(0)) : QVariant();
+        case Qt::ForegroundRole:
+            if (isCostliest && column != costColumn)
+                return QColor(Color::systemRed);
+            return column == costColumn ? costColor(node.totalCost.value_or(0)) : QVariant();
         case Qt::FontRole: return Font::monoSmall();
         default: return {};
         }
     }
 
     const QueryPlanNode &node;
+    const bool isCostliest;
 };
 
 bool isFilled(const PlanColumn &column, const QueryPlanNode &node)
@@ -62,6 +68,7 @@ PlanTreeView::PlanTreeView(QWidget *parent) : QSplitter(Qt::Vertical, parent), m
     for (int column = costColumn; column < titles.size(); ++column)
         m_tree->headerItem()->setTextAlignment(column, figureAlignment);
     m_tree->setFrameShape(QFrame::NoFrame);
+    m_tree->setItemDelegate(new ColorKeepingDelegate(m_tree));
     m_tree->setUniformRowHeights(true);
     m_tree->header()->setStretchLastSection(false);
     m_tree->header()->setSectionsMovable(false);
@@ -87,7 +94,7 @@ void PlanTreeView::setRoot(QueryPlanNode root)
 {
     m_tree->clear();
     m_root = std::move(root);
-    m_tree->addTopLevelItem(new PlanItem(m_root));
+    m_tree->addTopLevelItem(new PlanItem(m_root, costliestStep(m_root)));
     for (int index = 0; index < planColumns().size(); ++index)
         m_tree->setColumnHidden(index + 1, !isFilled(planColumns()[index], m_root));
     m_tree->expandAll();

@@ -18,6 +18,8 @@ struct QueryPlanResult {
 /// One node of a plan tree, whatever the engine. Times are in milliseconds.
 struct QueryPlanNode {
     QString nodeType;
+    /// What its result is for, where that is no step of the node above: "CTE totals", "SubPlan 1".
+    std::optional<QString> purpose;
     std::optional<QString> relation;
     std::optional<QString> alias;
     std::optional<double> startupCost;

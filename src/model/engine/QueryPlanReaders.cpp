@@ -68,10 +68,29 @@ std::optional<qint64> asWholeNumber(const Json &value)
     return number && double(*number) == value.get<double>() ? number : std::nullopt;
 }
 
+/// In the words of the server's own text: "Parallel Seq Scan", "Finalize GroupAggregate", "Delete".
+QString postgreSQLOperationName(const Json &object)
+{
+    const auto text = [&object](const char *key) { return asText(object.value(key, Json())).value_or(""); };
+    QString name = text("Node Type");
+    if (name == "ModifyTable")
+        name = text("Operation");
+    else if (name == "Aggregate" && !text("Strategy").isEmpty() && text("Strategy") != "Plain")
+        name = text("Strategy").replace("Sorted", "Group").replace("Hashed", "Hash") + name;
+    if (const QString mode = text("Partial Mode"); mode == "Partial" || mode == "Finalize")
+        name.prepend(mode + ' ');
+    if (object.value("Parallel Aware", Json()) == true)
+        name.prepend("Parallel ");
+    return name.isEmpty() ? "Unknown" : name;
+}
+
 QueryPlanNode readPostgreSQLNode(Json object)
 {
+    const QString name = postgreSQLOperationName(object);
+    object.erase("Node Type");
     QueryPlanNode node {
-        .nodeType = asText(take(object, "Node Type")).value_or("Unknown"),
+        .nodeType = name,
+        .purpose = asText(take(object, "Subplan Name")),
         .relation = asText(take(object, "Relation Name")),
         .alias = asText(take(object, "Alias")),
         .startupCost = asDouble(take(object, "Startup Cost")),
@@ -89,6 +108,11 @@ QueryPlanNode readPostgreSQLNode(Json object)
         .indexName = asText(take(object, "Index Name")),
         .sortKey = asTexts(take(object, "Sort Key")),
     };
+    if (node.actualLoops == 0) { // it never ran
+        for (auto *time : { &node.actualStartupTime, &node.actualTotalTime })
+            time->reset();
+        node.actualRows.reset();
+    }
     if (Json plans = take(object, "Plans"); isArrayOf(plans, Json::value_t::object)) {
         for (Json &plan : plans)
             node.children.push_back(readPostgreSQLNode(std::move(plan)));
@@ -97,6 +121,29 @@ QueryPlanNode readPostgreSQLNode(Json object)
     for (const auto &[key, value] : object.items())
         node.extra[QString::fromStdString(key)] = asText(value).value_or(QString::fromUtf8(jsonBytes(value)));
     return node;
+}
+
+/// A measured statement with what its plan leaves out: a trigger can take longer than all the rest.
+QueryPlanNode readPostgreSQLStatement(QueryPlanNode plan, Json &document)
+{
+    const double planning = asDouble(take(document, "Planning Time")).value_or(0);
+    const double execution = asDouble(take(document, "Execution Time")).value_or(0);
+    QueryPlanNode statement { .nodeType = "Statement", .actualTotalTime = planning + execution };
+    statement.children.push_back({ .nodeType = "Planning", .actualTotalTime = planning });
+    statement.children.push_back(std::move(plan));
+    for (Json &trigger : take(document, "Triggers")) {
+        const auto constraint = asText(take(trigger, "Constraint Name"));
+        statement.children.push_back({ .nodeType = constraint ? "Foreign Key" : "Trigger",
+                                       .relation = asText(take(trigger, "Relation")),
+                                       .alias = constraint ? constraint : asText(take(trigger, "Trigger Name")),
+                                       .actualTotalTime = asDouble(take(trigger, "Time")),
+                                       .actualLoops = asWholeNumber(take(trigger, "Calls")) });
+    }
+    if (Json compilation = take(document, "JIT"); compilation.is_object()) {
+        Json timing = take(compilation, "Timing");
+        statement.children.push_back({ .nodeType = "JIT", .actualTotalTime = asDouble(take(timing, "Total")) });
+    }
+    return statement;
 }
 
 std::optional<double> readMySQLCost(Json &object)
@@ -163,7 +210,7 @@ void addMySQLSteps(QueryPlanNode &node, Json &object)
             node.children.push_back(readMySQLTable(value));
         } else if (key == "nested_loop" && isArrayOf(value, Json::value_t::object)) {
             for (Json &step : value)
-                addUnlessEmpty(readMySQLOperation("Query Block", step));
+                addMySQLSteps(node, step);
         } else if (key == "block-nl-join" && value.is_object()) {
             addMySQLSteps(node, value); // MariaDB wraps a table that it joins without an index.
         } else {
@@ -180,7 +227,11 @@ std::optional<QueryPlanNode> parsePostgreSQLPlan(const QString &json)
     if (!isArrayOf(document, Json::value_t::object) || document.empty())
         return std::nullopt;
     Json plan = take(document.front(), "Plan");
-    return plan.is_object() ? std::optional(readPostgreSQLNode(std::move(plan))) : std::nullopt;
+    if (!plan.is_object())
+        return std::nullopt;
+    QueryPlanNode root = readPostgreSQLNode(std::move(plan));
+    return document.front().contains("Execution Time") ? readPostgreSQLStatement(std::move(root), document.front())
+                                                       : root;
 }
 
 std::optional<QueryPlanNode> parseMySQLPlan(const QString &json)

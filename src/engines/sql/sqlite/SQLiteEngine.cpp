@@ -276,10 +276,17 @@ QFuture<QueryPlanResult> SQLiteEngine::explain(QString sql, bool, std::stop_toke
 {
     return run(stop, queryFailed, [sql](SQLiteConnection &connection, std::stop_token) {
         const QueryResult plan = SQLiteExecution::runReadOnly(connection, "EXPLAIN QUERY PLAN " + sql);
+        const auto number = [&plan](qsizetype row, const char *column) {
+            return plan.value(row, plan.columnIndex(column).value()).description().toInt();
+        };
         const int detail = plan.columnIndex("detail").value();
+        QHash<int, int> levels;
         QStringList lines;
-        for (qsizetype row = 0; row < plan.rowCount; ++row)
-            lines << plan.value(row, detail).description();
+        for (qsizetype row = 0; row < plan.rowCount; ++row) {
+            const int level = levels.value(number(row, "parent"), -1) + 1;
+            levels[number(row, "id")] = level;
+            lines << QString(2 * level, ' ') + plan.value(row, detail).description();
+        }
         return QueryPlanResult { QueryPlanResult::Kind::text, lines.join('\n') };
     });
 }
