@@ -1,6 +1,7 @@
 #pragma once
 
 #include "connections/ConnectionSession.h"
+#include "connections/SessionMark.h"
 #include "connections/SessionWatch.h"
 #include "model/NotificationNames.h"
 #include "platform/waiting/LatestRequest.h"
@@ -17,6 +18,8 @@ struct UnfinishedWork {
     Asker asker {};
     /// The script is an AI agent's, and not the user's own.
     bool isAgents = false;
+    /// The server does not answer, so nobody knows what it goes on doing.
+    bool isOutOfReach = false;
 };
 
 /// Owns the saved connections and the one active session. For the main thread.
@@ -75,7 +78,9 @@ public:
         return m_activeConnection && m_activeConnection->id == connectionId ? activeEngineAs<Engine>() : nullptr;
     }
     /// The session stays the active one, until a connect replaces it.
-    bool isSessionLost() const { return m_watch.isLost(); }
+    bool isSessionLost() const { return m_watch.state() == SessionWatch::State::lost; }
+    /// The same, or its server does not answer and the session may go on once it does.
+    bool isSessionOutOfReach() const { return m_watch.state() != SessionWatch::State::alive; }
     /// A saved connection as it is to be shown. Of the active one only the name and its like follow an edit at once:
     /// address, tunnel and environment stay those of its session until it is opened anew.
     Connection asOpen(const Connection &saved) const;
@@ -136,8 +141,10 @@ signals:
     /// `activeConnection`, `activeEngine` and `currentSchema` all have their new values by then.
     void activeSessionChanged();
     /// Of the same session.
-    void sessionLostChanged();
+    void sessionReachChanged();
     void currentSchemaChanged();
+    /// After a reconnect: the session of before may still run on the server, or hold locks.
+    void sessionLeftBehind();
     /// After `currentSchemaChanged`, when the schema was read anew. The routines are still to be listed.
     void schemaRefreshed();
     void isConnectingChanged();
@@ -152,6 +159,10 @@ private:
                                             Asker asker, Save save, int workAgreedOn);
     void activate(Connection &connection, const ConnectionSession &session, SchemaInfo schema);
     QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
+    QCoro::Task<> markSession(std::shared_ptr<SQLDatabaseEngine> engine);
+    /// Of the active session, through a later one of the same connection, if its own line is dead. True when it surely
+    /// holds none that another would wait for.
+    QCoro::Task<bool> freeLocks(std::shared_ptr<DatabaseEngine> later, QUuid connectionID, std::stop_token stop);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
     void setPendingConnection(std::optional<Connection> connection);
@@ -166,6 +177,7 @@ private:
     std::shared_ptr<DatabaseEngine> m_activeEngine;
     std::optional<SchemaInfo> m_currentSchema;
     SessionWatch m_watch;
+    std::optional<SessionMark> m_sessionMark;
     LatestRequest m_schemaRequest;
     /// The schema was last asked for inside the user's transaction.
     bool m_isSchemaUncommitted = false;

@@ -77,6 +77,8 @@ QCoro::Task<ConnectionSession> ConnectionSession::open(SSHTunnelManager *tunnels
     std::exception_ptr failure;
     try {
         session.m_engine = makeEngine(connection, secrets.password, tunnelPort);
+        if (session.m_tunnels)
+            session.m_engine->setWay(session.m_tunnels->line(session.m_tunnelID));
         co_await asTask(session.m_engine->connect(stop));
         throwIfStopped(stop);
         co_return std::move(session);

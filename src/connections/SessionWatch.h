@@ -9,20 +9,30 @@
 class SessionWatch final : public QObject {
     Q_OBJECT
 public:
+    enum class State {
+        alive,
+        /// The server is out of reach, and may be again within it. Also noticed while a statement waits for it.
+        silent,
+        lost,
+    };
+
     SessionWatch();
 
     /// In place of the one before; null for none. It counts as alive, without a signal.
     void watch(std::shared_ptr<DatabaseEngine> engine);
-    bool isLost() const { return m_isLost; }
+    State state() const { return m_state; }
 
 signals:
     /// An engine that finds its server again by itself is no longer lost.
-    void lostChanged();
+    void stateChanged();
 
 private:
+    void look();
     QCoro::Task<> check();
+    void setState(State state);
 
     std::shared_ptr<DatabaseEngine> m_engine;
-    bool m_isLost = false;
-    QTimer m_pause;
+    State m_state = State::alive;
+    bool m_isChecking = false;
+    QTimer m_timer;
 };

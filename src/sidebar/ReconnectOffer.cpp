@@ -26,7 +26,7 @@ ReconnectOffer::ReconnectOffer(const ConnectionManager &manager, QWidget *parent
 
     connect(button, &QPushButton::clicked, this, [this] { emit accepted(*offered()); });
     connect(&manager, &ConnectionManager::connectionsChanged, this, &ReconnectOffer::refresh);
-    connect(&manager, &ConnectionManager::sessionLostChanged, this, &ReconnectOffer::refresh);
+    connect(&manager, &ConnectionManager::sessionReachChanged, this, &ReconnectOffer::refresh);
     connect(&manager, &ConnectionManager::activeSessionChanged, this, [this] { offer({}); });
     hide();
 }
@@ -39,7 +39,7 @@ void ReconnectOffer::offer(const QUuid &connectionId)
 
 std::optional<Connection> ReconnectOffer::offered() const
 {
-    if (!m_manager.isSessionLost() && !m_manager.isSessionOutdated())
+    if (!m_manager.isSessionOutOfReach() && !m_manager.isSessionOutdated())
         return m_manager.connection(m_connectionId);
     const Connection &active = *m_manager.activeConnection();
     Connection connection = m_manager.connection(active.id).value_or(active);
@@ -53,13 +53,13 @@ void ReconnectOffer::refresh()
 {
     const std::optional<Connection> connection = offered();
     const QString note = m_manager.isSessionLost() ? "The connection to “%1” is lost."
+        : m_manager.isSessionOutOfReach()          ? "“%1” does not answer."
         : m_manager.isSessionOutdated()            ? "“%1” was changed. It is still open as it was before."
                                                    : "The open tabs belong to “%1”.";
     // After a new connect MySQL answers COMMIT as if there had been something to commit.
     const auto session = m_manager.activeEngineAs<UserTransactionState>();
     const bool hasLostTransaction = m_manager.isSessionLost() && session && session->hasOpenTransaction();
     if (connection)
-        m_note->setText(note.arg(connection->name)
-                        + (hasLostTransaction ? " What was not committed is rolled back." : ""));
+        m_note->setText(note.arg(connection->name) + (hasLostTransaction ? " What was not committed is lost." : ""));
     setVisible(connection.has_value());
 }

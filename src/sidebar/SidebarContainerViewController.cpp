@@ -60,7 +60,7 @@ void SidebarContainerViewController::connectSwitcher()
             [this](const Connection &connection) { launch(m_actions->confirmAndDelete(connection)); });
     connect(m_switcher, &ConnectionSwitcherView::stopRequested, &m_manager, &ConnectionManager::stopConnecting);
     for (const auto changed : { &ConnectionManager::isConnectingChanged, &ConnectionManager::activeSessionChanged,
-                                &ConnectionManager::sessionLostChanged })
+                                &ConnectionManager::sessionReachChanged })
         connect(&m_manager, changed, this, &SidebarContainerViewController::updateSwitcher);
     notifications().observe(brindleConnectionsChanged, this, [this] { updateSwitcher(); });
     updateSwitcher();

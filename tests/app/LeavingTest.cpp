@@ -264,7 +264,7 @@ TEST_P(LeavingAServer, ASessionThatTheServerEndsShowsAsLost)
         const QString session = cell(0, 0).remove(',');
         database.query(QString(isMySQL ? "KILL %1" : "SELECT pg_terminate_backend(%1)").arg(session));
     });
-    EXPECT_TRUE(shows("The connection to “Ledger” is lost. What was not committed is rolled back."));
+    EXPECT_TRUE(shows("The connection to “Ledger” is lost. What was not committed is lost."));
     expectReconnectToWork();
 }
 

@@ -30,9 +30,9 @@ TEST(SessionWatch, GoesOnAfterEachCheck)
     SessionWatch watch;
     watch.watch(engine);
     ASSERT_TRUE(eventually([&] { return engine->checks == 1; }));
-    EXPECT_FALSE(watch.isLost());
+    EXPECT_EQ(watch.state(), SessionWatch::State::alive);
     engine->isGone = true;
-    EXPECT_TRUE(eventually([&] { return watch.isLost(); }));
+    EXPECT_TRUE(eventually([&] { return watch.state() == SessionWatch::State::lost; }));
     engine->isGone = false;
-    EXPECT_TRUE(eventually([&] { return !watch.isLost(); }));
+    EXPECT_TRUE(eventually([&] { return watch.state() == SessionWatch::State::alive; }));
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "support/Silence.h"
+
 #include <QTcpServer>
 #include <QTcpSocket>
 
@@ -25,6 +27,18 @@ public:
         m_fatalWord = word;
         m_fate = fate;
     }
+
+    /// As when a laptop has woken up in a dead spot: nothing gets through, old or new, and nobody says so.
+    void fallSilent() const
+    {
+        silence(m_listener.socketDescriptor());
+        for (const auto *client : m_listener.findChildren<QTcpSocket *>(Qt::FindDirectChildrenOnly)) {
+            if (const qintptr socket = client->socketDescriptor(); socket >= 0)
+                silence(socket);
+        }
+    }
+    /// For new connections only: those of before are forgotten.
+    void answerAgain() const { endSilence(m_listener.socketDescriptor()); }
 
     /// New connections lead to this server, as a load balancer may lead them.
     void leadTo(qint64 targetPort) { m_targetPort = quint16(targetPort); }

@@ -37,7 +37,7 @@ ConnectionIndicator::ConnectionIndicator(const ConnectionManager &connections, Q
     });
     notifications().observe(brindleConnected, this, [this] { showActiveConnection(); });
     notifications().observe(brindleDisconnected, this, [this] { showActiveConnection(); });
-    connect(&connections, &ConnectionManager::sessionLostChanged, this, [this] {
+    connect(&connections, &ConnectionManager::sessionReachChanged, this, [this] {
         if (!m_connections.isConnecting())
             showActiveConnection();
     });
@@ -59,6 +59,8 @@ void ConnectionIndicator::showActiveConnection()
     if (m_connections.isSessionLost())
         return m_status->setState(disconnected, "Connection lost", Color::systemRed,
                                   "Lost the connection to " + connection->name);
+    if (m_connections.isSessionOutOfReach())
+        return m_status->setState(disconnected, "No answer", Color::systemRed, connection->name + " does not answer");
     const bool showsDot = settings().value(UserSettings::showConnectionColorDot);
     m_status->setState(connected, connection->name,
                        showsDot ? std::optional(displayColor(connection->color)) : std::nullopt,

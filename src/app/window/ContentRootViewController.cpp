@@ -40,6 +40,11 @@ ContentRootViewController::ContentRootViewController(Services &services)
         toasts->dismissAll();
         toasts->show("Choose a connection first", "Every tab belongs to one.", ToastStyle::info);
     });
+    connect(&services.connections, &ConnectionManager::sessionLeftBehind, this,
+            [toasts = new ToastManager(m_tabContents)] {
+                toasts->show("The lost session may go on", "It may still run, or hold locks, until the server notices.",
+                             ToastStyle::info);
+            });
     offerTabCommands();
     handleCommand(this, Command::toggleHistory, [this] { toggleHistory(); });
     handleCommand(this, Command::snippetPicker, [this] { toggleSnippetPicker(); });

@@ -6,6 +6,12 @@
 // Each is taken back through the asker once its work is over.
 QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)
 {
+    if (work.isRunningScript && work.isOutOfReach) {
+        const QString explanation
+            = QString("“%1” does not answer. It may still carry out what runs there.").arg(work.connectionName);
+        return asTask(
+            confirmDestructive(frontWindow(), "Leave the running query?", explanation, "Leave", alwaysSo, work.asker));
+    }
     if (work.isRunningScript) {
         const QString explanation
             = QString("%1 is still running on “%2”. What it has committed so far stays, and the rest is not done.%3")

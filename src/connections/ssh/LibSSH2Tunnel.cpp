@@ -68,7 +68,11 @@ QCoro::Task<> LibSSH2Tunnel::open(SSHConfig server, std::optional<QString> secre
     const auto authenticator = co_await makeAuthenticator(server, secret);
     const HostKeyVerifier verifier(server.host, port, prompt);
 
-    const auto connect = [=, this] { m_session.emplace(connectSocket(server.host, port, limit, m_waiter), m_waiter); };
+    const auto connect = [=, this] {
+        FileDescriptor socket = connectSocket(server.host, port, limit, m_waiter);
+        m_line->follow(socket.get());
+        m_session.emplace(std::move(socket), m_waiter);
+    };
     co_await runStep(connect, limit, SSHTunnelError::tcpConnectFailed(server.host, port));
 
     const auto handshake = [this, keyTypes = verifier.knownKeyTypes()] { return m_session->handshake(keyTypes); };
@@ -99,4 +103,5 @@ void LibSSH2Tunnel::release()
 {
     m_forward.reset();
     m_session.reset();
+    m_line->follow(-1);
 }

@@ -3,6 +3,7 @@
 #include "connections/ssh/hostkeys/HostKeyVerifier.h"
 #include "connections/ssh/PortForward.h"
 #include "model/connection/Connection.h"
+#include "platform/sockets/ServerLine.h"
 #include "platform/waiting/SerialQueue.h"
 
 /// One forward from a port on 127.0.0.1, through an SSH server, to a host and port as that server sees them.
@@ -17,6 +18,9 @@ public:
     QCoro::Task<> start(SSHConfig server, std::optional<QString> secret, HostKeyPrompt prompt, std::stop_token stop);
 
     quint16 localPort() const { return m_localPort; }
+
+    /// To the SSH server.
+    std::shared_ptr<const ServerLine> line() const { return m_line; }
 
     /// Why the latest client was closed at once, if it was.
     std::optional<SSHTunnelError> refusal() const;
@@ -38,6 +42,7 @@ private:
     const QString m_remoteHost;
     const quint16 m_remotePort;
     quint16 m_localPort = 0;
+    const std::shared_ptr<ServerLine> m_line = std::make_shared<ServerLine>();
     std::atomic<ChannelRefusal> m_lastRefusal = ChannelRefusal::none;
     QFuture<std::optional<QString>> m_ended;
     std::stop_source m_stop;

@@ -15,7 +15,7 @@ PortForward::PortForward(SSHSession &session, const SocketWaiter &waiter, const 
       m_localPort(boundPort(m_listener))
 {
     // No reply is asked for: the library would keep every one, and the socket notices a server that is gone.
-    constexpr unsigned keepAliveSeconds = 30;
+    constexpr unsigned keepAliveSeconds = 10;
     libssh2_keepalive_config(m_session.handle(), 0, keepAliveSeconds);
 }
 

@@ -41,6 +41,12 @@ QCoro::Task<> SSHTunnelManager::closeTunnel(QUuid tunnelID)
         co_await asTask(tunnel->stop());
 }
 
+std::shared_ptr<const ServerLine> SSHTunnelManager::line(const QUuid &tunnelID) const
+{
+    const auto tunnel = m_tunnels.value(tunnelID);
+    return tunnel ? tunnel->line() : nullptr;
+}
+
 std::optional<quint16> SSHTunnelManager::localPort(const QUuid &tunnelID) const
 {
     const auto tunnel = m_tunnels.value(tunnelID);

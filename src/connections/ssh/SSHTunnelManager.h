@@ -9,6 +9,7 @@
 #include <memory>
 
 class LibSSH2Tunnel;
+class ServerLine;
 
 /// Owns the open tunnels, each under an identifier. One that dies is forgotten, and `brindleSSHTunnelDied` is posted.
 class SSHTunnelManager final : public QObject {
@@ -26,6 +27,8 @@ public:
     /// Returns when the port is closed. An identifier without a tunnel is no error.
     QCoro::Task<> closeTunnel(QUuid tunnelID);
 
+    /// To the SSH server; null without the tunnel.
+    std::shared_ptr<const ServerLine> line(const QUuid &tunnelID) const;
     std::optional<quint16> localPort(const QUuid &tunnelID) const;
     /// Why the SSH server did not take the tunnel's latest client to its destination, if it did not.
     std::optional<SSHTunnelError> refusal(const QUuid &tunnelID) const;

@@ -1,5 +1,7 @@
 #include "engines/sql/LostConnection.h"
 
+#include "platform/sockets/SocketWaiter.h"
+
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -10,8 +12,8 @@ void watchForLostConnection(int socket)
     // Only a socket file refuses these, and it needs none.
     const auto set
         = [socket](int level, int option, int value) { setsockopt(socket, level, option, &value, sizeof value); };
-    constexpr int secondsUntilFirstProbe = 30;
-    constexpr int secondsBetweenProbes = 10;
+    constexpr int secondsUntilFirstProbe = 10;
+    constexpr int secondsBetweenProbes = 5;
     constexpr int millisecondsOfSilence = 60'000;
     set(SOL_SOCKET, SO_KEEPALIVE, true);
     set(IPPROTO_TCP, TCP_KEEPIDLE, secondsUntilFirstProbe);
@@ -29,4 +31,12 @@ void throwIfHungUp(int socket)
 {
     if (hasHungUp(socket))
         throw DatabaseError::connectionFailed("The server has closed the connection.");
+}
+
+StopWhenHungUp::StopWhenHungUp(int socket)
+    : m_watch([socket, gone = m_gone](const std::stop_token &done) mutable {
+          SocketWaiter(done).waitFor({ socket, POLLRDHUP });
+          gone.request_stop();
+      })
+{
 }

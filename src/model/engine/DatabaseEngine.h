@@ -5,8 +5,10 @@
 #include "model/engine/DatabaseError.h"
 #include "model/engine/QueryPlan.h"
 #include "model/engine/TransactionStatement.h"
+#include "platform/sockets/ServerLine.h"
 
 #include <QFuture>
+#include <atomic>
 #include <stop_token>
 
 class SessionWork;
@@ -36,8 +38,26 @@ public:
     virtual QFuture<void> checkConnection() = 0;
     virtual QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) = 0;
 
+    /// Before it connects: what it reaches the server through, such as a tunnel's connection.
+    void setWay(std::shared_ptr<const ServerLine> way) { m_way = std::move(way); }
+    /// See `ServerLine`. For any thread: it waits for nothing that runs.
+    bool isServerSilent() const { return m_line.isSilent() || (m_way && m_way->isSilent()); }
+    void cut() const { m_line.cut(); }
+    /// By which the server has greeted this session, or a pooler in its name. Zero where sessions have none.
+    qint64 sessionNumber() const { return m_sessionNumber; }
+
+protected:
+    void noteSession(int socket, qint64 number)
+    {
+        m_line.follow(socket);
+        m_sessionNumber = number;
+    }
+
 private:
     const std::shared_ptr<SessionWork> m_work;
+    std::shared_ptr<const ServerLine> m_way;
+    ServerLine m_line;
+    std::atomic<qint64> m_sessionNumber = 0;
 };
 
 /// Names one function or procedure; the arguments tell PostgreSQL's overloads apart.

@@ -19,11 +19,16 @@ public:
     {
     }
 
-    /// In its turn.
-    void run()
+    /// In its turn. After a stop, a server that is not within reach any more is not waited for.
+    void run(const DatabaseEngine &engine)
     {
-        if (!m_isTaken.test_and_set())
-            m_work();
+        if (m_isTaken.test_and_set())
+            return;
+        const CancelOnStop giveUp(m_source.get_token(), [&engine] {
+            if (engine.isServerSilent())
+                engine.cut();
+        });
+        m_work();
     }
 
     bool isUsers() const { return m_owner == RequestOwner::user || m_owner == RequestOwner::userInTurn; }
@@ -94,7 +99,7 @@ void EngineQueue::enqueue(std::stop_token stop, std::stop_token way, std::stop_s
     m_usersRequest.notify_one();
     m_queue.run([this, engine = m_engine.shared_from_this()] {
         const std::unique_ptr<Request> next = takeNext();
-        next->run();
+        next->run(m_engine);
         if (next->isUsers())
             notePause();
     });

@@ -5,6 +5,7 @@
 
 #include <QDeadlineTimer>
 #include <netdb.h>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/un.h>
 #include <tuple>
@@ -18,6 +19,11 @@ using Stream = MongoHandle<mongoc_stream_t, mongoc_stream_destroy>;
 Socket connectSocket(const sockaddr *address, socklen_t size, int64_t deadline)
 {
     Socket socket(mongoc_socket_new(address->sa_family, SOCK_STREAM, 0));
+    // By itself the system waits a quarter of an hour for a server that has gone out of reach.
+    constexpr int millisecondsOfSilence = 60'000;
+    if (socket && address->sa_family != AF_UNIX)
+        mongoc_socket_setsockopt(socket.get(), IPPROTO_TCP, TCP_USER_TIMEOUT, &millisecondsOfSilence,
+                                 sizeof millisecondsOfSilence);
     const bool isConnected = socket && mongoc_socket_connect(socket.get(), address, size, deadline) == 0;
     return isConnected || deadline == 0 ? std::move(socket) : nullptr;
 }

@@ -462,7 +462,8 @@ void MySQLConnection::cancelStatement() const
         return;
     }
     try {
-        const ConnectDeadline deadline(usualLimit, {});
+        const StopWhenHungUp gone(m_socket);
+        const ConnectDeadline deadline(usualLimit, gone.token());
         MySQLConnection other(m_loginForCancelling, deadline);
         const LimitedWaits limited(other.handle(), deadline);
         // Behind a load balancer this may be another server, where the number is that of somebody else's session.

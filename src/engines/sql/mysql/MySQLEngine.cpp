@@ -46,6 +46,7 @@ QFuture<void> MySQLEngine::connect(std::stop_token stop)
     return m_queue.run(stop, [this](std::stop_token stop) {
         m_leaving.reset();
         m_connection.emplace(m_login, stop).leaving = &m_leaving;
+        noteSession(m_connection->socket(), m_connection->sessionNumber());
     });
 }
 

@@ -1,11 +1,12 @@
 #include "engines/sql/postgresql/PostgreSQLCanceller.h"
 
+#include "engines/sql/LostConnection.h"
 #include "platform/Log.h"
+#include "platform/waiting/AbandonableCall.h"
+#include "platform/waiting/SerialQueue.h"
 
 #include <fcntl.h>
-#include <future>
 #include <sys/socket.h>
-#include <thread>
 #include <unistd.h>
 
 static constexpr std::chrono::seconds deliveryLimit(10);
@@ -21,13 +22,12 @@ PostgreSQLCanceller::~PostgreSQLCanceller() { close(m_socket); }
 void PostgreSQLCanceller::cancel() const
 {
     // PQcancel has no time limit, so it gets a thread that can be left behind.
-    std::packaged_task<bool()> deliver([request = m_request] {
+    auto [deliver, isDelivered] = packageJob([request = m_request] {
         char problem[256];
         return PQcancel(request.get(), problem, sizeof problem) == 1;
     });
-    std::future<bool> isDelivered = deliver.get_future();
-    std::thread(std::move(deliver)).detach();
-    if (isDelivered.wait_for(deliveryLimit) != std::future_status::ready || !isDelivered.get()) {
+    const StopWhenHungUp gone(m_socket);
+    if (!AbandonableCall(std::move(deliver)).waitFor(deliveryLimit, gone.token()) || !isDelivered.result()) {
         logError("PGEngine", "The server took no cancel request; closing the connection");
         cut();
     }

@@ -43,6 +43,7 @@ public:
     bool isInFailedTransaction() const;
     /// Negative once the library has given the connection up.
     int socket() const { return PQsocket(m_handle.get()); }
+    int processNumber() const { return PQbackendPID(m_handle.get()); }
     /// Of its engine, which outlives it.
     const Leaving *leaving = nullptr;
 

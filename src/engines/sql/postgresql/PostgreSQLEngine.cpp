@@ -337,6 +337,7 @@ QFuture<void> PostgreSQLEngine::connect(std::stop_token stop)
         m_connection.reset();
         m_leaving.reset();
         m_connection.emplace(m_login.open(stop)).leaving = &m_leaving;
+        noteSession(m_connection->socket(), m_connection->processNumber());
         logInfo("PGEngine", "Connected and ready");
     });
 }
