@@ -101,7 +101,12 @@ QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, MCPToolReque
     // The reply says what has come of the call, unless the server falls silent.
     const MCPError timedOut { MCPError::timedOut, "Timed out" };
     QTimer limit, patience;
-    patience.callOnTimeout(this, [=, this] { m_thread.reply(client, MCPToolResponse::failure(timedOut)); });
+    patience.callOnTimeout(this, [=, this] {
+        m_thread.reply(client, MCPToolResponse::failure(timedOut));
+        if (end->connection)
+            m_sessions.abandon(*end->connection);
+    });
+    patience.setSingleShot(true);
     limit.callOnTimeout(this, [&patience, end, timedOut] {
         patience.start(3s);
         end->request(timedOut);

@@ -4,6 +4,7 @@
 #include "model/sqlite/SQLiteConnection.h"
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
+#include "support/CuttingRelay.h"
 #include "support/MongoServer.h"
 
 using testing::HasSubstr;
@@ -29,7 +30,8 @@ struct AgentSessions : BridgeTest {
     QueryResult runAsUser(const QString &sql) const
     {
         const auto window = connections.activeEngineAs<SQLDatabaseEngine>();
-        return wait(requestFor(RequestOwner::user, [&] { return window->execute(sql); }));
+        const auto owner = sql.startsWith("BEGIN") ? RequestOwner::userInTurn : RequestOwner::user;
+        return wait(requestFor(owner, [&] { return window->execute(sql); }));
     }
     /// In the window's connection, also when the user has turned to it.
     static QString write(const QString &sql)
@@ -157,12 +159,28 @@ TEST_F(AgentSessions, OneThatTheServerHasEndedIsReplaced)
         ASSERT_TRUE(hasEnded(agents));
     };
     cutOff();
-    query("SELECT 1", id);
     EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
 
     cutOff();
     tool("connect_connection", named);
     EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
+}
+
+TEST_F(AgentSessions, OneWhoseServerFallsSilentFailsOneCallOnly)
+{
+    CuttingRelay relay(database.connection.port);
+    database.connection.port = relay.port();
+    save(database);
+    query("SELECT 1", id);
+    relay.fallSilent();
+    settings().setValue(mcpQueryTimeoutSeconds, MCPServerConfig::shortestTimeoutSeconds);
+    EXPECT_THAT(query("SELECT 1", id).toStdString(), HasSubstr("Timed out"));
+    relay.answerAgain();
+    EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
+
+    database.connection.port = 1;
+    save(database);
+    EXPECT_THAT(query("SELECT 1", id).toStdString(), HasSubstr("” at 127.0.0.1:1/"));
 }
 
 TEST_F(AgentSessions, TheRestOfAFailedTransactionIsNotCommitted)

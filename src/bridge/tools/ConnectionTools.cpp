@@ -44,7 +44,6 @@ QCoro::Task<QString> MCPRequestHandler::getActiveConnection(ToolCall)
 QCoro::Task<QString> MCPRequestHandler::connectConnection(ToolCall call)
 {
     const Connection connection = savedConnection(soleConnectionID(call));
-    co_await awaitFor(this, m_sessions.closeIfLost(connection.id, call.stop));
     co_await awaitFor(this, resolveEngine(call));
     co_return describe({ connection });
 }

@@ -1,6 +1,7 @@
 #include "bridge/tools/MCPConnectionSessionStore.h"
 
 #include "bridge/tools/ToolCall.h"
+#include "model/connection/ConnectionDestination.h"
 #include "platform/waiting/Await.h"
 #include "platform/waiting/Stopping.h"
 
@@ -48,6 +49,7 @@ QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine
     };
     while (abandoned()) // by callers whose questions went unanswered
         co_await awaitFor(this, waitAtMost(m_openings.at(connection.id).end, std::nullopt, stop));
+    co_await awaitFor(this, abandonIfLost(connection.id, stop));
     if (isOpen(connection.id))
         co_return openEngine(connection.id);
 
@@ -69,6 +71,16 @@ QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine
     co_return openEngine(connection.id);
 }
 
+/// An agent may work with several connections at a time.
+static std::exception_ptr naming(const Connection &connection, const std::exception &error)
+{
+    const auto *failure = dynamic_cast<const DatabaseError *>(&error);
+    if (!failure || failure->kind() != DatabaseError::Kind::connectionFailed)
+        return std::current_exception();
+    const QString name = QString("“%1” at %2: ").arg(connection.name, addressOf(connection));
+    return std::make_exception_ptr(DatabaseError::connectionFailed(name + failure->detail(), failure->sqlState()));
+}
+
 QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<void> end, std::stop_token stop,
                                               Asker agent)
 {
@@ -76,9 +88,9 @@ QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<vo
     try {
         ConnectionSession session = co_await awaitFor(this, m_connectionManager.openSaved(connection, stop, agent));
         m_sessions.emplace(connection.id, Session { connection, std::move(session) });
-    } catch (const std::exception &) {
+    } catch (const std::exception &error) {
         if (!stop.stop_requested())
-            end.setException(std::current_exception());
+            end.setException(naming(connection, error));
     }
     // After a stop, the entry of this connection is a later opening's.
     if (!stop.stop_requested())
@@ -86,21 +98,26 @@ QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<vo
     end.finish();
 }
 
-QCoro::Task<> MCPConnectionSessionStore::closeIfLost(QUuid id, std::stop_token stop)
+QCoro::Task<> MCPConnectionSessionStore::abandonIfLost(QUuid id, std::stop_token stop)
 {
     const auto engine = std::dynamic_pointer_cast<SQLDatabaseEngine>(openEngine(id));
     if (!engine)
         co_return;
-    bool isLost = false;
+    bool isLost = engine->isServerSilent();
     try {
-        co_await awaitFor(this, forAgent([&] { return engine->execute("SELECT 1", stop); }));
+        if (!isLost)
+            co_await awaitFor(this, untilStopped(forAgent([&] { return engine->checkConnection(); }), stop));
     } catch (const DatabaseError &error) {
-        // In a new session the rest of a failed transaction would be committed statement by statement.
-        constexpr auto inFailedTransaction = "25P02";
-        isLost = !error.isCancellation() && error.sqlState() != inFailedTransaction;
+        isLost = error.kind() == DatabaseError::Kind::connectionFailed;
     }
     if (isLost && openEngine(id) == engine)
-        co_await close(id);
+        abandon(id);
+}
+
+void MCPConnectionSessionStore::abandon(const QUuid &id)
+{
+    if (auto session = m_sessions.extract(id))
+        session.mapped().session.abandon();
 }
 
 QCoro::Task<> MCPConnectionSessionStore::close(QUuid id)

@@ -18,12 +18,12 @@ public:
     /// Those that are open or being opened.
     QSet<QUuid> connections() const;
 
-    /// Opens the session unless there is one; calls that overlap share one opening. Null when it was closed meanwhile.
+    /// Opens the session unless there is one whose server is still there; calls that overlap share one opening. Null when it was closed meanwhile.
     /// A stop leaves it to open for the next call, but questions go with the last one that waits.
     QCoro::Task<Engine> engine(Connection connection, std::stop_token stop);
 
-    /// Closes an SQL session whose server no longer answers, as after its restart, so that the next call gets a new one.
-    QCoro::Task<> closeIfLost(QUuid id, std::stop_token stop);
+    /// Leaves a session behind whose server answers no more, so that the next call gets a new one.
+    void abandon(const QUuid &id);
 
     // Both also give up what is still being opened.
     QCoro::Task<> close(QUuid id);
@@ -46,6 +46,7 @@ private:
 
     Engine openEngine(const QUuid &id) const;
     bool isOutdated(const Connection &saved) const;
+    QCoro::Task<> abandonIfLost(QUuid id, std::stop_token stop);
     QCoro::Task<> open(Connection connection, QPromise<void> end, std::stop_token stop, Asker agent);
 
     ConnectionManager &m_connectionManager;

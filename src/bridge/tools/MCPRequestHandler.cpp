@@ -121,8 +121,6 @@ QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, p
         writes.noteAnswer(call, *warning);
         co_return MCPToolResponse::failure({ warning->code(), warning->message() });
     }
-    if (end->connection)
-        co_await m_sessions.closeIfLost(*end->connection, call.stop);
     co_return MCPToolResponse::failure(failure);
 }
 
