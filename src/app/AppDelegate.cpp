@@ -115,8 +115,9 @@ void AppDelegate::restoreTabs()
 {
     if (!m_tabPersistence.restore()) {
         QTimer::singleShot(0, this, [this] { // over the window, which is not shown yet
-            showAlert(m_window.get(), "The tabs of last time are missing",
-                      "The file tabs.json could not be read. Brindle keeps it, as tabs.json.unreadable.");
+            showAlert(m_window.get(), "The last changes of your tabs are missing",
+                      "The file tabs.json could not be read. Brindle keeps it, as tabs.json.unreadable, and shows the "
+                      "tabs of its backup where there is one.");
         });
     }
     if (const auto connectionId = m_services.tabs.activeConnectionId())
@@ -210,9 +211,16 @@ void AppDelegate::endWork()
 
 QCoro::Task<> AppDelegate::warnIfHistoryIsNotKept()
 {
-    if (co_await awaitFor(this, AppDatabase::open().isInMemory())) {
+    switch (co_await awaitFor(this, AppDatabase::open().state())) {
+    case AppDatabase::State::sound: break;
+    case AppDatabase::State::begunAnew:
+        showAlert(m_window.get(), "The history and snippets of last time are missing",
+                  "The file history.db is damaged. Brindle keeps it, as history.db.unreadable.");
+        break;
+    case AppDatabase::State::inMemory:
         showAlert(m_window.get(), "History and snippets will not be kept",
                   "The file history.db could not be opened. What you add to them now is gone when Brindle quits.");
+        break;
     }
 }
 

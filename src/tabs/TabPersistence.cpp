@@ -44,11 +44,10 @@ TabRegistry registryIn(const Json &envelope)
 }
 
 /// The file itself stays in place, so that there is no moment without it.
-void backUp(const QString &path)
+void backUp(const QString &path, const QString &backup)
 {
     if (!QFile::exists(path))
         return;
-    const QString backup = path + ".bak";
     QFile::remove(backup);
     if (::link(QFile::encodeName(path), QFile::encodeName(backup)) != 0)
         writeFileAtomically(backup, readFile(path).value_or(""));
@@ -58,13 +57,21 @@ void backUp(const QString &path)
 
 QString TabPersistence::defaultFilePath() { return applicationSupportFolder() + "/tabs.json"; }
 
-TabRegistry TabPersistence::load() { return m_file.load<TabRegistry>(registryIn).value_or(TabRegistry {}); }
+TabRegistry TabPersistence::load()
+{
+    auto registry = m_file.load<TabRegistry>(registryIn);
+    if (m_file.isUnreadable())
+        registry = JsonFile(backupPath(), "TabPersistence").load<TabRegistry>(registryIn);
+    return registry.value_or(TabRegistry {});
+}
+
+QString TabPersistence::backupPath() const { return m_file.path() + ".bak"; }
 
 void TabPersistence::save(const TabRegistry &registry)
 {
     const QString temporary = m_file.path() + ".tmp";
     writeFileAtomically(temporary, jsonBytes(envelope(registry)));
     m_file.keepAsideIfUnreadable();
-    backUp(m_file.path());
+    backUp(m_file.path(), backupPath());
     replaceFile(m_file.path(), temporary);
 }

@@ -10,7 +10,8 @@ public:
 
     static QString defaultFilePath();
 
-    /// Never fails: a file that cannot be understood is logged and gives no tabs, and the next save keeps it aside.
+    /// Never fails: a file that cannot be understood is logged, its backup gives the tabs, and the next save keeps it
+    /// aside.
     TabRegistry load();
     bool isUnreadable() const { return m_file.isUnreadable(); }
 
@@ -19,5 +20,7 @@ public:
     void save(const TabRegistry &registry);
 
 private:
+    QString backupPath() const;
+
     JsonFile m_file;
 };

@@ -8,6 +8,8 @@
 
 namespace {
 
+using State = AppDatabase::State;
+
 QString newPath() { return TestRun::makeFolder() + "/history.db"; }
 
 void writeDirectly(const QString &path, const QString &script)
@@ -26,7 +28,7 @@ TEST(AppDatabase, KeepsWhatWasStoredAndASecondStartChangesNothing)
     }
     const auto before = readFile(path);
     AppDatabase database(path);
-    EXPECT_FALSE(wait(database.isInMemory()));
+    EXPECT_EQ(wait(database.state()), State::sound);
     EXPECT_EQ(wait(HistoryStore(database).count()), 1);
     EXPECT_TRUE(readFile(path) == before);
 }
@@ -62,21 +64,33 @@ TEST(AppDatabase, AnOlderFileMigratesAndKeepsItsRows)
     }
 }
 
-TEST(AppDatabase, WorksInMemoryAndLeavesAloneWhatItCannotOpen)
+TEST(AppDatabase, WorksInMemoryWhereItCannotOpenTheFile)
+{
+    AppDatabase database(TestRun::makeFolder());
+    EXPECT_EQ(wait(database.state()), State::inMemory);
+    wait(SnippetStore(database).save({ .name = "kept for now" }));
+    EXPECT_EQ(wait(SnippetStore(database).fetchAll()).size(), 1);
+}
+
+TEST(AppDatabase, KeepsADamagedFileAsideAndBeginsAnew)
 {
     const QString damaged = newPath(), halfDamaged = newPath();
     const QByteArray content(4096, 'x');
     writeFileAtomically(damaged, content);
-    wait(AppDatabase(halfDamaged).isInMemory());
+    wait(AppDatabase(halfDamaged).state());
     const QByteArray whole = *readFile(halfDamaged);
     writeFileAtomically(halfDamaged, whole.first(4096) + QByteArray(whole.size() - 4096, 'x'));
-    for (const QString &path : { damaged, halfDamaged, TestRun::makeFolder() }) {
+    for (const QString &path : { damaged, halfDamaged }) {
+        {
+            AppDatabase database(path);
+            wait(SnippetStore(database).save({ .name = "kept" }));
+            EXPECT_EQ(wait(database.state()), State::begunAnew);
+        }
         AppDatabase database(path);
-        EXPECT_TRUE(wait(database.isInMemory()));
-        wait(SnippetStore(database).save({ .name = "kept for now" }));
         EXPECT_EQ(wait(SnippetStore(database).fetchAll()).size(), 1);
+        EXPECT_EQ(wait(database.state()), State::sound);
     }
-    EXPECT_EQ(readFile(damaged), content);
+    EXPECT_EQ(readFile(damaged + ".unreadable"), content);
 }
 
 TEST(AppDatabase, AfterAFailedMigrationWhatIsThereStillWorks)

@@ -114,7 +114,7 @@ TEST_F(TabSaving, KeepsThePreviousFileAsBackup)
     EXPECT_FALSE(QFile::exists(path + ".tmp"));
 }
 
-TEST_F(TabSaving, KeepsEveryDamagedFileAside)
+TEST_F(TabSaving, KeepsEveryDamagedFileAsideAndOpensTheBackup)
 {
     const QList<std::pair<QString, QByteArray>> damages {
         { ".unreadable", R"({"version":1,"sets":{"AAAA)" },
@@ -124,14 +124,17 @@ TEST_F(TabSaving, KeepsEveryDamagedFileAside)
         { ".unreadable-5",
           jsonBytes({ { "version", 1 }, { "sets", { { uuidText(connectionId).toStdString(), 1 } } } }) },
     };
+    std::optional<QString> backup;
     for (const auto &[suffix, content] : damages) {
         writeFileAtomically(path, content);
         TabPersistence persistence(path);
-        EXPECT_TRUE(persistence.load() == TabRegistry()) << suffix;
+        EXPECT_EQ(textSavedIn(path), backup) << suffix;
+        persistence.load();
         EXPECT_TRUE(persistence.isUnreadable());
         for (const char *text : { "one", "two", "three" })
             persistence.save(registryWithText(text));
         EXPECT_EQ(textSavedIn(path), "three");
+        backup = "two";
     }
     for (const auto &[suffix, content] : damages)
         EXPECT_EQ(readFile(path + suffix), content) << suffix;

@@ -1,20 +1,30 @@
 #include "model/store/AppDatabase.h"
 
 #include "model/store/Migrations.h"
+#include "platform/files/Files.h"
 #include "platform/files/Folders.h"
 #include "platform/Log.h"
 
-static SQLiteConnection openFile(const QString &path)
+static bool isDamage(const SQLiteError &error)
 {
-    SQLiteConnection db(path, SQLiteConnection::Mode::readWriteCreate);
-    db.setBusyTimeout(std::chrono::seconds(5)); // the program may run twice
-    db.checkReadable();
-    return db;
+    return error.code() == SQLITE_CORRUPT || error.code() == SQLITE_NOTADB;
 }
 
-AppDatabase::AppDatabase(const QString &path)
+AppDatabase::AppDatabase(const QString &path) : m_path(path)
 {
-    m_queue.run([this, path] { openAndMigrate(path); });
+    m_queue.run([this] {
+        try {
+            openFile();
+        } catch (const SQLiteError &error) {
+            if (beginAnewAfter(error))
+                return;
+            logError("AppDatabase",
+                     "Failed to open " + m_path + ": " + error.message() + ". Using in-memory fallback.");
+            m_state = State::inMemory;
+            m_db = SQLiteConnection::inMemory();
+            migrate();
+        }
+    });
 }
 
 AppDatabase &AppDatabase::open()
@@ -27,33 +37,53 @@ AppDatabase &AppDatabase::open()
     return *shared;
 }
 
-QFuture<bool> AppDatabase::isInMemory()
+QFuture<AppDatabase::State> AppDatabase::state()
 {
-    return m_queue.run([this] { return m_isInMemory; });
+    return m_queue.run([this] { return m_state; });
 }
 
-void AppDatabase::openAndMigrate(const QString &path)
+void AppDatabase::openFile()
 {
-    try {
-        m_db = openFile(path);
-        if (migrate() != SQLITE_CORRUPT)
-            return;
-        logError("AppDatabase", path + " is damaged. Using in-memory fallback.");
-    } catch (const SQLiteError &error) {
-        logError("AppDatabase", "Failed to open " + path + ": " + error.message() + ". Using in-memory fallback.");
-    }
-    m_isInMemory = true;
-    m_db = SQLiteConnection::inMemory();
+    m_db.emplace(m_path, SQLiteConnection::Mode::readWriteCreate);
+    m_db->setBusyTimeout(std::chrono::seconds(5)); // the program may run twice
+    m_db->checkReadable();
     migrate();
 }
 
-int AppDatabase::migrate()
+void AppDatabase::migrate()
 {
+    if (m_isMigrated)
+        return;
     try {
         migrateAppDatabase(*m_db);
-        return SQLITE_OK;
+        m_isMigrated = true;
     } catch (const SQLiteError &error) {
         logError("AppDatabase", "Migration failed: " + error.message());
-        return error.code();
+        if (isDamage(error))
+            throw;
+        // What is there still works. Only a lack of room can pass.
+        m_isMigrated = error.code() != SQLITE_FULL && error.code() != SQLITE_IOERR;
     }
+}
+
+bool AppDatabase::beginAnewAfter(const SQLiteError &error)
+try {
+    if (!isDamage(error) || m_state == State::inMemory)
+        return false;
+    logError("AppDatabase", m_path + " is damaged, and begun anew: " + error.message());
+    m_db.reset();
+    keepUnreadableFileAside(m_path);
+    for (const char *companion : { "-wal", "-shm" })
+        QFile::remove(m_path + companion);
+    m_isMigrated = false;
+    openFile();
+    m_state = State::begunAnew;
+    return true;
+} catch (const std::exception &failure) {
+    logError("AppDatabase", errorMessage(failure));
+    m_db = SQLiteConnection::inMemory();
+    m_state = State::inMemory;
+    m_isMigrated = false;
+    migrate();
+    return true;
 }

@@ -7,33 +7,56 @@
 /// connection and queue. Failures arrive as SQLiteError where a future is awaited.
 class AppDatabase {
 public:
-    /// Returns at once: opening and migrating is the queue's first job. When the file cannot be opened, a database in
-    /// memory takes its place.
+    /// Returns at once: opening and migrating is the queue's first job. A damaged file, whenever that shows, is moved aside
+    /// and begun anew. When the file cannot be opened, a database in memory takes its place.
     explicit AppDatabase(const QString &path);
 
     /// The one in the application support folder. It closes, after its last job, with the application object.
     static AppDatabase &open();
 
-    /// True when the file could not be opened, so that what is stored now is gone when the program ends.
-    QFuture<bool> isInMemory();
+    enum class State {
+        sound,
+        /// What was stored before lies in history.db.unreadable.
+        begunAnew,
+        /// What is stored now is gone when the program ends.
+        inMemory,
+    };
+    QFuture<State> state();
 
     /// Runs `job(SQLiteConnection &)` with writing forbidden.
     template <typename Job> auto read(Job job)
     {
-        return m_queue.run([this, job = std::move(job)] { return m_db.value().read([&] { return job(*m_db); }); });
+        return run([this, job = std::move(job)] { return m_db.value().read([&] { return job(*m_db); }); });
     }
     /// Runs `job(SQLiteConnection &)` as one transaction.
     template <typename Job> auto write(Job job)
     {
-        return m_queue.run([this, job = std::move(job)] { return m_db.value().write([&] { return job(*m_db); }); });
+        return run([this, job = std::move(job)] { return m_db.value().write([&] { return job(*m_db); }); });
     }
 
 private:
-    void openAndMigrate(const QString &path);
-    /// The result code of SQLite.
-    int migrate();
+    template <typename Job> auto run(Job job)
+    {
+        return m_queue.run([this, job = std::move(job)] {
+            migrate();
+            try {
+                return job();
+            } catch (const SQLiteError &error) {
+                if (!beginAnewAfter(error))
+                    throw;
+            }
+            return job();
+        });
+    }
+    void openFile();
+    /// As far as that is not done: a full disk may have room again.
+    void migrate();
+    /// False where the file is not to blame.
+    bool beginAnewAfter(const SQLiteError &error);
 
+    const QString m_path;
     std::optional<SQLiteConnection> m_db;
-    bool m_isInMemory = false;
+    bool m_isMigrated = false;
+    State m_state = State::sound;
     SerialQueue m_queue { "history.db" };
 };

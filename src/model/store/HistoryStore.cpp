@@ -34,8 +34,8 @@ void prune(SQLiteConnection &db)
 {
     const qint64 excess = countEntries(db) - HistoryStore::maxEntries;
     if (excess > 0)
-        db.prepare("DELETE FROM history WHERE id IN (SELECT id FROM history ORDER BY executedAt ASC LIMIT ?)", excess)
-            .run();
+        // Not by time: a clock may have been set back.
+        db.prepare("DELETE FROM history WHERE id IN (SELECT id FROM history ORDER BY id LIMIT ?)", excess).run();
 }
 
 /// A full-text query for any of the words. They are quoted and hold no quote, so none is taken for an operator.
