@@ -17,6 +17,9 @@ inline DatabaseError transactionIsOpen()
 /// The user must not wait behind an agent that waits for the user.
 constexpr std::chrono::seconds agentsLockWait(2);
 
+/// The state that PostgreSQL gives. MySQL names none of its own.
+inline constexpr auto lockNotAvailable = "55P03";
+
 inline DatabaseError lockIsHeld(const DatabaseError &error)
 {
     return DatabaseError::queryFailed(

@@ -58,16 +58,16 @@ std::optional<qint64> ScriptProgress::changedRows() const
     return sum;
 }
 
-QString ScriptProgress::carriedOut(bool isStillInTransaction) const
+QString ScriptProgress::carriedOut(OpenTransaction transaction) const
 {
     const qsizetype done = m_steps.size();
-    const qsizetype standing = isStillInTransaction ? done : m_committed;
+    const qsizetype standing = transaction == OpenTransaction::stands ? done : m_committed;
+    const bool isUnknown = transaction == OpenTransaction::isUnknown;
     if (standing == 0)
-        return done == 0 ? "" : "The whole script was undone.";
-    if (standing < done)
-        return "Only "
-            + (standing == 1 ? "the first statement was" : QString("the first %1 statements were").arg(standing))
-            + " carried out.";
+        return done == 0 || isUnknown ? "" : "The whole script was undone.";
+    if (standing < done || isUnknown)
+        return (isUnknown ? "The first " : "Only the first ")
+            + (standing == 1 ? "statement was" : QString("%1 statements were").arg(standing)) + " carried out.";
     return QString("Statement %1 did not complete; ").arg(done + 1)
         + (done == 1 ? "the one before it was" : QString("the %1 before it were").arg(done)) + " carried out.";
 }

@@ -15,8 +15,11 @@ public:
     std::optional<qint64> changedRows() const;
     /// Whether a later statement has rolled this one back.
     bool isUndone(qsizetype index) const { return m_steps[index].isUndone; }
-    /// What the user must know of a script that failed now, before running it again. Empty when nothing of it stands.
-    QString carriedOut(bool isStillInTransaction) const;
+
+    /// What has become of the transaction that was open when a statement failed.
+    enum class OpenTransaction { stands, isUndone, isUnknown };
+    /// What the user must know of a script that failed now, before running it again. Empty when there is nothing to tell.
+    QString carriedOut(OpenTransaction transaction = OpenTransaction::isUndone) const;
 
 private:
     struct Step {

@@ -175,6 +175,8 @@ bool callsUnknown(const Tokens &tokens, qsizetype index, DatabaseType dialect)
     return token.kind != Kind::word || before.isSymbol('.') || !mayStandBeforeBracket(token);
 }
 
+}
+
 bool callsOnlyKnown(const Tokens &tokens, DatabaseType dialect)
 {
     for (qsizetype index = 0; index < tokens.size(); ++index) {
@@ -183,6 +185,8 @@ bool callsOnlyKnown(const Tokens &tokens, DatabaseType dialect)
     }
     return true;
 }
+
+namespace {
 
 /// Whether it writes, locks, advances a sequence or sets a variable.
 bool hasEffect(const Tokens &tokens)

@@ -7,3 +7,5 @@
 bool plainlyReads(const QList<SQLToken> &statement, DatabaseType dialect);
 /// Each of its statements, of which there must be one.
 bool plainlyReads(QStringView sql, DatabaseType dialect);
+/// Whether each function that it calls is known to be harmless.
+bool callsOnlyKnown(const QList<SQLToken> &statement, DatabaseType dialect);

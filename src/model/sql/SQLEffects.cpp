@@ -66,6 +66,12 @@ static void addChanges(SQLEffects &effects, const Tokens &query, DatabaseType di
     }
 }
 
+static bool isOnlyPlanned(const Tokens &statement)
+{
+    return statement.first().isAnyWord({ u"EXPLAIN", u"DESCRIBE", u"DESC" })
+        && !hasAnyWord(statement, { u"ANALYZE", u"ANALYSE" });
+}
+
 SQLEffects effectsOf(const Tokens &statement, DatabaseType dialect)
 {
     const bool isMySQL = dialect == DatabaseType::mysql;
@@ -79,9 +85,7 @@ SQLEffects effectsOf(const Tokens &statement, DatabaseType dialect)
         return { .isQuery = true };
 
     SQLEffects effects = effectsOf(command, next);
-    const bool isOnlyPlanned
-        = command.isAnyWord({ u"EXPLAIN", u"DESCRIBE", u"DESC" }) && !hasAnyWord(statement, { u"ANALYZE", u"ANALYSE" });
-    if (effects.isQuery && !isOnlyPlanned)
+    if (effects.isQuery && !isOnlyPlanned(statement))
         addChanges(effects, statement, dialect);
     if (effects.transaction == Transaction::rollsBack && hasAnyWord(statement, { u"TO" }))
         effects.transaction = Transaction::none; // a savepoint
@@ -145,6 +149,21 @@ std::optional<QString> destructiveKeyword(QStringView sql, DatabaseType dialect)
     return keyword || !dependsOnSetting ? keyword : destructiveWord({ sql, DatabaseType::mysql });
 }
 
+/// Of what the servers bring along, this is not for everybody who may read, but it saves nothing.
+static bool isOfServer(const SQLToken &function)
+{
+    return function.isAnyWord({ u"SLEEP", u"BENCHMARK" }) || function.text.startsWith(u"pg_", Qt::CaseInsensitive);
+}
+
+/// Whoever writes a function can let it do anything.
+static bool callsWhatMaySave(Tokens query, DatabaseType dialect)
+{
+    if (isOnlyPlanned(query))
+        return false;
+    query.removeIf(isOfServer);
+    return !callsOnlyKnown(query, dialect);
+}
+
 bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction)
 {
     const bool isMySQL = dialect == DatabaseType::mysql;
@@ -152,7 +171,8 @@ bool maySaveChanges(QStringView sql, DatabaseType dialect, bool isInTransaction)
         const SQLEffects effects = effectsOf(statement, dialect);
         // In MySQL most other commands commit an open transaction first, and BEGIN does.
         const bool staysOpen = isInTransaction && (!isMySQL || effects.changesRows || effects.isQuery);
-        if (effects.transaction == Transaction::commits || (effects.changesData && !staysOpen)
+        const bool changesData = effects.changesData || (effects.isQuery && callsWhatMaySave(statement, dialect));
+        if (effects.transaction == Transaction::commits || (changesData && !staysOpen)
             || (effects.transaction == Transaction::begins && isInTransaction && isMySQL))
             return true;
         if (effects.transaction != Transaction::none)

@@ -10,6 +10,9 @@ namespace {
 class LostAnswer : public testing::TestWithParam<DatabaseType> {
 protected:
     SQLTestDatabase database { GetParam(), "CREATE TABLE t (id int)" };
+    QString makesRow = GetParam() == DatabaseType::mysql
+        ? "CREATE FUNCTION make_row() RETURNS int BEGIN INSERT INTO t VALUES (7); RETURN 7; END"
+        : "CREATE FUNCTION make_row() RETURNS int LANGUAGE sql AS 'INSERT INTO t VALUES (7) RETURNING id'";
     CuttingRelay relay { quint16(database.connection.port) };
 };
 
@@ -44,7 +47,9 @@ TEST_P(LostAnswer, LeavesItOpenWhetherWhatMayBeSavedWasSaved)
         { typed("BEGIN; INSERT INTO t VALUES (1); COMMIT"), "COMMIT", unknown, "1" },
         { typedInTurn("UPDATE t SET id = 2"), "UPDATE", "Query failed", "0" },
         { typed("SELECT 'all' FROM t"), "'all'", "Query failed", "0" },
+        { typed("SELECT make_row()"), "make_row", unknown, "1" },
     };
+    database.query(makesRow);
     for (const auto &[run, lastWord, message, savedRows] : cases) {
         database.reconnectThrough(relay.port());
         relay.cutAt(lastWord, CuttingRelay::LastWord::delivered);

@@ -12,7 +12,7 @@ template <typename Run> static auto withShortLockWaits(MySQLConnection &connecti
     try {
         return run();
     } catch (const DatabaseError &error) {
-        if (!connection.hasWaitedForLock())
+        if (error.sqlState() != lockNotAvailable)
             throw;
         throw lockIsHeld(error);
     }

@@ -192,6 +192,8 @@ DatabaseError queryFailure(unsigned code, const char *message, const char *sqlSt
                                                     ER_ROW_IS_REFERENCED_2 };
     if (foreignKeyErrors.contains(code)) // the server's own state covers every constraint
         return DatabaseError::queryFailed(text, foreignKeyRefusal);
+    if (code == ER_LOCK_WAIT_TIMEOUT)
+        return DatabaseError::queryFailed(text, lockNotAvailable);
     return isLost ? DatabaseError::connectionLost(text, sqlState) : DatabaseError::queryFailed(text, sqlState);
 }
 
@@ -452,8 +454,6 @@ QString MySQLConnection::database() const
     mariadb_get_infov(handle(), MARIADB_CONNECTION_SCHEMA, &name);
     return QString::fromUtf8(name);
 }
-
-bool MySQLConnection::hasWaitedForLock() const { return mysql_errno(handle()) == ER_LOCK_WAIT_TIMEOUT; }
 
 void MySQLConnection::cancelStatement() const
 {

@@ -52,8 +52,6 @@ public:
     QString roleChoice;
     /// Whether the user has made the session read-only.
     bool isReadOnly = false;
-    /// Of the latest statement: whether it failed because another session holds a lock.
-    bool hasWaitedForLock() const;
     int socket() const { return m_socket; }
     qint64 sessionNumber() const { return qint64(m_sessionID); }
     /// Of its engine, which outlives it.

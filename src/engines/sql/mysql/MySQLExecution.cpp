@@ -11,6 +11,8 @@
 #include <QElapsedTimer>
 #include <QRegularExpression>
 
+using OpenTransaction = ScriptProgress::OpenTransaction;
+
 namespace {
 
 std::optional<qint64> changedRowCount(const MySQLConnection &connection, const QString &sql, const QueryResult &result)
@@ -53,7 +55,19 @@ bool isSetReadOnly(MySQLConnection &connection)
     return settings.rowCount > 0 && settings.value(0, 1).description() == "ON";
 }
 
-/// Whether a statement that was stopped may have changed a table without transactions, like those of MyISAM, where nothing
+/// Whether the server has refused a statement before it began. Of a procedure the error then names that itself: no such
+/// one is there, its arguments do not fit, or the user may not run it.
+bool neverBegan(const QString &sql, const DatabaseError &error)
+{
+    if (!maySavePart(sql, DatabaseType::mysql, false))
+        return error.sqlState().startsWith("42");
+    const QList<SQLToken> statement = SQLLexer::statements(sql, DatabaseType::mysql).first();
+    const auto bracket = std::ranges::find_if(statement, [](const SQLToken &token) { return token.isSymbol('('); });
+    const QString name = (bracket - 1)->text.toString().remove('`');
+    return error.sqlState() == "42000" && error.detail().contains('.' + name);
+}
+
+/// Whether a statement that has not ended well may have changed a table without transactions, like those of MyISAM, where nothing
 /// is taken back.
 bool mayBeHalfDone(MySQLConnection &connection, const QString &sql)
 {
@@ -79,10 +93,11 @@ QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const s
     try {
         return MySQLExecution::runStatement(connection, sql, stop);
     } catch (const DatabaseError &error) {
-        const bool wasStopped = stop.stop_requested() && error.kind() == DatabaseError::Kind::queryFailed;
-        if (wasStopped && maySavePart(sql, DatabaseType::mysql, false))
+        if (error.kind() != DatabaseError::Kind::queryFailed || neverBegan(sql, error))
+            throw;
+        if (maySavePart(sql, DatabaseType::mysql, false))
             throw afterSavingPart(error);
-        if (!wasStopped || !mayBeHalfDone(connection, sql))
+        if (!mayBeHalfDone(connection, sql))
             throw;
         throw error.after("It may have changed rows of a table without transactions, which stay changed. How many is "
                           "not known.");
@@ -116,6 +131,14 @@ void describeWarnings(MySQLConnection &connection, QueryResult &latest, const st
     }
 }
 
+/// Whether a stop may have made up the answer of `sql`: these functions then give a value in place of an error. What may
+/// have saved changes has an answer all the same.
+bool isMadeUp(const QString &sql)
+{
+    static const QRegularExpression functions(R"((?i)\b(SLEEP|BENCHMARK)\b)");
+    return sql.contains(functions) && !maySaveChanges(sql, DatabaseType::mysql, false);
+}
+
 bool hasEscapedQuote(QStringView sql)
 {
     for (qsizetype at = 0; (at = sql.indexOf('\\', at) + 1) > 0 && at < sql.size(); ++at) {
@@ -125,14 +148,39 @@ bool hasEscapedQuote(QStringView sql)
     return false;
 }
 
-/// To be asked after a failure, which can end one: a deadlock does.
+/// To be asked after a failure, which can end one.
 bool isStillInTransaction(MySQLConnection &connection)
 {
     try {
         return connection.wasInTransaction() && connection.isInTransaction();
     } catch (const DatabaseError &) {
-        return false; // the connection is lost, and the server rolls back
+        return false; // the connection is lost
     }
+}
+
+/// What has become of the transaction in which `sql` has failed.
+OpenTransaction transactionAfter(MySQLConnection &connection, const QString &sql, const DatabaseError &error,
+                                 MySQLExecution::AfterFailure afterFailure)
+{
+    using enum OpenTransaction;
+    if (error.kind() == DatabaseError::Kind::outcomeUnknown)
+        return isUnknown;
+    if (isStillInTransaction(connection)) {
+        if (afterFailure == MySQLExecution::AfterFailure::staysOpen)
+            return stands;
+        return maySavePart(sql, DatabaseType::mysql, true) ? isUnknown : isUndone;
+    }
+    const QList<SQLToken> statement = SQLLexer::statements(sql, DatabaseType::mysql).value(0);
+    const SQLEffects effects = effectsOf(statement, DatabaseType::mysql);
+    // Where rows were only read or changed, nothing but a rollback can have ended it, as after a deadlock.
+    if (effects.changesRows || effects.isQuery)
+        return isUndone;
+    // A change of the schema commits before it begins. Where that commit is refused, another transaction was in the way.
+    const bool isTemporary
+        = std::ranges::any_of(statement, [](const SQLToken &token) { return token.isWord(u"TEMPORARY"); });
+    const bool commitsFirst = (effects.changesSchema && !isTemporary)
+        || effects.transaction == SQLEffects::Transaction::begins || statement.first().isWord(u"TRUNCATE");
+    return commitsFirst && error.sqlState() != "40001" ? stands : isUnknown;
 }
 
 }
@@ -156,8 +204,7 @@ QueryResult runStatement(MySQLConnection &connection, const QString &sql, const 
     connection.keepUTF8(sql);
     if (choosesRole(sql))
         connection.roleChoice = sql;
-    // Cancelled functions such as SLEEP and BENCHMARK give a made-up value in place of an error.
-    if (stop.stop_requested() && !result.columns.isEmpty() && !maySaveChanges(sql, DatabaseType::mysql, false))
+    if (stop.stop_requested() && !result.columns.isEmpty() && isMadeUp(sql))
         throw DatabaseError::queryCancelled();
     return result;
 }
@@ -181,8 +228,8 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
         try {
             results << SQLStatementResult { sql, runAsWritten(connection, sql, stop) };
         } catch (const DatabaseError &error) {
-            const bool keepsTransaction = afterFailure == AfterFailure::staysOpen && isStillInTransaction(connection);
-            throw error.after((progress.carriedOut(keepsTransaction) + ' ' + error.carriedOut()).trimmed());
+            const OpenTransaction transaction = transactionAfter(connection, sql, error, afterFailure);
+            throw error.after((progress.carriedOut(transaction) + ' ' + error.carriedOut()).trimmed());
         }
         progress.add(sql, results.last().result.changedRowCount, connection.wasInTransaction());
         if (isMisread)

@@ -147,8 +147,8 @@ private:
     {
         try {
             return answers.next();
-        } catch (const DatabaseError &) {
-            if (m_isTogether && m_connection.hasWaitedForLock())
+        } catch (const DatabaseError &error) {
+            if (m_isTogether && error.sqlState() == lockNotAvailable)
                 throw MustGoOneByOne(); // with the usual patience
             throw;
         }

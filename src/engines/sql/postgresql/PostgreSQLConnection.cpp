@@ -282,7 +282,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
         case PGRES_COPY_IN: refuseCopyInput(m_handle.get()); break;
         case PGRES_COPY_OUT: throw copyCannotBeShown();
         case PGRES_EMPTY_QUERY: throw DatabaseError::queryFailed("No SQL statement to execute");
-        default: throw failure(result.get()).after(progress.carriedOut(false));
+        default: throw failure(result.get()).after(progress.carriedOut());
         }
     }
     if (!last)

@@ -88,6 +88,12 @@ QueryResult runInFailedTransaction(PostgreSQLConnection &connection, const QStri
     return end == sql.size() ? first : connection.runScript(sql.mid(end), stop).result;
 }
 
+/// What is misspelt or missing is noticed first, and elsewhere than in the code of a procedure, which would be named.
+bool neverBegan(const DatabaseError &error)
+{
+    return error.sqlState().startsWith("42") && !error.detail().contains("PL/pgSQL");
+}
+
 QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)
 {
     logInfo("PGEngine", QString("execute: %1 characters").arg(sql.size()));
@@ -97,7 +103,7 @@ QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, S
             return connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
                                                       : connection.runScript(sql, stop).result;
         } catch (const DatabaseError &error) {
-            if (!stop.stop_requested() || !maySavePart(sql, DatabaseType::postgresql, isInTransaction))
+            if (neverBegan(error) || !maySavePart(sql, DatabaseType::postgresql, isInTransaction))
                 throw;
             throw afterSavingPart(error);
         }
@@ -241,7 +247,6 @@ template <typename Run> auto withShortLockWaits(PostgreSQLConnection &connection
     try {
         return run();
     } catch (const DatabaseError &error) {
-        constexpr auto lockNotAvailable = "55P03";
         if (error.sqlState() != lockNotAvailable)
             throw;
         throw lockIsHeld(error);

@@ -156,10 +156,9 @@ QueryResult runScript(SQLiteConnection &connection, const QString &script, const
     try {
         return runStatements(connection, script, progress, stop);
     } catch (const SQLiteError &error) {
-        throw DatabaseError::queryFailed(error.message(), QString::number(error.code()))
-            .after(progress.carriedOut(false));
+        throw DatabaseError::queryFailed(error.message(), QString::number(error.code())).after(progress.carriedOut());
     } catch (const DatabaseError &error) {
-        throw error.after(progress.carriedOut(false));
+        throw error.after(progress.carriedOut());
     }
 }
 

@@ -131,7 +131,48 @@ TEST_F(MySQLEngineTest, SaysHowMuchOfAScriptWasCarriedOutBeforeItsFailure)
     database.query("CREATE TABLE u (id int PRIMARY KEY); INSERT INTO u VALUES (1)");
     const std::string lost = failureOfScript("DELETE FROM u; BEGIN; DELETE FROM t; DO 1; "
                                              "KILL CONNECTION_ID()");
-    EXPECT_THAT(lost, HasSubstr("Only the first statement was carried out."));
+    EXPECT_THAT(lost, HasSubstr("saved: The first statement was carried out."));
+}
+
+TEST_F(MySQLEngineTest, SaysOfATransactionThatAFailureHasEndedOnlyWhatIsSure)
+{
+    database.query("CREATE PROCEDURE halfway() BEGIN COMMIT; SELECT missing; END; CREATE TABLE u (id int PRIMARY KEY);"
+                   "INSERT INTO u VALUES (1)");
+    const std::string carriedOut
+        = "Query failed: Statement 3 did not complete; the 2 before it were carried out.\nMySQL: ";
+    const std::string unknown = "Query failed: It may already have saved changes, and these stay.\nMySQL: ";
+    const std::string undone = "Query failed: The whole script was undone.\nMySQL: ";
+    const std::tuple<QString, std::string, std::string, QString> cases[] {
+        { "CREATE TABLE t (id int)", carriedOut, carriedOut, "1" },
+        { "ALTER TABLE t DROP missing", carriedOut, carriedOut, "1" },
+        { "TRUNCATE missing", carriedOut, carriedOut, "1" },
+        { "CALL halfway()", unknown, unknown, "1" },
+        { "SELECT missing", carriedOut, undone, "0" }, // the user's transaction stays open, an agent's does not
+        { "CALL missing(1)", carriedOut, "Query failed: MySQL: ", "0" },
+    };
+    for (const auto &[last, forUser, forAgent, savedRows] : cases) {
+        const QString script = "BEGIN; INSERT INTO t VALUES (5); " + last;
+        database.query("DELETE FROM t");
+        EXPECT_THAT(failureOf([&] { wait(engine.executeStatements(script)); }).toStdString(), StartsWith(forUser));
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), savedRows) << last;
+        run("ROLLBACK");
+        database.query("DELETE FROM t");
+        EXPECT_THAT(failureOf([&] { wait(engine.executeWhole(script)); }).toStdString(), StartsWith(forAgent));
+        EXPECT_EQ(database.query("SELECT count(*) FROM t"), savedRows) << last;
+    }
+}
+
+TEST_F(MySQLEngineTest, AnAnswerThatCameBeforeTheStopIsShown)
+{
+    database.query("CREATE FUNCTION add_row() RETURNS int BEGIN INSERT INTO t VALUES (9); RETURN 9; END");
+    std::stop_source source;
+    const auto query = engine.execute("SELECT add_row(), BENCHMARK(1e12, 1)", source.get_token());
+    const QString running = "SELECT count(*) FROM information_schema.PROCESSLIST WHERE INFO LIKE '%BENCHMARK(1e12%' "
+                            "AND ID <> connection_id()";
+    EXPECT_TRUE(eventually([&] { return database.query(running) == "1"; }));
+    source.request_stop();
+    EXPECT_EQ(wait(query).value(0, 0), DatabaseValue::integer(9));
+    EXPECT_EQ(database.query("SELECT max(id) FROM t"), "9");
 }
 
 TEST_F(MySQLEngineTest, AStoppedQueryGivesNoMadeUpValue)

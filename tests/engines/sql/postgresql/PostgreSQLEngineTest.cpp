@@ -188,7 +188,7 @@ TEST_F(PostgreSQLEngineTest, KeepsNothingOfATransactionThatFailsAtItsCommit)
     EXPECT_EQ(committedIds(), "1,3,4");
 }
 
-TEST_F(PostgreSQLEngineTest, AStopThatComesAfterACommitOfTheStatementItselfSaysSo)
+TEST_F(PostgreSQLEngineTest, AStopOrAFailureAfterACommitOfTheStatementItselfSaysSo)
 {
     const QString block = "DO $$ BEGIN INSERT INTO t VALUES (2); %1 PERFORM pg_sleep(600); END $$";
     for (const auto &[commit, message] :
@@ -201,6 +201,9 @@ TEST_F(PostgreSQLEngineTest, AStopThatComesAfterACommitOfTheStatementItselfSaysS
         EXPECT_EQ(failureOf([&] { wait(running); }), message);
     }
     EXPECT_EQ(committedIds(), "1,2");
+    EXPECT_THAT(failureOfRunning("DO $$ BEGIN COMMIT; PERFORM missing(); END $$"),
+                HasSubstr("It may already have saved changes, and these stay.\nERROR"));
+    EXPECT_THAT(failureOfRunning("CALL missing()"), Not(HasSubstr("saved")));
 }
 
 TEST_F(PostgreSQLEngineTest, DisconnectingEndsWhatRunsOnTheServer)
