@@ -88,16 +88,23 @@ TEST_F(ExportRoundTrip, SQLKeepsEveryDigitAndEveryDimension)
     EXPECT_EQ(database.query(asText.arg("exported_data")), database.query(asText.arg("original")));
 }
 
-TEST(ExportOfBytes, DecidesByColumnWhatIsSpelledAsBytes)
+TEST(ExportOfBytes, SpellsAWholeColumnOfThemAlikeButLeavesTextsAsTheyAre)
 {
-    for (const DatabaseType type : { DatabaseType::mysql, DatabaseType::sqlite }) {
+    struct Expected {
+        DatabaseType type;
+        const char *json, *csv;
+    };
+    for (const auto &[type, json, csv] : {
+             Expected { DatabaseType::mysql, "MDA3", "\\x303037" },
+             Expected { DatabaseType::sqlite, "007", "007" }, // which tells texts from bytes cell by cell
+         }) {
         const SQLTestDatabase database(type,
                                        "CREATE TABLE t (mixed BLOB, words BLOB);"
-                                       "INSERT INTO t VALUES ('/wA=', 'a'), (x'ff00', NULL)");
+                                       "INSERT INTO t VALUES ('007', 'a'), (x'ff00', NULL)");
         const ExportRequest request { wait(database.engine->execute("SELECT * FROM t")) };
         EXPECT_EQ(parseJson(exportToText(ExportFormat::json, request).toUtf8()).dump(),
-                  R"([{"mixed":"L3dBPQ==","words":"a"},{"mixed":"/wA=","words":null}])");
-        EXPECT_EQ(exportToText(ExportFormat::csv, request), "mixed,words\r\n\\x2f77413d,a\r\n\\xff00,NULL");
+                  QString(R"([{"mixed":"%1","words":"a"},{"mixed":"/wA=","words":null}])").arg(json).toStdString());
+        EXPECT_EQ(exportToText(ExportFormat::csv, request), QString("mixed,words\r\n%1,a\r\n\\xff00,NULL").arg(csv));
     }
 }
 

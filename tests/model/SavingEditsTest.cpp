@@ -387,6 +387,18 @@ TEST_P(SavingEdits, WhereAForeignKeyNeedsItTheOrderIsThatOfTheUser)
     }
 }
 
+TEST_P(SavingEdits, KeysCanBeRenumberedFromTheLastOneUpwards)
+{
+    database.query(
+        "CREATE TABLE t (k INT PRIMARY KEY, word VARCHAR(9)); INSERT INTO t VALUES (1, 'a'), (2, 'b'), (3, 'c')");
+    PendingChanges changes = load("t");
+    for (const int row : { 2, 1, 0 })
+        changes.setValue(row, 0, Value::integer(row + 2));
+    save(changes);
+    EXPECT_EQ(database.query("SELECT k FROM t WHERE word = 'c'"), "4");
+    EXPECT_EQ(database.query("SELECT MIN(k) FROM t WHERE word = 'a'"), "2");
+}
+
 TEST_P(SavingEdits, InANewRowNullIsNullAndACellLeftAloneTheDefault)
 {
     database.query("CREATE TABLE t (k INT PRIMARY KEY, a INT DEFAULT 7, b INT DEFAULT 7)");
@@ -484,4 +496,89 @@ TEST(SavingEditsInMySQL, AYearThatTheServerCompletesIsNamed)
     changes.setValue(0, 2, Value::text("1999"));
     wait(database.engine->executeTransaction(changes.send()));
     EXPECT_THAT(changes.storedOtherwise(), testing::ElementsAre("Row k = 1: \"y\" holds 1999 in place of 99"));
+}
+
+namespace {
+
+struct TypedCell {
+    QString type;
+    QString typed;
+    /// Empty where the server keeps what was typed, however it writes that.
+    QString named {};
+};
+
+void expectNamed(DatabaseType type, const QList<TypedCell> &cells)
+{
+    QStringList columns;
+    for (const TypedCell &cell : cells)
+        columns.append(QString("c%1 %2").arg(columns.size()).arg(cell.type));
+    const SQLTestDatabase database(
+        type, "CREATE TABLE t (k INT PRIMARY KEY, " + columns.join(", ") + "); INSERT INTO t (k) VALUES (1)");
+    PendingChanges changes(*wait(database.engine->fetchSchema()).find(database.schema(), "t"),
+                           wait(database.engine->executeOwnQuery("SELECT * FROM t")), type, true);
+    QStringList expected;
+    for (int column = 1; const TypedCell &cell : cells) {
+        changes.setValue(0, column, Value::parse(cell.typed, changes.columns()[column].dataType));
+        if (!cell.named.isEmpty())
+            expected.append(
+                QString("Row k = 1: \"c%1\" holds %2 in place of %3").arg(column - 1).arg(cell.named, cell.typed));
+        ++column;
+    }
+    wait(database.engine->executeTransaction(changes.send()));
+    EXPECT_EQ(changes.storedOtherwise().join('\n').toStdString(), expected.join('\n').toStdString());
+}
+
+}
+
+TEST(SavingEditsInPostgreSQL, NamesEveryCellWhoseTypeHasNoRoomForWhatWasTyped)
+{
+    expectNamed(DatabaseType::postgresql,
+                {
+                    { "timestamp", "2024-07-01 10:00:00+05:30", "2024-07-01 10:00:00" },
+                    { "timestamp", "2024-07-01T08:00:00Z", "2024-07-01 08:00:00" },
+                    { "timestamp", "2024-07-01 10:00 CET", "2024-07-01 10:00:00" },
+                    { "timestamp", "2024-07-01T08:00" },
+                    { "timestamp(0)", "2024-07-01 08:00:00.7", "2024-07-01 08:00:01" },
+                    { "timestamptz", "2024-07-01 10:00:00+05:30" },
+                    { "timestamptz", "2024-07-01T10:00Z" },
+                    { "timestamptz", "2024-07-01" },
+                    { "timetz", "10:00+02" },
+                    { "time", "10:00+02", "10:00:00" },
+                    { "date", "2024-07-01 10:00", "2024-07-01" },
+                    { "date", "today" },
+                    { "money", "7.777", "$7.78" },
+                    { "money", "1234.5" },
+                    { "interval", "90 minutes" },
+                    { "interval(0)", "1.7 seconds", "00:00:02" },
+                    { "interval year", "18 months", "1 year" },
+                    { "numeric(9,2)[]", "{1.239,2}", "{1.24,2.00}" },
+                    { "numeric(9,2)[]", "{ 1.5, 2 }" },
+                    { "timestamp[]", "{2024-07-01 10:00:00+02}", "{\"2024-07-01 10:00:00\"}" },
+                    { "text[]", R"({a, "b c"})" },
+                    { "jsonb", R"({"b":[1,2.50],"a":null})" },
+                    { "jsonb", R"({"a":1,"a":2})", R"({"a": 2})" },
+                    { "int4range", "[1, 6)" },
+                    { "point", "1,2" },
+                    { "uuid", "{550E8400-E29B-41D4-A716-446655440000}" },
+                    { "char(5)", "ab" },
+                    { "bytea", "plain" },
+                    { "boolean", "yes" },
+                    { "bit varying(8)", "0101" },
+                });
+}
+
+TEST(SavingEditsInMySQL, NamesEveryCellWhoseTypeHasNoRoomForWhatWasTyped)
+{
+    expectNamed(DatabaseType::mysql,
+                {
+                    { "datetime", "2024-07-01 10:00:00.4", "2024-07-01 10:00:00" },
+                    { "datetime", "2024-07-01T10:00" },
+                    { "time", "1:30" },
+                    { "decimal(9,2)", "1.239", "1.24" },
+                    { "json", R"({"b":[1,2.5],"a":null})" },
+                    { "set('a','b')", "b,a" },
+                    { "binary(4)", "ab", "4 bytes" },
+                    { "varbinary(4)", "ab" },
+                    { "bit(8)", "5" },
+                });
 }

@@ -33,11 +33,17 @@ std::optional<double> clockTime(std::string_view text)
     return sign * microseconds;
 }
 
-std::optional<double> daysIn(std::string_view unit)
+std::optional<double> microsecondsIn(std::string_view unit)
 {
-    for (const auto &[name, days] : { std::pair { "year", 360 }, { "mon", 30 }, { "day", 1 } }) {
+    for (const auto &[name, seconds] : { std::pair { "year", 360 * 86400 },
+                                         { "mon", 30 * 86400 },
+                                         { "week", 7 * 86400 },
+                                         { "day", 86400 },
+                                         { "hour", 3600 },
+                                         { "min", 60 },
+                                         { "sec", 1 } }) {
         if (unit.starts_with(name))
-            return days;
+            return seconds * microsecondsPerSecond;
     }
     return std::nullopt;
 }
@@ -78,10 +84,10 @@ std::optional<double> Magnitudes::ofDuration(std::string_view text)
         const auto count = isClock ? clockTime(word) : parseDouble(word);
         if (!count || std::isinf(*count))
             return count;
-        const auto days = isClock ? std::nullopt : daysIn(takeUpTo(' ', text));
-        if (!isClock && !days)
+        const auto unit = isClock ? 1 : microsecondsIn(takeUpTo(' ', text));
+        if (!unit)
             return std::nullopt;
-        microseconds += isClock ? *count : *count * *days * microsecondsPerDay;
+        microseconds += *count * *unit;
     }
     return microseconds;
 }

@@ -80,18 +80,18 @@ inline QueryResult runWhole(const std::function<bool()> &isOpen, const std::func
     throw transactionWasLeftOpen(rest(rollBack()));
 }
 
-/// In the words of the SQL standard. Also for a row that a foreign key has deleted beside another one.
-inline constexpr auto foreignKeyRefusal = "23503";
+/// The SQL standard's state for a key or another constraint; servers tell these apart by its last digits, if at all. Also
+/// for a row that a foreign key has deleted beside another one.
+inline constexpr auto constraintRefusal = "23000";
 
-/// `run` is a whole transaction. A foreign key may allow the changes only in the order in which the user made them.
+/// `run` is a whole transaction. A key may allow the changes only in the order in which the user made them.
 inline void runInEitherOrder(QList<TransactionStatement> statements,
                              const std::function<void(const QList<TransactionStatement> &)> &run)
 {
     try {
         return run(statements);
     } catch (const DatabaseError &error) {
-        if (error.sqlState() != foreignKeyRefusal
-            || std::ranges::is_sorted(statements, {}, &TransactionStatement::turn))
+        if (!error.sqlState().startsWith("23") || std::ranges::is_sorted(statements, {}, &TransactionStatement::turn))
             throw;
     }
     std::ranges::stable_sort(statements, {}, &TransactionStatement::turn);
@@ -142,5 +142,5 @@ inline void checkRowCount(const TransactionStatement &statement, qint64 changedR
         throw DatabaseError::queryFailed(
             "Another change of this commit deletes this row too, through a foreign key or a "
             "trigger. Nothing was saved.",
-            foreignKeyRefusal);
+            constraintRefusal);
 }

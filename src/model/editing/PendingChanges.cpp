@@ -312,7 +312,7 @@ QStringList PendingChanges::storedOtherwise() const
             const DatabaseValue *typed = sent.edit(row, column);
             const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
             const DatabaseValue now = stored->value(0, column);
-            if (typed && definition && !isStoredAs(now, *typed, *definition))
+            if (typed && definition && !isStoredAs(now, *typed, *definition, stored->rows->format(column)))
                 differences.append(QString("%1: \"%2\" holds %3 in place of %4")
                                        .arg(name, columns()[column].name, excerptOf(now), excerptOf(*typed)));
         }

@@ -6,24 +6,59 @@
 
 namespace {
 
-/// "2024-05-01 00:00:00+02" → 2024, 5, 1. The server adds the zone, and the time to a date.
-QList<int> partsOfTime(QString text)
-{
-    static const QRegularExpression zone(R"((?<=\d)(Z|[+-]\d\d(:?\d\d)*)$)"), number(R"(\d+)"),
-        fraction(R"(\.(\d*?)0*$)");
-    if (text.contains(':'))
-        text.remove(zone).replace(fraction, " \\1");
+struct Moment {
+    /// "2024-05-01 00:00:00" → 2024, 5, 1. The server adds the time to a date.
     QList<int> parts;
+    /// "+05:30", or empty.
+    QString zone;
+
+    bool operator==(const Moment &) const = default;
+};
+
+Moment momentOf(QString text)
+{
+    static const QRegularExpression zone(R"((?<=\d)\s?(Z|[+-]\d\d(:?\d\d)*)$)"), number(R"(\d+)"),
+        fraction(R"(\.(\d*?)0*$)");
+    Moment moment;
+    if (text.contains(':')) {
+        moment.zone = zone.match(text).captured(1);
+        text.remove(zone).replace(fraction, " \\1");
+    }
     for (const auto &match : number.globalMatch(text))
-        parts.append(match.captured().toInt());
-    while (!parts.isEmpty() && parts.last() == 0)
-        parts.removeLast();
-    return parts;
+        moment.parts.append(match.captured().toInt());
+    while (!moment.parts.isEmpty() && moment.parts.last() == 0)
+        moment.parts.removeLast();
+    return moment;
+}
+
+/// The numbers and words of a value that has several, such as an array, a document or a range. Servers write what stands
+/// between them in their own way, and put some of them into another order.
+QStringList piecesOf(const QString &text)
+{
+    static const QRegularExpression between(R"(SRID=\d+;|[\s"'{}\[\](),:;=>\\]+)"),
+        number(R"(^(-?)\+?0*(\d+)(?:\.(\d*?)0*)?$)");
+    QStringList pieces = text.split(between, Qt::SkipEmptyParts);
+    pieces.replaceInStrings(number, R"(\1\2.\3)");
+    pieces.sort();
+    return pieces;
+}
+
+QString digitsOfUUID(const QString &text)
+{
+    static const QRegularExpression others("[^0-9a-f]");
+    return text.toLower().remove(others);
+}
+
+template <typename Measure> bool areSame(const Measure &measure, const QString &now, const QString &before)
+{
+    const auto size = measure(now);
+    return size && size == measure(before);
 }
 
 }
 
-bool isStoredAs(const DatabaseValue &stored, const DatabaseValue &typed, const ColumnDefinition &column)
+bool isStoredAs(const DatabaseValue &stored, const DatabaseValue &typed, const ColumnDefinition &column,
+                const ColumnFormat &format)
 {
     if (stored == typed)
         return true;
@@ -36,14 +71,35 @@ bool isStoredAs(const DatabaseValue &stored, const DatabaseValue &typed, const C
         };
         return !isNumberInSQL(asNumber(typed, before)) || isSameNumber(asNumber(stored, now), asNumber(typed, before));
     }
+    if (stored.kind() == DatabaseValue::Kind::data)
+        return typed.isNumber() || (typed.kind() == DatabaseValue::Kind::text && stored.asData() == before.toUtf8());
+    if (stored.kind() == DatabaseValue::Kind::uuid)
+        return digitsOfUUID(now) == digitsOfUUID(before);
+
     static const QRegularExpression text("char|text|clob|enum", QRegularExpression::CaseInsensitiveOption);
-    static const QRegularExpression time("^(date|time|year)", QRegularExpression::CaseInsensitiveOption);
+    static const QRegularExpression time("^(date|time|year)(?!range)", QRegularExpression::CaseInsensitiveOption);
+    const bool isArray = column.underlyingDataType == "ARRAY";
     // PostgreSQL fills a CHAR up.
-    if (column.dataType.contains(text) && column.underlyingDataType != "ARRAY")
+    if (column.dataType.contains(text) && !isArray)
         return now == before || (now.startsWith(before) && now.sliced(before.size()).trimmed().isEmpty());
-    // With a zone of its own, or in words such as "now", the typed one cannot be compared.
-    static const QRegularExpression plainTime(R"(^[\d\s:./-]+$)");
-    return !column.dataType.contains(time) || !before.contains(plainTime) || partsOfTime(now) == partsOfTime(before);
+
+    const auto magnitude = [&format](QString value) {
+        return format.magnitude ? format.magnitude(value.replace('T', ' ').replace('Z', "+00").toStdString())
+                                : std::nullopt;
+    };
+    if (column.dataType.contains(time) && !isArray) {
+        // What a word such as "today" stands for is the server's to say.
+        static const QRegularExpression digit(R"(\d)"), other(R"([^\d\s:./+TZ-])");
+        const Moment storedMoment = momentOf(now), typedMoment = momentOf(before);
+        if (!before.contains(digit))
+            return true;
+        // A column without a zone drops the one that was typed, and with it hours.
+        if (typedMoment.zone.isEmpty())
+            return !before.contains(other) && storedMoment.parts == typedMoment.parts;
+        return !storedMoment.zone.isEmpty() && (storedMoment == typedMoment || areSame(magnitude, now, before));
+    }
+    return areSame(magnitude, now, before) || areSame(parseWrittenNumber, now, before)
+        || piecesOf(now) == piecesOf(before);
 }
 
 bool isDefault(const DatabaseValue &value, const ColumnDefinition &column)

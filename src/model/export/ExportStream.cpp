@@ -35,7 +35,7 @@ bool ExportStream::holdsBytes(int column)
 bool ExportStream::findBytes(int column) const
 {
     const ResultRows &rows = *m_request.result.rows;
-    if (!rows.format(column).mixesTextAndBytes)
+    if (!rows.format(column).showsBytesAsText)
         return false;
     for (qsizetype row = 0; row < rows.count() && !m_request.stop.stop_requested(); ++row) {
         if (!rows.verbatim(row, column) && rows.value(row, column).kind() == DatabaseValue::Kind::data)

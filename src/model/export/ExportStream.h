@@ -18,8 +18,8 @@ public:
     /// For formats in which a name tells the columns apart: the second "id" becomes "id_2".
     QStringList distinctColumnNames() const;
 
-    /// A cell for the formats that can hold bytes. Where a column has any, its texts are bytes too: a reader could not
-    /// tell them from the spelling of bytes.
+    /// A cell for the formats that can hold bytes. In a column of bytes the apparent texts are written as bytes too, unless
+    /// all of it reads as text.
     DatabaseValue value(qsizetype row, int column);
     /// Whether `value` turns the texts of the column into bytes.
     bool holdsBytes(int column);

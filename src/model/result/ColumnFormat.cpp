@@ -124,9 +124,7 @@ constinit const ColumnFormat ColumnFormat::double_ { .decode = decodeNumber<verb
                                                      .magnitude = parseDouble };
 constinit const ColumnFormat ColumnFormat::exactNumber { decodeExactNumber, verbatimExactNumber };
 constinit const ColumnFormat ColumnFormat::data { decodeData };
-constinit const ColumnFormat ColumnFormat::tagged { .decode = decodeTagged,
-                                                    .verbatim = verbatimTagged,
-                                                    .mixesTextAndBytes = true };
+constinit const ColumnFormat ColumnFormat::tagged { .decode = decodeTagged, .verbatim = verbatimTagged };
 
 void appendTagged(std::string &bytes, Kind kind, std::string_view payload)
 {

@@ -20,8 +20,8 @@ struct ColumnFormat {
     std::optional<PostGISGeometry> (*geometry)(std::string_view bytes) = nullptr;
     /// For texts that do not sort as they read, such as "$1,000.00" and "10 days": a number that sorts as they should.
     std::optional<double> (*magnitude)(std::string_view bytes) = nullptr;
-    /// Whether one column can hold both `text` and `data`.
-    bool mixesTextAndBytes = false;
+    /// For columns of bytes, whose cells are given as `text` where they happen to read as one.
+    bool showsBytesAsText = false;
 
     // UTF-8 text of that kind.
     static const ColumnFormat text, json, uuid, array;

@@ -38,7 +38,7 @@ std::optional<VerbatimCell> verbatimBinary(std::string_view bytes)
     return isReadableText(bytes) ? ColumnFormat::text.verbatim(bytes) : std::nullopt;
 }
 
-constexpr ColumnFormat binaryFormat { .decode = decodeBinary, .verbatim = verbatimBinary, .mixesTextAndBytes = true };
+constexpr ColumnFormat binaryFormat { .decode = decodeBinary, .verbatim = verbatimBinary, .showsBytesAsText = true };
 
 ColumnFormat textSortedBy(decltype(ColumnFormat::magnitude) magnitude)
 {

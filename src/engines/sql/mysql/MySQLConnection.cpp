@@ -188,10 +188,6 @@ DatabaseError queryFailure(unsigned code, const char *message, const char *sqlSt
 {
     const QString text = mySQLErrorText(code, message);
     const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST || code == CR_SSL_CONNECTION_ERROR;
-    static const QList<unsigned> foreignKeyErrors { ER_NO_REFERENCED_ROW, ER_NO_REFERENCED_ROW_2, ER_ROW_IS_REFERENCED,
-                                                    ER_ROW_IS_REFERENCED_2 };
-    if (foreignKeyErrors.contains(code)) // the server's own state covers every constraint
-        return DatabaseError::queryFailed(text, foreignKeyRefusal);
     if (code == ER_LOCK_WAIT_TIMEOUT)
         return DatabaseError::queryFailed(text, lockNotAvailable);
     return isLost ? DatabaseError::connectionLost(text, sqlState) : DatabaseError::queryFailed(text, sqlState);

@@ -21,4 +21,4 @@ std::optional<VerbatimCell> verbatim(std::string_view bytes)
 
 }
 
-constinit const ColumnFormat sqliteCellFormat { .decode = decode, .verbatim = verbatim, .mixesTextAndBytes = true };
+constinit const ColumnFormat sqliteCellFormat { .decode = decode, .verbatim = verbatim };

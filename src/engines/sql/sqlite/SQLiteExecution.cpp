@@ -140,9 +140,7 @@ void executeForRow(SQLiteConnection &connection, const QString &sql)
     } catch (const SQLiteError &error) {
         if (error.code() != SQLITE_CONSTRAINT)
             throw;
-        // The code of a RESTRICT is that of a trigger.
-        const bool isForeignKey = error.message().contains("FOREIGN KEY constraint failed");
-        throw DatabaseError::queryFailed(error.message(), isForeignKey ? foreignKeyRefusal : QString());
+        throw DatabaseError::queryFailed(error.message(), constraintRefusal);
     }
 }
 
