@@ -29,6 +29,7 @@ root = $(DESTDIR)$(prefix)
 as-owner = $(shell umask 022 && mkdir -p "$(root)" 2>/dev/null && test -w "$(root)" || echo sudo)
 
 install: programs
+	rm -f build/release/install_manifest.txt # that of an earlier installation belongs to root
 	umask 022 && $(as-owner) env DESTDIR="$(DESTDIR)" cmake --install build/release --prefix "$(prefix)"
 
 uninstall:

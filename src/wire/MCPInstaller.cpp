@@ -116,7 +116,7 @@ QList<ClientResult> forEachClient(const QList<ClientInfo> &clients,
 QString ClientResult::statusText() const
 {
     static constexpr std::array texts
-        = { "Configured", "Already set up", "Not installed", "Removed", "Not configured", "Error: " };
+        = { "Configured", "Already set up", "Not on this machine", "Removed", "Not configured", "Error: " };
     return texts.at(size_t(status)) + message;
 }
 

@@ -176,7 +176,7 @@ TEST_F(Brin, EntersTheMCPServerInAClientAndTakesItOutAgain)
 
     EXPECT_EQ(brin({ "mcp", "status", "cursor" }), "0: Cursor          Not configured\n");
     EXPECT_THAT(brin({ "mcp", "install" }),
-                AllOf(HasSubstr("Cursor          Configured\n"), HasSubstr("Windsurf        Not installed\n")));
+                AllOf(HasSubstr("Cursor          Configured\n"), HasSubstr("Windsurf        Not on this machine\n")));
     EXPECT_EQ(parseJson(readFile(file).value()).at("mcpServers").at("brindle").at("command").get<QString>(),
               TestRun::buildFolder() + "/brindle-mcp");
     EXPECT_EQ(brin({ "mcp", "uninstall", "cursor" }), "0: Cursor          Removed\n");

@@ -103,7 +103,7 @@ TEST_F(Integrations, EnterTheServerBesideWhatAClientHasAndLeaveABrokenFileAlone)
     }
     openSection(mcpServer);
     click("Install MCP Server");
-    for (const char *text : { "Configured", "Not installed", "Error: ", "Restart your AI assistant" })
+    for (const char *text : { "Configured", "Not on this machine", "Error: ", "Restart your AI assistant" })
         EXPECT_TRUE(says(text)) << text;
     const Json written = parseJson(*readFile(sound.configPath));
     EXPECT_TRUE(written.contains("theme") && written["mcpServers"].contains("other"));
