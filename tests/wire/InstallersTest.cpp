@@ -48,8 +48,8 @@ TEST_F(Installers, OnlyInstalledClientsGetTheEntryAndOnlyOnce)
 {
     QDir(home).mkpath(".claude");
     EXPECT_THAT(lines(installer.installAll()),
-                ElementsAre("Claude Desktop: Not on this machine", "Claude Code: Configured", "Cursor: Not on this machine",
-                            "Windsurf: Not on this machine"));
+                ElementsAre("Claude Desktop: Not on this machine", "Claude Code: Configured",
+                            "Cursor: Not on this machine", "Windsurf: Not on this machine"));
     const QString file = home + "/.claude.json";
     EXPECT_EQ(jsonBytes(parseJson(*readFile(file))),
               R"({"mcpServers":{"brindle":{"args":[],"command":")" + server.toUtf8() + R"("}}})");
