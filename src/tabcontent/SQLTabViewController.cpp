@@ -192,7 +192,7 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
     if (!sqlEngine)
         co_return showNotConnected("Connect to a database first.");
     if (SQLLexer::statements(sql, sqlEngine->databaseType()).size() > 1)
-        co_return results().showError("Explain failed", "Explain takes one statement at a time.");
+        co_return results().showFailedPlan("Explain failed", "Explain takes one statement at a time.");
     const StillSo isTextSame = whileTextIsSame();
     const auto start = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
         closeTableBrowser();
@@ -212,9 +212,8 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
         results().showPlan(*report.answer, sqlEngine->databaseType());
     else if (report.end == RunEnd::refused)
         showRefusal(report.message);
-    else if (report.isConnectionLost)
-        results().showConnectionProblem("Explain failed", report.message);
     else
-        results().showError("Explain failed", report.message);
+        results().showFailedPlan(QStringList { "Explain failed", nameOfHidden(sql) }.join(' ').trimmed(),
+                                 report.message, report.isConnectionLost);
     notifications().post(brindleAvailableCommandsChanged);
 }

@@ -108,6 +108,9 @@ TEST_P(SQLTabOnEachEngine, ShowsAndRecordsWhatARunBrings)
 
     run("SELECT * FROM t", Command::explain);
     EXPECT_TRUE(tab().findChild<QueryPlanViewController *>()->isVisible());
+    run("SELECT * FROM missing", Command::explain);
+    EXPECT_THAT(banner().toStdString(), HasSubstr("Explain failed"));
+    EXPECT_TRUE(eventually([&] { return !tab().findChild<QueryPlanViewController *>(); })) << "of another statement";
 
     run("SELECT 1; SELECT * FROM missing; INSERT INTO t VALUES (4)");
     EXPECT_THAT(banner().toStdString(), HasSubstr("missing"));

@@ -6,6 +6,7 @@
 #include "engines/mongo/MongoSchemaSampler.h"
 #include "engines/mongo/driver/MongoSession.h"
 #include "engines/mongo/driver/MongoURI.h"
+#include "engines/mongo/shell/MongoShellParser.h"
 #include "model/UserSettings.h"
 #include "model/engine/Login.h"
 #include "platform/Log.h"
@@ -70,9 +71,6 @@ struct OperationRunner {
 
     QueryResult operator()(const MongoRequest::Aggregate &aggregate) const
     {
-        const QString stages = aggregate.pipeline.join(' ');
-        if (stages.contains("$out") || stages.contains("$merge"))
-            session.expectChanges();
         return makeQueryResult(session.aggregate(database, aggregate));
     }
 
@@ -89,7 +87,6 @@ struct OperationRunner {
 
     QueryResult operator()(const MongoRequest::RunCommand &command) const
     {
-        session.expectChanges();
         return makeQueryResult({ session.runCommand(database, command.commandJSON) });
     }
 
@@ -100,8 +97,11 @@ struct OperationRunner {
 
     QueryResult run(const MongoRequest &request) const
     {
-        if (!request.explain)
+        if (!request.explain) {
+            if (MongoShellParser::mayChangeData(request))
+                session.expectChanges();
             return std::visit(*this, request.operation);
+        }
         return QueryResult::fromValues({ { "explain", "json" } },
                                        { { DatabaseValue::json(explain(request, *request.explain)) } });
     }

@@ -21,6 +21,7 @@ ExportPanel::ExportPanel(const QString &rows, QWidget *window) : SavePanel(windo
     grid->addWidget(new QLabel("Format:"), row, 0);
     grid->addWidget(m_formats, row, 1, Qt::AlignLeft);
     grid->addWidget(new QLabel(rows), row, 1, Qt::AlignRight);
+    findChild<QLineEdit *>("fileNameEdit")->setText("export");
     followFormat();
 }
 
@@ -28,10 +29,14 @@ ExportFormat ExportPanel::format() const { return ExportFormat(m_formats->curren
 
 void ExportPanel::followFormat()
 {
+    auto *field = findChild<QLineEdit *>("fileNameEdit");
+    QString name = field->text();
+    if (const QString ending = '.' + defaultSuffix(); name.endsWith(ending, Qt::CaseInsensitive))
+        name.chop(ending.size());
     const QString extension = fileExtension(format());
     setFileType(rawValue(format()), extension);
     // A file that is selected in the list would win over the name in the field.
     findChild<QListView *>("listView")->clearSelection();
     // selectFile leaves the field alone while it has the focus.
-    findChild<QLineEdit *>("fileNameEdit")->setText("export." + extension);
+    field->setText(withExtension(name, { extension }));
 }

@@ -190,7 +190,7 @@ QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, 
         results().showPlan(*report.answer, DatabaseType::mongodb);
         setStatus({});
     } else if (!showUnfinished(report)) {
-        results().showError(report.message);
+        results().showFailedPlan(report.message, nameOfHidden(text));
     }
     notifications().post(brindleAvailableCommandsChanged);
 }

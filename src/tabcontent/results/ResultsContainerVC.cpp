@@ -130,6 +130,14 @@ void ResultsContainerVC::showFailedRun(const QString &message, const QString &de
     m_showsConnectionProblem = isConnectionProblem;
 }
 
+void ResultsContainerVC::showFailedPlan(const QString &message, const QString &detail, bool isConnectionProblem)
+{
+    if (m_replacement)
+        return showFailedRun(message, detail, isConnectionProblem);
+    showError(message, detail);
+    m_showsConnectionProblem = isConnectionProblem;
+}
+
 void ResultsContainerVC::showReplacement(QWidget *view)
 {
     showGrid();

@@ -43,6 +43,8 @@ public:
     void dismissConnectionProblem();
     /// The banner alone: the rows or the plan of an earlier run must not pass for this one's.
     void showFailedRun(const QString &message, const QString &detail = {}, bool isConnectionProblem = false);
+    /// The same, but rows stay: nobody takes them for a plan.
+    void showFailedPlan(const QString &message, const QString &detail = {}, bool isConnectionProblem = false);
 
     /// Takes over a view that stands in place of the grid: a plan, a table browser. Results, a failed run, `showGrid`
     /// and the next replacement delete it, so the caller asks first when it holds uncommitted work.

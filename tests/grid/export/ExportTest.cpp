@@ -42,12 +42,14 @@ TEST_F(GridExportTest, CopiesAndWritesEveryFormat)
         EXPECT_TRUE(eventually([&] { return clipboard->text().contains(part); })) << clipboard->text();
 
         QFileDialog *panel = openPanel();
+        auto *name = panel->findChild<QLineEdit *>("fileNameEdit");
+        name->setText("Sales v1.2" + name->text().mid(QString("export").size()));
         for (int step = 0; step < int(format); ++step)
             QTest::keyClick(panel->findChild<SegmentedPicker *>(), Qt::Key_Right);
         if (format == ExportFormat::sql)
             savePictures(panel, "grid-export-panel");
         confirm(panel);
-        EXPECT_EQ(writtenFile("export." + fileExtension(format)), clipboard->text());
+        EXPECT_EQ(writtenFile("Sales v1.2." + fileExtension(format)), clipboard->text());
     }
 }
 

@@ -359,12 +359,29 @@ MongoRequest MongoShellParser::parse(const QString &text)
     return StatementParser(statement).parse();
 }
 
+static QString nameOf(const MongoRequest::RunCommand &command)
+{
+    const JsonSyntax document = JsonSyntax::tryParse(command.commandJSON).value_or(JsonSyntax());
+    return document.children.empty() ? QString() : document.children.front().key();
+}
+
+bool MongoShellParser::mayChangeData(const MongoRequest &request)
+{
+    static const QStringList reading { "find",      "aggregate",   "count",     "distinct",        "explain",
+                                       "ping",      "hello",       "buildInfo", "serverStatus",    "dbStats",
+                                       "collStats", "listIndexes", "dbHash",    "listCollections", "listDatabases" };
+    const auto writes = [](const QString &stages) { return stages.contains("$out") || stages.contains("$merge"); };
+    if (const auto *command = std::get_if<MongoRequest::RunCommand>(&request.operation))
+        return writes(command->commandJSON) || !reading.contains(nameOf(*command));
+    const auto *aggregate = std::get_if<MongoRequest::Aggregate>(&request.operation);
+    return aggregate && writes(aggregate->pipeline.join(' '));
+}
+
 std::optional<QString> MongoShellParser::destructiveCommand(const MongoRequest &request)
 {
     static const QRegularExpression removing("\\A(drop|delete)", QRegularExpression::CaseInsensitiveOption);
     if (const auto *command = std::get_if<MongoRequest::RunCommand>(&request.operation)) {
-        const JsonSyntax document = JsonSyntax::tryParse(command->commandJSON).value_or(JsonSyntax());
-        const QString name = document.children.empty() ? QString() : document.children.front().key();
+        const QString name = nameOf(*command);
         return name.contains(removing) ? std::optional(name) : std::nullopt;
     }
     const auto *aggregate = std::get_if<MongoRequest::Aggregate>(&request.operation);

@@ -42,6 +42,9 @@ MongoRequest parse(const QString &text);
 /// How a statement about this collection begins: `db.users`, or `db.getCollection("fs.files")` where it must.
 QString collectionExpression(const QString &name);
 
+/// Whether a run that is cut short can leave changes behind. What is only explained does not run.
+bool mayChangeData(const MongoRequest &request);
+
 /// "drop", "delete" and their like, if the statement runs such a command; "$out", if its answer takes the place of a
 /// collection.
 std::optional<QString> destructiveCommand(const MongoRequest &request);

@@ -171,6 +171,20 @@ TEST(MongoShellParser, WordsItsErrorsForTheUser)
         EXPECT_EQ(failureOf([&] { MongoShellParser::parse(statement); }), message);
 }
 
+TEST(MongoShellParser, TellsWhatMayChangeData)
+{
+    const std::pair<const char *, bool> cases[] {
+        { "db.c.find({$out: 1})", false },
+        { "db.c.aggregate([{$match: {}}])", false },
+        { "db.c.aggregate([{$merge: 'd'}])", true },
+        { "db.runCommand({count: 'c'})", false },
+        { "db.runCommand({aggregate: 'c', pipeline: [{$out: 'd'}], cursor: {}})", true },
+        { "db.runCommand({update: 'c', updates: []})", true },
+    };
+    for (const auto &[statement, expected] : cases)
+        EXPECT_EQ(MongoShellParser::mayChangeData(MongoShellParser::parse(statement)), expected) << statement;
+}
+
 TEST(MongoShellParser, WarnsOfStagesThatOlderServersLack)
 {
     const auto warnings = [](const char *statement) {
