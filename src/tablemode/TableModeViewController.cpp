@@ -149,6 +149,7 @@ void TableModeViewController::connectRowPanel()
     connect(m_rowPanel, &RowDetailPanel::bringToLocalRequested, this, [this] { bringToLocal(*m_rowEditor->draft()); });
     connect(m_rowPanel, &RowDetailPanel::focusReleased, m_grid, qOverload<>(&QWidget::setFocus));
     connect(m_rowEditor, &RowEditor::saved, this, [this](const QStringList &storedOtherwise) {
+        pauseCountingIfInTheWay();
         m_pager->refreshAfterUpdate();
         if (!storedOtherwise.isEmpty())
             m_toasts->show("Saved with another value", storedOtherwise.join('\n'), ToastStyle::info);

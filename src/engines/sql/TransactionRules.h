@@ -98,11 +98,16 @@ inline void runInEitherOrder(QList<TransactionStatement> statements,
     run(statements);
 }
 
+inline DatabaseError rowHasChanged()
+{
+    return DatabaseError::queryFailed("The row was changed or deleted meanwhile. Nothing was saved.");
+}
+
 /// Throws unless `current`, the answer to the query of `shownCells`, shows what the user saw.
 inline void requireShownCells(const TransactionStatement &statement, const QueryResult &current)
 {
     if (current.rowCount == 0)
-        throw DatabaseError::queryFailed("The row was changed or deleted meanwhile. Nothing was saved.");
+        throw rowHasChanged();
     const QList<ShownCells::Cell> &cells = statement.shownCells->cells;
     for (int column = 0; column < cells.size(); ++column) {
         const DatabaseValue value = current.value(0, column);
@@ -124,13 +129,19 @@ inline void checkShownCells(const QList<TransactionStatement> &statements, const
     }
 }
 
+/// Whether the statement found nothing to change in a row that was there. Why can only be asked before the next one runs.
+inline bool hasMissedItsRow(const TransactionStatement &statement, qint64 changedRows)
+{
+    return statement.expectedRowCount.value_or(0) > 0 && changedRows == 0 && statement.shownCells;
+}
+
 /// Throws when the statement changed another number of rows than it had to. `run` is asked right after that statement.
 inline void checkRowCount(const TransactionStatement &statement, qint64 changedRows, const RunQuery &run)
 {
     if (!statement.expectedRowCount || statement.expectedRowCount == changedRows)
         return;
-    if (!statement.shownCells || changedRows > 0)
-        throw DatabaseError::queryFailed("The row was changed or deleted meanwhile. Nothing was saved.");
+    if (!hasMissedItsRow(statement, changedRows))
+        throw rowHasChanged();
     // The row was there when the transaction began.
     const bool isGone = run(statement.shownCells->query).rowCount == 0;
     const bool isToGo = !statement.storedRow;

@@ -257,22 +257,29 @@ SchemaInfo groupedBySchema(const QList<TableInfo> &tables)
 }
 
 PostgreSQLCatalog::PostgreSQLCatalog(PostgreSQLConnection &connection, std::stop_token stop)
-    : m_connection(connection),
-      m_stop(std::move(stop)),
+    : m_stop(std::move(stop)),
       m_transaction(connection, PostgreSQLTransaction::Access::readOnly, m_stop)
 {
 }
 
 PostgreSQLConnection::Reply PostgreSQLCatalog::run(const char *query, const QStringList &parameters)
 {
-    return m_connection.runStatement(query, m_stop, parameters);
+    m_transaction.send(query, parameters);
+    m_transaction.sendEnd();
+    return m_transaction.receive(m_stop);
 }
 
 SchemaInfo PostgreSQLCatalog::readSchema()
 {
+    for (const char *query : { tablesQuery, enumLabelsQuery, columnsQuery, primaryKeysQuery, foreignKeysQuery,
+                               indexesQuery, partitioningQuery })
+        m_transaction.send(query);
+    m_transaction.sendEnd();
+    const auto nextRows = [this] { return rowsOf(m_transaction.receive(m_stop)); };
+
     QList<TableInfo> tables;
     QHash<std::pair<QString, QString>, qsizetype> places;
-    for (const CatalogRow &row : rowsOf(run(tablesQuery))) {
+    for (const CatalogRow &row : nextRows()) {
         places.insert({ row.text(0), row.text(1) }, tables.size());
         tables.append({ .name = row.text(1),
                         .schema = row.text(0),
@@ -281,21 +288,21 @@ SchemaInfo PostgreSQLCatalog::readSchema()
                         .needsSchema = !row.isTrue(3) });
     }
     QHash<QString, QStringList> labelsByType;
-    for (const CatalogRow &row : rowsOf(run(enumLabelsQuery)))
+    for (const CatalogRow &row : nextRows())
         labelsByType[row.text(0)].append(row.text(1));
 
     // Rows of tables that the user may not see are dropped.
-    const auto addToTables = [&](const char *query, const auto &add) {
-        for (const CatalogRow &row : rowsOf(run(query))) {
+    const auto addToTables = [&](const auto &add) {
+        for (const CatalogRow &row : nextRows()) {
             if (const qsizetype place = places.value({ row.text(0), row.text(1) }, -1); place >= 0)
                 add(tables[place], row);
         }
     };
-    addToTables(columnsQuery, [&](TableInfo &table, const CatalogRow &row) { addColumn(table, row, labelsByType); });
-    addToTables(primaryKeysQuery, markPrimaryKey);
-    addToTables(foreignKeysQuery, addForeignKey);
-    addToTables(indexesQuery, addIndexPart);
-    addToTables(partitioningQuery, setPartitioning);
+    addToTables([&](TableInfo &table, const CatalogRow &row) { addColumn(table, row, labelsByType); });
+    addToTables(markPrimaryKey);
+    addToTables(addForeignKey);
+    addToTables(addIndexPart);
+    addToTables(setPartitioning);
     return groupedBySchema(tables);
 }
 

@@ -12,10 +12,6 @@
 
 namespace {
 
-using Result = std::unique_ptr<PGresult, decltype(&PQclear)>;
-
-Result nextResult(PGconn *handle) { return { PQgetResult(handle), PQclear }; }
-
 /// libpq would send only what stands before a NUL: a DELETE without its WHERE, say.
 QByteArray encoded(const QString &text)
 {
@@ -187,21 +183,28 @@ void discardCopyOutput(PGconn *handle)
 PostgreSQLConnection::Reply PostgreSQLConnection::runScript(const QString &sql, const std::stop_token &stop)
 {
     requireNoCopyOutput(sql);
-    return exchange([&] { return PQsendQuery(m_handle.get(), encoded(sql)); }, sql, stop, Decoding::forDisplay);
+    const auto send = [&] {
+        if (!PQsendQuery(m_handle.get(), encoded(sql)))
+            throw failure(nullptr);
+    };
+    return exchange(send, sql, stop, Decoding::forDisplay);
 }
 
 PostgreSQLConnection::Reply PostgreSQLConnection::runStatement(const QString &sql, const std::stop_token &stop,
                                                                const QStringList &parameters, Decoding decoding)
 {
+    return exchange([&] { sendStatement(sql, parameters); }, sql, stop, decoding);
+}
+
+void PostgreSQLConnection::sendStatement(const QString &sql, const QStringList &parameters)
+{
     QByteArrayList texts;
     std::vector<const char *> values;
     for (const QString &parameter : parameters)
         values.push_back(texts.emplaceBack(encoded(parameter)).constData());
-    const auto send = [&] {
-        return PQsendQueryParams(m_handle.get(), encoded(sql), int(values.size()), nullptr, values.data(), nullptr,
-                                 nullptr, 0);
-    };
-    return exchange(send, sql, stop, decoding);
+    if (!PQsendQueryParams(m_handle.get(), encoded(sql), int(values.size()), nullptr, values.data(), nullptr, nullptr,
+                           0))
+        throw failure(nullptr);
 }
 
 void PostgreSQLConnection::runQuietly(const QString &sql) noexcept
@@ -224,21 +227,15 @@ bool PostgreSQLConnection::isInFailedTransaction() const
     return PQtransactionStatus(m_handle.get()) == PQTRANS_INERROR;
 }
 
-PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<int()> &send, const QString &sql,
+PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<void()> &send, const QString &sql,
                                                            const std::stop_token &stop, Decoding decoding)
 {
     EngineQueue::throwIfStopped(stop);
     QElapsedTimer timer;
     timer.start();
-    const CancelOnStop cancelOnStop(stop, [this] {
-        if (leaving && leaving->isOverdue())
-            m_canceller.cut();
-        else
-            m_canceller.cancel();
-    });
+    const CancelOnStop cancelOnStop(stop, canceller());
     returnToUTF8();
-    if (!send())
-        throw failure(nullptr);
+    send();
     PQsetSingleRowMode(m_handle.get());
     try {
         Reply reply = receive(sql, decoding);
@@ -248,6 +245,16 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<i
         discardResults();
         throw;
     }
+}
+
+std::function<void()> PostgreSQLConnection::canceller()
+{
+    return [this] {
+        if (leaving && leaving->isOverdue())
+            m_canceller.cut();
+        else
+            m_canceller.cancel();
+    };
 }
 
 PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, Decoding decoding)
@@ -260,7 +267,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
     ScriptProgress progress(DatabaseType::postgresql);
     std::optional<RowCollector> rows, lastRows;
     int resultCount = 0;
-    while (const Result result = nextResult(m_handle.get())) {
+    while (const Result result = nextResult()) {
         switch (PQresultStatus(result.get())) {
         case PGRES_SINGLE_TUPLE:
         case PGRES_TUPLES_OK:
@@ -302,6 +309,8 @@ bool PostgreSQLConnection::isGeometry(Oid type)
 {
     if (const auto known = m_isGeometryByType.find(type); known != m_isGeometryByType.end())
         return known->second;
+    if (PQpipelineStatus(m_handle.get()) != PQ_PIPELINE_OFF)
+        return false;
     try {
         const Reply reply = runStatement(
             "SELECT FROM pg_catalog.pg_type WHERE oid = $1 AND typtype = 'b' AND typname IN ('geometry', 'geography')",
@@ -312,6 +321,12 @@ bool PostgreSQLConnection::isGeometry(Oid type)
         logError("PGEngine", "A type could not be looked up: " + errorMessage(error));
         return false;
     }
+}
+
+void PostgreSQLConnection::noteGeometries(const QueryResult &types)
+{
+    for (qsizetype row = 0; row < types.rows->count(); ++row)
+        m_isGeometryByType[Oid(parseInteger(types.rows->bytes(row, 0)).value_or(0))] = true;
 }
 
 void PostgreSQLConnection::returnToUTF8()
@@ -332,7 +347,7 @@ QByteArray PostgreSQLConnection::foreignEncoding() const
 void PostgreSQLConnection::discardResults()
 {
     bool isCancelled = false;
-    while (const Result result = nextResult(m_handle.get())) {
+    while (const Result result = nextResult()) {
         if (PQstatus(m_handle.get()) == CONNECTION_BAD)
             return;
         // Rows that found no room may go on for hours.

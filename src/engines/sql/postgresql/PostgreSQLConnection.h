@@ -44,14 +44,25 @@ public:
     /// Negative once the library has given the connection up.
     int socket() const { return PQsocket(m_handle.get()); }
     int processNumber() const { return PQbackendPID(m_handle.get()); }
+    /// Gives all of PostGIS's types, to be read in a pipeline before the values that may be of them.
+    static constexpr auto geometriesQuery = "SELECT oid FROM pg_catalog.pg_type "
+                                            "WHERE typname IN ('geometry', 'geography') AND typtype = 'b'";
+    void noteGeometries(const QueryResult &types);
     /// Of its engine, which outlives it.
     const Leaving *leaving = nullptr;
 
 private:
-    Reply exchange(const std::function<int()> &send, const QString &sql, const std::stop_token &stop,
+    friend class PostgreSQLPipeline;
+    using Result = std::unique_ptr<PGresult, decltype(&PQclear)>;
+
+    Reply exchange(const std::function<void()> &send, const QString &sql, const std::stop_token &stop,
                    Decoding decoding);
+    void sendStatement(const QString &sql, const QStringList &parameters);
+    Result nextResult() { return { PQgetResult(m_handle.get()), PQclear }; }
     Reply receive(const QString &sql, Decoding decoding);
-    /// Asks the server, once for each type.
+    /// For CancelOnStop.
+    std::function<void()> canceller();
+    /// Asks the server, once for each type. In a pipeline `noteGeometries` has to come before.
     bool isGeometry(Oid type);
     /// Older dumps begin by choosing another encoding, but our texts stay UTF-8. Needed before every exchange, since a
     /// rollback can bring the other back.

@@ -21,25 +21,34 @@ namespace {
 
 /// Values travel as text, whose form these decide. And compiling a query of many lookups takes longer than running it.
 /// An extension's "=" is found only on the search path: elsewhere citext keys would be compared as text, without a word.
-constexpr auto settingsForCopying
-    = "SET LOCAL DateStyle = ISO; SET LOCAL IntervalStyle = postgres; "
-      "SET LOCAL TimeZone = 'UTC'; SET LOCAL bytea_output = hex; "
-      "SET LOCAL extra_float_digits = 3; SET LOCAL lc_monetary = 'C'; SET LOCAL jit = off; "
-      "SELECT pg_catalog.set_config('search_path', pg_catalog.concat_ws(', ', "
-      "nullif(pg_catalog.current_setting('search_path'), ''), extnamespace::pg_catalog.regnamespace), true) "
-      "FROM pg_catalog.pg_extension WHERE extname IN ('citext', 'ltree')";
+const QStringList settingsForCopying {
+    "SET LOCAL DateStyle = ISO",
+    "SET LOCAL IntervalStyle = postgres",
+    "SET LOCAL TimeZone = 'UTC'",
+    "SET LOCAL bytea_output = hex",
+    "SET LOCAL extra_float_digits = 3",
+    "SET LOCAL lc_monetary = 'C'",
+    "SET LOCAL jit = off",
+    "SELECT pg_catalog.set_config('search_path', pg_catalog.concat_ws(', ', "
+    "nullif(pg_catalog.current_setting('search_path'), ''), extnamespace::pg_catalog.regnamespace), true) "
+    "FROM pg_catalog.pg_extension WHERE extname IN ('citext', 'ltree')",
+};
 
 /// For texts that go back to the server, as the keys of edited rows do. In another style it writes "CST" for the time of
 /// Shanghai and reads it as that of Chicago, and with fewer digits two numbers look alike.
-constexpr auto writesExactly = "SET LOCAL DateStyle = ISO; SET LOCAL extra_float_digits = 1";
+const QStringList writesExactly { "SET LOCAL DateStyle = ISO", "SET LOCAL extra_float_digits = 1" };
 
 /// Otherwise a scan of a large table begins where the latest one has stopped, such as a count that was cancelled, and
 /// several workers give their rows in whatever order they find them.
-constexpr auto readsAsStored = "; SET LOCAL synchronize_seqscans = off; SET LOCAL max_parallel_workers_per_gather = 0";
-
-/// A filter could be answered from an index for the first pages and from the table for later ones. A view may need its
+/// A filter could be answered from an index for the first pages and from the table for later ones. But a view may need its
 /// indexes.
-constexpr auto readsNoIndex = "; SET LOCAL enable_indexscan = off; SET LOCAL enable_indexonlyscan = off";
+QStringList readsAsStored(SchemaTableKind kind)
+{
+    QStringList settings { "SET LOCAL synchronize_seqscans = off", "SET LOCAL max_parallel_workers_per_gather = 0" };
+    if (kind != SchemaTableKind::view)
+        settings << "SET LOCAL enable_indexscan = off" << "SET LOCAL enable_indexonlyscan = off";
+    return settings;
+}
 
 auto transactionStateOf(const PostgreSQLConnection &connection)
 {
@@ -112,12 +121,21 @@ QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, S
                                    [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
 }
 
-QueryResult runQuery(PostgreSQLConnection &connection, const QString &sql, Decoding decoding, Stop stop)
+QueryResult resultOfQuery(const PostgreSQLConnection::Reply &reply)
 {
-    PostgreSQLConnection::Reply reply = connection.runStatement(sql, stop, {}, decoding);
     if (!reply.isQuery)
         throw DatabaseError::queryFailed("The statement is not a query.");
     return reply.result;
+}
+
+/// In one trip, and without a trace.
+QueryResult readAlone(PostgreSQLConnection &connection, const QStringList &settings, const QString &sql, Stop stop,
+                      Decoding decoding = Decoding::forDisplay)
+{
+    PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings);
+    transaction.send(sql);
+    transaction.sendEnd();
+    return resultOfQuery(transaction.receive(stop, decoding));
 }
 
 constexpr auto missingRight = "42501";
@@ -129,37 +147,39 @@ bool isRefusedForItsAnswer(const DatabaseError &error)
     return refusals.contains(error.sqlState());
 }
 
-/// Gives the number of changed rows.
-qint64 runAskingForRow(PostgreSQLConnection &connection, const TransactionStatement &statement, Stop stop)
+/// What its transaction runs, which asks for the row in the same breath.
+QString withAnswer(const TransactionStatement &statement)
 {
-    const auto reply = connection.runStatement(statement.sql + ' ' + statement.storedRow->query, stop);
-    statement.storedRow->answer = std::make_shared<const QueryResult>(reply.result);
-    return reply.affectedRowCount;
+    return statement.storedRow ? statement.sql + ' ' + statement.storedRow->query : statement.sql;
 }
 
-qint64 runWithoutAsking(PostgreSQLConnection &connection, const TransactionStatement &statement, Stop stop)
+/// Gives the number of changed rows.
+qint64 receiveChange(PostgreSQLTransaction &transaction, const TransactionStatement &statement, Stop stop)
 {
-    const auto reply = connection.runStatement(statement.sql, stop);
-    if (reply.isQuery)
+    const PostgreSQLConnection::Reply reply = transaction.receive(stop);
+    if (statement.storedRow)
+        statement.storedRow->answer = std::make_shared<const QueryResult>(reply.result);
+    else if (reply.isQuery)
         throw DatabaseError::queryFailed("A statement that returns rows cannot be part of this transaction.");
     return reply.affectedRowCount;
 }
 
-/// Within a savepoint, which costs a slow line two more answers.
-qint64 runAskingIfAllowed(PostgreSQLConnection &connection, const TransactionStatement &statement, Stop stop)
+/// For a row that may not be given back. The line has to be waited for each time.
+qint64 runAskingIfAllowed(PostgreSQLTransaction &transaction, const TransactionStatement &statement, Stop stop)
 {
     QString refusal;
     try {
-        PostgreSQLTransaction attempt(connection, Access::readWrite, stop);
-        const qint64 changedRows = runAskingForRow(connection, statement, stop);
-        attempt.commit(stop);
-        return changedRows;
+        transaction.sendAside("SAVEPOINT asking");
+        transaction.send(withAnswer(statement));
+        return receiveChange(transaction, statement, stop);
     } catch (const DatabaseError &error) {
-        if (!isRefusedForItsAnswer(error))
+        if (!statement.storedRow || !isRefusedForItsAnswer(error))
             throw;
         refusal = error.sqlState();
     }
-    const qint64 changedRows = runWithoutAsking(connection, statement, stop);
+    transaction.sendAside("ROLLBACK TO asking");
+    transaction.send(statement.sql);
+    const qint64 changedRows = transaction.receive(stop).affectedRowCount;
     // The count still tells a row that the user may not read from one that a trigger has kept out.
     statement.storedRow->answer = refusal == missingRight
         ? std::make_shared<const QueryResult>(QueryResult { .rowCount = changedRows })
@@ -167,33 +187,57 @@ qint64 runAskingIfAllowed(PostgreSQLConnection &connection, const TransactionSta
     return changedRows;
 }
 
+enum class Sending { together, oneByOne };
+
+/// Gives what is still to be committed. Together, the statements take one trip.
+std::unique_ptr<PostgreSQLTransaction>
+runChanges(PostgreSQLConnection &connection, const QList<TransactionStatement> &statements, Sending sending, Stop stop)
+{
+    const bool isTogether = sending == Sending::together;
+    auto transaction = std::make_unique<PostgreSQLTransaction>(connection, Access::readWrite, stop, writesExactly);
+    for (const TransactionStatement &statement : statements) {
+        if (statement.shownCells)
+            transaction->send(statement.shownCells->query);
+    }
+    for (const TransactionStatement &statement : isTogether ? statements : QList<TransactionStatement>())
+        transaction->send(withAnswer(statement));
+
+    checkShownCells(statements, [&](const QString &) { return transaction->receive(stop).result; });
+    for (const TransactionStatement &statement : statements) {
+        qint64 changedRows = 0;
+        runForRow(statement, [&] {
+            changedRows = isTogether ? receiveChange(*transaction, statement, stop)
+                                     : runAskingIfAllowed(*transaction, statement, stop);
+        });
+        if (isTogether && hasMissedItsRow(statement, changedRows) && &statement != &statements.last()) {
+            // Later ones have run since, so it is asked without them.
+            transaction.reset();
+            runChanges(connection, statements.first(&statement - &statements.first() + 1), sending, stop);
+            runForRow(statement, [] { throw rowHasChanged(); }); // else it fails in the same way again
+        }
+        runForRow(statement, [&] {
+            checkRowCount(statement, changedRows, [&](const QString &sql) {
+                transaction->send(sql);
+                return transaction->receive(stop).result;
+            });
+        });
+    }
+    return transaction;
+}
+
 void runTransaction(PostgreSQLConnection &connection, const QList<TransactionStatement> &statements, Stop stop)
 {
-    const auto run = [&](const QList<TransactionStatement> &ordered, const auto &runAsking) {
-        const auto read = [&](const QString &sql) { return connection.runStatement(sql, stop).result; };
-        PostgreSQLTransaction transaction(connection, Access::readWrite, stop, writesExactly);
-        checkShownCells(ordered, read);
-        for (const TransactionStatement &statement : ordered) {
-            runForRow(statement, [&] {
-                checkRowCount(statement,
-                              statement.storedRow ? runAsking(connection, statement, stop)
-                                                  : runWithoutAsking(connection, statement, stop),
-                              read);
-            });
-        }
-        transaction.commit(stop);
-    };
     if (statements.isEmpty())
         return;
     requireNoTransaction(connection);
     runInEitherOrder(statements, [&](const QList<TransactionStatement> &ordered) {
         try {
-            return run(ordered, runAskingForRow);
+            return runChanges(connection, ordered, Sending::together, stop)->commit();
         } catch (const DatabaseError &error) {
             if (!isRefusedForItsAnswer(error))
                 throw;
         }
-        run(ordered, runAskingIfAllowed);
+        runChanges(connection, ordered, Sending::oneByOne, stop)->commit();
     });
 }
 
@@ -207,13 +251,16 @@ DatabaseError aboutExplained(const DatabaseError &error)
     return DatabaseError::queryFailed(detail, error.sqlState());
 }
 
-QueryPlanResult readPlan(PostgreSQLConnection &connection, const QString &sql, bool analyze, Stop stop)
+QString planQuery(const QString &sql, bool analyze)
 {
-    const QString command
-        = analyze ? "EXPLAIN (ANALYZE, FORMAT JSON, VERBOSE, BUFFERS)\n" : "EXPLAIN (FORMAT JSON, VERBOSE)\n";
+    return (analyze ? "EXPLAIN (ANALYZE, FORMAT JSON, VERBOSE, BUFFERS)\n" : "EXPLAIN (FORMAT JSON, VERBOSE)\n") + sql;
+}
+
+QueryPlanResult receivePlan(PostgreSQLTransaction &transaction, Stop stop)
+{
     const auto rows = [&] {
         try {
-            return connection.runStatement(command + sql, stop).result.rows;
+            return transaction.receive(stop).result.rows;
         } catch (const DatabaseError &error) {
             if (error.kind() == DatabaseError::Kind::queryFailed)
                 throw aboutExplained(error);
@@ -236,8 +283,9 @@ QString setLimit(const QString &setting, std::chrono::milliseconds limit)
 QueryPlanResult readPlanOfRun(PostgreSQLConnection &connection, const QString &sql, Stop stop)
 {
     PostgreSQLTransaction transaction(connection, Access::readWrite, stop);
-    const QueryPlanResult plan = readPlan(connection, sql, true, stop);
-    transaction.commit(stop);
+    transaction.send(planQuery(sql, true));
+    const QueryPlanResult plan = receivePlan(transaction, stop);
+    transaction.commit();
     return plan;
 }
 
@@ -297,11 +345,16 @@ PostgreSQLEngine::PostgreSQLEngine(Connection connection, std::optional<QString>
 
 template <typename Work> auto PostgreSQLEngine::dispatchOnQueue(std::stop_token stop, Work work)
 {
-    return m_queue.run(std::move(stop), [this, work = std::move(work)](Stop stop) {
-        if (!m_connection)
-            throw DatabaseError::notConnected();
-        return work(*m_connection, stop);
-    });
+    return m_queue.run(std::move(stop),
+                       [this, work = std::move(work)](Stop stop) { return work(freeConnection(), stop); });
+}
+
+PostgreSQLConnection &PostgreSQLEngine::freeConnection()
+{
+    m_counting.reset();
+    if (!m_connection)
+        throw DatabaseError::notConnected();
+    return *m_connection;
 }
 
 template <typename Run> auto PostgreSQLEngine::besideSession(PostgreSQLConnection &session, Stop stop, Run run)
@@ -323,8 +376,8 @@ template <typename Run> auto PostgreSQLEngine::runBeside(std::stop_token stop, R
 template <typename Read> auto PostgreSQLEngine::runReadOnly(std::stop_token stop, Read read)
 {
     const auto run = [read](PostgreSQLConnection &connection, Stop stop) {
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
-        return read(connection, stop);
+        PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
+        return read(transaction, stop);
     };
     const bool isForAgent = requestOwner == RequestOwner::agent;
     return dispatchOnQueue(stop, [=, this](PostgreSQLConnection &session, Stop stop) {
@@ -339,6 +392,7 @@ QFuture<void> PostgreSQLEngine::connect(std::stop_token stop)
         logInfo("PGEngine",
                 QString("Connecting host=%1 port=%2 ssl=%3 user=%4")
                     .arg(target.host, QString::number(target.port), rawValue(target.sslMode), target.user));
+        m_counting.reset();
         m_connection.reset();
         m_leaving.reset();
         m_connection.emplace(m_login.open(stop)).leaving = &m_leaving;
@@ -351,12 +405,19 @@ QFuture<void> PostgreSQLEngine::disconnect()
 {
     m_leaving.begin();
     m_queue.stopAll();
-    return m_queue.run({}, [this](Stop) { m_connection.reset(); });
+    return m_queue.run({}, [this](Stop) {
+        m_counting.reset();
+        m_connection.reset();
+    });
 }
 
 QFuture<void> PostgreSQLEngine::checkConnection()
 {
-    return dispatchOnQueue({}, [](PostgreSQLConnection &connection, Stop) { throwIfHungUp(connection.socket()); });
+    return m_queue.run({}, [this](Stop) {
+        if (!m_connection)
+            throw DatabaseError::notConnected();
+        throwIfHungUp(m_connection->socket()); // a count may go on
+    });
 }
 
 QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
@@ -389,25 +450,49 @@ QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> s
     });
 }
 
-QFuture<QueryResult> PostgreSQLEngine::queryApart(const QString &settings, const QString &sql, std::stop_token stop)
-{
-    return dispatchOnQueue(stop, [settings, sql](PostgreSQLConnection &connection, Stop stop) {
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop, writesExactly + settings);
-        return runQuery(connection, sql, Decoding::forDisplay, stop);
-    });
-}
-
 QFuture<QueryResult> PostgreSQLEngine::executeOwnQuery(QString sql, std::stop_token stop)
 {
-    return queryApart({}, sql, stop);
+    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+        return readAlone(connection, writesExactly, sql, stop);
+    });
 }
 
 PageAnswers PostgreSQLEngine::executePage(PageQuery query, std::stop_token stop)
 {
-    const QString settings = !query.inStoredOrderOf
-        ? ""
-        : readsAsStored + QString(query.inStoredOrderOf == SchemaTableKind::view ? "" : readsNoIndex);
-    return { queryApart(settings, query.sql, stop) };
+    const bool isCounted = !query.countSQL.isEmpty();
+    const auto readPage = [this, query, isCounted](PostgreSQLConnection &connection, Stop stop) {
+        auto transaction = std::make_unique<PostgreSQLTransaction>(connection, Access::readOnly, stop, writesExactly);
+        if (query.inStoredOrderOf) {
+            transaction->sendAside("SAVEPOINT page");
+            for (const QString &setting : readsAsStored(*query.inStoredOrderOf))
+                transaction->sendAside(setting);
+        }
+        transaction->send(query.sql);
+        if (isCounted) {
+            transaction->flush();
+            if (query.inStoredOrderOf)
+                transaction->sendAside("ROLLBACK TO page"); // the fastest way counts as well
+            transaction->send(query.countSQL);
+        }
+        transaction->sendEnd();
+        const QueryResult page = resultOfQuery(transaction->receive(stop));
+        if (isCounted) {
+            m_counting = std::move(transaction);
+            m_countSQL = query.countSQL;
+        }
+        return page;
+    };
+    const auto readCount = [this, sql = query.countSQL](Stop stop) {
+        if (m_counting && m_countSQL == sql)
+            return resultOfQuery(std::exchange(m_counting, nullptr)->receive(stop));
+        return readAlone(freeConnection(), {}, sql, stop); // it has given way
+    };
+    PageAnswers answers { dispatchOnQueue(stop, readPage) };
+    if (isCounted) {
+        answers.count = m_queue.run(stop, readCount);
+        m_queue.run({}, [this](Stop) { m_counting.reset(); }); // if a stop has come before its turn
+    }
+    return answers;
 }
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
@@ -417,8 +502,11 @@ QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, st
             stop, [sql](PostgreSQLConnection &connection, Stop stop) { return readPlanOfRun(connection, sql, stop); });
     }
     // Even planning calls functions, and they may write.
-    return runReadOnly(
-        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return readPlan(connection, sql, false, stop); });
+    return runReadOnly(stop, [sql](PostgreSQLTransaction &transaction, Stop stop) {
+        transaction.send(planQuery(sql, false));
+        transaction.sendEnd();
+        return receivePlan(transaction, stop);
+    });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeWhole(QString sql, std::stop_token stop)
@@ -442,17 +530,21 @@ QFuture<QueryPlanResult> PostgreSQLEngine::explainBeside(QString sql, std::stop_
 
 QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
-    return runReadOnly(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        requireBoundByReadOnly(connection, sql, stop);
-        return runQuery(connection, sql, Decoding::forDisplay, stop);
+    return runReadOnly(stop, [sql](PostgreSQLTransaction &transaction, Stop stop) {
+        requireBoundByReadOnly(transaction, sql, stop);
+        transaction.send(sql);
+        transaction.sendEnd();
+        return resultOfQuery(transaction.receive(stop));
     });
 }
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)
 {
-    return runReadOnly(stop, [sql, analyze](PostgreSQLConnection &connection, Stop stop) {
-        requireBoundByReadOnly(connection, sql, stop);
-        return readPlan(connection, sql, analyze, stop);
+    return runReadOnly(stop, [sql, analyze](PostgreSQLTransaction &transaction, Stop stop) {
+        requireBoundByReadOnly(transaction, sql, stop);
+        transaction.send(planQuery(sql, analyze));
+        transaction.sendEnd();
+        return receivePlan(transaction, stop);
     });
 }
 
@@ -474,8 +566,8 @@ QFuture<void> PostgreSQLEngine::beginReadOnlySnapshot(std::chrono::milliseconds 
                                                       std::chrono::milliseconds lockTimeout, std::stop_token stop)
 {
     // The statement's limit comes last, so that it cannot hit the settings themselves.
-    const QStringList steps { "BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY", settingsForCopying,
-                              setLimit("lock_timeout", lockTimeout), setLimit("statement_timeout", statementTimeout) };
+    const QStringList steps = QStringList("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY") + settingsForCopying
+        + QStringList { setLimit("lock_timeout", lockTimeout), setLimit("statement_timeout", statementTimeout) };
     return dispatchOnQueue(
         stop, [steps](PostgreSQLConnection &connection, Stop stop) { openTransaction(connection, steps, stop); });
 }
@@ -483,7 +575,7 @@ QFuture<void> PostgreSQLEngine::beginReadOnlySnapshot(std::chrono::milliseconds 
 QFuture<void> PostgreSQLEngine::begin(std::stop_token stop)
 {
     return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
-        openTransaction(connection, { "BEGIN", settingsForCopying }, stop);
+        openTransaction(connection, QStringList("BEGIN") + settingsForCopying, stop);
     });
 }
 
@@ -510,15 +602,13 @@ QFuture<void> PostgreSQLEngine::executeCommand(QString sql, std::stop_token stop
 QFuture<QueryResult> PostgreSQLEngine::queryPreservingNumerics(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        return runQuery(connection, sql, Decoding::forCopying, stop);
+        return resultOfQuery(connection.runStatement(sql, stop, {}, Decoding::forCopying));
     });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeReadOnlyPreservingNumerics(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        const PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
-        connection.runScript(settingsForCopying, stop);
-        return runQuery(connection, sql, Decoding::forCopying, stop);
+        return readAlone(connection, settingsForCopying, sql, stop, Decoding::forCopying);
     });
 }

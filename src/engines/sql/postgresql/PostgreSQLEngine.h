@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engines/sql/postgresql/PostgreSQLConnection.h"
+#include "engines/sql/postgresql/PostgreSQLTransaction.h"
 #include "model/engine/DatabaseEngine.h"
 #include "model/engine/EngineQueue.h"
 #include "model/engine/UserTransactionState.h"
@@ -60,13 +60,17 @@ private:
     template <typename Run> auto besideSession(PostgreSQLConnection &session, const std::stop_token &stop, Run run);
     /// The same in its turn, while this one rests.
     template <typename Run> auto runBeside(std::stop_token stop, Run run);
-    /// In a read-only transaction. An agent reads beside one of the user's that would remember it.
+    /// For whatever comes next: a count still under way is ended.
+    PostgreSQLConnection &freeConnection();
+    /// Calls `read(PostgreSQLTransaction &, std::stop_token)` with a read-only one. An agent reads beside one of the user's that would remember it.
     template <typename Read> auto runReadOnly(std::stop_token stop, Read read);
-    QFuture<QueryResult> queryApart(const QString &settings, const QString &sql, std::stop_token stop);
 
     const PostgreSQLLogin m_login;
     Leaving m_leaving;
     /// Touched only on the queue.
     std::optional<PostgreSQLConnection> m_connection;
+    /// The transaction of a page that has arrived, while the count behind it has not.
+    std::unique_ptr<PostgreSQLTransaction> m_counting;
+    QString m_countSQL;
     EngineQueue m_queue { *this, "brindle.libpq" };
 };

@@ -71,7 +71,7 @@ void requireQuery(const Tokens &code)
         throw refusal("An update of pg_settings");
 }
 
-void requireHarmlessFunctions(PostgreSQLConnection &connection, const Tokens &code, const std::stop_token &stop)
+void requireHarmlessFunctions(PostgreSQLTransaction &transaction, const Tokens &code, const std::stop_token &stop)
 {
     QStringList beforeBracket, behindDot;
     for (qsizetype index = 0; index < code.size(); ++index) {
@@ -90,20 +90,20 @@ void requireHarmlessFunctions(PostgreSQLConnection &connection, const Tokens &co
     }
     if (beforeBracket.isEmpty() && behindDot.isEmpty())
         return;
-    const QueryResult found
-        = connection.runStatement(functionWithEffectsQuery, stop, { arrayOf(beforeBracket), arrayOf(behindDot) })
-              .result;
+    transaction.send(functionWithEffectsQuery, { arrayOf(beforeBracket), arrayOf(behindDot) });
+    const QueryResult found = transaction.receive(stop).result;
     if (found.rowCount > 0)
         throw refusal(fromUtf8(found.rows->bytes(0, 0)));
 }
 
 }
 
-void requireBoundByReadOnly(PostgreSQLConnection &connection, const QString &sql, const std::stop_token &stop)
+void requireBoundByReadOnly(PostgreSQLTransaction &transaction, const QString &sql, const std::stop_token &stop)
 {
     Tokens code = SQLLexer::tokenize(sql, DatabaseType::postgresql);
     code.removeIf(std::mem_fn(&SQLToken::isComment));
     requireQuery(code);
-    connection.runScript("SET LOCAL standard_conforming_strings = on; SET LOCAL client_encoding = 'UTF8'", stop);
-    requireHarmlessFunctions(connection, code, stop);
+    transaction.sendAside("SET LOCAL standard_conforming_strings = on");
+    transaction.sendAside("SET LOCAL client_encoding = 'UTF8'");
+    requireHarmlessFunctions(transaction, code, stop);
 }

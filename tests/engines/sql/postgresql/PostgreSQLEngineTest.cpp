@@ -1,6 +1,7 @@
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 
 #include "model/engine/QueryPlanReaders.h"
+#include "model/engine/RequestOwner.h"
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
 
@@ -175,6 +176,85 @@ TEST_F(PostgreSQLEngineTest, LeavesTheUsersTransactionOpenAndWritable)
     EXPECT_EQ(committedIds(), "1");
     execute("COMMIT");
     EXPECT_EQ(committedIds(), "1,2,3,4");
+}
+
+TEST_F(PostgreSQLEngineTest, AStopAtAnyMomentOfReadingSparesTheUsersTransaction)
+{
+    execute("BEGIN; INSERT INTO t VALUES (2)");
+    for (int round = 0; round < 200; ++round) {
+        std::stop_source stop;
+        const auto reading = engine->executeOwnQuery("SELECT count(*) FROM t", stop.get_token());
+        std::this_thread::sleep_for(std::chrono::microseconds(round * 20));
+        stop.request_stop();
+        failureOf([&] { wait(reading); });
+        ASSERT_EQ(cell("SELECT count(*) FROM t"), "2") << round;
+    }
+    execute("COMMIT");
+    EXPECT_EQ(committedIds(), "1,2");
+}
+
+TEST_F(PostgreSQLEngineTest, APageDoesNotWaitForItsCountWhichGivesWayToWhatComesNext)
+{
+    const auto isCounting = [this] { return isSleeping(); };
+    for (const QString before : { "SELECT 1", "BEGIN; INSERT INTO t VALUES (2)" }) {
+        execute(before);
+        std::stop_source stop;
+        const PageQuery query { "SELECT * FROM t", "SELECT count(*) FROM t, pg_sleep(600)" };
+        const PageAnswers slow = engine->executePage(query, stop.get_token());
+        EXPECT_GT(wait(slow.page).rowCount, 0);
+        EXPECT_TRUE(eventually(isCounting));
+        const auto next = requestFor(RequestOwner::user, [this] { return engine->execute("SELECT 5"); });
+        stop.request_stop();
+        EXPECT_EQ(wait(next).value(0, 0), Value::integer(5));
+        EXPECT_EQ(failureOf([&] { wait(slow.count); }), "Query was cancelled");
+        EXPECT_TRUE(eventually([&] { return !isCounting(); }));
+
+        // Each gets its own, and stored order does not hold up the count.
+        const PageAnswers first = engine->executePage({ "SELECT 1", "SELECT 10 + count(*) FROM t" });
+        const PageAnswers second
+            = engine->executePage({ "SELECT current_setting('enable_indexscan')",
+                                    "SELECT current_setting('enable_indexscan')", SchemaTableKind::table });
+        EXPECT_EQ(wait(first.count).value(0, 0), Value::integer(before == "SELECT 1" ? 11 : 12));
+        EXPECT_EQ(wait(second.page).value(0, 0), Value::text("off"));
+        EXPECT_EQ(wait(second.count).value(0, 0), Value::text("on"));
+        EXPECT_NE(failureOf([&] { wait(engine->executePage({ "SELECT 1 / 0", "SELECT 1" }).page); }), "");
+    }
+    execute("COMMIT");
+    EXPECT_EQ(committedIds(), "1,2");
+}
+
+TEST_F(PostgreSQLEngineTest, ACommitMayBeLargerThanWhatTheLineHoldsInBothDirections)
+{
+    execute("CREATE TABLE texts (id serial, body text)");
+    QList<TransactionStatement> statements;
+    for (int row = 0; row < 60; ++row) {
+        const QString sql = "INSERT INTO texts (body) VALUES ('" + QString(1'000'000, 'x') + "')";
+        statements.append({ .sql = sql, .storedRow = std::make_shared<StoredRow>("RETURNING *") });
+    }
+    wait(engine->executeTransaction(statements));
+    EXPECT_EQ(statements.last().storedRow->answer.load()->value(0, 0), Value::integer(60));
+    EXPECT_EQ(cell("SELECT sum(length(body)) FROM texts"), "60000000");
+}
+
+TEST_F(PostgreSQLEngineTest, ARowThatIsLeftAsItWasIsToBlameWhateverFollowsInItsCommit)
+{
+    execute("CREATE TABLE child (id int PRIMARY KEY, parent int REFERENCES t ON DELETE CASCADE); "
+            "INSERT INTO child VALUES (7, 1); "
+            "CREATE FUNCTION keep() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN NULL; END'; "
+            "CREATE TRIGGER keep BEFORE UPDATE ON child FOR EACH ROW EXECUTE FUNCTION keep()");
+    const ShownCells shown { "SELECT id FROM child WHERE id = 7 FOR UPDATE",
+                             { { Value::integer(7), Value::integer(7) } } };
+    const QList<TransactionStatement> statements {
+        { .sql = "UPDATE child SET id = 7 WHERE id = 7",
+          .expectedRowCount = 1,
+          .shownCells = shown,
+          .rowName = "Row id = 7",
+          .storedRow = std::make_shared<StoredRow>("RETURNING *") },
+        { .sql = "DELETE FROM t WHERE id = 1", .expectedRowCount = 1, .rowName = "Row id = 1" },
+    };
+    EXPECT_THAT(failureOf([&] { wait(engine->executeTransaction(statements)); }).toStdString(),
+                HasSubstr("Row id = 7: The database has left this row as it was"));
+    EXPECT_EQ(committedIds(), "1");
 }
 
 TEST_F(PostgreSQLEngineTest, KeepsNothingOfATransactionThatFailsAtItsCommit)
