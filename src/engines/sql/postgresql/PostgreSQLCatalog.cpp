@@ -9,6 +9,8 @@
 namespace {
 
 // Rows about a table start with its schema and its name.
+//
+// `older` has what the catalogs of PostgreSQL 10 lack: a column's name is looked for in the innermost query first.
 
 constexpr auto tablesQuery = R"(
 SELECT t.table_schema, t.table_name, t.table_type = 'VIEW', pg_catalog.pg_table_is_visible(r.oid),
@@ -71,18 +73,20 @@ ORDER BY c.table_schema, c.table_name, c.ordinal_position)";
 
 // Not from the information schema, which hides constraints from a role that may only read.
 constexpr auto primaryKeysQuery = R"(
-SELECT n.nspname, r.relname, a.attname, array_position(i.indkey[0:i.indnkeyatts - 1], a.attnum)
-FROM pg_catalog.pg_index i
+SELECT n.nspname, r.relname, a.attname, array_position(i.indkey[0:i.key_count - 1], a.attnum)
+FROM (VALUES (NULL::smallint)) AS older(indnkeyatts)
+CROSS JOIN LATERAL (SELECT *, coalesce(indnkeyatts, indnatts) AS key_count FROM pg_catalog.pg_index) i
 JOIN pg_catalog.pg_class r ON r.oid = i.indrelid
 JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
-JOIN pg_catalog.pg_attribute a ON a.attrelid = r.oid AND a.attnum = ANY (i.indkey[0:i.indnkeyatts - 1])
+JOIN pg_catalog.pg_attribute a ON a.attrelid = r.oid AND a.attnum = ANY (i.indkey[0:i.key_count - 1])
 WHERE i.indisprimary AND n.nspname NOT IN ('pg_catalog', 'information_schema'))";
 
 constexpr auto foreignKeysQuery = R"(
 SELECT source_schema.nspname, source.relname, con.conname, source_column.attname,
        target_schema.nspname, target.relname, target_column.attname,
-       con.confdeltype, con.confupdtype, keys.ordinality - 1, con.conparentid <> 0
-FROM pg_catalog.pg_constraint con
+       con.confdeltype, con.confupdtype, keys.ordinality - 1, con.parent <> 0
+FROM (VALUES (0::oid)) AS older(conparentid)
+CROSS JOIN LATERAL (SELECT *, conparentid AS parent FROM pg_catalog.pg_constraint) con
 JOIN pg_catalog.pg_class source ON source.oid = con.conrelid
 JOIN pg_catalog.pg_namespace source_schema ON source_schema.oid = source.relnamespace
 JOIN pg_catalog.pg_class target ON target.oid = con.confrelid
@@ -99,9 +103,10 @@ ORDER BY source_schema.nspname, source.relname, con.conname, keys.ordinality)";
 constexpr auto indexesQuery = R"(
 SELECT n.nspname, r.relname, index_relation.relname, i.indisunique, method.amname,
        pg_catalog.pg_get_expr(i.indpred, i.indrelid, true),
-       pg_catalog.pg_get_indexdef(i.indexrelid, part, true), part <= i.indnkeyatts,
+       pg_catalog.pg_get_indexdef(i.indexrelid, part, true), part <= i.key_count,
        CASE WHEN part = 1 THEN pg_catalog.pg_get_indexdef(i.indexrelid) END
-FROM pg_catalog.pg_index i
+FROM (VALUES (NULL::smallint)) AS older(indnkeyatts)
+CROSS JOIN LATERAL (SELECT *, coalesce(indnkeyatts, indnatts) AS key_count FROM pg_catalog.pg_index) i
 JOIN pg_catalog.pg_class index_relation ON index_relation.oid = i.indexrelid
 JOIN pg_catalog.pg_class r ON r.oid = i.indrelid
 JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
@@ -132,17 +137,23 @@ constexpr auto enumLabelsQuery = "SELECT enumtypid, enumlabel FROM pg_catalog.pg
 
 constexpr auto routinesQuery = R"(
 SELECT n.nspname, p.proname, pg_catalog.pg_get_function_arguments(p.oid), pg_catalog.pg_get_function_result(p.oid),
-       p.prokind
-FROM pg_catalog.pg_proc p
+       p.kind
+FROM (VALUES ('f'::"char", false, false)) AS older(prokind, proisagg, proiswindow)
+CROSS JOIN LATERAL (
+    SELECT oid, proname, pronamespace, prokind AS kind FROM pg_catalog.pg_proc
+    WHERE prokind IN ('f', 'p') AND NOT proisagg AND NOT proiswindow) p
 JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace
-WHERE n.nspname NOT IN ('pg_catalog', 'information_schema') AND p.prokind IN ('f', 'p')
+WHERE n.nspname NOT IN ('pg_catalog', 'information_schema')
 ORDER BY 2, 3)";
 
 constexpr auto routineSourceQuery = R"(
 SELECT pg_catalog.pg_get_functiondef(p.oid)
-FROM pg_catalog.pg_proc p
+FROM (VALUES ('f'::"char", false, false)) AS older(prokind, proisagg, proiswindow)
+CROSS JOIN LATERAL (
+    SELECT oid, proname, pronamespace FROM pg_catalog.pg_proc
+    WHERE prokind = $2 AND NOT proisagg AND NOT proiswindow) p
 JOIN pg_catalog.pg_namespace n ON n.oid = p.pronamespace
-WHERE n.nspname = $1 AND p.prokind = $2 AND p.proname = $3 AND pg_catalog.pg_get_function_arguments(p.oid) = $4)";
+WHERE n.nspname = $1 AND p.proname = $3 AND pg_catalog.pg_get_function_arguments(p.oid) = $4)";
 
 struct CatalogRow {
     std::shared_ptr<const ResultRows> rows;

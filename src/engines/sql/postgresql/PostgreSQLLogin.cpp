@@ -68,6 +68,18 @@ DatabaseError refusal(QString verboseMessage, bool isTunnelled)
     return DatabaseError::connectionFailed(verboseMessage.remove(code).remove(location).trimmed(), sqlState);
 }
 
+/// The catalogs of older ones lack what the schema is read from.
+void requireKnownVersion(const PGconn *handle)
+{
+    constexpr int oldestVersion = 10;
+    if (PQserverVersion(handle) < oldestVersion * 10'000) {
+        throw DatabaseError::connectionFailed(
+            QString("This server is PostgreSQL %1. Brindle needs version %2 or later.")
+                .arg(PQparameterStatus(handle, "server_version"))
+                .arg(oldestVersion));
+    }
+}
+
 PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &login)
 {
     PostgreSQLHandle handle = dialPostgreSQL(login, deadline);
@@ -85,6 +97,7 @@ PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &
             refuseToTellOthersThePassword(handle.get(), deadline);
         progress = PQconnectPoll(handle.get());
     }
+    requireKnownVersion(handle.get());
     PQsetErrorVerbosity(handle.get(), PQERRORS_DEFAULT);
     watchForLostConnection(PQsocket(handle.get()));
     return handle;

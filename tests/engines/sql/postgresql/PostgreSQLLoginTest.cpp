@@ -134,6 +134,26 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
     EXPECT_EQ(outcomeOfConnecting(database, SSLMode::prefer), "plain");
 }
 
+TEST(PostgreSQLLogin, SaysOfAnOldServerThatItIsTooOld)
+{
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = server.nextPendingConnection();
+        QObject::connect(client, &QTcpSocket::readyRead, [client] {
+            const QByteArray letIn("R\0\0\0\x08\0\0\0\0", 9), ready("Z\0\0\0\x05I", 6);
+            const QByteArray version("S\0\0\0\x1Aserver_version\0"
+                                     "9.6.24\0",
+                                     27);
+            client->write(letIn + version + ready);
+        });
+    });
+    const auto engine = std::make_shared<PostgreSQLEngine>(
+        Connection { .host = "127.0.0.1", .port = server.serverPort(), .user = "u", .sslMode = SSLMode::disable }, "p");
+    EXPECT_EQ(failureOf([&] { wait(engine->connect()); }),
+              "Connection failed: This server is PostgreSQL 9.6.24. Brindle needs version 10 or later.");
+}
+
 TEST(PostgreSQLLogin, GivesUpOnASilentServer)
 {
     QTcpServer silent;
