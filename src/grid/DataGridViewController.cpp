@@ -335,8 +335,13 @@ void DataGridViewController::showMenu(const QModelIndex &index, const QPoint &gl
     const int column = index.column();
     std::optional<GridContextMenu::Cell> cell;
     if (index.isValid()) {
-        cell = { queryResult()->columns[column].name, m_model->canEdit(row), m_model->isDeleted(row),
-                 bool(onBringRowToLocal), m_model->editingDelegate() ? definitionOf(column) : std::nullopt };
+        const bool isLoaded = row < queryResult()->rows->count();
+        cell = { .columnName = queryResult()->columns[column].name,
+                 .isEditable = m_model->canEdit(row),
+                 .isEdited = isLoaded && m_model->isModified(row, column),
+                 .isDeleted = m_model->isDeleted(row),
+                 .canBringToLocal = bool(onBringRowToLocal),
+                 .definition = m_model->editingDelegate() ? definitionOf(column) : std::nullopt };
     }
 
     auto *menu = new GridContextMenu(cell, this);
@@ -347,6 +352,9 @@ void DataGridViewController::showMenu(const QModelIndex &index, const QPoint &gl
             reloadRows();
         };
     };
+    connect(menu, &GridContextMenu::undoEdit, this, editBy([=, this](auto &delegate) {
+                delegate.setCellValue(row, column, queryResult()->value(row, column));
+            }));
     connect(menu, &GridContextMenu::setNull, this,
             editBy([=](auto &delegate) { delegate.setCellValue(row, column, {}); }));
     connect(menu, &GridContextMenu::deleteRow, this, editBy([=](auto &delegate) { delegate.deleteRows({ row }); }));

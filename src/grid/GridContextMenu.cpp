@@ -37,6 +37,8 @@ void GridContextMenu::addEditing(const Cell &cell)
         addSeparator();
     } else if (cell.isEditable) {
         addAction("Edit \"" + menuText(cell.columnName, *this) + '"', this, &GridContextMenu::edit);
+        if (cell.isEdited)
+            addAction("Undo Edit", this, &GridContextMenu::undoEdit);
         if (!cell.definition || cell.definition->isNullable)
             addAction(symbol("nosign"), "Set NULL", this, &GridContextMenu::setNull);
         addAction(symbol("trash"), "Delete Row", this, &GridContextMenu::deleteRow);

@@ -12,6 +12,7 @@ public:
     struct Cell {
         QString columnName;
         bool isEditable = false;
+        bool isEdited = false;
         bool isDeleted = false;
         bool canBringToLocal = false;
         /// Only in grids that edit.
@@ -25,6 +26,7 @@ signals:
     void autoFitColumns();
     void resetColumnWidths();
     void edit();
+    void undoEdit();
     void setNull();
     void deleteRow();
     void undeleteRow();

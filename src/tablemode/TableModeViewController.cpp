@@ -42,7 +42,6 @@ TableModeViewController::TableModeViewController(QWidget *parent)
       m_pages(new QStackedWidget),
       m_grid(new DataGridViewController),
       m_filterBar(new FilterBarView),
-      m_errorBanner(new InsetErrorBanner),
       m_failureView(new EmptyStateView("exclamationmark.triangle", "The rows could not be loaded",
                                        "Change the filters, or try again.", "Try Again")),
       m_footer(new UnifiedFooterView),
@@ -84,9 +83,9 @@ TableModeViewController::~TableModeViewController() = default;
 QWidget *TableModeViewController::makeDataPage()
 {
     auto *page = new QWidget;
+    m_errorBanner = new InsetErrorBanner(page);
     auto *column = flushColumn(page);
     column->addWidget(new FindBarView(m_grid, this));
-    column->addWidget(m_errorBanner);
     column->addWidget(m_grid, 1);
     column->addWidget(m_failureView, 1);
     m_failureView->hide();

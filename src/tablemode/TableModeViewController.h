@@ -88,7 +88,7 @@ private:
     QStackedWidget *m_pages;
     DataGridViewController *m_grid;
     FilterBarView *m_filterBar;
-    InsetErrorBanner *m_errorBanner;
+    InsetErrorBanner *m_errorBanner = nullptr;
     EmptyStateView *m_failureView;
     UnifiedFooterView *m_footer;
     RowDetailPanel *m_rowPanel;

@@ -209,10 +209,13 @@ TEST_P(BrowsingPostgreSQL, ACountThatFailsSaysSoAndLeavesThePages)
     EXPECT_TRUE(error().contains("division by zero")) << error();
     EXPECT_TRUE(shows("The rows could not be counted.") && shows("1-200 of …"));
     savePictures(&view, "table-mode-count-failure");
+    const auto *rows = view.findChild<DataGridViewController *>();
+    const QRect place = rows->geometry();
 
     database->query("DELETE FROM items WHERE id = 440");
     press("Next page");
     EXPECT_EQ(error(), "");
+    EXPECT_EQ(rows->geometry(), place);
     EXPECT_TRUE(shows("201-400 of 449"));
 }
 

@@ -155,8 +155,10 @@ TEST_P(RowPanel, SaysWhyNothingWasSavedAndKeepsWhatWasTyped)
          "seats");
     grid.click(0, 0);
     type("seat", "01");
+    const QPoint place = control("guest")->mapTo(&view, QPoint());
     press("Save");
     EXPECT_TRUE(error().contains("no change")) << error();
+    EXPECT_EQ(control("guest")->mapTo(&view, QPoint()), place);
 
     type("seat", "9");
     type("guest", "NULL");

@@ -23,15 +23,14 @@ SchemaMapTabViewController::SchemaMapTabViewController(const TabModel &tab, Tabs
     : TabViewController(tab, tabs),
       m_connections(connections),
       m_progressBar(new ProgressBarView),
-      m_errorBanner(new InsetErrorBanner),
-      m_canvas(new SchemaMapCanvasView)
+      m_canvas(new SchemaMapCanvasView),
+      m_errorBanner(new InsetErrorBanner(this))
 {
     connect(m_canvas, &SchemaMapCanvasView::cardDoubleClicked, this, browseCollection);
     connect(m_canvas, &SchemaMapCanvasView::cardMenuRequested, this, &SchemaMapTabViewController::showCardMenu);
 
     auto *column = flushColumn(this);
     column->addWidget(m_progressBar);
-    column->addWidget(m_errorBanner);
     column->addWidget(m_canvas, 1);
     setFocusProxy(m_canvas);
 }

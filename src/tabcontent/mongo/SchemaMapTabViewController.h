@@ -27,8 +27,8 @@ private:
 
     ConnectionManager &m_connections;
     ProgressBarView *m_progressBar;
-    InsetErrorBanner *m_errorBanner;
     SchemaMapCanvasView *m_canvas;
+    InsetErrorBanner *m_errorBanner;
     /// The session from which the cards have come.
     std::weak_ptr<DatabaseEngine> m_cardsFrom;
     LatestRequest m_schemaRequest;

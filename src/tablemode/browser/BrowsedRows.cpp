@@ -2,11 +2,12 @@
 
 BrowsedRows::BrowsedRows(const TableInfo &table, const QueryResult &page, qsizetype mostFirstRows)
     : m_page(page),
-      m_firstRows(std::min(page.rows->count(), mostFirstRows)),
       m_keyColumns(table.primaryKeyColumns())
 {
-    for (qsizetype row = 0; row < m_firstRows; ++row)
+    for (qsizetype row = 0; row < std::min(page.rows->count(), mostFirstRows); ++row) {
         m_keys.insert(bytesOf(keyOf(page, row)));
+        m_rows.append({ page, row });
+    }
 }
 
 QList<ColumnValue> BrowsedRows::keyOf(const QueryResult &result, qsizetype row) const
@@ -36,8 +37,21 @@ void BrowsedRows::include(const QueryResult &other)
 {
     for (qsizetype row = 0; row < other.rows->count(); ++row) {
         if (m_keys.insert(bytesOf(keyOf(other, row))).second)
-            m_further.append({ other, row });
+            m_rows.append({ other, row });
     }
+}
+
+void BrowsedRows::keepOrderOf(const QueryResult &earlier)
+{
+    if (m_keyColumns.isEmpty())
+        return;
+    std::map<std::string, qsizetype> places;
+    for (qsizetype row = 0; row < earlier.rows->count(); ++row)
+        places[bytesOf(keyOf(earlier, row))] = row;
+    std::ranges::stable_sort(m_rows, {}, [&](const auto &row) {
+        const auto place = places.find(bytesOf(keyOf(row.first, row.second)));
+        return place == places.end() ? earlier.rows->count() : place->second;
+    });
 }
 
 QList<QList<ColumnValue>> BrowsedRows::keysMissing(const QueryResult &earlier) const
@@ -52,17 +66,12 @@ QList<QList<ColumnValue>> BrowsedRows::keysMissing(const QueryResult &earlier) c
 
 QueryResult BrowsedRows::result() const
 {
-    QList<std::pair<QueryResult, qsizetype>> all;
-    for (qsizetype row = 0; row < m_firstRows; ++row)
-        all.append({ m_page, row });
-    all += m_further;
-
     std::vector<ColumnFormat> formats;
     for (int column = 0; column < m_page.rows->columnCount(); ++column)
         formats.push_back(m_page.rows->format(column));
     const auto rows = ResultRows::create(formats);
     std::vector<std::string_view> cells(formats.size());
-    for (const auto &[result, row] : std::as_const(all)) {
+    for (const auto &[result, row] : m_rows) {
         for (int column = 0; column < int(cells.size()); ++column)
             cells[column] = result.rows->isNull(row, column) ? std::string_view() : result.rows->bytes(row, column);
         rows->append(cells);

@@ -4,6 +4,7 @@
 #include "model/editing/SQLMutationBuilder.h"
 #include "model/result/QueryResult.h"
 
+#include <map>
 #include <set>
 
 /// The first rows of a table, and behind them such as lie further on but are to be seen all the same.
@@ -13,6 +14,8 @@ public:
 
     /// Puts further rows of the same table at the end, but for those that are there already.
     void include(const QueryResult &other);
+    /// Rows that were shown already come first, as they lay: the user may be about to click on one.
+    void keepOrderOf(const QueryResult &earlier);
 
     QueryResult result() const;
     /// Of the rows of an earlier result that are not here. None for a table without a primary key.
@@ -24,8 +27,7 @@ private:
     static std::string bytesOf(const QList<ColumnValue> &key);
 
     QueryResult m_page;
-    qsizetype m_firstRows;
     QStringList m_keyColumns;
     std::set<std::string> m_keys;
-    QList<std::pair<QueryResult, qsizetype>> m_further;
+    QList<std::pair<QueryResult, qsizetype>> m_rows;
 };

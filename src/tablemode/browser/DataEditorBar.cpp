@@ -25,30 +25,28 @@ DataEditorBar::DataEditorBar(QWidget *parent)
     : BNThemedView(Color::windowBackground, Qt::TopEdge, parent),
       m_insertButton(makeButton("Insert Row", &DataEditorBar::insertRowRequested, symbol("plus", Color::systemGreen))),
       m_deleteButton(makeButton("Delete Row", &DataEditorBar::deleteRowsRequested, symbol("minus", Color::systemRed))),
-      m_rowLimit(new ElidedLabel({}, Font::caption(), Color::secondaryLabel)),
       m_progress(new ProgressBarView),
       m_count(new Label({}, Font::captionMedium(), Color::systemOrange)),
       m_pendingGroup(makePendingGroup()),
       m_noticeText(new Label({}, Font::caption(), Color::tertiaryLabel)),
       m_notice(makeGroup({ new SymbolView("lock", Color::tertiaryLabel, 12), m_noticeText }, 4)),
-      m_message(new ElidedLabel({}, Font::caption(), Color::systemRed))
+      m_message(new ElidedLabel({}, Font::caption()))
 {
     m_insertButton->setFlat(true);
     m_deleteButton->setFlat(true);
-    m_rowLimit->setContentsMargins(Metric::gap, 0, Metric::gap, 0);
 
     auto *row = new QHBoxLayout;
     row->setSpacing(0); // flat buttons bring their own room, and the smallest window has none to spare
     row->addStrut(Metric::smallControlHeight);
     row->addWidget(m_insertButton);
     row->addWidget(m_deleteButton);
-    row->addWidget(m_rowLimit);
     row->addStretch();
     row->addWidget(m_pendingGroup);
     row->addWidget(m_notice);
 
-    // A line of its own: beside the buttons a server's message would be cut before it gives the reason.
-    m_message->setFixedHeight(20);
+    // A line of its own: beside the buttons a server's message would be cut before it gives the reason. It has its room
+    // also while it is empty, or the rows above would move from under the pointer whenever a message comes or goes.
+    m_message->setFixedHeight(16);
     auto *column = new QVBoxLayout(this);
     column->setContentsMargins(Metric::gap, 5, Metric::gap, 4);
     column->setSpacing(4);
@@ -83,8 +81,6 @@ void DataEditorBar::setState(const State &state)
     const bool hasChanges = state.changeCount > 0;
     m_insertButton->setVisible(state.canInsert);
     m_deleteButton->setVisible(state.canDeleteRows);
-    m_rowLimit->setVisible(state.rowLimit.has_value());
-    m_rowLimit->setText("Showing only the first " + counted(state.rowLimit.value_or(0), "row"));
     m_pendingGroup->setVisible(hasChanges);
     m_count->setText(counted(state.changeCount, "pending change"));
     m_notice->setVisible(!hasChanges && !state.canModifyRows);
@@ -98,10 +94,19 @@ void DataEditorBar::setState(const State &state)
     else
         m_progress->stopAnimating();
 
-    const QString message = state.commitError.value_or(state.commitNote);
-    m_message->setVisible(!message.isEmpty());
-    m_message->setColor(state.commitError ? Color::systemRed : Color::systemOrange);
+    if (state.commitError)
+        showMessage(*state.commitError, Color::systemRed, "Commit failed: ");
+    else if (!state.commitNote.isEmpty())
+        showMessage(state.commitNote, Color::systemOrange, "Committed: ");
+    else
+        showMessage(state.rowLimit ? "Showing only the first " + counted(*state.rowLimit, "row") : "",
+                    Color::secondaryLabel);
+}
+
+void DataEditorBar::showMessage(const QString &message, DynamicColor color, const QString &spokenStart)
+{
     m_message->setText(message);
+    m_message->setColor(color);
     m_message->setToolTip(plainToolTip(message));
-    m_message->setAccessibleName((state.commitError ? "Commit failed: " : "Committed: ") + message);
+    m_message->setAccessibleName(spokenStart + message);
 }

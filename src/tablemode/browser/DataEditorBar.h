@@ -37,10 +37,10 @@ signals:
 private:
     QPushButton *makeButton(const QString &title, void (DataEditorBar::*request)(), const QIcon &icon = {});
     QWidget *makePendingGroup();
+    void showMessage(const QString &message, DesignTokens::DynamicColor color, const QString &spokenStart = {});
 
     QPushButton *m_insertButton;
     QPushButton *m_deleteButton;
-    Label *m_rowLimit;
     ProgressBarView *m_progress;
     Label *m_count;
     QWidget *m_pendingGroup;

@@ -220,18 +220,20 @@ QCoro::Task<QueryResult> TableDataTab::fetchRows(std::shared_ptr<SQLDatabaseEngi
         = (co_await awaitFor(this, query.fetchPage(*engine, { .pageSize = rowLimit + 1 }, stop))).rows;
     BrowsedRows rows(m_table, page, rowLimit);
     m_hasMoreRows = page.rows->count() > rowLimit;
-    const PendingChanges *shown = m_coordinator.pendingChanges();
-    const QList<QList<ColumnValue>> missing = shown ? rows.keysMissing(shown->loaded()) : QList<QList<ColumnValue>>();
-    if (missing.isEmpty())
+    if (!m_coordinator.pendingChanges())
         co_return rows.result();
-    constexpr qsizetype mostConditions = 500; // SQLite takes a thousand
-    const SQLMutationBuilder builder(engine->databaseType());
-    QStringList conditions;
-    for (const QList<ColumnValue> &key : missing.last(std::min(missing.size(), mostConditions)))
-        conditions.append(builder.keyCondition(m_table, key));
-    const QString sql
-        = selectAllStatement(m_table, engine->databaseType()) + " WHERE (" + conditions.join(") OR (") + ')';
-    rows.include(co_await awaitFor(this, fetchForUser(*engine, sql, stop)));
+    const QueryResult shown = m_coordinator.pendingChanges()->loaded();
+    if (const QList<QList<ColumnValue>> missing = rows.keysMissing(shown); !missing.isEmpty()) {
+        constexpr qsizetype mostConditions = 500; // SQLite takes a thousand
+        const SQLMutationBuilder builder(engine->databaseType());
+        QStringList conditions;
+        for (const QList<ColumnValue> &key : missing.last(std::min(missing.size(), mostConditions)))
+            conditions.append(builder.keyCondition(m_table, key));
+        const QString sql
+            = selectAllStatement(m_table, engine->databaseType()) + " WHERE (" + conditions.join(") OR (") + ')';
+        rows.include(co_await awaitFor(this, fetchForUser(*engine, sql, stop)));
+    }
+    rows.keepOrderOf(shown);
     co_return rows.result();
 }
 

@@ -30,13 +30,11 @@ static QHBoxLayout *makeBar(Qt::Edge hairline)
 RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
     : BNThemedView(Color::controlBackground, Qt::LeftEdge, parent),
       m_editor(editor),
-      m_rowName(new ElidedLabel({}, Font::caption(), Color::secondaryLabel)),
-      m_failure(new InsetErrorBanner)
+      m_rowName(new ElidedLabel({}, Font::caption(), Color::secondaryLabel))
 {
     setFixedWidth(320);
     auto *layout = flushColumn(this);
     layout->addWidget(makeHeader());
-    layout->addWidget(m_failure);
     layout->addWidget(makeFieldList(), 1);
     layout->addWidget(makeBringToLocalBar());
     layout->addWidget(makeNotice());
@@ -83,6 +81,7 @@ QWidget *RowDetailPanel::makeFieldList()
     m_scrollArea->setWidgetResizable(true);
     m_scrollArea->setWidget(list);
     connect(m_scrollArea->verticalScrollBar(), &QScrollBar::valueChanged, this, &RowDetailPanel::addFieldsNearView);
+    m_failure = new InsetErrorBanner(m_scrollArea);
     return m_scrollArea;
 }
 
@@ -161,10 +160,14 @@ void RowDetailPanel::showState()
     m_save->setVisible(m_editor->holdsChanges());
     m_save->setEnabled(!m_editor->isSaving());
     m_close->setEnabled(!m_editor->isSaving());
-    if (m_editor->failure().isEmpty())
-        m_failure->hide();
-    else
-        m_failure->showError(m_editor->failure());
+    // Once dismissed it stays away, though each key brings a new state.
+    if (std::exchange(m_shownFailure, m_editor->failure()) == m_editor->failure())
+        return;
+    if (m_shownFailure.isEmpty())
+        return m_failure->hide();
+    m_failure->showError(m_shownFailure);
+    // So that the last fields can be scrolled out from under it. The room stays, or they would move when it goes.
+    m_fieldList->setContentsMargins(0, 0, 0, std::max(m_fieldList->contentsMargins().bottom(), m_failure->height()));
 }
 
 void RowDetailPanel::addFieldsNearView()

@@ -49,8 +49,9 @@ private:
     ElidedLabel *m_rowName;
     QPushButton *m_save = nullptr;
     QToolButton *m_close = nullptr;
-    InsetErrorBanner *m_failure;
     QScrollArea *m_scrollArea = nullptr;
+    InsetErrorBanner *m_failure = nullptr;
+    QString m_shownFailure;
     QVBoxLayout *m_fieldList = nullptr;
     QWidget *m_bringToLocalBar = nullptr;
     QWidget *m_notice = nullptr;

@@ -4,20 +4,40 @@
 #include "ui/feedback/ErrorBannerView.h"
 
 #include <QBoxLayout>
+#include <QEvent>
 
 using namespace DesignTokens;
 
-InsetErrorBanner::InsetErrorBanner(QWidget *parent) : QWidget(parent), m_banner(new ErrorBannerView)
+InsetErrorBanner::InsetErrorBanner(QWidget *view) : QWidget(view), m_banner(new ErrorBannerView)
 {
     auto *layout = new QVBoxLayout(this);
     layout->setContentsMargins(12, Metric::gap, 12, Metric::gap);
     layout->addWidget(m_banner);
     connect(m_banner, &ErrorBannerView::dismissed, this, &QWidget::hide);
+    view->installEventFilter(this);
+    installEventFilter(this);
     hide();
 }
 
 void InsetErrorBanner::showError(const QString &message, const QString &detail)
 {
     m_banner->showError(message, detail);
+    place();
     show();
+    raise();
+}
+
+bool InsetErrorBanner::eventFilter(QObject *watched, QEvent *event)
+{
+    // The height of a new text is known only by then.
+    if (event->type() == (watched == this ? QEvent::LayoutRequest : QEvent::Resize))
+        place();
+    return false;
+}
+
+void InsetErrorBanner::place()
+{
+    const QSize room = parentWidget()->size();
+    const int height = std::min(heightForWidth(room.width()), room.height());
+    setGeometry(0, room.height() - height, room.width(), height);
 }

@@ -4,14 +4,20 @@
 
 class ErrorBannerView;
 
-/// An error banner with room around it, for layouts whose views touch each other. Hidden until there is an error.
+/// An error banner that lies over the bottom of a view, where nothing moves from under the pointer when it comes or goes.
+/// Hidden until there is an error.
 class InsetErrorBanner final : public QWidget {
     Q_OBJECT
 public:
-    explicit InsetErrorBanner(QWidget *parent = nullptr);
+    explicit InsetErrorBanner(QWidget *view);
 
     void showError(const QString &message, const QString &detail = {});
 
+protected:
+    bool eventFilter(QObject *watched, QEvent *event) override;
+
 private:
+    void place();
+
     ErrorBannerView *m_banner;
 };

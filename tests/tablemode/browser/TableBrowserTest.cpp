@@ -198,8 +198,8 @@ TEST_P(BrowserOnEngine, SavesAllOrNothingAndKeepsWhatWasTyped)
     EXPECT_THAT(texts(), HasSubstr("The row was changed or deleted meanwhile"));
     EXPECT_EQ(contentOf(database), "1 fig 10 a, 2 fig 30 c, 2 nut 40 NULL");
 
-    // The loaded value takes the edit back.
-    edit(1, amount, "20");
+    EXPECT_FALSE(chooseFromMenu(1, note, "Undo Edit"));
+    ASSERT_TRUE(chooseFromMenu(1, amount, "Undo Edit"));
     EXPECT_THAT(visibleTexts(&*browser), Contains("1 pending change"));
     database.query("UPDATE stock SET note = 'theirs' WHERE amount = 10");
     commit();
@@ -253,6 +253,31 @@ TEST_P(BrowserOnEngine, ACommitKeepsThePlaceAndShowsTheNewRow)
         return table().model()->index(0, 0).data() == "301" && grid().selectedRows() == QList<qsizetype> { 20 }
         && table().rowAt(0) > 100;
     }));
+}
+
+TEST_F(BrowserTest, RowsStayUnderThePointerWhateverIsSaidOrReadAnew)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite,
+                                   "CREATE TABLE words (id INTEGER PRIMARY KEY, word TEXT);"
+                                   "WITH n(i) AS (SELECT 1 UNION SELECT i + 1 FROM n WHERE i < 60) "
+                                   "INSERT INTO words SELECT i, 'old' FROM n");
+    open(database, "words");
+    clickButton(&*browser, "Insert Row");
+    edit(60, 0, "5");
+    edit(60, 1, "new");
+    const QRect place = grid().cellRect(60, 1);
+    commit();
+    EXPECT_THAT(texts(), HasSubstr("Query failed"));
+    EXPECT_EQ(grid().cellRect(60, 1), place);
+    edit(60, 0, "0");
+    EXPECT_THAT(texts(), Not(HasSubstr("Query failed")));
+    EXPECT_EQ(grid().cellRect(60, 1), place);
+
+    database.query("UPDATE words SET word = 'theirs' WHERE id = 1");
+    commit();
+    EXPECT_TRUE(eventually([this] { return grid().cellValue(0, 1) == V::text("theirs"); }));
+    EXPECT_EQ(grid().cellValue(60, 1), V::text("new"));
+    EXPECT_EQ(grid().cellRect(60, 1), place);
 }
 
 TEST_P(BrowserOnEngine, FillsAnEmptyTableWhateverItsName)
