@@ -120,7 +120,9 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
           "AUTH_USER_MODEL = 'app.Person'\nINSTALLED_APPS = BASE + ['app.apps.Setup', 'apps.maps']" },
         { "apps/maps/models.py", "class Place(Model):\n if GIS:\n  spot = PointField()" },
         { "retired/models.py", "class Old(Model): pass" },
-        { "app/migrations/0002_sync.py", "operations = [RunSQL('CREATE TABLE app_synced (id int)')]" },
+        { "app/tests/models/test_person.py", "class Test(TestCase): pass" },
+        { "app/migrations/0002_sync.py",
+          "operations = [RunSQL('CREATE TABLE app_synced (id int); ALTER TABLE maps_place ADD CHECK (id > 0)')]" },
         { "app/models.py",
           "from package import Dated, Page\n"
           "class Records(HistoricalRecords): pass\n"
@@ -144,8 +146,8 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
     EXPECT_EQ(result.notes,
               (QStringList { "Not compared, because the settings do not name their app: retired/models.py",
                              "Not fully compared, because not all of their definition can be read from your code: "
-                             "app_historicalword, app_home, app_person, app_word_translation, maps_place",
-                             "Not fully compared, because of the SQL in 0002_sync.py: app_synced",
+                             "app_historicalword, app_home, app_person, app_word_translation",
+                             "Not fully compared, because of the SQL in 0002_sync.py: app_synced, maps_place",
                              "What only your database has of these tables is not reported." }));
 }
 

@@ -209,6 +209,7 @@ TEST(DriftComparator, TellsSpellingsOfTypesAndDefaultsFromChanges)
         { "CURRENT_TIMESTAMP", "(datetime('now'))", true },
         { "true", "1.00", true },
         { "-1.50", "'-1.5'::numeric", true },
+        { "::", "'::'::character varying", true },
         { "9007199254740993", "9007199254740992", false },
         { "10", "100", false },
         { "''", std::nullopt, false },

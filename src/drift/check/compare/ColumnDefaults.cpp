@@ -31,7 +31,10 @@ std::optional<QString> looseIdentity(const ColumnDefinition &column)
     static const QHash<QString, QString> synonyms {
         { "true", "1" }, { "false", "0" }, { "curdate()", "current_date" }, { "curtime()", "current_time" }
     };
-    auto text = canonicalDefaultExpression(column.defaultValue);
+    // What a text itself holds is no cast: '::'::character varying
+    static const QRegularExpression literal("^'((?:[^']|'')*)'(::[^']*)?$");
+    const auto match = literal.match(column.defaultValue.value_or(""));
+    auto text = canonicalDefaultExpression(match.hasMatch() ? match.captured(1) : column.defaultValue);
     while (text && text->startsWith('(') && text->endsWith(')'))
         text = canonicalDefaultExpression(text->sliced(1, text->size() - 2));
     if (!text || text == u"null" || text == u"autoincrement" || column.generation)

@@ -141,7 +141,8 @@ void DjangoModels::findApps()
     m_mayLackApps &= !areAppsNamed;
     for (const QString &path : std::as_const(paths)) {
         if (areAppsNamed && !isNamed(path)) {
-            m_uninstalledFiles << path;
+            if (!path.contains(u"/tests/"))
+                m_uninstalledFiles << path;
             continue;
         }
         m_modelFiles << path;

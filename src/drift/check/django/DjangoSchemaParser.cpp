@@ -17,17 +17,20 @@ static QString pythonOf(const QDir &project)
     return "python3";
 }
 
-/// A migration may make tables and indexes in SQL, of which no model tells. Each table with the reason for its doubt.
+/// A migration may add in SQL what no model tells of. Each table with the reason for its doubt.
 static QMap<QString, QString> tablesChangedInSQL(const QString &root, const std::stop_token &stop)
 {
-    static const QRegularExpression creation(
-        R"((?i)\bCREATE\s+(?:UNLOGGED\s+)?(?:TABLE|(?:UNIQUE\s+)?INDEX\b[^;(]*\sON)\s+(?:IF\s+NOT\s+EXISTS\s+)?["`]?(\w+))");
+    static const QRegularExpression addition(R"((?xi) \b
+        (?: CREATE \s+ (?:UNLOGGED \s+)? TABLE \s+ (?:IF \s+ NOT \s+ EXISTS \s+)?
+          | CREATE \s+ (?:UNIQUE \s+)? INDEX \b [^;(]* \s ON \s+
+          | ALTER \s+ TABLE \s+ (?= ["`\w]+ \s+ ADD \b) )
+        ["`]? (\w+))");
     const auto isMigration
         = [](const QString &path) { return path.endsWith(u".py") && path.contains(u"/migrations/"); };
     QMap<QString, QString> tables;
     for (const QString &path : findSourceFiles(root, { "node_modules", "__pycache__" }, isMigration, stop)) {
         const QString text = QString::fromUtf8(readProjectFile(path).value_or(""));
-        for (const QRegularExpressionMatch &match : creation.globalMatch(text))
+        for (const QRegularExpressionMatch &match : addition.globalMatch(text))
             tables.insert(match.captured(1), "the SQL in " + path.section('/', -1));
     }
     return tables;
