@@ -112,13 +112,13 @@ void NotebookViewController::changeCell(const QString &cellId, const std::functi
     const qsizetype index = m_document.indexOf(cellId);
     if (index < 0)
         return;
-    // The current cell stays in sight, with what has come of it or of one above.
-    const QWidget *current = m_column->viewOf(m_focusedCellId);
-    const bool isInSight = current && !current->visibleRegion().isEmpty();
+    // What has come of the current cell is to be seen. What comes of others moves nothing.
+    const QWidget *changed = m_column->viewOf(cellId);
+    const bool isInSight = changed && !changed->visibleRegion().isEmpty();
     change(m_document.cells[index]);
     showStateOf(cellId);
-    if (isInSight)
-        m_column->reveal(m_focusedCellId);
+    if (isInSight && cellId == m_focusedCellId)
+        m_column->reveal(cellId);
     emit documentChanged();
 }
 

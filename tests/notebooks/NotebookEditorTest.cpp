@@ -420,12 +420,15 @@ TEST_F(NotebookEditor, ShiftReturnKeepsTheNextCellInSight)
     notebook->resize(1000, 250);
     view(0)->takeKeyboard();
     press("Shift+Return");
+    const auto topOfNext = [this] { return view(1)->mapTo(&column(), QPoint()).y(); };
+    const int top = topOfNext();
     waitUntilIdle();
     ASSERT_TRUE(cell(0).result);
     EXPECT_EQ(cell(0).result->connection, connections.activeConnection()->name);
-    EXPECT_TRUE(eventually([this] {
+    EXPECT_TRUE(eventually([&] {
         const QWidget *next = view(1)->editorTextView();
-        return next->hasFocus() && next->visibleRegion().boundingRect() == next->rect();
+        return next->hasFocus() && next->visibleRegion().boundingRect() == next->rect()
+            && view(0)->height() > column().height() / 2 && topOfNext() == top;
     }));
 }
 

@@ -179,13 +179,18 @@ void CellColumn::arrange()
     if (m_slots.isEmpty())
         return place();
 
-    // What the user sees already stays where it is, however wrong the guesses around it turn out to be.
+    // What the user sees already stays where it is, however wrong the guesses around it turn out to be; above all the
+    // cell in which they work, while results come and go in others.
     const int scrolled = verticalScrollBar()->value();
     const auto isInSight = [&](const Slot &slot) {
         return slot.top + slot.height + gapBetweenCells > scrolled && slot.top < scrolled + viewport()->height();
     };
-    auto found = std::ranges::find_if(m_slots, [&](const Slot &slot) { return slot.view && isInSight(slot); });
-    if (found == m_slots.end() || scrolled == 0)
+    const QWidget *focused = window()->focusWidget();
+    auto found = std::ranges::find_if(
+        m_slots, [&](const Slot &slot) { return slot.view && slot.view->isAncestorOf(focused) && isInSight(slot); });
+    if (found == m_slots.end() && scrolled > 0)
+        found = std::ranges::find_if(m_slots, [&](const Slot &slot) { return slot.view && isInSight(slot); });
+    if (found == m_slots.end())
         found = std::ranges::find_if(m_slots, isInSight);
     const qsizetype anchor = std::min(found - m_slots.begin(), m_slots.size() - 1);
     const int anchorTop = m_slots[anchor].top - scrolled;
