@@ -325,7 +325,7 @@ TEST_F(Notebook, OpeningItElsewhereAsksAboutWhatItsFileDidNotTake)
     EXPECT_EQ(sourceIn(pathOf("report")), "SELECT 'by a colleague'");
 }
 
-TEST_F(Notebook, WhatItsFolderRefusesIsRescuedInTheNotebooksFolder)
+TEST_F(Notebook, WhatHasLostItsFileIsRescuedInTheNotebooksFolder)
 {
     start();
     connectTo("North");
@@ -345,8 +345,11 @@ TEST_F(Notebook, WhatItsFolderRefusesIsRescuedInTheNotebooksFolder)
     ASSERT_TRUE(QDir(elsewhere).removeRecursively()); // permissions would not stop root
     cellText();
     type("AS f");
-    ASSERT_TRUE(toasts("Save Failed"));
-    EXPECT_EQ(window->findChildren<ToastView *>().last()->accessibleDescription(), "No such file or directory");
+    ASSERT_TRUE(eventually([this] {
+        return std::ranges::any_of(window->findChildren<ToastView *>(), [](const ToastView *toast) {
+            return toast->accessibleDescription().startsWith("“away.bnnotebook” was renamed, moved or deleted.");
+        });
+    }));
     app->shutDown();
     waitForEnd();
     ASSERT_EQ(files().size(), 1);
