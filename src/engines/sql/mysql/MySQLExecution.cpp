@@ -163,12 +163,10 @@ OpenTransaction transactionAfter(MySQLConnection &connection, const QString &sql
                                  MySQLExecution::AfterFailure afterFailure)
 {
     using enum OpenTransaction;
-    if (error.kind() == DatabaseError::Kind::outcomeUnknown)
-        return isUnknown;
     if (isStillInTransaction(connection)) {
         if (afterFailure == MySQLExecution::AfterFailure::staysOpen)
             return stands;
-        return maySavePart(sql, DatabaseType::mysql, true) ? isUnknown : isUndone;
+        return maySavePart(sql, DatabaseType::mysql, true) && !neverBegan(sql, error) ? isUnknown : isUndone;
     }
     const QList<SQLToken> statement = SQLLexer::statements(sql, DatabaseType::mysql).value(0);
     const SQLEffects effects = effectsOf(statement, DatabaseType::mysql);
@@ -225,11 +223,17 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
         // From here on a cut may lie inside a text or a comment. The server takes the rest only if it is one statement.
         const bool isMisread = !connection.hasBackslashEscapes() && hasEscapedQuote(statement);
         const QString sql = (isMisread ? QStringView(statement.begin(), script.end()) : statement).toString();
+        const bool isOpen = connection.wasInTransaction();
         try {
             results << SQLStatementResult { sql, runAsWritten(connection, sql, stop) };
         } catch (const DatabaseError &error) {
-            const OpenTransaction transaction = transactionAfter(connection, sql, error, afterFailure);
-            throw error.after((progress.carriedOut(transaction) + ' ' + error.carriedOut()).trimmed());
+            const bool isLost = error.kind() == DatabaseError::Kind::outcomeUnknown;
+            const OpenTransaction transaction = isLost ? OpenTransaction::isUnknown
+                : isOpen                               ? transactionAfter(connection, sql, error, afterFailure)
+                                                       : OpenTransaction::stands;
+            const bool isUntold = transaction == OpenTransaction::isUnknown && !isLost && error.carriedOut().isEmpty();
+            const QString rest = (isUntold ? afterSavingPart(error) : error).carriedOut();
+            throw error.after((progress.carriedOut(transaction) + ' ' + rest).trimmed());
         }
         progress.add(sql, results.last().result.changedRowCount, connection.wasInTransaction());
         if (isMisread)

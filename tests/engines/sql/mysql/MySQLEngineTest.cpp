@@ -147,8 +147,9 @@ TEST_F(MySQLEngineTest, SaysOfATransactionThatAFailureHasEndedOnlyWhatIsSure)
         { "ALTER TABLE t DROP missing", carriedOut, carriedOut, "1" },
         { "TRUNCATE missing", carriedOut, carriedOut, "1" },
         { "CALL halfway()", unknown, unknown, "1" },
+        { "GRANT SELECT ON missing TO tester", unknown, unknown, "1" },
         { "SELECT missing", carriedOut, undone, "0" }, // the user's transaction stays open, an agent's does not
-        { "CALL missing(1)", carriedOut, "Query failed: MySQL: ", "0" },
+        { "CALL missing(1)", carriedOut, undone, "0" },
     };
     for (const auto &[last, forUser, forAgent, savedRows] : cases) {
         const QString script = "BEGIN; INSERT INTO t VALUES (5); " + last;
@@ -160,6 +161,8 @@ TEST_F(MySQLEngineTest, SaysOfATransactionThatAFailureHasEndedOnlyWhatIsSure)
         EXPECT_THAT(failureOf([&] { wait(engine.executeWhole(script)); }).toStdString(), StartsWith(forAgent));
         EXPECT_EQ(database.query("SELECT count(*) FROM t"), savedRows) << last;
     }
+    EXPECT_THAT(failureOf([&] { wait(engine.executeStatements("DO 1; CALL missing(1)")); }).toStdString(),
+                StartsWith("Query failed: Statement 2 did not complete; the one before it was carried out.\nMySQL: "));
 }
 
 TEST_F(MySQLEngineTest, AnAnswerThatCameBeforeTheStopIsShown)
