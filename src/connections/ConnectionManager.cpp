@@ -236,6 +236,8 @@ QCoro::Task<> ConnectionManager::connect(Connection connection, std::stop_token 
     }
     setPendingConnection({});
     notifications().post(brindleConnected, { connection, m_currentSchema.value() });
+    if (const auto engine = activeEngineAs<SQLDatabaseEngine>(); engine && engine->sessionNumber())
+        launch(markSession(engine));
     if (activeEngineAs<MongoEngine>())
         launch(readSchema());
 }
@@ -418,8 +420,6 @@ void ConnectionManager::setActiveSession(std::optional<Connection> connection, s
     m_currentSchema = std::move(schema);
     m_isSchemaUncommitted = false;
     m_sessionMark.reset();
-    if (const auto engine = activeEngineAs<SQLDatabaseEngine>(); engine && engine->sessionNumber())
-        launch(markSession(engine));
     if (m_activeEngine) {
         m_activeEngine->work().onEnded = [manager = QPointer(this)](const QString &text) {
             if (!manager)

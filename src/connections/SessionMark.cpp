@@ -13,8 +13,12 @@ QCoro::Task<SessionMark> SessionMark::look(std::shared_ptr<SQLDatabaseEngine> en
                                            std::stop_token stop)
 {
     const bool isMySQL = engine->databaseType() == DatabaseType::mysql;
-    const QueryResult found
-        = co_await asTask(engine->executeOwnQuery(QString(isMySQL ? inMySQL : inPostgreSQL).arg(number), stop));
+    // Both at once, so that no transaction of the user begins in between.
+    QList<QFuture<QueryResult>> answers { engine->executeOwnQuery(QString(isMySQL ? inMySQL : inPostgreSQL).arg(number),
+                                                                  stop) };
+    if (isMySQL)
+        answers << engine->executeOwnQuery("SHOW GLOBAL STATUS LIKE 'Uptime'", stop);
+    const QueryResult found = co_await asTask(answers.first());
     const auto text = [&found](int column) { return found.value(0, column).description(); };
     SessionMark mark;
     mark.m_server = text(0);
@@ -22,10 +26,8 @@ QCoro::Task<SessionMark> SessionMark::look(std::shared_ptr<SQLDatabaseEngine> en
     mark.m_number = text(2).toLongLong();
     mark.m_origin = text(3);
     mark.m_isIdle = text(4) == "Sleep" || text(4).startsWith("idle");
-    if (isMySQL) {
-        const QueryResult uptime = co_await asTask(engine->executeOwnQuery("SHOW GLOBAL STATUS LIKE 'Uptime'", stop));
-        mark.m_serverStart -= uptime.value(0, 1).description().toLongLong();
-    }
+    if (isMySQL)
+        mark.m_serverStart -= (co_await asTask(answers.last())).value(0, 1).description().toLongLong();
     co_return mark;
 }
 

@@ -133,8 +133,14 @@ void SidebarViewController::handleConnected(const ConnectedInfo &info)
     reset(info.connection);
     m_outline->setSchemaTree(makeSchemaTree(info.schema.schemas, info.connection.type));
     launch(loadSavedQueries());
-    if (info.connection.type != DatabaseType::sqlite)
-        launch(loadRoutines(info.schema));
+    if (info.connection.type == DatabaseType::sqlite)
+        return;
+    // Behind the rows that the tab in front is about to ask for.
+    const auto load = [this, engine = m_manager.activeEngine(), schema = info.schema] {
+        if (engine == m_manager.activeEngine())
+            launch(loadRoutines(schema));
+    };
+    QMetaObject::invokeMethod(this, load, Qt::QueuedConnection);
 }
 
 QCoro::Task<> SidebarViewController::loadRoutines(SchemaInfo schema)
