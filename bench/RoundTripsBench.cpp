@@ -61,7 +61,9 @@ void measureConnectWithTLS(DatabaseType type, int aim)
 void measureServer(DatabaseType type, const Aims &aims)
 {
     constexpr int changedRows = 50;
-    SQLTestDatabase database(type, "CREATE TABLE items (id INTEGER PRIMARY KEY, name VARCHAR(40), lot INTEGER)");
+    SQLTestDatabase database(type,
+                             "CREATE TABLE items (id INTEGER PRIMARY KEY, name VARCHAR(40), lot INTEGER);"
+                             "CREATE INDEX lots ON items (lot)");
     for (int id = 1; id <= 450; ++id)
         wait(database.engine->execute(QString("INSERT INTO items VALUES (%1, 'item %1', %2)").arg(id).arg(id % 3)));
     printHeading(displayName(type) + ", far away");
@@ -82,8 +84,10 @@ void measureServer(DatabaseType type, const Aims &aims)
         pager.load(table, engine, {});
         settle();
     });
+    // Where the index has NULL first.
+    const auto direction = type == DatabaseType::postgresql ? SortDirection::descending : SortDirection::ascending;
     trips.measure("a sort", aims.page, [&] {
-        pager.setSorts({ { "name" } });
+        pager.setSorts({ { "lot", direction, NullOrder::last } });
         settle();
     });
     trips.measure("a filter and its count", aims.page, [&] {

@@ -32,21 +32,28 @@ static TableQuery withCondition(TableQuery query, const QString &comparison)
     return query;
 }
 
-QString pageReachSQL(const TableQuery &query, const PaginationState &pagination)
+std::optional<TableQuery> withoutNull(const TableQuery &query)
 {
     // With a filter, the rows that are left may be few, and finding them twice the greater part of the work.
     if (!takesMoreThanAnIndex(query) || !query.whereClause().isEmpty())
-        return {};
+        return std::nullopt;
     const ColumnSort &sort = query.sorts.first();
     const ColumnDefinition *column = query.table.column(sort.columnName);
     const bool endsWithNull = sort.nullOrder == NullOrder::last;
     const auto startsWithColumn = [&sort](const IndexInfo &index) { return index.columns.value(0) == sort.columnName; };
     const bool mayHaveIndex = query.table.isView() || std::ranges::any_of(query.table.indexes, startsWithColumn);
-    if (!column || !mayHaveIndex || (column->isNullable && !endsWithNull)
-        || !isComparedAsSorted(*column, query.databaseType))
+    if (!column || !mayHaveIndex || (column->isNullable && !endsWithNull))
+        return std::nullopt;
+    return withCondition(query, " IS NOT NULL");
+}
+
+QString pageReachSQL(const TableQuery &query, const PaginationState &pagination)
+{
+    const ColumnSort &sort = query.sorts.first();
+    if (!isComparedAsSorted(*query.table.column(sort.columnName), query.databaseType))
         return {};
-    const QString name = SQLMutationBuilder(query.databaseType).quoteIdentifier(column->name);
-    return "SELECT " + name + ' ' + withCondition(query, " IS NOT NULL").fromClause() + " ORDER BY " + name
+    const QString name = SQLMutationBuilder(query.databaseType).quoteIdentifier(sort.columnName);
+    return "SELECT " + name + ' ' + query.fromClause() + " ORDER BY " + name
         + (sort.direction == SortDirection::ascending ? " ASC" : " DESC")
         + QString(" LIMIT 1 OFFSET %1").arg(pagination.offset() + pagination.pageSize - 1);
 }

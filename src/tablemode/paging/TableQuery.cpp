@@ -14,19 +14,20 @@ static QCoro::Task<FetchedPage> fetch(TableQuery query, std::shared_ptr<SQLDatab
     const auto execute = [&](const PageQuery &page) {
         return asTask(engine->work().requestForUser([&] {
             const PageAnswers answers = engine->executePage(page, stop);
-            if (!page.countSQL.isEmpty())
-                count = answers.count;
+            count = answers.count;
             return answers.page;
         }));
     };
-    if (const QString reach = pageReachSQL(query, pagination); !reach.isEmpty()) {
-        const QueryResult last = co_await execute({ reach });
-        if (last.rows->count() == 1) {
-            const QString sql = withinReach(query, last.value(0, 0)).pageSQL(pagination);
-            const QueryResult page = co_await execute({ sql, std::exchange(countSQL, {}) });
-            if (page.rows->count() == pagination.pageSize) // else others have deleted rows meanwhile
-                co_return FetchedPage { page, count };
-        }
+    auto part = withoutNull(query);
+    if (part && takesMoreThanAnIndex(*part)) {
+        const QString reach = pageReachSQL(*part, pagination);
+        const QueryResult last = reach.isEmpty() ? QueryResult() : co_await execute({ reach });
+        part = last.rows->count() == 1 ? std::optional(withinReach(query, last.value(0, 0))) : std::nullopt;
+    }
+    if (part) { // without a count, behind which a further page would have to wait
+        const QueryResult page = co_await execute({ part->pageSQL(pagination) });
+        if (page.rows->count() == pagination.pageSize)
+            co_return FetchedPage { page, {} };
     }
     PageQuery page { query.pageSQL(pagination), countSQL };
     if (pageOrder(query).isEmpty())

@@ -62,7 +62,8 @@ private:
     template <typename Run> auto runBeside(std::stop_token stop, Run run);
     /// For whatever comes next: a count still under way is ended.
     PostgreSQLConnection &freeConnection();
-    /// Calls `read(PostgreSQLTransaction &, std::stop_token)` with a read-only one. An agent reads beside one of the user's that would remember it.
+    /// Calls `read(PostgreSQLTransaction &, std::stop_token)` with a read-only one. An agent reads beside one of the user's
+    /// that would remember it.
     template <typename Read> auto runReadOnly(std::stop_token stop, Read read);
 
     const PostgreSQLLogin m_login;

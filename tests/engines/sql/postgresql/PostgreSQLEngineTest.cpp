@@ -93,6 +93,8 @@ TEST_F(PostgreSQLEngineTest, ShowsPostGISValuesAsText)
     const QString hex = "0101000000000000000000F03F0000000000000040";
     EXPECT_EQ(cell("SELECT '" + hex + "'::citext"), hex);
     EXPECT_EQ(wait(engine->queryPreservingNumerics("SELECT 'POINT(1 2)'::geometry")).value(0, 0), Value::text(hex));
+    const auto another = connectedEngine(database);
+    EXPECT_EQ(wait(another->executeOwnQuery("SELECT 'POINT(1 2)'::geometry")).value(0, 0), Value::text("POINT(1 2)"));
 }
 
 TEST_F(PostgreSQLEngineTest, RunsAScriptWholeAndGivesItsLastResult)
@@ -145,7 +147,7 @@ TEST_F(PostgreSQLEngineTest, ExplainsAndWithAnalyzeReallyRuns)
     EXPECT_FALSE(planned->actualTotalTime);
     EXPECT_EQ(committedIds(), "1");
     const auto measured = parsePostgreSQLPlan(wait(engine->explain("DELETE FROM t", true)).content);
-    EXPECT_EQ(measured.value().children.at(0).actualRows, 1);
+    EXPECT_EQ(measured.value().children.at(1).children.at(0).actualRows, 1); // behind the planning
     EXPECT_EQ(committedIds(), "");
 
     const QString failure = failureOf([this] { wait(engine->explain("SELECT nam FROM t", false)); });
