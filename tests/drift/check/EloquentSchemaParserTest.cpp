@@ -75,6 +75,8 @@ TEST(Eloquent, ReplaysWhatAMigrationDoes)
         { onTable(
               "$t->foreign('id', 'k')->on('a'); $t->dropForeign('k'); $t->unique('id', 'u'); $t->dropUnique(['id']);"),
           "a(id bigint)" },
+        { onTable("$t->morphs('x'); $t->dropIndex(['x_id', 'x_type']);"),
+          "a(id bigint, x_id bigint, x_type varchar(255))" },
         { onTable("$t->date('x'); $t->date('y'); $t->date('z');") + "Schema::dropColumns('a', ['x', 'z']);",
           "a(id bigint, y date)" },
         { onTable("if (Schema::hasColumns('a', ['id', 'x'])) return; $t->text('x');"), "a(id bigint, x text)" },

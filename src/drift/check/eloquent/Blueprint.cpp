@@ -332,8 +332,10 @@ void Blueprint::dropIndex(const QString &kind, SourceTokens nameOrColumns)
     const bool isList = startsWith(nameOrColumns, { u"[" });
     const QString name = isList ? usualName(kind, names) : names.value(0);
     if (m_table->indexes.removeIf([&](const IndexInfo &index) { return index.name == name; }) == 0 && isList) {
-        m_table->indexes.removeIf(
-            [&](const IndexInfo &index) { return index.columns == names && index.isUnique == (kind == u"unique"); });
+        // In any order: that of morphs() has changed between releases, and the name with it.
+        m_table->indexes.removeIf([&](const IndexInfo &index) {
+            return std::ranges::is_permutation(index.columns, names) && index.isUnique == (kind == u"unique");
+        });
     }
 }
 
