@@ -126,7 +126,7 @@ void CommandPaletteList::paintRow(QPainter &painter, const QRect &rect, int posi
     const CommandPaletteItem &item = m_controller.itemAt(position);
     const bool isSelected = position == m_controller.selectedIndex();
     if (isSelected) {
-        Look::drawPanel(painter, rect.adjusted(Metric::gap, 0, -Metric::gap, 0), Color::popoverSelection, Color::clear,
+        Look::drawPanel(painter, rect.adjusted(Metric::gap, 0, -Metric::gap, 0), Color::selection, Color::clear,
                         Metric::controlRadius);
     }
     QRect room = rect.adjusted(sideMargin, 0, -sideMargin, 0);

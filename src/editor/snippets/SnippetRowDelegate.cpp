@@ -12,7 +12,7 @@ void SnippetRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &op
 {
     const Snippet &snippet = m_snippets.at(index.row());
     if (option.state & QStyle::State_Selected)
-        Look::drawPanel(*painter, option.rect, Color::popoverSelection, Qt::transparent, Metric::itemRadius);
+        Look::drawPanel(*painter, option.rect, Color::selection, Qt::transparent, Metric::itemRadius);
 
     QRect room = option.rect.adjusted(Metric::gap, Metric::gap, -Metric::gap, -Metric::gap);
     drawTrailingRun(*painter, room, snippet.folder, Font::footnote(), Color::tertiaryLabel);

@@ -53,7 +53,7 @@ void LinkItem::paint(QPainter *painter, const QStyleOptionGraphicsItem *, QWidge
 {
     // A line is as wide at every zoom, so from afar it must be paler not to drown the boxes.
     const bool isFar = painter->worldTransform().m11() < 0.3;
-    const QColor color = m_isBroughtOut ? Color::accent : (isFar ? Color::controlBorder : Color::quaternaryLabel);
+    const QColor color = m_isBroughtOut ? Color::accent : (isFar ? Color::panelBorder : Color::quaternaryLabel);
     // Qt draws a line of one pixel many times faster than any other.
     QPen pen(color, m_isBroughtOut ? 2 : 1);
     pen.setCosmetic(true);

@@ -112,7 +112,7 @@ void TableBoxItem::paintFrame(QPainter &painter, double zoom, double bandHeight)
     painter.fillRect(QRect(QPoint(frame.left(), titleBottom), frame.bottomRight() - QPoint(0, int(radius))),
                      QColor(Color::surface));
 
-    painter.setPen(QColor(m_isChosen ? Color::accent : Color::controlBorder));
+    painter.setPen(QColor(m_isChosen ? Color::accent : Color::panelBorder));
     painter.setBrush(Qt::NoBrush);
     painter.drawRoundedRect(outline, radius, radius);
     painter.setWorldTransform(transform);
@@ -141,6 +141,6 @@ void TableBoxItem::sketchRows(QPainter &painter, double bandHeight) const
             continue;
         painter.fillRect(
             QRectF(nameIndent, middleOfRow(index) - strokeHeight / 2, m_rows[index].name.size.width(), strokeHeight),
-            QColor(Color::controlBorder));
+            QColor(Color::panelBorder));
     }
 }

@@ -97,7 +97,7 @@ void drawWorld(QPainter &painter, const MapViewport &viewport)
     painter.save();
     painter.setClipRect(globe.toRect());
     painter.fillRect(globe, QColor(water));
-    painter.setPen(QPen(QColor(Color::controlBorder), 0));
+    painter.setPen(QPen(QColor(Color::panelBorder), 0));
     painter.setBrush(QColor(land));
     const QRectF visibleArea = viewport.visibleArea();
     for (const MapShapes::Rings &rings : worldCountries()) {

@@ -74,8 +74,7 @@ void ConnectionRow::paintEvent(QPaintEvent *)
     if (!hasFocus() && !underMouse())
         return;
     QPainter painter(this);
-    Look::drawPanel(painter, rect(), hasFocus() ? Color::popoverSelection : Color::hover, Qt::transparent,
-                    Metric::itemRadius);
+    Look::drawPanel(painter, rect(), hasFocus() ? Color::selection : Color::hover, Qt::transparent, Metric::itemRadius);
 }
 
 void ConnectionRow::keyPressEvent(QKeyEvent *event)

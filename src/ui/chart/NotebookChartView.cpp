@@ -103,7 +103,7 @@ void drawOnAxes(QPainter &painter, const QRectF &bounds, ChartType type, const Q
     for (const ChartPoint &tick : ticks) {
         const double y = std::round(plot.y(tick.value));
         painter.fillRect(QRectF(plot.area.left(), y, plot.area.width(), 1),
-                         tick.value == 0 ? Color::controlBorder : Color::gridLine);
+                         tick.value == 0 ? Color::panelBorder : Color::gridLine);
         drawLabel(painter, QRectF(bounds.left(), y - textLine / 2, tickWidth, textLine), Qt::AlignRight, tick.label,
                   Color::tertiaryLabel);
     }

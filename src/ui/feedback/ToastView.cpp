@@ -71,7 +71,7 @@ void ToastView::paintEvent(QPaintEvent *)
     QPainter painter(this);
     painter.setOpacity(m_opacity);
     Look::drawShadow(painter, card, radius);
-    Look::drawPanel(painter, card, Color::popoverBackground, Color::controlBorder, radius);
+    Look::drawPanel(painter, card, Color::popoverBackground, Color::panelBorder, radius);
 
     const auto [symbolName, color] = std::array {
         std::pair("checkmark.circle.fill", Color::systemGreen),

@@ -72,8 +72,8 @@ QPalette Look::standardPalette() const
     set(QPalette::Light, Color::controlBackground);
     set(QPalette::Midlight, Color::gridLine);
     set(QPalette::Mid, Color::separator);
-    set(QPalette::Dark, Color::controlBorder);
-    set(QPalette::Shadow, Color::controlBorder);
+    set(QPalette::Dark, Color::panelBorder);
+    set(QPalette::Shadow, Color::panelBorder);
     palette.setColor(QPalette::Inactive, QPalette::Highlight, Color::inactiveSelection);
     for (const auto role : { QPalette::WindowText, QPalette::Text, QPalette::ButtonText, QPalette::HighlightedText })
         palette.setColor(QPalette::Disabled, role, Color::quaternaryLabel);

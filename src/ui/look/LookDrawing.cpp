@@ -116,7 +116,7 @@ void drawMenuItem(QPainter &painter, const QStyleOptionMenuItem *item, const QRe
     }
     const bool enabled = has(item, QStyle::State_Enabled);
     if (enabled && has(item, QStyle::State_Selected))
-        Look::drawPanel(painter, rect, Color::popoverSelection, Qt::transparent, Metric::itemRadius);
+        Look::drawPanel(painter, rect, Color::selection, Qt::transparent, Metric::itemRadius);
 
     const QColor text = enabled ? Color::label : Color::quaternaryLabel;
     const QRect mark(rect.left() + 8, rect.top(), Metric::icon, rect.height());
@@ -280,9 +280,9 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption *option, Q
         return painter->fillRect(option->rect, selectionOf(option));
     }
     case PE_PanelMenu:
-        return drawPanel(*painter, option->rect, Color::popoverBackground, Color::controlBorder, windowRadius(8));
+        return drawPanel(*painter, option->rect, Color::popoverBackground, Color::panelBorder, windowRadius(8));
     case PE_PanelTipLabel:
-        return drawPanel(*painter, option->rect, Color::popoverBackground, Color::controlBorder,
+        return drawPanel(*painter, option->rect, Color::popoverBackground, Color::panelBorder,
                          windowRadius(Metric::controlRadius));
     case PE_Frame: return drawPanel(*painter, option->rect, Qt::transparent, Color::separator, 0.5);
     case PE_FrameLineEdit: // drawn with its panel

@@ -86,7 +86,7 @@ void KeyablePanel::paintEvent(QPaintEvent *event)
     painter.setRenderHint(QPainter::Antialiasing);
     const QRect panel = m_content->geometry().adjusted(-1, -1, 1, 1);
     Look::drawShadow(painter, panel, Metric::panelRadius);
-    Look::drawPanel(painter, panel, Color::popoverBackground, Color::controlBorder, Metric::panelRadius);
+    Look::drawPanel(painter, panel, Color::popoverBackground, Color::panelBorder, Metric::panelRadius);
 }
 
 void KeyablePanel::mousePressEvent(QMouseEvent *) { dismiss(); }

@@ -123,7 +123,7 @@ void Popover::paintEvent(QPaintEvent *)
     QPainter painter(this);
     painter.setRenderHint(QPainter::Antialiasing);
     Look::drawShadow(painter, panel, radius);
-    painter.setPen(QPen(QColor(Color::controlBorder), 1));
+    painter.setPen(QPen(QColor(Color::panelBorder), 1));
     painter.setBrush(QColor(Color::popoverBackground));
     painter.drawPath(outline);
 }

@@ -486,7 +486,7 @@ void Sheet::mousePressEvent(QMouseEvent *)
 void Sheet::paintEvent(QPaintEvent *)
 {
     QPainter painter(this);
-    Look::drawPanel(painter, rect(), Color::windowBackground, Color::controlBorder,
+    Look::drawPanel(painter, rect(), Color::windowBackground, Color::panelBorder,
                     isWindow() ? Look::windowRadius(Metric::panelRadius) : Metric::panelRadius);
     if (m_scrollArea->verticalScrollBar()->isVisible()) {
         for (const int edge : { m_scrollArea->y() - 1, m_scrollArea->y() + m_scrollArea->height() })
