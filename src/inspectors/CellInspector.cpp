@@ -1,8 +1,20 @@
 #include "inspectors/CellInspector.h"
 
+#include "model/UserSettings.h"
 #include "model/result/CellJSON.h"
+#include "ui/look/DesignTokens.h"
 
-bool CellInspector::inspect(const QueryResult &result, CellLocation cell, QWidget *view, const QRect &place)
+using namespace DesignTokens;
+
+/// By the font of grids.
+static bool isCut(const QString &text, int width)
+{
+    const QFontMetrics metrics(Font::monospaced(settings().value(UserSettings::dataGridFontSize)));
+    return text.contains('\n') || metrics.horizontalAdvance(text.left(1000)) > width - 2 * Metric::gap;
+}
+
+bool CellInspector::inspect(const QueryResult &result, CellLocation cell, QWidget *view, const QRect &place,
+                            bool isEditable)
 {
     if (cell.row < 0 || cell.row >= result.rows->count() || cell.col < 0 || cell.col >= result.columns.size())
         return false;
@@ -11,8 +23,11 @@ bool CellInspector::inspect(const QueryResult &result, CellLocation cell, QWidge
         m_mapPopover.show(*geometry, view, inSight);
         return true;
     }
-    const auto json = jsonText(result.columns[cell.col], result.value(cell.row, cell.col));
-    if (json)
-        m_jsonInspector.show(*json, view, inSight);
-    return json.has_value();
+    const DatabaseValue value = result.value(cell.row, cell.col);
+    auto text = jsonText(result.columns[cell.col], value);
+    if (!text && !isEditable && isCut(value.description(), place.width()))
+        text = value.description();
+    if (text)
+        m_jsonInspector.show(*text, view, inSight);
+    return text.has_value();
 }

@@ -63,7 +63,7 @@ TEST_F(Inspecting, ShowsJSONInColorsAndCopiesItAsStored)
     EXPECT_EQ(colorOf("42"), Color::info);
     EXPECT_EQ(colorOf("null"), Color::warning);
 
-    clickButton(popover(), "Copy JSON");
+    clickButton(popover(), "Copy");
     EXPECT_EQ(QApplication::clipboard()->text(), json);
     clickButton(popover(), "Close");
     EXPECT_FALSE(popover());
@@ -97,6 +97,17 @@ TEST_F(Inspecting, LeavesOtherCellsToTheGrid)
     for (const CellLocation cell : { CellLocation { 0, 0 }, { 1, 0 }, { 2, 0 }, { 0, 1 }, { -1, 0 }, { 0, -1 } })
         EXPECT_FALSE(inspect(result, cell));
     EXPECT_FALSE(popover());
+}
+
+TEST_F(Inspecting, ShowsATextThatTheGridCutsUnlessItHasAnEditor)
+{
+    for (const QString &text : { QString("two\nlines"), QString("a long sentence that ends out of sight") }) {
+        const auto result = QueryResult::fromValues({ { "note", "text" } }, { { DatabaseValue::text(text) } });
+        ASSERT_TRUE(inspect(result));
+        EXPECT_EQ(textView()->toPlainText(), text);
+        popover()->close();
+        EXPECT_FALSE(inspector.inspect(result, {}, &window, { 300, 10, 100, 24 }, true));
+    }
 }
 
 TEST_F(Inspecting, RemembersTheDraggedSizeWithinBounds)

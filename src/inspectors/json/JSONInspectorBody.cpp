@@ -33,10 +33,10 @@ JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize
       m_preferredSize(preferredSize),
       m_textView(new InspectorTextView)
 {
-    m_textView->setAccessibleName("JSON");
+    m_textView->setAccessibleName("Value");
     QPushButton *closeButton = makeSmallButton("Close");
     connect(closeButton, &QPushButton::clicked, this, &JSONInspectorBody::closeRequested);
-    QPushButton *copyButton = new CopyButton("Copy JSON", [rawJSON] { return rawJSON; });
+    QPushButton *copyButton = new CopyButton("Copy", [rawJSON] { return rawJSON; });
     m_footer = new InspectorFooter("Reading…", { copyButton, closeButton, new QSizeGrip(this) });
 
     stackFlush(this, { m_textView, m_footer });

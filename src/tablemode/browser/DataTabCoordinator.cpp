@@ -124,11 +124,12 @@ void DataTabCoordinator::showChanges()
 bool DataTabCoordinator::inspectCell(qsizetype row, int column)
 {
     const QRect place = m_grid.cellRect(row, column);
+    const bool isEditable = m_changes->canEditRow(row);
     if (!m_changes->isCellModified(row, column))
-        return m_inspector.inspect(*m_grid.queryResult(), { row, column }, &m_grid, place);
+        return m_inspector.inspect(*m_grid.queryResult(), { row, column }, &m_grid, place, isEditable);
     const auto edited
         = QueryResult::fromValues({ m_changes->columns()[column] }, { { m_grid.cellValue(row, column) } });
-    return m_inspector.inspect(edited, {}, &m_grid, place);
+    return m_inspector.inspect(edited, {}, &m_grid, place, isEditable);
 }
 
 void DataTabCoordinator::openCellEditor(qsizetype row, int column)
