@@ -25,7 +25,7 @@ static void measure(int databaseCount, int aim)
     const SchemaInfo names = engine->fetchNames().result();
     printFigure("connecting, until the collections show", relay.trips(), "trips", Aim::atMost, aim);
     const SchemaInfo schema = engine->fetchSchema().result();
-    printFigure("until their fields and indexes show too", relay.trips(), "trips", Aim::atMost, 45);
+    printFigure("until their fields and indexes show too", relay.trips(), "trips", Aim::atMost, 50);
     if (names.tables().size() != collectionCount || schema.tables().size() != collectionCount)
         throw Error("Collections are missing");
 }

@@ -18,7 +18,8 @@ struct MongoEngine::Link {
     explicit Link(MongoTarget target) : client(std::move(target)) { }
 
     MongoClient client;
-    MongoSchemaSampler sampler;
+    /// Touched on the queue for sampling only.
+    std::shared_ptr<MongoSchemaSampler> sampler = std::make_shared<MongoSchemaSampler>();
 };
 
 namespace {
@@ -164,6 +165,7 @@ QFuture<void> MongoEngine::connect(std::stop_token stop)
 
 QFuture<void> MongoEngine::disconnect()
 {
+    m_samplingQueue.stopAll();
     m_queue.stopAll();
     return m_queue.run({}, [this](std::stop_token) { releaseInBackground(std::move(m_link)).waitFor(patience); })
         .onFailed([](const DatabaseError &) {}); // stopped by a second disconnect, which does the work
@@ -185,13 +187,27 @@ QFuture<void> MongoEngine::checkConnection()
 
 QFuture<SchemaInfo> MongoEngine::fetchSchema(std::stop_token stop)
 {
-    return onQueue(std::move(stop),
-                   [](MongoSession &session, Link &link) { return link.sampler.fetchSchema(session); });
+    return m_samplingQueue.run(std::move(stop), [this](std::stop_token stop) {
+        const auto link = m_queue.run(stop, [this](std::stop_token) { return m_link; }).result();
+        if (!link)
+            throw DatabaseError::notConnected();
+        const auto schema = runUnlessStuck(stop, [target = link->client.target(), sampler = link->sampler, stop] {
+            MongoClient client(target);
+            MongoSession session(client, stop);
+            return sampler->fetchSchema(session);
+        });
+        if (!schema) {
+            link->sampler = std::make_shared<MongoSchemaSampler>();
+            throw DatabaseError::cancelUnconfirmed(false);
+        }
+        return *schema;
+    });
 }
 
 QFuture<SchemaInfo> MongoEngine::fetchNames(std::stop_token stop)
 {
-    return onQueue(std::move(stop), [](MongoSession &session, Link &link) { return link.sampler.fetchNames(session); });
+    return onQueue(std::move(stop),
+                   [](MongoSession &session, Link &) { return MongoSchemaSampler::fetchNames(session); });
 }
 
 QFuture<QStringList> MongoEngine::listDatabases(std::stop_token stop)

@@ -21,9 +21,10 @@ public:
     /// Ends within three seconds, also when the server no longer answers.
     QFuture<void> disconnect() override;
     QFuture<void> checkConnection() override;
-    /// Views stand among the tables. A collection's columns are sampled once for each connection.
+    /// Views stand among the tables. A collection's columns are sampled once for each connection. No other request waits
+    /// for this one.
     QFuture<SchemaInfo> fetchSchema(std::stop_token stop = {}) override;
-    /// What is known of it at once: indexes are missing, and the columns of collections that are still to be sampled.
+    /// The same at once, without columns and indexes.
     QFuture<SchemaInfo> fetchNames(std::stop_token stop = {});
 
     /// Read while connecting; nothing when the server did not tell.
@@ -64,4 +65,5 @@ private:
     /// Null while not connected. Touched on the queue only.
     std::shared_ptr<Link> m_link;
     EngineQueue m_queue { *this, "brindle.mongo" };
+    EngineQueue m_samplingQueue { *this, "brindle.mongo.samples" };
 };

@@ -77,7 +77,7 @@ QList<ColumnDefinition> MongoSchemaSampler::inferColumns(const MongoDocuments &d
     return definitions;
 }
 
-SchemaInfo MongoSchemaSampler::fetchNames(MongoSession &session) const
+SchemaInfo MongoSchemaSampler::fetchNames(MongoSession &session)
 {
     const QStringList databases = session.listDatabases();
     const auto listings = mapSideBySide(session, databases, collectionsOf);
@@ -90,7 +90,6 @@ SchemaInfo MongoSchemaSampler::fetchNames(MongoSession &session) const
             const bool isView = kind == MongoCollectionEntry::Kind::view;
             entry.tables.append({ .name = name,
                                   .schema = entry.name,
-                                  .columns = m_schemaColumnsCache.value({ entry.name, name }),
                                   .kind = isView ? SchemaTableKind::view : SchemaTableKind::collection });
         }
     }
@@ -100,10 +99,12 @@ SchemaInfo MongoSchemaSampler::fetchNames(MongoSession &session) const
 SchemaInfo MongoSchemaSampler::fetchSchema(MongoSession &session)
 {
     SchemaInfo schema = fetchNames(session);
-    const QList<TableInfo> tables = mapSideBySide(session, schema.tables(), described);
+    QList<TableInfo> tables = schema.tables();
+    for (TableInfo &table : tables)
+        table.columns = m_schemaColumnsCache.value({ table.schema, table.name });
     for (SchemaEntry &entry : schema.schemas)
         entry.tables.clear();
-    for (const TableInfo &table : tables) {
+    for (const TableInfo &table : mapSideBySide(session, tables, described)) {
         m_schemaColumnsCache[{ table.schema, table.name }] = table.columns;
         std::ranges::find(schema.schemas, table.schema, &SchemaEntry::name)->tables.append(table);
     }

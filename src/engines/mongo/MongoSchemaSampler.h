@@ -17,8 +17,8 @@ public:
     /// One entry for each database. Views stand among its tables. A database whose collections the server refuses to
     /// list is left out, and so are indexes that it refuses to list.
     SchemaInfo fetchSchema(MongoSession &session);
-    /// The same without indexes, and with the columns only of collections that have been sampled.
-    SchemaInfo fetchNames(MongoSession &session) const;
+    /// The same without columns and indexes.
+    static SchemaInfo fetchNames(MongoSession &session);
 
 private:
     QHash<std::pair<QString, QString>, QList<ColumnDefinition>> m_schemaColumnsCache;

@@ -73,6 +73,18 @@ TEST_F(MongoSchema, AStoppedSampleIsNotRemembered)
     EXPECT_EQ(columnsOf(wait(engine->fetchSchema()), "users"), "_id:int32!");
 }
 
+TEST_F(MongoSchema, NobodyWaitsForTheSamples)
+{
+    server.insert("users", R"([{"_id": 1}])");
+    server.holdBack("find");
+    const auto fetch = engine->fetchSchema();
+    ASSERT_TRUE(eventually([this] { return server.heldCount() == 1; }));
+    EXPECT_EQ(wait(engine->fetchNames()).tables().value(0).name, "users");
+    EXPECT_FALSE(fetch.isFinished());
+    server.release();
+    EXPECT_EQ(columnsOf(wait(fetch), "users"), "_id:int32!");
+}
+
 TEST_F(MongoSchema, WhatMayNotBeListedIsSkipped)
 {
     server.insert("users", R"([{"_id": 1}])");

@@ -208,7 +208,7 @@ auto MySQLEngine::readCatalog(std::stop_token stop, Read read, Arguments... argu
 
 QFuture<void> MySQLEngine::checkConnection()
 {
-    return m_queue.run({}, [this](std::stop_token) { throwIfHungUp(connection().socket()); });
+    return m_queue.run({}, [this](std::stop_token) { throwIfHungUp(unsettledConnection().socket()); });
 }
 
 QFuture<SchemaInfo> MySQLEngine::fetchSchema(std::stop_token stop)
