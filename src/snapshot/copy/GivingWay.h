@@ -1,8 +1,7 @@
 #pragma once
 
 #include <QDeadlineTimer>
-#include <QString>
-#include <atomic>
+#include <QFuture>
 #include <memory>
 #include <stop_token>
 
@@ -28,11 +27,13 @@ public:
 
     /// After a failure: whether locks have caused it, so that the work should begin anew. Throws when they have done so
     /// for too long.
-    bool callsForNewAttempt();
+    QFuture<bool> callsForNewAttempt();
 
 private:
+    void beginToWatch();
+
+    const std::shared_ptr<PostgreSQLEngine> m_watcher;
+    const QString m_watch;
     std::stop_source m_stop;
-    /// Since the last attempt began.
-    const std::shared_ptr<std::atomic<bool>> m_hasMetLocks = std::make_shared<std::atomic<bool>>();
     const QDeadlineTimer m_patience;
 };

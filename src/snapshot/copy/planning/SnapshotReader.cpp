@@ -27,7 +27,7 @@ SnapshotSelection SnapshotReader::select(const SchemaRelationshipGraph &graph, c
             const SnapshotRowSource source(*engine, batchSize);
             return LocalSnapshotClosureBuilder { graph, source, limits }.build(roots, policies, stop);
         } catch (const std::exception &) {
-            if (stop.stop_requested() || !givingWay.callsForNewAttempt())
+            if (stop.stop_requested() || !blockFor(givingWay.callsForNewAttempt()))
                 throw;
         }
         blockFor(engine->connect(stop));

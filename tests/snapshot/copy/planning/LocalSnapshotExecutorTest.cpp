@@ -600,7 +600,8 @@ TEST(LocalSnapshotExecutor, GivesWayToAMigrationAndBeginsAnew)
               .arg(reader));
     copy.source.connection.user = reader;
     const auto running = copy.start();
-    const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = '%1'";
+    const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = '%1' "
+                             "AND application_name LIKE 'brindle-snapshot%'";
     ASSERT_TRUE(eventually([&] { return query(copy.source, sleepers.arg(reader)) == "1"; }));
 
     // The copy has read "users", and would hold it for some seconds more.

@@ -2,6 +2,7 @@
 
 #include "model/connection/PostgreSQLVariables.h"
 #include "model/UserSettings.h"
+#include "platform/waiting/Await.h"
 #include "snapshot/copy/GivingWay.h"
 #include "snapshot/copy/provisioning/LocalDatabaseDestination.h"
 #include "snapshot/copy/provisioning/LocalSnapshotProvisioningError.h"
@@ -87,16 +88,17 @@ QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::
     dump.arguments << "--lock-wait-timeout=" + longestWait.trimmed();
     // Until it has read all, `pg_dump` writes nothing, so the destination is still as it was when that fails.
     GivingWay givingWay(source.watcher, source.pgDump.environment["PGAPPNAME"]);
-    while (true) {
+    std::exception_ptr failure;
+    do {
         try {
             co_return co_await SnapshotProcessRunner::runSchemaPipeline(
                 { source.dump(dump.arguments), dump.filter(commands.contains("\\restrict")), destination.session() },
                 600s, stop);
         } catch (const SnapshotProcessError &) {
-            if (!givingWay.callsForNewAttempt())
-                throw;
+            failure = std::current_exception();
         }
-    }
+    } while (co_await asTask(givingWay.callsForNewAttempt()));
+    std::rethrow_exception(failure);
 }
 
 QCoro::Task<> replayReadable(SchemaDump dump, Clients source, Clients destination, std::stop_token stop)
