@@ -198,12 +198,7 @@ QList<SensitiveColumnCandidate> unsuspectedColumns(const SchemaRelationshipGraph
     QList<SensitiveColumnCandidate> others;
     for (const SnapshotTableID &table : plannedTables) {
         for (const ColumnDefinition &column : graph.tables.value(table).columns) {
-            const Type type(column);
-            const bool canHoldAnything = contentOf(type) != ColumnContent::single || type.family == Type::bytea
-                || type.family == Type::tsvector;
-            // What the server computes comes from columns that are listed themselves.
-            if (canHoldAnything && !hasFixedValues(type) && column.generation != ColumnGeneration::stored
-                && !suspected.contains({ table, column.name }))
+            if (!suspected.contains({ table, column.name }))
                 others.append(
                     { .id = { table, column.name }, .suggestedRule = Rule::safeToPreserve, .reason = column.dataType });
         }

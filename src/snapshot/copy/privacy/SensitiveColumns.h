@@ -35,8 +35,8 @@ struct SensitiveColumnCandidate {
 QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipGraph &graph,
                                                        const QSet<SnapshotTableID> &plannedTables);
 
-/// All others that can hold text, JSON or bytes, whatever their names say. They are kept unless the user decides
-/// otherwise, and their reason is their type. Sorted alike.
+/// All others, whatever their names and types. They are kept unless the user decides otherwise, and their reason is their
+/// type. Sorted alike.
 QList<SensitiveColumnCandidate> unsuspectedColumns(const SchemaRelationshipGraph &graph,
                                                    const QSet<SnapshotTableID> &plannedTables,
                                                    const QList<SensitiveColumnCandidate> &sensitive);

@@ -14,6 +14,7 @@
 #include "ui/forms/FormBindings.h"
 
 #include <QGroupBox>
+#include <QMenu>
 
 using namespace DesignTokens;
 
@@ -76,10 +77,24 @@ QWidget *makeTableList(const LocalSnapshotPlan &plan, const SnapshotTableID &sta
     return list;
 }
 
-QWidget *makePrivacyStatus(const LocalSnapshotViewModel &model)
+/// For those that still wait for a choice. One that was made stays.
+QPushButton *makeMenuForUnresolved(LocalSnapshotViewModel &model)
+{
+    QPushButton *button = makeSmallButton("Choose for all…");
+    button->setAutoDefault(false);
+    button->setMenu(new QMenu(button));
+    using Rule = SnapshotSanitizationRule;
+    for (const SnapshotPrivacyRuleOption option : { Rule::redact, Rule::null, Rule::safeToPreserve })
+        button->menu()->addAction(optionLabel(option),
+                                  [&model, option] { model.setPrivacyOptionOfUnresolved(option); });
+    return button;
+}
+
+QWidget *makePrivacyStatus(LocalSnapshotViewModel &model)
 {
     auto *line = new QWidget;
     QHBoxLayout *row = flushRow(line);
+    row->setSpacing(Metric::gap);
     if (const qsizetype count = model.privacy().automaticCandidates().size()) {
         row->addWidget(new SymbolNote("checkmark.circle", counted(count, "field") + " automatically protected",
                                       Color::secondaryLabel, Font::body()));
@@ -89,12 +104,15 @@ QWidget *makePrivacyStatus(const LocalSnapshotViewModel &model)
     auto *unresolved = new SymbolNote("exclamationmark.triangle", {}, Color::systemOrange, Font::body());
     row->addWidget(ready);
     row->addWidget(unresolved);
+    QPushButton *forAll = makeMenuForUnresolved(model);
+    row->addWidget(forAll);
 
     FormBindings *bindings = makeBindings(model, line);
-    bindings->onRefresh([&model, ready, unresolved] {
+    bindings->onRefresh([&model, ready, unresolved, forAll] {
         const qsizetype count = model.privacy().unresolvedCandidates().size();
         unresolved->label()->setText(QString::number(count) + (count == 1 ? " needs review" : " need review"));
         unresolved->setVisible(count > 0);
+        forAll->setVisible(count > 1);
         ready->setVisible(count == 0);
     });
     bindings->refresh();

@@ -25,7 +25,12 @@ QWidget *makeRuleRow(LocalSnapshotViewModel &model, const SensitiveColumnCandida
     const QList<SnapshotPrivacyRuleOption> options = model.privacy().availableOptions(candidate);
     for (const SnapshotPrivacyRuleOption option : options)
         picker->addItem(optionLabel(option));
-    picker->setCurrentIndex(int(options.indexOf(model.privacy().option(candidate.id))));
+    const auto showChoice = [&model, picker, options, column = candidate.id] {
+        const QSignalBlocker quiet(picker);
+        picker->setCurrentIndex(int(options.indexOf(model.privacy().option(column))));
+    };
+    showChoice();
+    QObject::connect(&model, &LocalSnapshotViewModel::changed, picker, showChoice);
     QObject::connect(
         picker, &QComboBox::currentIndexChanged, &model,
         [&model, options, column = candidate.id](int index) { model.setPrivacyOption(column, options[index]); });

@@ -130,7 +130,7 @@ TEST(SnapshotSanitizer, WritesWhatRealColumnsAccept)
         { "amount", Rule::redact, "0", R"(\d{4}00)" },
         { "uuid", Rule::redact, uuid, randomUUID },
         { "user_id", Rule::redact, uuid, randomUUID },
-        { "boolean", Rule::redact, "true", "t|f" },
+        { "boolean", Rule::redact, "true", "f" },
         { "bytea", Rule::redact, R"('\x00ff')", R"(\\x[0-9]{32})" },
         { "json", Rule::redact, "'[1]'", R"(\{"redacted": ?")" + token + R"("\})" },
         { "jsonb", Rule::redact, "'[1]'", R"(\{"redacted": ")" + token + R"("\})" },
@@ -147,7 +147,7 @@ TEST(SnapshotSanitizer, WritesWhatRealColumnsAccept)
         { "smallint[]", Rule::redact, "'{1,2}'", R"(\{\d+\})" },
         { "numeric(4,1)[]", Rule::redact, "'{1,2}'", R"(\{\d{3}\.\d\})" },
         { "uuid[]", Rule::redact, "'{}'", R"(\{)" + randomUUID + R"(\})" },
-        { "boolean[]", Rule::redact, "'{t}'", R"(\{[tf]\})" },
+        { "boolean[]", Rule::redact, "'{t}'", R"(\{f\})" },
         { "inet[]", Rule::redact, "'{10.1.2.3}'", R"(\{198\.1[89]\.\d+\.\d+\})" },
         { "money", Rule::redact, "1.5", R"(.*[1-9].*\.\d\d)" },
         { "extensions.hstore", Rule::redact, "'a=>b'", R"("redacted"=>")" + token + '"' },
@@ -167,7 +167,8 @@ TEST(SnapshotSanitizer, WritesWhatRealColumnsAccept)
         QStringList stored;
         ASSERT_EQ(failureOf([&] { stored = table.stored(column, keys); }), "");
         EXPECT_EQ(stored.filter(QRegularExpression(QRegularExpression::anchoredPattern(each.expected))), stored);
-        EXPECT_GT(QSet(stored.begin(), stored.end()).size(), 1) << "the key makes no difference";
+        if (!each.type.startsWith("boolean"))
+            EXPECT_GT(QSet(stored.begin(), stored.end()).size(), 1) << "the key makes no difference";
     }
 }
 

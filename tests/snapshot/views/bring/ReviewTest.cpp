@@ -9,6 +9,7 @@
 
 #include <QAbstractButton>
 #include <QComboBox>
+#include <QMenu>
 #include <QScrollArea>
 
 using testing::ElementsAre;
@@ -98,16 +99,19 @@ TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision
 
 TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
 {
-    inShop("ALTER TABLE customers DROP notes, ADD line1 text DEFAULT 'Nightingale Lane', ADD size int, "
+    inShop("ALTER TABLE customers DROP notes, ADD line1 text DEFAULT 'Nightingale Lane', ADD size int, ADD area box, "
            "ADD findings varchar(40)[] DEFAULT '{stable}', ADD shade text GENERATED ALWAYS AS ('dark') STORED;"
            "ALTER TABLE products ADD what text DEFAULT 'Lamp'");
     openSheet();
     choose(localServer);
     EXPECT_TRUE(findButton(sheet, "Create Local Snapshot")->isEnabled()) << "they need no decision";
-    clickButton(sheet, "Look through 3 other columns, copied as they are unless you choose otherwise");
+    clickButton(sheet, "Look through 12 other columns, copied as they are unless you choose otherwise");
     EXPECT_THAT(itemsOf(rulePicker("customers.line1")), ElementsAre("Redact", "Set NULL", "Keep original"));
     EXPECT_EQ(rulePicker("customers.line1")->currentText(), "Keep original");
     EXPECT_EQ(rulePicker("products.what")->currentText(), "Keep original");
+    EXPECT_THAT(itemsOf(rulePicker("customers.size")), ElementsAre("Redact", "Set NULL", "Keep original"));
+    EXPECT_THAT(itemsOf(rulePicker("customers.area")), ElementsAre("Set NULL", "Keep original"));
+    EXPECT_THAT(itemsOf(rulePicker("customers.shade")), ElementsAre("Keep original"));
     rulePicker("customers.line1")->setCurrentText("Redact");
     rulePicker("customers.findings")->setCurrentText("Set NULL");
     QCoreApplication::processEvents(); // lays out what has just been unfolded
@@ -254,8 +258,12 @@ TEST_F(BringToLocal, KeepsItsControlsInReachUnderALongRefusal)
         inShop(QString("ALTER TABLE customers ADD setting_%1 jsonb").arg(number));
     window.resize(900, 500);
     review(existing);
-    for (int number = 0; number < 50; ++number)
-        rulePicker(QString("customers.setting_%1").arg(number))->setCurrentText("Redact");
+    const auto *forAll = qobject_cast<QPushButton *>(findButton(sheet, "Choose for all…"));
+    ASSERT_TRUE(forAll);
+    rulePicker("customers.setting_7")->setCurrentText("Keep original");
+    forAll->menu()->actions().first()->trigger();
+    EXPECT_EQ(rulePicker("customers.setting_7")->currentText(), "Keep original");
+    EXPECT_EQ(rulePicker("customers.setting_49")->currentText(), "Redact");
     create();
     EXPECT_TRUE(shownText().contains("Destination is missing column public.customers.setting_0")) << shownText();
     savePictures(&window, "bring-long-refusal");
@@ -301,19 +309,24 @@ TEST_F(BringToLocal, OffersOnlyConnectionsThatMayBeWrittenInto)
     add("snapshot", [](Connection &each) { each.managedSnapshot.emplace(); });
     add("far away", [](Connection &each) { each.host = "db.example.test"; });
     add("Tunnelled", [](Connection &each) { each.sshConfig.emplace(); });
-    add("attic", [](Connection &each) { each.environment = ConnectionEnvironment::local; });
+    add("Annex", [](Connection &) { });
+    add("attic", [](Connection &each) {
+        each.environment = ConnectionEnvironment::local;
+        each.lastConnectedAt = currentTimestamp();
+    });
     const auto isNamesake = [](Connection &each) { each.host = "LOCALHOST", each.port = 1, each.database = "other"; };
 
     openSheet();
     const QComboBox *picker = sheet->findChild<QComboBox *>("connection");
     EXPECT_THAT(visibleTexts(sheet), testing::Contains("Local PostgreSQL · attic"));
-    EXPECT_THAT(itemsOf(picker), ElementsAre("attic", "Workbench"));
+    EXPECT_THAT(itemsOf(picker), ElementsAre("Annex", "attic", "Workbench"));
     choose(existing);
-    EXPECT_THAT(itemsOf(picker), ElementsAre("attic", "far away", "Tunnelled", "Workbench"));
+    EXPECT_THAT(itemsOf(picker), ElementsAre("Annex", "attic", "far away", "Tunnelled", "Workbench"));
     EXPECT_FALSE(findButton(sheet, docker)->isEnabled());
     add("attic", isNamesake);
     const QString first = "attic — " + addressOf(workbench.connection);
-    EXPECT_THAT(itemsOf(picker), ElementsAre(first, "attic — LOCALHOST:1/other", "far away", "Tunnelled", "Workbench"));
+    EXPECT_THAT(itemsOf(picker),
+                ElementsAre("Annex", first, "attic — LOCALHOST:1/other", "far away", "Tunnelled", "Workbench"));
     EXPECT_THAT(visibleTexts(sheet), testing::Contains("Existing · " + first));
     savePictures(&window, "bring-destinations");
 

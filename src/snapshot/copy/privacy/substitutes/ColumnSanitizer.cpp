@@ -148,7 +148,7 @@ DatabaseValue ColumnSanitizer::redactSingle(const DatabaseValue &value) const
     case Type::numeric: return DatabaseValue::text(redactedNumeric(digest, m_type.digits));
     case Type::floatingPoint: return DatabaseValue::double_(double(digestNumber(digest, 0, 13)));
     case Type::uuid: return DatabaseValue::uuid(redactedUUID(digest));
-    case Type::boolean: return DatabaseValue::boolean(digestNumber(digest, 0, 2) % 2 == 0);
+    case Type::boolean: return DatabaseValue::boolean(false); // one for each would give the originals away
     case Type::bytea: return DatabaseValue::data(digest.first(16).toLatin1());
     case Type::json: return DatabaseValue::json(R"({"redacted":")" + digest.first(16) + R"("})");
     case Type::xml: return DatabaseValue::text("<redacted>" + digest.first(16) + "</redacted>");

@@ -19,7 +19,7 @@ DestinationChoice::DestinationChoice(const ConnectionManager &connections, Conne
 {
     for (const Mode kind : { Mode::localPostgreSQL, Mode::existing }) {
         if (const QList<Connection> offered = candidates(kind); !offered.isEmpty())
-            m_selectedIDs[kind] = offered.first().id;
+            m_selectedIDs[kind] = std::ranges::max_element(offered, {}, &Connection::lastConnectedAt)->id;
     }
 }
 

@@ -15,7 +15,7 @@ public:
 
     /// The local servers, or the databases that may be written into, by name. None for Docker.
     QList<Connection> candidates(Mode kind) const;
-    /// Among the candidates of `mode`; at first the first.
+    /// Among the candidates of `mode`; at first the one that was connected last.
     std::optional<Connection> selected() const;
     void select(const QUuid &id) { m_selectedIDs[mode] = id; }
     /// Its name, with its address where another candidate has the same name.

@@ -222,6 +222,13 @@ void LocalSnapshotViewModel::setPrivacyOption(const SnapshotColumnID &column, Sn
     emit changed();
 }
 
+void LocalSnapshotViewModel::setPrivacyOptionOfUnresolved(SnapshotPrivacyRuleOption option)
+{
+    m_privacy.setOptionOfUnresolved(option);
+    m_errorMessage.reset();
+    emit changed();
+}
+
 // The copy
 
 bool LocalSnapshotViewModel::canRun() const

@@ -37,6 +37,7 @@ public:
     const SnapshotTableID &startingTable() const { return m_startingTable; }
     const PrivacyChoices &privacy() const { return m_privacy; }
     void setPrivacyOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option);
+    void setPrivacyOptionOfUnresolved(SnapshotPrivacyRuleOption option);
 
     bool canRun() const;
     void startRun();

@@ -81,6 +81,9 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
 {
     const TableInfo table = m_graph.tables.value(candidate.id.table);
     const ColumnDefinition *column = table.column(candidate.id.column);
+    const bool isGenerated = column && column->generation == ColumnGeneration::stored;
+    if (isGenerated && candidate.suggestedRule == Rule::safeToPreserve)
+        return { Rule::safeToPreserve }; // what it is computed from is listed too
     QList<SnapshotPrivacyRuleOption> options;
     if (const auto leading = leadingOption(candidate.category); leading
         && (leading != Rule::preserve || candidate.requiresExplicitReview) && column
@@ -92,13 +95,20 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
         options << Rule::null;
     options.removeIf([&](SnapshotPrivacyRuleOption option) { return m_refused.contains({ candidate.id, option }); });
     // No rule reaches a generated column, so it has to stay where its inputs do.
-    const bool isGenerated = column && column->generation == ColumnGeneration::stored;
     if (candidate.category != SensitiveDataCategory::credential || options.isEmpty() || isGenerated)
         options << Rule::safeToPreserve;
     // A suggestion may have come along a foreign key from a column of another kind.
     if (!options.contains(suggestedOption(candidate)))
         options.prepend(suggestedOption(candidate));
     return options;
+}
+
+void PrivacyChoices::setOptionOfUnresolved(SnapshotPrivacyRuleOption option)
+{
+    for (const SensitiveColumnCandidate &candidate : unresolvedCandidates()) {
+        if (availableOptions(candidate).contains(option))
+            setOption(candidate.id, option);
+    }
 }
 
 void PrivacyChoices::refuse(const QSet<SnapshotColumnID> &columns)

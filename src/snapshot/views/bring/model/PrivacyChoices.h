@@ -13,7 +13,8 @@ struct PrivacyTally {
     int kept = 0;
 };
 
-/// The sensitive columns of a plan and the others that can hold anything, and the rule that each has at present: at first the suggested one.
+/// The sensitive columns of a plan and the others, and the rule that each has at present: at first the suggested
+/// one.
 class PrivacyChoices {
 public:
     PrivacyChoices() = default;
@@ -30,6 +31,8 @@ public:
     QList<SnapshotPrivacyRuleOption> availableOptions(const SensitiveColumnCandidate &candidate) const;
     SnapshotPrivacyRuleOption option(const SnapshotColumnID &column) const { return m_rules.value(column).kind; }
     void setOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option) { m_rules[column] = option; }
+    /// For all that wait for the user and offer it.
+    void setOptionOfUnresolved(SnapshotPrivacyRuleOption option);
     /// The destination took no substitutes for these. They now wait for another choice.
     void refuse(const QSet<SnapshotColumnID> &columns);
     /// What the user chose in an earlier plan stays for each column that still offers it.
