@@ -154,6 +154,7 @@ std::optional<Handle> logInAtKnownServer(const MySQLLogin &login, const ConnectD
 
 Handle logIn(const MySQLLogin &login, const ConnectDeadline &deadline)
 {
+    mysql_thread_init(); // if the library is missing, that is told before the server is dialled
     bool isOverheard = false;
     const auto logInAnew = [&] {
         const TrustedMySQLServer server = checkMySQLServer(login, deadline);
