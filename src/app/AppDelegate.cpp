@@ -143,6 +143,7 @@ QCoro::Task<> AppDelegate::quit()
         endWork();
     } else if (m_phase == Phase::askingToQuit) {
         m_phase = Phase::running;
+        m_leave.reset();
         m_window->tabContents().forgetAnswers();
     }
 }
@@ -156,10 +157,16 @@ QList<Question> AppDelegate::quitQuestions()
     // Last, since a yes ends what runs.
     if (const auto &engine = m_services.connections.activeEngine()) {
         questions << Question { .title = "Leave the session?",
-                                .state = engine->work().beginCount(),
-                                .ask = [this](StillSo) { return m_services.connections.confirmLeaving(); } };
+                                .state = engine->work().usersBeginCount(),
+                                .ask = [this](StillSo) { return agreeToLeave(); } };
     }
     return questions;
+}
+
+QCoro::Task<bool> AppDelegate::agreeToLeave()
+{
+    m_leave = co_await awaitFor(this, m_services.connections.confirmLeaving());
+    co_return m_leave != nullptr;
 }
 
 QCoro::Task<bool> AppDelegate::saveTabsOrAsk(StillSo isStillSo)

@@ -34,6 +34,7 @@ private:
     QCoro::Task<> quit();
     void endWork();
     QList<Question> quitQuestions();
+    QCoro::Task<bool> agreeToLeave();
     QCoro::Task<bool> saveTabsOrAsk(StillSo isStillSo);
     /// When the next start would drop queries that nobody has run.
     QList<Question> questionsOfStartingAfresh();
@@ -45,6 +46,8 @@ private:
     TabPersistenceController m_tabPersistence { m_services.tabs };
     std::unique_ptr<MainWindowController> m_window;
     Phase m_phase = Phase::running;
+    /// Of the open connection, once the user has agreed to quit.
+    ConnectionManager::Leave m_leave;
     /// By their titles.
     QSet<QString> m_reportedFailures;
 };

@@ -84,7 +84,8 @@ QCoro::Task<> ConnectionManager::removeConnection(Connection connection)
         co_await awaitFor(this, m_connectEnd.future());
     }
     if (m_activeConnection && m_activeConnection->id == connection.id) {
-        if (!co_await awaitFor(this, confirmLeaving()))
+        const Leave leave = co_await awaitFor(this, confirmLeaving());
+        if (!leave)
             throw UserCancelled();
         co_await awaitFor(this, disconnect());
     }
@@ -133,28 +134,28 @@ bool ConnectionManager::isAskingToLeave() const { return m_usersQuestion || m_as
 /// One that is open.
 struct ConnectionManager::LeavingQuestion {
     std::shared_ptr<DatabaseEngine> engine;
-    int workBegun = 0;
+    int usersWorkBegun = 0;
     UnfinishedWork about;
     std::stop_source withdrawal {};
     bool isMoot = false;
 };
 
-int ConnectionManager::workBegun() const { return m_activeEngine ? m_activeEngine->work().beginCount() : 0; }
+int ConnectionManager::usersWorkBegun() const { return m_activeEngine ? m_activeEngine->work().usersBeginCount() : 0; }
 
-QCoro::Task<bool> ConnectionManager::confirmLeaving(Asker asker)
+QCoro::Task<ConnectionManager::Leave> ConnectionManager::confirmLeaving(Asker asker)
 {
     const Cause cause = Cause::current();
     while (std::optional<UnfinishedWork> work = unfinishedWork()) {
         if (!m_hooks.confirmLeaving)
-            co_return true;
+            break;
         if (asker && isAskingToLeave())
-            co_return false;
+            co_return Leave();
         for (const auto &earlier : { m_usersQuestion, m_askersQuestion }) {
             if (earlier)
                 earlier->withdrawal.request_stop();
         }
 
-        const auto question = std::make_shared<LeavingQuestion>(m_activeEngine, workBegun(), *work);
+        const auto question = std::make_shared<LeavingQuestion>(m_activeEngine, usersWorkBegun(), *work);
         auto &place = asker ? m_askersQuestion : m_usersQuestion;
         place = question;
         const auto withdraw = [question] { question->withdrawal.request_stop(); };
@@ -165,16 +166,16 @@ QCoro::Task<bool> ConnectionManager::confirmLeaving(Asker asker)
         if (isLatest)
             place.reset();
         if (!isLatest || (!mayLeave && !question->isMoot))
-            co_return false;
+            co_return Leave();
         // Who has worked on instead, perhaps until COMMIT, expects to be taken nowhere.
         if (!mayLeave && !asker && !cause.isLatest())
-            co_return false;
-        if (mayLeave && question->engine == m_activeEngine && question->workBegun == workBegun()) {
+            co_return Leave();
+        if (mayLeave && question->engine == m_activeEngine && question->usersWorkBegun == usersWorkBegun()) {
             m_activeEngine->work().stopAll();
-            co_return true;
+            break;
         }
     }
-    co_return true;
+    co_return m_activeEngine ? m_activeEngine->work().keepAgentsOut() : std::make_shared<bool>();
 }
 
 void ConnectionManager::reviewQuestions()
@@ -211,10 +212,11 @@ QCoro::Task<> ConnectionManager::connect(Connection connection, std::stop_token 
         co_await awaitFor(this, m_connectEnd.future());
         throwIfStopped(stop);
     }
-    if (!co_await awaitFor(this, confirmLeaving(asker)))
+    const Leave leave = co_await awaitFor(this, confirmLeaving(asker));
+    if (!leave)
         throw UserCancelled();
     throwIfStopped(stop);
-    const int workAgreedOn = workBegun();
+    const int workAgreedOn = usersWorkBegun();
 
     setPendingConnection(connection);
     notifications().post(brindleConnecting,
@@ -319,7 +321,7 @@ QCoro::Task<Connection> ConnectionManager::openAndActivate(Connection connection
         const auto request = [&] { return fetchFirstSchema(*session.engine(), stop); };
         schema = co_await awaitFor(this, untilStopped(requestFor(RequestOwner::user, request), stop));
         // The old session stays in use while the new one opens, and work may have begun on it meanwhile.
-        const bool isAgreed = workBegun() == workAgreedOn || co_await awaitFor(this, confirmLeaving(asker));
+        const bool isAgreed = usersWorkBegun() == workAgreedOn || co_await awaitFor(this, confirmLeaving(asker));
         if (stop.stop_requested() || !isAgreed)
             throw UserCancelled();
         if (save)

@@ -30,6 +30,8 @@ class ConnectionManager final : public QObject {
     Q_OBJECT
 public:
     using Save = std::function<QCoro::Task<Connection>()>;
+    /// Null if the session must not end. Else it is to be held until it has: meanwhile no agent begins anything there.
+    using Leave = std::shared_ptr<const void>;
 
     /// What the floors above contribute. Each may be left out.
     struct Hooks {
@@ -95,9 +97,9 @@ public:
     QCoro::Task<> refreshSchemaAfter(QString sql);
 
     /// Asks the user if a script runs or a transaction is open, for as long as that is so; else the answer is yes at once.
-    /// A yes stops what runs, and holds for nothing that begins later. What the user does takes the place of every
+    /// A yes stops what runs, and holds for nothing that the user begins later. What the user does takes the place of every
     /// question that still waits, whose answer is no then.
-    QCoro::Task<bool> confirmLeaving(Asker asker = {});
+    QCoro::Task<Leave> confirmLeaving(Asker asker = {});
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
     /// a failure or a stop leaves untouched. Secrets that are `given` hold over the stored ones, for this session only.
@@ -182,7 +184,7 @@ private:
     /// The schema was last asked for inside the user's transaction.
     bool m_isSchemaUncommitted = false;
     struct LeavingQuestion;
-    int workBegun() const;
+    int usersWorkBegun() const;
     /// Takes questions back that are about nothing any more.
     void reviewQuestions();
 

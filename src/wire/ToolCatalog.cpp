@@ -39,7 +39,8 @@ Json makeCatalog()
     const Argument anyConnection {
         "connection_id", "string",
         "An id from list_connections; runs in a session apart from the user's. Default: the connection that is open in "
-        "Brindle's window, where you read what the user's session sees."
+        "Brindle's window, where you also read what the user has not committed yet, except on MySQL. In both the user "
+        "comes first, and may end what runs."
     };
     const Argument windowsConnection { "connection_id", "string",
                                        "When given, it must be the id of the window's connection." };

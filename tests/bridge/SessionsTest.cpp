@@ -216,6 +216,8 @@ TEST_F(AgentSessions, InTheWindowTheTransactionIsTheUsers)
                                "WITH w AS (SELECT 2 AS id) INSERT INTO t SELECT * FROM w", "SELECT nonsense" };
     for (const QString &sql : attempts)
         EXPECT_TRUE(query(sql).startsWith("-32003: ")) << sql;
+    EXPECT_THAT(query("INSERT INTO t VALUES (2)", id).toStdString(), HasSubstr("the user has a transaction open"));
+    EXPECT_EQ(firstRow(query("SELECT count(*) FROM t", id)), "0");
     EXPECT_EQ(firstRow(query("SELECT count(*) FROM t")), "1");
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
     wait(window->execute("COMMIT"));
@@ -349,6 +351,14 @@ TEST_F(AgentSessions, AnAgentGivesUpOnALockSoonAndSaysSo)
         else
             wait(locked.engine->executeStatements("BEGIN; UPDATE t SET id = 2"));
         EXPECT_THAT(write("UPDATE t SET id = 3").toStdString(), HasSubstr("wait no longer than 2 seconds"));
+        if (type == DatabaseType::sqlite)
+            continue;
+        wait(locked.engine->executeStatements(type == DatabaseType::mysql ? "COMMIT; LOCK TABLES t WRITE"
+                                                                          : "LOCK TABLE t"));
+        settings().setValue(mcpAllowWrites, false);
+        for (const auto connection : { std::optional<QUuid>(), std::optional(locked.connection.id) })
+            EXPECT_THAT(query("SELECT * FROM t", connection).toStdString(), HasSubstr("wait no longer than 2 seconds"));
+        settings().setValue(mcpAllowWrites, true);
     }
 }
 
@@ -426,6 +436,41 @@ TEST_F(AgentSessions, TheUserDoesNotWaitForAnAgentsStatement)
     }
 }
 
+TEST_F(AgentSessions, AnAgentThatNamesTheWindowsConnectionGivesWayToTheUsersChanges)
+{
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
+        const bool isMySQL = type == DatabaseType::mysql;
+        const SQLTestDatabase shared(type, "CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2)");
+        openInWindow(shared);
+        const auto user = connections.activeEngine();
+        const std::tuple<bool, QString, QString> cases[] = {
+            { true,
+              isMySQL ? "UPDATE t SET id = 3 WHERE id = 2 OR sleep(600)" : "UPDATE t SET id = 3 FROM pg_sleep(600)",
+              "UPDATE t SET id = 4" },
+            { true, isMySQL ? "SELECT sleep(600) FROM t" : "SELECT pg_sleep(600) FROM t", "ALTER TABLE t ADD a int" },
+            { false, isMySQL ? "SELECT sleep(600) FROM t" : "SELECT pg_sleep(600) FROM t", "ALTER TABLE t ADD b int" },
+        };
+        for (const auto &[allowsWrites, agents, users] : cases) {
+            SCOPED_TRACE(agents);
+            settings().setValue(mcpAllowWrites, allowsWrites);
+            SocketCall call = beginQuery(agents, shared.connection.id);
+            ASSERT_TRUE(eventually([&] {
+                return shared.query(
+                           isMySQL ? "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep'"
+                                   : "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND "
+                                     "datname = current_database()")
+                    == "1";
+            }));
+            {
+                const auto running = user->work().begin(users, {});
+                runAsUser(users);
+            }
+            EXPECT_THAT(textOf(std::move(call)).toStdString(), HasSubstr("the user needed this connection"));
+        }
+        EXPECT_EQ(shared.query("SELECT sum(id) FROM t"), "8");
+    }
+}
+
 TEST_F(AgentSessions, AnAgentThatReadsAFileForLongDoesNotKeepTheUserFromWriting)
 {
     const SQLTestDatabase file(DatabaseType::sqlite, "CREATE TABLE t (id int); INSERT INTO t VALUES (1)");
@@ -452,19 +497,31 @@ TEST_F(AgentSessions, AStopThatLeavesATableHalfChangedSaysSo)
 {
     settings().setValue(mcpAllowWrites, true);
     const SQLTestDatabase tables(DatabaseType::mysql,
-                                 "CREATE TABLE plain (id int) ENGINE=MyISAM; CREATE TABLE safe (id int) ENGINE=InnoDB; "
-                                 "INSERT INTO plain VALUES (0), (0); INSERT INTO safe VALUES (0), (0)");
+                                 "CREATE TABLE plain (id int, pause int) ENGINE=MyISAM;"
+                                 "CREATE TABLE safe (id int, pause int) ENGINE=InnoDB;"
+                                 "INSERT INTO plain VALUES (1, 0), (2, 600); INSERT INTO safe SELECT * FROM plain");
     openInWindow(tables);
-    for (const auto &[table, says] : { std::pair { "plain", "How many is not known" }, { "safe", "Try again" } }) {
-        SocketCall updating
-            = beginQuery(QString("UPDATE %1 SET id = id + 1 WHERE sleep(id * 600 + 0.2) = 0").arg(table));
+    const auto runStatement = [this] { runAsUser("SELECT 1"); };
+    const auto withdraw
+        = [](const SettingKey<bool> &permission) { return [&permission] { settings().setValue(permission, false); }; };
+    const std::tuple<const char *, std::function<void()>, QStringList> cases[] = {
+        { "safe", runStatement, { "Try again" } },
+        { "plain", runStatement, { "the user needed this connection", "How many is not known" } },
+        { "plain", withdraw(mcpEnabled), { "The user has switched MCP off", "How many is not known" } },
+        { "plain", withdraw(mcpAllowWrites), { "Write operations disabled", "How many is not known" } },
+    };
+    for (const auto &[table, stop, says] : cases) {
+        SocketCall updating = beginQuery(QString("UPDATE %1 SET id = id + 1 WHERE sleep(pause) = 0").arg(table));
         ASSERT_TRUE(eventually([&] {
             return tables.query("SELECT count(*) FROM information_schema.processlist WHERE info LIKE 'UPDATE%' "
                                 "AND time_ms > 300")
                 == "1";
         }));
-        runAsUser("SELECT 1");
-        EXPECT_THAT(textOf(std::move(updating)).toStdString(), HasSubstr(says));
+        stop();
+        const QString answer = textOf(std::move(updating));
+        for (const QString &part : says)
+            EXPECT_TRUE(answer.contains(part)) << answer;
+        settings().setValue(mcpEnabled, true);
     }
 }
 
@@ -480,6 +537,29 @@ TEST_F(AgentSessions, ARefusedOwnerCheckOpensNothing)
     connections.saveConnection(database.connection);
     wait(ConnectionSecrets::removeAll(id));
     EXPECT_THAT(tool("connect_connection", named).toStdString(), HasSubstr("No password is saved"));
+}
+
+TEST_F(AgentSessions, EachOfThoseThatWaitForOneOwnerCheckHearsOfIt)
+{
+    database.connection.requiresTouchID = true;
+    save(database);
+    const auto question = std::make_shared<QPromise<bool>>();
+    question->start();
+    bool isOpen = false;
+    setOwnerPrompt([&, question](const QString &, const Asker &asker) {
+        isOpen = true;
+        *asker.question = question;
+        return question->future();
+    });
+    settings().setValue(mcpQueryTimeoutSeconds, 5);
+    SocketCall first = beginTool("connect_connection", named);
+    ASSERT_TRUE(eventually([&] { return isOpen; }));
+    settings().remove(mcpQueryTimeoutSeconds);
+    SocketCall second = beginTool("connect_connection", named);
+    EXPECT_THAT(textOf(std::move(first)).toStdString(), HasSubstr("nobody has answered Brindle's question"));
+    question->addResult(false);
+    question->finish();
+    EXPECT_THAT(textOf(std::move(second)).toStdString(), HasSubstr("the user has refused it"));
 }
 
 TEST_F(AgentSessions, AnOwnerCheckThatIsAskedForLaterHoldsForThoseAlreadyOpen)

@@ -8,6 +8,7 @@
 #include <sys/stat.h>
 
 using namespace std::chrono_literals;
+using testing::HasSubstr;
 using Socket = BridgeTest;
 
 static QByteArray envelope(const QByteArray &payload, const QByteArray &kind = "mcp_request")
@@ -162,6 +163,31 @@ TEST_F(Socket, AStatementEndsWhenItsClientHangsUpButNotWhenThatHasOnlyFinishedSe
     leaving.reset();
     EXPECT_EQ(firstRow(textOf(std::move(staying))), "2");
     EXPECT_EQ(sleeperCount(database), "0");
+}
+
+TEST_F(Socket, OneStopHoldsForAllThatAgentsDoUntilTheSessionIsLeft)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE t (id int)");
+    openInWindow(database);
+    settings().setValue(mcpAllowWrites, true);
+    SocketCall running = beginQuery("INSERT INTO t SELECT 1 FROM pg_sleep(600)");
+    ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "1"; }));
+    int questions = 0;
+    std::shared_ptr<const SessionWork::Piece> later;
+    connections.hooks().confirmLeaving = [&](const UnfinishedWork &) -> QCoro::Task<bool> {
+        ++questions;
+        later = connections.activeEngine()->work().begin({}, {}, RequestOwner::agent);
+        co_return true;
+    };
+    ConnectionManager::Leave leave = wait(connections.confirmLeaving());
+    EXPECT_TRUE(leave);
+    EXPECT_EQ(questions, 1);
+    EXPECT_TRUE(later->stop().stop_requested());
+    EXPECT_THAT(textOf(std::move(running)).toStdString(), HasSubstr("the user has closed or changed"));
+    EXPECT_THAT(query("INSERT INTO t VALUES (2)").toStdString(), HasSubstr("the user is closing this connection"));
+    leave.reset(); // as after a connect that has failed
+    query("INSERT INTO t VALUES (3)");
+    EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "3");
 }
 
 TEST_F(Socket, LeavingTheWindowsSessionAsksWhileAnAgentMayBeWritingThere)

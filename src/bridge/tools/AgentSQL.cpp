@@ -14,7 +14,15 @@ static bool mayWriteFile(const SQLToken &token)
     return token.isWord(u"INTO") || token.kind == SQLToken::Kind::executableComment;
 }
 
-static bool isUpdate(const SQLToken &token) { return token.isWord(u"UPDATE"); }
+/// As SELECT … FOR UPDATE and LOCK IN SHARE MODE do.
+static bool locksRows(const QList<SQLToken> &query)
+{
+    const auto isShare = [](const SQLToken &before, const SQLToken &token) {
+        return before.isAnyWord({ u"FOR", u"KEY", u"IN" }) && token.isWord(u"SHARE");
+    };
+    return std::ranges::any_of(query, [](const SQLToken &token) { return token.isWord(u"UPDATE"); })
+        || std::ranges::adjacent_find(query, isShare) != query.end();
+}
 
 AgentText readAgentText(const QString &sql, DatabaseType dialect)
 {
@@ -24,8 +32,8 @@ AgentText readAgentText(const QString &sql, DatabaseType dialect)
         const SQLEffects effects = effectsOf(statement, dialect);
         text.looksLikeReading
             &= effects.isQuery && !(dialect == DatabaseType::mysql && std::ranges::any_of(statement, mayWriteFile));
-        // FOR UPDATE keeps its locks only within a transaction, as a change belongs into one.
-        text.mayWrite |= !effects.isQuery || effects.changesData || std::ranges::any_of(statement, isUpdate);
+        // These locks are kept only within a transaction, as a change belongs into one.
+        text.mayWrite |= !effects.isQuery || effects.changesData || locksRows(statement);
         text.trace = std::max(text.trace, effects.trace);
         parts << effects.transaction;
     }

@@ -56,15 +56,22 @@ QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine
     QPromise<void> promise;
     const auto [entry, isFirst] = m_openings.try_emplace(connection.id, Opening { promise.future() });
     const QFuture<void> end = entry->second.end;
+    const auto question = entry->second.question;
     std::shared_ptr<const void> caller = entry->second.callers.lock();
     if (isFirst) {
         const std::stop_source gone = entry->second.gone;
         caller = std::shared_ptr<const void>(this, [gone](const void *) mutable { gone.request_stop(); });
         entry->second.callers = caller;
-        const Asker agent { "An AI agent wants to connect to “" + connection.name + "”.", gone.get_token() };
+        const Asker agent { "An AI agent wants to connect to “" + connection.name + "”.", gone.get_token(), question };
         launch(open(connection, std::move(promise), entry->second.stop.get_token(), agent));
     }
     const std::stop_callback onStop(stop, [&caller] { caller.reset(); });
+    try {
+        co_await awaitFor(this, waitAtMost(end, std::nullopt, stop));
+    } catch (const UserCancelled &) {
+        if (!question->expired()) // others still wait for the answer
+            throw ConnectRefused(connection, { .gone = stop });
+    }
     co_await awaitFor(this, end);
     if (isOutdated(connection)) // the opening that it shared had begun before the edit
         co_return co_await engine(connection, stop);

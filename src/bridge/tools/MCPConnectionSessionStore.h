@@ -42,6 +42,8 @@ private:
         std::stop_source gone;
         /// Held by the calls that wait.
         std::weak_ptr<const void> callers;
+        /// While it is open.
+        std::shared_ptr<std::weak_ptr<const void>> question = std::make_shared<std::weak_ptr<const void>>();
     };
 
     Engine openEngine(const QUuid &id) const;

@@ -19,8 +19,12 @@ static QString sanitizedErrorMessage(const std::exception &error)
     return message;
 }
 
+/// All that an agent reads of a call that has not succeeded.
 static MCPError failureOf(const std::exception &error, const CallEnd &end)
 {
+    const auto *refusal = dynamic_cast<const ToolError *>(&error);
+    if (refusal)
+        return end.reason.value_or(MCPError { refusal->code(), refusal->message() });
     QString message = sanitizedErrorMessage(error);
     if (const auto *needed = dynamic_cast<const PasswordNeeded *>(&error); needed && needed->hasKeyRing())
         message += "\nNo password is saved for this connection.";
@@ -31,7 +35,8 @@ static MCPError failureOf(const std::exception &error, const CallEnd &end)
     const auto *failure = dynamic_cast<const DatabaseError *>(&error);
     const bool saysMore = !isCancellation(error) || dynamic_cast<const ConnectRefused *>(&error)
         || (failure && !failure->carriedOut().isEmpty());
-    return { end.reason->code, end.reason->message + (saysMore ? ". " + message : "") };
+    const QString reason = end.reason->message;
+    return { end.reason->code, saysMore ? reason + (reason.endsWith('.') ? " " : ". ") + message : reason };
 }
 
 MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPConnectionSessionStore &sessions,
@@ -48,13 +53,11 @@ MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPCo
     }
     connect(&connectionManager, &ConnectionManager::connectionsChanged, this,
             &MCPRequestHandler::endCallsOnDeletedConnections);
-    const auto noteSetting = [this] {
-        const auto config = MCPServerConfig::load();
-        if (!config.enabled || !config.allowWrites)
-            std::exchange(m_permission, std::stop_source()).request_stop();
-    };
-    settings().observe(mcpEnabled, this, noteSetting);
-    settings().observe(mcpAllowWrites, this, noteSetting);
+    settings().observe(mcpAllowWrites, this, [this] {
+        const ToolError why = ToolError::writesDisabled();
+        if (!MCPServerConfig::load().allowWrites)
+            endCalls({ why.code(), why.message() }, &CallEnd::isWriting);
+    });
 }
 
 static QStringList searchedSchemas(const SchemaInfo &schema)
@@ -74,13 +77,12 @@ void MCPRequestHandler::showWindow(AgentWrites &writes) const
         writes.showWindow(*window, searchedSchemas(m_connectionManager.currentSchema().value_or(SchemaInfo())));
 }
 
-void MCPRequestHandler::endCalls(const MCPError &why, const std::optional<QUuid> &connection,
-                                 const std::stop_token &except)
+void MCPRequestHandler::endCalls(const MCPError &why, const std::function<bool(const CallEnd &)> &concerns)
 {
     std::erase_if(m_calls, [](const auto &call) { return call.expired(); });
     for (const auto &each : std::vector(m_calls)) {
         const auto call = each.lock();
-        if (call && (!connection || call->connection == connection) && call->stop.get_token() != except)
+        if (call && (!concerns || concerns(*call)))
             call->request(why);
     }
 }
@@ -90,7 +92,8 @@ void MCPRequestHandler::endCallsOnDeletedConnections()
     for (const QUuid &id : m_sessions.connections()) {
         if (m_connectionManager.connection(id))
             continue;
-        endCalls({ MCPError::connectionNotFound, "The user has deleted this connection" }, id);
+        endCalls({ MCPError::connectionNotFound, "The user has deleted this connection" },
+                 [id](const CallEnd &call) { return call.connection == id; });
         launch(m_sessions.close(id));
     }
 }
@@ -100,7 +103,7 @@ QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, p
 {
     AgentWrites &writes = m_writes[agent];
     showWindow(writes);
-    const ToolCall call = writes.received({ std::move(request), agent, end->stop.get_token() });
+    const ToolCall call = writes.received({ std::move(request), agent, end->stop.get_token(), end });
     if (const auto id = call.argument<QString>("connection_id"))
         end->connection = QUuid(*id);
     m_calls.push_back(end);
@@ -111,7 +114,7 @@ QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, p
     } catch (const ToolWarning &error) {
         warning = error;
     } catch (const ToolError &error) {
-        co_return MCPToolResponse::failure(end->reason.value_or(MCPError { error.code(), error.message() }));
+        co_return MCPToolResponse::failure(failureOf(error, *end));
     } catch (const std::exception &error) {
         failure = failureOf(error, *end);
     }

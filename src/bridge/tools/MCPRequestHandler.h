@@ -18,8 +18,8 @@ public:
     /// Never fails: the response says what went wrong. An early end cancels the tool's statement on the server.
     QCoro::Task<MCPToolResponse> handle(MCPToolRequest request, pid_t agent, std::shared_ptr<CallEnd> end);
 
-    /// Those that work on the agents' session there; all without a connection.
-    void endCalls(const MCPError &why, const std::optional<QUuid> &connection = {}, const std::stop_token &except = {});
+    /// All, or those of which `concerns` is true.
+    void endCalls(const MCPError &why, const std::function<bool(const CallEnd &)> &concerns = {});
 
 private:
     void endCallsOnDeletedConnections();
@@ -48,28 +48,24 @@ private:
                                     std::function<QFuture<Answer>(std::stop_token)> write);
     /// Comes before whatever may write. Throws ToolError.
     void checkWrite(const ToolCall &call, const AgentText &text = {});
-    /// Ends it, too, when the user takes the permission back.
+    /// `engine` is the one in whose turn it runs.
     template <typename Answer>
     QCoro::Task<Answer> runWrite(ToolCall call, std::shared_ptr<DatabaseEngine> engine,
                                  std::function<QFuture<Answer>(std::stop_token)> write)
     {
-        const std::stop_token withdrawal = m_permission.get_token();
-        std::stop_source stop;
-        const auto end = [stop]() mutable { stop.request_stop(); };
-        const std::stop_callback onStop(call.stop, end), onWithdrawal(withdrawal, end);
+        if (engine->work().isClosedToAgents())
+            throw ToolError::failed("Not run: the user is closing this connection, or turning to another.");
+        call.end->isWriting = true;
         // On the window's connection it counts as the user's own statements do: leaving asks first.
-        const auto running = engine->work().begin({}, stop.get_token(), RequestOwner::agent);
-        QString carriedOut;
-        try {
-            co_return co_await awaitFor(this, forAgent([&] { return write(running->stop()); }));
-        } catch (const DatabaseError &error) {
-            if (!withdrawal.stop_requested() || !error.isCancellation())
-                throw;
-            carriedOut = error.carriedOut();
-        }
-        requireSwitchedOn();
-        throw ToolError(MCPError::writesDisabled, (ToolError::writesDisabled().message() + ' ' + carriedOut).trimmed());
+        const auto running = engine->work().begin({}, call.stop, RequestOwner::agent);
+        co_return co_await awaitFor(this, forAgent([&] { return write(running->stop()); }));
     }
+
+    // UsersTurn.cpp
+    /// The window's session, where the user could wait for what an agent does on that connection in a session apart.
+    std::shared_ptr<SQLDatabaseEngine> sessionBeside(const std::optional<QUuid> &connection) const;
+    /// Ends the call as soon as a change of the user's takes long beside it.
+    QCoro::Task<> giveWay(std::weak_ptr<CallEnd> call) const;
 
     // SchemaTools.cpp
     QCoro::Task<QString> getSchema(ToolCall call);
@@ -87,8 +83,6 @@ private:
     ConnectionManager &m_connectionManager;
     MCPConnectionSessionStore &m_sessions;
     DriftChecker &m_drift;
-    /// For agents to write, as long as the user gives it.
-    std::stop_source m_permission;
     std::vector<std::weak_ptr<CallEnd>> m_calls;
     /// By the agent's process.
     std::map<pid_t, AgentWrites> m_writes;

@@ -59,8 +59,12 @@ QCoro::Task<Answer> MCPRequestHandler::readOrWrite(ToolCall call, std::shared_pt
 {
     if (!text.looksLikeReading && areWritesOff())
         throw ToolError::writesDisabled();
+    const auto named = call.connectionSelection();
+    const auto user = text.mayWrite && !areWritesOff() ? sessionBeside(named) : nullptr;
+    if (named && !user)
+        launch(giveWay(call.end));
     // The window's session is the user's, and an agent must leave it as it is.
-    const bool isInWindow = !call.connectionSelection();
+    const bool isInWindow = !named;
     if (areWritesOff() || (isInWindow && !text.mayWrite)) {
         try {
             co_return co_await awaitFor(this, forAgent(read));
@@ -70,7 +74,15 @@ QCoro::Task<Answer> MCPRequestHandler::readOrWrite(ToolCall call, std::shared_pt
         }
     }
     checkWrite(call, text);
-    co_return co_await awaitFor(this, runWrite(call, engine, write));
+    if (!user)
+        co_return co_await awaitFor(this, runWrite(call, engine, write));
+    const auto answer = std::make_shared<std::optional<Answer>>();
+    const std::function inTurn = [=](std::stop_token stop) {
+        const auto work = [=](std::stop_token stop) { *answer = forAgent([&] { return write(stop); }).result(); };
+        return user->lendTurn(work, stop);
+    };
+    co_await awaitFor(this, runWrite(call, user, inTurn));
+    co_return **answer;
 }
 
 void MCPRequestHandler::checkWrite(const ToolCall &call, const AgentText &text)
@@ -78,16 +90,18 @@ void MCPRequestHandler::checkWrite(const ToolCall &call, const AgentText &text)
     if (areWritesOff())
         throw ToolError::writesDisabled();
     AgentWrites &writes = m_writes[call.agent];
-    if (const auto id = call.connectionSelection())
-        return writes.checkInSession(call, *id, text);
-    if (!m_connectionManager.activeConnection())
-        throw ToolError::noConnection();
-    writes.checkInWindow(call, text);
-    if (hasOpenTransaction(*m_connectionManager.activeEngine())) {
-        throw ToolError::failed(
-            "The user has a transaction open in the window's session. Name a connection_id to write "
-            "in a session of your own.");
+    std::shared_ptr<DatabaseEngine> engine;
+    if (const auto id = call.connectionSelection()) {
+        writes.checkInSession(call, *id, text);
+        engine = text.mayWrite ? sessionBeside(id) : nullptr;
+    } else {
+        if (!m_connectionManager.activeConnection())
+            throw ToolError::noConnection();
+        writes.checkInWindow(call, text);
+        engine = m_connectionManager.activeEngine();
     }
+    if (engine && hasOpenTransaction(*engine) && !m_connectionManager.isSessionLost())
+        throw ToolError::failed("Not run: the user has a transaction open there. Try again when it has ended.");
 }
 
 QCoro::Task<QString> MCPRequestHandler::explainQuery(ToolCall call)

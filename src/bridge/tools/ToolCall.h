@@ -11,7 +11,7 @@ template <typename Request> auto forAgent(Request request)
     return requestFor(RequestOwner::agent, std::move(request));
 }
 
-/// Ends a call before its time. What its agent reads begins with the reason, which has no full stop.
+/// Ends a call before its time. What its agent reads begins with the reason.
 struct CallEnd {
     void request(const MCPError &why);
 
@@ -19,6 +19,8 @@ struct CallEnd {
     std::optional<MCPError> reason;
     /// The one that the call names; none for the window's.
     std::optional<QUuid> connection;
+    /// It needs the user's permission for that as long as it runs.
+    bool isWriting = false;
 };
 
 /// One call of a tool, with the arguments that several tools share.
@@ -27,6 +29,7 @@ struct ToolCall : MCPToolRequest {
     pid_t agent = 0;
     /// Requested when the call is to end before its time, or its agent no longer waits for it.
     std::stop_token stop;
+    std::shared_ptr<CallEnd> end;
     /// With which this very call was refused, and which the agent had read when it made the call again.
     QString knownWarning;
 

@@ -30,6 +30,18 @@ inline DatabaseError lockIsHeld(const DatabaseError &error)
         .after(error.carriedOut());
 }
 
+/// An agent reads what `run` has waited for.
+template <typename Run> auto namingLocks(Run run)
+{
+    try {
+        return run();
+    } catch (const DatabaseError &error) {
+        if (error.sqlState() != lockNotAvailable)
+            throw;
+        throw lockIsHeld(error);
+    }
+}
+
 /// Does a part of the statement's work. Of many rows, the user has to know which one was refused.
 inline void runForRow(const TransactionStatement &statement, const std::function<void()> &work)
 {

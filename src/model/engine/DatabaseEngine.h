@@ -9,6 +9,7 @@
 
 #include <QFuture>
 #include <atomic>
+#include <functional>
 #include <stop_token>
 
 class SessionWork;
@@ -122,6 +123,10 @@ public:
     virtual QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) = 0;
     /// The measured plan of a statement that may write.
     virtual QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) = 0;
+    /// Does `work`, which blocks, in its turn among the requests of this session: for what an agent writes through another
+    /// one to the same database. So it meets neither a statement of the user nor the locks of their transaction; in a
+    /// deadlock the server could take that for the one to give up.
+    virtual QFuture<void> lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop = {}) = 0;
 
     // For text that nobody has checked, as from a model or an agent: one statement, which leaves data, files, locks
     // and sessions as they were. Only the database's own stored functions and views can still reach further.

@@ -28,7 +28,7 @@ std::shared_ptr<const SessionWork::Piece> SessionWork::begin(const QString &text
     std::erase_if(m_pieces, [](const auto &piece) { return piece.expired(); });
     const auto piece = std::make_shared<Piece>(weak_from_this(), text, stop, owner);
     m_pieces.push_back(piece);
-    ++m_beginCount;
+    m_usersBeginCount += owner != RequestOwner::agent;
     return piece;
 }
 
@@ -40,6 +40,16 @@ QList<std::shared_ptr<SessionWork::Piece>> SessionWork::pieces() const
             pieces.append(std::move(piece));
     }
     return pieces;
+}
+
+SessionWork::Pieces SessionWork::usersPieces() const
+{
+    Pieces users;
+    for (const auto &piece : pieces()) {
+        if (piece->m_owner != RequestOwner::agent)
+            users << piece;
+    }
+    return users;
 }
 
 bool SessionWork::isRunning() const
@@ -58,6 +68,14 @@ void SessionWork::stopAll()
 {
     for (const auto &piece : pieces())
         piece->m_stop.request_stop();
+}
+
+std::shared_ptr<const void> SessionWork::keepAgentsOut()
+{
+    std::shared_ptr<const void> ban = m_agentsBan.lock();
+    if (!ban)
+        m_agentsBan = ban = std::make_shared<bool>();
+    return ban;
 }
 
 static QCoro::Task<> reportEnd(QFuture<void> request, std::shared_ptr<QPromise<void>> end)

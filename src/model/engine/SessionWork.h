@@ -16,6 +16,7 @@ public:
 
         /// Reports the stop that was handed in, and `stopAll`.
         std::stop_token stop() const { return m_stop.get_token(); }
+        const QString &text() const { return m_text; }
 
     private:
         friend SessionWork;
@@ -30,13 +31,18 @@ public:
     /// `text` is what runs, as it was written.
     [[nodiscard]] std::shared_ptr<const Piece> begin(const QString &text, const std::stop_token &stop,
                                                      RequestOwner owner = RequestOwner::user);
-    /// How many there have been. An answer about what runs holds only until there is more.
-    int beginCount() const { return m_beginCount; }
+    /// How many the user has begun. An answer about what runs holds only until there is more.
+    int usersBeginCount() const { return m_usersBeginCount; }
+    using Pieces = QList<std::weak_ptr<const Piece>>;
+    Pieces usersPieces() const;
     /// Whether something runs that nobody has stopped.
     bool isRunning() const;
     /// The same, where all of it is an agent's.
     bool isRunningForAgentsOnly() const;
     void stopAll();
+    /// For as long as the caller holds what it gives, agents are to begin nothing here.
+    std::shared_ptr<const void> keepAgentsOut();
+    bool isClosedToAgents() const { return !m_agentsBan.expired(); }
     /// Makes a request for the user, be it a statement or a page of a table: see `RequestOwner`.
     template <typename Request> auto requestForUser(Request request, RequestOwner owner = RequestOwner::user)
     {
@@ -61,6 +67,7 @@ private:
 
     std::vector<std::weak_ptr<Piece>> m_pieces;
     QList<QFuture<void>> m_usersRequests;
-    int m_beginCount = 0;
+    std::weak_ptr<const void> m_agentsBan;
+    int m_usersBeginCount = 0;
     bool m_isOver = false;
 };

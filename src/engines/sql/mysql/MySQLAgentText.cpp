@@ -7,18 +7,21 @@
 
 template <typename Run> static auto withShortLockWaits(MySQLConnection &connection, Run run)
 {
-    connection.execute(
-        QString("SET SESSION lock_wait_timeout = %1, innodb_lock_wait_timeout = %1").arg(agentsLockWait.count()));
-    try {
-        return run();
-    } catch (const DatabaseError &error) {
-        if (error.sqlState() != lockNotAvailable)
-            throw;
-        throw lockIsHeld(error);
-    }
+    connection.execute(MySQLAgentText::shortenLockWaits());
+    return namingLocks(run);
 }
 
 namespace MySQLAgentText {
+
+QString shortenLockWaits()
+{
+    return QString("SET SESSION lock_wait_timeout = %1, innodb_lock_wait_timeout = %1").arg(agentsLockWait.count());
+}
+
+QueryResult read(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    return namingLocks([&] { return MySQLExecution::runAsTyped(connection, sql, stop); });
+}
 
 QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {

@@ -3,9 +3,15 @@
 #include "engines/sql/mysql/MySQLConnection.h"
 #include "model/engine/QueryPlan.h"
 
-/// How the text of an agent is run that may write: it leaves no transaction open, and gives up on a lock soon.
+/// How the text of an agent is run. It gives up on a lock soon and says so.
 namespace MySQLAgentText {
 
+/// The statement that makes it do so.
+QString shortenLockWaits();
+/// In a session that only reads, and for which that statement has run.
+QueryResult read(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
+
+/// May write. It leaves no transaction open.
 QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 /// The plan of one statement, which really runs.
 QueryPlanResult measure(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);

@@ -50,6 +50,8 @@ public:
     QString database() const;
     /// The latest SET ROLE that succeeded.
     QString roleChoice;
+    /// The server has rolled back a transaction that the user has yet to end.
+    bool hasLostTransaction = false;
     /// Whether the user has made the session read-only.
     bool isReadOnly = false;
     int socket() const { return m_socket; }

@@ -181,10 +181,19 @@ QFuture<QueryPlanResult> MySQLEngine::explainBeside(QString sql, std::stop_token
     });
 }
 
+QFuture<void> MySQLEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)
+{
+    return m_queue.run(stop, [this, work](std::stop_token stop) {
+        if (m_connection && !hasHungUp(m_connection->socket()) && m_connection->wasInTransaction())
+            throw transactionIsOpen();
+        work(stop);
+    });
+}
+
 QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
-        const auto run = [&](MySQLConnection &session) { return MySQLExecution::runAsTyped(session, sql, stop); };
+        const auto run = [&](MySQLConnection &session) { return MySQLAgentText::read(session, sql, stop); };
         return m_reader.read(loginHere(), sql, stop, run);
     });
 }

@@ -28,6 +28,7 @@ public:
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
+    QFuture<void> lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop = {}) override;
 
     // These run in a session of their own, so also while the engine is not connected.
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;

@@ -104,11 +104,45 @@ QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const s
     }
 }
 
+/// To be asked after a failure, which can end one: a deadlock does.
+bool isStillInTransaction(MySQLConnection &connection)
+{
+    try {
+        return connection.wasInTransaction() && connection.isInTransaction();
+    } catch (const DatabaseError &) {
+        return false; // the connection is lost, and the server rolls back
+    }
+}
+
+/// A deadlock ends the whole transaction, and the server then takes the user's COMMIT for one of nothing.
+QueryResult runInTransaction(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
+{
+    using enum SQLEffects::Transaction;
+    const SQLEffects effects = effectsOf(SQLLexer::firstWord(sql, DatabaseType::mysql));
+    // Other statements commit before they begin, and may fail then.
+    const bool canLoseIt = connection.wasInTransaction() && (effects.isQuery || effects.changesRows);
+    QueryResult result;
+    try {
+        result = runToItsEnd(connection, sql, stop);
+    } catch (const DatabaseError &error) {
+        if (!canLoseIt || error.kind() != DatabaseError::Kind::queryFailed || isStillInTransaction(connection))
+            throw;
+        connection.hasLostTransaction = true;
+        throw error.after((error.carriedOut() + " The server has rolled back the whole transaction.").trimmed());
+    }
+    if (effects.transaction != none && std::exchange(connection.hasLostTransaction, false)
+        && effects.transaction == commits) {
+        throw DatabaseError::queryFailed("The transaction was not saved: a statement of it had failed, and the server "
+                                         "rolled it back as a whole. Only what has run since then is saved.");
+    }
+    return result;
+}
+
 QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     const bool isInTransaction = connection.wasInTransaction() || !connection.hasAutocommit();
     QueryResult result = reportingUnknownOutcome(
-        connection, [&] { return runToItsEnd(connection, sql, stop); },
+        connection, [&] { return runInTransaction(connection, sql, stop); },
         [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
     result.warnings.count += connection.warningCount();
     if (mayChooseAccess(sql))
@@ -146,16 +180,6 @@ bool hasEscapedQuote(QStringView sql)
             return true;
     }
     return false;
-}
-
-/// To be asked after a failure, which can end one.
-bool isStillInTransaction(MySQLConnection &connection)
-{
-    try {
-        return connection.wasInTransaction() && connection.isInTransaction();
-    } catch (const DatabaseError &) {
-        return false; // the connection is lost
-    }
 }
 
 /// What has become of the transaction in which `sql` has failed.

@@ -1,6 +1,7 @@
 #include "engines/sql/mysql/MySQLReadOnly.h"
 
 #include "engines/sql/LostConnection.h"
+#include "engines/sql/mysql/MySQLAgentText.h"
 #include "engines/sql/mysql/MySQLExecution.h"
 #include "engines/sql/mysql/MySQLPipeline.h"
 #include "model/sql/SQLLexer.h"
@@ -33,7 +34,10 @@ void requireBoundByReadOnlySession(const QString &sql)
 }
 
 // Some statements end a read-only transaction and then run; a read-only session refuses them.
-static const QStringList beginReading { "SET SESSION TRANSACTION READ ONLY", "START TRANSACTION READ ONLY" };
+static QStringList beginReading()
+{
+    return { MySQLAgentText::shortenLockWaits(), "SET SESSION TRANSACTION READ ONLY", "START TRANSACTION READ ONLY" };
+}
 
 std::unique_ptr<MySQLConnection> MySQLReader::takeSession(const MySQLLogin &login, const std::stop_token &stop)
 {
@@ -45,16 +49,17 @@ std::unique_ptr<MySQLConnection> MySQLReader::takeSession(const MySQLLogin &logi
         return session;
     session = std::make_unique<MySQLConnection>(login, stop);
     const CancelOnStop cancel = MySQLExecution::cancelling(*session, stop);
-    MySQLPipeline statements(*session, beginReading);
-    statements.next();
-    statements.next();
+    const QStringList beginning = beginReading();
+    MySQLPipeline statements(*session, beginning);
+    for (qsizetype count = 0; count < beginning.size(); ++count)
+        statements.next();
     return session;
 }
 
 void MySQLReader::keepSession(std::unique_ptr<MySQLConnection> session)
 {
     session->resetQuietly();
-    for (const QString &statement : beginReading)
+    for (const QString &statement : beginReading())
         session->runQuietly(statement);
     m_session = std::move(session);
     m_lastUse = std::chrono::system_clock::now();

@@ -292,13 +292,7 @@ QueryPlanResult readPlanOfRun(PostgreSQLConnection &connection, const QString &s
 template <typename Run> auto withShortLockWaits(PostgreSQLConnection &connection, Stop stop, Run run)
 {
     connection.runScript(QString("SET lock_timeout = '%1s'").arg(agentsLockWait.count()), stop);
-    try {
-        return run();
-    } catch (const DatabaseError &error) {
-        if (error.sqlState() != lockNotAvailable)
-            throw;
-        throw lockIsHeld(error);
-    }
+    return namingLocks(run);
 }
 
 QueryResult runWholeText(PostgreSQLConnection &connection, const QString &sql, Stop stop)
@@ -375,11 +369,12 @@ template <typename Run> auto PostgreSQLEngine::runBeside(std::stop_token stop, R
 
 template <typename Read> auto PostgreSQLEngine::runReadOnly(std::stop_token stop, Read read)
 {
-    const auto run = [read](PostgreSQLConnection &connection, Stop stop) {
-        PostgreSQLTransaction transaction(connection, Access::readOnly, stop);
-        return read(transaction, stop);
-    };
     const bool isForAgent = requestOwner == RequestOwner::agent;
+    const auto run = [=](PostgreSQLConnection &connection, Stop stop) {
+        const QStringList settings = isForAgent ? QStringList(setLimit("lock_timeout", agentsLockWait)) : QStringList();
+        PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings);
+        return namingLocks([&] { return read(transaction, stop); });
+    };
     return dispatchOnQueue(stop, [=, this](PostgreSQLConnection &session, Stop stop) {
         return isForAgent && remembersReading(session) ? besideSession(session, stop, run) : run(session, stop);
     });
@@ -525,6 +520,16 @@ QFuture<QueryPlanResult> PostgreSQLEngine::explainBeside(QString sql, std::stop_
 {
     return runBeside(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
         return withShortLockWaits(connection, stop, [&] { return readPlanOfRun(connection, sql, stop); });
+    });
+}
+
+QFuture<void> PostgreSQLEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)
+{
+    return m_queue.run(stop, [this, work](Stop stop) {
+        m_counting.reset();
+        if (m_connection && !hasHungUp(m_connection->socket()))
+            requireNoTransaction(*m_connection);
+        work(stop);
     });
 }
 

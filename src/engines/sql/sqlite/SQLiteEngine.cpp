@@ -265,6 +265,11 @@ QFuture<QueryPlanResult> SQLiteEngine::explainBeside(QString sql, std::stop_toke
     return explain(sql, true, stop);
 }
 
+QFuture<void> SQLiteEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)
+{
+    return m_queue.run(stop, std::move(work));
+}
+
 QFuture<QueryResult> SQLiteEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
     return run(stop, queryFailed, [sql](SQLiteConnection &connection, std::stop_token) {

@@ -30,6 +30,7 @@ public:
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
+    QFuture<void> lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop = {}) override;
 
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;

@@ -61,7 +61,8 @@ QCoro::Task<> stopManagedSnapshot(Connection connection, ConnectionManager *mana
     if (!isDockerSnapshot(connection))
         co_return;
     if (manager->activeConnection() && manager->activeConnection()->id == connection.id) {
-        if (!co_await awaitFor(manager, manager->confirmLeaving()))
+        const auto leave = co_await awaitFor(manager, manager->confirmLeaving());
+        if (!leave)
             throw UserCancelled();
         co_await manager->disconnect();
     }

@@ -178,6 +178,36 @@ TEST_F(MySQLEngineTest, AnAnswerThatCameBeforeTheStopIsShown)
     EXPECT_EQ(database.query("SELECT max(id) FROM t"), "9");
 }
 
+TEST_F(MySQLEngineTest, SaysThatATransactionWasNotSavedWhichADeadlockHasEnded)
+{
+    const auto other = std::make_shared<MySQLEngine>(database.connection, database.password);
+    wait(other->connect());
+    database.query("CREATE TABLE u (id int)");
+    const auto loseToOther = [&] {
+        // The server gives up the one that has changed less.
+        wait(other->executeStatements("BEGIN; INSERT INTO u VALUES (1), (2), (3), (4), (5), (6), (7), (8); "
+                                      "DELETE FROM t WHERE id = 2"));
+        wait(engine.executeStatements("BEGIN; INSERT INTO t VALUES (3); DELETE FROM t WHERE id = 1"));
+        const auto waiting = other->execute("DELETE FROM t WHERE id = 1");
+        EXPECT_TRUE(eventually([&] {
+            return database.query("SELECT count(*) FROM information_schema.innodb_trx WHERE trx_state = 'LOCK WAIT'")
+                == "1";
+        }));
+        EXPECT_THAT(failureOfRunning("DELETE FROM t WHERE id = 2"), HasSubstr("rolled back the whole transaction"));
+        wait(waiting);
+        wait(other->execute("ROLLBACK"));
+    };
+    loseToOther();
+    run("INSERT INTO t VALUES (4)");
+    EXPECT_THAT(failureOfRunning("COMMIT"), HasSubstr("The transaction was not saved"));
+    EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "1,2,4");
+    EXPECT_EQ(failureOfRunning("COMMIT"), "");
+
+    loseToOther();
+    run("ROLLBACK");
+    EXPECT_EQ(failureOfRunning("COMMIT"), "");
+}
+
 TEST_F(MySQLEngineTest, AStoppedQueryGivesNoMadeUpValue)
 {
     for (const QString sql :
