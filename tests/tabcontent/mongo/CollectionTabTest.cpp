@@ -39,7 +39,8 @@ protected:
 TEST_F(CollectionTab, PagesWithOneFindForEachPageAndNeverCounts)
 {
     open(200);
-    const qsizetype findsBefore = server.commands("find").size();
+    // The first page, and the schema's sample.
+    ASSERT_TRUE(eventually([this] { return server.commands("find").size() == 2; }));
     EXPECT_EQ(paging(), "Showing 1–100 >");
     EXPECT_EQ(press("Next page"), "< Showing 101–200 >");
     EXPECT_EQ(firstId(), DatabaseValue::integer(101));
@@ -54,7 +55,7 @@ TEST_F(CollectionTab, PagesWithOneFindForEachPageAndNeverCounts)
 
     tab().didAppear();
     finish();
-    EXPECT_EQ(server.commands("find").size(), findsBefore + 4);
+    EXPECT_EQ(server.commands("find").size(), 2 + 4);
     EXPECT_THAT(server.commands("count") + server.commands("aggregate"), testing::IsEmpty());
 }
 
