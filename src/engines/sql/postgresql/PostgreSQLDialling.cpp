@@ -31,21 +31,10 @@ QList<Address> lookUpAddresses(const PostgreSQLLogin &login, const ConnectDeadli
     return addresses;
 }
 
-PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Address &address)
+using Parameters = std::vector<std::pair<const char *, QByteArray>>;
+
+PostgreSQLHandle startConnecting(const Parameters &parameters)
 {
-    const Connection &connection = login.connection;
-    // An empty value counts as not given.
-    const std::pair<const char *, QByteArray> parameters[] {
-        { "host", address.name.toUtf8() },
-        { "hostaddr", address.number.toUtf8() },
-        { "port", QByteArray::number(connection.port) },
-        { "dbname", connection.database.toUtf8() },
-        { "user", connection.user.toUtf8() },
-        { "password", login.password.value_or("").toUtf8() },
-        { "sslmode", QString(rawValue(connection.sslMode)).toUtf8() },
-        { "sslrootcert", systemAuthoritiesIfNeeded(connection.sslMode).toUtf8() },
-        { "client_encoding", "UTF8" },
-    };
     std::vector<const char *> keys, values;
     for (const auto &[key, value] : parameters) {
         keys.push_back(key);
@@ -56,7 +45,27 @@ PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Address &ad
     PostgreSQLHandle handle(PQconnectStartParams(keys.data(), values.data(), /* expand_dbname */ 0));
     if (!handle)
         throw DatabaseError::connectionFailed("Unknown error");
+    // Notices can quote statements, and libpq would write them to the log.
+    PQsetNoticeProcessor(handle.get(), [](void *, const char *) { }, nullptr);
+    PQsetErrorVerbosity(handle.get(), PQERRORS_VERBOSE);
     return handle;
+}
+
+PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Address &address)
+{
+    const Connection &connection = login.connection;
+    // An empty value counts as not given.
+    return startConnecting({
+        { "host", address.name.toUtf8() },
+        { "hostaddr", address.number.toUtf8() },
+        { "port", QByteArray::number(connection.port) },
+        { "dbname", connection.database.toUtf8() },
+        { "user", connection.user.toUtf8() },
+        { "password", login.password.value_or("").toUtf8() },
+        { "sslmode", QString(rawValue(connection.sslMode)).toUtf8() },
+        { "sslrootcert", systemAuthoritiesIfNeeded(connection.sslMode).toUtf8() },
+        { "client_encoding", "UTF8" },
+    });
 }
 
 }
@@ -74,4 +83,22 @@ PostgreSQLHandle dialPostgreSQL(const PostgreSQLLogin &login, const ConnectDeadl
         if (isAnswered || left == 1)
             return handle;
     }
+}
+
+PostgreSQLHandle dialWithoutTLS(PGconn *handle)
+{
+    const std::unique_ptr<PQconninfoOption, decltype(&PQconninfoFree)> options(PQconninfo(handle), PQconninfoFree);
+    if (!options)
+        throw std::bad_alloc();
+    Parameters parameters;
+    for (const PQconninfoOption *option = options.get(); option->keyword; ++option) {
+        const QByteArrayView key = option->keyword;
+        QByteArray value = option->val;
+        if (key == "sslmode" || key == "gssencmode")
+            value = "disable";
+        else if (key == "require_auth" && value.isEmpty()) // only libpq 16 and later have it
+            value = "!password";
+        parameters.emplace_back(option->keyword, value);
+    }
+    return startConnecting(parameters);
 }

@@ -35,23 +35,50 @@ std::optional<bool> asksForPlainText(QByteArrayView messages)
     return false;
 }
 
-/// libpq would answer at once whatever the server asks for, and only its newer versions can be told not to. So it reads
-/// whole messages only, after a look at them while they still wait in the socket.
-void refuseToTellOthersThePassword(PGconn *handle, const ConnectDeadline &deadline)
+bool isOverheard(PGconn *handle)
 {
     const char *address = PQhostaddr(handle);
-    const bool isOverheard = !PQsslInUse(handle) && address && *address && leavesThisMachine(address);
-    if (!isOverheard || PQstatus(handle) != CONNECTION_AWAITING_RESPONSE)
+    return !PQsslInUse(handle) && address && *address && leavesThisMachine(address);
+}
+
+/// What still waits in the socket.
+QByteArray unreadMessages(const PGconn *handle)
+{
+    QByteArray messages(16384, Qt::Uninitialized);
+    const ssize_t size = recv(PQsocket(handle), messages.data(), messages.size(), MSG_PEEK | MSG_DONTWAIT);
+    return messages.first(std::max<ssize_t>(0, size));
+}
+
+/// libpq would answer at once whatever the server asks for, and only its newer versions can be told not to. So it reads
+/// whole messages only, after a look at them.
+void refuseToTellOthersThePassword(PGconn *handle, const ConnectDeadline &deadline)
+{
+    if (!isOverheard(handle))
         return;
-    for (std::array<char, 16384> pending;; std::this_thread::sleep_for(std::chrono::milliseconds(5))) {
-        const ssize_t size = recv(PQsocket(handle), pending.data(), pending.size(), MSG_PEEK | MSG_DONTWAIT);
-        const auto answer = asksForPlainText({ pending.data(), std::max<ssize_t>(0, size) });
+    if (PQstatus(handle) == CONNECTION_SSL_STARTUP) {
+        // "N" says that there is no TLS, and nothing honest comes with it.
+        if (const QByteArray answer = unreadMessages(handle); answer.startsWith('N') && answer.size() > 1)
+            throw passwordWithheld();
+    }
+    while (PQstatus(handle) == CONNECTION_AWAITING_RESPONSE) {
+        const auto answer = asksForPlainText(unreadMessages(handle));
         if (answer == true)
             throw passwordWithheld();
         if (answer == false)
             return;
         deadline.throwIfOver();
+        std::this_thread::sleep_for(std::chrono::milliseconds(5));
     }
+}
+
+/// Whether it is up, or being agreed on.
+bool hasTLS(PGconn *handle) { return PQsslInUse(handle) || PQstatus(handle) == CONNECTION_SSL_STARTUP; }
+
+/// Without the beginning of the one that libpq prepares for its next attempt.
+QString wholeMessages(const PGconn *handle)
+{
+    const QString messages = QString::fromUtf8(PQerrorMessage(handle));
+    return messages.first(messages.lastIndexOf('\n') + 1);
 }
 
 /// Only the verbose message of a refused login holds the server's code; the user gets the usual one.
@@ -83,19 +110,24 @@ void requireKnownVersion(const PGconn *handle)
 PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &login)
 {
     PostgreSQLHandle handle = dialPostgreSQL(login, deadline);
-    // Notices can quote statements, and libpq would write them to the log.
-    PQsetNoticeProcessor(handle.get(), [](void *, const char *) { }, nullptr);
-    PQsetErrorVerbosity(handle.get(), PQERRORS_VERBOSE);
-
-    auto progress = PQstatus(handle.get()) == CONNECTION_BAD ? PGRES_POLLING_FAILED : PGRES_POLLING_WRITING;
-    while (progress != PGRES_POLLING_OK) {
-        if (progress == PGRES_POLLING_FAILED)
-            throw refusal(QString::fromUtf8(PQerrorMessage(handle.get())), login.certificateHost.has_value());
+    QString failureWithTLS;
+    for (auto progress = PGRES_POLLING_WRITING; progress != PGRES_POLLING_OK;) {
+        if (PQstatus(handle.get()) == CONNECTION_BAD) {
+            throw refusal(failureWithTLS + QString::fromUtf8(PQerrorMessage(handle.get())),
+                          login.certificateHost.has_value());
+        }
         deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         deadline.throwIfOver();
         if (login.connection.sslMode == SSLMode::prefer)
             refuseToTellOthersThePassword(handle.get(), deadline);
+        const bool hadTLS = hasTLS(handle.get());
         progress = PQconnectPoll(handle.get());
+        const bool goesOnWithoutTLS = hadTLS && !hasTLS(handle.get()) && PQstatus(handle.get()) != CONNECTION_BAD;
+        if (goesOnWithoutTLS && isOverheard(handle.get())) {
+            failureWithTLS = wholeMessages(handle.get());
+            handle = dialWithoutTLS(handle.get());
+            progress = PGRES_POLLING_WRITING;
+        }
     }
     requireKnownVersion(handle.get());
     PQsetErrorVerbosity(handle.get(), PQERRORS_DEFAULT);

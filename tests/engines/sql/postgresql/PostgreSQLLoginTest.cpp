@@ -92,6 +92,7 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
     QTcpServer server;
     ASSERT_TRUE(server.listen(QHostAddress::AnyIPv4));
     const QByteArray request("R\0\0\0\x08\0\0\0\x03", 9), requestForHash("R\0\0\0\x0C\0\0\0\x05salt", 13);
+    QByteArray answerWithoutTLS;
     QByteArrayList answers;
     QByteArray received;
     QObject::connect(&server, &QTcpServer::newConnection, [&] {
@@ -101,7 +102,7 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
             received += message;
             const bool isAskedForTLS = message.size() == 8;
             if (isAskedForTLS)
-                client->write("N");
+                client->write(answerWithoutTLS);
             else if (message.startsWith('p'))
                 client->close();
             else
@@ -112,14 +113,17 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
                 }
         });
     });
-    const std::tuple<const char *, SSLMode, QByteArrayList, bool> cases[] {
-        { "0.0.0.0", SSLMode::prefer, { request }, false }, // leads to this machine, but is not taken for its address
-        { "0.0.0.0", SSLMode::prefer, { request.first(6), request.sliced(6) }, false },
-        { "0.0.0.0", SSLMode::prefer, { requestForHash + request }, false },
-        { "0.0.0.0", SSLMode::disable, { request }, true },
-        { "127.0.0.1", SSLMode::prefer, { request }, true },
+    const std::tuple<const char *, SSLMode, QByteArray, QByteArrayList, bool> cases[] {
+        // The address leads to this machine, but is not taken for its own.
+        { "0.0.0.0", SSLMode::prefer, "N", { request }, false },
+        { "0.0.0.0", SSLMode::prefer, "N", { request.first(6), request.sliced(6) }, false },
+        { "0.0.0.0", SSLMode::prefer, "N", { requestForHash + request }, false },
+        { "0.0.0.0", SSLMode::prefer, "N" + request, { "E" }, false },
+        { "0.0.0.0", SSLMode::disable, "N", { request }, true },
+        { "127.0.0.1", SSLMode::prefer, "N", { request }, true },
     };
-    for (const auto &[host, mode, pieces, isSent] : cases) {
+    for (const auto &[host, mode, withoutTLS, pieces, isSent] : cases) {
+        answerWithoutTLS = withoutTLS;
         answers = pieces;
         received.clear();
         const auto engine = std::make_shared<PostgreSQLEngine>(
@@ -132,6 +136,19 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
     TestDatabase database = createDatabase();
     database.connection.host = "0.0.0.0";
     EXPECT_EQ(outcomeOfConnecting(database, SSLMode::prefer), "plain");
+
+    // A refusal with TLS may be the one that matters, so it is told beside that of the attempt without.
+    TestDatabase withTLS = startWithTLS(Certificates::Kind::good);
+    withTLS.connection.host = "0.0.0.0";
+    EXPECT_EQ(outcomeOfConnecting(withTLS, SSLMode::prefer), "tls");
+    for (auto &[server, attempts] : { std::pair(database, 1), std::pair(withTLS, 2) }) {
+        Connection connection = server.connection;
+        connection.sslMode = SSLMode::prefer;
+        const auto engine = std::make_shared<PostgreSQLEngine>(connection, "wrong");
+        const QString failure = failureOf([&] { wait(engine->connect()); });
+        EXPECT_EQ(failure.count("failed: FATAL:  password authentication failed"), attempts) << failure.toStdString();
+        EXPECT_EQ(failure.count("connection to server"), attempts) << failure.toStdString();
+    }
 }
 
 TEST(PostgreSQLLogin, SaysOfAnOldServerThatItIsTooOld)
