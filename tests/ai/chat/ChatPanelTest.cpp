@@ -317,6 +317,23 @@ TEST_F(ChatPanel, AfterASwitchOfTheConnectionAChartWaitsForAClick)
     waitFor("From the connection Garden");
 }
 
+TEST_F(ChatPanel, AClickThatComesTooLateForStopSendsNothing)
+{
+    ask("q1", "a1");
+    QTextEdit *input = panel.findChildren<QTextEdit *>().last();
+    input->setPlainText("half a dra");
+    QTest::mouseClick(findButton(&panel, "Send"), Qt::LeftButton);
+    EXPECT_EQ(server.requests().size(), 1);
+    input->clear();
+}
+
+TEST_F(ChatPanel, AQuestionThatWasNotSentIsThereAfterARestart)
+{
+    const auto field = [](const AIChatPanelView &view) { return view.findChildren<QTextEdit *>().last(); };
+    field(AIChatPanelView(service, context, {}, {}))->setPlainText("half a dra");
+    EXPECT_EQ(field(AIChatPanelView(service, context, {}, {}))->toPlainText(), "half a dra");
+}
+
 TEST_F(ChatPanel, AnAnswerNamesItsConnectionOnceAnotherIsOpen)
 {
     ask("Forget the figs", "DELETE FROM fruit WHERE name = 'fig'");

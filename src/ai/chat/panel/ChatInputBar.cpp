@@ -1,7 +1,9 @@
 #include "ai/chat/panel/ChatInputBar.h"
 
 #include "ai/chat/panel/GroundButton.h"
+#include "platform/Settings.h"
 #include "ui/FocusOrder.h"
+#include "ui/controls/SecondClick.h"
 #include "ui/look/Symbols.h"
 #include "ui/controls/TextField.h"
 
@@ -12,6 +14,8 @@
 #include <QtMath>
 
 using namespace DesignTokens;
+
+static const SettingKey<QString> unsentQuestion { "unsentQuestion" };
 
 static QAbstractButton *makeRoundButton(const QString &name, DynamicColor fill, const QString &symbolName,
                                         int symbolSize)
@@ -59,7 +63,10 @@ ChatInputBar::ChatInputBar()
     connect(m_field, &QTextEdit::textChanged, this, [this] { m_send->setEnabled(!m_field->document()->isEmpty()); });
     connect(m_send, &QAbstractButton::clicked, this, [this] { emit sendRequested(m_field->toPlainText()); });
     connect(m_stop, &QAbstractButton::clicked, this, &ChatInputBar::stopRequested);
+    m_field->setPlainText(settings().value(unsentQuestion));
 }
+
+ChatInputBar::~ChatInputBar() { settings().setValue(unsentQuestion, m_field->toPlainText()); }
 
 void ChatInputBar::clear() { m_field->clear(); }
 
@@ -67,6 +74,8 @@ void ChatInputBar::setLoading(bool isLoading)
 {
     for (const QWidget *button : { m_send, m_stop })
         handOverKeyboard(button, [this] { return m_field; });
+    if (!isLoading)
+        ignoreLateStop(m_send); // which now comes under the pointer
     m_send->setVisible(!isLoading);
     m_stop->setVisible(isLoading);
 }

@@ -5,11 +5,13 @@
 class QAbstractButton;
 class QTextEdit;
 
-/// The field for the next question, which grows to four lines, with Send or Stop beside it.
+/// The field for the next question, which grows to four lines, with Send or Stop beside it. What was not sent is there
+/// again at the next start.
 class ChatInputBar final : public Card {
     Q_OBJECT
 public:
     ChatInputBar();
+    ~ChatInputBar() override;
 
     void clear();
     void setLoading(bool isLoading);
