@@ -9,11 +9,13 @@
 #include "tabcontent/NotebookTabViewController.h"
 #include "tabcontent/QueryTabViewController.h"
 #include "tabcontent/RecordedRun.h"
+#include "platform/UUID.h"
 
 static void followSession(AIAssistantContext *context, Services &services)
 {
     notifications().observe(brindleConnected, context, [context](const ConnectedInfo &info) {
-        context->setConnected(info.connection.type, info.connection.database, info.schema, info.connection.name);
+        context->setConnected(info.connection.type, info.connection.database, info.schema, info.connection.name,
+                              uuidText(info.connection.id));
     });
     notifications().observe(brindleDisconnected, context, [context] { context->setDisconnected(); });
     notifications().observe(brindleBrowseTable, context,

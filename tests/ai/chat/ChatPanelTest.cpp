@@ -308,13 +308,13 @@ TEST_F(ChatPanel, AfterASwitchOfTheConnectionAChartWaitsForAClick)
     clickButton(&panel, "Run");
     waitFor("Sold");
 
-    const QString name = "From the connection orchard";
+    const QString name = "Run on the connection orchard";
     context.setConnected(DatabaseType::sqlite, "garden", {}, "Garden");
     EXPECT_TRUE(visibleTexts(&panel).contains(name)) << "else the rows seem to be the garden's";
     clickButton(&panel, "Run");
     EXPECT_FALSE(visibleTexts(&panel).contains(name));
     context.setConnected(DatabaseType::postgresql, "orchard", {});
-    waitFor("From the connection Garden");
+    waitFor("Run on the connection Garden");
 }
 
 TEST_F(ChatPanel, AClickThatComesTooLateForStopSendsNothing)

@@ -170,8 +170,14 @@ TEST(Prompts, CarryTheQueryItsErrorAndWhatFitsOfTheConversation)
     };
     for (const auto &[databaseType, query, told] : secrets)
         EXPECT_EQ(queryForModel(query, databaseType), told);
-    EXPECT_EQ(errorForModel("Syntax error near 'password = 'x' WHERE' at line 1"), "Syntax error near '***'");
-    EXPECT_EQ(errorForModel("Duplicate entry 'me@example.org' for key 'email'"), "Duplicate entry for key 'email'");
+    EXPECT_EQ(errorForModel("Syntax error near 'password = 'x' WHERE' at line 1", ""), "Syntax error near '***'");
+    EXPECT_EQ(errorForModel("Duplicate entry 'me@example.org' for key 'email'", ""), "Duplicate entry for key 'email'");
+    EXPECT_EQ(errorForModel("Truncated incorrect INTEGER value: 'hunter7'", "ALTER TABLE login MODIFY pin INT"),
+              "Truncated incorrect INTEGER value: '***'");
+    EXPECT_EQ(errorForModel("invalid input syntax for type date: \"me\"", "SELECT email::date FROM users"),
+              "invalid input syntax for type date: '***'");
+    EXPECT_EQ(errorForModel("column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE n = 'Ann'"),
+              "column \"nam\" does not exist: \"Ann\"");
 }
 
 TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
@@ -189,6 +195,8 @@ TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
         "Add the customer's name to it",
         "Rewrite my last statement without a join",
         "How would you index that?",
+        "Rewrite that as a join",
+        "Add a column to it",
     };
     const char *afterFailure[] { "Why?",          "What's wrong?",  "What went wrong here?",    "That doesn’t work",
                                  "Does not work", "Fix the error!", "What does the error mean?" };
@@ -202,6 +210,10 @@ TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
         "List every film with the number of actors in it",
         "Which customer rented a film and never returned it?",
         "Is it possible to list all staff?",
+        "Is it normal that film has no index on title?",
+        "Which table stores my query history?",
+        "What is a window function and when do I use it?",
+        "Is there a table for this?",
         "Films that nobody has rented",
         "Give me the query for all late rentals",
         "Customers with wrong addresses",

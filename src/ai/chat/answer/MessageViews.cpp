@@ -95,6 +95,8 @@ QWidget *makeRunArea(const ChatMessage &message, const QueryActions &actions)
     auto *area = new QWidget;
     auto *column = flushColumn(area);
     column->setSpacing(6);
+    if (const QString &name = message.execution.elsewhere; !name.isEmpty())
+        column->addWidget(new ElidedLabel("Run on the connection " + name, Font::captionMedium(), Color::warning));
     if (!message.query)
         column->addWidget(makeQueryLine(message));
     column->addWidget(outcome);

@@ -27,7 +27,7 @@ bool ChatConversation::sendMessage(const QString &text, bool isAboutQuery)
     m_context.noteQuestion(request.currentQuery.has_value());
     for (const auto &[role, content] :
          { std::pair(ChatMessage::Role::user, prompt), { ChatMessage::Role::assistant, {} } })
-        m_messages << ChatMessage { role, content, m_context.databaseType(), m_context.connectionName() };
+        m_messages << ChatMessage { role, content, m_context.databaseType(), m_context.connection() };
     m_messages[m_messages.size() - 2].bringsLastQuery = request.currentQuery.has_value();
     m_messages.last().extent = AnswerExtent::growing;
     emit messageCountChanged();
@@ -59,7 +59,7 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
     // A follow-up question is about the tables of the first.
     QString said = prompt + '\n' + request.currentQuery.value_or("");
     for (const ChatMessage &earlier : m_messages) {
-        if (earlier.connection == m_context.connectionName())
+        if (earlier.connection == m_context.connection())
             request.conversation << earlier.remembered();
     }
     for (const AIConversationMessage &turn : std::as_const(request.conversation))
@@ -137,24 +137,20 @@ void ChatConversation::startNewConversation()
 
 void ChatConversation::startInlineQuery(const QUuid &messageID, const QString &sql)
 {
-    const auto message = std::ranges::find(m_messages, messageID, &ChatMessage::id);
-    if (message != m_messages.end()) {
-        message->connection = m_context.connectionName();
-        message->elsewhere.clear();
-    }
-    setExecution(messageID, { Phase::running, sql });
+    setExecution(messageID, { .phase = Phase::running, .code = sql, .connection = m_context.connection() });
     m_context.noteRun(sql);
     launch(runInlineQuery(messageID, sql, m_runs[messageID].begin()));
 }
 
 QCoro::Task<> ChatConversation::runInlineQuery(QUuid messageID, QString sql, std::stop_token stop)
 {
+    const AskedConnection connection = m_context.connection();
     AIInlineExecutionState outcome;
     try {
         const QueryResult result = co_await awaitFor(this, m_executeQuery(sql, stop));
-        outcome = { Phase::success, sql, CellResult::from(result) };
+        outcome = { Phase::success, sql, CellResult::from(result), connection };
     } catch (const std::exception &error) {
-        outcome = { Phase::failure, sql, CellResult::failure(errorMessage(error)) };
+        outcome = { Phase::failure, sql, CellResult::failure(errorMessage(error)), connection };
     }
     if (stop.stop_requested())
         co_return;
@@ -184,16 +180,32 @@ void ChatConversation::setExecution(const QUuid &messageID, const AIInlineExecut
     if (message == m_messages.end())
         return;
     message->execution = execution;
+    nameConnections(*message);
     emit messageChanged(message - m_messages.begin());
+}
+
+bool ChatConversation::nameConnections(ChatMessage &message) const
+{
+    const AskedConnection &open = m_context.connection();
+    const auto nameOf = [&open](const AskedConnection &other) {
+        return other.name == open.name && other != open ? other.name + " (another of this name)" : other.name;
+    };
+    const bool isElsewhere = m_context.isConnected() && message.connection != open;
+    AIInlineExecutionState &run = message.execution;
+    const bool ranElsewhere
+        = run.phase != Phase::idle && m_context.isConnected() && (isElsewhere || run.connection != open);
+    const QString about = isElsewhere ? nameOf(message.connection) : QString();
+    const QString ranOn = ranElsewhere ? nameOf(run.connection) : QString();
+    const bool isNew = about != message.elsewhere || ranOn != run.elsewhere;
+    message.elsewhere = about;
+    run.elsewhere = ranOn;
+    return isNew;
 }
 
 void ChatConversation::nameOtherConnections()
 {
     for (qsizetype index = 0; index < m_messages.size(); ++index) {
-        ChatMessage &message = m_messages[index];
-        const bool isElsewhere = m_context.isConnected() && message.connection != m_context.connectionName();
-        const QString name = isElsewhere ? message.connection : QString();
-        if (std::exchange(message.elsewhere, name) != name)
+        if (nameConnections(m_messages[index]))
             emit messageChanged(index);
     }
 }

@@ -46,6 +46,8 @@ private:
     QCoro::Task<> runInlineQuery(QUuid messageID, QString sql, std::stop_token stop);
     /// What the answers propose also runs in the editors.
     void noteRun(const QString &sql, const std::optional<QString> &error);
+    /// Whether what a message says of them has changed.
+    bool nameConnections(ChatMessage &message) const;
     void nameOtherConnections();
     void setExecution(const QUuid &messageID, const AIInlineExecutionState &execution);
     void setLoading(bool isLoading);

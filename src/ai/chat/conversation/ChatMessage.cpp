@@ -103,9 +103,9 @@ QList<AIConversationMessage> ChatMessage::remembered() const
             ? "That query"
             : "I ran this query:\n" + AIContextBuilder::queryForModel(failedRun->sql, dialect) + "\n\nIt";
         // A note of the model's own would teach it to write such notes.
-        turns << AIConversationMessage {
-            Role::user, failed + " failed with error:\n" + AIContextBuilder::errorForModel(failedRun->error)
-        };
+        turns << AIConversationMessage { Role::user,
+                                         failed + " failed with error:\n"
+                                             + AIContextBuilder::errorForModel(failedRun->error, failedRun->sql) };
     }
     return turns;
 }

@@ -3,6 +3,7 @@
 #include "ai/chat/conversation/AIQueryLanguage.h"
 #include "ai/chat/conversation/AnswerExtent.h"
 #include "ai/service/AIResponse.h"
+#include "ai/service/context/AIAssistantContext.h"
 #include "model/cell/CellResult.h"
 
 #include <QUuid>
@@ -19,10 +20,13 @@ struct AIInlineExecutionState {
     QString code;
     /// The rows of a success, or the error of a failure.
     CellResult result;
+    AskedConnection connection;
+    /// The name of that, where the answer is about another one or another is open.
+    QString elsewhere;
 
     bool operator==(const AIInlineExecutionState &other) const
     {
-        return phase == other.phase && code == other.code
+        return phase == other.phase && code == other.code && elsewhere == other.elsewhere
             && (phase == Phase::idle || phase == Phase::running || result == other.result);
     }
 };
@@ -53,9 +57,9 @@ struct ChatMessage {
     /// The user's plain text, or the assistant's Markdown.
     QString content;
     DatabaseType dialect = DatabaseType::postgresql;
-    /// The name of the one that was open when it was written, or when its query last ran.
-    QString connection;
-    /// The same, while another is open.
+    /// The one that was open when it was written.
+    AskedConnection connection;
+    /// Its name, while another is open.
     QString elsewhere;
     /// When the whole answer is one query. Queries amid prose stay in `content`.
     std::optional<ProposedQuery> query;

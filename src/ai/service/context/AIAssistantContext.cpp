@@ -65,13 +65,13 @@ QList<SuggestedPrompt> promptsAbout(const QList<TableInfo> &tables)
 }
 
 void AIAssistantContext::setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema,
-                                      const QString &connectionName)
+                                      const QString &connectionName, const QString &connectionId)
 {
     m_isConnected = true;
     ++m_session;
     m_databaseType = type;
     m_databaseName = databaseName;
-    m_connectionName = connectionName.isEmpty() ? databaseName : connectionName;
+    m_connection = { connectionId + '/' + databaseName, connectionName.isEmpty() ? databaseName : connectionName };
     m_activeTable.reset();
     forgetQuery();
     setSchema(schema);
@@ -81,7 +81,7 @@ void AIAssistantContext::setDisconnected()
 {
     m_isConnected = false;
     m_databaseName.clear();
-    m_connectionName.clear();
+    m_connection = {};
     m_activeTable.reset();
     forgetQuery();
     setSchema({});

@@ -13,6 +13,14 @@ struct SuggestedPrompt {
     bool operator==(const SuggestedPrompt &) const = default;
 };
 
+/// A connection and its database. Several may have one name.
+struct AskedConnection {
+    QString id;
+    QString name;
+
+    bool operator==(const AskedConnection &) const = default;
+};
+
 /// What the assistant knows of the user's work.
 class AIAssistantContext final : public QObject {
     Q_OBJECT
@@ -23,8 +31,8 @@ public:
     /// That of the last connection while there is none.
     DatabaseType databaseType() const { return m_databaseType; }
     const QString &databaseName() const { return m_databaseName; }
-    /// As the user calls it. Empty while there is none.
-    const QString &connectionName() const { return m_connectionName; }
+    /// Its name is the user's. Empty while there is none.
+    const AskedConnection &connection() const { return m_connection; }
     /// Another number after each connect.
     int session() const { return m_session; }
     /// The query last run, in an SQL tab or in the chat.
@@ -37,7 +45,7 @@ public:
 
     /// A connection without a name of its own is called like its database.
     void setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema,
-                      const QString &connectionName = {});
+                      const QString &connectionName = {}, const QString &connectionId = {});
     void setDisconnected();
     void setSchema(const SchemaInfo &schema);
     /// The user has moved on, so the last error is forgotten.
@@ -59,7 +67,7 @@ private:
     bool m_isConnected = false;
     DatabaseType m_databaseType = DatabaseType::postgresql;
     QString m_databaseName;
-    QString m_connectionName;
+    AskedConnection m_connection;
     int m_session = 0;
     SchemaInfo m_schema;
     std::optional<TableInfo> m_activeTable;

@@ -34,10 +34,12 @@ bool namesLastQuery(const QString &question)
     static const QStringList owners { "my", "last", "previous", "current" };
     // "Give me the query for …" wants a new one.
     static const QStringList wishes { "for", "to", "that", "which" };
+    // "My query history" is none.
+    static const QStringList things { "history", "log", "logs", "editor", "cache", "language", "planner", "tool" };
     const QStringList words = wordsIn(question);
     for (qsizetype index = 0; index < words.size(); ++index) {
         const QString before = words.value(index - 1);
-        if (names.contains(words[index])
+        if (names.contains(words[index]) && !things.contains(words.value(index + 1))
             && (owners.contains(before) || owners.contains(words.value(index - 2)) || before == "this"
                 || (before == "the" && !wishes.contains(words.value(index + 1)))))
             return true;
@@ -57,22 +59,27 @@ bool pointsAtLastQuery(const QString &question, const SchemaInfo &schema, bool h
     };
 
     const QStringList words = wordsIn(question);
-    bool hasNamedTable = false;
+    // "What is a view, and when do I use it?" speaks of the view.
+    bool hasNamedThing = false;
     for (qsizetype index = 0; index < words.size(); ++index) {
         const QString &word = words[index];
         const QString before = words.value(index - 1), after = words.value(index + 1);
-        const bool isAtAnEnd = index == 0 || index + 1 == words.size();
-        if (word == "this" || (word == "that" && isAtAnEnd)) {
-            if (!things.contains(singular(after)) && !isTable(after))
+        const bool isPronoun = index == 0 || index + 1 == words.size() || after == "as" || after == "into";
+        // "Add a column to it"
+        const bool mayBeQuery = !hasNamedThing || before == "to";
+        if (word == "this" || (word == "that" && isPronoun)) {
+            if (mayBeQuery && !things.contains(singular(after)) && !isTable(after))
                 return true;
         } else if (word == "it") {
-            // Behind a table it means that one, except in "Add the customer to it".
-            if ((!hasNamedTable || before == "to") && after != "possible")
+            // "Is it normal that …"
+            const bool announces
+                = before == "is" && (words.value(index + 2) == "that" || words.value(index + 2) == "to");
+            if (mayBeQuery && !announces)
                 return true;
         } else if (hasFailed && complains(before, word, after)) {
             return true;
         }
-        hasNamedTable |= isTable(word);
+        hasNamedThing |= isTable(word) || word == "a" || word == "an";
     }
     return false;
 }

@@ -126,8 +126,8 @@ QString baseText(const AIRequest &request, DatabaseType databaseType)
     case RequestType::optimizeQuery: return "Optimize this " + query + " for better performance:\n\n" + request.prompt;
     case RequestType::fixError:
         return "This " + query + " failed with error:\n"
-            + AIContextBuilder::errorForModel(request.queryError.value_or("")) + "\n\nFix the query:\n\n"
-            + request.prompt;
+            + AIContextBuilder::errorForModel(request.queryError.value_or(""), request.currentQuery.value_or(""))
+            + "\n\nFix the query:\n\n" + request.prompt;
     case RequestType::textToSQL: break;
     }
     return request.prompt;
@@ -156,20 +156,38 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
     if (request.currentQuery)
         text += "\n\nCurrent query:\n" + queryForModel(*request.currentQuery, databaseType);
     if (request.queryError && request.requestType != RequestType::fixError)
-        text += "\n\nIt failed with error:\n" + errorForModel(*request.queryError);
+        text += "\n\nIt failed with error:\n" + errorForModel(*request.queryError, *request.currentQuery);
     if (request.conversation.isEmpty())
         return text;
     return "Recent conversation:" + transcript(request.conversation) + "\n\nCurrent request:\n" + text;
 }
 
-QString AIContextBuilder::errorForModel(const QString &message)
+/// Names that the server quotes stay, and so does what the query holds itself. Any other quotation is a row's value.
+static QString withoutRowValues(const QString &message, const QString &query)
+{
+    static const QRegularExpression quotation(
+        R"((?i)(\b(?:column|relation|table|view|index|constraint|key|function|schema|type|role|database|collation|near|in|at|of)\s+)?("[^"\n]*"|'[^'\n]*'))");
+    QString told;
+    qsizetype end = 0;
+    for (const auto &match : quotation.globalMatch(message)) {
+        const QStringView quoted = match.capturedView(2);
+        if (match.hasCaptured(1) || query.contains(quoted.sliced(1).chopped(1)))
+            continue;
+        told += QStringView(message).sliced(end, match.capturedStart(2) - end);
+        told += u"'***'";
+        end = match.capturedEnd(2);
+    }
+    return told + message.sliced(end);
+}
+
+QString AIContextBuilder::errorForModel(const QString &message, const QString &query)
 {
     // PostgreSQL quotes the row in the details, MySQL the key's value.
     static const QRegularExpression row(R"((?s)\nDETAIL:.*?(?=\n(?:HINT|QUERY|CONTEXT):|$))");
     static const QRegularExpression key(R"((?s)(Duplicate entry) '.*'(?= for key))");
     // It may quote a part of the query, whose own quotes tell no longer where a string begins.
     static const QRegularExpression quotation("(?s)'.*");
-    QString told = QString(message).remove(row).replace(key, "\\1");
+    QString told = withoutRowValues(QString(message).remove(row).replace(key, "\\1"), query);
     if (namesSecret(told))
         told.replace(quotation, "'***'");
     return redactSecrets(withoutBarePasswords(told));
