@@ -247,7 +247,7 @@ void TableModeViewController::showStructure()
             return this;
         m_filterBar->hide();
         const TableQuery &query = m_pager->query();
-        QWidget *view = makeStructureView(m_currentTab, query.table, query.databaseType);
+        QWidget *view = makeStructureView(m_currentTab, query.table, query.databaseType, m_pager->engine());
         m_pages->setCurrentIndex(m_pages->addWidget(view));
         return view;
     });

@@ -124,7 +124,7 @@ void TableBrowserView::showTab(TableViewTab tab)
 QWidget *TableBrowserView::makeContent(TableViewTab tab)
 {
     if (tab != TableViewTab::data)
-        return makeStructureView(tab, m_table, m_connection.type);
+        return makeStructureView(tab, m_table, m_connection.type, m_engine);
     auto *content = new TableDataTab(m_table, m_engine);
     connect(content, &TableDataTab::committingChanged, this, &TableBrowserView::committingChanged);
     return content;

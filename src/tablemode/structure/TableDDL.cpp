@@ -71,14 +71,6 @@ QString foreignKeyLine(const QList<ForeignKeyInfo> &pairs, DatabaseType type)
         + (targets.contains("") ? "" : ' ' + nameList(targets, type)) + foreignKeyActionClause(key, type);
 }
 
-/// A key that points to a partitioned table has a copy for each partition, which PostgreSQL makes itself.
-bool isCopyForPartition(const ForeignKeyInfo &key, const TableInfo &table)
-{
-    const auto isOriginal
-        = [&key](const ForeignKeyInfo &other) { return !other.isInherited && other.sourceColumn == key.sourceColumn; };
-    return key.isInherited && std::ranges::any_of(table.foreignKeys, isOriginal);
-}
-
 QString tableDDL(const TableInfo &table, DatabaseType type)
 {
     QStringList entries, indexes;
@@ -96,10 +88,8 @@ QString tableDDL(const TableInfo &table, DatabaseType type)
     }
     for (const QStringList &key : table.unnamedUniqueKeys)
         entries << "UNIQUE " + nameList(key, type);
-    for (const QList<ForeignKeyInfo> &pairs : wholeForeignKeys(table)) {
-        if (!isCopyForPartition(pairs.first(), table))
-            entries << foreignKeyLine(pairs, type);
-    }
+    for (const QList<ForeignKeyInfo> &pairs : wholeForeignKeys(table))
+        entries << foreignKeyLine(pairs, type);
 
     QStringList blocks { "CREATE TABLE " + tableName(table.schema, table.name, type) + " (\n" + indent
                              + entries.join(",\n" + indent) + "\n)"

@@ -8,10 +8,20 @@ static SchemaListCell nullabilityBadge(bool isNullable)
                       : SchemaListCell().addBadge("NOT NULL", Color::systemOrange);
 }
 
+/// What a column holds where nobody gives it a value.
+static std::optional<QString> valueOf(const ColumnDefinition &column)
+{
+    if (!column.valueClause)
+        return column.defaultValue;
+    const QString clause = *column.valueClause;
+    return clause.startsWith("DEFAULT ") ? clause.sliced(8) : clause;
+}
+
 static QList<SchemaListView::Row> rowsOf(const QList<ColumnDefinition> &columns)
 {
     QList<SchemaListView::Row> rows;
     for (const ColumnDefinition &column : columns) {
+        const auto value = valueOf(column);
         SchemaListCell name, keyMark;
         if (column.isPrimaryKey) {
             name.addSymbol("key.fill", Color::systemOrange);
@@ -21,10 +31,10 @@ static QList<SchemaListView::Row> rowsOf(const QList<ColumnDefinition> &columns)
         rows.append({
             SchemaListCell().addText(QString::number(column.position), Font::monoCaption(), Color::tertiaryLabel),
             name,
-            SchemaListCell().addText(column.dataType, Font::monoSmall(), Color::accent),
+            SchemaListCell().addText(column.declaredType.value_or(column.dataType), Font::monoSmall(), Color::accent),
             nullabilityBadge(column.isNullable),
-            SchemaListCell().addText(column.defaultValue.value_or("—"), Font::monoCaption(),
-                                     column.defaultValue ? Color::label : Color::tertiaryLabel),
+            SchemaListCell().addText(value.value_or("—"), Font::monoCaption(),
+                                     value ? Color::label : Color::tertiaryLabel),
             keyMark,
         });
     }

@@ -94,13 +94,14 @@ FROM ...;)");
 
 TEST(TableDDL, CopiesWhatItShowsAndSaysSoForAMoment)
 {
-    TableDDLView view(orders(), postgresql);
+    TableDDLView view(orders(), postgresql, nullptr);
     showAndActivate(&view, 860, 300);
     savePictures(&view, "table-ddl");
-    EXPECT_EQ(view.findChild<QPlainTextEdit *>()->toPlainText(), ddlText(orders(), postgresql));
+    const QString shown = view.findChild<QPlainTextEdit *>()->toPlainText();
+    EXPECT_TRUE(shown.startsWith("-- A summary only") && shown.endsWith(ddlText(orders(), postgresql))) << shown;
 
     clickButton(&view, "Copy");
-    EXPECT_EQ(QGuiApplication::clipboard()->text(), ddlText(orders(), postgresql));
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), shown);
     EXPECT_TRUE(findButton(&view, "Copied"));
     EXPECT_TRUE(eventually([&] { return findButton(&view, "Copy"); }));
 }
@@ -117,6 +118,26 @@ TEST(SchemaLists, ListWhatTheDescriptionHoldsInItsOrder)
     EXPECT_THAT(shownRows(TableForeignKeysView(orders().foreignKeys), "table-foreign-keys"),
                 ElementsAre("to_customer|customer_id|customers.id|cascade|no action",
                             "to_status|status|statuses.name|SET NULL|RESTRICT"));
+}
+
+TEST(SchemaLists, TellWhatIsDeclared)
+{
+    EXPECT_THAT(shownRows(TableStructureView({ { .name = "id",
+                                                 .dataType = "int",
+                                                 .declaredType = "int(10) unsigned",
+                                                 .valueClause = "AUTO_INCREMENT" },
+                                               { .name = "made",
+                                                 .dataType = "TEXT",
+                                                 .defaultValue = "datetime('now')",
+                                                 .declaredType = "",
+                                                 .valueClause = "DEFAULT (datetime('now'))" } }),
+                          "table-structure-declared"),
+                ElementsAre("0|id|int(10) unsigned|NULL|AUTO_INCREMENT|", "0|made||NULL|(datetime('now'))|"));
+    const QString statement = "CREATE UNIQUE INDEX half ON t (a) WHERE b\n> 0";
+    EXPECT_THAT(shownRows(TableIndexesView({ { "half", { "a" }, true, "btree", { "c" }, "b > 0" },
+                                             { "half", { "a" }, true, "btree", {}, {}, statement } }),
+                          "table-indexes-partial"),
+                ElementsAre("half|a INCLUDE (c) WHERE b > 0|BTREE|Unique", "half|a WHERE b > 0|BTREE|Unique"));
 }
 
 TEST(SchemaLists, SayWhenThereIsNothingToList)

@@ -81,6 +81,7 @@ JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
 JOIN pg_catalog.pg_attribute a ON a.attrelid = r.oid AND a.attnum = ANY (i.indkey[0:i.key_count - 1])
 WHERE i.indisprimary AND n.nspname NOT IN ('pg_catalog', 'information_schema'))";
 
+// A key that points to a partitioned table has a copy for each partition, which PostgreSQL makes itself.
 constexpr auto foreignKeysQuery = R"(
 SELECT source_schema.nspname, source.relname, con.conname, source_column.attname,
        target_schema.nspname, target.relname, target_column.attname,
@@ -97,6 +98,8 @@ JOIN pg_catalog.pg_attribute source_column
 JOIN pg_catalog.pg_attribute target_column
      ON target_column.attrelid = target.oid AND target_column.attnum = keys.target_number
 WHERE con.contype = 'f' AND source_schema.nspname NOT IN ('pg_catalog', 'information_schema')
+  AND NOT EXISTS (SELECT 1 FROM pg_catalog.pg_constraint original
+                  WHERE original.oid = con.parent AND original.conrelid = con.conrelid)
 ORDER BY source_schema.nspname, source.relname, con.conname, keys.ordinality)";
 
 // One row for each column or expression of an index.

@@ -100,6 +100,23 @@ TEST(PostgreSQLCatalog, MarksTheKeysThatPartitionsInherit)
     EXPECT_TRUE(schema.find("public", "part")->foreignKeys.at(0).isInherited);
 }
 
+TEST(PostgreSQLCatalog, ListsAKeyToAPartitionedTableOnce)
+{
+    const SchemaInfo schema = wait(connectedEngine(createDatabase(R"(
+        CREATE TABLE whole (id int PRIMARY KEY) PARTITION BY RANGE (id);
+        CREATE TABLE low PARTITION OF whole FOR VALUES FROM (0) TO (9) PARTITION BY RANGE (id);
+        CREATE TABLE lowest PARTITION OF low DEFAULT;
+        CREATE TABLE high PARTITION OF whole DEFAULT;
+        CREATE TABLE source (id int REFERENCES whole) PARTITION BY LIST (id);
+        CREATE TABLE part PARTITION OF source DEFAULT)"))
+                                       ->fetchSchema());
+    for (const char *table : { "source", "part" }) {
+        const QList<ForeignKeyInfo> keys = schema.find("public", table)->foreignKeys;
+        ASSERT_EQ(keys.size(), 1) << table;
+        EXPECT_EQ(keys.first().referencedTable, "whole");
+    }
+}
+
 TEST(PostgreSQLCatalog, TellsOverloadsAndProceduresApart)
 {
     const auto engine = connectedEngine(createDatabase(R"sql(

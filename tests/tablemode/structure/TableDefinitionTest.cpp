@@ -1,0 +1,138 @@
+#include "tablemode/structure/TableDefinition.h"
+
+#include "support/SQLTestDatabase.h"
+#include "support/Widgets.h"
+#include "tablemode/structure/TableDDLView.h"
+
+#include <QPlainTextEdit>
+
+namespace {
+
+struct Fixture {
+    /// What the tables need of the database: the definitions do not make it.
+    QString needs;
+    QString tables;
+    /// In an order in which they can be made.
+    QStringList names;
+};
+
+Fixture fixtureFor(DatabaseType type)
+{
+    if (type == DatabaseType::postgresql) {
+        return { R"sql(CREATE TYPE mood AS ENUM ('sad'); CREATE TYPE pair AS (x int, y int);
+                       CREATE FOREIGN DATA WRAPPER wrapper; CREATE SERVER far FOREIGN DATA WRAPPER wrapper)sql",
+                 R"sql(
+            CREATE TABLE tenant (id int, zone int, PRIMARY KEY (id, zone) WITH (fillfactor = 60));
+            CREATE TABLE booking (span int4range, room int CHECK (room < 100),
+                                  EXCLUDE USING gist (span WITH &&) WHERE (room > 0) DEFERRABLE INITIALLY DEFERRED);
+            CREATE TABLE invoice (id serial PRIMARY KEY, a int, b int, c int, d int,
+                FOREIGN KEY (a, b) REFERENCES tenant ON DELETE SET NULL (b),
+                CONSTRAINT "Full" FOREIGN KEY (c, d) REFERENCES tenant MATCH FULL DEFERRABLE INITIALLY DEFERRED);
+            ALTER TABLE invoice ADD CONSTRAINT later CHECK (a > 5) NOT VALID;
+            COMMENT ON TABLE invoice IS 'it''s \ mine'; COMMENT ON COLUMN invoice.a IS 'A';
+            COMMENT ON CONSTRAINT later ON invoice IS 'L'; COMMENT ON INDEX invoice_pkey IS 'I';
+            CREATE TABLE animal (
+                id int GENERATED ALWAYS AS IDENTITY (START 1000 INCREMENT -5 MINVALUE -9 MAXVALUE 2000 CYCLE),
+                name text COLLATE "C" DEFAULT 'x' CHECK (name <> ''));
+            CREATE TABLE dog (mood mood NOT NULL DEFAULT 'sad') INHERITS (animal);
+            ALTER TABLE dog ALTER name SET DEFAULT 'rex';
+            CREATE UNLOGGED TABLE "Odd ""Name" ("a b" varchar(9), n int GENERATED ALWAYS AS (length("a b")) STORED,
+                                                big text) WITH (fillfactor = 50);
+            ALTER TABLE "Odd ""Name" ALTER big SET STORAGE EXTERNAL;
+            CREATE UNIQUE INDEX half ON "Odd ""Name" (lower("a b") DESC) INCLUDE (n) WHERE n > 3;
+            CREATE TABLE pay (id int, day date, a int, b int, PRIMARY KEY (id, day),
+                              FOREIGN KEY (a, b) REFERENCES tenant) PARTITION BY RANGE (day);
+            CREATE INDEX ON pay (a);
+            CREATE TABLE early PARTITION OF pay FOR VALUES FROM (MINVALUE) TO ('2025-01-01');
+            CREATE TABLE refund (pay int, day date, FOREIGN KEY (pay, day) REFERENCES pay);
+            CREATE TABLE typed OF pair (x NOT NULL);
+            CREATE FOREIGN TABLE remote (a int OPTIONS (name 'A b') NOT NULL) SERVER far OPTIONS (t 'it''s');
+            CREATE VIEW seen WITH (security_barrier) AS SELECT id AS "Id" FROM pay)sql",
+                 { "tenant", "booking", "invoice", "animal", "dog", "Odd \"Name", "pay", "early", "refund", "typed",
+                   "remote", "seen" } };
+    }
+    if (type == DatabaseType::mysql) {
+        return { "SELECT 1",
+                 R"sql(
+            CREATE TABLE parent (a int, b int, PRIMARY KEY (b, a)) COMMENT 'it''s';
+            CREATE TABLE `odd ``name` (
+                id smallint unsigned AUTO_INCREMENT PRIMARY KEY COMMENT 'number', a int, b int,
+                price decimal(5, 2) DEFAULT 4.90 CHECK (price > 0), twice int AS (price * 2) STORED,
+                story text, UNIQUE (story(10)), FULLTEXT (story),
+                CONSTRAINT `To parent` FOREIGN KEY (a, b) REFERENCES parent (b, a) ON DELETE CASCADE)
+                ENGINE InnoDB DEFAULT CHARSET latin1 ROW_FORMAT DYNAMIC;
+            CREATE TABLE parts (day int) PARTITION BY RANGE (day) (PARTITION early VALUES LESS THAN (9),
+                                                                  PARTITION late VALUES LESS THAN MAXVALUE);
+            CREATE VIEW seen AS SELECT 4711 AS price)sql",
+                 { "parent", "odd `name", "parts", "seen" } };
+    }
+    return { "SELECT 1",
+             R"sql(
+        CREATE TABLE strict (id INTEGER PRIMARY KEY AUTOINCREMENT, a ANY CHECK (a <> 3),
+                             "b c" TEXT UNIQUE ON CONFLICT IGNORE) STRICT;
+        CREATE UNIQUE INDEX half ON strict (lower("b c") DESC) WHERE a > 0;
+        CREATE TRIGGER refuse BEFORE DELETE ON strict BEGIN SELECT raise(ABORT, 'no'); SELECT 1; END;
+        CREATE TABLE "it's" (a REFERENCES strict DEFERRABLE INITIALLY DEFERRED, b, PRIMARY KEY (b, a)) WITHOUT ROWID;
+        CREATE VIRTUAL TABLE words USING fts5(title, body, tokenize = 'porter');
+        CREATE VIEW seen AS SELECT a FROM strict -- all
+        )sql",
+             { "strict", "it's", "words", "seen" } };
+}
+
+QString definitionOf(const SQLTestDatabase &database, const QString &name)
+{
+    const DatabaseType type = database.engine->databaseType();
+    const TableInfo table { .name = name,
+                            .schema = database.schema(),
+                            .kind = name == "seen" ? SchemaTableKind::view : SchemaTableKind::table };
+    return TableDefinition::script(wait(database.engine->executeOwnQuery(TableDefinition::query(table, type))), type);
+}
+
+using TableDefinitionOnServer = testing::TestWithParam<DatabaseType>;
+INSTANTIATE_FOR_SQL_ENGINES(TableDefinitionOnServer);
+
+TEST_P(TableDefinitionOnServer, MakesTheSameTablesInAnEmptyDatabase)
+{
+    const Fixture fixture = fixtureFor(GetParam());
+    const SQLTestDatabase original(GetParam(), fixture.needs + ';' + fixture.tables);
+    const SQLTestDatabase copy(GetParam(), fixture.needs);
+    for (const QString &name : fixture.names) {
+        const QString definition = definitionOf(original, name);
+        SCOPED_TRACE(definition);
+        wait(copy.engine->executeStatements(definition));
+        EXPECT_EQ(definitionOf(copy, name), definition);
+    }
+}
+
+TEST(TableDefinition, KeepsWhatPostgreSQLRefuses)
+{
+    const Fixture fixture = fixtureFor(DatabaseType::postgresql);
+    const SQLTestDatabase database(DatabaseType::postgresql, fixture.needs + ';' + fixture.tables);
+    const std::pair<const char *, const char *> cases[] {
+        { "booking", "EXCLUDE USING gist (span WITH &&) WHERE ((room > 0)) DEFERRABLE INITIALLY DEFERRED" },
+        { "invoice", "ON DELETE SET NULL (b)" },
+        { "invoice", "MATCH FULL DEFERRABLE INITIALLY DEFERRED" },
+        { "invoice", "CREATE SEQUENCE public.invoice_id_seq AS integer;" },
+        { "animal", "INCREMENT BY -5 MINVALUE -9 MAXVALUE 2000 START WITH 1000 CYCLE" },
+        { "dog", "INHERITS (public.animal)" },
+        { "early", "ATTACH PARTITION public.early FOR VALUES FROM (MINVALUE) TO ('2025-01-01')" },
+    };
+    for (const auto &[table, expected] : cases)
+        EXPECT_THAT(definitionOf(database, table).toStdString(), testing::HasSubstr(expected));
+    EXPECT_EQ(definitionOf(database, "refund").count("FOREIGN KEY"), 1);
+    EXPECT_NE(wait(database.engine->execute("SHOW search_path")).rows->bytes(0, 0), "") << "the session keeps its own";
+}
+
+TEST_P(TableDefinitionOnServer, GivesWayToASummaryWithTheReason)
+{
+    const SQLTestDatabase database(GetParam(), "CREATE TABLE here (a int CHECK (a > 4711))");
+    const auto shows = [&](const QString &name, const QString &text) {
+        const TableInfo table { .name = name, .schema = database.schema(), .columns = { { "a", "int" } } };
+        TableDDLView view(table, GetParam(), database.engine);
+        return eventually([&] { return view.findChild<QPlainTextEdit *>()->toPlainText().contains(text); });
+    };
+    EXPECT_TRUE(shows("here", "4711"));
+    EXPECT_TRUE(shows("gone", "-- A summary only"));
+}
+
+}
