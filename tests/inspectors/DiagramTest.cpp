@@ -106,6 +106,24 @@ protected:
 using DiagramOfEngine = testing::TestWithParam<DatabaseType>;
 INSTANTIATE_FOR_SQL_ENGINES(DiagramOfEngine);
 
+TEST(Diagram, NamesTypesAsDeclaredAndWhatFillsAColumn)
+{
+    const auto column = [](const QString &type, const QString &value) {
+        return ColumnDefinition { .name = "a", .dataType = "text", .declaredType = type, .valueClause = value };
+    };
+    const TableInfo table {
+        .name = "t",
+        .columns = { column("varchar(40)", "DEFAULT 'x'"), column("int", "GENERATED ALWAYS AS IDENTITY"),
+                     column("int", "GENERATED ALWAYS AS (b + 1) STORED"), column("int(10) unsigned", "AUTO_INCREMENT") }
+    };
+    QStringList types;
+    const Diagram diagram = Diagram::of({ { { "public", { table } } } });
+    for (const Diagram::Row &row : diagram.tables.first().rows)
+        types << row.type;
+    EXPECT_EQ(types,
+              (QStringList { "varchar(40)", "int identity", "int generated", "int(10) unsigned auto_increment" }));
+}
+
 TEST_P(DiagramOfEngine, HasOneLineForEachKey)
 {
     SQLTestDatabase database(GetParam(), company);

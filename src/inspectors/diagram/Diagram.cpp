@@ -34,13 +34,24 @@ QList<Reference> referencesAmong(const QList<TableInfo> &tables)
     return references;
 }
 
+/// As it is declared, and what fills the column by itself.
+QString typeOf(const ColumnDefinition &column)
+{
+    const QString type = column.declaredType.value_or(column.dataType), value = column.valueClause.value_or("");
+    if (value.endsWith("AS IDENTITY"))
+        return type + " identity";
+    if (value.endsWith("AUTO_INCREMENT"))
+        return type + " auto_increment";
+    return value.startsWith("GENERATED") ? type + " generated" : type;
+}
+
 /// Keys and the columns at which lines end always get a row; the others fill what is left.
 QList<Diagram::Row> rowsOf(const TableInfo &table, const QSet<QString> &referencedColumns)
 {
     QList<Diagram::Row> rows;
     for (const ColumnDefinition &column : table.columns) {
         const bool isForeignKey = std::ranges::count(table.foreignKeys, column.name, &ForeignKeyInfo::sourceColumn) > 0;
-        rows.append({ column.name, column.dataType, column.isPrimaryKey, isForeignKey });
+        rows.append({ column.name, typeOf(column), column.isPrimaryKey, isForeignKey });
     }
     for (qsizetype index = rows.size() - 1; index >= 0 && rows.size() > usualRowLimit; --index) {
         if (!rows[index].isPrimaryKey && !rows[index].isForeignKey && !referencedColumns.contains(rows[index].name))
