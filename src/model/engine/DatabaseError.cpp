@@ -58,6 +58,12 @@ DatabaseError DatabaseError::outcomeUnknown()
              "Connect again, and look at the data before you repeat them." };
 }
 
+DatabaseError DatabaseError::partlySaved(const DatabaseError &refusal)
+{
+    return { Kind::outcomeUnknown, "Some of the changes may be saved: ",
+             "a table without transactions has kept those made before.\n" + refusal.detail(), refusal.sqlState() };
+}
+
 DatabaseError DatabaseError::schemaFetchFailed(const QString &detail)
 {
     return { Kind::schemaFetchFailed, "Schema fetch failed: ", detail };

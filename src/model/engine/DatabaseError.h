@@ -26,6 +26,8 @@ public:
     static DatabaseError connectionLost(const QString &detail, const QString &sqlState = {});
     /// The same where the statement may have saved changes for good, so that repeating it may make them twice.
     static DatabaseError outcomeUnknown();
+    /// A refusal that came too late to undo all of a transaction, which then must not simply be repeated either.
+    static DatabaseError partlySaved(const DatabaseError &refusal);
     static DatabaseError schemaFetchFailed(const QString &detail);
     static DatabaseError unsupportedOperation(const QString &detail);
     static DatabaseError notConnected();

@@ -51,6 +51,9 @@ public:
 
     Q_DISABLE_COPY_MOVE(Attempt)
 
+    /// Whether a table without transactions may have kept changes.
+    bool mayHaveSaved() const { return m_hasSentChanges && !m_isSurelyUndone; }
+
     void run()
     {
         const qsizetype size = !m_isTogether ? 1 : m_connection.isMariaDB() ? 500 : 50;
@@ -79,19 +82,21 @@ private:
     QStringList beginning() const
     {
         QStringList texts;
+        texts << MySQLUndoing::queries(m_statements);
         if (m_isTogether)
-            texts << MySQLUndoing::queries(m_statements) << shortPatience();
+            texts << shortPatience();
         if (m_suspendsAutocommit)
             texts << MySQLTransaction::suspendingAutocommit;
         return texts;
     }
 
     /// Or what is known of a table.
-    void readSetting(MySQLPipeline &answers) const
+    void readSetting(MySQLPipeline &answers)
     {
         try {
             const QueryResult answer = answers.next();
-            if (!answer.columns.isEmpty() && !MySQLUndoing::isSure(answer))
+            m_isSurelyUndone &= answer.columns.isEmpty() || MySQLUndoing::isSure(answer);
+            if (m_isTogether && !m_isSurelyUndone)
                 throw MustGoOneByOne();
         } catch (const DatabaseError &error) {
             if (!m_isTogether || error.kind() != DatabaseError::Kind::queryFailed)
@@ -113,6 +118,7 @@ private:
             texts << usualPatience;
         const CancelOnStop cancel = MySQLExecution::cancelling(m_connection, m_stop);
         MySQLPipeline answers(m_connection, texts);
+        m_hasSentChanges = true;
         for (const TransactionStatement &statement : portion)
             runForRow(statement, [&] { checkChange(statement, answers); });
         if (isToBePatient) {
@@ -176,6 +182,8 @@ private:
     const bool m_suspendsAutocommit;
     const std::stop_token &m_stop;
     bool m_isImpatient = m_isTogether;
+    bool m_isSurelyUndone = true;
+    bool m_hasSentChanges = false;
 };
 
 }
@@ -205,9 +213,11 @@ static void run(MySQLConnection &connection, const QList<TransactionStatement> &
         EngineQueue::throwIfStopped(stop);
         reportingUnknownOutcome(connection, [&] { connection.execute(commit); }, [] { return true; });
     } catch (const DatabaseError &error) {
+        if (error.kind() == DatabaseError::Kind::connectionLost && attempt.mayHaveSaved())
+            throw DatabaseError::outcomeUnknown();
         if (rollBack(connection))
             throw;
-        throw error.after("A table without transactions has kept the changes made before.");
+        throw DatabaseError::partlySaved(error);
     } catch (const Attempt::MustGoOneByOne &) {
         rollBack(connection);
         throw;

@@ -463,7 +463,7 @@ TEST_F(MySQLEngineTest, SaysWhenARollbackCouldNotUndoEverything)
     };
     EXPECT_THAT(failureOfDeleting(), testing::EndsWith("PRIMARY'"));
     run("ALTER TABLE t ENGINE = MyISAM");
-    EXPECT_THAT(failureOfDeleting(), HasSubstr("has kept the changes"));
+    EXPECT_THAT(failureOfDeleting(), HasSubstr("has kept those made before"));
 }
 
 TEST_F(MySQLEngineTest, CarriesOutNothingBehindAFailedChangeWhereARollbackWouldLeaveIt)
