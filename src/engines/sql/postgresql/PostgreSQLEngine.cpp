@@ -422,6 +422,12 @@ QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
     });
 }
 
+QFuture<QMap<QString, QString>> PostgreSQLEngine::guardingVariables(std::stop_token stop)
+{
+    return dispatchOnQueue(
+        stop, [this](PostgreSQLConnection &connection, Stop) { return connection.guardingVariables(m_login); });
+}
+
 QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [this, sql](PostgreSQLConnection &connection, Stop stop) {

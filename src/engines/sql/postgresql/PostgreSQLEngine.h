@@ -36,6 +36,9 @@ public:
     QFuture<SchemaInfo> fetchRoutines(SchemaInfo schema, std::stop_token stop = {}) override;
     QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) override;
 
+    /// See PostgreSQLLogin.
+    QFuture<QMap<QString, QString>> guardingVariables(std::stop_token stop = {});
+
     // For copying rows from one database to another. These transactions stay open from call to call, so the caller
     // needs an engine of its own, and rolls back after a failure.
 

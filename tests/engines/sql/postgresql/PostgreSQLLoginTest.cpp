@@ -151,6 +151,23 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
     }
 }
 
+TEST(PostgreSQLLogin, OtherClientsOfTheServerAreToldToBeAsCareful)
+{
+    const TestDatabase plain = createDatabase(), withTLS = startWithTLS(Certificates::Kind::good);
+    using Variables = QMap<QString, QString>;
+    const std::tuple<TestDatabase, const char *, SSLMode, Variables> cases[] {
+        { withTLS, "127.0.0.1", SSLMode::prefer, { { "PGSSLMODE", "require" } } },
+        { withTLS, "0.0.0.0", SSLMode::disable, {} },
+        { plain, "0.0.0.0", SSLMode::prefer, { { "PGREQUIREAUTH", "!password" } } },
+        { plain, "127.0.0.1", SSLMode::prefer, {} },
+    };
+    for (auto [database, host, mode, variables] : cases) {
+        database.connection.host = host;
+        database.connection.sslMode = mode;
+        EXPECT_EQ(wait(connectedEngine(database)->guardingVariables()), variables) << host;
+    }
+}
+
 TEST(PostgreSQLLogin, SaysOfAnOldServerThatItIsTooOld)
 {
     QTcpServer server;

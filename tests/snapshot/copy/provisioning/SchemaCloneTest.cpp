@@ -8,6 +8,8 @@
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 #include "support/ContainerEngine.h"
 
+#include <QTcpServer>
+#include <QTcpSocket>
 #include <QTimer>
 
 using namespace std::chrono_literals;
@@ -235,6 +237,35 @@ TEST(SchemaClone, ThroughATunnelTheCertificateMustNameTheSavedHost)
     source.connection.host = "database.test";
     wait(cloneSchemaIntoLocalServer(source, runtimeFor(), destination));
     expectEmptyShopIn(destination);
+}
+
+TEST(SchemaClone, TellsThePasswordToNobodyWhoDeniesTheTLSThatTheSessionHas)
+{
+    TestDatabase source = PostgreSQLServer::startWithTLS(Certificates::Kind::good);
+    source.connection.sslMode = SSLMode::prefer;
+    SnapshotPostgreSQLEndpoint endpoint = endpointOf(source);
+    endpoint.watcher = PostgreSQLServer::connectedEngine(source);
+    QTcpServer stranger;
+    ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost));
+    endpoint.connection.port = stranger.serverPort();
+    QByteArray received;
+    QObject::connect(&stranger, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = stranger.nextPendingConnection();
+        QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
+            const QByteArray message = client->readAll();
+            received += message;
+            const bool isAskedForTLS = message.size() == 8;
+            client->write(isAskedForTLS ? QByteArray("N") : QByteArray("R\0\0\0\x08\0\0\0\x03", 9));
+            if (message.startsWith('p'))
+                client->close();
+        });
+    });
+
+    const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
+    EXPECT_THAT(failureOf([&] { wait(cloneSchemaIntoLocalServer(endpoint, runtimeFor(), destination)); }).toStdString(),
+                HasSubstr("server does not support SSL"));
+    EXPECT_NE(received, "");
+    EXPECT_FALSE(received.contains(source.password.toUtf8()));
 }
 
 TEST(SchemaClone, RefusesWhatItCouldNotDoSafely)

@@ -1,5 +1,6 @@
 #include "snapshot/copy/provisioning/clone/SchemaClone.h"
 
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "model/connection/PostgreSQLVariables.h"
 #include "model/UserSettings.h"
 #include "platform/waiting/Await.h"
@@ -18,7 +19,7 @@ namespace {
 using Environment = QMap<QString, QString>;
 
 /// Nothing of a connection goes into the arguments: there a database's name could be read as a connection string.
-Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint)
+Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint, const Environment &guard)
 {
     Environment environment = postgreSQLVariables(endpoint.connection, endpoint.password);
     environment["PGCLIENTENCODING"] = "UTF8";
@@ -28,6 +29,7 @@ Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint)
         environment["PGHOSTADDR"] = "127.0.0.1"; // the certificate must still name the saved host
         environment["PGPORT"] = QString::number(*endpoint.tunnelPort);
     }
+    environment.insert(guard);
     return environment;
 }
 
@@ -37,15 +39,17 @@ struct Clients {
     SnapshotProcessSpec psql;
     std::shared_ptr<PostgreSQLEngine> watcher;
 
-    static Clients onHost(const PostgreSQLToolchain &tools, const SnapshotPostgreSQLEndpoint &endpoint)
+    static Clients onHost(const PostgreSQLToolchain &tools, const SnapshotPostgreSQLEndpoint &endpoint,
+                          const Environment &guard = {})
     {
-        const Environment environment = clientEnvironment(endpoint);
+        const Environment environment = clientEnvironment(endpoint, guard);
         return { { tools.pgDump, {}, environment }, { tools.psql, {}, environment }, endpoint.watcher };
     }
 
-    static Clients inContainer(const QString &container, const SnapshotPostgreSQLEndpoint &endpoint)
+    static Clients inContainer(const QString &container, const SnapshotPostgreSQLEndpoint &endpoint,
+                               const Environment &guard = {})
     {
-        SnapshotProcessSpec exec { dockerClient(), { "exec", "-i" }, clientEnvironment(endpoint) };
+        SnapshotProcessSpec exec { dockerClient(), { "exec", "-i" }, clientEnvironment(endpoint, guard) };
         // A bare name makes Docker take the value from its own environment.
         for (const QString &name : exec.environment.keys())
             exec.arguments << "-e" << name;
@@ -109,16 +113,24 @@ QCoro::Task<> replayReadable(SchemaDump dump, Clients source, Clients destinatio
     co_await replay(dump, source, destination, stop);
 }
 
+QCoro::Task<Environment> guardOf(SnapshotPostgreSQLEndpoint source, std::stop_token stop)
+{
+    if (!source.watcher)
+        co_return {};
+    co_return co_await asTask(source.watcher->guardingVariables(stop));
+}
+
 QCoro::Task<Clients> clientsOfSource(SnapshotPostgreSQLEndpoint source, int majorVersion, QString container,
                                      std::stop_token stop)
 {
+    const Environment guard = co_await guardOf(source, stop);
     if (const auto tools = co_await PostgreSQLToolchain::locate(majorVersion, stop))
-        co_return Clients::onHost(*tools, source);
+        co_return Clients::onHost(*tools, source, guard);
     if (needsHostPostgreSQLTools(source.connection))
         throw PostgreSQLSchemaCloneError::hostToolsRequiredForSSHTunnel();
     if (isLocalHostName(source.connection.host))
         source.connection.host = settings().value(dockerHostAlias);
-    co_return Clients::inContainer(container, source);
+    co_return Clients::inContainer(container, source, guard);
 }
 
 }
@@ -181,5 +193,6 @@ QCoro::Task<> cloneSchemaIntoLocalServer(SnapshotPostgreSQLEndpoint source, Snap
         = to.session({ "--no-align", "--tuples-only", "--command", "SHOW is_superuser" });
     if (const QString answer = co_await SnapshotProcessRunner::run(question, 30s, stop); answer.trimmed() != "on")
         dump.leaveOutEventTriggers();
-    co_await replayReadable(dump, Clients::onHost(*tools, source), to, stop);
+    const Clients from = Clients::onHost(*tools, source, co_await guardOf(source, stop));
+    co_await replayReadable(dump, from, to, stop);
 }
