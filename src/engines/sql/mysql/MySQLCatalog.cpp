@@ -11,7 +11,7 @@ namespace {
 
 constexpr auto tablesQuery = R"(SELECT TABLE_NAME, TABLE_TYPE, TABLE_SCHEMA <=> DATABASE()
 FROM information_schema.TABLES
-WHERE TABLE_SCHEMA = %1
+WHERE TABLE_SCHEMA = %1 AND TABLE_TYPE <> 'SEQUENCE'
 ORDER BY TABLE_NAME)";
 
 constexpr auto collationQuery = "SELECT DEFAULT_COLLATION_NAME FROM information_schema.SCHEMATA WHERE SCHEMA_NAME = %1";

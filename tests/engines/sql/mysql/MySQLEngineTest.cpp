@@ -562,6 +562,8 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
             CONSTRAINT far FOREIGN KEY (b) REFERENCES %1.t (id) ON DELETE SET NULL ON UPDATE CASCADE);
         CREATE VIEW v AS SELECT id FROM t)")
                        .arg(other.schema()));
+    if (!isMySQL())
+        database.query("CREATE SEQUENCE counter"); // no table
     const SchemaInfo schema = wait(engine.fetchSchema());
     ASSERT_EQ(schema.schemas.size(), 1);
     EXPECT_EQ(schema.tables().size(), 2);
