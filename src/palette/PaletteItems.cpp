@@ -10,6 +10,7 @@
 #include "palette/PaletteCommands.h"
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
+#include "platform/text/CountText.h"
 #include "platform/UUID.h"
 
 #include <QLocale>
@@ -97,8 +98,7 @@ std::optional<QString> otherOriginOf(const HistoryEntry &entry, const PaletteSou
 QString outcomeOf(const HistoryEntry &entry)
 {
     switch (entry.status) {
-    case HistoryEntry::Status::success:
-        return (entry.rowsAffected < 0 ? "?" : QString::number(entry.rowsAffected)) + " rows";
+    case HistoryEntry::Status::success: return entry.rowsAffected < 0 ? "? rows" : counted(entry.rowsAffected, "row");
     case HistoryEntry::Status::error: return "failed";
     case HistoryEntry::Status::cancelled: break;
     }

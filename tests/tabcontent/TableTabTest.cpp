@@ -103,6 +103,8 @@ TEST_F(TableTab, NeverSavesARowToTheDatabaseThatItsConnectionWasPointedAtSince)
     EXPECT_TRUE(m_container.currentChild()->holdsUncommittedWork());
 
     clickButton(&m_container, "Close row");
+    clickButton(waitForSheet(), "Discard");
+    ASSERT_TRUE(eventually([this] { return !findButton(&m_container, "Close row"); }));
     grid().click(0, 0);
     QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
     clickButton(&m_container, "Save");

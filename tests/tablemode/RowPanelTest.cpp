@@ -276,7 +276,7 @@ TEST_P(RowPanel, ShowsWhatAnotherClientHasWrittenMeanwhileInsteadOfOverwritingIt
     EXPECT_EQ(control("guest")->text(), "mine");
     EXPECT_EQ(database->query("SELECT guest FROM seats"), "theirs");
 
-    press("Close row");
+    discardRow();
     EXPECT_TRUE(eventually([this] { return grid.column(1) == QStringList("theirs"); }));
 }
 
@@ -333,7 +333,7 @@ TEST_P(RowPanel, ForeignKeysLeadToTheirRowWhateverTheCellHolds)
     if (GetParam() == DatabaseType::postgresql)
         savePictures(&view, "table-mode-row");
 
-    press("Close row");
+    discardRow();
     grid.click(4, 1, Qt::ControlModifier);
     grid.click(0, 0, Qt::ControlModifier);
     grid.click(4, 0);
@@ -463,7 +463,7 @@ TEST_P(RowPanel, StoresWhatIsTypedAsTheValueThatShowsSo)
         const QueryResult stored = wait(database->engine->execute("SELECT " + name + " FROM kinds ORDER BY id"));
         EXPECT_EQ(stored.value(0, 0), stored.value(1, 0)) << std::get<0>(columns[number - 1]) << ": " << error();
         if (findButton(&view, "Close row"))
-            press("Close row");
+            discardRow();
     }
 
     if (isPostgreSQL) {

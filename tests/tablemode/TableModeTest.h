@@ -50,6 +50,14 @@ protected:
         clickButton(&view, button);
         settle();
     }
+    void discardRow()
+    {
+        clickButton(&view, "Close row");
+        if (QDialog *question = frontSheet())
+            clickButton(question, "Discard");
+        ASSERT_TRUE(eventually([this] { return !findButton(&view, "Close row"); }));
+        settle();
+    }
 
     /// The last visible control of this accessible name; null when there is none.
     template <typename Control = QLineEdit> Control *control(const QString &name) const

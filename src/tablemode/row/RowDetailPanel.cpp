@@ -2,11 +2,13 @@
 
 #include "tablemode/row/RowEditor.h"
 #include "tablemode/row/RowFieldView.h"
+#include "platform/waiting/Await.h"
 #include "ui/Commands.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/look/Symbols.h"
 #include "ui/feedback/InsetErrorBanner.h"
+#include "ui/overlays/Alerts.h"
 
 #include <QApplication>
 #include <QBoxLayout>
@@ -58,7 +60,7 @@ QWidget *RowDetailPanel::makeHeader()
     m_save->setFocusPolicy(Qt::TabFocus); // after a refusal the caret is still where it was
     connect(m_save, &QPushButton::clicked, this, &RowDetailPanel::saveRequested);
     m_close = makeSymbolButton("xmark.circle.fill", "Close row");
-    connect(m_close, &QToolButton::clicked, m_editor, &RowEditor::close);
+    connect(m_close, &QToolButton::clicked, this, [this] { launch(closeRow()); });
 
     QHBoxLayout *row = makeBar(Qt::BottomEdge);
     row->addWidget(new Label("Row Detail", Font::bodySemibold()));
@@ -66,6 +68,20 @@ QWidget *RowDetailPanel::makeHeader()
     row->addWidget(m_save);
     row->addWidget(m_close);
     return row->parentWidget();
+}
+
+QCoro::Task<> RowDetailPanel::closeRow()
+{
+    if (m_editor->holdsChanges()) {
+        const QString name = m_editor->draft()->name();
+        const StillSo isStillSo
+            = [this, name] { return m_editor->holdsChanges() && m_editor->draft()->name() == name; };
+        if (!co_await awaitFor(this,
+                               confirmDestructive(this, "Discard the changes to the row " + name + '?',
+                                                  "They have not been saved.", "Discard", isStillSo)))
+            co_return;
+    }
+    m_editor->close();
 }
 
 QWidget *RowDetailPanel::makeFieldList()

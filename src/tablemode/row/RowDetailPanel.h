@@ -4,6 +4,7 @@
 #include "model/result/QueryResult.h"
 #include "ui/look/BNThemedView.h"
 
+#include <QCoroTask>
 #include <QTimer>
 
 class ElidedLabel;
@@ -36,6 +37,8 @@ signals:
     void focusReleased();
 
 private:
+    /// Asks first if that would lose what was typed.
+    QCoro::Task<> closeRow();
     QWidget *makeHeader();
     QWidget *makeFieldList();
     QWidget *makeBringToLocalBar();

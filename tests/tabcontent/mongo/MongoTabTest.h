@@ -33,6 +33,13 @@ protected:
         notifications().post(brindleConnected, { *connections.activeConnection(), *connections.currentSchema() });
     }
 
+    /// The fields of the collections are read after the connect, with one find for each.
+    void awaitFields()
+    {
+        const qsizetype collections = connections.currentSchema()->tables().size();
+        ASSERT_TRUE(eventually([&] { return server.commands("find").size() >= collections; }));
+    }
+
     /// As a restart brings it back.
     void show(const TabKind &kind, std::optional<TabPayload> payload = {})
     {

@@ -25,6 +25,7 @@ protected:
     void open(const QString &database = "shop")
     {
         connectTo(server);
+        awaitFields();
         show(TabKind::mongoQuery(), MongoQueryPayload { .currentDatabase = database });
         awaitDatabases();
     }
