@@ -5,6 +5,7 @@
 #include "ui/Layouts.h"
 
 #include <QLineEdit>
+#include <QShortcut>
 #include <QWindow>
 
 TEST(KeyablePanel, GoesWithAClickBesideItOrWithTheKeyboard)
@@ -40,4 +41,21 @@ TEST(KeyablePanel, GoesWithAClickBesideItOrWithTheKeyboard)
     EXPECT_TRUE(eventually([&] { return !panel; }));
     next->dismiss();
     EXPECT_TRUE(first->hasFocus());
+}
+
+TEST(KeyablePanel, NoReturnRunsWhatLiesBehind)
+{
+    QWidget window;
+    auto *field = new QLineEdit;
+    stackFlush(&window, { field });
+    int runs = 0;
+    QObject::connect(new QShortcut(QKeySequence("Ctrl+Return"), &window), &QShortcut::activated, [&] { ++runs; });
+    showAndActivate(&window);
+    field->setFocus();
+    QTest::keyClick(field, Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_EQ(runs, 1);
+    auto *content = new QLineEdit;
+    new KeyablePanel(content, &window);
+    QTest::keyClick(content, Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_EQ(runs, 1);
 }

@@ -10,6 +10,7 @@
 #include "ui/look/Symbols.h"
 #include "ui/controls/ColorKeepingDelegate.h"
 #include "ui/controls/SearchField.h"
+#include "ui/controls/SecondClick.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Alerts.h"
 
@@ -128,6 +129,11 @@ bool HistoryPanelViewController::eventFilter(QObject *watched, QEvent *event)
         const QPoint rowCentre = m_table->viewport()->mapToGlobal(m_table->visualRect(index).center());
         if (index.isValid())
             showMenu(m_entries.entry(index.row()), byMouse ? request->globalPos() : rowCentre);
+        return true;
+    }
+    // Ctrl+Return would run the editor's query, and not the chosen one.
+    if (event->type() == QEvent::ShortcutOverride && isReturn(*static_cast<QKeyEvent *>(event))) {
+        event->accept();
         return true;
     }
     if (event->type() != QEvent::KeyPress)

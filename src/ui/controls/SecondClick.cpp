@@ -88,10 +88,9 @@ private:
 
 }
 
-bool isHeldReturn(const QKeyEvent &event)
-{
-    return event.isAutoRepeat() && (event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter);
-}
+bool isReturn(const QKeyEvent &event) { return event.key() == Qt::Key_Return || event.key() == Qt::Key_Enter; }
+
+bool isHeldReturn(const QKeyEvent &event) { return event.isAutoRepeat() && isReturn(event); }
 
 void ignoreSecondClick(QAbstractButton *button) { button->installEventFilter(new SecondClickFilter(button)); }
 

@@ -3,6 +3,9 @@
 class QAbstractButton;
 class QKeyEvent;
 
+/// Either of the two keys, alone or with others.
+bool isReturn(const QKeyEvent &event);
+
 /// The key has been down since an earlier event, which has done what the user wants.
 bool isHeldReturn(const QKeyEvent &event);
 

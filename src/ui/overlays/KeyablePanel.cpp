@@ -1,6 +1,7 @@
 #include "ui/overlays/KeyablePanel.h"
 
 #include "ui/FocusOrder.h"
+#include "ui/controls/SecondClick.h"
 #include "ui/look/BNThemedView.h"
 #include "ui/look/Look.h"
 #include "ui/look/Symbols.h"
@@ -8,6 +9,7 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QDialog>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPaintEvent>
 #include <QPainter>
@@ -68,6 +70,16 @@ QWidget *KeyablePanel::makeSearchBar(QLineEdit *field, const QString &placeholde
     if (accessory)
         row->addWidget(accessory);
     return bar;
+}
+
+bool KeyablePanel::event(QEvent *event)
+{
+    // With Ctrl too it means the choice here, and never runs what lies behind.
+    if (event->type() == QEvent::ShortcutOverride && isReturn(*static_cast<QKeyEvent *>(event))) {
+        event->accept();
+        return true;
+    }
+    return QWidget::event(event);
 }
 
 bool KeyablePanel::eventFilter(QObject *, QEvent *event)

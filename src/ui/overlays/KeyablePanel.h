@@ -23,6 +23,7 @@ public:
     static QWidget *makeSearchBar(QLineEdit *field, const QString &placeholder, QWidget *accessory = nullptr);
 
 protected:
+    bool event(QEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
     void paintEvent(QPaintEvent *event) override;
     void mousePressEvent(QMouseEvent *event) override;
