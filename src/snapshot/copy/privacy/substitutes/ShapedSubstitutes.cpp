@@ -38,11 +38,15 @@ QString shapedText(const QString &original, const QString &digest)
     return text;
 }
 
-/// "$2b$12$", "{SSHA}", "pbkdf2_sha256$260000$": how a hash was made, which checks ask for.
+/// "{SSHA}", "$2b$12$", "$6$rounds=5000$", "pbkdf2_sha256$260000$": the scheme of a hash and its cost, which checks ask
+/// for. Any other text in such places may be secret, as the salt that follows is.
 qsizetype hashPrefixLength(const QString &text)
 {
-    static const QRegularExpression prefix(R"(^(\{[\w-]+\})?(\$[\w-]{1,12}\$([\w=,.-]{1,30}\$)*|\w+\$\d+\$)?)");
-    return text.contains(' ') ? 0 : prefix.match(text).capturedLength();
+    static const QRegularExpression prefix(
+        R"(^(\{(?i:s?(md5|sha-?\d{0,3})|(md5-|sha\d{3}-|blf-|b|s)?crypt|pbkdf2|argon2(id?|d)?)\})?)"
+        R"((\$([156PHS]|apr1)\$(rounds=\d+\$)?|\$2[abxy]?\$\d\d\$|\$y\$j\w\w\$|\$?pbkdf2[_-]sha\d{1,3}\$\d+\$|)"
+        R"(\$(argon2(id?|d)|scrypt)\$(v=\d+\$)?([a-z]{1,2}=\d+,?)+\$)?)");
+    return prefix.match(text).capturedLength();
 }
 
 /// No country code and no area code begins with 999 or 000. A short number could be one that is dialled locally.
