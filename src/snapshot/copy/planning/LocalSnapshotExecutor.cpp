@@ -34,7 +34,7 @@ void refuseUnsafeCopy(const LocalSnapshotExecutor &executor, const SchemaRelatio
     const QList<SensitiveColumnCandidate> sensitive = detectSensitiveColumns(graph, tables);
     validatePrivacyReview(sensitive + unsuspectedColumns(graph, tables, sensitive), rules);
     validateRelatedColumnRules(graph.relationships, tables, rules);
-    validateGeneratedColumnRules(graph, tables, rules);
+    validateGeneratedColumnRules(graph, tables, sensitive, rules);
 }
 
 /// Rows may have come and gone since the review, but only in tables whose columns it showed.

@@ -32,19 +32,27 @@ void validateRelatedColumnRules(const QList<SnapshotRelationship> &relationships
 }
 
 void validateGeneratedColumnRules(const SchemaRelationshipGraph &graph, const QSet<SnapshotTableID> &plannedTables,
+                                  const QList<SensitiveColumnCandidate> &candidates,
                                   const SnapshotSanitizationRules &rules)
 {
     for (const TableInfo &table : graph.tables) {
         const SnapshotTableID id = snapshotTableID(table);
         if (!plannedTables.contains(id))
             continue;
-        const auto isKept = [&](const QString &column) { return rules.value({ id, column }).keepsValues(); };
+        const auto isReplaced = [&](const QString &column) { return !rules.value({ id, column }).keepsValues(); };
+        const auto isUnsuspected = [&](const QString &column) {
+            const SnapshotColumnID input { id, column };
+            return std::ranges::none_of(candidates, [&](const auto &candidate) { return candidate.id == input; });
+        };
         for (const ColumnDefinition &column : table.columns) {
-            const QStringList inputs = columnsComputedFrom(table, column);
-            if (!inputs.isEmpty() && !isKept(column.name) && std::ranges::all_of(inputs, isKept))
+            if (!isReplaced(column.name))
+                continue;
+            QStringList kept = columnsComputedFrom(table, column);
+            if (kept.removeIf(isReplaced) > 0)
+                kept.removeIf(isUnsuspected);
+            if (!kept.isEmpty())
                 throw SnapshotPrivacyError::unsupportedSanitization(
-                    { id, column.name },
-                    "the server computes it from columns that are kept (" + inputs.join(", ") + ')');
+                    { id, column.name }, "the server computes it from columns that are kept (" + kept.join(", ") + ')');
         }
     }
 }

@@ -239,3 +239,28 @@ TEST(PrivacyReview, WantsOneRuleAtBothEndsOfAForeignKey)
 }
 
 }
+
+TEST(PrivacyReview, AGeneratedColumnIsReplacedOnlyWithAllThatIsPrivateInIt)
+{
+    const SchemaOnServer server(R"(CREATE TABLE people (id int PRIMARY KEY, prename text, fam text, titled boolean,
+        full_name text GENERATED ALWAYS AS (CASE WHEN titled THEN 'Dr. ' ELSE '' END || prename || ' ' || fam) STORED))");
+    const auto candidates = detectSensitiveColumns(server.graph, server.tables);
+    const QString refusal = "Cannot safely sanitize public.people.full_name: "
+                            "the server computes it from columns that are kept (%1).";
+    const struct {
+        Rule prename, fam, fullName;
+        QString failure;
+    } cases[] {
+        { Rule::redact, Rule::redact, Rule::fakeName, "" },
+        { Rule::redact, Rule::safeToPreserve, Rule::fakeName, refusal.arg("fam") },
+        { Rule::redact, Rule::safeToPreserve, Rule::safeToPreserve, "" },
+        { Rule::safeToPreserve, Rule::safeToPreserve, Rule::fakeName, refusal.arg("titled, prename, fam") },
+    };
+    for (const auto &[prename, fam, fullName, failure] : cases) {
+        const SnapshotSanitizationRules rules { { { publicTable("people"), "prename" }, prename },
+                                                { { publicTable("people"), "fam" }, fam },
+                                                { { publicTable("people"), "full_name" }, fullName } };
+        EXPECT_EQ(failureOf([&] { validateGeneratedColumnRules(server.graph, server.tables, candidates, rules); }),
+                  failure);
+    }
+}

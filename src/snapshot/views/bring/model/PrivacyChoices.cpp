@@ -147,7 +147,7 @@ SnapshotSanitizationRules PrivacyChoices::checkedRules() const
 {
     validatePrivacyReview(m_candidates, m_rules);
     validateRelatedColumnRules(m_graph.relationships, m_plannedTables, m_rules);
-    validateGeneratedColumnRules(m_graph, m_plannedTables, m_rules);
+    validateGeneratedColumnRules(m_graph, m_plannedTables, m_candidates, m_rules);
     return m_rules;
 }
 
