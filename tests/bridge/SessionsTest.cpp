@@ -208,6 +208,7 @@ TEST_F(AgentSessions, ATransactionThatACallLeavesOpenIsRolledBackAndTheAgentTold
 TEST_F(AgentSessions, InTheWindowTheTransactionIsTheUsers)
 {
     settings().setValue(mcpAllowWrites, true);
+    database.query("CREATE FUNCTION f() RETURNS int LANGUAGE sql AS 'INSERT INTO t VALUES (3) RETURNING id'");
     openInWindow(database);
     EXPECT_THAT(query("BEGIN").toStdString(), HasSubstr("neither begin nor end"));
     const auto window = connections.activeEngineAs<SQLDatabaseEngine>();
@@ -216,7 +217,8 @@ TEST_F(AgentSessions, InTheWindowTheTransactionIsTheUsers)
                                "WITH w AS (SELECT 2 AS id) INSERT INTO t SELECT * FROM w", "SELECT nonsense" };
     for (const QString &sql : attempts)
         EXPECT_TRUE(query(sql).startsWith("-32003: ")) << sql;
-    EXPECT_THAT(query("INSERT INTO t VALUES (2)", id).toStdString(), HasSubstr("the user has a transaction open"));
+    for (const char *sql : { "INSERT INTO t VALUES (2)", "SELECT f()" })
+        EXPECT_THAT(query(sql, id).toStdString(), HasSubstr("the user has a transaction open"));
     EXPECT_EQ(firstRow(query("SELECT count(*) FROM t", id)), "0");
     EXPECT_EQ(firstRow(query("SELECT count(*) FROM t")), "1");
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");

@@ -1,15 +1,24 @@
 #include "bridge/tools/AgentSQL.h"
 #include "bridge/tools/MCPRequestHandler.h"
 #include "model/connection/ConnectionDestination.h"
+#include "net/ThisMachine.h"
 #include "platform/waiting/SerialQueue.h"
 
 #include <QCoroTimer>
+
+/// This machine has several names.
+static Connection withPlainHost(Connection connection)
+{
+    if (isOnThisMachine(connection.host.toLower()))
+        connection.host = "localhost";
+    return connection;
+}
 
 std::shared_ptr<SQLDatabaseEngine> MCPRequestHandler::sessionBeside(const std::optional<QUuid> &connection) const
 {
     const auto &window = m_connectionManager.activeConnection();
     const auto named = connection ? m_connectionManager.connection(*connection) : std::nullopt;
-    const bool isBeside = window && named && mayWaitForEachOther(*window, *named);
+    const bool isBeside = window && named && mayWaitForEachOther(withPlainHost(*window), withPlainHost(*named));
     return isBeside ? m_connectionManager.activeEngineAs<SQLDatabaseEngine>() : nullptr;
 }
 
