@@ -35,7 +35,7 @@ struct TransactionStatement {
     QString sql;
     /// When the statement changes any other number of rows, the whole transaction is rolled back.
     std::optional<qint64> expectedRowCount;
-    /// If another client has changed one of these, nothing of the transaction is run.
+    /// If another client has changed one of these, nothing of the transaction is saved.
     std::optional<ShownCells> shownCells {};
     /// What a failure calls the row that the statement is for, such as "Row id = 7". Empty where there is no such row.
     QString rowName {};
