@@ -12,9 +12,10 @@ class ShapedSubstitutes {
 public:
     explicit ShapedSubstitutes(const QByteArray &key) : m_digest(key) { }
 
-    /// Nothing where the usual substitute has the shape already, or there is none to keep.
+    /// Nothing where the usual substitute has the shape already, or there is none to keep. `keepsCode` is for columns that
+    /// refuse these too: a short code before a number stays, as in "DE123456789" or "+49".
     std::optional<DatabaseValue> operator()(const DatabaseValue &value, SnapshotSanitizationRule::Kind rule,
-                                            const SnapshotColumnType &type, qint64 characterLimit);
+                                            const SnapshotColumnType &type, qint64 characterLimit, bool keepsCode);
 
 private:
     KeyedDigest m_digest;
