@@ -25,11 +25,15 @@ static QStringList itemsOf(const QComboBox *picker)
 
 TEST_F(BringToLocal, AsksAProductionSourceNothingBeforeOneApprovalThatCoversPlanAndCopy)
 {
-    const QString activity = "SELECT string_agg(pid || ' ' || query_start, ',') FROM pg_stat_activity "
-                             "WHERE datname = current_database() AND pid <> pg_backend_pid() "
+    const QString sessions = " FROM pg_stat_activity WHERE datname = current_database() AND pid <> pg_backend_pid() "
                              "AND backend_type = 'client backend'";
+    const QString activity = "SELECT string_agg(pid || ' ' || query_start, ',')" + sessions;
+    // What follows on a connect is over.
+    ASSERT_TRUE(eventually([&] {
+        return inShop("SELECT bool_and(state = 'idle' AND now() - query_start > interval '0.5 s')::text" + sessions)
+            == "true";
+    }));
     const QString before = inShop(activity);
-    ASSERT_FALSE(before.isEmpty());
     letOwnerAnswer(false);
     openSheet();
     EXPECT_THAT(approvalRequests, ElementsAre("Brindle needs approval to plan a Local Snapshot from Shop."));
