@@ -82,6 +82,7 @@ TEST_F(Assistant, ExplainsAFailedQueryAndInsertsTheMendedOne)
     start();
     connectTo("Orchard");
     run("CREATE TABLE baskets (size INTEGER)");
+    row("baskets"); // the schema is read once the user asks for nothing more
     run("SELECT nam FROM fruit");
     openChat();
     willAnswer("It is called name:\n```sql\nSELECT name FROM fruit\n```");
