@@ -33,7 +33,7 @@ int main(int argc, char **argv)
     for (int number = 0; number < 200; ++number)
         Frecency().recordUse("table:" + sources.tables[number * 37].id());
     // The program opens the local store and lists the fonts when it starts.
-    AppDatabase::open().isInMemory().waitForFinished();
+    AppDatabase::open().state().waitForFinished();
     QLabel window("Brindle");
     window.resize(1400, 900);
     window.show();
