@@ -77,15 +77,13 @@ SnapshotSanitizer::SnapshotSanitizer(QByteArray key, SnapshotSanitizationRules r
 
 bool SnapshotSanitizer::keepShapeOf(const QSet<SnapshotColumnID> &columns)
 {
-    const qsizetype before = m_shapedColumns.size() + m_codedColumns.size();
-    const QSet<SnapshotColumnID> wereShaped = m_shapedColumns;
+    const qsizetype before = m_shapedColumns.size();
     for (const SnapshotColumnID &column : columns) {
         const SnapshotSanitizationRule::Kind rule = m_rules.value(column).kind;
         if (rule != SnapshotSanitizationRule::null && rule != SnapshotSanitizationRule::placeholder)
-            (wereShaped.contains(column) ? m_codedColumns : m_shapedColumns)
-                += withRelated({ column }, m_relatedColumns);
+            m_shapedColumns += withRelated({ column }, m_relatedColumns);
     }
-    return m_shapedColumns.size() + m_codedColumns.size() > before;
+    return m_shapedColumns.size() > before;
 }
 
 SnapshotSanitizer::Substitution SnapshotSanitizer::substitution(const SnapshotTableID &table,
@@ -99,10 +97,9 @@ SnapshotSanitizer::Substitution SnapshotSanitizer::substitution(const SnapshotTa
     Substitution substitute = ColumnSanitizer(m_key, rule, table, column, limit);
     if (m_shapedColumns.contains(id)) {
         substitute = [usual = substitute, shaped = m_shapedSubstitutes, rule = rule.kind,
-                      type = SnapshotColumnType(column), limit,
-                      keepsCode = m_codedColumns.contains(id)](const DatabaseValue &value) {
+                      type = SnapshotColumnType(column), limit](const DatabaseValue &value) {
             const DatabaseValue substitute = usual(value);
-            return substitute == value ? value : (*shaped)(value, rule, type, limit, keepsCode).value_or(substitute);
+            return substitute == value ? value : (*shaped)(value, rule, type, limit).value_or(substitute);
         };
     }
     // Keys that the server takes for equal must get one substitute, however they are spelled.

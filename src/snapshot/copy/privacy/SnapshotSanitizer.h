@@ -24,8 +24,7 @@ public:
     Substitution substitution(const SnapshotTableID &table, const ColumnDefinition &column) const;
 
     /// For columns that refuse the usual substitutes: theirs now keep the shape of the originals, as do those of all that
-    /// foreign keys join to them. Where those are refused too, short codes before numbers stay. False where that changes
-    /// nothing.
+    /// foreign keys join to them. False where that changes nothing.
     bool keepShapeOf(const QSet<SnapshotColumnID> &columns);
 
 private:
@@ -35,7 +34,5 @@ private:
     QSet<SnapshotColumnID> m_caselessKeys;
     QList<RelatedColumns> m_relatedColumns;
     QSet<SnapshotColumnID> m_shapedColumns;
-    /// Some of them.
-    QSet<SnapshotColumnID> m_codedColumns;
     std::shared_ptr<ShapedSubstitutes> m_shapedSubstitutes;
 };

@@ -49,31 +49,21 @@ qsizetype hashPrefixLength(const QString &text)
     return prefix.match(text).capturedLength();
 }
 
-/// "DE" of "DE123456789", "P" of "P-123456", "+49" of a telephone number. Longer words, and those before few digits, may
-/// tell whose it is.
-qsizetype codeLength(const QString &text)
-{
-    static const QRegularExpression code(R"(^[A-Z]{1,3}(?=\W?\d[\d\W]{3,}$))"
-                                         R"(|^\+(1|7|2[07]|3[0-469]|4[013-9]|5[1-8]|6[0-6]|8[1246]|9[0-58]|\d{3}))");
-    return code.match(text).capturedLength();
-}
-
-/// No country code and no area code begins with 999 or 000. A short number could be one that is dialled locally, and
-/// after some country codes 999 reaches somebody.
-QString shapedPhone(const QString &original, const QString &digest, qsizetype countryCode = 0)
+/// No country code and no area code begins with 999 or 000. A short number could be one that is dialled locally.
+QString shapedPhone(const QString &original, const QString &digest)
 {
     const qsizetype digits = std::ranges::count_if(original, [](QChar each) { return each.isDigit(); });
-    QString phone = shapedText(original.sliced(countryCode), digest);
+    QString phone = shapedText(original, digest);
     for (int count = 0; QChar & character : phone) {
         if (!character.isDigit())
             continue;
-        const bool isFull = countryCode == 0 && (original.startsWith('+') || digits >= 10);
+        const bool isFull = original.startsWith('+') || digits >= 10;
         const QChar first = original[original.indexOf(QRegularExpression("\\d"))];
         character = isFull && first != u'0' ? u'9' : u'0';
         if (++count == 3)
             break;
     }
-    return original.first(countryCode) + phone;
+    return phone;
 }
 
 bool isEmail(const QString &text)
@@ -82,8 +72,7 @@ bool isEmail(const QString &text)
     return address.match(text).hasMatch();
 }
 
-std::optional<QString> shapedLine(const QString &original, Rule::Kind rule, const QString &digest, int attempt,
-                                  bool keepsCode)
+std::optional<QString> shapedLine(const QString &original, Rule::Kind rule, const QString &digest, int attempt)
 {
     if (rule == Rule::shiftDate)
         return std::nullopt;
@@ -95,10 +84,9 @@ std::optional<QString> shapedLine(const QString &original, Rule::Kind rule, cons
     }
     if (rule == Rule::fakeEmail)
         return std::nullopt;
-    const qsizetype code = keepsCode ? codeLength(original) : 0;
     if (rule == Rule::fakePhone || original.startsWith('+'))
-        return shapedPhone(original, digest, original.startsWith('+') ? code : 0);
-    const qsizetype prefix = std::max(code, hashPrefixLength(original));
+        return shapedPhone(original, digest);
+    const qsizetype prefix = hashPrefixLength(original);
     return original.first(prefix) + shapedText(original.sliced(prefix), digest);
 }
 
@@ -126,7 +114,7 @@ QString anyDay(const QString &digest)
 }
 
 std::optional<DatabaseValue> shaped(const DatabaseValue &value, Rule::Kind rule, const Type &type,
-                                    const QString &digest, int attempt, bool keepsCode)
+                                    const QString &digest, int attempt)
 {
     const QString original = value.description();
     if (type.isArray) {
@@ -144,7 +132,7 @@ std::optional<DatabaseValue> shaped(const DatabaseValue &value, Rule::Kind rule,
     }
     switch (type.family) {
     case Type::text:
-        if (const auto line = shapedLine(original, rule, digest, attempt, keepsCode))
+        if (const auto line = shapedLine(original, rule, digest, attempt))
             return DatabaseValue::text(*line);
         break;
     case Type::integer: {
@@ -189,19 +177,18 @@ QString identityOf(const DatabaseValue &value)
 }
 
 std::optional<DatabaseValue> ShapedSubstitutes::operator()(const DatabaseValue &value, Rule::Kind rule,
-                                                           const Type &type, qint64 characterLimit, bool keepsCode)
+                                                           const Type &type, qint64 characterLimit)
 {
     const QString original = identityOf(value);
     if (std::ranges::none_of(original, [](QChar each) { return each.isLetterOrNumber() || each.isSurrogate(); }))
         return value; // "--" and "[]" tell nothing
-    const QString key = QString("%1 %2 %3 %4 ").arg(type.family).arg(type.isArray).arg(rule).arg(keepsCode)
+    const QString key = QString("%1 %2 %3 ").arg(type.family).arg(type.isArray).arg(rule)
         + (type.family == Type::text ? value.description() : original);
     if (const auto known = m_substitutes.constFind(key); known != m_substitutes.cend())
         return *known;
     std::optional<DatabaseValue> substitute;
     for (int attempt = 0; attempt < mostAttempts; ++attempt) {
-        substitute
-            = shaped(value, rule, type, m_digest(value, "shape" + QByteArray::number(attempt)), attempt, keepsCode);
+        substitute = shaped(value, rule, type, m_digest(value, "shape" + QByteArray::number(attempt)), attempt);
         if (!substitute)
             break;
         const QString text = identityOf(*substitute);

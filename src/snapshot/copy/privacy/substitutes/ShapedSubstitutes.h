@@ -12,10 +12,9 @@ class ShapedSubstitutes {
 public:
     explicit ShapedSubstitutes(const QByteArray &key) : m_digest(key) { }
 
-    /// Nothing where the usual substitute has the shape already, or there is none to keep. `keepsCode` is for columns that
-    /// refuse these too: a short code before a number stays, as in "DE123456789" or "+49".
+    /// Nothing where the usual substitute has the shape already, or there is none to keep.
     std::optional<DatabaseValue> operator()(const DatabaseValue &value, SnapshotSanitizationRule::Kind rule,
-                                            const SnapshotColumnType &type, qint64 characterLimit, bool keepsCode);
+                                            const SnapshotColumnType &type, qint64 characterLimit);
 
 private:
     KeyedDigest m_digest;
