@@ -112,7 +112,9 @@ TEST(SchemaClone, GivesWayToAMigrationAndBeginsAnew)
     // `pg_dump` reads it after it has locked all tables, and then waits without a limit.
     wait(blocker->execute("BEGIN; LOCK pg_conversion"));
     auto cloning = cloneSchemaIntoLocalServer(endpoint, runtimeFor(), destination);
-    ASSERT_TRUE(eventually([&] { return isAwaited(source, "pg_conversion"); }));
+    // Through an open session: a new one may need that table itself.
+    const QString waiting = "SELECT FROM pg_locks WHERE NOT granted AND relation = 'pg_conversion'::regclass";
+    ASSERT_TRUE(eventually([&] { return wait(migration->execute(waiting)).rows->count() > 0; }));
 
     EXPECT_EQ(failureOf([&] { wait(migration->execute("SET lock_timeout = '2s'; ALTER TABLE orders ADD late int")); }),
               "");
