@@ -110,10 +110,11 @@ void TableModeViewController::connectGrid()
             m_rowPanel->waitForDoubleClick();
         if (!m_rowEditor->holdsChanges())
             return m_rowEditor->open(rowAt(row));
-        // The grid has yet to finish its own selecting. A search steps on without having the keyboard there.
-        QMetaObject::invokeMethod(
-            this, [this, next = rowAt(row), isAskedByUser = m_grid->hasFocus()] { leaveOpenRow(next, isAskedByUser); },
-            Qt::QueuedConnection);
+        if (row == placeOf(*m_rowEditor->draft()))
+            return;
+        // The grid has yet to finish its own selecting, and tells of one click twice if a page arrives meanwhile.
+        if (!std::exchange(m_pickedRow, std::make_shared<RowDraft>(rowAt(row))))
+            QMetaObject::invokeMethod(this, &TableModeViewController::leaveOpenRow, Qt::QueuedConnection);
     };
     m_grid->onCellCommandClick = [this](qsizetype row, int column) { browseReferencedRow(row, column); };
     m_grid->onCellInspect = [this](qsizetype row, int column) {
@@ -333,21 +334,18 @@ void TableModeViewController::markOpenRow()
         m_grid->clearSelection();
 }
 
-void TableModeViewController::leaveOpenRow(const RowDraft &next, bool isAskedByUser)
+void TableModeViewController::leaveOpenRow()
 {
+    const auto next = std::exchange(m_pickedRow, nullptr);
     if (!m_rowEditor->holdsChanges())
-        return openRow(next);
-    const qsizetype place = placeOf(next);
+        return openRow(*next);
+    const qsizetype place = placeOf(*next);
     if (place < 0 || place == placeOf(*m_rowEditor->draft()))
         return;
     markOpenRow();
-    if (!isAskedByUser)
+    if (!m_grid->hasFocus()) // a search steps on without having the keyboard there
         return;
-    if (m_nextRow && Sheet::topmostIn(window())) { // one click may be told of twice
-        *m_nextRow = next;
-        return;
-    }
-    m_nextRow = std::make_shared<RowDraft>(next);
+    m_nextRow = next;
     if (!m_rowEditor->isSaving())
         launch(askToLeaveOpenRow());
 }

@@ -76,7 +76,7 @@ private:
     qsizetype placeOf(const RowDraft &row) const;
     void openRow(const RowDraft &row);
     void markOpenRow();
-    void leaveOpenRow(const RowDraft &next, bool isAskedByUser);
+    void leaveOpenRow();
     QCoro::Task<> askToLeaveOpenRow();
     void browseReferencedRow(qsizetype row, int column);
     void queryReferencedRow(int column);
@@ -96,6 +96,8 @@ private:
     ToastManager *m_toasts;
     /// The one that was picked while the row panel held another's changes. It is opened once these are settled.
     std::shared_ptr<RowDraft> m_nextRow;
+    /// The same, before the grid has finished its selecting.
+    std::shared_ptr<RowDraft> m_pickedRow;
     CellInspector m_inspector { JSONInspectorSurface::tableMode };
     TableViewTab m_currentTab = TableViewTab::data;
     bool m_hasReportedInteraction = false;
