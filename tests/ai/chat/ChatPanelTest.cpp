@@ -141,6 +141,9 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
         { "UPDATE f SET a = 1\n\n, b = 2\nWHERE id = 7\n\nI hope so",
           { "[PGSQL|UPDATE f SET a = 1\n\n, b = 2\nWHERE id = 7]", "I hope so" },
           "UPDATE f SET a = 1\n\n, b = 2\nWHERE id = 7" },
+        { "UPDATE f SET a = *1*\n\nBut only for one film:\n\nWHERE id = 7",
+          { "[PGSQL|UPDATE f SET a = *1*]", "But only for one film:", "WHERE id = 7" },
+          "" },
         { "Select the rows of f first.\n\nUpdate your notes.",
           { "Select the rows of f first.", "Update your notes." },
           "" },
@@ -150,6 +153,7 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
         clickButton(&panel, "Start a new conversation");
         ask(" Show me\n", answer);
         expectShown(QStringList("Show me") + texts);
+        EXPECT_EQ(findButton(&panel, "Insert") != nullptr, !code.isEmpty());
         if (!code.isEmpty()) {
             inserted.clear();
             clickButton(&panel, "Insert");
@@ -212,8 +216,8 @@ TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
     send("four");
     waitFor("[PGSQL|DELETE FROM fruit]");
     const auto cards = panel.findChildren<AICodeCard *>();
-    EXPECT_TRUE(findButton(cards.first(), "Insert")->isEnabled());
-    EXPECT_FALSE(findButton(cards.last(), "Insert")->isEnabled());
+    for (const AICodeCard *card : cards)
+        EXPECT_FALSE(findButton(card, "Insert")->isEnabled());
     server.continueReply(line("\nWHERE name = 'fig'\n```\nDone.") + end, End::complete);
     EXPECT_TRUE(eventually([&] { return findButton(cards.last(), "Insert")->isEnabled(); }));
     EXPECT_TRUE(eventually([this] { return !server.hasClient(); }));

@@ -2,6 +2,7 @@
 
 #include "ai/chat/answer/BlockStack.h"
 #include "ai/chat/answer/SettledLayouts.h"
+#include "ai/chat/conversation/WholeStatements.h"
 #include "ui/Layouts.h"
 
 using namespace std::chrono_literals;
@@ -18,26 +19,47 @@ qsizetype endOfStep(const QString &source, qsizetype start)
     return end < source.size() && source[end].isLowSurrogate() ? end + 1 : end;
 }
 
-void markLastAsGrowing(std::vector<AnswerBlock> &blocks)
+/// Code and all else that has a text of its own, from top to bottom.
+QList<AnswerBlock *> textsIn(std::vector<AnswerBlock> &blocks)
 {
-    if (!blocks.empty()) {
-        blocks.back().extent = AnswerExtent::growing;
-        markLastAsGrowing(blocks.back().children);
+    QList<AnswerBlock *> texts;
+    for (AnswerBlock &block : blocks) {
+        if (!block.text.isEmpty())
+            texts << &block;
+        texts << textsIn(block.children);
     }
+    return texts;
 }
 
-void markAsBrokenOff(std::vector<AnswerBlock> &blocks)
+/// Only the whole answer tells which code is whole, so until then none is.
+void markCode(std::vector<AnswerBlock> &blocks, AnswerExtent extent, DatabaseType dialect)
 {
-    for (AnswerBlock &block : blocks) {
-        block.extent = AnswerExtent::brokenOff;
-        markAsBrokenOff(block.children);
+    const auto isWhole = [&](const AnswerBlock *block, const QString &besides) {
+        return block->kind == AnswerBlock::Kind::code && extent == AnswerExtent::whole
+            && areSurelyWhole(block->text.first().text, codeBlockLanguage(block->label, dialect), dialect, besides);
+    };
+    QList<AnswerBlock *> statements;
+    QString besides;
+    for (AnswerBlock *block : textsIn(blocks)) {
+        if (isWhole(block, {})) {
+            statements << block;
+            continue;
+        }
+        if (block->kind == AnswerBlock::Kind::code)
+            block->extent = extent == AnswerExtent::growing ? extent : AnswerExtent::brokenOff;
+        for (const StyledRun &run : std::as_const(block->text))
+            besides += run.text;
+        besides += '\n';
     }
+    for (AnswerBlock *block : std::as_const(statements))
+        block->extent = isWhole(block, besides) ? AnswerExtent::whole : AnswerExtent::brokenOff;
 }
 
 }
 
 AIChatMarkdownView::AIChatMarkdownView(DatabaseType dialect, const QueryActions &actions)
-    : m_blocks(new BlockStack(dialect, actions, 10))
+    : m_dialect(dialect),
+      m_blocks(new BlockStack(dialect, actions, 10))
 {
     stackFlush(this, { m_blocks });
     m_pause.setSingleShot(true);
@@ -60,12 +82,8 @@ void AIChatMarkdownView::drawMore()
         return;
     m_length = endOfStep(m_source, std::min(m_length, m_source.size()));
     m_isOutOfDate = m_length < m_source.size();
-    const QString drawn = m_source.first(m_length);
-    std::vector<AnswerBlock> blocks = parseAnswer(drawn);
-    if (m_extent == AnswerExtent::brokenOff)
-        markAsBrokenOff(blocks);
-    else if ((m_extent == AnswerExtent::growing || m_isOutOfDate) && !drawn.trimmed().endsWith("```"))
-        markLastAsGrowing(blocks);
+    std::vector<AnswerBlock> blocks = parseAnswer(m_source.first(m_length));
+    markCode(blocks, m_extent == AnswerExtent::whole && m_isOutOfDate ? AnswerExtent::growing : m_extent, m_dialect);
     m_blocks->setBlocks(blocks);
     settleLayouts();
     m_pause.start(m_isOutOfDate ? 8ms : 50ms);

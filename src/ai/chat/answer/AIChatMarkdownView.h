@@ -13,12 +13,13 @@ class AIChatMarkdownView final : public QWidget {
 public:
     AIChatMarkdownView(DatabaseType dialect, const QueryActions &actions);
 
-    /// While the text grows, a code block that has not ended can be neither inserted nor run.
+    /// Only code that is surely whole can be inserted and run, and none while the text grows.
     void setSource(const QString &source, AnswerExtent extent);
 
 private:
     void drawMore();
 
+    DatabaseType m_dialect;
     BlockStack *m_blocks;
     QString m_source;
     AnswerExtent m_extent = AnswerExtent::whole;

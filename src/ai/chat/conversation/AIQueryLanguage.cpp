@@ -5,8 +5,7 @@
 
 #include <QRegularExpression>
 
-/// A model may write SQL although the connection is MongoDB.
-static DatabaseType sqlDialect(DatabaseType dialect)
+DatabaseType sqlDialect(DatabaseType dialect)
 {
     return dialect == DatabaseType::mongodb ? DatabaseType::postgresql : dialect;
 }

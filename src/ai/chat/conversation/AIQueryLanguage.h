@@ -4,6 +4,9 @@
 
 enum class AIQueryLanguage { sql, mongoShell };
 
+/// Of the SQL in an answer: a model may write it although the connection is MongoDB.
+DatabaseType sqlDialect(DatabaseType dialect);
+
 /// Nothing when the text is no query. Comments in front are passed over.
 std::optional<AIQueryLanguage> detectQueryLanguage(const QString &text, DatabaseType dialect);
 

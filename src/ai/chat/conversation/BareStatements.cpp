@@ -18,12 +18,7 @@ bool isShouted(const SQLToken &token)
 
 class Lines {
 public:
-    Lines(const QString &text, DatabaseType dialect, AnswerExtent extent)
-        : m_lines(text.split('\n')),
-          m_dialect(dialect),
-          m_isGrowing(extent == AnswerExtent::growing)
-    {
-    }
+    Lines(const QString &text, DatabaseType dialect) : m_lines(text.split('\n')), m_dialect(dialect) { }
 
     QString withFences()
     {
@@ -35,9 +30,8 @@ public:
                 shown << m_lines[line++];
                 continue;
             }
-            shown << (m_lines[line].startsWith("db.") ? "```mongodb" : "```sql") << m_lines.mid(line, end - line);
-            if (!m_isGrowing || textFrom(end) < m_lines.size())
-                shown << "```";
+            shown << (m_lines[line].startsWith("db.") ? "```mongodb" : "```sql") << m_lines.mid(line, end - line)
+                  << "```";
             line = end;
         }
         return shown.join('\n');
@@ -79,21 +73,16 @@ private:
         }
     }
 
-    /// Whether the statement, of which this much came, may go on behind a blank line. Half an UPDATE may lack its WHERE.
+    /// Whether the statement in `text` goes on behind a blank line.
     bool goesOnBehind(const QString &text, qsizetype blank) const
     {
         // Models write "#" for every server.
         static const QRegularExpression comments(R"(\A(?:\s|(?:--|#)[^\n]*+|/\*(?s:.*?)(?:\*/|\z))*+)");
-        // Behind ", b = 2" too.
-        static const QRegularExpression condition(R"((?i)\A(?:[^\n]*\S[^\n]*\n)*?[ \t]*WHERE\b)");
-        if (textFrom(blank) == m_lines.size())
-            return false;
         if (isShouted(firstWord(text)) && !SQLLexer::tokenize(text, m_dialect).last().isTerminated)
             return true;
         const QString next = m_lines.mid(blank).join('\n').remove(comments);
         const SQLToken word = firstWord(next);
-        const bool isHalfAWord = m_isGrowing && word.end() == next.size();
-        return isHalfAWord || (!effectsOf(word).isKnown && (isShouted(word) || next.contains(condition)));
+        return next.startsWith(',') || word.isWord(u"WHERE") || (isShouted(word) && !effectsOf(word).isKnown);
     }
 
     bool endsInSemicolon(const QString &text) const
@@ -135,12 +124,11 @@ private:
 
     QStringList m_lines;
     DatabaseType m_dialect;
-    bool m_isGrowing;
 };
 
 }
 
-QString withStatementsFenced(const QString &text, DatabaseType dialect, AnswerExtent extent)
+QString withStatementsFenced(const QString &text, DatabaseType dialect)
 {
-    return text.contains("```") ? text : Lines(text, dialect, extent).withFences();
+    return text.contains("```") ? text : Lines(text, dialect).withFences();
 }

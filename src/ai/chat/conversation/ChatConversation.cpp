@@ -79,7 +79,7 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
         hasBegun = true;
         // The JSON of a chart is not for reading.
         ChatMessage &answer = m_messages.last();
-        answer.content = withStatementsFenced(AIChartEnvelope::textBeside(text), answer.dialect, answer.extent);
+        answer.content = withStatementsFenced(AIChartEnvelope::textBeside(text), answer.dialect);
         emit messageChanged(m_messages.size() - 1);
     };
     std::optional<AIResponse> response;

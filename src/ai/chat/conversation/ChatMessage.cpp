@@ -1,6 +1,7 @@
 #include "ai/chat/conversation/ChatMessage.h"
 
 #include "ai/chat/conversation/BareStatements.h"
+#include "ai/chat/conversation/WholeStatements.h"
 #include "ai/service/context/AIContextBuilder.h"
 
 #include <QRegularExpression>
@@ -33,7 +34,7 @@ QString withIntervalsFixedInFences(const QString &text)
 void ChatMessage::setAnswer(const AIResponse &response)
 {
     extent = AnswerExtent::whole;
-    content = withStatementsFenced(response.text, dialect, extent);
+    content = withStatementsFenced(response.text, dialect);
     chart = response.chart;
     if (!response.generatedSQL)
         return;
@@ -44,7 +45,10 @@ void ChatMessage::setAnswer(const AIResponse &response)
 
     if (language) {
         content = chart ? AIChartEnvelope::textBeside(response.text) : QString();
-        query.emplace(code, *language, dialect);
+        if (areSurelyWhole(code, *language, dialect))
+            query.emplace(code, *language, dialect);
+        else
+            content += "\n\n" + fence + '\n' + code + '\n' + fence;
     } else if (code.isEmpty()) {
         content = "No response generated.";
     } else if (dialect == DatabaseType::postgresql) {
