@@ -341,6 +341,10 @@ TEST_F(ChatPanel, AQuestionThatWasNotSentIsThereAfterARestart)
 TEST_F(ChatPanel, AnAnswerNamesItsConnectionOnceAnotherIsOpen)
 {
     ask("Forget the figs", "DELETE FROM fruit WHERE name = 'fig'");
+    context.setConnected(DatabaseType::postgresql, "orchard", {}, "renamed");
+    ask("Are they gone?", "Not yet.");
+    EXPECT_TRUE(lastRequest()["prompt"].get<QString>().contains("fig")) << "it is the same under any name";
+    EXPECT_FALSE(visibleTexts(&panel).contains("From the connection orchard"));
     context.setConnected(DatabaseType::postgresql, "orchard-test", {});
     waitFor("From the connection orchard");
     ask("Which tables are there?", "None.");

@@ -13,12 +13,12 @@ struct SuggestedPrompt {
     bool operator==(const SuggestedPrompt &) const = default;
 };
 
-/// A connection and its database. Several may have one name.
+/// A connection and its database. Several may have one name, and the user may give it another.
 struct AskedConnection {
     QString id;
     QString name;
 
-    bool operator==(const AskedConnection &) const = default;
+    bool operator==(const AskedConnection &other) const { return id == other.id; }
 };
 
 /// What the assistant knows of the user's work.
