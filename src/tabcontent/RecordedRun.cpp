@@ -3,8 +3,8 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "model/engine/SessionWork.h"
-#include "model/sql/LoginPasswords.h"
 #include "model/sql/ReadOnlySQLQuery.h"
+#include "model/sql/SQLSecrets.h"
 #include "model/store/HistoryStore.h"
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
@@ -21,11 +21,9 @@ double RunOutcome::totalTime() const
 static QCoro::Task<> record(HistoryEntry entry, DatabaseType dialect)
 {
     // Without quotes, so that no server takes it for the password.
-    for (const QString &password : loginPasswords(entry.sql, dialect)) {
-        entry.sql.replace(password, "<password>");
-        if (entry.errorMessage)
-            entry.errorMessage->replace(password, "<password>");
-    }
+    const QString typed = std::exchange(entry.sql, withoutSecrets(entry.sql, dialect, "<password>"));
+    if (entry.errorMessage && entry.sql != typed)
+        entry.errorMessage = withoutExcerpts(*entry.errorMessage);
     entry.executedAt = currentTimestamp();
     try {
         co_await asTask(HistoryStore::shared().add(entry));

@@ -166,17 +166,24 @@ TEST(Prompts, CarryTheQueryItsErrorAndWhatFitsOfTheConversation)
           "SELECT 1 WHERE password = \"***\" OR password = ***" },
         { mongodb, "db.login.find({ \"password\": { $eq: \"secret\" } })",
           "db.login.find({ \"password\": { $eq: '***' } })" },
+        { postgresql, "SET app.secret TO abc", "SET app.secret TO '***'" },
+        { postgresql, "COPY t FROM PROGRAM 'curl -u me:abc x'", "COPY t FROM PROGRAM '***'" },
         { mysql, "SELECT 'mike'", "SELECT 'mike'" },
     };
     for (const auto &[databaseType, query, told] : secrets)
         EXPECT_EQ(queryForModel(query, databaseType), told);
-    EXPECT_EQ(errorForModel("Syntax error near 'password = 'x' WHERE' at line 1", ""), "Syntax error near '***'");
-    EXPECT_EQ(errorForModel("Duplicate entry 'me@example.org' for key 'email'", ""), "Duplicate entry for key 'email'");
-    EXPECT_EQ(errorForModel("Truncated incorrect INTEGER value: 'hunter7'", "ALTER TABLE login MODIFY pin INT"),
+    EXPECT_EQ(errorForModel("Syntax error near 'password = 'x' WHERE' at line 1", "", mysql),
+              "Syntax error near '***'");
+    EXPECT_EQ(errorForModel("invalid value for \"app.secret\": \"abc\"\nLINE 1: SET app.secret TO abc\n   ^",
+                            "SET app.secret TO abc", postgresql),
+              "invalid value for \"app.secret\": '***'");
+    EXPECT_EQ(errorForModel("Duplicate entry 'me@example.org' for key 'email'", "", mysql),
+              "Duplicate entry for key 'email'");
+    EXPECT_EQ(errorForModel("Truncated incorrect INTEGER value: 'hunter7'", "ALTER TABLE login MODIFY pin INT", mysql),
               "Truncated incorrect INTEGER value: '***'");
-    EXPECT_EQ(errorForModel("invalid input syntax for type date: \"me\"", "SELECT email::date FROM users"),
+    EXPECT_EQ(errorForModel("invalid input syntax for type date: \"me\"", "SELECT email::date FROM users", postgresql),
               "invalid input syntax for type date: '***'");
-    EXPECT_EQ(errorForModel("column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE n = 'Ann'"),
+    EXPECT_EQ(errorForModel("column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE n = 'Ann'", postgresql),
               "column \"nam\" does not exist: \"Ann\"");
 }
 

@@ -109,7 +109,8 @@ QList<AIConversationMessage> ChatMessage::remembered() const
         // A note of the model's own would teach it to write such notes.
         turns << AIConversationMessage { Role::user,
                                          failed + " failed with error:\n"
-                                             + AIContextBuilder::errorForModel(failedRun->error, failedRun->sql) };
+                                             + AIContextBuilder::errorForModel(failedRun->error, failedRun->sql,
+                                                                               dialect) };
     }
     return turns;
 }

@@ -18,7 +18,7 @@ QString systemPrompt(DatabaseType databaseType, const QString &schemaContext, AI
 QString userPrompt(const AIRequest &request, DatabaseType databaseType);
 
 /// What a model is told of a database's error: no secrets, and nothing of the rows that it is about.
-QString errorForModel(const QString &message, const QString &query);
+QString errorForModel(const QString &message, const QString &query, DatabaseType databaseType);
 
 /// The whole query, without its secrets: where it names one, without any string.
 QString queryForModel(const QString &sql, DatabaseType databaseType);

@@ -1,6 +1,7 @@
 #include "ai/service/context/AIContextBuilder.h"
 
 #include "model/sql/SQLLexer.h"
+#include "model/sql/SQLSecrets.h"
 #include "platform/text/Characters.h"
 #include "platform/text/Redaction.h"
 
@@ -82,12 +83,6 @@ QString transcript(const QList<AIConversationMessage> &conversation)
     return text;
 }
 
-bool namesSecret(const QString &text)
-{
-    static const QRegularExpression name("(?i)passw|passphrase|pwd|secret|token|credential|api_?key|identified by");
-    return text.contains(name);
-}
-
 /// What is no string by the rules of SQL: a number, a word of a connection's address, SQLite's "…".
 QString withoutBarePasswords(QString text)
 {
@@ -126,7 +121,8 @@ QString baseText(const AIRequest &request, DatabaseType databaseType)
     case RequestType::optimizeQuery: return "Optimize this " + query + " for better performance:\n\n" + request.prompt;
     case RequestType::fixError:
         return "This " + query + " failed with error:\n"
-            + AIContextBuilder::errorForModel(request.queryError.value_or(""), request.currentQuery.value_or(""))
+            + AIContextBuilder::errorForModel(request.queryError.value_or(""), request.currentQuery.value_or(""),
+                                              databaseType)
             + "\n\nFix the query:\n\n" + request.prompt;
     case RequestType::textToSQL: break;
     }
@@ -156,14 +152,15 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
     if (request.currentQuery)
         text += "\n\nCurrent query:\n" + queryForModel(*request.currentQuery, databaseType);
     if (request.queryError && request.requestType != RequestType::fixError)
-        text += "\n\nIt failed with error:\n" + errorForModel(*request.queryError, *request.currentQuery);
+        text += "\n\nIt failed with error:\n" + errorForModel(*request.queryError, *request.currentQuery, databaseType);
     if (request.conversation.isEmpty())
         return text;
     return "Recent conversation:" + transcript(request.conversation) + "\n\nCurrent request:\n" + text;
 }
 
-/// Names that the server quotes stay, and so does what the query holds itself. Any other quotation is a row's value.
-static QString withoutRowValues(const QString &message, const QString &query)
+/// Names that the server quotes stay, and so does what the model is told of the query. Any other quotation is a row's
+/// value.
+static QString withoutRowValues(const QString &message, const QString &toldQuery)
 {
     static const QRegularExpression quotation(
         R"((?i)(\b(?:column|relation|table|view|index|constraint|key|function|schema|type|role|database|collation|near|in|at|of)\s+)?("[^"\n]*"|'[^'\n]*'))");
@@ -171,7 +168,7 @@ static QString withoutRowValues(const QString &message, const QString &query)
     qsizetype end = 0;
     for (const auto &match : quotation.globalMatch(message)) {
         const QStringView quoted = match.capturedView(2);
-        if (match.hasCaptured(1) || query.contains(quoted.sliced(1).chopped(1)))
+        if (match.hasCaptured(1) || toldQuery.contains(quoted.sliced(1).chopped(1)))
             continue;
         told += QStringView(message).sliced(end, match.capturedStart(2) - end);
         told += u"'***'";
@@ -180,20 +177,20 @@ static QString withoutRowValues(const QString &message, const QString &query)
     return told + message.sliced(end);
 }
 
-QString AIContextBuilder::errorForModel(const QString &message, const QString &query)
+QString AIContextBuilder::errorForModel(const QString &message, const QString &query, DatabaseType databaseType)
 {
     // PostgreSQL quotes the row in the details, MySQL the key's value.
     static const QRegularExpression row(R"((?s)\nDETAIL:.*?(?=\n(?:HINT|QUERY|CONTEXT):|$))");
     static const QRegularExpression key(R"((?s)(Duplicate entry) '.*'(?= for key))");
-    // It may quote a part of the query, whose own quotes tell no longer where a string begins.
-    static const QRegularExpression quotation("(?s)'.*");
-    QString told = withoutRowValues(QString(message).remove(row).replace(key, "\\1"), query);
-    if (namesSecret(told))
-        told.replace(quotation, "'***'");
+    const QString toldQuery = queryForModel(query, databaseType);
+    QString told = withoutRowValues(QString(message).remove(row).replace(key, "\\1"), toldQuery);
+    if (toldQuery != query || namesSecret(told))
+        told = withoutExcerpts(told);
     return redactSecrets(withoutBarePasswords(told));
 }
 
 QString AIContextBuilder::queryForModel(const QString &sql, DatabaseType databaseType)
 {
-    return maskSecrets(namesSecret(sql) ? withoutBarePasswords(withoutStrings(sql, databaseType)) : sql);
+    const QString told = withoutSecrets(sql, databaseType, "'***'");
+    return maskSecrets(namesSecret(told) ? withoutBarePasswords(withoutStrings(told, databaseType)) : told);
 }
