@@ -189,24 +189,71 @@ TEST(Prompts, CarryTheQueryItsErrorAndWhatFitsOfTheConversation)
 
 TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
 {
-    const char *always[] {
+    const char *named[] {
+        "What did I just run?",
+        "What did I run last?",
+        "Explain what I just executed",
+        "What was my last query?",
+        "Show me the query I ran",
         "Explain this query",
+        "Optimize my query",
+        "What is wrong with my query?",
+        "Rewrite my last statement without a join",
+        "Was that query any good?",
+        "Is there an index for my query?",
+        "What did the last query do?",
+        "Explain the last SQL statement",
+        "Which tables did my query use?",
+        "What have I just run?",
+        "Which query did I last run?",
+        "Explain my SQL",
+        "I just ran something, explain",
+        "What was the last statement I ran?",
+    };
+    const char *pointedAt[] {
         "Explain it to me",
         "What does this do?",
         "What does this return for a film without a category?",
         "Can you make it faster?",
         "It's slow",
-        "Optimize my query",
-        "What is wrong with my query?",
-        "Why is the query slow?",
         "Add the customer's name to it",
-        "Rewrite my last statement without a join",
         "How would you index that?",
         "Rewrite that as a join",
         "Add a column to it",
+        "How could I speed this up?",
+        "Is this safe to run?",
+        "Does it lock the table?",
+        "Why is it so slow?",
+        "Turn it into a view",
+        "Sort it by title instead",
+        "Can this be written with a window function?",
+        "Why does this return duplicates?",
+        "Why is this returning no rows?",
+        "Why is the query slow?",
+        "What does the statement change?",
+        "Put that into a view",
     };
-    const char *afterFailure[] { "Why?",          "What's wrong?",  "What went wrong here?",    "That doesn’t work",
-                                 "Does not work", "Fix the error!", "What does the error mean?" };
+    const char *aboutFailure[] {
+        "What's wrong?",
+        "What went wrong here?",
+        "That doesn’t work",
+        "Does not work",
+        "Fix the error!",
+        "What does the error mean?",
+        "Why did it fail?",
+        "Why did that fail?",
+        "It failed",
+        "Why am I getting this error?",
+        "Can you fix it?",
+        "Explain this error",
+        "Why does it not work?",
+        "What is wrong here?",
+        "It keeps failing",
+        "How do I fix this?",
+        "What did I do wrong?",
+        "What is wrong with it?",
+        "How can I fix the error?",
+    };
     const char *never[] {
         "Explain how inventory and store are related",
         "optimize my week",
@@ -226,6 +273,40 @@ TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
         "Customers with wrong addresses",
         "Which fixtures are there?",
         "Thistles with an error of fitting",
+        "How do I run a migration?",
+        "What should I run to see all locks?",
+        "Which staff ran the most rentals?",
+        "Why do customers return films late?",
+        "Which payments failed?",
+        "Films with an error in the title",
+        "Write a query that lists staff",
+        "Write me a query for late rentals",
+        "What SQL lists all films?",
+        "How do I write a query to count films?",
+        "Show the last rentals",
+        "Show me that customer's rentals",
+        "Is this year better than the last?",
+        "Show current rentals",
+        "Why are so many rentals late?",
+        "How many payments did not work?",
+        "What is the error rate of payments?",
+        "Can I run statements in parallel?",
+        "Why is the sky blue?",
+        "Did I rent a film this year?",
+        "What does the SQL keyword LATERAL do?",
+        "How do I find failed logins?",
+        "Which addresses are wrong?",
+        "Why do logins fail?",
+        "How do I fix a broken index?",
+        "Plot the error rate by month",
+        "Can a statement run twice?",
+        "Which query would I run to see locks?",
+        "I ran out of disk space, which tables are big?",
+        "How does the query planner work?",
+        "How does a left join work?",
+        "Where do the staff work?",
+        "List the films that I like",
+        "Which rental took longest and who had it?",
     };
     AIAssistantContext context;
     context.setConnected(
@@ -235,17 +316,23 @@ TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
         for (const char *question : questions)
             EXPECT_EQ(context.isLastQueryMeant(question), isMeant) << question;
     };
-    context.noteRun("SELECT 1");
-    expect(always, true);
-    expect(never, false);
-    expect(std::span(afterFailure).first(3), false);
-    context.noteQuestion(false);
-    EXPECT_FALSE(context.isLastQueryMeant("Can you make it faster?")) << "the answer has come between";
-    EXPECT_TRUE(context.isLastQueryMeant("Explain this query"));
-    context.noteRun("SELECT 1", "no such column");
-    expect(always, true);
-    expect(afterFailure, true);
-    expect(never, false);
+    const auto expectAll = [&](bool isTheTopic, bool hasFailed) {
+        SCOPED_TRACE(std::string(isTheTopic ? "just run" : "asked about films since") + (hasFailed ? ", failed" : ""));
+        context.noteRun("SELECT 1", hasFailed ? std::optional<QString>("no such column") : std::nullopt);
+        context.noteQuestion(isTheTopic);
+        expect(named, true);
+        expect(never, false);
+        if (isTheTopic || !hasFailed)
+            expect(pointedAt, isTheTopic);
+        if (hasFailed)
+            expect(aboutFailure, true);
+        EXPECT_EQ(context.isLastQueryMeant("Why?"), isTheTopic && hasFailed);
+        EXPECT_EQ(context.isLastQueryMeant("What's wrong?"), hasFailed);
+    };
+    for (const bool isTheTopic : { true, false }) {
+        expectAll(isTheTopic, false);
+        expectAll(isTheTopic, true);
+    }
 }
 
 TEST(AIAssistantContext, SuggestsWhatFitsTheMoment)

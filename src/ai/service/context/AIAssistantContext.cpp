@@ -122,8 +122,7 @@ void AIAssistantContext::noteRun(const QString &sql, const std::optional<QString
 
 bool AIAssistantContext::isLastQueryMeant(const QString &question) const
 {
-    return namesLastQuery(question)
-        || (m_isQueryTheTopic && pointsAtLastQuery(question, m_schema, m_lastError.has_value()));
+    return speaksOfLastQuery(question, m_schema, { m_lastError.has_value(), m_isQueryTheTopic });
 }
 
 QString AIAssistantContext::schemaContextFor(const QString &conversation, qsizetype budget) const

@@ -73,7 +73,6 @@ private:
     std::optional<TableInfo> m_activeTable;
     QString m_currentSQL;
     std::optional<QString> m_lastError;
-    /// Neither a question nor an answer has come between, so "it" is the query.
     bool m_isQueryTheTopic = false;
     /// The last query of another connection, where it may still be running.
     QString m_forgottenSQL;

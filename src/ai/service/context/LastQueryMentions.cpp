@@ -17,54 +17,52 @@ QStringList wordsIn(const QString &question)
     return words;
 }
 
-bool complains(const QString &before, const QString &word, const QString &after)
+/// "My last query", "the statement I ran", "what did I just run"; but "my query history" is none.
+bool namesQuery(const QString &words)
 {
-    static const QStringList negations { "doesn't", "didn't", "don't", "not" };
-    // "Which addresses are wrong?" may be one, "customers with wrong addresses" is none.
-    static const QStringList followWrong { "", "with", "here", "there", "in" };
-    return word == "why" || word == "fix" || (word == "error" && before == "the")
-        || (word == "work" && negations.contains(before)) || (word == "wrong" && followWrong.contains(after));
+    static const QRegularExpression name(
+        R"(\b(?:my|this|that|last|previous|current)(?: \w+)? (?:query|statement|sql)\b(?! (?:history|logs?|editor|cache|tool)\b))"
+        R"(|\b(?:what|query|statement)(?: (?:did|have|last))* i(?:'ve)?(?: (?:just|last))* (?:run|ran|executed?)\b)"
+        R"(|\bi(?:'ve)? just (?:run|ran|executed)\b)");
+    return words.contains(name);
 }
 
-}
-
-bool namesLastQuery(const QString &question)
+/// "The query" can be one of the answer too, and "the query for …" is yet to be written.
+bool saysTheQuery(const QString &words)
 {
-    static const QStringList names { "query", "statement", "sql" };
-    static const QStringList owners { "my", "last", "previous", "current" };
-    // "Give me the query for …" wants a new one.
-    static const QStringList wishes { "for", "to", "that", "which" };
-    // "My query history" is none.
-    static const QStringList things { "history", "log", "logs", "editor", "cache", "language", "planner", "tool" };
-    const QStringList words = wordsIn(question);
-    for (qsizetype index = 0; index < words.size(); ++index) {
-        const QString before = words.value(index - 1);
-        if (names.contains(words[index]) && !things.contains(words.value(index + 1))
-            && (owners.contains(before) || owners.contains(words.value(index - 2)) || before == "this"
-                || (before == "the" && !wishes.contains(words.value(index + 1)))))
-            return true;
-    }
-    return false;
+    static const QRegularExpression name(
+        R"(\bthe (?:query|statement)\b(?! (?:for|to|that|which|history|logs?|cache|planner|optimizer)\b))");
+    return words.contains(name);
 }
 
-bool pointsAtLastQuery(const QString &question, const SchemaInfo &schema, bool hasFailed)
+bool speaksOfTrouble(const QString &words)
+{
+    static const QRegularExpression trouble(R"(\b(?:fail(?:s|ed|ing)?|wrong|errors?|work|fix)\b)");
+    return words.contains(trouble);
+}
+
+/// Without saying what has failed: "What's wrong?", "Does not work", "Fix the error".
+bool speaksOfTroubleOnly(const QString &words)
+{
+    static const QRegularExpression trouble(R"(^(?:still )?(?:doesn't|does not|didn't|did not) work)"
+                                            R"(|\bthe error(?! (?:rate|log|code)s?\b))"
+                                            R"(|^what(?: \w+)* wrong(?: here)?$)");
+    return words.contains(trouble);
+}
+
+/// Whether "this", "that" or "it" stands for something that the question does not name itself.
+bool pointsBack(const QStringList &words, const std::function<bool(const QString &)> &isTable)
 {
     // "This month" and "this table" are no queries, nor is "this customer" where there is such a table.
     static const QStringList things { "time",   "day",   "week",   "weekend",    "month",  "quarter",  "year",
                                       "season", "table", "column", "collection", "schema", "database", "server" };
-    const QList<TableInfo> tables = schema.tables();
-    const auto isTable = [&tables](const QString &word) {
-        return std::ranges::any_of(tables,
-                                   [&](const TableInfo &table) { return singular(table.name) == singular(word); });
-    };
-
-    const QStringList words = wordsIn(question);
     // "What is a view, and when do I use it?" speaks of the view.
     bool hasNamedThing = false;
     for (qsizetype index = 0; index < words.size(); ++index) {
         const QString &word = words[index];
         const QString before = words.value(index - 1), after = words.value(index + 1);
-        const bool isPronoun = index == 0 || index + 1 == words.size() || after == "as" || after == "into";
+        const bool isPronoun
+            = index == 0 || index + 1 == words.size() || after == "as" || after == "into" || speaksOfTrouble(after);
         // "Add a column to it"
         const bool mayBeQuery = !hasNamedThing || before == "to";
         if (word == "this" || (word == "that" && isPronoun)) {
@@ -76,10 +74,28 @@ bool pointsAtLastQuery(const QString &question, const SchemaInfo &schema, bool h
                 = before == "is" && (words.value(index + 2) == "that" || words.value(index + 2) == "to");
             if (mayBeQuery && !announces)
                 return true;
-        } else if (hasFailed && complains(before, word, after)) {
-            return true;
         }
         hasNamedThing |= isTable(word) || word == "a" || word == "an";
     }
     return false;
+}
+
+}
+
+bool speaksOfLastQuery(const QString &question, const SchemaInfo &schema, LastRun run)
+{
+    const QList<TableInfo> tables = schema.tables();
+    const auto isTable = [&tables](const QString &word) {
+        return std::ranges::any_of(tables,
+                                   [&](const TableInfo &table) { return singular(table.name) == singular(word); });
+    };
+    const QStringList words = wordsIn(question);
+    const QString said = words.join(' ');
+    if (namesQuery(said))
+        return true;
+    if (run.hasFailed && speaksOfTroubleOnly(said) && std::ranges::none_of(words, isTable))
+        return true;
+    // Only the failed run can have failed, whatever was asked since.
+    const bool mayBeMeant = run.isTheTopic || (run.hasFailed && speaksOfTrouble(said));
+    return mayBeMeant && (saysTheQuery(said) || pointsBack(words, isTable) || (run.hasFailed && said == "why"));
 }
