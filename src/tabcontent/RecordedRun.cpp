@@ -2,7 +2,6 @@
 
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
-#include "model/engine/SessionWork.h"
 #include "model/sql/ReadOnlySQLQuery.h"
 #include "model/sql/SQLSecrets.h"
 #include "model/store/HistoryStore.h"
@@ -83,21 +82,44 @@ QFuture<QList<SQLStatementResult>> RecordedRun::start(SQLDatabaseEngine &engine,
     return answer;
 }
 
-QCoro::Task<QueryResult> runReadOnlyAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection,
-                                              QString sql, qint64 limit, std::stop_token stop)
+static QCoro::Task<> recordPlan(HistoryEntry entry, DatabaseType dialect, QFuture<QueryPlanResult> plan)
 {
-    const QString query = ReadOnlySQLQuery::prepare(sql, limit, connection.type);
-    HistoryEntry entry = entryFor(connection, query);
     try {
-        co_await asTask(engine->work().requestForUser([&] { return engine->explainReadOnly(query, false, stop); }));
-        const QueryResult result
-            = co_await asTask(engine->work().requestForUser([&] { return engine->executeReadOnly(query, stop); }));
+        co_await asTask(plan);
+    } catch (const std::exception &error) {
+        recordFailure(entry, dialect, error);
+    }
+}
+
+static QCoro::Task<> recordAnswer(HistoryEntry entry, DatabaseType dialect, QFuture<QueryResult> answer)
+{
+    try {
+        const QueryResult result = co_await asTask(answer);
         entry.durationMs = qint64(result.executionTime * 1000);
         entry.rowsAffected = result.rows->count();
-        launch(record(entry, connection.type));
-        co_return result;
+        launch(record(entry, dialect));
     } catch (const std::exception &error) {
-        recordFailure(entry, connection.type, error);
-        throw;
+        recordFailure(entry, dialect, error);
     }
+}
+
+QCoro::Task<RunReport<QueryResult>> runReadOnlyAndRecord(UserRun &run, std::shared_ptr<SQLDatabaseEngine> engine,
+                                                         Connection connection, QString sql, qint64 limit)
+{
+    const QString query = ReadOnlySQLQuery::prepare(sql, limit, connection.type);
+    const HistoryEntry entry = entryFor(connection, query);
+    const auto plan = [=](SQLDatabaseEngine &engine, std::stop_token stop) {
+        const auto answer = engine.explainReadOnly(query, false, stop);
+        launch(recordPlan(entry, connection.type, answer));
+        return answer;
+    };
+    const auto read = [=](SQLDatabaseEngine &engine, std::stop_token stop) {
+        const auto answer = engine.executeReadOnly(query, stop);
+        launch(recordAnswer(entry, connection.type, answer));
+        return answer;
+    };
+    const RunReport<> planned = co_await run.run(engine, {}, plan);
+    if (planned.end != RunEnd::done)
+        co_return RunReport<QueryResult> { planned };
+    co_return co_await run.run(engine, { query }, read);
 }

@@ -1,10 +1,8 @@
 #pragma once
 
 #include "model/connection/Connection.h"
-#include "model/engine/DatabaseEngine.h"
+#include "model/engine/UserRun.h"
 #include "model/store/HistoryEntry.h"
-
-#include <QCoroTask>
 
 struct RunOutcome {
     QList<SQLStatementResult> results;
@@ -32,6 +30,6 @@ struct RecordedRun {
 };
 
 /// The same for a text that nobody has checked: only one query that reads, and that the database can plan, gets to
-/// run, and gives at most `limit` rows. A text that is no such query leaves no entry.
-QCoro::Task<QueryResult> runReadOnlyAndRecord(std::shared_ptr<SQLDatabaseEngine> engine, Connection connection,
-                                              QString sql, qint64 limit, std::stop_token stop);
+/// run, and gives at most `limit` rows. A text that is no such query leaves no entry: ReadOnlySQLQueryError.
+QCoro::Task<RunReport<QueryResult>> runReadOnlyAndRecord(UserRun &run, std::shared_ptr<SQLDatabaseEngine> engine,
+                                                         Connection connection, QString sql, qint64 limit);

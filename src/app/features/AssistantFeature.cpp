@@ -43,13 +43,13 @@ static bool insertIntoEditor(const MainWindowController &window, const QString &
     return tab;
 }
 
-static QCoro::Task<QueryResult> runProposedQuery(const ConnectionManager &connections, const QString &sql,
-                                                 std::stop_token stop)
+static QCoro::Task<RunReport<QueryResult>> runProposedQuery(const ConnectionManager &connections, UserRun &run,
+                                                            const QString &sql)
 {
     const auto engine = connections.activeEngineAs<SQLDatabaseEngine>();
     if (!engine)
         throw DatabaseError::notConnected();
-    return runReadOnlyAndRecord(engine, *connections.activeConnection(), sql, mostChatRows, stop);
+    return runReadOnlyAndRecord(run, engine, *connections.activeConnection(), sql, mostChatRows);
 }
 
 void addAssistant(Services &services, MainWindowController &window)

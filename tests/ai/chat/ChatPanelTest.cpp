@@ -1,11 +1,12 @@
 #include "ai/chat/AIChatPanelView.h"
+#include "ai/chat/ReadIn.h"
 #include "ai/chat/answer/AICodeCard.h"
 #include "ai/chat/answer/ChatText.h"
 #include "ai/service/AIService.h"
 #include "model/UserSettings.h"
+#include "model/engine/SessionWork.h"
 #include "platform/json/Json.h"
 #include "support/HttpServer.h"
-#include "support/SQLTestDatabase.h"
 #include "support/SampleSchema.h"
 #include "support/Widgets.h"
 #include "ui/chart/NotebookChartView.h"
@@ -94,9 +95,7 @@ struct ChatPanel : testing::Test {
                                "INSERT INTO fruit VALUES ('fig', 12), ('lime', 30), ('plum', NULL)" };
     QStringList inserted;
     AIChatPanelView panel { service, context, [this](const QString &code) { return !(inserted << code).isEmpty(); },
-                            [this](QString sql, std::stop_token stop) {
-                                return asTask(database.engine->executeReadOnly(sql, stop));
-                            } };
+                            [this](UserRun &run, QString sql) { return readIn(run, database, sql); } };
 };
 
 TEST_F(ChatPanel, ShowsEachKindOfAnswer)
@@ -386,6 +385,22 @@ TEST_F(ChatPanel, EndsARunThatIsStoppedReplacedOrHidden)
     panel.show();
     EXPECT_FALSE(visibleTexts(&panel).contains("Running query…"));
     EXPECT_EQ(wait(database.engine->executeReadOnly("SELECT 1")).rows->count(), 1);
+}
+
+TEST_F(ChatPanel, ARunWaitsItsTurnAndKeepsTheSession)
+{
+    std::stop_source editor;
+    SQLDatabaseEngine &engine = *database.engine;
+    const auto before = engine.work().requestForUser([&] { return engine.execute(endless, editor.get_token()); });
+    ask("One", endless + ";");
+    clickButton(&panel, "Run");
+    waitFor(UserRun::waitingText);
+    editor.request_stop();
+    waitFor("Running query…");
+    EXPECT_TRUE(engine.work().isRunning()) << "else leaving the connection would end it unasked";
+    clickButton(&panel, "Stop");
+    EXPECT_TRUE(eventually([&] { return !engine.work().isRunning(); }));
+    EXPECT_TRUE(eventually([this] { return !findButton(&panel, "Stop"); }));
 }
 
 TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)

@@ -1,10 +1,10 @@
+#include "ai/chat/ReadIn.h"
 #include "ai/chat/conversation/ChatConversation.h"
 #include "ai/service/AIService.h"
 #include "platform/files/Files.h"
 #include "platform/json/Json.h"
 #include "support/HttpServer.h"
 #include "support/KeyRing.h"
-#include "support/SQLTestDatabase.h"
 #include "support/StandInAI.h"
 
 namespace {
@@ -88,9 +88,8 @@ struct Conversation : testing::TestWithParam<AIProviderType> {
     SQLTestDatabase database { DatabaseType::sqlite,
                                "CREATE TABLE fruit (name TEXT, sold INTEGER);"
                                "INSERT INTO fruit VALUES ('fig', 12), ('lime', 30)" };
-    ChatConversation conversation { service, context, [this](QString sql, std::stop_token stop) {
-                                       return asTask(database.engine->executeReadOnly(sql, stop));
-                                   } };
+    ChatConversation conversation { service, context,
+                                    [this](UserRun &run, QString sql) { return readIn(run, database, sql); } };
 };
 
 INSTANTIATE_TEST_SUITE_P(, Conversation, testing::Values(claudeCLI, codexCLI, openai, anthropic, ollama, custom),

@@ -8,6 +8,7 @@
 #include "ui/Layouts.h"
 #include "ui/look/Symbols.h"
 #include "ui/controls/SecondClick.h"
+#include "ui/controls/WrappingLabel.h"
 #include "ui/feedback/Spinner.h"
 
 #include <QPushButton>
@@ -51,7 +52,7 @@ QWidget *withWayToSettings(QWidget *error)
     return view;
 }
 
-QWidget *makeRunningLine(const QueryActions &actions)
+QWidget *makeRunningLine(const QString &delay, const QueryActions &actions)
 {
     QPushButton *stop = makeSmallButton("Stop");
     stop->setFocusPolicy(Qt::TabFocus);
@@ -61,7 +62,8 @@ QWidget *makeRunningLine(const QueryActions &actions)
     auto *row = flushRow(line);
     row->setSpacing(6);
     row->addWidget(new Spinner(14));
-    row->addWidget(new Label("Running query…", Font::caption(), Color::secondaryLabel), 1);
+    row->addWidget(
+        new WrappingLabel(delay.isEmpty() ? "Running query…" : delay, Font::caption(), Color::secondaryLabel), 1);
     row->addWidget(stop);
     return line;
 }
@@ -79,7 +81,7 @@ QWidget *makeQueryLine(const ChatMessage &message)
 QWidget *makeOutcome(const ChatMessage &message, const QueryActions &actions)
 {
     switch (message.execution.phase) {
-    case Phase::running: return makeRunningLine(actions);
+    case Phase::running: return makeRunningLine(message.execution.delay, actions);
     case Phase::failure: return makeErrorLine(*message.execution.result.error, Font::caption());
     case Phase::success: return new AIInlineQueryResultView(message.execution.result, message.chart);
     case Phase::idle: break;

@@ -137,33 +137,43 @@ void ChatConversation::startNewConversation()
 
 void ChatConversation::startInlineQuery(const QUuid &messageID, const QString &sql)
 {
-    setExecution(messageID, { .phase = Phase::running, .code = sql, .connection = m_context.connection() });
+    m_runs[messageID] = std::make_unique<UserRun>();
+    UserRun *run = m_runs[messageID].get();
+    const AIInlineExecutionState execution { .phase = Phase::running,
+                                             .code = sql,
+                                             .connection = m_context.connection() };
+    setExecution(messageID, execution);
+    connect(run, &UserRun::phaseChanged, this, [this, messageID, run, execution] {
+        AIInlineExecutionState delayed = execution;
+        delayed.delay = run->delay();
+        setExecution(messageID, delayed);
+    });
     m_context.noteRun(sql);
-    launch(runInlineQuery(messageID, sql, m_runs[messageID].begin()));
+    launch(runInlineQuery(messageID, execution, run));
 }
 
-QCoro::Task<> ChatConversation::runInlineQuery(QUuid messageID, QString sql, std::stop_token stop)
+QCoro::Task<> ChatConversation::runInlineQuery(QUuid messageID, AIInlineExecutionState execution, UserRun *run)
 {
-    const AskedConnection connection = m_context.connection();
-    AIInlineExecutionState outcome;
+    RunReport<QueryResult> report;
     try {
-        const QueryResult result = co_await awaitFor(this, m_executeQuery(sql, stop));
-        outcome = { Phase::success, sql, CellResult::from(result), connection };
+        report = co_await awaitFor(run, m_executeQuery(*run, execution.code));
     } catch (const std::exception &error) {
-        outcome = { Phase::failure, sql, CellResult::failure(errorMessage(error)), connection };
+        report.message = errorMessage(error);
     }
-    if (stop.stop_requested())
-        co_return;
-    if (outcome.phase == Phase::failure)
-        m_context.noteRun(sql, outcome.result.error);
     m_runs.erase(messageID);
-    setExecution(messageID, outcome);
+    if (report.end == RunEnd::stopped)
+        co_return setExecution(messageID, {});
+    execution.phase = report.answer ? Phase::success : Phase::failure;
+    execution.result = report.answer ? CellResult::from(*report.answer) : CellResult::failure(report.message);
+    if (!report.answer)
+        m_context.noteRun(execution.code, report.message);
+    setExecution(messageID, execution);
 }
 
 void ChatConversation::stopInlineQuery(const QUuid &messageID)
 {
-    m_runs.erase(messageID);
-    setExecution(messageID, {});
+    if (const auto run = m_runs.find(messageID); run != m_runs.end())
+        run->second->stop();
 }
 
 void ChatConversation::noteRun(const QString &sql, const std::optional<QString> &error)

@@ -2,15 +2,14 @@
 
 #include "ai/chat/conversation/ChatMessage.h"
 #include "ai/service/context/AIAssistantContext.h"
-#include "platform/waiting/LatestRequest.h"
+#include "model/engine/UserRun.h"
 
-#include <QCoroTask>
 #include <map>
 
 class AIService;
 
 /// Runs one query that a model has written. It alone keeps that query from changing anything.
-using ChatQueryRunner = std::function<QCoro::Task<QueryResult>(QString, std::stop_token)>;
+using ChatQueryRunner = std::function<QCoro::Task<RunReport<QueryResult>>(UserRun &, QString)>;
 
 /// The messages of the chat, the one answer that is being written, and the runs of the answers' queries.
 class ChatConversation final : public QObject {
@@ -43,7 +42,7 @@ signals:
 private:
     AIRequest makeRequest(const QString &prompt, bool isAboutQuery) const;
     QCoro::Task<> generateResponse(AIRequest request, std::stop_token stop);
-    QCoro::Task<> runInlineQuery(QUuid messageID, QString sql, std::stop_token stop);
+    QCoro::Task<> runInlineQuery(QUuid messageID, AIInlineExecutionState execution, UserRun *run);
     /// What the answers propose also runs in the editors.
     void noteRun(const QString &sql, const std::optional<QString> &error);
     /// Whether what a message says of them has changed.
@@ -59,5 +58,5 @@ private:
     /// While it is true, the last message is the answer.
     bool m_isLoading = false;
     LatestRequest m_generation;
-    std::map<QUuid, LatestRequest> m_runs;
+    std::map<QUuid, std::unique_ptr<UserRun>> m_runs;
 };

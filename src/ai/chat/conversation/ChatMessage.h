@@ -18,6 +18,8 @@ struct AIInlineExecutionState {
     Phase phase = Phase::idle;
     /// The query: an answer can propose several.
     QString code;
+    /// Why it takes its time; mostly empty.
+    QString delay;
     /// The rows of a success, or the error of a failure.
     CellResult result;
     AskedConnection connection;
@@ -26,7 +28,7 @@ struct AIInlineExecutionState {
 
     bool operator==(const AIInlineExecutionState &other) const
     {
-        return phase == other.phase && code == other.code && elsewhere == other.elsewhere
+        return phase == other.phase && code == other.code && delay == other.delay && elsewhere == other.elsewhere
             && (phase == Phase::idle || phase == Phase::running || result == other.result);
     }
 };
