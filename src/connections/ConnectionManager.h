@@ -79,6 +79,8 @@ public:
     {
         return m_activeConnection && m_activeConnection->id == connectionId ? activeEngineAs<Engine>() : nullptr;
     }
+    /// Of the active session.
+    const SessionMark &sessionMark() const { return m_sessionMark; }
     /// The session stays the active one, until a connect replaces it.
     bool isSessionLost() const { return m_watch.state() == SessionWatch::State::lost; }
     /// The same, or its server does not answer and the session may go on once it does.
@@ -161,7 +163,7 @@ private:
                                             Asker asker, Save save, int workAgreedOn);
     void activate(Connection &connection, const ConnectionSession &session, SchemaInfo schema);
     QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
-    QCoro::Task<> markSession(std::shared_ptr<SQLDatabaseEngine> engine);
+    QCoro::Task<> markSession(std::shared_ptr<DatabaseEngine> engine);
     /// Of the active session, through a later one of the same connection, if its own line is dead. True when it surely
     /// holds none that another would wait for.
     QCoro::Task<bool> freeLocks(std::shared_ptr<DatabaseEngine> later, QUuid connectionID, std::stop_token stop);
@@ -179,7 +181,7 @@ private:
     std::shared_ptr<DatabaseEngine> m_activeEngine;
     std::optional<SchemaInfo> m_currentSchema;
     SessionWatch m_watch;
-    std::optional<SessionMark> m_sessionMark;
+    SessionMark m_sessionMark;
     LatestRequest m_schemaRequest;
     /// The schema was last asked for inside the user's transaction.
     bool m_isSchemaUncommitted = false;

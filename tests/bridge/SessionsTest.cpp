@@ -226,6 +226,32 @@ TEST_F(AgentSessions, InTheWindowTheTransactionIsTheUsers)
     EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "1");
 }
 
+TEST_F(AgentSessions, TheUserComesFirstByWhateverAddressAnAgentGetsToTheirDatabase)
+{
+    settings().setValue(mcpAllowWrites, true);
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
+        SCOPED_TRACE(displayName(type).toStdString());
+        const SQLTestDatabase shared(type,
+                                     "CREATE TABLE t (id int PRIMARY KEY, n int); INSERT INTO t VALUES (1, 0), (2, 0)");
+        CuttingRelay forwardedPort(shared.connection.port);
+        TestDatabase forwarded { shared.connection, shared.password };
+        forwarded.connection.id = QUuid::createUuid();
+        forwarded.connection.port = forwardedPort.port();
+        openInWindow(shared);
+        runAsUser("BEGIN");
+        runAsUser("UPDATE t SET n = 1 WHERE id = 1");
+        const QString opposite = "BEGIN; UPDATE t SET n = 2 WHERE id = 2; UPDATE t SET n = 2 WHERE id = 1; COMMIT";
+        EXPECT_THAT(query(opposite, save(forwarded)).toStdString(), HasSubstr("the user has a transaction open"));
+        runAsUser("UPDATE t SET n = 1 WHERE id = 2");
+        EXPECT_TRUE(eventually([this] { return !query("INSERT INTO t VALUES (3)", id).startsWith('-'); }))
+            << "the user works in another database";
+        runAsUser("COMMIT");
+        EXPECT_EQ(shared.query("SELECT sum(n) FROM t"), "2");
+        EXPECT_THAT(query(opposite, forwarded.connection.id).toStdString(), testing::Not(testing::StartsWith("-")));
+        EXPECT_EQ(shared.query("SELECT sum(n) FROM t"), "4");
+    }
+}
+
 TEST_F(AgentSessions, WhatAnAgentReadsLeavesNoTraceInTheUsersTransaction)
 {
     openInWindow(database);
@@ -477,22 +503,28 @@ TEST_F(AgentSessions, AnAgentThatReadsAFileForLongDoesNotKeepTheUserFromWriting)
 {
     const SQLTestDatabase file(DatabaseType::sqlite, "CREATE TABLE t (id int); INSERT INTO t VALUES (1)");
     openInWindow(file);
-    query("SELECT 1", file.connection.id);
-    SocketCall reading = beginQuery("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
-                                    "SELECT count(*) FROM n, t",
-                                    file.connection.id);
-    SQLiteConnection other(*file.connection.filePath, SQLiteConnection::Mode::readWrite);
-    ASSERT_TRUE(eventually([&other] {
-        try {
-            other.execute("BEGIN EXCLUSIVE; ROLLBACK");
-            return false;
-        } catch (const SQLiteError &) {
-            return true;
-        }
-    }));
-    runAsUser("INSERT INTO t VALUES (2)");
-    EXPECT_THAT(textOf(std::move(reading)).toStdString(), HasSubstr("the user needed this connection"));
-    EXPECT_EQ(file.query("SELECT count(*) FROM t"), "2");
+    TestDatabase linked { file.connection };
+    linked.connection.id = QUuid::createUuid();
+    linked.connection.filePath = *file.connection.filePath + "-link";
+    ASSERT_EQ(link(qPrintable(*file.connection.filePath), qPrintable(*linked.connection.filePath)), 0);
+    for (const QUuid &agents : { file.connection.id, save(linked) }) {
+        query("SELECT 1", agents);
+        SocketCall reading = beginQuery("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
+                                        "SELECT count(*) FROM n, t",
+                                        agents);
+        SQLiteConnection other(*file.connection.filePath, SQLiteConnection::Mode::readWrite);
+        ASSERT_TRUE(eventually([&other] {
+            try {
+                other.execute("BEGIN EXCLUSIVE; ROLLBACK");
+                return false;
+            } catch (const SQLiteError &) {
+                return true;
+            }
+        }));
+        runAsUser("INSERT INTO t VALUES (2)");
+        EXPECT_THAT(textOf(std::move(reading)).toStdString(), HasSubstr("the user needed this connection"));
+    }
+    EXPECT_EQ(file.query("SELECT count(*) FROM t"), "3");
 }
 
 TEST_F(AgentSessions, AStopThatLeavesATableHalfChangedSaysSo)

@@ -28,6 +28,13 @@ MCPConnectionSessionStore::Engine MCPConnectionSessionStore::openEngine(const QU
     return isOpen(id) ? m_sessions.at(id).session.engine() : nullptr;
 }
 
+bool MCPConnectionSessionStore::isBesideWindows(const QUuid &id) const
+{
+    const auto engine = openEngine(id), windows = m_connectionManager.activeEngine();
+    return engine && windows && engine->databaseType() == windows->databaseType()
+        && m_sessions.at(id).mark.mayMeet(m_connectionManager.sessionMark());
+}
+
 bool MCPConnectionSessionStore::isOutdated(const Connection &saved) const
 {
     const auto open = m_sessions.find(saved.id);
@@ -94,7 +101,11 @@ QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<vo
     end.start();
     try {
         ConnectionSession session = co_await awaitFor(this, m_connectionManager.openSaved(connection, stop, agent));
-        m_sessions.emplace(connection.id, Session { connection, std::move(session) });
+        const SessionMark mark = co_await awaitFor(this, SessionMark::of(session.engine(), stop));
+        if (stop.stop_requested())
+            session.abandon();
+        else
+            m_sessions.emplace(connection.id, Session { connection, std::move(session), mark });
     } catch (const std::exception &error) {
         if (!stop.stop_requested())
             end.setException(naming(connection, error));

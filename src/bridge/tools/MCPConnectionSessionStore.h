@@ -15,6 +15,9 @@ public:
     ~MCPConnectionSessionStore() override;
 
     bool isOpen(const QUuid &id) const { return m_sessions.contains(id); }
+    /// Whether the user could wait for what is done there: it works on the same database as the window's session, however
+    /// each has got there.
+    bool isBesideWindows(const QUuid &id) const;
     /// Those that are open or being opened.
     QSet<QUuid> connections() const;
 
@@ -33,6 +36,7 @@ private:
     struct Session {
         Connection openedWith;
         ConnectionSession session;
+        SessionMark mark;
     };
 
     struct Opening {

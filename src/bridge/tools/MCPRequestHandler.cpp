@@ -186,8 +186,10 @@ Connection MCPRequestHandler::savedConnection(const QUuid &id) const
 QCoro::Task<std::shared_ptr<DatabaseEngine>> MCPRequestHandler::resolveEngine(ToolCall call)
 {
     auto engine = m_connectionManager.activeEngine();
-    if (const auto id = call.connectionSelection())
+    if (const auto id = call.connectionSelection()) {
         engine = co_await awaitFor(this, m_sessions.engine(savedConnection(*id), call.stop));
+        launch(giveWay(call.end));
+    }
     if (!engine)
         throw ToolError::noConnection();
     co_return engine;

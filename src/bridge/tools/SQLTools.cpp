@@ -61,8 +61,6 @@ QCoro::Task<Answer> MCPRequestHandler::readOrWrite(ToolCall call, std::shared_pt
         throw ToolError::writesDisabled();
     const auto named = call.connectionSelection();
     const auto user = areWritesOff() ? nullptr : sessionBeside(named);
-    if (named && !(user && text.mayWrite))
-        launch(giveWay(call.end));
     // The window's session is the user's, and an agent must leave it as it is, also in what it locks.
     const bool isUsers = !named || user;
     if (areWritesOff() || (isUsers && !text.mayWrite)) {
@@ -76,6 +74,7 @@ QCoro::Task<Answer> MCPRequestHandler::readOrWrite(ToolCall call, std::shared_pt
     checkWrite(call, text);
     if (!user)
         co_return co_await awaitFor(this, runWrite(call, engine, write));
+    call.end->isInUsersTurn = true;
     const auto answer = std::make_shared<std::optional<Answer>>();
     const std::function inTurn = [=](std::stop_token stop) {
         const auto work = [=](std::stop_token stop) { *answer = forAgent([&] { return write(stop); }).result(); };

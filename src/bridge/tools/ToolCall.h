@@ -21,6 +21,8 @@ struct CallEnd {
     std::optional<QUuid> connection;
     /// It needs the user's permission for that as long as it runs.
     bool isWriting = false;
+    /// It runs, or waits, among the user's own statements.
+    bool isInUsersTurn = false;
 };
 
 /// One call of a tool, with the arguments that several tools share.

@@ -1,24 +1,12 @@
 #include "bridge/tools/AgentSQL.h"
 #include "bridge/tools/MCPRequestHandler.h"
-#include "model/connection/ConnectionDestination.h"
-#include "net/ThisMachine.h"
 #include "platform/waiting/SerialQueue.h"
 
 #include <QCoroTimer>
 
-/// This machine has several names.
-static Connection withPlainHost(Connection connection)
-{
-    if (isOnThisMachine(connection.host.toLower()))
-        connection.host = "localhost";
-    return connection;
-}
-
 std::shared_ptr<SQLDatabaseEngine> MCPRequestHandler::sessionBeside(const std::optional<QUuid> &connection) const
 {
-    const auto &window = m_connectionManager.activeConnection();
-    const auto named = connection ? m_connectionManager.connection(*connection) : std::nullopt;
-    const bool isBeside = window && named && mayWaitForEachOther(withPlainHost(*window), withPlainHost(*named));
+    const bool isBeside = connection && m_sessions.isBesideWindows(*connection);
     return isBeside ? m_connectionManager.activeEngineAs<SQLDatabaseEngine>() : nullptr;
 }
 
@@ -32,7 +20,8 @@ QCoro::Task<> MCPRequestHandler::giveWay(std::weak_ptr<CallEnd> call) const
 {
     // Servers look for deadlocks after a second, and may end the user's transaction over one.
     constexpr std::chrono::milliseconds longestWait(400);
-    while (!call.expired()) {
+    const auto isApart = [&call] { return !call.expired() && !call.lock()->isInUsersTurn; };
+    while (isApart()) {
         const auto engine = sessionBeside(call.lock()->connection);
         const auto pieces = engine ? engine->work().usersPieces() : SessionWork::Pieces();
         co_await awaitFor(this, QCoro::sleepFor(longestWait));
@@ -44,8 +33,8 @@ QCoro::Task<> MCPRequestHandler::giveWay(std::weak_ptr<CallEnd> call) const
             };
             if (!co_await awaitFor(this, runInBackground(isWaiting)))
                 continue;
-            if (const auto ended = call.lock())
-                ended->request({ MCPError::toolFailed, DatabaseError::gaveWay().message() });
+            if (isApart())
+                call.lock()->request({ MCPError::toolFailed, DatabaseError::gaveWay().message() });
             co_return;
         }
     }

@@ -2,22 +2,14 @@
 
 #include "model/connection/Connection.h"
 
-static auto serverOf(const Connection &connection)
+static auto placeOf(const Connection &connection)
 {
     const SSHConfig tunnel = connection.sshConfig.value_or(SSHConfig());
-    return std::tuple(connection.type, connection.host, connection.port, connection.filePath, tunnel.host, tunnel.port);
+    return std::tuple(connection.id, connection.type, connection.host, connection.port, connection.filePath,
+                      connection.database, tunnel.host, tunnel.port);
 }
 
-bool leadToSameDatabase(const Connection &one, const Connection &other)
-{
-    return one.id == other.id && serverOf(one) == serverOf(other) && one.database == other.database;
-}
-
-bool mayWaitForEachOther(const Connection &one, const Connection &other)
-{
-    // On MySQL a statement reaches into every database.
-    return serverOf(one) == serverOf(other) && (one.type == DatabaseType::mysql || one.database == other.database);
-}
+bool leadToSameDatabase(const Connection &one, const Connection &other) { return placeOf(one) == placeOf(other); }
 
 QString addressOf(const Connection &connection)
 {

@@ -6,8 +6,5 @@ struct Connection;
 /// database must never be saved to another.
 bool leadToSameDatabase(const Connection &one, const Connection &other);
 
-/// Whether what is done through one can meet the locks of what is done through the other.
-bool mayWaitForEachOther(const Connection &one, const Connection &other);
-
 /// For the user to read: "host:port/database", or the path of a file.
 QString addressOf(const Connection &connection);

@@ -4,6 +4,7 @@
 #include "engines/sql/sqlite/SQLiteCatalog.h"
 #include "engines/sql/sqlite/SQLiteExecution.h"
 #include "model/engine/RequestOwner.h"
+#include "platform/files/FileIdentity.h"
 
 #include <QElapsedTimer>
 #include <QFileInfo>
@@ -33,7 +34,7 @@ QString reasonOf(const SQLiteError &error, const QString &path)
     return error.message();
 }
 
-/// The engines of this program that have a file open, by its path.
+/// The engines of this program that have a file open, by whatever name.
 struct OpenFiles {
     std::mutex mutex;
     std::multimap<QByteArray, std::weak_ptr<SQLiteEngine>> engines;
@@ -42,18 +43,22 @@ struct OpenFiles {
     {
         const std::lock_guard lock(mutex);
         std::erase_if(engines, [](const auto &entry) { return entry.second.expired(); });
-        engines.emplace(sqlite3_db_filename(connection.handle(), "main"), std::move(engine));
+        engines.emplace(fileOf(connection), std::move(engine));
     }
     QList<std::shared_ptr<SQLiteEngine>> of(const SQLiteConnection &connection)
     {
         const std::lock_guard lock(mutex);
         QList<std::shared_ptr<SQLiteEngine>> found;
-        const auto [first, last] = engines.equal_range(sqlite3_db_filename(connection.handle(), "main"));
+        const auto [first, last] = engines.equal_range(fileOf(connection));
         for (const auto &[path, engine] : std::ranges::subrange(first, last)) {
             if (auto alive = engine.lock())
                 found << std::move(alive);
         }
         return found;
+    }
+    static QByteArray fileOf(const SQLiteConnection &connection)
+    {
+        return fileIdentity(sqlite3_db_filename(connection.handle(), "main"));
     }
 };
 OpenFiles openFiles;
