@@ -21,6 +21,22 @@ INSTANTIATE_TEST_SUITE_P(, LostAnswer, testing::Values(DatabaseType::postgresql,
 
 }
 
+TEST_P(LostAnswer, NothingOfATransactionIsSavedWhoseLineBrokeBeforeItsCommitWasSent)
+{
+    const bool isMySQL = GetParam() == DatabaseType::mysql;
+    const QString session
+        = wait(database.engine->execute(isMySQL ? "SELECT connection_id()" : "SELECT pg_backend_pid()"))
+              .value(0, 0)
+              .description();
+    wait(database.engine->executeStatements("BEGIN; INSERT INTO t VALUES (1)"));
+    database.query((isMySQL ? "KILL " : "SELECT pg_terminate_backend(") + session + (isMySQL ? "" : ")"));
+    EXPECT_TRUE(
+        eventually([this] { return !failureOf([this] { wait(database.engine->checkConnection()); }).isEmpty(); }));
+    const std::string failure = failureOf([this] { wait(database.engine->executeStatements("COMMIT")); }).toStdString();
+    EXPECT_THAT(failure, testing::HasSubstr("The connection is lost"));
+    EXPECT_THAT(failure, testing::Not(testing::HasSubstr("saved")));
+}
+
 TEST_P(LostAnswer, LeavesItOpenWhetherWhatMayBeSavedWasSaved)
 {
     const auto byProgram

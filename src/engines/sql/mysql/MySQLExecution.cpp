@@ -187,6 +187,8 @@ OpenTransaction transactionAfter(MySQLConnection &connection, const QString &sql
                                  MySQLExecution::AfterFailure afterFailure)
 {
     using enum OpenTransaction;
+    if (error.kind() == DatabaseError::Kind::connectionLost)
+        return isUndone; // else it would be `outcomeUnknown`
     if (isStillInTransaction(connection)) {
         if (afterFailure == MySQLExecution::AfterFailure::staysOpen)
             return stands;

@@ -121,6 +121,20 @@ QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, S
                                    [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
 }
 
+/// The transaction may have begun long before, and its next statements are refused without a word of why.
+QueryResult runAsTyped(PostgreSQLConnection &connection, const QString &sql, Stop stop)
+{
+    const bool hadFailed = connection.isInFailedTransaction();
+    try {
+        return runAsWritten(connection, sql, stop);
+    } catch (const DatabaseError &error) {
+        if (hadFailed || !connection.isInFailedTransaction())
+            throw;
+        constexpr auto isLost = " The server rolls back the whole transaction, unless you go back to a savepoint.";
+        throw error.after((error.carriedOut() + isLost).trimmed());
+    }
+}
+
 QueryResult resultOfQuery(const PostgreSQLConnection::Reply &reply)
 {
     if (!reply.isQuery)
@@ -432,7 +446,7 @@ QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop
 {
     return dispatchOnQueue(stop, [this, sql](PostgreSQLConnection &connection, Stop stop) {
         const auto noting = noteTransactionAfterwards(transactionStateOf(connection));
-        return runAsWritten(connection, sql, stop);
+        return runAsTyped(connection, sql, stop);
     });
 }
 
@@ -440,7 +454,7 @@ QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString s
 {
     return dispatchOnQueue(stop, [this, script](PostgreSQLConnection &connection, Stop stop) {
         const auto noting = noteTransactionAfterwards(transactionStateOf(connection));
-        return QList<SQLStatementResult> { { script, runAsWritten(connection, script, stop) } };
+        return QList<SQLStatementResult> { { script, runAsTyped(connection, script, stop) } };
     });
 }
 

@@ -352,6 +352,25 @@ TEST_F(PostgreSQLEngineTest, CopiesFromOneSnapshotInAFormThatNoSettingChanges)
     EXPECT_EQ(cell("SELECT date '2024-05-01'"), "01.05.2024");
 }
 
+TEST_F(PostgreSQLEngineTest, SaysThatAFailureEndsTheTransactionWheneverThatBegan)
+{
+    const auto other = connectedEngine(database);
+    query(database, "INSERT INTO t VALUES (2)");
+    execute("SET deadlock_timeout = '100ms'");
+    wait(other->execute("SET deadlock_timeout = '1h'"));
+    wait(other->execute("BEGIN; DELETE FROM t WHERE id = 2"));
+    execute("BEGIN; DELETE FROM t WHERE id = 1");
+    const auto waiting = other->execute("DELETE FROM t WHERE id = 1");
+    EXPECT_TRUE(
+        eventually([this] { return query(database, "SELECT count(*) FROM pg_locks WHERE NOT granted") != "0"; }));
+    EXPECT_THAT(failureOfRunning("DELETE FROM t WHERE id = 2"),
+                testing::AllOf(HasSubstr("deadlock"), HasSubstr("rolls back the whole transaction")));
+    wait(waiting);
+    EXPECT_THAT(failureOfRunning("SELECT 1"), testing::Not(HasSubstr("whole transaction"))) << "the server says it";
+    execute("ROLLBACK");
+    EXPECT_THAT(failureOfRunning("SELECT 1 / 0"), testing::Not(HasSubstr("transaction")));
+}
+
 TEST_F(PostgreSQLEngineTest, NeverCallsAFailedTransactionCommitted)
 {
     wait(engine->begin());
