@@ -134,6 +134,48 @@ TEST(PendingChanges, WhatIsEnteredDuringACommitStaysPendingHoweverThatEnds)
                                      R"(INSERT INTO "s"."people" ("id") VALUES (30))"));
 }
 
+TEST(PendingChanges, WhatTheTableDoesNotHoldStaysPendingAfterACommitThatWasSavedInPart)
+{
+    PendingChanges changes = changesOf(people());
+    changes.deleteRows({ 0, 1 });
+    for (const int row : { 2, 3 })
+        changes.setValue(row, 1, Value::text("sent"));
+    for (const int id : { 20, 21 })
+        changes.setValue(changes.addRow().value(), 0, Value::integer(id));
+    changes.setValue(changes.addRow().value(), 1, Value::text("without a key"));
+    changes.send();
+    changes.setValue(3, 1, Value::text("later"));
+    changes.setValue(7, 1, Value::text("later"));
+
+    const auto now = QueryResult::fromValues({ { "id" }, { "name" } },
+                                             { { Value::integer(11), Value::text("loaded") },
+                                               { Value::integer(12), Value::text("sent") },
+                                               { Value::integer(13), Value::text("loaded") },
+                                               { Value::integer(21), Value::null() } });
+    const PendingChanges::Outcome outcome = changes.outcome(now);
+    const auto rowsOf = [](const QList<PendingChanges::SentRow> &rows) {
+        QList<qsizetype> numbers;
+        for (const auto &each : rows)
+            numbers.append(each.row);
+        return numbers;
+    };
+    EXPECT_THAT(rowsOf(outcome.saved), testing::UnorderedElementsAre(0, 2, 7));
+    EXPECT_THAT(rowsOf(outcome.unsaved), testing::UnorderedElementsAre(1, 3, 6));
+    EXPECT_THAT(rowsOf(outcome.unknown), testing::ElementsAre(8));
+
+    changes.noteUnsaved(outcome.unsaved + outcome.unknown);
+    EXPECT_EQ(changes.placeOnceSaved(7), 5);
+    EXPECT_EQ(changes.placeOnceSaved(6), 6);
+    changes.noteSaved();
+    EXPECT_EQ(changes.value(5, 0), Value::integer(21));
+    EXPECT_THAT(statementsOf(changes),
+                testing::ElementsAre(R"(DELETE FROM "s"."people" WHERE "id" = 11)",
+                                     R"(UPDATE "s"."people" SET "name" = 'later' WHERE "id" = 13)",
+                                     R"(UPDATE "s"."people" SET "name" = 'later' WHERE "id" = 21)",
+                                     R"(INSERT INTO "s"."people" ("id") VALUES (20))",
+                                     R"(INSERT INTO "s"."people" ("name") VALUES ('without a key'))"));
+}
+
 TEST(PendingChanges, RowsThatCannotBeFoundAgainOrWrittenAreRefusedWithAReason)
 {
     struct Case {

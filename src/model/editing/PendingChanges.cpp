@@ -2,12 +2,14 @@
 
 #include "model/editing/StoredValue.h"
 
+#include <ranges>
 #include <set>
 
 /// The changes as they were when they were sent, and what the server has made of them.
 struct PendingChanges::Sent {
     PendingChanges changes;
     std::map<qsizetype, std::shared_ptr<const StoredRow>> storedRows {};
+    std::set<qsizetype> unsaved {};
 
     /// Null while it is not known.
     std::shared_ptr<const QueryResult> storedRow(qsizetype row) const
@@ -19,7 +21,12 @@ struct PendingChanges::Sent {
     bool isGone(qsizetype row) const
     {
         const auto stored = storedRow(row);
-        return changes.isRowDeleted(row) || (stored && stored->rows->count() == 0);
+        return !unsaved.contains(row) && (changes.isRowDeleted(row) || (stored && stored->rows->count() == 0));
+    }
+    /// Such a row lies behind those of the table.
+    bool isStillToBeAdded(qsizetype row) const
+    {
+        return row >= changes.rowCount() || (changes.isRowInserted(row) && unsaved.contains(row));
     }
 };
 
@@ -273,23 +280,76 @@ QList<TransactionStatement> PendingChanges::send()
     return statements;
 }
 
-QList<QList<ColumnValue>> PendingChanges::valuesOfSentRows() const
+QList<PendingChanges::SentRow> PendingChanges::sentRows() const
 {
-    QList<QList<ColumnValue>> found;
-    const PendingChanges &sent = m_sent->changes;
-    for (const qsizetype row : sent.changedRows()) {
+    QList<SentRow> rows;
+    const PendingChanges &before = m_sent->changes;
+    for (const qsizetype row : before.changedRows()) {
+        SentRow sent { row, before.statementFor(row).rowName };
         const auto stored = m_sent->storedRow(row);
-        QList<ColumnValue> values;
-        if (stored && stored->rows->count() > 0) {
+        const bool isTold = stored && stored->rows->count() > 0;
+        const auto isLeftAlone = [&](int column) { return before.isLeftAlone(row, column); };
+        if (isTold || std::ranges::none_of(m_primaryKeyColumns, isLeftAlone)) {
             for (const int column : m_primaryKeyColumns)
-                values.append({ columns()[column].name, stored->value(0, column) });
+                sent.key.append(
+                    { columns()[column].name, isTold ? stored->value(0, column) : *before.value(row, column) });
         }
-        if (values.isEmpty())
-            values = isRowInserted(row) ? sent.named(sent.m_insertedRows[row - loadedRowCount()]) : keyValues(row);
-        if (!values.isEmpty())
-            found.append(values);
+        if (isRowInserted(row))
+            sent.values = before.named(before.m_insertedRows[row - loadedRowCount()]);
+        rows.append(sent);
     }
-    return found;
+    return rows;
+}
+
+std::optional<bool> PendingChanges::isSaved(const SentRow &sent, const QueryResult &current) const
+{
+    if (sent.key.isEmpty())
+        return std::nullopt;
+    const auto holds = [&](qsizetype place, int column, const DatabaseValue &value) {
+        const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
+        const DatabaseValue now = current.value(place, column);
+        return now == value || (definition && isStoredAs(now, value, *definition, current.rows->format(column)));
+    };
+    qsizetype place = 0;
+    const auto hasKey = [&] {
+        return std::ranges::equal(m_primaryKeyColumns, sent.key, [&](int column, const ColumnValue &part) {
+            return holds(place, column, part.value);
+        });
+    };
+    while (place < current.rows->count() && !hasKey())
+        ++place;
+    const bool isThere = place < current.rows->count();
+    const PendingChanges &before = m_sent->changes;
+    if (!isThere || before.isRowDeleted(sent.row))
+        return isThere != before.isRowDeleted(sent.row);
+
+    const auto stored = m_sent->storedRow(sent.row);
+    for (int column = 0; column < columns().size(); ++column) {
+        const DatabaseValue *typed = before.edit(sent.row, column);
+        if (!typed || holds(place, column, stored && stored->rows->count() > 0 ? stored->value(0, column) : *typed))
+            continue;
+        // An edit that is sent again looks by itself what others have made of the cell.
+        return isRowInserted(sent.row) ? std::nullopt : std::optional(false);
+    }
+    return true;
+}
+
+PendingChanges::Outcome PendingChanges::outcome(const QueryResult &current) const
+{
+    Outcome outcome;
+    for (const SentRow &sent : sentRows()) {
+        const std::optional<bool> isSaved = this->isSaved(sent, current);
+        (!isSaved ? outcome.unknown : *isSaved ? outcome.saved : outcome.unsaved).append(sent);
+    }
+    return outcome;
+}
+
+void PendingChanges::noteUnsaved(const QList<SentRow> &rows)
+{
+    Sent sent = *m_sent;
+    for (const SentRow &each : rows)
+        sent.unsaved.insert(each.row);
+    m_sent = std::make_shared<const Sent>(std::move(sent));
 }
 
 QStringList PendingChanges::storedOtherwise() const
@@ -298,7 +358,7 @@ QStringList PendingChanges::storedOtherwise() const
     const PendingChanges &sent = m_sent->changes;
     for (const qsizetype row : sent.changedRows()) {
         const auto stored = m_sent->storedRow(row);
-        if (!stored)
+        if (!stored || m_sent->unsaved.contains(row))
             continue;
         const QString name = sent.statementFor(row).rowName;
         if (stored->rows->count() == 0) {
@@ -322,10 +382,12 @@ QStringList PendingChanges::storedOtherwise() const
 
 qsizetype PendingChanges::placeOnceSaved(qsizetype row) const
 {
-    qsizetype place = row;
-    for (const qsizetype changed : m_sent->changes.changedRows())
-        place -= changed < row && m_sent->isGone(changed);
-    return place;
+    const auto order = [this](qsizetype each) { return std::pair(m_sent->isStillToBeAdded(each), each); };
+    const auto comesBefore = [&](qsizetype other) {
+        const bool isDropped = m_sent->isStillToBeAdded(other) && isRowDeleted(other);
+        return !isDropped && !m_sent->isGone(other) && order(other) < order(row);
+    };
+    return row < 0 ? row : std::ranges::count_if(std::views::iota(qsizetype(0), rowCount()), comesBefore);
 }
 
 void PendingChanges::noteSaved()
@@ -335,29 +397,38 @@ void PendingChanges::noteSaved()
     QList<QList<DatabaseValue>> rows;
     std::map<qsizetype, RowEdits> editedSince;
     std::map<qsizetype, int, std::greater<>> deletedSince;
+    QList<RowEdits> stillToBeAdded;
     for (qsizetype row = 0; row < before.rowCount(); ++row) {
         if (sent->isGone(row))
             continue;
-        const auto stored = sent->storedRow(row);
+        if (sent->isStillToBeAdded(row)) {
+            if (!isRowDeleted(row))
+                stillToBeAdded.append(m_insertedRows[row - loadedRowCount()]);
+            continue;
+        }
+        const bool isPending = sent->unsaved.contains(row);
+        const auto stored = isPending ? nullptr : sent->storedRow(row);
         QList<DatabaseValue> values;
         RowEdits later;
         for (int column = 0; column < columns().size(); ++column) {
-            values.append(stored ? stored->value(0, column) : *before.value(row, column));
-            const DatabaseValue *now = edit(row, column), *then = before.edit(row, column);
+            const DatabaseValue *now = edit(row, column), *then = isPending ? nullptr : before.edit(row, column);
+            values.append(stored          ? stored->value(0, column)
+                              : isPending ? m_loaded.value(row, column)
+                                          : *before.value(row, column));
             const bool isTakenBack = !now && then && !isRowInserted(row) && !isRowDeleted(row);
             if (isTakenBack || (now && (!then || *now != *then)))
                 later.values[column] = *value(row, column);
         }
         const qsizetype place = rows.size();
         if (!later.values.empty()) {
-            later.turn = ++m_latestTurn;
+            later.turn = isPending ? m_editedRows[row].turn : ++m_latestTurn;
             editedSince[place] = std::move(later);
         }
         if (isRowDeleted(row))
             deletedSince[place] = m_deletedRows[row];
         rows.append(values);
     }
-    m_insertedRows.remove(0, before.m_insertedRows.size());
+    m_insertedRows = stillToBeAdded + m_insertedRows.mid(before.m_insertedRows.size());
     m_editedRows = std::move(editedSince);
     m_deletedRows = std::move(deletedSince);
     m_loaded = QueryResult::fromValues(m_loaded.columns, rows);

@@ -59,9 +59,27 @@ public:
 
     /// The same, and a commit is under way.
     QList<TransactionStatement> send();
-    /// How each row that was sent is found in the table now: by its key, and an added one of which the server has told
-    /// none by what was typed into it.
-    QList<QList<ColumnValue>> valuesOfSentRows() const;
+    struct SentRow {
+        qsizetype row;
+        /// As a failure calls it.
+        QString name;
+        /// Under which the table holds it once it is saved. Empty while that is not known: the server gives some keys, and
+        /// its answer may be lost.
+        QList<ColumnValue> key {};
+        /// What was typed into it, for an added one.
+        QList<ColumnValue> values {};
+    };
+    QList<SentRow> sentRows() const;
+    struct Outcome {
+        QList<SentRow> saved, unsaved;
+        /// Without a key no row of the table tells.
+        QList<SentRow> unknown;
+    };
+    /// Of a commit of which nobody knows what was saved, going by the rows that the table holds now: all that have one of
+    /// those keys.
+    Outcome outcome(const QueryResult &current) const;
+    /// `noteSaved` leaves these pending.
+    void noteUnsaved(const QList<SentRow> &rows);
     /// For the user: the cells in which the table holds another value than was typed, and the rows that it has not taken.
     QStringList storedOtherwise() const;
     /// Where the row will stand after `noteSaved`.
@@ -89,6 +107,7 @@ private:
     /// As loaded, so that a row whose key was edited is still found.
     QList<ColumnValue> keyValues(qsizetype row) const;
     QList<ColumnValue> editedKeyValues(qsizetype row) const;
+    std::optional<bool> isSaved(const SentRow &sent, const QueryResult &current) const;
 
     TableInfo m_tableInfo;
     QueryResult m_loaded;

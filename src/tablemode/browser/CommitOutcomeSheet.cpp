@@ -2,6 +2,7 @@
 
 #include "grid/DataGridViewController.h"
 #include "model/export/ResultExport.h"
+#include "tablemode/browser/DataTabCoordinator.h"
 #include "tablemode/filter/FilterSQL.h"
 #include "ui/controls/WrappingLabel.h"
 
@@ -25,31 +26,45 @@ static QString holdsValues(const QList<ColumnValue> &values, const TableInfo &ta
 QStringList CommitOutcomeSheet::queries(const PendingChanges &changes, DatabaseType databaseType)
 {
     const TableInfo &table = changes.tableInfo();
-    const QStringList key = table.primaryKeyInKeyOrder();
     const SQLMutationBuilder builder(databaseType);
-    const QString start = "SELECT * FROM " + builder.qualifiedTableName(table.schema, table.name), end = " LIMIT 200";
-    QStringList likeChanged, newestFirst, queries;
-    for (const QList<ColumnValue> &values : changes.valuesOfSentRows()) {
-        const bool isKey = std::ranges::all_of(values, [&](const auto &each) { return key.contains(each.column); });
-        likeChanged.append(
-            '(' + (isKey ? builder.keyCondition(table, values) : holdsValues(values, table, databaseType)) + ')');
+    const QString start = selectAllStatement(table, databaseType), end = " LIMIT 200";
+    QStringList haveKey, areAlike, newestFirst, queries;
+    for (const PendingChanges::SentRow &sent : changes.sentRows()) {
+        if (!sent.key.isEmpty())
+            haveKey.append('(' + builder.keyCondition(table, sent.key) + ')');
+        else if (!sent.values.isEmpty())
+            areAlike.append('(' + holdsValues(sent.values, table, databaseType) + ')');
     }
-    for (const QString &column : key)
+    for (const QString &column : table.primaryKeyInKeyOrder())
         newestFirst.append(builder.quoteIdentifier(column) + " DESC");
-    if (!likeChanged.isEmpty())
-        queries.append(start + " WHERE " + likeChanged.join(" OR ") + end);
+    if (!haveKey.isEmpty())
+        queries.append(start + " WHERE " + haveKey.join(" OR "));
+    if (!areAlike.isEmpty())
+        queries.append(start + " WHERE " + areAlike.join(" OR ") + end);
     if (!newestFirst.isEmpty() || queries.isEmpty())
-        queries.append(start + (key.isEmpty() ? "" : " ORDER BY " + newestFirst.join(", ")) + end);
+        queries.append(start + (newestFirst.isEmpty() ? "" : " ORDER BY " + newestFirst.join(", ")) + end);
     return queries;
 }
 
-CommitOutcomeSheet::CommitOutcomeSheet(const TableInfo &table, const QueryResult &rows, QWidget *parent)
+CommitOutcomeSheet::CommitOutcomeSheet(const PendingChanges::Outcome &outcome, const TableInfo &table,
+                                       const QueryResult &rows, QWidget *parent)
     : Sheet("Were the changes saved?", parent)
 {
-    content()->addWidget(new WrappingLabel(
-        "The connection was lost during the last commit. This is what the table holds now: first any rows like those "
-        "that you changed or added, then the last ones.",
-        Font::body(), Color::secondaryLabel));
+    const auto add = [this](const QString &text) {
+        content()->addWidget(new WrappingLabel(text, Font::body(), Color::secondaryLabel));
+    };
+    const auto list = [&add](const QString &heading, const QList<PendingChanges::SentRow> &rows) {
+        QStringList names;
+        for (const PendingChanges::SentRow &row : rows)
+            names.append(row.name);
+        if (!names.isEmpty())
+            add(heading + names.join("; "));
+    };
+    add("Nobody has told what the last commit has saved. By what the table holds now:");
+    list("Saved: ", outcome.saved);
+    list("Not saved: ", outcome.unsaved);
+    list("Only you can tell whether these were saved, as their key is not known: ", outcome.unknown);
+    add("First any rows like those that you changed or added, then the last ones:");
     auto *grid = new DataGridViewController;
     grid->setMinimumSize(640, 260);
     grid->setShowsStickyHeader(false);
@@ -64,6 +79,9 @@ CommitOutcomeSheet::CommitOutcomeSheet(const TableInfo &table, const QueryResult
         return button;
     };
     offer("Cancel", undecided)->setFocus();
-    offer("Not Saved: Commit Again", commitAgain);
-    offer("They Were Saved", wereSaved);
+    const bool isClear = outcome.unknown.isEmpty();
+    if (!isClear || !outcome.unsaved.isEmpty())
+        offer(outcome.saved.isEmpty() ? "Not Saved: Commit Again" : "Commit the Rest", commitAgain);
+    if (!isClear || outcome.unsaved.isEmpty())
+        offer("They Were Saved", wereSaved);
 }

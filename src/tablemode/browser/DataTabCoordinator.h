@@ -26,6 +26,7 @@ public:
     QList<TransactionStatement> send();
     /// Gives what was stored otherwise.
     QStringList noteSaved();
+    void noteUnsaved(const QList<PendingChanges::SentRow> &rows) { m_changes->noteUnsaved(rows); }
     void noteRefused();
 
     const PendingChanges *pendingChanges() const override { return m_changes ? &*m_changes : nullptr; }

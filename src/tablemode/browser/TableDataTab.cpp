@@ -131,7 +131,7 @@ QList<Question> TableDataTab::discardQuestions(const QString &addition) const
     const QString explanation = isCommitting()
         ? "The commit to \"%1\" is still running and will be stopped. If it ends first, everything is saved."
         : m_state == State::outcomeUnknown
-        ? "The connection was lost during the commit to \"%1\". What has not been saved is lost."
+        ? "It is not known what the commit to \"%1\" has saved. What has not been saved is lost."
         : "What you changed in \"%1\" has not been committed.";
     return { { "Discard " + counted(changeCount(), "pending change") + '?', explanation.arg(m_table.name) + addition,
                "Discard" } };
@@ -301,10 +301,15 @@ QCoro::Task<bool> TableDataTab::settleOutcome()
         co_return false;
     }
     const StillSo isStillSo = whileSame([this] { return std::pair(m_state, changeCount()); });
-    const int answer = co_await awaitFor(this, openAndAwait(new CommitOutcomeSheet(m_table, rows, this), isStillSo));
-    if (answer == CommitOutcomeSheet::wereSaved)
-        showSaved();
-    co_return answer == CommitOutcomeSheet::commitAgain;
+    const PendingChanges::Outcome outcome = m_coordinator.pendingChanges()->outcome(rows);
+    const int answer
+        = co_await awaitFor(this, openAndAwait(new CommitOutcomeSheet(outcome, m_table, rows, this), isStillSo));
+    if (answer == CommitOutcomeSheet::undecided)
+        co_return false;
+    const bool isToBeRepeated = answer == CommitOutcomeSheet::commitAgain;
+    m_coordinator.noteUnsaved(isToBeRepeated ? outcome.unsaved + outcome.unknown : outcome.unsaved);
+    showSaved();
+    co_return isToBeRepeated;
 }
 
 QCoro::Task<QueryResult> TableDataTab::fetchTellingRows()

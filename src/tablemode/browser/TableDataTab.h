@@ -41,7 +41,7 @@ private:
         committing,
         /// The rows may hold newer values than those that are shown.
         refused,
-        /// The connection was lost during the commit, and the user has not decided yet.
+        /// The commit may have saved all, some or none of it, and the user has not decided yet.
         outcomeUnknown,
     };
     enum Page { loadingPage, errorPage, rowsPage };

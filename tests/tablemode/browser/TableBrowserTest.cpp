@@ -413,6 +413,47 @@ TEST_P(BrowserOnServer, ShowsWhatWasSavedBeforeACommitWithoutAnAnswerIsRepeated)
     EXPECT_EQ(database.query("SELECT count(*) FROM notes WHERE note = 'later'"), "2");
 }
 
+TEST_F(BrowserTest, OfACommitThatWasSavedInPartOnlyTheRestIsRepeated)
+{
+    const std::tuple<const char *, CuttingRelay::LastWord, const char *, const char *> cases[] {
+        { "DELETE FROM `", CuttingRelay::LastWord::lost, "Not Saved: Commit Again",
+          "Not saved: Row id = 1; Row id = 2" },
+        { "UPDATE `", CuttingRelay::LastWord::lost, "Commit the Rest", "Saved: Row id = 1\nNot saved: Row id = 2" },
+        { "UPDATE `", CuttingRelay::LastWord::delivered, "Commit the Rest", "Saved: Row id = 1; Row id = 2" },
+        { "INSERT INTO `", CuttingRelay::LastWord::delivered, "They Were Saved", "Only you can tell" },
+    };
+    for (const auto &[word, fate, answer, told] : cases) {
+        SCOPED_TRACE(word);
+        SQLTestDatabase database(
+            DatabaseType::mysql,
+            "CREATE TABLE notes (id int AUTO_INCREMENT PRIMARY KEY, note varchar(20)) ENGINE=MyISAM;"
+            "INSERT INTO notes (note) VALUES ('a'), ('b'), ('c')");
+        CuttingRelay relay(database.connection.port);
+        database.reconnectThrough(relay.port());
+        open(database, "notes");
+        grid().selectRow(0);
+        clickButton(&*browser, "Delete Row");
+        edit(1, 1, "typed");
+        clickButton(&*browser, "Insert Row");
+        edit(3, 1, "new");
+        relay.cutAt(word, fate);
+        commit();
+        EXPECT_THAT(texts(), HasSubstr("It is not known whether the changes were saved"));
+
+        database.reconnectThrough(relay.port());
+        browser->setEngine(database.connection, database.engine);
+        clickButton(&*browser, "Commit");
+        QDialog *question = waitForSheet();
+        EXPECT_THAT(visibleTexts(question).join('\n').toStdString(), HasSubstr(told));
+        if (fate == CuttingRelay::LastWord::lost)
+            savePictures(&*browser, "table-browser-partly-saved");
+        clickButton(question, answer);
+        EXPECT_TRUE(eventually([this] { return !browser->isCommitting() && !browser->hasUncommittedChanges(); }));
+        EXPECT_EQ(contentOf(database, "notes"), "2 typed, 3 c, 4 new");
+        browser.reset();
+    }
+}
+
 TEST_P(BrowserOnServer, WhatIsCommittedStaysInSightWhenTheTableCannotBeReadAnew)
 {
     const QString serial = GetParam() == DatabaseType::mysql ? "int AUTO_INCREMENT" : "serial";
