@@ -45,17 +45,17 @@ LocalSnapshotExecutionError LocalSnapshotExecutionError::destinationNotEmpty(con
 LocalSnapshotExecutionError LocalSnapshotExecutionError::refusedSubstitutes(const QList<SubstituteRefusal> &refusals)
 {
     QStringList sentences;
-    QSet<SnapshotColumnID> refused;
+    SnapshotRefusals refused;
     for (const SubstituteRefusal &refusal : refusals) {
         QStringList names;
-        for (const SnapshotColumnID &column : refusal.columns) {
+        for (const auto &[column, comparedWith] : refusal.columns) {
             names.append(column.description());
-            refused.insert(column);
+            refused[column].append(comparedWith);
         }
         sentences.append(refusal.reason + " the substitutes for " + names.join(", ") + '.');
     }
     LocalSnapshotExecutionError error(Kind::refusedSubstitutes, sentences.join(' ') + " Choose another rule.");
-    error.m_refusedColumns = refused;
+    error.m_refusals = refused;
     return error;
 }
 

@@ -2,16 +2,20 @@
 
 #include "model/SnapshotRoot.h"
 #include "model/engine/DatabaseError.h"
-#include "snapshot/copy/privacy/SnapshotColumnID.h"
-
-#include <QSet>
+#include "snapshot/copy/privacy/SanitizationRule.h"
 
 /// A constraint that does not take what the columns' values are replaced by.
 struct SubstituteRefusal {
+    struct Column {
+        SnapshotColumnID id;
+        /// By a check.
+        QStringList comparedWith;
+    };
+
     /// It begins the sentence, as "No partition takes".
     QString reason;
     /// Those that are sanitized.
-    QList<SnapshotColumnID> columns;
+    QList<Column> columns;
 };
 
 /// Why a copy was refused or given up. Nothing has been committed.
@@ -44,11 +48,11 @@ public:
     static LocalSnapshotExecutionError destinationFailed(const DatabaseError &error);
 
     Kind kind() const { return m_kind; }
-    const QSet<SnapshotColumnID> &refusedColumns() const { return m_refusedColumns; }
+    const SnapshotRefusals &refusals() const { return m_refusals; }
 
 private:
     LocalSnapshotExecutionError(Kind kind, QString message) : Error(std::move(message)), m_kind(kind) { }
 
     Kind m_kind;
-    QSet<SnapshotColumnID> m_refusedColumns;
+    SnapshotRefusals m_refusals;
 };

@@ -60,7 +60,7 @@ void writeSanitized(const LocalSnapshotExecutor &executor, const QList<SnapshotT
                                   executor.options.insertBatchSize, stop)
                 .write(tables);
         } catch (const LocalSnapshotExecutionError &error) {
-            if (!sanitizer.keepShapeOf(error.refusedColumns()))
+            if (!sanitizer.adaptTo(error.refusals()))
                 throw;
         } catch (const DatabaseError &error) {
             if (error.isCancellation() || error.kind() == DatabaseError::Kind::unsupportedOperation)

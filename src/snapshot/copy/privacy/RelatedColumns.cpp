@@ -25,6 +25,31 @@ QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relation
     return pairs;
 }
 
+QSet<SnapshotColumnID> withRelated(QSet<SnapshotColumnID> columns, const QList<RelatedColumns> &pairs)
+{
+    for (qsizetype known = -1; std::exchange(known, columns.size()) < columns.size();) {
+        for (const auto &[source, referenced] : pairs) {
+            if (columns.contains(source) || columns.contains(referenced))
+                columns << source << referenced;
+        }
+    }
+    return columns;
+}
+
+/// Of a column, a function or a type; the server has quoted each that is not in lower case.
+static QString nameIn(const SQLToken &token)
+{
+    if (token.kind == SQLToken::Kind::quotedName)
+        return withoutQuotes(token.text);
+    return token.kind == SQLToken::Kind::word ? token.text.toString() : QString();
+}
+
+/// Whether the name at this place is that of a column. An expression stands in parentheses, so it is never at an end.
+static bool isColumnAt(const QList<SQLToken> &tokens, qsizetype place)
+{
+    return tokens[place].depth > 0 && !tokens[place - 1].isSymbol(':') && !tokens[place + 1].isSymbol('(');
+}
+
 QStringList columnsComputedFrom(const TableInfo &table, const ColumnDefinition &column)
 {
     if (column.generation != ColumnGeneration::stored)
@@ -32,18 +57,28 @@ QStringList columnsComputedFrom(const TableInfo &table, const ColumnDefinition &
     const QString clause = column.valueClause.value_or("");
     const QList<SQLToken> tokens = SQLLexer::tokenize(clause, DatabaseType::postgresql);
     QStringList names;
-    // The expression stands in parentheses, and the server has quoted each name that is not in lower case.
     for (qsizetype place = 1; place + 1 < tokens.size(); ++place) {
-        const SQLToken &token = tokens[place];
-        if (token.depth == 0 || tokens[place - 1].isSymbol(':') || tokens[place + 1].isSymbol('('))
-            continue;
-        QString name = token.text.toString();
-        if (token.kind == SQLToken::Kind::quotedName)
-            name = withoutQuotes(token.text);
-        else if (token.kind != SQLToken::Kind::word)
-            continue;
-        if (table.column(name) && !names.contains(name))
+        const QString name = nameIn(tokens[place]);
+        if (isColumnAt(tokens, place) && table.column(name) && !names.contains(name))
             names.append(name);
     }
     return names;
+}
+
+QStringList textsComparedWith(const QString &column, const QStringList &columns, const QString &check)
+{
+    const QList<SQLToken> tokens = SQLLexer::tokenize(check, DatabaseType::postgresql);
+    QStringList texts;
+    QString compared = column; // a domain's check names none
+    for (qsizetype place = 1; place + 1 < tokens.size(); ++place) {
+        const SQLToken &token = tokens[place];
+        if (const QString name = nameIn(token); columns.contains(name) && isColumnAt(tokens, place))
+            compared = name;
+        else if (compared == column && token.kind == SQLToken::Kind::string)
+            texts.append(withoutQuotes(token.text));
+        else if (compared == column && token.kind == SQLToken::Kind::number)
+            texts.append(token.text.toString());
+    }
+    texts.removeDuplicates();
+    return texts;
 }

@@ -15,5 +15,11 @@ QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relation
 QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relationships,
                                      const QSet<SnapshotTableID> &tables);
 
+/// With those that foreign keys join to them, directly or not.
+QSet<SnapshotColumnID> withRelated(QSet<SnapshotColumnID> columns, const QList<RelatedColumns> &pairs);
+
 /// The columns of its table from which the server computes a generated column; none for any other.
 QStringList columnsComputedFrom(const TableInfo &table, const ColumnDefinition &column);
+
+/// What a check of some columns, as the server tells it, holds one of them against: "f" and "m" in `sex IN ('f', 'm')`.
+QStringList textsComparedWith(const QString &column, const QStringList &columns, const QString &check);

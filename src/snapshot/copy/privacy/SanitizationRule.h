@@ -40,6 +40,10 @@ constexpr auto rawValues(SnapshotSanitizationRule::Kind)
 /// A column without an entry is copied unchanged.
 using SnapshotSanitizationRules = QHash<SnapshotColumnID, SnapshotSanitizationRule>;
 
+/// The columns whose substitutes a database did not take. For each constraint that refused them there is a list of what
+/// it compares the column with; a unique index has none.
+using SnapshotRefusals = QHash<SnapshotColumnID, QList<QStringList>>;
+
 class SnapshotPrivacyError final : public Error {
 public:
     static SnapshotPrivacyError unresolvedColumns(const QList<SnapshotColumnID> &columns);

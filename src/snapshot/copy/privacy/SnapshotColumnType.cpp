@@ -125,4 +125,4 @@ bool SnapshotColumnType::allows(SnapshotSanitizationRule::Kind rule) const
     return true;
 }
 
-bool SnapshotColumnType::canBeRedacted() const { return family != enumeration && (isArray || family != other); }
+bool SnapshotColumnType::canBeRedacted() const { return isArray || family != other; }

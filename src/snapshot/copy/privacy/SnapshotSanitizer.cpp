@@ -5,6 +5,8 @@
 #include "snapshot/copy/privacy/substitutes/ShapedSubstitutes.h"
 #include "snapshot/copy/privacy/substitutes/Substitutes.h"
 
+#include <QRandomGenerator>
+
 namespace {
 
 /// Columns that foreign keys join share the smallest limit among them, so that their substitutes stay equal.
@@ -31,18 +33,6 @@ QHash<SnapshotColumnID, qint64> characterLengthLimits(const SchemaRelationshipGr
         }
     }
     return limits;
-}
-
-/// With those that foreign keys join to them, directly or not.
-QSet<SnapshotColumnID> withRelated(QSet<SnapshotColumnID> columns, const QList<RelatedColumns> &pairs)
-{
-    for (qsizetype known = -1; std::exchange(known, columns.size()) < columns.size();) {
-        for (const auto &[source, referenced] : pairs) {
-            if (columns.contains(source) || columns.contains(referenced))
-                columns << source << referenced;
-        }
-    }
-    return columns;
 }
 
 /// The columns that foreign keys join to a citext key.
@@ -75,15 +65,20 @@ SnapshotSanitizer::SnapshotSanitizer(QByteArray key, SnapshotSanitizationRules r
     m_caselessKeys = caselessKeys(graph, m_relatedColumns);
 }
 
-bool SnapshotSanitizer::keepShapeOf(const QSet<SnapshotColumnID> &columns)
+bool SnapshotSanitizer::adaptTo(const SnapshotRefusals &refusals)
 {
-    const qsizetype before = m_shapedColumns.size();
-    for (const SnapshotColumnID &column : columns) {
+    const SnapshotRefusals before = m_refusals;
+    for (const auto &[column, lists] : refusals.asKeyValueRange()) {
         const SnapshotSanitizationRule::Kind rule = m_rules.value(column).kind;
-        if (rule != SnapshotSanitizationRule::null && rule != SnapshotSanitizationRule::placeholder)
-            m_shapedColumns += withRelated({ column }, m_relatedColumns);
+        if (rule == SnapshotSanitizationRule::null || rule == SnapshotSanitizationRule::placeholder)
+            continue;
+        for (const SnapshotColumnID &joined : withRelated({ column }, m_relatedColumns)) {
+            QList<QStringList> &known = m_refusals[joined];
+            std::ranges::copy_if(lists, std::back_inserter(known),
+                                 [&known](const QStringList &list) { return !known.contains(list); });
+        }
     }
-    return m_shapedColumns.size() > before;
+    return m_refusals != before;
 }
 
 SnapshotSanitizer::Substitution SnapshotSanitizer::substitution(const SnapshotTableID &table,
@@ -94,18 +89,53 @@ SnapshotSanitizer::Substitution SnapshotSanitizer::substitution(const SnapshotTa
     if (rule.keepsValues())
         return {};
     const qint64 limit = m_characterLimits.value(id, Substitutes::noLimit);
+    const SnapshotColumnType type(column);
     Substitution substitute = ColumnSanitizer(m_key, rule, table, column, limit);
-    if (m_shapedColumns.contains(id)) {
-        substitute = [usual = substitute, shaped = m_shapedSubstitutes, rule = rule.kind,
-                      type = SnapshotColumnType(column), limit](const DatabaseValue &value) {
+    QList<QStringList> lists = m_refusals.value(id);
+    if (m_refusals.contains(id)) {
+        substitute = [usual = substitute, shaped = m_shapedSubstitutes,
+                      shape = SubstituteShape(rule.kind, type, limit, lists)](const DatabaseValue &value) {
             const DatabaseValue substitute = usual(value);
-            return substitute == value ? value : (*shaped)(value, rule, type, limit).value_or(substitute);
+            return substitute == value ? value : (*shaped)(value, shape).value_or(substitute);
         };
     }
+    lists.removeIf([&type](const QStringList &list) { return SubstituteShape::boundsIn(list, type).has_value(); });
+    if (type.is(SnapshotColumnType::enumeration) && rule == SnapshotSanitizationRule::redact)
+        lists.prepend(*column.enumValues);
+    substitute = substitutionAmong(lists, id, substitute);
     // Keys that the server takes for equal must get one substitute, however they are spelled.
     if (m_caselessKeys.contains(id))
         substitute = [substitute](const DatabaseValue &value) { return substitute(inLowerCase(value)); };
     if (isPadded(&column))
         substitute = [substitute](const DatabaseValue &value) { return substitute(withoutPadding(value)); };
     return substitute;
+}
+
+/// For what is one of a few values that the schema lists. Where equal ones got equal substitutes, whoever knows how
+/// common each is could tell them apart, so chance decides for each row; only the values of a key change places.
+SnapshotSanitizer::Substitution SnapshotSanitizer::substitutionAmong(const QList<QStringList> &lists,
+                                                                     const SnapshotColumnID &column,
+                                                                     const Substitution &other) const
+{
+    const bool isKey
+        = m_refusals.value(column).contains(QStringList()) || withRelated({ column }, m_relatedColumns).size() > 1;
+    QHash<QString, QStringList> choices;
+    for (const QStringList &list : lists) {
+        QStringList shuffled = list;
+        std::ranges::sort(shuffled, {}, [digest = KeyedDigest(m_key)](const QString &value) {
+            return digest(DatabaseValue::text(value), "listed");
+        });
+        for (qsizetype place = 0; list.size() > 1 && place < list.size(); ++place) {
+            if (!choices.contains(list[place]))
+                choices.insert(list[place], isKey ? QStringList(shuffled[place]) : list);
+        }
+    }
+    if (choices.isEmpty())
+        return other;
+    return [choices, other](const DatabaseValue &value) {
+        const auto listed = value.isNull() ? choices.cend() : choices.constFind(value.description());
+        return listed == choices.cend()
+            ? other(value)
+            : DatabaseValue::text((*listed)[QRandomGenerator::system()->bounded(listed->size())]);
+    };
 }

@@ -23,16 +23,19 @@ public:
     /// Ask once for each column, not for each row. Empty for a column whose values are kept.
     Substitution substitution(const SnapshotTableID &table, const ColumnDefinition &column) const;
 
-    /// For columns that refuse the usual substitutes: theirs now keep the shape of the originals, as do those of all that
-    /// foreign keys join to them. False where that changes nothing.
-    bool keepShapeOf(const QSet<SnapshotColumnID> &columns);
+    /// For columns that refuse the usual substitutes: theirs now keep the shape of the originals and what the schema itself
+    /// spells out, as do those of all that foreign keys join to them. False where that changes nothing.
+    bool adaptTo(const SnapshotRefusals &refusals);
 
 private:
+    Substitution substitutionAmong(const QList<QStringList> &lists, const SnapshotColumnID &column,
+                                   const Substitution &other) const;
+
     QByteArray m_key;
     SnapshotSanitizationRules m_rules;
     QHash<SnapshotColumnID, qint64> m_characterLimits;
     QSet<SnapshotColumnID> m_caselessKeys;
     QList<RelatedColumns> m_relatedColumns;
-    QSet<SnapshotColumnID> m_shapedColumns;
+    SnapshotRefusals m_refusals;
     std::shared_ptr<ShapedSubstitutes> m_shapedSubstitutes;
 };

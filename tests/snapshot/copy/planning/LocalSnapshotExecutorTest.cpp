@@ -461,6 +461,23 @@ TEST(LocalSnapshotExecutor, SubstitutesKeepTheShapeThatAColumnInsistsOn)
         { "text UNIQUE CHECK (# ~ '^[A-Z]{2}[0-9]{20}$')", "'DE' || 10000000000000000000 + n", Rule::redact, "true" },
         { "text UNIQUE CHECK (# ~ '^\\+[1-9][0-9]{6,14}$')", "'+4915123' || 45000 + n", Rule::fakePhone,
           "# LIKE '+999%'" },
+        // What the schema spells out tells nothing, and may stay.
+        { "text UNIQUE CHECK (# ~ '^\\+49 ?[0-9]{6,}$')", "'+49 15123' || 45000 + n", Rule::fakePhone,
+          "# LIKE '+49 000%'" },
+        { "text CHECK (# ~ '^\\+[1-9][0-9]+$' AND # ~ '^\\+1')", "'+14155550' || 100 + n", Rule::fakePhone,
+          "# LIKE '+1000%'" },
+        { "text UNIQUE CHECK (# ~ '^DE[0-9]{9}$')", "'DE123456' || 100 + n", Rule::redact, "true" },
+        { "varchar(20) CHECK (# LIKE 'cus\\_%X_')", "'cus_real' || 100 + n % 9 || 'X7'", Rule::redact, "true" },
+        { "text CHECK (# ~ '^(INV|KD)-2024-[A-Z]{4}$')", "'KD-2024-REAL'", Rule::redact, "true" },
+        { "text CHECK (# ~* '^(m|f|x)[0-9]{6}$')", "'F' || 100000 + n", Rule::redact, "length(#) = 7" },
+        { "fixed", "'P-' || 100000 + n", Rule::redact, "true" },
+        { "char(2) CHECK (# IN ('f', 'm', 'x'))", "'f'", Rule::redact, "# IN ('f', 'm', 'x')" },
+        { "varchar(9) CHECK (# = 'yes' OR # = 'no')", "'no'", Rule::redact, "true" },
+        { "int CHECK (# IN (1, 2, 4))", "2", Rule::redact, "true" },
+        { "mood", "'low'", Rule::redact, "true" },
+        { "mood[]", "ARRAY['low']::mood[]", Rule::redact, "# = '{}'" },
+        { "int CHECK (# > 0 AND # < 6)", "1 + n % 5", Rule::redact, "true" },
+        { "float8 CHECK (# BETWEEN -90 AND 90)", "52.52 + n / 1000.0", Rule::redact, "true" },
         { "text CHECK (# ~ '^\\(\\d{3}\\) \\d{3}-\\d{4}$')", "'(415) 555-0' || 100 + n", Rule::fakePhone,
           "# LIKE '(999)%'" },
         { "text CHECK (# ~ '^[a-z]+\\.[a-z]+@')", "'ada.king@real.org'", Rule::fakeEmail,
@@ -482,7 +499,9 @@ TEST(LocalSnapshotExecutor, SubstitutesKeepTheShapeThatAColumnInsistsOn)
         originals << original;
         holds << QString(held).replace('#', name);
     }
-    Copy copy("CREATE TABLE people (id int PRIMARY KEY); CREATE TABLE facts (" + definitions.join(", ") + ")",
+    Copy copy("CREATE TYPE mood AS ENUM ('low', 'high'); CREATE DOMAIN fixed AS text CHECK (VALUE ~ '^P-[0-9]{6}$');"
+              "CREATE TABLE people (id int PRIMARY KEY); CREATE TABLE facts ("
+                  + definitions.join(", ") + ")",
               "INSERT INTO people VALUES (1); INSERT INTO facts SELECT " + originals.join(", ")
                   + " FROM generate_series(1, 400) n");
     for (int number = 0; const auto &each : cases)
@@ -494,7 +513,7 @@ TEST(LocalSnapshotExecutor, SubstitutesKeepTheShapeThatAColumnInsistsOn)
         const QString name = 'c' + QString::number(number++);
         EXPECT_EQ(copy.copied("SELECT count(*) FROM facts WHERE " + held), "400")
             << copy.copied("SELECT " + name + " FROM facts LIMIT 1");
-        const QString all = "SELECT string_agg(" + name + "::text, ' ' ORDER BY id) FROM facts WHERE id < 9";
+        const QString all = "SELECT string_agg(" + name + "::text, ' ' ORDER BY id) FROM facts WHERE id < 99";
         EXPECT_NE(copy.copied(all), query(copy.source, all));
     }
     EXPECT_FALSE(dump(copy.destination).contains("real"));
@@ -544,7 +563,7 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
         { nothing, [](Copy &copy) { copy.rules.insert(column("orders", "code"), { Rule::placeholder, "same" }); },
           "The constraint orders_code_key does not allow the substitutes for public.orders.code. Choose another "
           "rule." },
-        { onBoth("ALTER TABLE orders ADD CONSTRAINT \"Known\" CHECK (code IN ('a', 'b', 'c', 'd'));"
+        { onBoth("ALTER TABLE orders ADD CONSTRAINT \"Known\" CHECK (strpos('abcd', code) > 0);"
                  "ALTER TABLE users ADD CONSTRAINT own CHECK (email LIKE '%@real.org')"),
           [](Copy &copy) {
               copy.rules.insert(column("orders", "code"), Rule::redact);

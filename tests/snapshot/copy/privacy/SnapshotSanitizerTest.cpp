@@ -227,8 +227,6 @@ TEST(SnapshotSanitizer, RefusesAValueThatItCannotReplace)
 {
     const QList<Case> cases {
         { "mood", Rule::fakeName, "'good'", "enum values are schema-defined and cannot use fakeName" },
-        { "mood[]", Rule::redact, "'{good}'",
-          "enum values are schema-defined and cannot be replaced with an arbitrary redaction token" },
         { "integer", Rule::fakeEmail, "1", "rule fakeEmail is incompatible with PostgreSQL type integer" },
         { "varchar(40)[]", Rule::fakeEmail, "'{a}'",
           "rule fakeEmail is incompatible with PostgreSQL type character varying(40)[]" },

@@ -5,6 +5,7 @@
 #include "snapshot/copy/planning/BlockingWork.h"
 #include "snapshot/copy/planning/SnapshotSQL.h"
 #include "snapshot/copy/planning/writing/SnapshotTriggers.h"
+#include "snapshot/copy/privacy/RelatedColumns.h"
 
 #include <QRegularExpression>
 
@@ -15,18 +16,20 @@ constexpr auto uniqueViolation = "23505";
 constexpr auto checkViolation = "23514";
 
 /// What may refuse a row of a table: each check and each unique index with its columns and, where one can, how to drop
-/// it. What chooses the partition of a row has no name. %1 is the table's name as a text.
+/// it, and what the check says. What chooses the partition of a row has no name. %1 is the table's name as a text.
 constexpr auto constraintsQuery = R"(
 WITH RECURSIVE typed(name, type) AS (
     SELECT attname, atttypid FROM pg_catalog.pg_attribute WHERE attrelid = %1::regclass AND attnum > 0
     UNION
     SELECT name, typbasetype FROM typed JOIN pg_catalog.pg_type ON oid = type AND typtype = 'd')
 SELECT conname, name,
-       'ALTER DOMAIN ' || contypid::regtype || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname)
+       'ALTER DOMAIN ' || contypid::regtype || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname),
+       pg_catalog.pg_get_constraintdef(pg_constraint.oid)
 FROM typed JOIN pg_catalog.pg_constraint ON contypid = type AND contype = 'c'
 UNION
 SELECT conname, attname,
-       'ALTER TABLE ' || conrelid::regclass || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname)
+       'ALTER TABLE ' || conrelid::regclass || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname),
+       pg_catalog.pg_get_constraintdef(pg_constraint.oid)
 FROM pg_catalog.pg_constraint
 JOIN pg_catalog.pg_attribute ON attrelid = conrelid AND attnum = ANY (conkey)
 WHERE conrelid = %1::regclass AND contype = 'c'
@@ -35,7 +38,8 @@ SELECT relname, attname,
        CASE WHEN indrelid <> %1::regclass THEN ''
             WHEN conname IS NULL THEN 'DROP INDEX ' || indexrelid::regclass
             ELSE 'ALTER TABLE ' || indrelid::regclass || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname)
-                 || ' CASCADE' END
+                 || ' CASCADE' END,
+       ''
 FROM pg_catalog.pg_index
 JOIN pg_catalog.pg_class i ON i.oid = indexrelid
 LEFT JOIN pg_catalog.pg_constraint ON conindid = indexrelid AND contype IN ('p', 'u')
@@ -46,7 +50,7 @@ JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND (attnum = ANY (indkey) O
 WHERE indisunique AND attnum > 0
   AND (indrelid = %1::regclass OR indrelid IN (SELECT relid FROM pg_catalog.pg_partition_tree(%1::regclass)))
 UNION
-SELECT '', attname, ''
+SELECT '', attname, '', ''
 FROM pg_catalog.pg_partitioned_table
 JOIN pg_catalog.pg_attribute ON attrelid = partrelid AND attnum = ANY (partattrs)
 WHERE partrelid = %1::regclass
@@ -213,7 +217,8 @@ SnapshotWriter::Constraint SnapshotWriter::refusingConstraint(const SnapshotTabl
     SubstituteRefusal refusal { name.isEmpty() ? "No partition takes" : "The constraint " + name + " does not allow" };
     for (const QString &column : constraint.columns) {
         if (sanitizedColumns.contains(column))
-            refusal.columns.append({ table, column });
+            refusal.columns.append(
+                { { table, column }, textsComparedWith(column, constraint.columns, constraint.check) });
     }
     if (refusal.columns.isEmpty())
         throw error;
@@ -244,6 +249,7 @@ QMap<QString, SnapshotWriter::Constraint> SnapshotWriter::constraintsOf(const Sn
         Constraint &constraint = constraints[listed.value(row, 0).asText()];
         constraint.columns.append(listed.value(row, 1).asText());
         constraint.dropping = listed.value(row, 2).asText();
+        constraint.check = listed.value(row, 3).asText();
     }
     return constraints;
 }

@@ -31,6 +31,8 @@ private:
         QStringList columns;
         /// A statement; empty where it cannot be dropped alone.
         QString dropping;
+        /// Of a check, its definition.
+        QString check;
     };
 
     void run(const QStringList &statements);

@@ -116,8 +116,6 @@ DatabaseValue ColumnSanitizer::placeholder(const DatabaseValue &value) const
 
 DatabaseValue ColumnSanitizer::redact(const DatabaseValue &value) const
 {
-    if (m_type.family == Type::enumeration)
-        refuse("enum values are schema-defined and cannot be replaced with an arbitrary redaction token");
     return m_type.isArray ? redactArray(value) : redactSingle(value);
 }
 

@@ -5,6 +5,7 @@
 
 #include <QDate>
 #include <QRegularExpression>
+#include <cmath>
 
 using Rule = SnapshotSanitizationRule;
 using Type = SnapshotColumnType;
@@ -38,6 +39,40 @@ QString shapedText(const QString &original, const QString &digest)
     return text;
 }
 
+/// Where letters or digits begin with this word.
+qsizetype placeOf(const QString &word, const QString &text, qsizetype from)
+{
+    while ((from = text.indexOf(word, from, Qt::CaseInsensitive)) > 0) {
+        const QChar before = text[from - 1];
+        if (word.front().isLetter() ? !before.isLetter() : !before.isDigit())
+            break;
+        ++from;
+    }
+    return from;
+}
+
+/// Each word stays once, in their order. Of several that may stand in one place, the original's would tell something.
+QString shapedAround(const QList<QStringList> &words, const QString &original, const QString &digest)
+{
+    QString text;
+    qsizetype end = 0;
+    for (const QStringList &alternatives : words) {
+        qsizetype start = -1, size = 0;
+        for (const QString &word : alternatives) {
+            const qsizetype place = placeOf(word, original, end);
+            if (place >= 0 && (start < 0 || place < start || (place == start && word.size() > size)))
+                start = place, size = word.size();
+        }
+        if (start < 0)
+            continue;
+        text += shapedText(original.sliced(end, start - end), digest);
+        text += alternatives.size() == 1 ? original.sliced(start, size)
+                                         : alternatives[chanceAt(digest, start) % alternatives.size()];
+        end = start + size;
+    }
+    return text + shapedText(original.sliced(end), digest);
+}
+
 /// "{SSHA}", "$2b$12$", "$6$rounds=5000$", "pbkdf2_sha256$260000$": the scheme of a hash and its cost, which checks ask
 /// for. Any other text in such places may be secret, as the salt that follows is.
 qsizetype hashPrefixLength(const QString &text)
@@ -49,21 +84,45 @@ qsizetype hashPrefixLength(const QString &text)
     return prefix.match(text).capturedLength();
 }
 
-/// No country code and no area code begins with 999 or 000. A short number could be one that is dialled locally.
-QString shapedPhone(const QString &original, const QString &digest)
+/// "+49", where a check insists on it.
+qsizetype countryCodeLength(const QString &phone, const QList<QStringList> &words)
+{
+    static const QRegularExpression code(
+        R"(^(?:\+|00)?(1|7|2[07]|3[0-469]|4[013-9]|5[1-8]|6[0-6]|8[1246]|9[0-58]|[2-9]\d\d))");
+    const QRegularExpressionMatch match = code.match(phone);
+    const auto isWanted = [&](const QString &word) { return phone.indexOf(word) == match.capturedStart(1); };
+    const bool isAnyWanted = std::ranges::any_of(
+        words, [&](const QStringList &alternatives) { return std::ranges::any_of(alternatives, isWanted); });
+    return match.hasMatch() && isAnyWanted ? match.capturedEnd() : 0;
+}
+
+/// No country code and no area code begins with 999 or 000. A short number could be one that is dialled locally, and
+/// after some country codes 999 reaches somebody.
+QString shapedPhone(const QString &original, const QString &digest, qsizetype countryCode)
 {
     const qsizetype digits = std::ranges::count_if(original, [](QChar each) { return each.isDigit(); });
-    QString phone = shapedText(original, digest);
+    QString phone = shapedText(original.sliced(countryCode), digest);
     for (int count = 0; QChar & character : phone) {
         if (!character.isDigit())
             continue;
-        const bool isFull = original.startsWith('+') || digits >= 10;
+        const bool isFull = countryCode == 0 && (original.startsWith('+') || digits >= 10);
         const QChar first = original[original.indexOf(QRegularExpression("\\d"))];
         character = isFull && first != u'0' ? u'9' : u'0';
         if (++count == 3)
             break;
     }
-    return phone;
+    return original.first(countryCode) + phone;
+}
+
+/// Strictly between the bounds if there is room, since they may be excluded.
+QString numberWithin(const SubstituteShape::Bounds &bounds, const QString &original, const QString &digest)
+{
+    const int decimals = int(original.section('.', 1).size());
+    const double step = std::pow(10, -decimals);
+    const qint64 steps = qint64(std::min((bounds.highest - bounds.lowest) / step, 1e15));
+    const qint64 chance = digestNumber(digest, 0, 15);
+    const qint64 taken = steps > 1 ? 1 + chance % (steps - 1) : chance % (steps + 1);
+    return QString::number(bounds.lowest + double(taken) * step, 'f', decimals);
 }
 
 bool isEmail(const QString &text)
@@ -72,8 +131,10 @@ bool isEmail(const QString &text)
     return address.match(text).hasMatch();
 }
 
-std::optional<QString> shapedLine(const QString &original, Rule::Kind rule, const QString &digest, int attempt)
+std::optional<QString> shapedLine(const QString &original, const SubstituteShape &shape, const QString &digest,
+                                  int attempt)
 {
+    const Rule::Kind rule = shape.rule;
     if (rule == Rule::shiftDate)
         return std::nullopt;
     if (rule == Rule::fakeIPAddress)
@@ -85,9 +146,10 @@ std::optional<QString> shapedLine(const QString &original, Rule::Kind rule, cons
     if (rule == Rule::fakeEmail)
         return std::nullopt;
     if (rule == Rule::fakePhone || original.startsWith('+'))
-        return shapedPhone(original, digest);
-    const qsizetype prefix = hashPrefixLength(original);
-    return original.first(prefix) + shapedText(original.sliced(prefix), digest);
+        return shapedPhone(original, digest, countryCodeLength(original, shape.words));
+    if (const qsizetype prefix = hashPrefixLength(original))
+        return original.first(prefix) + shapedText(original.sliced(prefix), digest);
+    return shapedAround(shape.words, original, digest);
 }
 
 /// What hangs on an object's keys is not known, so of an object nothing stays.
@@ -113,10 +175,13 @@ QString anyDay(const QString &digest)
     return QDate(1900, 1, 1).addDays(digestNumber(digest, 0, 8) % 36'500).toString(Qt::ISODate);
 }
 
-std::optional<DatabaseValue> shaped(const DatabaseValue &value, Rule::Kind rule, const Type &type,
-                                    const QString &digest, int attempt)
+std::optional<DatabaseValue> shaped(const DatabaseValue &value, const SubstituteShape &shape, const QString &digest,
+                                    int attempt)
 {
+    const Type &type = shape.type;
     const QString original = value.description();
+    if (shape.bounds)
+        return DatabaseValue::text(numberWithin(*shape.bounds, original, digest));
     if (type.isArray) {
         if (type.family != Type::text)
             return std::nullopt;
@@ -132,11 +197,12 @@ std::optional<DatabaseValue> shaped(const DatabaseValue &value, Rule::Kind rule,
     }
     switch (type.family) {
     case Type::text:
-        if (const auto line = shapedLine(original, rule, digest, attempt))
+        if (const auto line = shapedLine(original, shape, digest, attempt))
             return DatabaseValue::text(*line);
         break;
     case Type::integer: {
-        const QString number = rule == Rule::fakePhone ? shapedPhone(original, digest) : shapedText(original, digest);
+        const QString number
+            = shape.rule == Rule::fakePhone ? shapedPhone(original, digest, 0) : shapedText(original, digest);
         bool fits = false;
         const qint64 integer = number.toLongLong(&fits);
         return DatabaseValue::integer(fits && std::abs(integer) <= type.integerMaximum
@@ -176,33 +242,62 @@ QString identityOf(const DatabaseValue &value)
 
 }
 
-std::optional<DatabaseValue> ShapedSubstitutes::operator()(const DatabaseValue &value, Rule::Kind rule,
-                                                           const Type &type, qint64 characterLimit)
+SubstituteShape::SubstituteShape(Rule::Kind rule, const Type &type, qint64 characterLimit,
+                                 const QList<QStringList> &lists)
+    : rule(rule),
+      type(type),
+      characterLimit(characterLimit)
+{
+    // Of a pattern, these are no text: "\\d", "[A-Z]", "{2,4}".
+    static const QRegularExpression syntax(R"(\\\w|\[[^\]]*\]|\{[\d,]*\})");
+    static const QRegularExpression word("([^\\W_]+\\|)*[^\\W_]+", QRegularExpression::UseUnicodePropertiesOption);
+    QStringList all;
+    for (const QStringList &list : lists) {
+        for (QString text : list) {
+            for (const QRegularExpressionMatch &match : word.globalMatch(text.replace(syntax, " ")))
+                all.append(match.captured());
+        }
+        if (const auto found = boundsIn(list, type))
+            bounds = found;
+    }
+    key = QString("%1 %2 %3 %4 ").arg(type.family).arg(type.isArray).arg(rule).arg(all.join(' '));
+    for (const QString &alternatives : all)
+        words.append(alternatives.split('|'));
+}
+
+std::optional<SubstituteShape::Bounds> SubstituteShape::boundsIn(const QStringList &list, const Type &type)
+{
+    const bool isNumber = type.is(Type::integer) || type.is(Type::numeric) || type.is(Type::floatingPoint);
+    if (!isNumber || list.size() != 2)
+        return std::nullopt;
+    const auto [lowest, highest] = std::minmax({ list[0].toDouble(), list[1].toDouble() });
+    return Bounds { lowest, highest };
+}
+
+std::optional<DatabaseValue> ShapedSubstitutes::operator()(const DatabaseValue &value, const SubstituteShape &shape)
 {
     const QString original = identityOf(value);
     if (std::ranges::none_of(original, [](QChar each) { return each.isLetterOrNumber() || each.isSurrogate(); }))
         return value; // "--" and "[]" tell nothing
-    const QString key = QString("%1 %2 %3 ").arg(type.family).arg(type.isArray).arg(rule)
-        + (type.family == Type::text ? value.description() : original);
+    const QString key = shape.key + (shape.type.family == Type::text ? value.description() : original);
     if (const auto known = m_substitutes.constFind(key); known != m_substitutes.cend())
         return *known;
     std::optional<DatabaseValue> substitute;
     for (int attempt = 0; attempt < mostAttempts; ++attempt) {
-        substitute = shaped(value, rule, type, m_digest(value, "shape" + QByteArray::number(attempt)), attempt);
-        if (!substitute)
-            break;
-        const QString text = identityOf(*substitute);
-        if (type.is(Type::text) && text.size() > characterLimit) {
+        const auto candidate = shaped(value, shape, m_digest(value, "shape" + QByteArray::number(attempt)), attempt);
+        const QString text = candidate ? identityOf(*candidate) : QString();
+        if (!candidate || (shape.type.is(Type::text) && text.size() > shape.characterLimit)) {
             substitute.reset();
             break;
         }
-        if (text != original && !m_taken.contains(text)) {
+        if (text == original)
+            continue;
+        substitute = candidate;
+        if (!m_taken.contains(text)) {
             m_taken.insert(text);
             break;
         }
     }
-    if (substitute && identityOf(*substitute) == original)
-        substitute.reset();
     m_substitutes.insert(key, substitute);
     return substitute;
 }

@@ -5,6 +5,29 @@
 
 #include <QSet>
 
+/// What the substitutes of one column have to be like.
+struct SubstituteShape {
+    /// `lists` has what each check compares the column with.
+    SubstituteShape(SnapshotSanitizationRule::Kind rule, const SnapshotColumnType &type, qint64 characterLimit,
+                    const QList<QStringList> &lists);
+
+    struct Bounds {
+        double lowest;
+        double highest;
+    };
+    /// Of a column of numbers that is compared with two.
+    static std::optional<Bounds> boundsIn(const QStringList &list, const SnapshotColumnType &type);
+
+    SnapshotSanitizationRule::Kind rule;
+    SnapshotColumnType type;
+    qint64 characterLimit;
+    /// What the checks spell out, as "DE" in '^DE[0-9]{9}$', or "A" and "B" in '^(A|B)[0-9]$'. So it may stand there.
+    QList<QStringList> words;
+    std::optional<Bounds> bounds;
+    /// Columns of one key share their substitutes.
+    QString key;
+};
+
 /// Substitutes for columns whose checks or keys refuse the usual ones. Letters, digits and signs stay in their places,
 /// and no two originals get the same as long as there are enough. What could reach somebody still stays in the ranges
 /// that reach nobody. For one thread at a time.
@@ -13,8 +36,7 @@ public:
     explicit ShapedSubstitutes(const QByteArray &key) : m_digest(key) { }
 
     /// Nothing where the usual substitute has the shape already, or there is none to keep.
-    std::optional<DatabaseValue> operator()(const DatabaseValue &value, SnapshotSanitizationRule::Kind rule,
-                                            const SnapshotColumnType &type, qint64 characterLimit);
+    std::optional<DatabaseValue> operator()(const DatabaseValue &value, const SubstituteShape &shape);
 
 private:
     KeyedDigest m_digest;

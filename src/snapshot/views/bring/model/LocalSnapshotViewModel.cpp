@@ -267,8 +267,8 @@ QCoro::Task<> LocalSnapshotViewModel::runSnapshot(std::stop_token stop)
     } catch (const std::exception &error) {
         m_isPlanOutdated = callsForNewPlan(error);
         if (const auto *refusal = dynamic_cast<const LocalSnapshotExecutionError *>(&error);
-            refusal && !refusal->refusedColumns().isEmpty()) {
-            m_privacy.refuse(refusal->refusedColumns());
+            refusal && !refusal->refusals().isEmpty()) {
+            m_privacy.refuse({ refusal->refusals().keyBegin(), refusal->refusals().keyEnd() });
             emit planChanged();
         }
         fallBackTo(Stage::planned, error);
