@@ -77,24 +77,37 @@ QWidget *makeTableList(const LocalSnapshotPlan &plan, const SnapshotTableID &sta
     return list;
 }
 
-/// For those that still wait for a choice. One that was made stays.
-QPushButton *makeMenuForUnresolved(LocalSnapshotViewModel &model)
+/// For those that still wait for a choice. One that was made stays. `note` then tells which do not offer the option.
+QPushButton *makeMenuForUnresolved(LocalSnapshotViewModel &model, Label *note)
 {
     QPushButton *button = makeSmallButton("Choose for all…");
     button->setAutoDefault(false);
     button->setMenu(new QMenu(button));
     using Rule = SnapshotSanitizationRule;
     for (const SnapshotPrivacyRuleOption option : { Rule::redact, Rule::null, Rule::safeToPreserve })
-        button->menu()->addAction(optionLabel(option),
-                                  [&model, option] { model.setPrivacyOptionOfUnresolved(option); });
+        button->menu()->addAction(optionLabel(option), [&model, note, option] {
+            model.setPrivacyOptionOfUnresolved(option);
+            QStringList others;
+            for (const SensitiveColumnCandidate &candidate : model.privacy().unresolvedCandidates())
+                others << candidate.id.description();
+            note->setText("“" + optionLabel(option) + "” is not possible for " + others.join(", ")
+                          + ". Choose another rule there.");
+            note->setVisible(!others.isEmpty());
+        });
     return button;
 }
 
 QWidget *makePrivacyStatus(LocalSnapshotViewModel &model)
 {
-    auto *line = new QWidget;
-    QHBoxLayout *row = flushRow(line);
+    auto *status = new QWidget;
+    QVBoxLayout *column = flushColumn(status);
+    column->setSpacing(Metric::gap);
+    QHBoxLayout *row = flushRow();
     row->setSpacing(Metric::gap);
+    column->addLayout(row);
+    auto *note = new WrappingLabel({}, Font::caption(), Color::systemOrange);
+    note->hide();
+    column->addWidget(note);
     if (const qsizetype count = model.privacy().automaticCandidates().size()) {
         row->addWidget(new SymbolNote("checkmark.circle", counted(count, "field") + " automatically protected",
                                       Color::secondaryLabel, Font::body()));
@@ -104,19 +117,20 @@ QWidget *makePrivacyStatus(LocalSnapshotViewModel &model)
     auto *unresolved = new SymbolNote("exclamationmark.triangle", {}, Color::systemOrange, Font::body());
     row->addWidget(ready);
     row->addWidget(unresolved);
-    QPushButton *forAll = makeMenuForUnresolved(model);
+    QPushButton *forAll = makeMenuForUnresolved(model, note);
     row->addWidget(forAll);
 
-    FormBindings *bindings = makeBindings(model, line);
-    bindings->onRefresh([&model, ready, unresolved, forAll] {
+    FormBindings *bindings = makeBindings(model, status);
+    bindings->onRefresh([&model, ready, unresolved, forAll, note] {
         const qsizetype count = model.privacy().unresolvedCandidates().size();
         unresolved->label()->setText(QString::number(count) + (count == 1 ? " needs review" : " need review"));
         unresolved->setVisible(count > 0);
         forAll->setVisible(count > 1);
         ready->setVisible(count == 0);
+        note->hide(); // it was about the columns that were left before
     });
     bindings->refresh();
-    return line;
+    return status;
 }
 
 }

@@ -123,18 +123,21 @@ TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
     savePictures(&window, "bring-other-columns");
 
     // One that came since has not been reviewed, whatever its name.
-    inShop("ALTER TABLE products ADD hue text");
+    inShop("ALTER TABLE products ADD hue text DEFAULT 'rose'");
     create();
     EXPECT_TRUE(shownText().contains("Privacy review is incomplete for: public.products.hue.")) << shownText();
     clickButton(sheet, "Try Again");
     waitUntilIdle();
     EXPECT_EQ(rulePicker("customers.line1")->currentText(), "Redact");
+    EXPECT_TRUE(shownText().contains("It was not there at the last review.")) << shownText();
+    EXPECT_FALSE(findButton(sheet, "Create Local Snapshot")->isEnabled());
+    rulePicker("products.hue")->setCurrentText("Redact");
     create();
     ASSERT_EQ(model().stage(), Stage::completed) << shownText();
     const Connection saved = model().outcome()->destination;
     const TestDatabase copy { saved, wait(ConnectionSecrets::read(saved)).password.value() };
     EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT line1 LIKE 'redacted%' AND findings IS NULL FROM customers"), "t");
-    EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT DISTINCT what FROM products"), "Lamp");
+    EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT DISTINCT what FROM products WHERE hue <> 'rose'"), "Lamp");
 }
 
 TEST(PrivacyChoices, LetAGeneratedSecretStayWithWhatItIsComputedFrom)
@@ -166,25 +169,28 @@ TEST_F(BringToLocal, OffersARuleForEachOfManyColumns)
     EXPECT_TRUE(comesToOffer(64));
 }
 
-TEST_F(BringToLocal, RefusesRulesThatWouldPartAForeignKeyBeforeItMakesAnything)
+TEST_F(BringToLocal, HasOneRuleForAllThatForeignKeysJoin)
 {
-    inShop("CREATE TABLE invitations (id int PRIMARY KEY, email text REFERENCES customers (email));"
+    inShop("ALTER TABLE customers ADD CHECK (email LIKE '%@real.example');"
+           "CREATE TABLE invitations (id int PRIMARY KEY, email text REFERENCES customers (email));"
            "INSERT INTO invitations VALUES (1, 'ottoline@real.example')");
     review(localServer);
-    rulePicker("invitations.email")->setCurrentText("Keep original");
+    EXPECT_THAT(itemsOf(rulePicker("invitations.email")), ElementsAre("Replace email", "Redact", "Keep original"))
+        << "what it refers to cannot be NULL";
+    rulePicker("invitations.email")->setCurrentText("Redact");
+    EXPECT_EQ(rulePicker("customers.email")->currentText(), "Redact");
     create();
-    EXPECT_TRUE(shownText().contains("Related FK columns must use the same sanitization rule")) << shownText();
-    EXPECT_THAT(statuses, testing::IsEmpty());
-
-    rulePicker("invitations.email")->setCurrentText("Replace email");
-    EXPECT_FALSE(findButton(sheet, "Copy Error"));
+    EXPECT_THAT(visibleTexts(sheet), testing::Contains("2 need review"));
+    rulePicker("customers.email")->setCurrentText("Keep original");
+    EXPECT_EQ(rulePicker("invitations.email")->currentText(), "Keep original");
+    create();
+    EXPECT_EQ(model().stage(), Stage::completed) << shownText();
 }
 
 TEST_F(BringToLocal, ShowsEveryColumnWhoseSubstitutesWereRefused)
 {
-    inShop(
-        "ALTER TABLE customers ADD CHECK (email LIKE '%@real.example'), ADD CHECK (first_name IN ('Ottoline', 'Bram')),"
-        "ADD shade text NOT NULL DEFAULT 'teal' CHECK (shade = 'teal')");
+    inShop("ALTER TABLE customers ADD CHECK (email LIKE '%@real.example'), ADD CHECK (first_name ~ '^Ottoline|^Bram'),"
+           "ADD shade text NOT NULL DEFAULT 'teal' CHECK (shade = 'teal')");
     review(localServer);
     rulePicker("customers.shade")->setCurrentText("Redact");
     create();
@@ -208,13 +214,15 @@ TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReviewAndKeepsWhatWasChos
     review(localServer);
     rulePicker("customers.notes")->setCurrentText("Set NULL");
     rulePicker("customers.first_name")->setCurrentText("Keep original");
-    for (const auto &[change, refusal, newText, notes] : {
-             std::tuple { QString("INSERT INTO calls VALUES (1, 1)"), "The source rows changed", "7 rows", "Set NULL" },
+    for (const auto &[change, refusal, newText, notes, newColumn] : {
+             std::tuple { QString("INSERT INTO calls VALUES (1, 1)"), "The source rows changed", "7 rows", "Set NULL",
+                          "calls.id" },
              std::tuple { QString("ALTER TABLE orders ADD COLUMN phone text"),
-                          "Privacy review is incomplete for: public.orders.phone", "Review all 5 fields", "Set NULL" },
+                          "Privacy review is incomplete for: public.orders.phone", "Review all 5 fields", "Set NULL",
+                          "orders.phone" },
              std::tuple { QString("INSERT INTO visits VALUES (1, 1); UPDATE customers SET notes = ''; ALTER TABLE "
                                   "customers ALTER notes SET NOT NULL"),
-                          "The source rows changed", "8 rows", "Choose…" },
+                          "The source rows changed", "8 rows", "Choose…", "visits.id" },
          }) {
         inShop(change);
         create();
@@ -226,6 +234,7 @@ TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReviewAndKeepsWhatWasChos
         EXPECT_EQ(rulePicker("customers.notes")->currentText(), notes);
         EXPECT_EQ(rulePicker("customers.first_name")->currentText(), "Keep original");
         EXPECT_EQ(rulePicker("customers.email")->currentText(), "Replace email");
+        rulePicker(newColumn)->setCurrentText("Keep original");
     }
     rulePicker("customers.notes")->setCurrentText("Redact");
     create();
@@ -260,6 +269,7 @@ TEST_F(BringToLocal, KeepsItsControlsInReachUnderALongRefusal)
 {
     for (int number = 0; number < 50; ++number)
         inShop(QString("ALTER TABLE customers ADD setting_%1 jsonb").arg(number));
+    inShop("ALTER TABLE customers ADD secret interval");
     window.resize(900, 500);
     review(existing);
     const auto *forAll = qobject_cast<QPushButton *>(findButton(sheet, "Choose for all…"));
@@ -268,6 +278,12 @@ TEST_F(BringToLocal, KeepsItsControlsInReachUnderALongRefusal)
     forAll->menu()->actions().first()->trigger();
     EXPECT_EQ(rulePicker("customers.setting_7")->currentText(), "Keep original");
     EXPECT_EQ(rulePicker("customers.setting_49")->currentText(), "Redact");
+    EXPECT_THAT(visibleTexts(sheet),
+                testing::Contains("“Redact” is not possible for public.customers.secret. Choose another rule there."));
+    QCoreApplication::processEvents();
+    sheet->findChild<QScrollArea *>()->ensureWidgetVisible(rulePicker("customers.secret"));
+    savePictures(&window, "bring-not-for-all");
+    rulePicker("customers.secret")->setCurrentText("Set NULL");
     create();
     EXPECT_TRUE(shownText().contains("Destination is missing column public.customers.setting_0")) << shownText();
     savePictures(&window, "bring-long-refusal");

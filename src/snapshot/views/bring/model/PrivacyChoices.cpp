@@ -53,7 +53,15 @@ PrivacyChoices::PrivacyChoices(SchemaRelationshipGraph graph, QSet<SnapshotTable
       m_unsuspected(unsuspectedColumns(m_graph, m_plannedTables, m_candidates))
 {
     for (const SensitiveColumnCandidate &candidate : m_candidates + m_unsuspected)
-        setOption(candidate.id, suggestedOption(candidate));
+        m_rules[candidate.id] = suggestedOption(candidate);
+    const QList<RelatedColumns> pairs = relatedColumns(m_graph.relationships, m_plannedTables);
+    for (const auto &[source, referenced] : pairs) {
+        if (m_joined.contains(source))
+            continue;
+        const QSet<SnapshotColumnID> joined = withRelated({ source }, pairs);
+        for (const SnapshotColumnID &column : joined)
+            m_joined.insert(column, joined);
+    }
 }
 
 QList<SensitiveColumnCandidate> PrivacyChoices::reviewRequiredCandidates() const
@@ -79,21 +87,16 @@ QList<SensitiveColumnCandidate> PrivacyChoices::unresolvedCandidates() const
 
 QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const SensitiveColumnCandidate &candidate) const
 {
-    const TableInfo table = m_graph.tables.value(candidate.id.table);
-    const ColumnDefinition *column = table.column(candidate.id.column);
-    const bool isGenerated = column && column->generation == ColumnGeneration::stored;
+    const bool isGenerated = columnOf(candidate.id).generation == ColumnGeneration::stored;
     if (isGenerated && candidate.suggestedRule == Rule::safeToPreserve)
         return { Rule::safeToPreserve }; // what it is computed from is listed too
-    QList<SnapshotPrivacyRuleOption> options;
-    if (const auto leading = leadingOption(candidate.category); leading
-        && (leading != Rule::preserve || candidate.requiresExplicitReview) && column
-        && SnapshotColumnType(*column).allows(*leading))
-        options << *leading;
-    if (column && SnapshotColumnType(*column).canBeRedacted())
-        options << Rule::redact;
-    if (column && column->isNullable)
-        options << Rule::null;
-    options.removeIf([&](SnapshotPrivacyRuleOption option) { return m_refused.contains({ candidate.id, option }); });
+    QList<SnapshotPrivacyRuleOption> options { Rule::redact, Rule::null };
+    if (const auto leading = leadingOption(candidate.category);
+        leading && (leading != Rule::preserve || candidate.requiresExplicitReview))
+        options.prepend(*leading);
+    options.removeIf([&](SnapshotPrivacyRuleOption option) {
+        return !std::ranges::all_of(joinedTo(candidate.id), [&](const auto &column) { return takes(column, option); });
+    });
     // No rule reaches a generated column, so it has to stay where its inputs do.
     if (candidate.category != SensitiveDataCategory::credential || options.isEmpty() || isGenerated)
         options << Rule::safeToPreserve;
@@ -101,6 +104,25 @@ QList<SnapshotPrivacyRuleOption> PrivacyChoices::availableOptions(const Sensitiv
     if (!options.contains(suggestedOption(candidate)))
         options.prepend(suggestedOption(candidate));
     return options;
+}
+
+bool PrivacyChoices::takes(const SnapshotColumnID &id, SnapshotPrivacyRuleOption option) const
+{
+    const ColumnDefinition column = columnOf(id);
+    const SnapshotColumnType type(column);
+    return type.allows(option) && (option != Rule::redact || type.canBeRedacted())
+        && (option != Rule::null || column.isNullable) && !m_refused.contains({ id, option });
+}
+
+ColumnDefinition PrivacyChoices::columnOf(const SnapshotColumnID &id) const
+{
+    return *m_graph.tables.find(id.table)->column(id.column);
+}
+
+void PrivacyChoices::setOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option)
+{
+    for (const SnapshotColumnID &joined : joinedTo(column))
+        m_rules[joined] = option;
 }
 
 void PrivacyChoices::setOptionOfUnresolved(SnapshotPrivacyRuleOption option)
@@ -113,24 +135,41 @@ void PrivacyChoices::setOptionOfUnresolved(SnapshotPrivacyRuleOption option)
 
 void PrivacyChoices::refuse(const QSet<SnapshotColumnID> &columns)
 {
-    for (const SnapshotColumnID &column : columns) {
+    QSet<SnapshotColumnID> refused;
+    for (const SnapshotColumnID &column : columns)
+        refused += joinedTo(column);
+    for (const SnapshotColumnID &column : refused)
         m_refused.insert({ column, option(column) });
-        setOption(column, Rule::preserve);
-    }
-    const auto isRefused = [&](const SensitiveColumnCandidate &candidate) { return columns.contains(candidate.id); };
-    std::ranges::copy_if(m_unsuspected, std::back_inserter(m_candidates), isRefused);
-    m_unsuspected.removeIf(isRefused);
+    askFor(refused, "The database does not allow the substitutes that were chosen before.");
+}
+
+void PrivacyChoices::askFor(const QSet<SnapshotColumnID> &columns, const QString &reason)
+{
+    const auto isAsked = [&](const SensitiveColumnCandidate &candidate) { return columns.contains(candidate.id); };
+    std::ranges::copy_if(m_unsuspected, std::back_inserter(m_candidates), isAsked);
+    m_unsuspected.removeIf(isAsked);
     for (SensitiveColumnCandidate &candidate : m_candidates) {
-        if (!isRefused(candidate))
+        if (!isAsked(candidate))
             continue;
+        m_rules[candidate.id] = Rule::preserve;
         candidate.suggestedRule = Rule::preserve;
         candidate.requiresExplicitReview = true;
-        candidate.reason = "The database does not allow the substitutes that were chosen before.";
+        candidate.reason = reason;
     }
 }
 
 void PrivacyChoices::takeOver(const PrivacyChoices &earlier)
 {
+    // Who has reviewed the columns once looks for no others among those that nothing speaks against.
+    const auto isKnown = [&](const SnapshotColumnID &column) { return earlier.m_rules.contains(column); };
+    QSet<SnapshotColumnID> added;
+    for (const SensitiveColumnCandidate &candidate : m_unsuspected) {
+        if (!earlier.m_rules.isEmpty() && std::ranges::none_of(joinedTo(candidate.id), isKnown)
+            && availableOptions(candidate).size() > 1)
+            added.insert(candidate.id);
+    }
+    askFor(added, "It was not there at the last review.");
+
     QHash<SnapshotColumnID, SnapshotPrivacyRuleOption> chosen;
     for (const SensitiveColumnCandidate &candidate : earlier.m_candidates + earlier.m_unsuspected) {
         if (const auto option = earlier.option(candidate.id); option != suggestedOption(candidate))

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "snapshot/copy/privacy/RelatedColumns.h"
 #include "snapshot/copy/privacy/SensitiveColumns.h"
 
 /// What the user can choose for a column. `preserve` stands for "not chosen yet".
@@ -30,12 +31,14 @@ public:
 
     QList<SnapshotPrivacyRuleOption> availableOptions(const SensitiveColumnCandidate &candidate) const;
     SnapshotPrivacyRuleOption option(const SnapshotColumnID &column) const { return m_rules.value(column).kind; }
-    void setOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option) { m_rules[column] = option; }
+    /// Also for all columns that foreign keys join to it, since they must still match.
+    void setOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option);
     /// For all that wait for the user and offer it.
     void setOptionOfUnresolved(SnapshotPrivacyRuleOption option);
     /// The destination took no substitutes for these. They now wait for another choice.
     void refuse(const QSet<SnapshotColumnID> &columns);
-    /// What the user chose in an earlier plan stays for each column that still offers it.
+    /// What the user chose in an earlier plan stays for each column that still offers it. Columns that came since wait
+    /// for a choice, unless they are replaced anyway.
     void takeOver(const PrivacyChoices &earlier);
 
     /// Throws SnapshotPrivacyError for choices that the copy would refuse.
@@ -43,10 +46,17 @@ public:
     PrivacyTally tally() const;
 
 private:
+    bool takes(const SnapshotColumnID &id, SnapshotPrivacyRuleOption option) const;
+    ColumnDefinition columnOf(const SnapshotColumnID &id) const;
+    QSet<SnapshotColumnID> joinedTo(const SnapshotColumnID &column) const { return m_joined.value(column, { column }); }
+    void askFor(const QSet<SnapshotColumnID> &columns, const QString &reason);
+
     SchemaRelationshipGraph m_graph;
     QSet<SnapshotTableID> m_plannedTables;
     QList<SensitiveColumnCandidate> m_candidates;
     QList<SensitiveColumnCandidate> m_unsuspected;
     SnapshotSanitizationRules m_rules;
+    /// For each column of a foreign key all that such keys join, itself among them.
+    QHash<SnapshotColumnID, QSet<SnapshotColumnID>> m_joined;
     QSet<std::pair<SnapshotColumnID, SnapshotPrivacyRuleOption>> m_refused;
 };
