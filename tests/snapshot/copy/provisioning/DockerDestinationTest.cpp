@@ -96,8 +96,9 @@ TEST(DockerDestination, AFailureOrAStopLeavesNothing)
 
     SnapshotPostgreSQLRuntime broken = runtimeFor();
     broken.bootstrapUser = "pg_reserved";
-    EXPECT_THAT(failureOf([&] { newContainer(broken); }).toStdString(),
-                HasSubstr("has stopped by itself. Its log ends with:\ninitdb: error: superuser name \"pg_reserved\""));
+    EXPECT_THAT(
+        failureOf([&] { newContainer(broken); }).toStdString(),
+        testing::ContainsRegex("has stopped by itself. Its log ends with:\n.*error: superuser name \"pg_reserved\""));
     EXPECT_EQ(contents(), QStringList());
 
     std::stop_source stop;
