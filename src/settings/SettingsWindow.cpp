@@ -14,6 +14,7 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QToolButton>
+#include <QWindow>
 
 using namespace DesignTokens;
 
@@ -43,6 +44,9 @@ SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
     QRect frame({}, QSize(600, 736).boundedTo(screen()->availableSize() * 0.9));
     frame.moveCenter(screen()->availableGeometry().center());
     setGeometry(frame);
+    // A window that belongs to another lies above it for good, and would hide the question that is asked there.
+    create(); // `winId` would give each part of that window one of its own
+    windowHandle()->setTransientParent(nullptr);
 
     auto *content = new ChangingView;
     auto *scrollArea = new QScrollArea;

@@ -5,15 +5,15 @@ class QObject;
 /// The filters that see every event of the program, in the order in which they see it. One that takes an event keeps it
 /// from those below.
 enum class EventFilter {
-    /// Puts a sheet aside that has opened under the user's hands, so that the key goes where it was meant.
-    lateSheet,
     /// Takes the repetitions of a key whose work is done, so that nobody below sees a new key in them.
     heldKey,
     /// Takes the second click of a double-click where the first one was in another window.
     strayClick,
     /// Counts keys and clicks, also those that are taken below.
     cause,
-    /// Takes the click that was meant for the connection before, and watches for the one that ends its guard.
+    /// Puts a sheet aside that has opened under the user's hands, so that the key goes where it was meant.
+    lateSheet,
+    /// Takes the click that was meant for the connection before.
     switchGuard,
     /// Closes the list at a turn of the wheel, wherever that goes then.
     completionList,

@@ -3,16 +3,39 @@
 #include "support/Testing.h"
 #include "support/Widgets.h"
 #include "ui/Commands.h"
+#include "ui/accessibility/AccessibleContent.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Questions.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QApplication>
 #include <QDialog>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QVBoxLayout>
 
 namespace {
+
+/// Like a terminal, it takes every key.
+class KeyCatcher final : public QWidget {
+public:
+    KeyCatcher()
+    {
+        describeForReaders(this, { .role = QAccessible::Terminal });
+        setFocusPolicy(Qt::StrongFocus);
+    }
+
+    QString keys;
+
+protected:
+    bool event(QEvent *event) override
+    {
+        if (event->type() == QEvent::KeyPress)
+            keys += QKeySequence(static_cast<QKeyEvent *>(event)->keyCombination()).toString();
+        event->accept();
+        return event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress || QWidget::event(event);
+    }
+};
 
 class LateAlerts : public testing::Test {
 protected:
@@ -125,6 +148,29 @@ TEST_F(LateAlerts, GiveWayToTheKeysOfTheWindow)
         EXPECT_EQ(waitForSheet(), form);
     }
     form->reject();
+}
+
+TEST_F(LateAlerts, HandNoKeyOnToAShell)
+{
+    const auto isShown = [] { return frontSheet() && visibleTexts(frontSheet()).contains("Try again?"); };
+    int palettes = 0;
+    handleCommand(&window, Command::commandPalette, [&palettes] { ++palettes; });
+    window.addAction(commandAction(Command::commandPalette));
+    KeyCatcher shell;
+    window.layout()->addWidget(&shell);
+    shell.show();
+    press(Qt::Key_Return);
+    end.finish();
+    shell.setFocus();
+    ASSERT_TRUE(eventually(isShown));
+    for (const Qt::Key key : { Qt::Key_Y, Qt::Key_Return, Qt::Key_Escape })
+        press(key);
+    EXPECT_TRUE(isShown()) << "nothing so soon is an answer either";
+    press(Qt::Key_K, Qt::ControlModifier);
+    EXPECT_EQ(palettes, 1);
+    EXPECT_TRUE(shell.hasFocus());
+    EXPECT_EQ(shell.keys, "");
+    clickButton(waitForSheet(), "Cancel");
 }
 
 TEST_F(LateAlerts, LeaveItToWhoeverTypesOn)

@@ -42,6 +42,9 @@ SwitchGuard::SwitchGuard(QWidget *tabArea) : QWidget(tabArea), m_toasts(new Toas
         if (hasFocus())
             emit acknowledged();
     });
+    m_reaction.setSingleShot(true);
+    m_reaction.setInterval(QuestionBar::reactionTime);
+    connect(&m_reaction, &QTimer::timeout, this, [] { notifications().post(brindleAvailableCommandsChanged); });
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) {
         if (now != this && parentWidget()->isAncestorOf(now))
             end();
@@ -58,8 +61,7 @@ bool SwitchGuard::isAwaited() const { return !m_isAskedFromOutside && Cause::cur
 
 void SwitchGuard::begin(bool isFirst)
 {
-    m_isActive = true;
-    m_sinceBegin.start();
+    m_reaction.start();
     setWindowTitle(isFirst ? "The connection is open now" : "Another connection is open now");
     setAccessibleName(windowTitle() + ". " + explanation);
     m_endsWithPause = !QApplication::activeWindow();
@@ -73,8 +75,10 @@ void SwitchGuard::begin(bool isFirst)
 void SwitchGuard::end()
 {
     m_pause.stop();
-    if (std::exchange(m_isActive, false))
-        notifications().post(brindleAvailableCommandsChanged);
+    if (!isActive())
+        return;
+    m_reaction.stop();
+    notifications().post(brindleAvailableCommandsChanged);
 }
 
 bool SwitchGuard::event(QEvent *event)
@@ -112,11 +116,6 @@ void SwitchGuard::keyPressEvent(QKeyEvent *event)
 
 bool SwitchGuard::eventFilter(QObject *receiver, QEvent *event)
 {
-    if (!m_isActive || (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseButtonDblClick))
-        return false;
-    // The window gets a click before its controls do. So soon, it was aimed at the tab that has gone.
-    if (receiver == window()->windowHandle() && !m_sinceBegin.hasExpired(QuestionBar::reactionTime.count()))
-        return true;
-    end();
-    return false;
+    const bool isClick = event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick;
+    return isClick && isActive() && receiver == window()->windowHandle(); // which gets it before its controls do
 }

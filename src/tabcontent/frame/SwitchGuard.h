@@ -1,6 +1,5 @@
 #pragma once
 
-#include <QElapsedTimer>
 #include <QTimer>
 #include <QWidget>
 
@@ -23,11 +22,10 @@ public:
 
     /// For a tab that comes up unawaited, while the one before it is still visible; `isFirst` if there was none.
     void begin(bool isFirst);
-    /// Comes by itself with the next click that was not meant for what was there before, and when the keyboard enters the
-    /// tabs.
+    /// Comes by itself when the keyboard enters the tabs.
     void end();
-    /// Meanwhile no command may reach the visible tab.
-    bool isActive() const { return m_isActive; }
+    /// What is pressed now was meant for the tab that has gone, so neither clicks nor commands may reach the visible one.
+    bool isActive() const { return m_reaction.isActive(); }
 
 signals:
     /// The user wants to type in the visible tab.
@@ -40,11 +38,10 @@ protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
-    bool m_isActive = false;
     bool m_isAskedFromOutside = false;
     /// Whoever comes from another program may still be typing what was meant for that; after a pause they no longer are.
     bool m_endsWithPause = false;
     QTimer m_pause;
-    QElapsedTimer m_sinceBegin;
+    QTimer m_reaction;
     ToastManager *m_toasts;
 };

@@ -7,6 +7,7 @@
 #include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/Sheet.h"
 
+#include <QAccessible>
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -55,6 +56,13 @@ bool isForMessage(const QKeyEvent &key)
     }
 }
 
+/// There a key does at once what nothing takes back, and the window's own ones are the shell's.
+bool isTerminal(QWidget *view)
+{
+    const QAccessibleInterface *reading = view ? QAccessible::queryAccessibleInterface(view) : nullptr;
+    return reading && reading->role() == QAccessible::Terminal;
+}
+
 class StrayKeyFilter final : public QObject {
 public:
     StrayKeyFilter(Sheet *sheet, std::chrono::milliseconds reactionTime)
@@ -69,21 +77,30 @@ public:
 
     bool eventFilter(QObject *receiver, QEvent *event) override
     {
-        if (event->type() != QEvent::ShortcutOverride || !receiver->isWindowType()
-            || Sheet::topmostIn(m_window) != m_sheet || !isStray(*static_cast<const QKeyEvent *>(event)))
+        const bool isKey = event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress;
+        if (!isKey || !receiver->isWindowType() || Sheet::topmostIn(m_window) != m_sheet
+            || !isStray(*static_cast<const QKeyEvent *>(event)))
             return false;
+        const bool isOverTerminal = isTerminal(Sheet::focusBehindSheets(m_window));
+        if (isOverTerminal && !isWindowKey(keyOf(*static_cast<const QKeyEvent *>(event))))
+            return event->type() == QEvent::KeyPress; // so it does nothing
         deleteLater();
         m_sheet->hide();
         m_sheet->waitInBar();
-        return false;
+        return isOverTerminal; // which would claim it from the window
     }
 
 private:
+    static QKeySequence keyOf(const QKeyEvent &event)
+    {
+        return QKeyCombination(event.modifiers() & ~Qt::KeypadModifier, Qt::Key(event.key()));
+    }
+
     bool isStray(const QKeyEvent &event) const
     {
         if (isModifier(event.key()) || isHeldReturn(event))
             return false; // the next key decides
-        const QKeySequence key(QKeyCombination(event.modifiers() & ~Qt::KeypadModifier, Qt::Key(event.key())));
+        const QKeySequence key = keyOf(event);
         if (commandAction(Command::quit)->shortcuts().contains(key))
             return false; // the sheet knows it
         const bool isSheetsOwn
