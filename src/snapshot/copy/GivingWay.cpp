@@ -1,6 +1,7 @@
 #include "snapshot/copy/GivingWay.h"
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "platform/text/CountText.h"
 #include "snapshot/copy/planning/BlockingWork.h"
 
 #include <QUuid>
@@ -9,7 +10,8 @@ using namespace std::chrono_literals;
 
 namespace {
 
-constexpr auto longestPatience = 60s;
+/// Where migrations follow each other, most attempts over a slow line meet one, and some do not.
+constexpr auto longestPatience = 300s;
 
 /// The server itself looks, since it ends one of two that wait for each other after a second: by then, a question might
 /// not have come back over a slow line. It stops looking after half a minute, in case that nobody is left to stop it.
@@ -39,6 +41,27 @@ BEGIN
             PERFORM pg_catalog.pg_sleep(0.2);
         EXCEPTION WHEN query_canceled THEN
             RETURN; -- no error for the server's log
+        END;
+    END LOOP;
+END $$)";
+
+/// An attempt that begins while tables are being changed is bound to fail, and one that begins right after that has the
+/// most time until the next change.
+constexpr auto waitForQuiet = R"(
+DO $$
+BEGIN
+    FOR look IN 1 .. 150 LOOP
+        EXIT WHEN pg_catalog.current_setting('brindle.has_met_locks', true) IS DISTINCT FROM 'yes'
+            OR NOT EXISTS (SELECT FROM pg_catalog.pg_locks
+                           JOIN pg_catalog.pg_class c ON c.oid = relation
+                           JOIN pg_catalog.pg_database d ON d.oid = database
+                           WHERE mode = 'AccessExclusiveLock' AND relkind IN ('r', 'p') AND relpersistence <> 't'
+                             AND datname = pg_catalog.current_database());
+        COMMIT;
+        BEGIN
+            PERFORM pg_catalog.pg_sleep(0.1);
+        EXCEPTION WHEN query_canceled THEN
+            RETURN; -- the login may have a time limit
         END;
     END LOOP;
 END $$)";
@@ -75,19 +98,25 @@ void GivingWay::beginToWatch()
     });
 }
 
-QFuture<bool> GivingWay::callsForNewAttempt()
+QFuture<bool> GivingWay::callsForNewAttempt(std::stop_token stop, bool isOutrun)
 {
     if (!m_watcher)
         return QtFuture::makeReadyFuture(false);
     m_stop.request_stop();
-    const QFuture<QueryResult> answer = m_watcher->queryPreservingNumerics(hasMetLocks);
+    const QFuture<void> quiet = m_watcher->executeCommand(waitForQuiet, stop);
+    const QFuture<QueryResult> answer = m_watcher->queryPreservingNumerics(hasMetLocks, stop);
     beginToWatch();
-    return runOnOwnQueue([answer, patience = m_patience] {
-        if (blockFor(answer).value(0, 0).description() != "yes")
+    return runOnOwnQueue([quiet, answer, isOutrun, patience = m_patience, attempts = ++m_attempts] {
+        blockFor(quiet);
+        if (blockFor(answer).value(0, 0).description() != "yes" && !isOutrun)
             return false;
         if (patience.hasExpired())
-            throw Error("Others need the source's tables for themselves, as a migration does, and a snapshot would "
-                        "hold them up. Try again once they have finished.");
+            throw Error(
+                "Others keep changing the source's tables, as migrations do. A snapshot that went on reading would "
+                "hold them up, so it has made way "
+                + counted(attempts, "time")
+                + " and now gives up. Try again when fewer changes are made, or over a faster line, where it reads "
+                  "for less time. An existing database as destination needs less too: it has the schema already.");
         return true;
     });
 }

@@ -25,9 +25,9 @@ public:
     GivingWay(const GivingWay &) = delete;
     GivingWay &operator=(const GivingWay &) = delete;
 
-    /// After a failure: whether locks have caused it, so that the work should begin anew. Throws when they have done so
-    /// for too long.
-    QFuture<bool> callsForNewAttempt();
+    /// After a failure: whether locks have caused it, or `isOutrun` tells that changes to the tables have, so that the work
+    /// should begin anew. Answers once nobody is changing tables. Throws when they have done so for too long.
+    QFuture<bool> callsForNewAttempt(std::stop_token stop, bool isOutrun = false);
 
 private:
     void beginToWatch();
@@ -36,4 +36,5 @@ private:
     const QString m_watch;
     std::stop_source m_stop;
     const QDeadlineTimer m_patience;
+    int m_attempts = 0;
 };

@@ -16,6 +16,6 @@ TEST(GivingWay, EndsASessionAlsoWhileThatIdlesBetweenTwoStatements)
 
     EXPECT_EQ(failureOf([&] { wait(migration->execute("SET lock_timeout = '2s'; ALTER TABLE orders ADD late int")); }),
               "");
-    EXPECT_TRUE(wait(givingWay.callsForNewAttempt()));
-    EXPECT_FALSE(wait(givingWay.callsForNewAttempt()));
+    EXPECT_TRUE(wait(givingWay.callsForNewAttempt({})));
+    EXPECT_FALSE(wait(givingWay.callsForNewAttempt({})));
 }

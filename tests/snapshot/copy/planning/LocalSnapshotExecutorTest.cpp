@@ -641,6 +641,30 @@ TEST(LocalSnapshotExecutor, GivesWayToAMigrationAndBeginsAnew)
     EXPECT_EQ(wait(running).totalRows, 4);
 }
 
+TEST(LocalSnapshotExecutor, ReadsAnewWhatWasWrittenAnewMeanwhile)
+{
+    Copy copy(shopSchema, shopRows);
+    const QString reader = copy.source.connection.database;
+    query(copy.source,
+          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO %1;"
+                  "ALTER TABLE users ENABLE ROW LEVEL SECURITY;"
+                  "CREATE POLICY slow ON users USING (pg_sleep(1) IS NOT NULL)")
+              .arg(reader));
+    const TestDatabase owned = copy.source;
+    copy.source.connection.user = reader;
+    copy.review(rowOf("users"));
+    const auto running = copy.start();
+    const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = '%1' "
+                             "AND application_name LIKE 'brindle-snapshot%'";
+    ASSERT_TRUE(eventually([&] { return query(copy.source, sleepers.arg(reader)) == "1"; }));
+
+    // To the copy's transaction, which has not come to it yet, the table then looks empty.
+    query(owned, "ALTER TABLE orders ALTER code TYPE text USING code || '!'");
+
+    EXPECT_EQ(wait(running).totalRows, 4);
+    EXPECT_EQ(copy.copied("SELECT string_agg(code, '' ORDER BY id) FROM orders"), "a!b!c!");
+}
+
 TEST(LocalSnapshotExecutor, AStopEndsTheRunningInsertAndUndoesTheRest)
 {
     Copy copy(shopSchema, shopRows);

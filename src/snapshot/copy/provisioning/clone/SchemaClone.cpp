@@ -101,7 +101,7 @@ QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::
         } catch (const SnapshotProcessError &) {
             failure = std::current_exception();
         }
-    } while (co_await asTask(givingWay.callsForNewAttempt()));
+    } while (co_await asTask(givingWay.callsForNewAttempt(stop)));
     std::rethrow_exception(failure);
 }
 
