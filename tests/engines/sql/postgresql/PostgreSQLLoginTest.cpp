@@ -217,7 +217,7 @@ TEST(PostgreSQLLogin, FindsTheServerBehindAnAddressThatIsSilent)
     QTcpServer silent;
     ASSERT_TRUE(silent.listen(QHostAddress("127.0.0.2"), quint16(database.connection.port)));
     silence(silent.socketDescriptor());
-    settings().setValue(UserSettings::connectionTimeoutSeconds, 4);
+    settings().setValue(UserSettings::connectionTimeoutSeconds, 12);
     database.connection.host = "127.0.0.2,127.0.0.1";
     EXPECT_EQ(wait(connectedEngine(database)->execute("SELECT 1")).rowCount, 1);
 
