@@ -328,8 +328,10 @@ std::optional<bool> PendingChanges::isSaved(const SentRow &sent, const QueryResu
         const DatabaseValue *typed = before.edit(sent.row, column);
         if (!typed || holds(place, column, stored && stored->rows->count() > 0 ? stored->value(0, column) : *typed))
             continue;
-        // An edit that is sent again looks by itself what others have made of the cell.
-        return isRowInserted(sent.row) ? std::nullopt : std::optional(false);
+        // Sent again, an edit looks by itself what others have made of the cell, and a key that was typed is refused. But
+        // one that the server has given is not sent.
+        const auto isLeftAlone = [&](int part) { return before.isLeftAlone(sent.row, part); };
+        return std::ranges::any_of(m_primaryKeyColumns, isLeftAlone) ? std::nullopt : std::optional(false);
     }
     return true;
 }

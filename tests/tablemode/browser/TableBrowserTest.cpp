@@ -454,6 +454,29 @@ TEST_F(BrowserTest, OfACommitThatWasSavedInPartOnlyTheRestIsRepeated)
     }
 }
 
+TEST_F(BrowserTest, WhatWasRefusedAfterAPartWasSavedIsCorrectedAndCommittedAlone)
+{
+    const SQLTestDatabase database(DatabaseType::mysql,
+                                   "CREATE TABLE notes (id int PRIMARY KEY, note varchar(20)) ENGINE=MyISAM;"
+                                   "INSERT INTO notes VALUES (1, 'a'), (2, 'b')");
+    open(database, "notes");
+    for (const auto &[row, id] : { std::pair(2, "3"), std::pair(3, "1") }) {
+        clickButton(&*browser, "Insert Row");
+        edit(row, 0, id);
+        edit(row, 1, "new");
+    }
+    commit();
+    EXPECT_THAT(texts(), HasSubstr("Some of the changes may be saved"));
+    edit(3, 0, "4");
+    clickButton(&*browser, "Commit");
+    QDialog *question = waitForSheet();
+    EXPECT_THAT(visibleTexts(question),
+                testing::IsSupersetOf({ "Saved: New row id = 3", "Not saved: New row id = 1" }));
+    clickButton(question, "Commit the Rest");
+    EXPECT_TRUE(eventually([this] { return !browser->isCommitting() && !browser->hasUncommittedChanges(); }));
+    EXPECT_EQ(contentOf(database, "notes"), "1 a, 2 b, 3 new, 4 new");
+}
+
 TEST_P(BrowserOnServer, WhatIsCommittedStaysInSightWhenTheTableCannotBeReadAnew)
 {
     const QString serial = GetParam() == DatabaseType::mysql ? "int AUTO_INCREMENT" : "serial";
