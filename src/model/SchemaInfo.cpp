@@ -18,6 +18,18 @@ QList<TableInfo> joined(const QList<SchemaEntry> &schemas, QList<TableInfo> Sche
 
 }
 
+QString IndexInfo::coverage() const
+{
+    return columns.join(", ") + (includedColumns.isEmpty() ? "" : " INCLUDE (" + includedColumns.join(", ") + ')')
+        + (predicate ? " WHERE " + *predicate : "") + (isValid ? "" : " INVALID");
+}
+
+QString ForeignKeyInfo::shownTarget(const QString &ownSchema) const
+{
+    const QString schema = referencedSchema.value_or(ownSchema);
+    return (schema == ownSchema ? "" : schema + '.') + referencedTable;
+}
+
 QStringList TableInfo::primaryKeyColumns() const
 {
     QStringList names;

@@ -42,16 +42,23 @@ struct ColumnDefinition {
 
 struct IndexInfo {
     QString name;
-    /// Column names or expressions, in key order and ready to be shown: never quote them again.
+    /// Column names or expressions, in key order and ready to be shown: never quote them again. MySQL's "story(10)" is
+    /// the start of a column.
     QStringList columns;
     bool isUnique = false;
     QString indexType;
     QStringList includedColumns;
     std::optional<QString> predicate;
     /// As its server declares it, fit to run: a CREATE INDEX statement without ";", or for MySQL a line of CREATE TABLE.
+    /// Empty for the index of a UNIQUE constraint of SQLite.
     QString definition;
+    /// False for one that PostgreSQL has not finished: it serves no query, and does not count as unique.
+    bool isValid = true;
 
     QString id() const { return name; }
+    /// "a, lower(b) INCLUDE (c) WHERE d > 0"
+    QString coverage() const;
+    bool makesUnique(const QString &column) const { return isUnique && !predicate && columns == QStringList(column); }
     bool operator==(const IndexInfo &) const = default;
 };
 
@@ -62,6 +69,7 @@ struct ForeignKeyInfo {
     std::optional<QString> referencedSchema;
     QString referencedTable;
     QString referencedColumn;
+    /// PostgreSQL's "SET NULL (b)" leaves the key's other columns as they are.
     QString onDelete = "NO ACTION";
     QString onUpdate = "NO ACTION";
     int position = 0;
@@ -71,6 +79,8 @@ struct ForeignKeyInfo {
     bool continuesUnnamedKey = false;
 
     QString id() const { return name + ':' + QString::number(position) + ':' + sourceColumn; }
+    /// The referenced table, with its schema where that is another one than the referring table's.
+    QString shownTarget(const QString &ownSchema) const;
     bool operator==(const ForeignKeyInfo &) const = default;
 };
 
@@ -84,17 +94,13 @@ struct TableInfo {
     /// Of a PostgreSQL table whose rows lie in another database or in a file.
     bool isForeign = false;
     std::optional<qint64> estimatedRowCount;
-    /// SQLite's UNIQUE constraints, whose indexes are not among `indexes`: the columns of each.
-    QList<QStringList> unnamedUniqueKeys;
+    /// Of a MongoDB collection: how many documents were read to find its columns.
+    std::optional<qint64> sampledRowCount;
     /// In the session that read this, SQL finds the table only together with its schema: that is not on the search path,
     /// or another one before it has a table of the same name.
     bool needsSchema = false;
     /// Of a PostgreSQL partition: the schema and the name of the topmost table that it is part of.
     std::optional<std::pair<QString, QString>> partitionRoot;
-    /// Of a partitioned PostgreSQL table: "RANGE (paid_at)".
-    QString partitionKey;
-    /// Of a PostgreSQL partition: the statement, without ";", that makes it a part of its parent.
-    QString partitionAttachment;
 
     QString id() const { return schema + '.' + name; }
     /// For people: with the schema only where SQL needs it too.

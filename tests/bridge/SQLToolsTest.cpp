@@ -152,15 +152,18 @@ TEST_F(ToolTexts, ValuesKeepTheirDigits)
 TEST_F(ToolTexts, TheSchemaAndItsSearch)
 {
     openInWindow(SQLTestDatabase(DatabaseType::postgresql, R"(
-        CREATE TABLE users (id int PRIMARY KEY, mail text UNIQUE);
+        CREATE TABLE users (id int PRIMARY KEY, mail text UNIQUE, team int);
+        CREATE UNIQUE INDEX leader ON users (team) WHERE id < 9;
         CREATE TABLE orders (owner int NOT NULL DEFAULT 1 CONSTRAINT owned REFERENCES users, day date);
         CREATE INDEX by_user ON orders (owner, day);
         CREATE VIEW user_ids AS SELECT id AS user_id FROM users;
         CREATE FUNCTION user_count(least_id integer) RETURNS bigint LANGUAGE sql AS 'SELECT 1';
         CREATE PROCEDURE drop_user(id integer) LANGUAGE sql AS '')"));
-    const QString users = "users — 2 columns, 1 indexes\n"
+    const QString users = "users — 3 columns, 2 indexes\n"
                           "  id: integer [PK] [NOT NULL]\n"
                           "  mail: text [UNIQUE]\n"
+                          "  team: integer\n"
+                          "  [UNIQUE btree] leader (team WHERE id < 9)\n"
                           "  [UNIQUE btree] users_mail_key (mail)";
     EXPECT_EQ(tool("get_schema"),
               "orders — 2 columns, 1 indexes\n"
@@ -171,7 +174,7 @@ TEST_F(ToolTexts, TheSchemaAndItsSearch)
     EXPECT_EQ(tool("get_schema", { { "table", "USERS" } }), users);
 
     EXPECT_EQ(tool("search_schema", { { "query", "USER" } }),
-              "## Tables\n  users — table in public — 2 columns\n  user_ids — view in public — 1 columns\n\n"
+              "## Tables\n  users — table in public — 3 columns\n  user_ids — view in public — 1 columns\n\n"
               "## Columns\n  user_id — user_ids.user_id: integer\n\n"
               "## Indexes\n  by_user — btree on orders(owner, day)\n  users_mail_key — unique btree on users(mail)\n\n"
               "## Foreign Keys\n  owned — orders.owner -> users.id\n\n"

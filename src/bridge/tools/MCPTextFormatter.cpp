@@ -88,8 +88,7 @@ QStringList formatPlanNode(const QueryPlanNode &node, int depth)
 
 QString columnLine(const ColumnDefinition &column, const TableInfo &table, const QualifyingNames &names)
 {
-    const auto makesUnique
-        = [&](const IndexInfo &index) { return index.isUnique && index.columns == QStringList(column.name); };
+    const auto makesUnique = [&](const IndexInfo &index) { return index.makesUnique(column.name); };
     QString line = "  " + column.name + ": " + column.dataType;
     if (column.isPrimaryKey)
         line += " [PK]";
@@ -117,7 +116,7 @@ QString tableBlock(TableInfo table, const QString &ormNote, const QualifyingName
     for (const IndexInfo &index : std::as_const(table.indexes)) {
         if (!std::ranges::is_permutation(index.columns, primaryKey)) {
             lines << QString("  [%1%2] %3 (%4)")
-                         .arg(index.isUnique ? "UNIQUE " : "", index.indexType, index.name, index.columns.join(", "));
+                         .arg(index.isUnique ? "UNIQUE " : "", index.indexType, index.name, index.coverage());
         }
     }
     return lines.join('\n');

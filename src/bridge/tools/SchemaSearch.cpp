@@ -26,9 +26,9 @@ QList<MCPSearchItem> searchItems(const QList<SchemaEntry> &schemas, const QStrin
             }
             for (const IndexInfo &index : table.indexes) {
                 if (matches(index.name)) {
-                    const QString context = QString("%1%2 on %3(%4)")
-                                                .arg(index.isUnique ? "unique " : "", index.indexType, names(table),
-                                                     index.columns.join(", "));
+                    const QString context
+                        = QString("%1%2 on %3(%4)")
+                              .arg(index.isUnique ? "unique " : "", index.indexType, names(table), index.coverage());
                     items.append({ index.name, Kind::index, context });
                 }
             }

@@ -40,10 +40,8 @@ auto makeIndex(const IndexInfo &index)
 
 auto makeForeignKey(const ForeignKeyInfo &key, const QString &ownSchema)
 {
-    const QString schema = key.referencedSchema.value_or(ownSchema);
-    return std::make_shared<SidebarNode>(Kind::foreignKey,
-                                         key.sourceColumn % u" → " % (schema == ownSchema ? QString() : schema + '.')
-                                             % key.referencedTable % u'.' % key.referencedColumn);
+    return std::make_shared<SidebarNode>(
+        Kind::foreignKey, key.sourceColumn % u" → " % key.shownTarget(ownSchema) % u'.' % key.referencedColumn);
 }
 
 List makeTableChildren(const TableInfo &table)

@@ -71,14 +71,20 @@ WITH target AS (
     FROM field WHERE is_own
     UNION ALL
     SELECT 1, strpos('puxcf', contype::text), conname, text FROM rule WHERE convalidated
+), index AS (
+    -- One that was not finished may refuse what the table holds.
+    SELECT i.indexrelid AS id FROM target JOIN pg_catalog.pg_index i ON i.indrelid = target.id
+    WHERE i.indisvalid OR target.relkind = 'p'
 ), options AS (
-    SELECT r.oid AS id, string_agg(split_part(o, '=', 1) || '=' || quote_literal(substr(o, strpos(o, '=') + 1)), ', ')
-               AS text
+    SELECT owner.id, string_agg(owner.prefix || split_part(o, '=', 1) || '='
+                                || quote_literal(substr(o, strpos(o, '=') + 1)), ', ' ORDER BY owner.prefix, o.place) AS text
     FROM target
-    JOIN pg_catalog.pg_class r ON r.oid = target.id
-         OR r.oid IN (SELECT indexrelid FROM pg_catalog.pg_index WHERE indrelid = target.id)
-    CROSS JOIN LATERAL unnest(r.reloptions) o
-    GROUP BY r.oid
+    JOIN pg_catalog.pg_class r ON r.oid IN (target.id, target.reltoastrelid)
+         OR r.oid IN (SELECT id FROM index)
+    CROSS JOIN LATERAL (SELECT CASE r.relkind WHEN 't' THEN target.id ELSE r.oid END AS id,
+                               CASE r.relkind WHEN 't' THEN 'toast.' ELSE '' END AS prefix) owner
+    CROSS JOIN LATERAL unnest(r.reloptions) WITH ORDINALITY AS o(o, place)
+    GROUP BY owner.id
 ), statement(stage, place, text) AS (
     SELECT 1, attnum::int, concat('CREATE ', CASE relpersistence WHEN 'u' THEN 'UNLOGGED ' END, 'SEQUENCE ',
                                   id::regclass, ' AS ', type, ' ' || nullif(options, ''))
@@ -121,13 +127,12 @@ WITH target AS (
     FROM target CROSS JOIN rule WHERE NOT convalidated
     UNION ALL
     SELECT 6, row_number() OVER (ORDER BY r.relname)::int,
-           CASE WHEN rule.id IS NULL THEN pg_catalog.pg_get_indexdef(i.indexrelid)
-                ELSE concat('ALTER INDEX ', i.indexrelid::regclass, ' SET (', options.text, ')') END
-    FROM target
-    JOIN pg_catalog.pg_index i ON i.indrelid = target.id
-    JOIN pg_catalog.pg_class r ON r.oid = i.indexrelid
-    LEFT JOIN rule ON rule.conindid = i.indexrelid AND rule.contype IN ('p', 'u', 'x')
-    LEFT JOIN options ON options.id = i.indexrelid
+           CASE WHEN rule.id IS NULL THEN pg_catalog.pg_get_indexdef(index.id)
+                ELSE concat('ALTER INDEX ', index.id::regclass, ' SET (', options.text, ')') END
+    FROM index
+    JOIN pg_catalog.pg_class r ON r.oid = index.id
+    LEFT JOIN rule ON rule.conindid = index.id AND rule.contype IN ('p', 'u', 'x')
+    LEFT JOIN options ON options.id = index.id
     WHERE rule.id IS NULL OR options.text IS NOT NULL
     UNION ALL
     SELECT 7, 0, concat('ALTER TABLE ', inhparent::regclass, ' ATTACH PARTITION ', target.id::regclass, ' ',
@@ -144,8 +149,7 @@ WITH target AS (
     FROM target
     JOIN pg_catalog.pg_description d
          ON d.classoid = 'pg_catalog.pg_class'::regclass
-            AND (d.objoid = target.id
-                 OR d.objoid IN (SELECT indexrelid FROM pg_catalog.pg_index WHERE indrelid = target.id))
+            AND (d.objoid = target.id OR d.objoid IN (SELECT id FROM index))
          OR d.classoid = 'pg_catalog.pg_constraint'::regclass AND d.objoid IN (SELECT id FROM rule)
     LEFT JOIN rule ON rule.id = d.objoid AND d.classoid = 'pg_catalog.pg_constraint'::regclass
     LEFT JOIN field ON field.attnum = d.objsubid

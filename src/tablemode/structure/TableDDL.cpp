@@ -76,8 +76,10 @@ QString tableDDL(const TableInfo &table, DatabaseType type)
     QStringList entries, indexes;
     for (const ColumnDefinition &column : columnsByPosition(table))
         entries << columnDDLLine(column, type);
-    for (const IndexInfo &index : table.indexes)
-        indexes << index.definition;
+    for (const IndexInfo &index : table.indexes) {
+        if (!index.definition.isEmpty())
+            indexes << index.definition;
+    }
 
     // MySQL's indexes are lines of the table, and the primary key is one of them.
     if (type == DatabaseType::mysql) {
@@ -86,15 +88,16 @@ QString tableDDL(const TableInfo &table, DatabaseType type)
     } else if (const QStringList key = table.primaryKeyInKeyOrder(); !key.isEmpty()) {
         entries << "PRIMARY KEY " + nameList(key, type);
     }
-    for (const QStringList &key : table.unnamedUniqueKeys)
-        entries << "UNIQUE " + nameList(key, type);
+    for (const IndexInfo &index : table.indexes) {
+        if (index.definition.isEmpty())
+            entries << "UNIQUE " + nameList(index.columns, type);
+    }
     for (const QList<ForeignKeyInfo> &pairs : wholeForeignKeys(table))
         entries << foreignKeyLine(pairs, type);
 
     QStringList blocks { "CREATE TABLE " + tableName(table.schema, table.name, type) + " (\n" + indent
-                             + entries.join(",\n" + indent) + "\n)"
-                             + (table.partitionKey.isEmpty() ? "" : " PARTITION BY " + table.partitionKey),
-                         indexes.join(";\n"), table.partitionAttachment };
+                             + entries.join(",\n" + indent) + "\n)",
+                         indexes.join(";\n") };
     blocks.removeAll(QString());
     return blocks.join(";\n\n") + ';';
 }

@@ -15,8 +15,8 @@ QString leftOut(DatabaseType type)
     switch (type) {
     case DatabaseType::mysql: return "-- Left out: triggers and grants.\n\n";
     case DatabaseType::postgresql:
-        return "-- Left out: owner, grants, triggers, rules, policies, statistics, tablespaces, compression and\n"
-               "-- replica identity.\n\n";
+        return "-- Left out: owner, grants, triggers, rules, policies, statistics, tablespaces, compression,\n"
+               "-- replica identity, clustering and invalid indexes.\n\n";
     default: return {};
     }
 }

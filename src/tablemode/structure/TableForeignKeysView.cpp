@@ -9,20 +9,20 @@ static SchemaListCell actionBadge(const QString &action)
     DynamicColor color = Color::tertiaryLabel;
     if (name == "CASCADE")
         color = Color::systemRed;
-    else if (name == "SET NULL" || name == "SET DEFAULT")
+    else if (name.startsWith("SET "))
         color = Color::systemOrange;
     return SchemaListCell().addBadge(action, color);
 }
 
-static QList<SchemaListView::Row> rowsOf(const QList<ForeignKeyInfo> &foreignKeys)
+static QList<SchemaListView::Row> rowsOf(const TableInfo &table)
 {
     QList<SchemaListView::Row> rows;
-    for (const ForeignKeyInfo &key : foreignKeys) {
+    for (const ForeignKeyInfo &key : table.foreignKeys) {
         rows.append({
             SchemaListCell().addSymbol("link", Color::systemRed).addText(key.name, Font::monoSmall()),
             SchemaListCell().addText(key.sourceColumn, Font::monoSmall(), Color::secondaryLabel),
             SchemaListCell()
-                .addText(key.referencedTable, Font::monospaced(12, QFont::Medium), Color::accent)
+                .addText(key.shownTarget(table.schema), Font::monospaced(12, QFont::Medium), Color::accent)
                 .addText(".", Font::monoSmall(), Color::tertiaryLabel)
                 .addText(key.referencedColumn, Font::monoSmall(), Color::secondaryLabel),
             actionBadge(key.onDelete),
@@ -32,12 +32,12 @@ static QList<SchemaListView::Row> rowsOf(const QList<ForeignKeyInfo> &foreignKey
     return rows;
 }
 
-TableForeignKeysView::TableForeignKeysView(const QList<ForeignKeyInfo> &foreignKeys, QWidget *parent)
+TableForeignKeysView::TableForeignKeysView(const TableInfo &table, QWidget *parent)
     : SchemaListView({ { .heading = "Constraint", .width = 120, .stretches = true },
                        { "Column", 120 },
                        { "References", 200 },
                        { "On Delete", 100 },
                        { "On Update", 100 } },
-                     rowsOf(foreignKeys), "Foreign keys", parent)
+                     rowsOf(table), "Foreign keys", parent)
 {
 }

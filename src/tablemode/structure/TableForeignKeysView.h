@@ -7,5 +7,5 @@
 class TableForeignKeysView final : public SchemaListView {
     Q_OBJECT
 public:
-    explicit TableForeignKeysView(const QList<ForeignKeyInfo> &foreignKeys, QWidget *parent = nullptr);
+    explicit TableForeignKeysView(const TableInfo &table, QWidget *parent = nullptr);
 };

@@ -11,7 +11,7 @@ QWidget *makeStructureView(TableViewTab tab, const TableInfo &table, DatabaseTyp
     switch (tab) {
     case TableViewTab::structure: return new TableStructureView(table.columns);
     case TableViewTab::indexes: return new TableIndexesView(table.indexes);
-    case TableViewTab::foreignKeys: return new TableForeignKeysView(table.foreignKeys);
+    case TableViewTab::foreignKeys: return new TableForeignKeysView(table);
     default: return new TableDDLView(table, type, std::move(engine));
     }
 }

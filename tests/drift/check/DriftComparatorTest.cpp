@@ -167,7 +167,7 @@ TEST(DriftComparator, ReportsAUniqueKeyOfATablesDefinitionUnlessTheCodeCannotHav
 {
     const TableInfo declared = table({ { "a", "text" } });
     TableInfo live = declared;
-    live.unnamedUniqueKeys = { { "a" } };
+    live.indexes = { { "sqlite_autoindex_t_1", { "a" }, true, "btree" } };
     EXPECT_EQ(texts(compared("Eloquent", declared, live, sqlite)),
               QStringList { "a|Index in database, not in code|-|unique  index(a)" });
     EXPECT_EQ(texts(compared("Rails", declared, live, sqlite)), QStringList());

@@ -114,24 +114,4 @@ TEST_P(TableDDLOnServer, TellsAQueryThatGivesTheWholeView)
     EXPECT_TRUE(cells.join('|').contains("4711")) << query;
 }
 
-TEST(TableDDL, MakesAPartitionedTableAndItsPartitionsAgain)
-{
-    const SQLTestDatabase database(DatabaseType::postgresql, R"sql(
-        CREATE TABLE "Whole" (day date, name text) PARTITION BY RANGE (day);
-        CREATE TABLE year PARTITION OF "Whole" FOR VALUES FROM ('2024-01-01') TO (MAXVALUE) PARTITION BY LIST (lower(name));
-        CREATE TABLE leaf PARTITION OF year FOR VALUES IN ('it''s', NULL);
-        CREATE INDEX ON "Whole" (name))sql");
-    const QString description = R"sql(
-        SELECT string_agg(concat_ws(' ', relname, relkind, pg_get_partkeydef(oid), inhparent::regclass,
-                                    pg_get_expr(relpartbound, oid)), E'\n' ORDER BY relname)
-        FROM pg_class LEFT JOIN pg_inherits ON inhrelid = oid WHERE relnamespace = 'public'::regnamespace)sql";
-    const QString original = database.query(description);
-    const SchemaInfo schema = wait(database.engine->fetchSchema());
-
-    database.query(R"(DROP TABLE "Whole")");
-    for (const char *name : { "Whole", "year", "leaf" })
-        wait(database.engine->executeStatements(ddlText(*schema.find("public", name), DatabaseType::postgresql)));
-    EXPECT_EQ(database.query(description), original);
-}
-
 }

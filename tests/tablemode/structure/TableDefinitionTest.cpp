@@ -20,7 +20,8 @@ Fixture fixtureFor(DatabaseType type)
 {
     if (type == DatabaseType::postgresql) {
         return { R"sql(CREATE TYPE mood AS ENUM ('sad'); CREATE TYPE pair AS (x int, y int);
-                       CREATE FOREIGN DATA WRAPPER wrapper; CREATE SERVER far FOREIGN DATA WRAPPER wrapper)sql",
+                       CREATE FOREIGN DATA WRAPPER wrapper; CREATE SERVER far FOREIGN DATA WRAPPER wrapper;
+                       CREATE SEQUENCE shared AS smallint INCREMENT -3 START -5 CYCLE)sql",
                  R"sql(
             CREATE TABLE tenant (id int, zone int, PRIMARY KEY (id, zone) WITH (fillfactor = 60));
             CREATE TABLE booking (span int4range, room int CHECK (room < 100),
@@ -37,9 +38,21 @@ Fixture fixtureFor(DatabaseType type)
             CREATE TABLE dog (mood mood NOT NULL DEFAULT 'sad') INHERITS (animal);
             ALTER TABLE dog ALTER name SET DEFAULT 'rex';
             CREATE UNLOGGED TABLE "Odd ""Name" ("a b" varchar(9), n int GENERATED ALWAYS AS (length("a b")) STORED,
-                                                big text) WITH (fillfactor = 50);
+                                                big text) WITH (fillfactor = 50, toast.autovacuum_enabled = false);
             ALTER TABLE "Odd ""Name" ALTER big SET STORAGE EXTERNAL;
             CREATE UNIQUE INDEX half ON "Odd ""Name" (lower("a b") DESC) INCLUDE (n) WHERE n > 3;
+            CREATE TABLE keeper (a int DEFAULT nextval('shared'), b mood[] UNIQUE NULLS NOT DISTINCT DEFERRABLE,
+                                 c interval day to second(3), d timestamp(3) DEFAULT now(), e bit varying(9) DEFAULT B'101',
+                                 j jsonb DEFAULT '{"a": "it''s"}', CONSTRAINT "No, heirs" CHECK (a <> 0) NO INHERIT);
+            CREATE INDEX paths ON keeper USING gin (j jsonb_path_ops) WITH (fastupdate = off);
+            CREATE INDEX pages ON keeper USING brin (d timestamp_minmax_multi_ops (values_per_range = 16))
+                WITH (pages_per_range = 4);
+            CREATE TABLE mixed (own smallserial, a int DEFAULT 4) INHERITS (animal, keeper);
+            CREATE TABLE "Whole" (day date, name text) PARTITION BY RANGE (day);
+            CREATE TABLE year (name text DEFAULT 'y', day date) PARTITION BY LIST (lower(name));
+            ALTER TABLE "Whole" ATTACH PARTITION year FOR VALUES FROM ('2024-01-01') TO (MAXVALUE);
+            CREATE TABLE leaf PARTITION OF year FOR VALUES IN ('it''s', NULL);
+            CREATE INDEX ON "Whole" (name);
             CREATE TABLE pay (id int, day date, a int, b int, PRIMARY KEY (id, day),
                               FOREIGN KEY (a, b) REFERENCES tenant) PARTITION BY RANGE (day);
             CREATE INDEX ON pay (a);
@@ -48,8 +61,8 @@ Fixture fixtureFor(DatabaseType type)
             CREATE TABLE typed OF pair (x NOT NULL);
             CREATE FOREIGN TABLE remote (a int OPTIONS (name 'A b') NOT NULL) SERVER far OPTIONS (t 'it''s');
             CREATE VIEW seen WITH (security_barrier) AS SELECT id AS "Id" FROM pay)sql",
-                 { "tenant", "booking", "invoice", "animal", "dog", "Odd \"Name", "pay", "early", "refund", "typed",
-                   "remote", "seen" } };
+                 { "tenant", "booking", "invoice", "animal", "dog", "Odd \"Name", "keeper", "mixed", "Whole", "year",
+                   "leaf", "pay", "early", "refund", "typed", "remote", "seen" } };
     }
     if (type == DatabaseType::mysql) {
         return { "SELECT 1",
@@ -63,8 +76,24 @@ Fixture fixtureFor(DatabaseType type)
                 ENGINE InnoDB DEFAULT CHARSET latin1 ROW_FORMAT DYNAMIC;
             CREATE TABLE parts (day int) PARTITION BY RANGE (day) (PARTITION early VALUES LESS THAN (9),
                                                                   PARTITION late VALUES LESS THAN MAXVALUE);
+            CREATE TABLE words (
+                word enum('it''s', 'a,b', '', 'back\\\\slash') NOT NULL DEFAULT 'a,b', flags set('x', 'y''s') DEFAULT 'y''s',
+                `a.b` varchar(40) CHARACTER SET ascii COLLATE ascii_bin DEFAULT 'it''s\\n\\\\two' COMMENT 'no; -- comment',
+                price decimal(10, 2) unsigned DEFAULT 1.50, bits bit(5) DEFAULT b'101', made varchar(80) DEFAULT (upper('é')),
+                changed timestamp(6) NULL DEFAULT current_timestamp(6) ON UPDATE current_timestamp(6),
+                KEY `start of` (`a.b`(5) DESC, price)) COMMENT 'x -- \\\\ y';
+            CREATE TABLE tree (id int PRIMARY KEY, up int, CONSTRAINT `it's up` FOREIGN KEY (up) REFERENCES tree (id)
+                ON DELETE SET NULL ON UPDATE NO ACTION) /*M!100304 WITH SYSTEM VERSIONING */;
+            CREATE TABLE nested (a int NOT NULL, day date NOT NULL, PRIMARY KEY (a, day))
+                PARTITION BY RANGE COLUMNS (day) SUBPARTITION BY HASH (a) SUBPARTITIONS 2
+                (PARTITION `old 'un` VALUES LESS THAN ('2020-01-01') COMMENT 'it''s', PARTITION rest VALUES LESS THAN (MAXVALUE));
+            CREATE TABLE places (place point NOT NULL, SPATIAL KEY (place)) ENGINE MyISAM;
+            CREATE TABLE one (a int, KEY (a)) ENGINE MyISAM;
+            CREATE TABLE merged (a int, KEY (a)) ENGINE MERGE UNION (one) INSERT_METHOD LAST;
+            CREATE TABLE quick (a int, b varchar(9), KEY (a) USING HASH, KEY (b) USING BTREE) ENGINE MEMORY;
             CREATE VIEW seen AS SELECT 4711 AS price)sql",
-                 { "parent", "odd `name", "parts", "seen" } };
+                 { "parent", "odd `name", "parts", "words", "tree", "nested", "places", "one", "merged", "quick",
+                   "seen" } };
     }
     return { "SELECT 1",
              R"sql(
@@ -74,9 +103,21 @@ Fixture fixtureFor(DatabaseType type)
         CREATE TRIGGER refuse BEFORE DELETE ON strict BEGIN SELECT raise(ABORT, 'no'); SELECT 1; END;
         CREATE TABLE "it's" (a REFERENCES strict DEFERRABLE INITIALLY DEFERRED, b, PRIMARY KEY (b, a)) WITHOUT ROWID;
         CREATE VIRTUAL TABLE words USING fts5(title, body, tokenize = 'porter');
+        CREATE TABLE "odd ""name" ([a b] INTEGER PRIMARY KEY DESC, `c``d` DEFAULT 'it''s', 'e' "my type"(3) DEFAULT (1 + 2),
+                                   f REAL NOT NULL ON CONFLICT REPLACE DEFAULT 1e3, g COLLATE RTRIM UNIQUE);
+        CREATE TABLE made (a, b TEXT AS (a || ';') STORED, /* ( */ c INT AS (a * 2), -- )
+                           CONSTRAINT "it's" CHECK (a <> ';'));
+        CREATE INDEX wide ON made (a + 1, b COLLATE NOCASE DESC) WHERE b <> 'it''s; --';
+        CREATE TABLE grown (a); ALTER TABLE grown ADD b TEXT NOT NULL DEFAULT 'x;y'; ALTER TABLE grown RENAME a TO "a'a";
+        ALTER TABLE grown RENAME TO "new
+            name";
+        CREATE TABLE copied AS SELECT 1 AS one, 'x' AS "two words";
+        CREATE VIRTUAL TABLE boxes USING rtree(id, x0, x1, +note TEXT);
+        CREATE VIRTUAL TABLE notes USING fts5(g, content = 'odd "name', content_rowid = 'a b');
         CREATE VIEW seen AS SELECT a FROM strict -- all
         )sql",
-             { "strict", "it's", "words", "seen" } };
+             { "strict", "it's", "words", "odd \"name", "made", "new\n            name", "copied", "boxes", "notes",
+               "seen" } };
 }
 
 QString definitionOf(const SQLTestDatabase &database, const QString &name)
@@ -115,12 +156,24 @@ TEST(TableDefinition, KeepsWhatPostgreSQLRefuses)
         { "invoice", "CREATE SEQUENCE public.invoice_id_seq AS integer;" },
         { "animal", "INCREMENT BY -5 MINVALUE -9 MAXVALUE 2000 START WITH 1000 CYCLE" },
         { "dog", "INHERITS (public.animal)" },
+        { "Odd \"Name", "WITH (fillfactor='50', toast.autovacuum_enabled='false')" },
+        { "year", "PARTITION BY LIST (lower(name))" },
         { "early", "ATTACH PARTITION public.early FOR VALUES FROM (MINVALUE) TO ('2025-01-01')" },
     };
     for (const auto &[table, expected] : cases)
         EXPECT_THAT(definitionOf(database, table).toStdString(), testing::HasSubstr(expected));
     EXPECT_EQ(definitionOf(database, "refund").count("FOREIGN KEY"), 1);
     EXPECT_NE(wait(database.engine->execute("SHOW search_path")).rows->bytes(0, 0), "") << "the session keeps its own";
+}
+
+TEST(TableDefinition, LeavesOutAnIndexThatItsTableBreaks)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE t (a int); INSERT INTO t VALUES (1), (1)");
+    EXPECT_THROW(wait(database.engine->execute("CREATE UNIQUE INDEX CONCURRENTLY broken ON t (a)")), DatabaseError);
+    EXPECT_FALSE(definitionOf(database, "t").contains("broken"));
+    const IndexInfo index = wait(database.engine->fetchSchema()).find("public", "t")->indexes.at(0);
+    EXPECT_FALSE(index.isUnique);
+    EXPECT_EQ(index.coverage(), "a INVALID");
 }
 
 TEST_P(TableDefinitionOnServer, GivesWayToASummaryWithTheReason)

@@ -29,7 +29,7 @@ TableInfo orders()
                      { "orders_status_key", { "status" }, true, "btree" },
                      { "by_customer", { "customer_id", "status" }, false, "gin" } },
         .foreignKeys = { { "to_customer", "customer_id", "public", "customers", "id", "cascade", "no action" },
-                         { "to_status", "status", "public", "statuses", "name", "SET NULL", "RESTRICT" } },
+                         { "to_status", "status", "other", "statuses", "name", "SET NULL", "RESTRICT" } },
     };
 }
 
@@ -68,7 +68,7 @@ TEST(TableDDL, OutlinesATable)
     status CHARACTER VARYING(20) DEFAULT 'new'::character varying,
     PRIMARY KEY (id, customer_id),
     CONSTRAINT to_customer FOREIGN KEY (customer_id) REFERENCES public.customers (id) ON DELETE CASCADE,
-    CONSTRAINT to_status FOREIGN KEY (status) REFERENCES public.statuses (name) ON DELETE SET NULL ON UPDATE RESTRICT
+    CONSTRAINT to_status FOREIGN KEY (status) REFERENCES other.statuses (name) ON DELETE SET NULL ON UPDATE RESTRICT
 );
 
 CREATE UNIQUE INDEX orders_status_key ON public.orders (status);
@@ -115,9 +115,9 @@ TEST(SchemaLists, ListWhatTheDescriptionHoldsInItsOrder)
     EXPECT_THAT(shownRows(TableIndexesView(orders().indexes), "table-indexes"),
                 ElementsAre("orders_pkey|id, customer_id|BTREE|Unique", "orders_status_key|status|BTREE|Unique",
                             "by_customer|customer_id, status|GIN|"));
-    EXPECT_THAT(shownRows(TableForeignKeysView(orders().foreignKeys), "table-foreign-keys"),
+    EXPECT_THAT(shownRows(TableForeignKeysView(orders()), "table-foreign-keys"),
                 ElementsAre("to_customer|customer_id|customers.id|cascade|no action",
-                            "to_status|status|statuses.name|SET NULL|RESTRICT"));
+                            "to_status|status|other.statuses.name|SET NULL|RESTRICT"));
 }
 
 TEST(SchemaLists, TellWhatIsDeclared)
@@ -133,16 +133,14 @@ TEST(SchemaLists, TellWhatIsDeclared)
                                                  .valueClause = "DEFAULT (datetime('now'))" } }),
                           "table-structure-declared"),
                 ElementsAre("0|id|int(10) unsigned|NULL|AUTO_INCREMENT|", "0|made||NULL|(datetime('now'))|"));
-    const QString statement = "CREATE UNIQUE INDEX half ON t (a) WHERE b\n> 0";
-    EXPECT_THAT(shownRows(TableIndexesView({ { "half", { "a" }, true, "btree", { "c" }, "b > 0" },
-                                             { "half", { "a" }, true, "btree", {}, {}, statement } }),
-                          "table-indexes-partial"),
-                ElementsAre("half|a INCLUDE (c) WHERE b > 0|BTREE|Unique", "half|a WHERE b > 0|BTREE|Unique"));
+    EXPECT_THAT(
+        shownRows(TableIndexesView({ { "half", { "a" }, true, "btree", { "c" }, "b > 0" } }), "table-indexes-partial"),
+        ElementsAre("half|a INCLUDE (c) WHERE b > 0|BTREE|Unique"));
 }
 
 TEST(SchemaLists, SayWhenThereIsNothingToList)
 {
     EXPECT_THAT(shownTexts(TableStructureView(QList<ColumnDefinition>())), Contains("No columns found"));
     EXPECT_THAT(shownTexts(TableIndexesView(QList<IndexInfo>())), Contains("No indexes found"));
-    EXPECT_THAT(shownTexts(TableForeignKeysView(QList<ForeignKeyInfo>())), Contains("No foreign keys found"));
+    EXPECT_THAT(shownTexts(TableForeignKeysView(TableInfo())), Contains("No foreign keys found"));
 }

@@ -1,7 +1,6 @@
 #include "drift/check/compare/ExpressionIdentity.h"
 #include "drift/check/compare/TablePair.h"
 #include "model/sql/SQLExpression.h"
-#include "model/sql/SQLLexer.h"
 
 #include <QMap>
 #include <QRegularExpression>
@@ -65,22 +64,8 @@ IndexKey looseKey(const QStringList &columns, bool isUnique, const QString &tabl
     return key;
 }
 
-/// SQLite's catalog leaves expressions out of an index's columns; only its definition has them.
-qsizetype definedKeyCount(const QString &definition)
+bool hasExpression(const IndexInfo &index, const TableInfo &table)
 {
-    qsizetype count = 1;
-    for (const SQLToken &token : SQLLexer::tokenize(definition, DatabaseType::sqlite)) {
-        if (token.isWord(u"WHERE"))
-            break;
-        count += token.depth == 1 && token.isSymbol(',');
-    }
-    return count;
-}
-
-bool hasExpression(const IndexInfo &index, const TableInfo &table, DatabaseType databaseType)
-{
-    if (databaseType == DatabaseType::sqlite && definedKeyCount(index.definition) > index.columns.size())
-        return true;
     return std::ranges::any_of(index.columns, [&table](const QString &key) {
         return !table.column(key) && indexKeyIdentity(key, table.name).size() > 1;
     });
@@ -114,20 +99,20 @@ QList<IndexKey> looseKeys(const TableInfo &table, const TablePair &tables)
 {
     const bool isMySQL = tables.databaseType == DatabaseType::mysql;
     QList<IndexKey> keys;
-    for (const IndexInfo &index : table.indexes) {
+    for (IndexInfo index : table.indexes) {
+        // Not every ORM tells how much of a column MySQL indexes.
+        static const QRegularExpression length("\\(\\d+\\)$");
+        if (isMySQL)
+            index.columns.replaceInStrings(length, "");
         const bool isKnownByName = std::ranges::any_of(tables.declared.indexes, [&index](const IndexInfo &declared) {
             return declared.columns.isEmpty() && declared.name == index.name;
         });
-        if (tables.databaseType != DatabaseType::postgresql
-            && (isKnownByName || hasExpression(index, table, tables.databaseType)))
+        if (tables.databaseType != DatabaseType::postgresql && (isKnownByName || hasExpression(index, table)))
             continue;
         keys << looseKey(isKnownByName ? QStringList { index.name } : index.columns, index.isUnique, table.name);
-        keys.last().isIncidental
-            = (isMySQL && index.name == u"PRIMARY") || cameWithRebuild(index, table, tables.databaseType);
-    }
-    for (const QStringList &columns : table.unnamedUniqueKeys) {
-        keys << looseKey(columns, true, table.name);
-        keys.last().isIncidental = tables.lacksUnnamedKeys;
+        keys.last().isIncidental = (isMySQL && index.name == u"PRIMARY")
+            || cameWithRebuild(index, table, tables.databaseType)
+            || (tables.lacksUnnamedKeys && index.name.startsWith("sqlite_autoindex_"));
     }
 
     const QStringList primaryKey = looseKey(tables.declared.primaryKeyColumns(), true, table.name).identity;

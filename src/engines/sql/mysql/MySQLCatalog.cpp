@@ -134,13 +134,13 @@ void addIndexes(TablesByName &tables, const QList<Row> &indexes, bool isMariaDB)
             parts.clear();
         }
         IndexInfo &index = table.indexes.last();
-        index.columns << row.text(2, declarations.expression(row.text(7)));
-
-        QString part = row.cells[7] ? '(' + index.columns.last() + ')'
-                                    : SQLMutationBuilder(DatabaseType::mysql).quoteIdentifier(row.text(2));
         // A spatial index reports a length that it does not take.
-        if (row.cells[5] && index.indexType != "spatial")
-            part += '(' + row.text(5) + ')';
+        const QString length = row.cells[5] && index.indexType != "spatial" ? '(' + row.text(5) + ')' : QString();
+        index.columns << row.text(2, declarations.expression(row.text(7))) + length;
+
+        const QString part = row.cells[7]
+            ? '(' + index.columns.last() + ')'
+            : SQLMutationBuilder(DatabaseType::mysql).quoteIdentifier(row.text(2)) + length;
         parts << part + (row.text(6) == "D" ? " DESC" : "");
         index.definition = MySQLDeclarations::indexLine(index, parts);
 

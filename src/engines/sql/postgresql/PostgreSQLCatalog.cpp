@@ -85,9 +85,11 @@ WHERE i.indisprimary AND n.nspname NOT IN ('pg_catalog', 'information_schema'))"
 constexpr auto foreignKeysQuery = R"(
 SELECT source_schema.nspname, source.relname, con.conname, source_column.attname,
        target_schema.nspname, target.relname, target_column.attname,
-       con.confdeltype, con.confupdtype, keys.ordinality - 1, con.parent <> 0
-FROM (VALUES (0::oid)) AS older(conparentid)
-CROSS JOIN LATERAL (SELECT *, conparentid AS parent FROM pg_catalog.pg_constraint) con
+       con.confdeltype, con.confupdtype, keys.ordinality - 1, con.parent <> 0,
+       (SELECT ' (' || string_agg(quote_ident(attname), ', ' ORDER BY array_position(con.emptied, attnum)) || ')'
+        FROM pg_catalog.pg_attribute WHERE attrelid = con.conrelid AND attnum = ANY (con.emptied))
+FROM (VALUES (0::oid, NULL::smallint[])) AS older(conparentid, confdelsetcols)
+CROSS JOIN LATERAL (SELECT *, conparentid AS parent, confdelsetcols AS emptied FROM pg_catalog.pg_constraint) con
 JOIN pg_catalog.pg_class source ON source.oid = con.conrelid
 JOIN pg_catalog.pg_namespace source_schema ON source_schema.oid = source.relnamespace
 JOIN pg_catalog.pg_class target ON target.oid = con.confrelid
@@ -104,10 +106,10 @@ ORDER BY source_schema.nspname, source.relname, con.conname, keys.ordinality)";
 
 // One row for each column or expression of an index.
 constexpr auto indexesQuery = R"(
-SELECT n.nspname, r.relname, index_relation.relname, i.indisunique, method.amname,
+SELECT n.nspname, r.relname, index_relation.relname, i.indisunique AND i.indisvalid, method.amname,
        pg_catalog.pg_get_expr(i.indpred, i.indrelid, true),
        pg_catalog.pg_get_indexdef(i.indexrelid, part, true), part <= i.key_count,
-       CASE WHEN part = 1 THEN pg_catalog.pg_get_indexdef(i.indexrelid) END
+       CASE WHEN part = 1 THEN pg_catalog.pg_get_indexdef(i.indexrelid) END, i.indisvalid
 FROM (VALUES (NULL::smallint)) AS older(indnkeyatts)
 CROSS JOIN LATERAL (SELECT *, coalesce(indnkeyatts, indnatts) AS key_count FROM pg_catalog.pg_index) i
 JOIN pg_catalog.pg_class index_relation ON index_relation.oid = i.indexrelid
@@ -118,23 +120,19 @@ CROSS JOIN LATERAL generate_series(1, i.indnatts) AS part
 WHERE NOT i.indisprimary AND n.nspname NOT IN ('pg_catalog', 'information_schema')
 ORDER BY n.nspname, r.relname, index_relation.relname, part)";
 
-// One row for each partitioned table and each partition.
-constexpr auto partitioningQuery = R"(
-WITH RECURSIVE part(id, parent, root) AS (
-    SELECT oid, NULL::oid, oid FROM pg_catalog.pg_class WHERE relkind = 'p' AND NOT relispartition
+// One row for each partition.
+constexpr auto partitionsQuery = R"(
+WITH RECURSIVE part(id, root) AS (
+    SELECT oid, oid FROM pg_catalog.pg_class WHERE relkind = 'p' AND NOT relispartition
     UNION ALL
-    SELECT i.inhrelid, part.id, part.root FROM part JOIN pg_catalog.pg_inherits i ON i.inhparent = part.id)
-SELECT n.nspname, r.relname, pg_catalog.pg_get_partkeydef(r.oid), root_schema.nspname, root.relname,
-       'ALTER TABLE ' || quote_ident(parent_schema.nspname) || '.' || quote_ident(parent.relname)
-           || ' ATTACH PARTITION ' || quote_ident(n.nspname) || '.' || quote_ident(r.relname)
-           || ' ' || pg_catalog.pg_get_expr(r.relpartbound, 0)
+    SELECT i.inhrelid, part.root FROM part JOIN pg_catalog.pg_inherits i ON i.inhparent = part.id)
+SELECT n.nspname, r.relname, root_schema.nspname, root.relname
 FROM part
 JOIN pg_catalog.pg_class r ON r.oid = part.id
 JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
 JOIN pg_catalog.pg_class root ON root.oid = part.root
 JOIN pg_catalog.pg_namespace root_schema ON root_schema.oid = root.relnamespace
-LEFT JOIN pg_catalog.pg_class parent ON parent.oid = part.parent
-LEFT JOIN pg_catalog.pg_namespace parent_schema ON parent_schema.oid = parent.relnamespace)";
+WHERE part.id <> part.root)";
 
 constexpr auto enumLabelsQuery = "SELECT enumtypid, enumlabel FROM pg_catalog.pg_enum ORDER BY enumsortorder";
 
@@ -228,7 +226,7 @@ void addForeignKey(TableInfo &table, const CatalogRow &row)
         .referencedSchema = row.text(4),
         .referencedTable = row.text(5),
         .referencedColumn = row.text(6),
-        .onDelete = referentialAction(row.text(7)),
+        .onDelete = referentialAction(row.text(7)) + row.text(11),
         .onUpdate = referentialAction(row.text(8)),
         .position = int(row.number(9).value_or(0)),
         .isInherited = row.isTrue(10),
@@ -243,18 +241,16 @@ void addIndexPart(TableInfo &table, const CatalogRow &row)
                                .isUnique = row.isTrue(3),
                                .indexType = row.text(4),
                                .predicate = predicate ? std::optional(normalizeSQLExpression(*predicate)) : predicate,
-                               .definition = row.text(8) });
+                               .definition = row.text(8),
+                               .isValid = row.isTrue(9) });
     }
     IndexInfo &index = table.indexes.last();
     (row.isTrue(7) ? index.columns : index.includedColumns).append(normalizeSQLExpression(row.text(6)));
 }
 
-void setPartitioning(TableInfo &table, const CatalogRow &row)
+void setPartitionRoot(TableInfo &table, const CatalogRow &row)
 {
-    table.partitionKey = row.text(2);
-    table.partitionAttachment = row.text(5);
-    if (!table.partitionAttachment.isEmpty())
-        table.partitionRoot.emplace(row.text(3), row.text(4));
+    table.partitionRoot.emplace(row.text(2), row.text(3));
 }
 
 SchemaInfo groupedBySchema(const QList<TableInfo> &tables)
@@ -286,7 +282,7 @@ PostgreSQLConnection::Reply PostgreSQLCatalog::run(const char *query, const QStr
 SchemaInfo PostgreSQLCatalog::readSchema()
 {
     for (const char *query : { tablesQuery, enumLabelsQuery, columnsQuery, primaryKeysQuery, foreignKeysQuery,
-                               indexesQuery, partitioningQuery })
+                               indexesQuery, partitionsQuery })
         m_transaction.send(query);
     m_transaction.sendEnd();
     const auto nextRows = [this] { return rowsOf(m_transaction.receive(m_stop)); };
@@ -316,7 +312,7 @@ SchemaInfo PostgreSQLCatalog::readSchema()
     addToTables(markPrimaryKey);
     addToTables(addForeignKey);
     addToTables(addIndexPart);
-    addToTables(setPartitioning);
+    addToTables(setPartitionRoot);
     return groupedBySchema(tables);
 }
 

@@ -118,33 +118,51 @@ ObjectList readObjectList(SQLiteConnection &connection)
     return objects;
 }
 
-QStringList readIndexColumns(SQLiteConnection &connection, const QString &index)
+/// What no PRAGMA tells, only the text of CREATE INDEX.
+struct IndexText {
+    /// With collations, but without the direction.
+    QStringList keys;
+    std::optional<QString> condition;
+};
+
+IndexText readIndexText(const QString &createIndex)
 {
-    return readNames(connection.prepare("SELECT name FROM pragma_index_info(?, 'main') WHERE name NOT NULL", index));
+    static const QRegularExpression direction(R"(\s+(ASC|DESC)$)", QRegularExpression::CaseInsensitiveOption);
+    IndexText found;
+    qsizetype start = 0;
+    for (const SQLToken &token : SQLLexer::tokenize(createIndex, DatabaseType::sqlite)) {
+        if (token.depth == 0 && token.isWord(u"WHERE")) {
+            found.condition = createIndex.sliced(token.end()).simplified();
+            break;
+        }
+        const bool isComma = token.depth == 1 && token.isSymbol(',');
+        if (isComma || (token.depth == 0 && token.isSymbol(')')))
+            found.keys << createIndex.sliced(start, token.position - start).trimmed().remove(direction);
+        if (isComma || (token.depth == 0 && token.isSymbol('(')))
+            start = token.end();
+    }
+    return found;
 }
 
 QList<IndexInfo> readIndexes(SQLiteConnection &connection, const QString &table, const ObjectList &objects)
 {
     QList<IndexInfo> indexes;
     auto row
-        = connection.prepare(R"(SELECT name, "unique" FROM pragma_index_list(?, 'main') WHERE origin = 'c')", table);
+        = connection.prepare(R"(SELECT name, "unique" FROM pragma_index_list(?, 'main') WHERE origin <> 'pk')", table);
     while (row.step()) {
-        indexes << IndexInfo { .name = row.text(0),
-                               .columns = readIndexColumns(connection, row.text(0)),
-                               .isUnique = row.integer(1) == 1,
-                               .indexType = "btree",
-                               .definition = objects.indexDefinitions[row.text(0)] };
+        const QString definition = objects.indexDefinitions[row.text(0)];
+        const IndexText text = readIndexText(definition);
+        IndexInfo index { .name = row.text(0),
+                          .isUnique = row.integer(1) == 1,
+                          .indexType = "btree",
+                          .predicate = text.condition,
+                          .definition = definition };
+        // An expression has no name.
+        for (auto key = connection.prepare("SELECT name FROM pragma_index_info(?, 'main')", index.name); key.step();)
+            index.columns << (key.isNull(0) ? text.keys.value(index.columns.size()) : key.text(0));
+        indexes << index;
     }
     return indexes;
-}
-
-QList<QStringList> readUniqueConstraints(SQLiteConnection &connection, const QString &table)
-{
-    QList<QStringList> keys;
-    for (const QString &index : readNames(connection.prepare(
-             "SELECT name FROM pragma_index_list(?, 'main') WHERE origin = 'u' ORDER BY seq DESC", table)))
-        keys << readIndexColumns(connection, index);
-    return keys;
 }
 
 QStringList readPrimaryKey(SQLiteConnection &connection, const QString &table)
@@ -182,7 +200,6 @@ TableInfo readTable(SQLiteConnection &connection, const QString &name, SchemaTab
     try {
         table.columns = readColumns(connection, name, sql);
         table.indexes = readIndexes(connection, name, objects);
-        table.unnamedUniqueKeys = readUniqueConstraints(connection, name);
         table.foreignKeys = readForeignKeys(connection, name, objects);
     } catch (const SQLiteError &error) {
         // A view of a dropped table, or a virtual table whose module we lack, must not hide the rest of the file.

@@ -557,7 +557,7 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
     database.query(QString(R"(
         CREATE TABLE `ö rders` (
             id int PRIMARY KEY, size enum('small', 'it''s', '', 'a\\n\nb'), a int NOT NULL DEFAULT 0, b int, word char(4) DEFAULT 'NULL',
-            INDEX by_both (b, a), UNIQUE INDEX a_only (a),
+            INDEX by_both (b, a), UNIQUE INDEX a_only (a), UNIQUE INDEX start (word(2)),
             CONSTRAINT near FOREIGN KEY (a) REFERENCES t (id) ON DELETE CASCADE ON UPDATE NO ACTION,
             CONSTRAINT far FOREIGN KEY (b) REFERENCES %1.t (id) ON DELETE SET NULL ON UPDATE CASCADE);
         CREATE VIEW v AS SELECT id FROM t)")
@@ -585,10 +585,12 @@ TEST_F(MySQLEngineTest, DescribesTheSchema)
                   { "a", "int", false, "0", false, 3 },
                   { "b", "int", true, {}, false, 4 },
                   { "word", "char", true, isMySQL() ? "NULL" : "'NULL'", false, 5 } }));
-    EXPECT_EQ(orders->indexes,
-              (QList<IndexInfo> { { "a_only", { "a" }, true, "btree", {}, {}, "UNIQUE KEY `a_only` (`a`)" },
-                                  { "by_both", { "b", "a" }, false, "btree", {}, {}, "KEY `by_both` (`b`, `a`)" },
-                                  { "PRIMARY", { "id" }, true, "btree", {}, {}, "PRIMARY KEY (`id`)" } }));
+    EXPECT_EQ(
+        orders->indexes,
+        (QList<IndexInfo> { { "a_only", { "a" }, true, "btree", {}, {}, "UNIQUE KEY `a_only` (`a`)" },
+                            { "by_both", { "b", "a" }, false, "btree", {}, {}, "KEY `by_both` (`b`, `a`)" },
+                            { "PRIMARY", { "id" }, true, "btree", {}, {}, "PRIMARY KEY (`id`)" },
+                            { "start", { "word(2)" }, true, "btree", {}, {}, "UNIQUE KEY `start` (`word`(2))" } }));
     EXPECT_EQ(orders->foreignKeys,
               (QList<ForeignKeyInfo> { { "far", "b", other.schema(), "t", "id", "SET NULL", "CASCADE" },
                                        { "near", "a", {}, "t", "id", "CASCADE", "NO ACTION" } }));
