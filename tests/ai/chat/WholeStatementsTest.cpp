@@ -27,6 +27,7 @@ TEST(WholeStatements, AreOnlyWhatNothingCanBeMissingFrom)
         { "CREATE TABLE t (a timestamp with time zone not null, b int REFERENCES f ON DELETE CASCADE)" },
         { "CREATE PROCEDURE p() BEGIN DECLARE a INT; IF a > 1 THEN SET a = 2; END IF; END", {}, mysql },
         { "SET foreign_key_checks = ON", {}, mysql },
+        { "INSERT INTO film DEFAULT VALUES" },
         { "db.film.find({ a: 1 }).limit(5); // where a is 1", {}, mongodb, mongoShell },
     };
     for (const auto &[text, besides, dialect, language] : whole)

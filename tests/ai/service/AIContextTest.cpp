@@ -230,6 +230,7 @@ TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
         "Why does this return duplicates?",
         "Why is this returning no rows?",
         "Why is the query slow?",
+        "Rewrite the query to use a join",
         "What does the statement change?",
         "Put that into a view",
     };
@@ -270,6 +271,7 @@ TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
         "Is there a table for this?",
         "Films that nobody has rented",
         "Give me the query for all late rentals",
+        "What is the query to list staff?",
         "Customers with wrong addresses",
         "Which fixtures are there?",
         "Thistles with an error of fitting",

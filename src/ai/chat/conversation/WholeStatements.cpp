@@ -11,7 +11,7 @@ using Kind = SQLToken::Kind;
 namespace {
 
 /// What begins a later part of a statement, and never ends one.
-constexpr auto clauses = "WHERE|AND|OR|SET|FROM|(?:(?:LEFT|RIGHT|FULL|INNER|CROSS|OUTER) )*JOIN|USING|VALUES|UNION|"
+constexpr auto clauses = "WHERE|AND|OR|SET|FROM|(?:(?:LEFT|RIGHT|FULL|INNER|CROSS|OUTER) )*JOIN|USING|UNION|"
                          "(?:GROUP |ORDER )?BY|HAVING|LIMIT|OFFSET|RETURNING";
 
 bool isLowered(const SQLToken &token)

@@ -27,12 +27,14 @@ bool namesQuery(const QString &words)
     return words.contains(name);
 }
 
-/// "The query" can be one of the answer too, and "the query for …" is yet to be written.
+/// "The query" can be one of the answer too, and "give me the query for …" wants another.
 bool saysTheQuery(const QString &words)
 {
     static const QRegularExpression name(
-        R"(\bthe (?:query|statement)\b(?! (?:for|to|that|which|history|logs?|cache|planner|optimizer)\b))");
-    return words.contains(name);
+        R"(\bthe (?:query|statement)\b(?! (?:history|logs?|cache|planner|optimizer)\b))");
+    static const QRegularExpression wish(
+        R"(\b(?:me|what|is|need|want|write) the (?:query|statement) (?:for|to|that|which)\b)");
+    return words.contains(name) && !words.contains(wish);
 }
 
 bool speaksOfTrouble(const QString &words)
