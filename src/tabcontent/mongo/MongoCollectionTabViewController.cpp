@@ -37,7 +37,7 @@ void MongoCollectionTabViewController::connectFooter()
 {
     using Footer = MongoCollectionFooterView;
     connect(m_footer, &Footer::previousRequested, this, [this] { goTo(m_page.skip - m_page.pageSize); });
-    connect(m_footer, &Footer::nextRequested, this, [this] { goTo(m_page.skip + m_page.pageSize); });
+    connect(m_footer, &Footer::nextRequested, this, [this] { goTo(m_page.skip + m_page.lastPageCount); });
     connect(m_footer, &Footer::refreshRequested, this, [this] { launch(loadPage()); });
     connect(m_footer, &Footer::pageSizePicked, this, [this](qint64 pageSize) {
         m_page.pageSize = pageSize;
@@ -68,7 +68,7 @@ QString MongoCollectionTabViewController::queryText() const
 
 void MongoCollectionTabViewController::goTo(qint64 skip)
 {
-    m_page.skip = skip;
+    m_wantedSkip = skip;
     launch(loadPage());
 }
 
@@ -81,7 +81,8 @@ QCoro::Task<> MongoCollectionTabViewController::loadPage()
     }
 
     const auto [database, name] = kind().collectionRef();
-    const MongoRequest::Find find { .collection = name, .options = { .limit = m_page.pageSize, .skip = m_page.skip } };
+    const qint64 skip = m_wantedSkip;
+    const MongoRequest::Find find { .collection = name, .options = { .limit = m_page.pageSize, .skip = skip } };
     const auto stop = m_pageRequest.begin();
     showState(true);
     try {
@@ -90,6 +91,7 @@ QCoro::Task<> MongoCollectionTabViewController::loadPage()
         if (stop.stop_requested())
             co_return;
         m_loadedFrom = engine;
+        m_page.skip = skip;
         m_page.lastPageCount = documents.size();
         m_grid->showResult(makeQueryResult(documents), queryText());
         showState(false);

@@ -30,7 +30,10 @@ private:
     DataGridViewController *m_grid;
     MongoCollectionFooterView *m_footer;
     CellInspector m_inspector { JSONInspectorSurface::mongoCollection };
+    /// The one on screen.
     CollectionPage m_page;
+    /// Of the one that was asked for last. Should it not have come, a refresh asks again.
+    qint64 m_wantedSkip = 0;
     /// The session from which the page has come; none while an error is shown.
     std::weak_ptr<MongoEngine> m_loadedFrom;
     LatestRequest m_pageRequest;

@@ -71,7 +71,7 @@ TEST_F(CollectionTab, KeepsItsPageWhenTheNextFailsOrIsStoppedAndRetriesOnRefresh
     server.holdBack("find");
     clickButton(&tab(), "Refresh");
     awaitHeld(1);
-    EXPECT_EQ(paging(), "Showing 101–200");
+    EXPECT_EQ(paging(), "Showing 1–100") << "the next is not here yet";
     tab().stopExecution();
     EXPECT_FALSE(tab().isExecuting());
     awaitHeld(0);
@@ -80,6 +80,11 @@ TEST_F(CollectionTab, KeepsItsPageWhenTheNextFailsOrIsStoppedAndRetriesOnRefresh
     server.release();
     EXPECT_EQ(press("Refresh"), "< Showing 101–200 >");
     EXPECT_EQ(firstId(), DatabaseValue::integer(101));
+
+    server.setFailureReply("find", "not authorized on shop");
+    press("Next page");
+    server.setReply("find", {});
+    EXPECT_EQ(press("Next page"), "< Showing 201–250") << "no page is left out";
 }
 
 TEST_F(CollectionTab, FillsOnceItsOwnConnectionIsOpen)
