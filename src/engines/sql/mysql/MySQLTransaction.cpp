@@ -24,8 +24,8 @@ void checkValuesWereKept(const QueryResult &warnings)
     }
 }
 
-/// One attempt at a transaction. Its changes go off one by one, or many together: then the server carries out also those
-/// behind a failure, so that all must be undone by a ROLLBACK, and none may wait for a lock for long.
+/// One attempt at a transaction. Its statements go off one by one, or many together: then the server carries out also those
+/// behind a failure, so that none may wait for a lock for long. Changes go together only where a ROLLBACK undoes them all.
 class Attempt {
 public:
     /// Thrown before anything has changed for good, when together they would do harm or do not tell enough.
@@ -56,14 +56,24 @@ public:
 
     void run()
     {
-        const qsizetype size = !m_isTogether ? 1 : m_connection.isMariaDB() ? 500 : 50;
-        for (qsizetype begin = 0; begin < m_statements.size(); begin += size)
+        for (qsizetype begin = 0, size = portionSize(); begin < m_statements.size(); begin += size)
             check(m_statements.mid(begin, size), begin == 0);
-        for (qsizetype begin = 0; begin < m_statements.size(); begin += size)
+        if (m_isTogether && !m_isSurelyUndone)
+            goOnOneByOne();
+        for (qsizetype begin = 0, size = portionSize(); begin < m_statements.size(); begin += size)
             change(m_statements.mid(begin, size), begin + size >= m_statements.size());
     }
 
 private:
+    qsizetype portionSize() const { return !m_isTogether ? 1 : m_connection.isMariaDB() ? 500 : 50; }
+
+    void goOnOneByOne()
+    {
+        m_isTogether = false;
+        m_connection.runQuietly(usualPatience);
+        m_isImpatient = false;
+    }
+
     void check(const QList<TransactionStatement> &portion, bool isFirst)
     {
         QStringList texts = isFirst ? beginning() : QStringList();
@@ -96,8 +106,6 @@ private:
         try {
             const QueryResult answer = answers.next();
             m_isSurelyUndone &= answer.columns.isEmpty() || MySQLUndoing::isSure(answer);
-            if (m_isTogether && !m_isSurelyUndone)
-                throw MustGoOneByOne();
         } catch (const DatabaseError &error) {
             if (!m_isTogether || error.kind() != DatabaseError::Kind::queryFailed)
                 throw;
@@ -178,7 +186,7 @@ private:
 
     MySQLConnection &m_connection;
     const QList<TransactionStatement> &m_statements;
-    const bool m_isTogether;
+    bool m_isTogether;
     const bool m_suspendsAutocommit;
     const std::stop_token &m_stop;
     bool m_isImpatient = m_isTogether;

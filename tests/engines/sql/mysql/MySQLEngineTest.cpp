@@ -5,6 +5,7 @@
 #include "support/CuttingRelay.h"
 #include "support/MariaDBServer.h"
 #include "support/SQLTestDatabase.h"
+#include "support/TestRun.h"
 
 #include <QDir>
 #include <future>
@@ -508,6 +509,36 @@ TEST_F(MySQLEngineTest, CarriesOutNothingBehindAFailedChangeWhereARollbackWouldL
     }
     EXPECT_EQ(database.query("SELECT group_concat(id) FROM t"), "1,2");
     EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM lasting"), "2,3");
+}
+
+TEST_F(MySQLEngineTest, RowsAreCheckedInOneTripAlsoWhereATriggerMayHide)
+{
+    constexpr int rowCount = 20;
+    QList<TransactionStatement> changes;
+    for (int id = 11; id <= 10 + rowCount; ++id) {
+        database.query(QString("INSERT INTO t VALUES (%1)").arg(id));
+        const QString table = "`" + database.schema() + "`.`t`", row = " WHERE `id` = " + QString::number(id);
+        const ShownCells shown { "SELECT `id` FROM " + table + row + " FOR UPDATE",
+                                 { { DatabaseValue::integer(id), DatabaseValue::integer(id + 100) } } };
+        changes << TransactionStatement { "UPDATE " + table + " SET `id` = `id` + 100" + row, 1, shown };
+    }
+    const TestRun::Server relay = TestRun::startServer("delay", { QString::number(database.connection.port), "1" });
+    Connection writer = database.connection;
+    writer.port = relay.port;
+    writer.user = writer.database;
+    database.query(QString("CREATE USER %1; GRANT SELECT, UPDATE ON %1.* TO %1").arg(writer.user));
+    const auto engineOfWriter = std::make_shared<MySQLEngine>(writer, std::nullopt);
+    wait(engineOfWriter->connect());
+    const auto patience
+        = [&] { return wait(engineOfWriter->execute("SELECT @@innodb_lock_wait_timeout")).value(0, 0).description(); };
+    const QString patienceBefore = patience();
+
+    const auto trips = [&] { return readFile(relay.folder + "/trips").value_or("").toInt(); };
+    const int tripsBefore = trips();
+    wait(engineOfWriter->executeTransaction(changes));
+    EXPECT_LE(trips() - tripsBefore, rowCount + 5);
+    EXPECT_EQ(database.query("SELECT count(*) FROM t WHERE id > 100"), QString::number(rowCount));
+    EXPECT_EQ(patience(), patienceBefore);
 }
 
 TEST_F(MySQLEngineTest, ManyChangesWaitForALockAsLongAsOneDoes)
