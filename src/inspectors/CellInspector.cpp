@@ -27,7 +27,8 @@ bool CellInspector::inspect(const QueryResult &result, CellLocation cell, QWidge
     auto text = jsonText(result.columns[cell.col], value);
     if (!text && !isEditable && isCut(value.description(), place.width()))
         text = value.description();
+    const bool isOfDocument = result.rows->source(); // else it is shown as it is stored
     if (text)
-        m_jsonInspector.show(*text, view, inSight);
+        m_jsonInspector.show(*text, isOfDocument, view, inSight);
     return text.has_value();
 }

@@ -56,7 +56,7 @@ TEST_F(Inspecting, ShowsJSONInColorsAndCopiesItAsStored)
     const QString json = R"({"_id":{"$oid":"507f1f77bcf86cd799439011"},"name":"Zoë","visits":42,"tags":[true,null]})";
     ASSERT_TRUE(inspectJSON(json));
     EXPECT_EQ(bodySize(), QSize(480, 360));
-    EXPECT_THAT(visibleTexts(popover()), Contains("88 bytes · 9 lines"));
+    EXPECT_THAT(visibleTexts(popover()), Contains("88 bytes · 11 lines"));
     savePictures(&window, "json-inspector");
     EXPECT_EQ(colorOf("name"), Color::purple);
     EXPECT_EQ(colorOf("Zoë"), Color::success);
@@ -158,7 +158,7 @@ TEST_F(Inspecting, ALargeValueArrivesFromAWorkerAndMayBeClosedMeanwhile)
 {
     const QString json = '[' + QString("123456,").repeated(29'999) + "true]";
     {
-        const JSONInspectorBody closedAtOnce(json, {});
+        const JSONInspectorBody closedAtOnce(json, false, {});
     }
 
     inspectJSON(json);

@@ -18,9 +18,8 @@ TEST(JSONExtendedRenderer, IndentsAndKeepsEveryCharacter)
         { tooDeep, tooDeep },
     };
     for (const auto &[stored, shown] : cases) {
-        const JSONRenderedDocument document = JSONExtendedRenderer::render(stored);
+        const JSONRenderedDocument document = JSONExtendedRenderer::render(stored, true);
         EXPECT_EQ(document.text, shown);
-        EXPECT_FALSE(document.didRewriteExtendedJSON) << stored.left(80);
     }
 }
 
@@ -47,10 +46,15 @@ TEST(JSONExtendedRenderer, WritesExtendedJSONAsShellLiterals)
         { R"({"$undefined":true})", "undefined" },
     };
     for (const auto &[stored, shown] : cases) {
-        const JSONRenderedDocument document = JSONExtendedRenderer::render(stored);
+        const JSONRenderedDocument document = JSONExtendedRenderer::render(stored, true);
         EXPECT_EQ(document.text, shown);
-        EXPECT_TRUE(document.didRewriteExtendedJSON) << stored;
     }
+}
+
+TEST(JSONExtendedRenderer, LeavesTheJSONOfOtherDatabasesAsItIsStored)
+{
+    EXPECT_EQ(JSONExtendedRenderer::render(R"([{"$numberInt":"7"}])", false).text,
+              "[\n  {\n    \"$numberInt\": \"7\"\n  }\n]");
 }
 
 TEST(JSONExtendedRenderer, LeavesAsJSONWhatNoLiteralSays)
@@ -65,8 +69,7 @@ TEST(JSONExtendedRenderer, LeavesAsJSONWhatNoLiteralSays)
              R"({"$timestamp":{"t":5}})",
              R"({"$minKey":0})",
          }) {
-        const JSONRenderedDocument document = JSONExtendedRenderer::render(stored);
+        const JSONRenderedDocument document = JSONExtendedRenderer::render(stored, true);
         EXPECT_EQ(document.text.simplified().remove(' '), stored);
-        EXPECT_FALSE(document.didRewriteExtendedJSON) << stored;
     }
 }

@@ -101,6 +101,31 @@ TEST(Map, TakesDegreesOnlyFromSystemsAndPositionsOfTheGlobe)
     }
 }
 
+TEST(Map, CrossesTheDateLineWithAGeographyOnly)
+{
+    SQLTestDatabase database(DatabaseType::postgresql, "CREATE EXTENSION postgis");
+    const QString values[] {
+        "LINESTRING(170 10,-170 20)",
+        "POLYGON((175 -20,-175 -20,-175 -10,175 -10,175 -20),(-179 -18,-178 -18,-178 -17,-179 -18))",
+    };
+    for (const QString &value : values) {
+        const QueryResult result
+            = wait(database.engine->execute("SELECT '" + value + "'::geography, '" + value + "'::geometry"));
+        const MapShapes geography = MapShapes::of(result.rows->geometry(0, 0).value());
+        EXPECT_TRUE(geography.isGeographic);
+        EXPECT_LE(geography.bounds()->width(), 20);
+        EXPECT_GE(MapShapes::of(result.rows->geometry(0, 1).value()).bounds()->width(), 340);
+
+        PostGISPopoverContent content(result.rows->geometry(0, 0).value());
+        showAndActivate(&content, 560, 420);
+        savePictures(&content, "map-date-line-" + value.left(4).toLower());
+        const QImage image = content.findChild<MapView *>()->grab().toImage();
+        const QRgb outside = QColor(DesignTokens::Color::windowBackground).rgb();
+        for (const int x : { 30, image.width() - 30 })
+            EXPECT_NE(image.pixel(x, 20), outside) << "the world ends at the date line";
+    }
+}
+
 TEST(Map, KnowsLandFromWaterAlsoAtTheDateLineAndThePole)
 {
     for (const QPointF land : { QPointF(13.4, 52.5), { 178, 67 }, { -177, 67 }, { 0, -85 }, { 170, -86 } })

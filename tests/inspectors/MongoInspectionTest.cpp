@@ -23,7 +23,7 @@ TEST_F(MongoInspection, ALiteralPastedIntoAQueryFindsItsDocument)
     ASSERT_EQ(stored.rowCount, literals.size());
     for (qsizetype row = 0; row < stored.rowCount; ++row) {
         const DatabaseValue cell = stored.value(row, stored.columnIndex("nested").value());
-        const QString shown = JSONExtendedRenderer::render(cell.asText()).text;
+        const QString shown = JSONExtendedRenderer::render(cell.asText(), true).text;
         EXPECT_EQ(shown, "{\n  \"value\": " + literals[row] + "\n}");
         const QueryResult found = run("db.things.find({nested: " + shown + "})");
         ASSERT_EQ(found.rowCount, 1) << shown;
@@ -37,7 +37,7 @@ TEST_F(MongoInspection, ALongAndARegularExpressionFindTheirDocuments)
     server.insert("things", R"([{"value": 5000000000}, {"value": "A/B"}, {"value": "ab"}])");
     for (const QString stored :
          { R"({"$numberLong": "5000000000"})", R"({"$regularExpression": {"pattern": "^a/b", "options": "i"}})" })
-        EXPECT_EQ(run("db.things.find({value: " + JSONExtendedRenderer::render(stored).text + "})").rowCount, 1)
+        EXPECT_EQ(run("db.things.find({value: " + JSONExtendedRenderer::render(stored, true).text + "})").rowCount, 1)
             << stored;
 }
 

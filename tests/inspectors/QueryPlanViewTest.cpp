@@ -38,6 +38,24 @@ struct ShownPlan {
         return titles;
     }
 
+    /// Those that the filter takes.
+    QStringList rows(const std::function<bool(const QTreeWidgetItem &)> &filter
+                     = [](const auto &) { return true; }) const
+    {
+        QStringList titles;
+        for (QTreeWidgetItem *item = tree->topLevelItem(0); item; item = tree->itemBelow(item)) {
+            if (filter(*item))
+                titles << item->text(0);
+        }
+        return titles;
+    }
+
+    /// As the costliest.
+    QStringList markedRows() const
+    {
+        return rows([](const auto &item) { return item.foreground(0).color() == Color::systemRed; });
+    }
+
     QueryPlanViewController view;
     QTreeWidget *tree = view.findChild<QTreeWidget *>();
     QPlainTextEdit *text = view.findChild<QPlainTextEdit *>("planText");
@@ -116,16 +134,34 @@ TEST(QueryPlanView, MarksWhatTookMostTimeAlsoOutsideThePlan)
     const QString sql = "WITH late AS MATERIALIZED (SELECT id FROM parent WHERE id > 1) "
                         "DELETE FROM parent WHERE id IN (SELECT id FROM late)";
     ShownPlan shown(DatabaseType::postgresql, wait(database.engine->explain(sql, true)));
-    QStringList rows, marked;
-    for (QTreeWidgetItem *item = shown.tree->topLevelItem(0); item; item = shown.tree->itemBelow(item)) {
-        rows << item->text(0);
-        if (item->foreground(0).color() == Color::systemRed)
-            marked << item->text(0);
-    }
+    const QStringList rows = shown.rows();
     EXPECT_THAT(rows, testing::IsSupersetOf({ "Statement", "Planning", "Delete on parent" }));
     EXPECT_EQ(rows.filter("CTE late: ").size(), 1) << rows.join('\n');
-    EXPECT_THAT(marked, ElementsAre("Foreign Key on parent child_parent_id_fkey"));
+    EXPECT_THAT(shown.markedRows(), ElementsAre("Foreign Key on parent child_parent_id_fkey"));
     savePictures(&shown.view, "plan-trigger");
+}
+
+TEST(QueryPlanView, MarksWhatRanWithinAnotherStepAndNotThatStep)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, R"sql(
+        CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2);
+        CREATE TABLE guarded (id int); CREATE TABLE watched (id int);
+        CREATE FUNCTION wait() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN PERFORM pg_sleep(0.05); RETURN new; END';
+        CREATE FUNCTION pass() RETURNS trigger LANGUAGE plpgsql AS 'BEGIN RETURN new; END';
+        CREATE TRIGGER late BEFORE INSERT ON guarded FOR EACH ROW EXECUTE FUNCTION wait();
+        CREATE TRIGGER quick AFTER INSERT ON watched FOR EACH ROW EXECUTE FUNCTION pass())sql");
+    const std::pair<const char *, const char *> cases[] {
+        { "WITH x AS MATERIALIZED (SELECT 1 AS id FROM pg_sleep(0.1)) SELECT * FROM t JOIN x USING (id) ORDER BY 1",
+          "CTE x: Function Scan pg_sleep" },
+        { "SELECT * FROM t WHERE id > (SELECT 1 FROM pg_sleep(0.1))",
+          "InitPlan 1 (returns $0): Function Scan pg_sleep" },
+        { "INSERT INTO guarded SELECT id FROM t", "Trigger on guarded late" },
+        { "INSERT INTO watched SELECT n FROM generate_series(1, 2000) n, pg_sleep(0.2)", "Function Scan pg_sleep" },
+    };
+    for (const auto &[sql, costliest] : cases) {
+        ShownPlan shown(DatabaseType::postgresql, wait(database.engine->explain(sql, true)));
+        EXPECT_THAT(shown.markedRows(), ElementsAre(costliest)) << shown.rows().join('\n');
+    }
 }
 
 TEST(QueryPlanView, ShowsOnlyTheTextOfAPlanWithoutTables)

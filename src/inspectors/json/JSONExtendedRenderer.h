@@ -14,7 +14,6 @@ struct JSONToken {
 
 struct JSONRenderedDocument {
     QString text;
-    bool didRewriteExtendedJSON = false;
     /// In the order of the text. None for a text that is shown as it came, or is too long for colours.
     std::vector<JSONToken> tokens;
 
@@ -31,8 +30,8 @@ struct JSONRenderedDocument {
 
 namespace JSONExtendedRenderer {
 
-/// Indents JSON, and writes MongoDB's Extended JSON as the shell's literals. Keys keep their order, numbers and strings
-/// every character. A text that JsonSyntax cannot read comes back unchanged.
-JSONRenderedDocument render(const QString &text);
+/// Indents JSON. Keys keep their order, numbers and strings every character. A text that JsonSyntax cannot read comes back
+/// unchanged. What MongoDB gave is Extended JSON, which is written as the shell's literals.
+JSONRenderedDocument render(const QString &text, bool isExtended);
 
 }

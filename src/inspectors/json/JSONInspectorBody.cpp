@@ -19,16 +19,16 @@ struct Reading {
     QString measures;
 };
 
-Reading readingOf(const QString &rawJSON)
+Reading readingOf(const QString &rawJSON, bool isExtended)
 {
-    JSONRenderedDocument document = JSONExtendedRenderer::render(rawJSON);
+    JSONRenderedDocument document = JSONExtendedRenderer::render(rawJSON, isExtended);
     const qsizetype lineCount = document.text.count('\n') + 1;
     return { std::move(document), counted(rawJSON.toUtf8().size(), "byte") + " · " + counted(lineCount, "line") };
 }
 
 }
 
-JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize, QWidget *parent)
+JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, bool isExtended, QSize preferredSize, QWidget *parent)
     : QWidget(parent),
       m_preferredSize(preferredSize),
       m_textView(new InspectorTextView)
@@ -42,14 +42,14 @@ JSONInspectorBody::JSONInspectorBody(const QString &rawJSON, QSize preferredSize
     stackFlush(this, { m_textView, m_footer });
     setMinimumSize(smallestSize);
     setFocusProxy(m_textView);
-    launch(showJSON(rawJSON));
+    launch(showJSON(rawJSON, isExtended));
 }
 
-QCoro::Task<> JSONInspectorBody::showJSON(QString rawJSON)
+QCoro::Task<> JSONInspectorBody::showJSON(QString rawJSON, bool isExtended)
 {
     // What is read within a frame is there when the popover opens.
     constexpr qsizetype longestReadAtOnce = 100'000;
-    const auto read = [rawJSON] { return readingOf(rawJSON); };
+    const auto read = [=] { return readingOf(rawJSON, isExtended); };
     Reading reading = rawJSON.size() <= longestReadAtOnce ? read() : co_await awaitFor(this, runInBackground(read));
     m_textView->setContent(std::move(reading.document));
     m_footer->setNote(reading.measures);

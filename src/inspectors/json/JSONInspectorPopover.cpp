@@ -14,9 +14,9 @@ JSONInspectorPopover::JSONInspectorPopover(JSONInspectorSurface surface)
 {
 }
 
-void JSONInspectorPopover::show(const QString &rawJSON, QWidget *view, const QRect &place)
+void JSONInspectorPopover::show(const QString &rawJSON, bool isExtended, QWidget *view, const QRect &place)
 {
-    auto *body = new JSONInspectorBody(rawJSON, rememberedSize(m_sizeKey));
+    auto *body = new JSONInspectorBody(rawJSON, isExtended, rememberedSize(m_sizeKey));
     Popover *popover = present(body, view, place);
     QObject::connect(body, &JSONInspectorBody::closeRequested, popover, &QWidget::close);
     QObject::connect(popover, &Popover::closed, body, [body, key = m_sizeKey, openedSize = body->size()] {

@@ -14,7 +14,7 @@ class JSONInspectorPopover final : public InspectorPopover {
 public:
     explicit JSONInspectorPopover(JSONInspectorSurface surface);
 
-    void show(const QString &rawJSON, QWidget *view, const QRect &place);
+    void show(const QString &rawJSON, bool isExtended, QWidget *view, const QRect &place);
 
 private:
     QByteArray m_sizeKey;

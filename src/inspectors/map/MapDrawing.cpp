@@ -108,6 +108,20 @@ void drawWorld(QPainter &painter, const MapViewport &viewport)
     painter.restore();
 }
 
+/// Each side by side with the next, as many as the bounds reach into.
+void drawGlobes(QPainter &painter, const QRectF &bounds, const MapViewport &viewport)
+{
+    constexpr double rounding = 1e-6, turn = 360;
+    const double first = std::floor((bounds.left() - wholeGlobe.left() + rounding) / turn);
+    const double last = std::ceil((bounds.right() - wholeGlobe.right() - rounding) / turn);
+    for (double globe = first; globe <= last; ++globe) {
+        MapViewport turned = viewport;
+        turned.center.rx() -= globe * turn;
+        drawWorld(painter, turned);
+        drawGrid(painter, turned, true);
+    }
+}
+
 /// A line of more than one pixel takes seconds when it has very many corners, and would hide them.
 QPen shapePen(qsizetype cornerCount)
 {
@@ -138,8 +152,9 @@ void drawMap(QPainter &painter, const MapShapes &shapes, const MapViewport &view
     painter.fillRect(QRectF({}, viewport.size), QColor(Color::windowBackground));
     painter.setRenderHint(QPainter::Antialiasing);
     if (shapes.isGeographic)
-        drawWorld(painter, viewport);
-    drawGrid(painter, viewport, shapes.isGeographic);
+        drawGlobes(painter, shapes.bounds().value_or(wholeGlobe), viewport);
+    else
+        drawGrid(painter, viewport, false);
 
     painter.setBrush(QColor(Color::accent.withAlpha(0.25)));
     for (const MapShapes::Rings &rings : shapes.polygons) {

@@ -54,6 +54,26 @@ bool liesOnGlobe(const MapShapes &shapes)
     return bounds && globe.contains(bounds->topLeft()) && globe.contains(bounds->bottomRight());
 }
 
+/// A position lies at most half the globe away from the one before it, if need be beyond the date line.
+void takeShortWay(QPolygonF &positions, double from)
+{
+    for (QPointF &position : positions) {
+        position.rx() += 360 * std::nearbyint((from - position.x()) / 360);
+        from = position.x();
+    }
+}
+
+void takeShortWay(MapShapes &shapes)
+{
+    for (QPolygonF &line : shapes.lines)
+        takeShortWay(line, line.value(0).x());
+    for (MapShapes::Rings &rings : shapes.polygons) {
+        const double start = rings.value(0).value(0).x();
+        for (QPolygonF &ring : rings)
+            takeShortWay(ring, start);
+    }
+}
+
 }
 
 MapShapes MapShapes::of(const PostGISGeometry &geometry)
@@ -69,6 +89,8 @@ MapShapes MapShapes::of(const PostGISGeometry &geometry)
     collect(geometry, asItIs, shapes);
     const bool countsInDegrees = srid == 0 || srid == 4326 || srid == 4258 || srid == 4269;
     shapes.isGeographic = countsInDegrees && liesOnGlobe(shapes);
+    if (shapes.isGeographic && geometry.isGeography)
+        takeShortWay(shapes);
     return shapes;
 }
 

@@ -4,7 +4,7 @@
 
 #include <QPolygonF>
 
-/// What a map draws. On the globe x is the longitude and y the latitude.
+/// What a map draws. On the globe x is the longitude and y the latitude. What crosses the date line goes on beyond 180°.
 struct MapShapes {
     /// The outline and its holes.
     using Rings = QList<QPolygonF>;

@@ -59,14 +59,28 @@ double wholeTime(const QueryPlanNode &node, double processes)
     return node.actualTotalTime.value_or(0) * double(node.actualLoops.value_or(1)) / processes;
 }
 
-void findCostliest(const QueryPlanNode &node, double processes, Costliest &found)
+/// A CTE, an InitPlan or a trigger runs within one of the steps beside it, whose time then holds theirs too. Nothing says
+/// which step that is. But all of them together exceed the node above by that time, and it fits best into the shortest
+/// step that has room for it. `lent` is what of the node's time belongs elsewhere.
+void findCostliest(const QueryPlanNode &node, double processes, double lent, Costliest &found)
 {
     const double processesBelow = processes + node.extra.value("Workers Launched").toDouble();
     double ownTime = wholeTime(node, processes);
-    for (const QueryPlanNode &child : node.children) {
+    for (const QueryPlanNode &child : node.children)
         ownTime -= wholeTime(child, processesBelow);
-        findCostliest(child, processesBelow, found);
+    const double lentBelow = lent + std::max(0.0, -ownTime);
+
+    const QueryPlanNode *host = nullptr;
+    for (const QueryPlanNode &child : node.children) {
+        const bool isStep = child.totalCost && !child.purpose;
+        const double time = wholeTime(child, processesBelow);
+        if (isStep && time >= lentBelow && (!host || time < wholeTime(*host, processesBelow)))
+            host = &child;
     }
+    for (const QueryPlanNode &child : node.children)
+        findCostliest(child, processesBelow, &child == host ? lentBelow : 0, found);
+    if (!host)
+        ownTime -= lent;
     if (ownTime > found.time)
         found = { &node, ownTime };
 }
@@ -76,7 +90,7 @@ void findCostliest(const QueryPlanNode &node, double processes, Costliest &found
 const QueryPlanNode *costliestStep(const QueryPlanNode &root)
 {
     Costliest found;
-    findCostliest(root, 1, found);
+    findCostliest(root, 1, 0, found);
     return found.node;
 }
 

@@ -49,7 +49,9 @@ void QueryPlanViewController::setPlan(const QueryPlanResult &plan)
 {
     m_planResult = plan;
     const bool isJSON = plan.kind == QueryPlanResult::Kind::json;
-    m_textView->setContent(isJSON ? JSONExtendedRenderer::render(plan.content) : JSONRenderedDocument { plan.content });
+    const bool isExtended = m_databaseType == DatabaseType::mongodb;
+    m_textView->setContent(isJSON ? JSONExtendedRenderer::render(plan.content, isExtended)
+                                  : JSONRenderedDocument { plan.content });
 
     Page page = plan.content.trimmed().isEmpty() ? emptyPage : textPage;
     const auto root = parsePlan(plan, m_databaseType);

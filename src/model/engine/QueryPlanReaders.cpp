@@ -133,11 +133,13 @@ QueryPlanNode readPostgreSQLStatement(QueryPlanNode plan, Json &document)
     statement.children.push_back(std::move(plan));
     for (Json &trigger : take(document, "Triggers")) {
         const auto constraint = asText(take(trigger, "Constraint Name"));
+        // Its time is that of all calls, while a step's is that of one loop.
+        const qint64 calls = asWholeNumber(take(trigger, "Calls")).value_or(0);
         statement.children.push_back({ .nodeType = constraint ? "Foreign Key" : "Trigger",
                                        .relation = asText(take(trigger, "Relation")),
                                        .alias = constraint ? constraint : asText(take(trigger, "Trigger Name")),
                                        .actualTotalTime = asDouble(take(trigger, "Time")),
-                                       .actualLoops = asWholeNumber(take(trigger, "Calls")) });
+                                       .extra = { { "Calls", QString::number(calls) } } });
     }
     if (Json compilation = take(document, "JIT"); compilation.is_object()) {
         Json timing = take(compilation, "Timing");

@@ -29,6 +29,8 @@ struct PostGISGeometry {
     /// Which ordinates there are beside x and y. An empty geometry has no coordinate to tell it.
     bool hasZ = false;
     bool hasM = false;
+    /// Of the type "geography", whose edges take the short way around the globe. Members do not repeat it.
+    bool isGeography = false;
 
     QString wkt() const;
     /// `wkt`, after "SRID=4326;" where there is one.

@@ -48,13 +48,14 @@ public:
         }
     }
 
-    /// `isGeometry` is asked only about the types of columns that look like it.
-    void findGeometries(const std::function<bool(Oid)> &isGeometry)
+    /// `formatOf` is asked only about the types of columns that look like a geometry's, and gives null for others.
+    void findGeometries(const std::function<const ColumnFormat *(Oid)> &formatOf)
     {
         for (int column = 0; column < m_rows->columnCount(); ++column) {
-            if (PostgreSQLTypes::isAdded(m_types[column]) && PostgreSQLTypes::startsLikeGeometry(firstCell(column))
-                && isGeometry(m_types[column]))
-                m_rows->setFormat(column, PostgreSQLTypes::geometryFormat);
+            if (!PostgreSQLTypes::isAdded(m_types[column]) || !PostgreSQLTypes::startsLikeGeometry(firstCell(column)))
+                continue;
+            if (const ColumnFormat *format = formatOf(m_types[column]))
+                m_rows->setFormat(column, *format);
         }
     }
 
@@ -299,34 +300,36 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
     noteHiddenResults(last->result, resultCount);
     const QByteArray encodingOfRows = foreignEncoding(); // the next exchange sets it back
     if (lastRows && decoding == Decoding::forDisplay)
-        lastRows->findGeometries([this](Oid type) { return isGeometry(type); });
+        lastRows->findGeometries([this](Oid type) { return geometryFormat(type); });
     if (!encodingOfRows.isEmpty())
         last->result = recodedFrom(encodingOfRows, last->result);
     return *last;
 }
 
-bool PostgreSQLConnection::isGeometry(Oid type)
+const ColumnFormat *PostgreSQLConnection::geometryFormat(Oid type)
 {
-    if (const auto known = m_isGeometryByType.find(type); known != m_isGeometryByType.end())
+    if (const auto known = m_geometryFormats.find(type); known != m_geometryFormats.end())
         return known->second;
     if (PQpipelineStatus(m_handle.get()) != PQ_PIPELINE_OFF)
-        return false;
+        return nullptr;
     try {
-        const Reply reply = runStatement(
-            "SELECT FROM pg_catalog.pg_type WHERE oid = $1 AND typtype = 'b' AND typname IN ('geometry', 'geography')",
-            {}, { QString::number(type) });
-        return m_isGeometryByType[type] = reply.result.rowCount > 0;
+        const Reply reply = runStatement("SELECT typname FROM pg_catalog.pg_type WHERE oid = $1 AND typtype = 'b'", {},
+                                         { QString::number(type) });
+        const bool isBaseType = reply.result.rowCount > 0;
+        return m_geometryFormats[type]
+            = isBaseType ? PostgreSQLTypes::geometryFormat(reply.result.rows->bytes(0, 0)) : nullptr;
     } catch (const DatabaseError &error) {
         // The user's own statement has succeeded, and must not seem to have failed.
         logError("PGEngine", "A type could not be looked up: " + errorMessage(error));
-        return false;
+        return nullptr;
     }
 }
 
 void PostgreSQLConnection::noteGeometries(const QueryResult &types)
 {
     for (qsizetype row = 0; row < types.rows->count(); ++row)
-        m_isGeometryByType[Oid(parseInteger(types.rows->bytes(row, 0)).value_or(0))] = true;
+        m_geometryFormats[Oid(parseInteger(types.rows->bytes(row, 0)).value_or(0))]
+            = PostgreSQLTypes::geometryFormat(types.rows->bytes(row, 1));
 }
 
 void PostgreSQLConnection::returnToUTF8()

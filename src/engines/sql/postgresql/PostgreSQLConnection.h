@@ -49,7 +49,7 @@ public:
         return login.guardingVariables(m_handle.get());
     }
     /// Gives all of PostGIS's types, to be read in a pipeline before the values that may be of them.
-    static constexpr auto geometriesQuery = "SELECT oid FROM pg_catalog.pg_type "
+    static constexpr auto geometriesQuery = "SELECT oid, typname FROM pg_catalog.pg_type "
                                             "WHERE typname IN ('geometry', 'geography') AND typtype = 'b'";
     void noteGeometries(const QueryResult &types);
     /// Of its engine, which outlives it.
@@ -66,8 +66,8 @@ private:
     Reply receive(const QString &sql, Decoding decoding);
     /// For CancelOnStop.
     std::function<void()> canceller();
-    /// Asks the server, once for each type. In a pipeline `noteGeometries` has to come before.
-    bool isGeometry(Oid type);
+    /// Null for other types. Asks the server, once for each type. In a pipeline `noteGeometries` has to come before.
+    const ColumnFormat *geometryFormat(Oid type);
     /// Older dumps begin by choosing another encoding, but our texts stay UTF-8. Needed before every exchange, since a
     /// rollback can bring the other back.
     void returnToUTF8();
@@ -79,5 +79,5 @@ private:
 
     PostgreSQLHandle m_handle;
     PostgreSQLCanceller m_canceller;
-    std::map<Oid, bool> m_isGeometryByType;
+    std::map<Oid, const ColumnFormat *> m_geometryFormats;
 };

@@ -27,6 +27,14 @@ DatabaseValue decodeGeometryOrText(std::string_view bytes)
     return DatabaseValue::text(geometry ? geometry->ewkt() : fromUtf8(bytes));
 }
 
+std::optional<PostGISGeometry> geographyFromHex(std::string_view hex)
+{
+    auto geometry = WKBReader::geometryFromHex(hex);
+    if (geometry)
+        geometry->isGeography = true;
+    return geometry;
+}
+
 constexpr ColumnFormat booleanFormat { decodeBoolean };
 constexpr ColumnFormat byteaFormat { decodeBytea };
 
@@ -118,6 +126,11 @@ bool startsLikeGeometry(std::string_view bytes)
     return bytes.size() >= 10 && (bytes.starts_with("00") || bytes.starts_with("01"));
 }
 
-constinit const ColumnFormat geometryFormat { .decode = decodeGeometryOrText, .geometry = WKBReader::geometryFromHex };
+const ColumnFormat *geometryFormat(std::string_view typeName)
+{
+    static constexpr ColumnFormat geometry { .decode = decodeGeometryOrText, .geometry = WKBReader::geometryFromHex };
+    static constexpr ColumnFormat geography { .decode = decodeGeometryOrText, .geometry = geographyFromHex };
+    return typeName == "geometry" ? &geometry : typeName == "geography" ? &geography : nullptr;
+}
 
 }

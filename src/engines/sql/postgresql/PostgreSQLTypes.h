@@ -21,7 +21,7 @@ ColumnFormat columnFormat(Oid type, Decoding decoding);
 bool isAdded(Oid type);
 /// Whether a text could be a PostGIS value. Only its type can tell that it is one.
 bool startsLikeGeometry(std::string_view bytes);
-/// For PostGIS's types. What is not understood, such as a curve, stays the text that came.
-extern const ColumnFormat geometryFormat;
+/// Null for all but PostGIS's types. What is not understood, such as a curve, stays the text that came.
+const ColumnFormat *geometryFormat(std::string_view typeName);
 
 }
