@@ -35,14 +35,28 @@ std::optional<QList<MongoCollectionEntry>> collectionsOf(MongoSession &session, 
     return unlessRefused(database, [&] { return session.listCollections(database); });
 }
 
+void sample(MongoSession &session, TableInfo &table, const QString &subject)
+{
+    const auto read = [&] { return session.find(table.schema, { table.name, "", { .limit = sampleSize } }); };
+    const auto count = [&] { return session.estimateCount(table.schema, table.name); };
+    const auto documents = unlessRefused(subject, read);
+    table.columns = MongoSchemaSampler::inferColumns(documents.value_or(MongoDocuments()));
+    if (!documents)
+        return;
+    table.sampledRowCount = documents->size();
+    if (documents->size() < sampleSize)
+        table.estimatedRowCount = documents->size();
+    else if (!table.isView()) // to count a view is to run it
+        table.estimatedRowCount = unlessRefused(subject, count);
+}
+
 /// Adds the indexes, and the columns unless they are known.
 TableInfo described(MongoSession &session, TableInfo table)
 {
     const QString subject = table.schema + '/' + table.name;
-    const auto sample = [&] { return session.find(table.schema, { table.name, "", { .limit = sampleSize } }); };
     const auto indexes = [&] { return session.listIndexes(table.schema, table.name); };
     if (table.columns.isEmpty())
-        table.columns = MongoSchemaSampler::inferColumns(unlessRefused(subject, sample).value_or(MongoDocuments()));
+        sample(session, table, subject);
     if (!table.isView())
         table.indexes = unlessRefused(subject, indexes).value_or(QList<IndexInfo>());
     return table;
@@ -100,12 +114,16 @@ SchemaInfo MongoSchemaSampler::fetchSchema(MongoSession &session)
 {
     SchemaInfo schema = fetchNames(session);
     QList<TableInfo> tables = schema.tables();
-    for (TableInfo &table : tables)
-        table.columns = m_schemaColumnsCache.value({ table.schema, table.name });
+    for (TableInfo &table : tables) {
+        const TableInfo known = m_sampled.value({ table.schema, table.name });
+        table.columns = known.columns;
+        table.sampledRowCount = known.sampledRowCount;
+        table.estimatedRowCount = known.estimatedRowCount;
+    }
     for (SchemaEntry &entry : schema.schemas)
         entry.tables.clear();
     for (const TableInfo &table : mapSideBySide(session, tables, described)) {
-        m_schemaColumnsCache[{ table.schema, table.name }] = table.columns;
+        m_sampled[{ table.schema, table.name }] = table;
         std::ranges::find(schema.schemas, table.schema, &SchemaEntry::name)->tables.append(table);
     }
     return schema;

@@ -21,5 +21,5 @@ public:
     static SchemaInfo fetchNames(MongoSession &session);
 
 private:
-    QHash<std::pair<QString, QString>, QList<ColumnDefinition>> m_schemaColumnsCache;
+    QHash<std::pair<QString, QString>, TableInfo> m_sampled;
 };

@@ -1,5 +1,6 @@
 #include "tabcontent/mongo/SchemaMapCardView.h"
 
+#include "platform/text/CountText.h"
 #include "ui/Labels.h"
 #include "ui/look/Look.h"
 #include "ui/accessibility/AccessibleContent.h"
@@ -25,6 +26,13 @@ QStaticText shapedToFit(QString text, const QFont &font)
     return shaped;
 }
 
+/// A field that only other documents have is not on the card.
+QString sampleNote(qint64 sampled, std::optional<qint64> all)
+{
+    const QString total = counted(all.value_or(sampled), "document");
+    return (all > sampled ? groupedDigits(sampled) + " of " + total : total) + " read";
+}
+
 }
 
 QList<SchemaMapCardView::Line> SchemaMapCardView::linesOf(const TableInfo &table)
@@ -37,6 +45,9 @@ QList<SchemaMapCardView::Line> SchemaMapCardView::linesOf(const TableInfo &table
     }
     if (const qsizetype more = table.columns.size() - mostFields; more > 0)
         lines.append({ QString("+ %1 more").arg(more), Font::footnote(), Color::tertiaryLabel });
+    if (table.sampledRowCount)
+        lines.append(
+            { sampleNote(*table.sampledRowCount, table.estimatedRowCount), Font::footnote(), Color::tertiaryLabel });
     return lines;
 }
 

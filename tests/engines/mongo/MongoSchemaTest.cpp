@@ -26,7 +26,8 @@ TEST_F(MongoSchema, AViewAnEmptyDatabaseAndMixedTypesAreAllListed)
     server.createView("adults", "mixed");
     for (const char *database : { "empty", "admin", "local", "config" })
         server.createDatabase(database);
-    run("db.runCommand({createIndexes: 'mixed', indexes: [{key: {tie: 1, gap: -1}, name: 'pair', unique: true}]})");
+    run("db.runCommand({createIndexes: 'mixed', indexes: [{key: {tie: 1, gap: -1}, name: 'pair', unique: true}, "
+        "{key: {late: 1}, name: 'part', unique: true, partialFilterExpression: {gap: 'x'}}]})");
 
     using Kind = MongoCollectionEntry::Kind;
     EXPECT_EQ(wait(engine->listDatabases()), (QStringList { "shop", "empty" }));
@@ -42,7 +43,9 @@ TEST_F(MongoSchema, AViewAnEmptyDatabaseAndMixedTypesAreAllListed)
     EXPECT_EQ(columnsOf(schema, "Zero"), "_id:objectId!");
     EXPECT_EQ(schema.find("shop", "adults")->kind, SchemaTableKind::view);
     EXPECT_EQ(schema.find("shop", "mixed")->kind, SchemaTableKind::collection);
-    EXPECT_EQ(schema.find("shop", "mixed")->indexes.last(), (IndexInfo { "pair", { "tie", "gap" }, true, "btree" }));
+    const QList<IndexInfo> &indexes = schema.find("shop", "mixed")->indexes;
+    EXPECT_THAT(indexes, testing::Contains(IndexInfo { "pair", { "tie", "gap" }, true, "btree" }));
+    EXPECT_EQ(indexes.last().coverage().remove(' '), R"(lateWHERE{"gap":"x"})");
 }
 
 TEST_F(MongoSchema, ACollectionIsSampledOnceForEachConnectionAlsoWhenThatFails)

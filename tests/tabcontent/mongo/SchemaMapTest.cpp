@@ -36,17 +36,21 @@ TEST_F(SchemaMap, ShowsEachCollectionOnceUnderItsDatabaseWithItsFirstFields)
     server.insert("users", documentWithFields(12));
     server.createView("vip", "users");
     server.insert("events", R"([{"<b>a field with a name too long for any card</b>": true}])", "logs");
+    server.insert("visits", '[' + QStringList(1200, "{}").join(',') + ']');
+    server.createView("seen", "visits");
     open();
 
-    EXPECT_THAT(visibleTexts(&tab()), testing::UnorderedElementsAre("shop (3)", "logs (1)"));
+    EXPECT_THAT(visibleTexts(&tab()), testing::UnorderedElementsAre("shop (5)", "logs (1)"));
     QMap<QString, QStringList> lines;
     for (const SchemaMapCardView *card : cards())
         lines[card->accessibleName()] = card->accessibleDescription().split('\n');
-    EXPECT_EQ(cards().size(), 4);
-    EXPECT_THAT(lines.keys(), ElementsAre("events", "orders", "users", "vip"));
+    EXPECT_EQ(cards().size(), 6);
+    EXPECT_THAT(lines.keys(), ElementsAre("events", "orders", "seen", "users", "vip", "visits"));
     EXPECT_EQ(lines["users"].first(), "_id  objectId");
-    EXPECT_THAT(lines["users"].mid(11), ElementsAre("field11  string"));
-    EXPECT_THAT(lines["orders"].mid(11), ElementsAre("field11  string", "+ 3 more"));
+    EXPECT_THAT(lines["users"].mid(11), ElementsAre("field11  string", "1 document read"));
+    EXPECT_THAT(lines["orders"].mid(11), ElementsAre("field11  string", "+ 3 more", "1 document read"));
+    EXPECT_EQ(lines["visits"].last(), "50 of 1,200 documents read");
+    EXPECT_EQ(lines["seen"].last(), "50 documents read");
     savePictures(&contents, "schema-map");
 }
 

@@ -109,8 +109,14 @@ QList<IndexInfo> MongoSession::listIndexes(const QString &database, const QStrin
          drainCursor(mongoc_collection_find_indexes_with_opts(handle.get(), sessionOptions(cursorFailure).get()),
                      cursorFailure)) {
         const bool isUnique = MongoBSONValue::ofField(index, "unique").databaseValue == DatabaseValue::boolean(true);
-        if (const auto name = MongoBSONValue::ofField(index, "name").string())
-            indexes.append({ *name, indexColumns(index), isUnique, "btree" });
+        const DatabaseValue condition = MongoBSONValue::ofField(index, "partialFilterExpression").databaseValue;
+        if (const auto name = MongoBSONValue::ofField(index, "name").string()) {
+            indexes.append({ .name = *name,
+                             .columns = indexColumns(index),
+                             .isUnique = isUnique,
+                             .indexType = "btree",
+                             .predicate = condition.isNull() ? std::nullopt : std::optional(condition.description()) });
+        }
     }
     return indexes;
 }
@@ -143,6 +149,15 @@ MongoDocuments MongoSession::aggregate(const QString &database, const MongoReque
     return drainCursor(mongoc_collection_aggregate(handle.get(), MONGOC_QUERY_NONE, pipeline.raw(),
                                                    sessionOptions(cursorFailure).get(), nullptr),
                        cursorFailure);
+}
+
+qint64 MongoSession::estimateCount(const QString &database, const QString &collection)
+{
+    // The library's own function takes no session, without which a stop could not end it.
+    const MongoBSONDocument command(BCON_NEW("count", BCON_UTF8(collection.toUtf8().constData())));
+    const MongoBSONDocument reply = runCommand(database, command, "count: ");
+    bson_iter_t count;
+    return bson_iter_init_find(&count, reply.raw(), "n") ? bson_iter_as_int64(&count) : 0;
 }
 
 qint64 MongoSession::countDocuments(const QString &database, const MongoRequest::Count &request)

@@ -27,6 +27,8 @@ public:
     MongoDocuments find(const QString &database, const MongoRequest::Find &request);
     MongoDocuments aggregate(const QString &database, const MongoRequest::Aggregate &request);
     qint64 countDocuments(const QString &database, const MongoRequest::Count &request);
+    /// What the collection's metadata says, at the same price for any size.
+    qint64 estimateCount(const QString &database, const QString &collection);
     MongoBSONDocument runCommand(const QString &database, const QString &commandJSON);
 
 private:
