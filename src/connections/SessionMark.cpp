@@ -11,7 +11,8 @@ static constexpr auto inPostgreSQL
     = "SELECT coalesce(pid, 0), backend_start::text, state, pg_catalog.current_database(), "
       "extract(epoch FROM pg_catalog.pg_postmaster_start_time())::text "
       "FROM (SELECT 1) AS one LEFT JOIN pg_catalog.pg_stat_activity ON pid = %1";
-static constexpr auto inMySQL = "SELECT coalesce(id, 0), host, command, '' "
+/// MariaDB calls a session "Killed" after a stop, until its next statement.
+static constexpr auto inMySQL = "SELECT coalesce(id, 0), host, if(info IS NULL, 'Sleep', command), '' "
                                 "FROM (SELECT 1) AS one LEFT JOIN information_schema.processlist ON id = %1";
 /// The last is MySQL's, or MariaDB's.
 static constexpr auto mySQLServer

@@ -22,7 +22,7 @@ void SessionWatch::watch(std::shared_ptr<DatabaseEngine> engine)
 void SessionWatch::look()
 {
     if (m_state != State::lost)
-        setState(m_engine->isServerSilent() ? State::silent : State::alive);
+        setState(m_engine->isServerSilent() || m_engine->work().isStopOverdue() ? State::silent : State::alive);
     // A check can take an answer of the server, for which the user would wait.
     if (!m_isChecking && m_engine->work().usersRequests().isEmpty())
         launch(check());

@@ -11,7 +11,8 @@ class SessionWatch final : public QObject {
 public:
     enum class State {
         alive,
-        /// The server is out of reach, and may be again within it. Also noticed while a statement waits for it.
+        /// The server is out of reach, and may be again within it. Also noticed while a statement waits for it. Or it does
+        /// not end what it was told to stop.
         silent,
         lost,
     };

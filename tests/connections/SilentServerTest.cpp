@@ -1,6 +1,7 @@
 // Servers that stop answering at any point of a connect.
 
 #include "connections/ConnectionManager.h"
+#include "model/engine/SessionWork.h"
 #include "support/MariaDBServer.h"
 #include "support/MongoServer.h"
 #include "support/PostgreSQLServer.h"
@@ -175,6 +176,41 @@ TEST(SilentServer, DoesNotKeepTheUserFromLeavingItNorWhatWaitsForIt)
             EXPECT_FALSE(seconds.hasExpired());
             EXPECT_EQ(manager.activeEngineAs<SQLDatabaseEngine>() != nullptr, isForAnother);
         }
+    }
+}
+
+TEST(SilentServer, ThatIgnoresAStopCanBeLeftWithWhatItHolds)
+{
+    for (const TestDatabase &database : { PostgreSQLServer::createDatabase(), MariaDBServer::createDatabase() }) {
+        SCOPED_TRACE(displayName(database.connection.type).toStdString());
+        SilencingRelay relay(database.connection.port, INT_MAX);
+        Connection connection = database.connection;
+        connection.port = relay.port();
+        ConnectionManager manager;
+        const auto logIn = [&] { wait(manager.connect(connection, {}, { .password = database.password })); };
+        const auto start = [&](const QString &sql, const std::stop_token &stop = {}) {
+            const auto engine = manager.activeEngineAs<SQLDatabaseEngine>();
+            return engine->work().requestForUser([&] { return engine->execute(sql, stop); }, RequestOwner::userInTurn);
+        };
+        logIn();
+        wait(start("CREATE TABLE accounts AS SELECT 10 AS balance"));
+        wait(start("BEGIN"));
+        wait(start("UPDATE accounts SET balance = 5"));
+        // Its machine acknowledges all that it is sent.
+        relay.silenceAllClients();
+        std::stop_source stop;
+        const auto running = start("SELECT 1", stop.get_token());
+        ASSERT_TRUE(eventually([&] { return relay.isSilent(); }));
+        EXPECT_FALSE(manager.isSessionOutOfReach()) << "a query may take its time";
+        stop.request_stop();
+        ASSERT_TRUE(eventually([&] { return manager.isSessionOutOfReach(); }));
+        EXPECT_FALSE(manager.isSessionLost());
+
+        logIn();
+        EXPECT_FALSE(manager.isSessionOutOfReach());
+        wait(start("UPDATE accounts SET balance = balance + 1"));
+        EXPECT_EQ(wait(start("SELECT balance FROM accounts")).value(0, 0).description(), "11");
+        EXPECT_NE(failureOf([&] { wait(running); }), "");
     }
 }
 

@@ -1,7 +1,9 @@
 #include "model/engine/EngineQueue.h"
 
-#include "model/engine/RequestOwner.h"
+#include "model/engine/SessionWork.h"
 #include "platform/Log.h"
+
+#include <QScopeGuard>
 
 using namespace std::chrono_literals;
 
@@ -24,7 +26,9 @@ public:
     {
         if (m_isTaken.test_and_set())
             return;
+        const auto end = qScopeGuard([&engine] { engine.work().noteEnd(); });
         const CancelOnStop giveUp(m_source.get_token(), [&engine] {
+            engine.work().noteStop();
             if (engine.isServerSilent())
                 engine.cut();
         });

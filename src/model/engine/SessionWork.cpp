@@ -98,3 +98,9 @@ QList<QFuture<void>> SessionWork::usersRequests() const
     unanswered.removeIf([](const QFuture<void> &each) { return each.isFinished(); });
     return unanswered;
 }
+
+void SessionWork::noteStop()
+{
+    auto notYet = never;
+    m_endOfStop.compare_exchange_strong(notYet, Clock::now() + timeToStop);
+}

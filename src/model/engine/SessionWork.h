@@ -2,6 +2,8 @@
 
 #include "model/engine/RequestOwner.h"
 
+#include <atomic>
+#include <chrono>
 #include <functional>
 #include <stop_token>
 
@@ -54,6 +56,14 @@ public:
     /// for them all.
     QList<QFuture<void>> usersRequests() const;
 
+    /// In which a server that has heard a stop must have ended what runs.
+    static constexpr std::chrono::seconds timeToStop { 5 };
+    // For any thread, about whatever the session was last told to stop.
+    void noteStop();
+    void noteEnd() { m_endOfStop = never; }
+    /// The server may still undo a large change. Or it has ended long ago, and a relay on the way has forgotten this session.
+    bool isStopOverdue() const { return Clock::now() > m_endOfStop.load(); }
+
     /// Another session has taken this one's place, or none.
     bool isOver() const { return m_isOver; }
     void setOver() { m_isOver = true; }
@@ -62,12 +72,16 @@ public:
     std::function<void(const QString &text)> onEnded;
 
 private:
+    using Clock = std::chrono::steady_clock;
+    static constexpr auto never = Clock::time_point::max();
+
     QList<std::shared_ptr<Piece>> pieces() const;
     void noteUsersRequest(QFuture<void> request);
 
     std::vector<std::weak_ptr<Piece>> m_pieces;
     QList<QFuture<void>> m_usersRequests;
     std::weak_ptr<const void> m_agentsBan;
+    std::atomic<Clock::time_point> m_endOfStop = never;
     int m_usersBeginCount = 0;
     bool m_isOver = false;
 };

@@ -9,11 +9,6 @@
 #include <QCoreApplication>
 #include <QScopeGuard>
 
-using namespace std::chrono_literals;
-
-/// In which a server that has heard a stop must have ended the statement.
-static constexpr auto timeToStop = 5s;
-
 static RunReport<> reportOf(const std::exception &failure)
 {
     const auto *refusal = dynamic_cast<const DatabaseError *>(&failure);
@@ -40,7 +35,7 @@ static QCoro::Task<> awaitEnd(QFuture<void> work, std::stop_token stop)
         co_return;
     } catch (const UserCancelled &) {
     }
-    co_await waitAtMost(work, timeToStop, {});
+    co_await waitAtMost(work, SessionWork::timeToStop, {});
     if (!work.isFinished())
         throw DatabaseError::cancelUnconfirmed(false);
     co_await asTask(work);
