@@ -109,7 +109,8 @@ QString errorExcerpt(const QString &message)
 
 QString plainToolTip(const QString &text)
 {
-    if (!Qt::mightBeRichText(text))
+    constexpr int mostOnALine = 100; // Qt wraps only markup
+    if (text.size() <= mostOnALine && !Qt::mightBeRichText(text))
         return text;
     return "<p style='white-space: pre-wrap'>" + text.toHtmlEscaped() + "</p>";
 }

@@ -27,6 +27,7 @@ protected:
                          .durationMs = 1234,
                          .rowsAffected = 500 }));
         wait(store.add({ .sql = "select 1",
+                         .connectionId = "shop",
                          .executedAt = now - std::chrono::hours(1),
                          .status = HistoryEntry::Status::cancelled }));
         wait(store.add(
@@ -50,7 +51,7 @@ protected:
     }
 
     HistoryStore store = HistoryStore::shared();
-    HistoryPanelViewController panel;
+    HistoryPanelViewController panel { [](const QString &id) { return id == "shop" ? "Shop" : QString(); } };
     QLineEdit *search = panel.findChild<QLineEdit *>("historySearch");
     QTableView *table = panel.findChild<QTableView *>("historyTable");
 };
@@ -74,6 +75,14 @@ TEST_F(HistoryPanel, OnlyFinishedQueriesHaveADurationAndRows)
 {
     EXPECT_THAT(textsIn(table, HistoryTableModel::duration), ElementsAre("", "", "1.23 s"));
     EXPECT_THAT(textsIn(table, HistoryTableModel::rows), ElementsAre("", "", "500"));
+}
+
+TEST_F(HistoryPanel, TellsWhereAQueryRanAndAllOfItWithItsError)
+{
+    EXPECT_THAT(textsIn(table, HistoryTableModel::connection), ElementsAre("", "Shop", ""));
+    const auto toolTip = [this](int row) { return table->model()->index(row, 0).data(Qt::ToolTipRole).toString(); };
+    EXPECT_EQ(toolTip(0), "drop table users\n\npermission denied");
+    EXPECT_EQ(toolTip(2), "select *\n    from users");
 }
 
 TEST_F(HistoryPanel, KeepsTheQueriesReadableInTheSmallestWindow)

@@ -63,6 +63,9 @@ TEST_F(ResultsContainer, FollowsARunFromStartToEnd)
     savePictures(&results, "results-empty");
     results.showRunning();
     EXPECT_EQ(visibleParts(), "empty progress");
+    EXPECT_TRUE(eventually([this] { return visibleTexts(&results).contains("1 s"); }));
+    results.showRunning("Waits for its turn");
+    EXPECT_THAT(visibleTexts(&results), testing::IsSupersetOf({ "Running…", "1 s" })) << "it goes on";
     results.showStatementResults({ statement("SELECT 1", 1) });
     results.showStatementResults({});
     EXPECT_EQ(visibleParts(), "grid");
@@ -85,6 +88,7 @@ TEST_F(ResultsContainer, FollowsARunFromStartToEnd)
         results.dismissConnectionProblem();
         EXPECT_EQ(visibleParts(), isConnectionProblem ? "empty" : "grid banner");
     }
+    EXPECT_THAT(visibleTexts(&results), testing::Contains("Run a query to see results"));
 }
 
 TEST_F(ResultsContainer, FindsTextInItsRows)

@@ -21,6 +21,7 @@ static constexpr int historyHeight = 220;
 
 ContentRootViewController::ContentRootViewController(Services &services)
     : QSplitter(Qt::Vertical),
+      m_connections(services.connections),
       m_tabs(services.tabs),
       m_tabContents(
           new TabContentContainer(m_tabs, [&services](const TabModel &tab) { return services.tabFactory.make(tab); })),
@@ -92,7 +93,9 @@ void ContentRootViewController::toggleHistory()
         std::exchange(m_history, nullptr)->deleteLater();
         return;
     }
-    m_history = new HistoryPanelViewController;
+    m_history = new HistoryPanelViewController([&connections = m_connections](const QString &id) {
+        return connections.connection(QUuid(id)).value_or(Connection()).name;
+    });
     connect(m_history, &HistoryPanelViewController::querySelected, m_requests, &TabRequests::insertSQL);
     notifications().observe(brindleHistoryChanged, m_history, [history = m_history] { history->reload(); });
     const QList<int> before = sizes();

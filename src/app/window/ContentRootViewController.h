@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <QSplitter>
 
+class ConnectionManager;
 class HistoryPanelViewController;
 class KeyablePanel;
 class SidePane;
@@ -30,6 +31,7 @@ private:
     void toggleHistory();
     void toggleSnippetPicker();
 
+    const ConnectionManager &m_connections;
     TabsCoordinator &m_tabs;
     TabContentContainer *m_tabContents;
     TabRequests *m_requests;

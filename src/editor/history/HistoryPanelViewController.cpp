@@ -32,8 +32,9 @@ enum Page { tablePage, noHistoryPage };
 
 }
 
-HistoryPanelViewController::HistoryPanelViewController(QWidget *parent)
+HistoryPanelViewController::HistoryPanelViewController(HistoryTableModel::ConnectionNames names, QWidget *parent)
     : QWidget(parent),
+      m_entries(std::move(names)),
       m_search(new SearchField("Search queries...")),
       m_table(new QTableView),
       m_pages(new QStackedLayout)
@@ -97,6 +98,7 @@ void HistoryPanelViewController::setUpTable()
     columns->setMinimumSectionSize(24);
     columns->setSectionResizeMode(QHeaderView::Fixed);
     columns->resizeSection(HistoryTableModel::status, 24);
+    columns->resizeSection(HistoryTableModel::connection, 140);
     columns->resizeSection(HistoryTableModel::duration, 88);
     columns->resizeSection(HistoryTableModel::rows, 80);
     columns->resizeSection(HistoryTableModel::time, 180);

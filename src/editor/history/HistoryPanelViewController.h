@@ -14,7 +14,7 @@ class QTableView;
 class HistoryPanelViewController final : public QWidget {
     Q_OBJECT
 public:
-    explicit HistoryPanelViewController(QWidget *parent = nullptr);
+    explicit HistoryPanelViewController(HistoryTableModel::ConnectionNames names, QWidget *parent = nullptr);
 
     /// For a query that ends while the panel is open.
     void reload();

@@ -2,6 +2,7 @@
 
 #include "editor/text/DocumentText.h"
 #include "platform/text/TimeText.h"
+#include "ui/Labels.h"
 #include "ui/look/DesignTokens.h"
 
 #include <QLocale>
@@ -44,6 +45,13 @@ QColor colorOf(const HistoryEntry &entry, int column)
     }
 }
 
+/// All that a screen has room for.
+QString toolTipOf(const HistoryEntry &entry)
+{
+    const QString reason = entry.errorMessage ? "\n\n" + errorExcerpt(*entry.errorMessage) : QString();
+    return plainToolTip(excerpt(entry.sql.trimmed(), 4000, 40) + reason);
+}
+
 int alignmentOf(int column)
 {
     if (column == Column::status)
@@ -64,7 +72,9 @@ QVariant HistoryTableModel::data(const QModelIndex &index, int role) const
 {
     const int column = index.column();
     switch (role) {
-    case Qt::DisplayRole: return textOf(entry(index.row()), column);
+    case Qt::DisplayRole:
+        return column == connection ? m_names(entry(index.row()).connectionId) : textOf(entry(index.row()), column);
+    case Qt::ToolTipRole: return toolTipOf(entry(index.row()));
     case Qt::ForegroundRole: return colorOf(entry(index.row()), column);
     case Qt::FontRole: return column == status ? Font::system(8) : Font::monoSmall();
     case Qt::TextAlignmentRole: return alignmentOf(column);
@@ -76,7 +86,7 @@ QVariant HistoryTableModel::data(const QModelIndex &index, int role) const
 QVariant HistoryTableModel::headerData(int section, Qt::Orientation orientation, int role) const
 {
     if (orientation == Qt::Horizontal && role == Qt::DisplayRole)
-        return QString(std::array { "", "Query", "Duration", "Rows", "Time" }.at(section));
+        return QString(std::array { "", "Query", "Connection", "Duration", "Rows", "Time" }.at(section));
     if (role == Qt::AccessibleTextRole && section == status)
         return "Status";
     return role == Qt::TextAlignmentRole ? alignmentOf(section) : QVariant();

@@ -3,11 +3,16 @@
 #include "model/store/HistoryEntry.h"
 
 #include <QAbstractTableModel>
+#include <functional>
 
 class HistoryTableModel final : public QAbstractTableModel {
     Q_OBJECT
 public:
-    enum Column { status, sql, duration, rows, time, numberOfColumns };
+    enum Column { status, sql, connection, duration, rows, time, numberOfColumns };
+    /// Gives the name of a saved connection; empty when it is no longer there.
+    using ConnectionNames = std::function<QString(const QString &connectionId)>;
+
+    explicit HistoryTableModel(ConnectionNames names) : m_names(std::move(names)) { }
 
     void setEntries(QList<HistoryEntry> entries);
     const HistoryEntry &entry(int row) const { return m_entries.at(row); }
@@ -18,5 +23,6 @@ public:
     QVariant headerData(int section, Qt::Orientation orientation, int role) const override;
 
 private:
+    ConnectionNames m_names;
     QList<HistoryEntry> m_entries;
 };

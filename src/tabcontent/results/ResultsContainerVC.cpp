@@ -16,6 +16,8 @@
 
 using namespace DesignTokens;
 
+static constexpr auto invitation = "Run a query to see results";
+
 static QString shortcutHints()
 {
     return QString("%1 to execute  ·  %2 to export")
@@ -26,7 +28,7 @@ ResultsContainerVC::ResultsContainerVC(QWidget *parent)
     : BNThemedView(Color::controlBackground, {}, parent),
       m_picker(new ResultPickerBar),
       m_pages(new QStackedWidget),
-      m_emptyState(new EmptyStateView("tablecells", "Run a query to see results", shortcutHints())),
+      m_emptyState(new EmptyStateView("tablecells", invitation, shortcutHints())),
       m_gridPage(new QWidget),
       m_dataGrid(new DataGridViewController),
       m_statusBar(new StatusBarView),
@@ -49,14 +51,26 @@ ResultsContainerVC::ResultsContainerVC(QWidget *parent)
     m_errorBanner->raise();
     m_progressBar->raise();
     m_dataGrid->installEventFilter(this);
+    m_second.setInterval(1000);
+    connect(&m_second, &QTimer::timeout, this, &ResultsContainerVC::showRunTime);
 }
 
 void ResultsContainerVC::showRunning(const QString &delay)
 {
+    const bool isNewRun = !m_second.isActive();
     settle();
     m_picker->hide();
     m_statusBar->setText(delay);
     m_progressBar->startAnimating();
+    if (isNewRun)
+        m_sinceStart.start();
+    m_second.start();
+    showRunTime();
+}
+
+void ResultsContainerVC::showRunTime()
+{
+    m_emptyState->setTexts("Running…", QString("%1 s").arg(m_sinceStart.elapsed() / 1000));
 }
 
 void ResultsContainerVC::showRefusal(const QString &message)
@@ -167,6 +181,8 @@ void ResultsContainerVC::resizeEvent(QResizeEvent *) { placeOverlays(); }
 void ResultsContainerVC::settle()
 {
     m_progressBar->stopAnimating();
+    m_second.stop();
+    m_emptyState->setTexts(invitation, shortcutHints());
     m_statusBar->clear();
     m_errorBanner->hide();
     m_showsConnectionProblem = false;

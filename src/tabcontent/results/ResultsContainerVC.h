@@ -5,6 +5,9 @@
 #include "model/result/QueryResult.h"
 #include "ui/look/BNThemedView.h"
 
+#include <QElapsedTimer>
+#include <QTimer>
+
 class DataGridViewController;
 class EmptyStateView;
 class ErrorBannerView;
@@ -21,7 +24,8 @@ public:
 
     DataGridViewController &dataGrid() const { return *m_dataGrid; }
 
-    /// What is shown stays until the outcome is there, but without its figures, its picker and an earlier error.
+    /// What is shown stays until the outcome is there, but without its figures, its picker and an earlier error. Where
+    /// nothing is shown yet, the pane says for how long the query has been running.
     /// `delay` says what it waits for.
     void showRunning(const QString &delay = {});
     /// Lays a banner over what is shown or under way, and ends neither.
@@ -59,6 +63,7 @@ protected:
 
 private:
     void settle();
+    void showRunTime();
     void setStatementResults(const QList<SQLStatementResult> &results);
     void showStatement(int index);
     void showFigures();
@@ -78,4 +83,6 @@ private:
     bool m_reachedRowLimit = false;
     bool m_showsConnectionProblem = false;
     QString m_runName;
+    QElapsedTimer m_sinceStart;
+    QTimer m_second;
 };

@@ -39,7 +39,9 @@ EmptyStateView::EmptyStateView(const QString &symbolName, const QString &title, 
 
     column->addStretch(10);
     column->addWidget(m_symbol, 0, Qt::AlignHCenter);
-    addText(new Label(title, Font::bodyMedium(), Color::secondaryLabel), 0);
+    auto *titleLabel = new Label(title, Font::bodyMedium(), Color::secondaryLabel);
+    addText(titleLabel, 0);
+    m_title = titleLabel;
     auto *subtitleLabel = new Label(subtitle, Font::caption(), Color::tertiaryLabel);
     addText(subtitleLabel, 4);
     m_subtitle = subtitleLabel;
@@ -51,6 +53,12 @@ EmptyStateView::EmptyStateView(const QString &symbolName, const QString &title, 
     addButton(secondaryTitle, &EmptyStateView::secondaryAction);
     addButton(primaryTitle, &EmptyStateView::primaryAction);
     buttons->addStretch();
+}
+
+void EmptyStateView::setTexts(const QString &title, const QString &subtitle)
+{
+    m_title->setText(title);
+    m_subtitle->setText(subtitle);
 }
 
 void EmptyStateView::setSubtitleHTML(const QString &html)

@@ -12,6 +12,7 @@ public:
     EmptyStateView(const QString &symbolName, const QString &title, const QString &subtitle,
                    const QString &primaryTitle = {}, const QString &secondaryTitle = {}, QWidget *parent = nullptr);
 
+    void setTexts(const QString &title, const QString &subtitle);
     /// For a command in the subtitle.
     void setSubtitleHTML(const QString &html);
 
@@ -24,5 +25,6 @@ protected:
 
 private:
     QWidget *m_symbol;
+    QLabel *m_title;
     QLabel *m_subtitle;
 };
