@@ -306,7 +306,11 @@ void TableModeViewController::showEvent(QShowEvent *) { pauseCountingIfInTheWay(
 
 void TableModeViewController::hideEvent(QHideEvent *) { pauseCountingIfInTheWay(); }
 
-void TableModeViewController::resizeEvent(QResizeEvent *) { m_progressBar->resize(width(), m_progressBar->height()); }
+void TableModeViewController::resizeEvent(QResizeEvent *)
+{
+    m_rowPanel->setFixedWidth(std::min(RowDetailPanel::widest, width() / 2)); // the rows matter as much
+    m_progressBar->resize(width(), m_progressBar->height());
+}
 
 RowDraft TableModeViewController::rowAt(qsizetype row) const
 {

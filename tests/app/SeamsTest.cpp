@@ -159,6 +159,18 @@ TEST_F(Seams, APaneIsMadeWhenFirstOpenedAndTakesTheKeyboardWhileItIsOpen)
     }
 }
 
+TEST_F(Seams, TheRightColumnGivesWayBeforeTheTabs)
+{
+    SidePane &column = window.rightColumn();
+    column.setContentMaker([] { return new QLineEdit; });
+    column.setOpen(true);
+    for (const auto &[width, expected] : { std::pair(1400, 360), { 1024, 280 }, { 1400, 360 } }) {
+        window.resize(width, 700);
+        EXPECT_TRUE(eventually([&] { return column.currentSize() == expected; }))
+            << width << ' ' << column.currentSize();
+    }
+}
+
 TEST_F(Seams, TheSwitcherOffersWhatFeaturesAdd)
 {
     services.connections.saveConnection({ .name = "Ledger" });

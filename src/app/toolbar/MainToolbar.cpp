@@ -57,11 +57,24 @@ void MainToolbar::setExecuting(bool isExecuting)
 void MainToolbar::setSidebarWidth(int width)
 {
     m_sidebarWidth = width;
+    alignWithSidebar();
+}
+
+void MainToolbar::alignWithSidebar()
+{
     QWidget *separator = m_views.value(sidebarSeparator);
-    int room = width - m_row->contentsMargins().left();
+    const int spare = width() - (m_row->sizeHint().width() - separator->minimumWidth());
+    int room = m_sidebarWidth - m_row->contentsMargins().left();
     for (int index = 0; index < m_row->indexOf(separator); ++index)
         room -= m_row->itemAt(index)->sizeHint().width() + m_row->spacing();
-    separator->setFixedWidth(std::max(0, room));
+    separator->setFixedWidth(std::max(0, std::min(room, spare)));
+}
+
+bool MainToolbar::event(QEvent *event)
+{
+    if (event->type() == QEvent::Resize || event->type() == QEvent::LayoutRequest)
+        alignWithSidebar();
+    return BNThemedView::event(event);
 }
 
 void MainToolbar::contextMenuEvent(QContextMenuEvent *event)
@@ -104,7 +117,7 @@ void MainToolbar::arrangeItems()
     m_row->addStretch(); // takes the room only where there is no flexible space
     for (const auto &[item, view] : m_views.asKeyValueRange())
         view->setVisible(items.contains(item));
-    setSidebarWidth(m_sidebarWidth);
+    alignWithSidebar();
 }
 
 void MainToolbar::enableButtons()

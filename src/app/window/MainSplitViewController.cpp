@@ -5,7 +5,7 @@
 #include "ui/Commands.h"
 
 static constexpr SidePane::Sizes leftSizes { .smallest = 240, .largest = 360, .open = 260 };
-static constexpr SidePane::Sizes rightSizes { .smallest = 280, .largest = 400, .open = 360 };
+static constexpr SidePane::Sizes rightSizes { .smallest = 280, .largest = 400, .open = 360, .centre = 560 };
 // Only a window manager that overrides the smallest size of the window gets below these.
 static constexpr int narrowestWithRightColumn = 900;
 static constexpr int narrowestWithSchema = 700;
@@ -37,6 +37,7 @@ void MainSplitViewController::resizeEvent(QResizeEvent *event)
     } else if (width() >= narrowestWithRightColumn && std::exchange(m_rightColumnAutoCollapsed, false)) {
         m_rightColumn->setOpen(true);
     }
+    m_rightColumn->fit();
     if (const bool isNarrow = width() < narrowestWithSchema; std::exchange(m_schemaAutoCollapsed, isNarrow) != isNarrow)
         isNarrow ? m_sidebar->collapseSchemaPanel() : m_sidebar->expandSchemaPanel();
     emit sidebarWidthChanged(m_leftColumn->currentSize());

@@ -27,6 +27,18 @@ SidePane::SidePane(QSplitter *split, QWidget *centre, Sizes sizes) : m_split(spl
 
 int SidePane::currentSize() const { return m_split->sizes().at(m_split->indexOf(const_cast<SidePane *>(this))); }
 
+int SidePane::fittingSize() const
+{
+    const int room = currentSize() + m_split->sizes().at(m_split->indexOf(m_centre));
+    return room == 0 ? m_sizes.open : std::clamp(room - m_sizes.centre, m_sizes.smallest, m_sizes.open);
+}
+
+void SidePane::fit()
+{
+    if (m_isOpen && m_slide.state() != QAbstractAnimation::Running)
+        takeSize(fittingSize());
+}
+
 void SidePane::toggle()
 {
     if (!m_makeContent)
@@ -39,7 +51,7 @@ void SidePane::toggle()
     takeSize(size);
     if (m_isOpen)
         (m_content->focusWidget() ? m_content->focusWidget() : m_content)->setFocus();
-    m_slide.setKeyValues({ { 0, size }, { 1, m_isOpen ? m_sizes.open : 0 } });
+    m_slide.setKeyValues({ { 0, size }, { 1, m_isOpen ? fittingSize() : 0 } });
     m_slide.start();
 }
 
@@ -65,8 +77,8 @@ void SidePane::holdContentSize()
     layout()->setEnabled(false);
     if (m_content->isVisible())
         return;
-    m_content->resize(m_split->orientation() == Qt::Horizontal ? QSize(m_sizes.open, m_split->height())
-                                                               : QSize(m_split->width(), m_sizes.open));
+    m_content->resize(m_split->orientation() == Qt::Horizontal ? QSize(fittingSize(), m_split->height())
+                                                               : QSize(m_split->width(), fittingSize()));
 }
 
 void SidePane::noteOpen(bool isOpen)
@@ -110,7 +122,7 @@ void SidePane::settle()
 {
     m_content->setVisible(m_isOpen);
     setSmallestSize(m_sizes.smallest);
-    takeSize(m_isOpen ? m_sizes.open : 0);
+    takeSize(m_isOpen ? fittingSize() : 0);
     layout()->setEnabled(true);
     // What it missed while it was disabled counts as done, and the window may not have had room for the whole size.
     layout()->invalidate();

@@ -16,6 +16,8 @@ public:
         int smallest;
         int largest;
         int open;
+        /// Of the centre: while it has less, the pane gives way.
+        int centre = 0;
     };
 
     /// Appends itself to `split`, shut. `centre` is, or is about to be, another child of it.
@@ -32,6 +34,8 @@ public:
     void toggle();
     /// At once. Opening leaves the keyboard where it is.
     void setOpen(bool isOpen);
+    /// For a splitter that has another size.
+    void fit();
 
     /// The size that it had when it was last open, and that it opens to.
     int openSize() const { return m_sizes.open; }
@@ -45,6 +49,7 @@ signals:
     void sizeChanged(int size);
 
 private:
+    int fittingSize() const;
     void makeContent();
     void holdContentSize();
     void noteOpen(bool isOpen);

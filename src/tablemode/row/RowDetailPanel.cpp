@@ -34,7 +34,7 @@ RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
       m_editor(editor),
       m_rowName(new ElidedLabel({}, Font::caption(), Color::secondaryLabel))
 {
-    setFixedWidth(320);
+    setFixedWidth(widest);
     auto *layout = flushColumn(this);
     layout->addWidget(makeHeader());
     layout->addWidget(makeFieldList(), 1);

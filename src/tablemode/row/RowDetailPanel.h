@@ -21,6 +21,8 @@ class RowFieldView;
 class RowDetailPanel final : public BNThemedView {
     Q_OBJECT
 public:
+    static constexpr int widest = 320;
+
     explicit RowDetailPanel(RowEditor *editor, QWidget *parent = nullptr);
 
     void setOffersBringToLocal(bool offers);
