@@ -16,6 +16,8 @@ struct Services {
     QuitSteps quitSteps;
     /// The settings window shows them in this order.
     QList<SettingsPane> settingsPanes;
+    /// Opens it on a pane, and gives the keyboard to the control with this accessible name, if any.
+    std::function<void(const QString &pane, const QString &control)> showSettings;
     /// The parent of a feature's own long-lived objects: they go after the window, and before all of the above.
     QObject owner;
 };

@@ -95,11 +95,13 @@ QList<ListedProject> parseProjects(const QByteArray &answer, const QUuid &accoun
 
 }
 
+bool SupabaseProvider::isSetUp() { return !settings().value(UserSettings::supabaseClientID).isEmpty(); }
+
 QCoro::Task<SupabaseProvider> SupabaseProvider::configured()
 {
     SupabaseProvider provider;
     provider.m_clientID = settings().value(UserSettings::supabaseClientID);
-    if (provider.m_clientID.isEmpty())
+    if (!isSetUp())
         throw Error("No Supabase application is set up. Enter its client identifier in Settings, Cloud Accounts.");
     provider.m_address = settings().value(UserSettings::supabaseAPIAddress);
     if (provider.m_address.endsWith('/'))

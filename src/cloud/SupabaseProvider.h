@@ -18,6 +18,8 @@ public:
 
     static constexpr auto callbackPath = "/oauth/supabase/callback";
 
+    /// Whether the settings name an application.
+    static bool isSetUp();
     /// From the settings and the Keychain. Throws when no application is set up.
     static QCoro::Task<SupabaseProvider> configured();
 

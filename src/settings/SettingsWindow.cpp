@@ -13,6 +13,7 @@
 #include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QTimer>
 #include <QToolButton>
 #include <QWindow>
 
@@ -36,7 +37,8 @@ static QToolButton *makeTab(const SettingsPane &pane)
 
 SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
     : QWidget(owner, Qt::Window),
-      m_tabs(new QButtonGroup(this))
+      m_tabs(new QButtonGroup(this)),
+      m_scrollArea(new QScrollArea)
 {
     setAttribute(Qt::WA_DeleteOnClose);
     setWindowTitle("Settings");
@@ -49,14 +51,13 @@ SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
     windowHandle()->setTransientParent(nullptr);
 
     auto *content = new ChangingView;
-    auto *scrollArea = new QScrollArea;
     // The bar stands in the margin, unseen while all fits, so that the cards of all panes are equally wide.
-    scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
+    m_scrollArea->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOn);
     content->setContentsMargins(24, 20, 24 - Metric::scrollBar, 24);
-    scrollArea->setFrameShape(QFrame::NoFrame);
-    scrollArea->setFocusPolicy(Qt::ClickFocus); // so that a click beside a field finishes its edit
-    scrollArea->setWidgetResizable(true);
-    scrollArea->setWidget(content);
+    m_scrollArea->setFrameShape(QFrame::NoFrame);
+    m_scrollArea->setFocusPolicy(Qt::ClickFocus); // so that a click beside a field finishes its edit
+    m_scrollArea->setWidgetResizable(true);
+    m_scrollArea->setWidget(content);
 
     auto *bar = new BNThemedView(Color::windowBackground, Qt::BottomEdge);
     bar->setFixedHeight(48);
@@ -68,14 +69,14 @@ SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
         row->addWidget(m_tabs->button(index));
     }
     row->addStretch();
-    stackFlush(this, { bar, scrollArea });
+    stackFlush(this, { bar, m_scrollArea });
 
     connect(m_tabs, &QButtonGroup::idToggled, this, [=, this](int index, bool isChosen) {
         if (!isChosen)
             return;
         m_tabs->button(index)->setFocus();
         content->setContent(panes[index].make());
-        scrollArea->verticalScrollBar()->setValue(0);
+        m_scrollArea->verticalScrollBar()->setValue(0);
         emit paneChosen(index);
     });
 
@@ -90,6 +91,17 @@ SettingsWindow::SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner)
 }
 
 void SettingsWindow::showPane(int index) { m_tabs->button(index)->setChecked(true); }
+
+void SettingsWindow::showControl(const QString &name)
+{
+    const auto controls = findChildren<QWidget *>();
+    const auto found = std::ranges::find(controls, name, &QWidget::accessibleName);
+    if (found == controls.end())
+        return;
+    (*found)->setFocus();
+    // A new pane is laid out with the next events.
+    QTimer::singleShot(0, *found, [this, control = *found] { m_scrollArea->ensureWidgetVisible(control); });
+}
 
 bool SettingsWindow::focusNextPrevChild(bool next) { return moveFocusInLayoutOrder(this, next); }
 

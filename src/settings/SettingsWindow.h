@@ -5,6 +5,7 @@
 #include <QWidget>
 
 class QButtonGroup;
+class QScrollArea;
 
 /// A window beside the main one, with a row of tabs above the chosen pane. It is deleted when it closes.
 class SettingsWindow final : public QWidget {
@@ -14,6 +15,8 @@ public:
     explicit SettingsWindow(const QList<SettingsPane> &panes, QWidget *owner = nullptr);
 
     void showPane(int index);
+    /// Gives the keyboard to the control of this accessible name, in the pane that is shown.
+    void showControl(const QString &name);
 
 signals:
     void paneChosen(int index);
@@ -24,4 +27,5 @@ protected:
 
 private:
     QButtonGroup *m_tabs;
+    QScrollArea *m_scrollArea;
 };

@@ -30,6 +30,7 @@ public:
     QCoro::Task<> exploreDemo();
 
 private:
+    void reportFailure(const Connection &connection, const QString &reason);
     StillSo untilNextConnect() const;
     QCoro::Task<> remove(Connection connection);
     Connection savedDemoConnection(const QString &path);

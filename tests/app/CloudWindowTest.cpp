@@ -4,11 +4,22 @@
 #include "support/CloudService.h"
 #include "ui/feedback/ToastView.h"
 
+#include <QApplication>
 #include <QDirIterator>
 
 namespace {
 
 using CloudWindow = AppTest;
+
+TEST_F(CloudWindow, WhoHasNoApplicationYetIsLedToWhereItIsEntered)
+{
+    start();
+    click("Connect Supabase");
+    EXPECT_TRUE(eventually([] {
+        const QWidget *focus = QApplication::focusWidget();
+        return focus && focus->accessibleName() == "Client identifier:" && !focus->visibleRegion().isEmpty();
+    }));
+}
 
 TEST_F(CloudWindow, ANewUserGetsFromTheSidebarToAConnectionThatWorksAfterARestart)
 {

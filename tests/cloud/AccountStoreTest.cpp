@@ -131,7 +131,7 @@ TEST_F(AccountStore, StaysLinkedWhileTheKeyRingIsLocked)
     KeyRing::lock();
     actions->disconnectAccount(id);
     EXPECT_EQ(takeAlert(),
-              "Could not disconnect the account: Could not delete from the Keychain: The key ring is locked");
+              "Could not disconnect the account: Could not delete from the key ring: The key ring is locked");
     start();
     EXPECT_EQ(store->accounts().size(), 1);
 }

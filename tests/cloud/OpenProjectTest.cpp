@@ -107,7 +107,7 @@ TEST_F(OpenProject, ShowsALongHostWhole)
 TEST_F(OpenProject, RemembersForTheProjectOnlyWhenAskedTo)
 {
     actions->openCloudProject(project());
-    QTest::keyClick(findButton(waitForSheet(), "Save in Keychain"), Qt::Key_Space);
+    QTest::keyClick(findButton(waitForSheet(), "Save in the key ring"), Qt::Key_Space);
     enterPassword(password);
     ASSERT_TRUE(comesToAnnounce("shop"));
     EXPECT_EQ(projectPassword(), std::nullopt);

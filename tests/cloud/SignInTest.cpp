@@ -4,6 +4,7 @@
 #include "support/Browser.h"
 #include "support/FullDisk.h"
 
+#include <QSignalSpy>
 #include <QTcpServer>
 #include <QTcpSocket>
 #include <QUrlQuery>
@@ -127,8 +128,6 @@ TEST_F(SignIn, OpensNoBrowserWhenItCouldNotSucceed)
         { KeyRing::stop, "This desktop has no key ring" },
         { [] { settings().setValue(UserSettings::supabaseAPIAddress, "http://api.example.test"); },
           "must begin with https://" },
-        { [] { settings().remove(UserSettings::supabaseClientID); },
-          "Enter its client identifier in Settings, Cloud Accounts." },
     };
     for (const auto &[spoil, alert] : cases) {
         spoil();
@@ -136,13 +135,19 @@ TEST_F(SignIn, OpensNoBrowserWhenItCouldNotSucceed)
         EXPECT_THAT(takeAlert().toStdString(), HasSubstr(alert));
         EXPECT_FALSE(browser.hasPage());
     }
+
+    settings().remove(UserSettings::supabaseClientID);
+    const QSignalSpy applicationNeeded(actions, &CloudActions::applicationNeeded);
+    actions->startCloudLink(false);
+    EXPECT_EQ(applicationNeeded.size(), 1);
+    EXPECT_FALSE(browser.hasPage());
 }
 
 TEST_F(SignIn, LinksNothingWhileOfflineOrWithALockedKeyRing)
 {
     KeyRing::lock();
     link();
-    EXPECT_THAT(takeAlert().toStdString(), HasSubstr("Keychain save failed"));
+    EXPECT_THAT(takeAlert().toStdString(), HasSubstr("Could not save in the key ring"));
 
     KeyRing::use();
     actions->startCloudLink(false);

@@ -274,6 +274,7 @@ TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
     run("SELECT 8");
     EXPECT_EQ(shown(0, "cellError"), "No active database connection.");
     EXPECT_EQ(cell(0).result, first);
+    EXPECT_TRUE(ShownGrid(view(0)).table()->isVisible());
 }
 
 TEST_F(NotebookEditor, CompletesNamesAndInspectsValuesAsTheQueryEditorDoes)

@@ -20,7 +20,9 @@ protected:
     void showAccounts()
     {
         store = new CloudAccountStore(&window);
-        sidebar->showCloudAccounts(*store, *new CloudActions(*store, manager, &window));
+        auto *actions = new CloudActions(*store, manager, &window);
+        QObject::connect(actions, &CloudActions::applicationNeeded, &window, [this] { ++applicationsNeeded; });
+        sidebar->showCloudAccounts(*store, *actions);
     }
 
     QString notesOf(const QString &text) const { return row(text).data(Qt::AccessibleDescriptionRole).toString(); }
@@ -39,6 +41,7 @@ protected:
     }
 
     CloudAccountStore *store = nullptr;
+    int applicationsNeeded = 0;
 };
 
 }
@@ -48,9 +51,7 @@ TEST_F(CloudSection, WithoutAnAccountIsOneLinkAboveTheSchema)
     showAccounts();
     EXPECT_THAT(rows(), ElementsAre("CLOUD ACCOUNTS", " Connect Supabase"));
     click("Connect Supabase");
-    ASSERT_TRUE(
-        eventually([] { return frontSheet() && visibleTexts(frontSheet()).contains("Could not link Supabase"); }));
-    clickButton(frontSheet(), "OK");
+    EXPECT_TRUE(eventually([this] { return applicationsNeeded == 1; }));
     EXPECT_FALSE(tree->selectionModel()->hasSelection());
 
     connectTo(save(SQLTestDatabase(DatabaseType::sqlite, "CREATE TABLE notes (id)"), "Notes"));
@@ -173,8 +174,7 @@ TEST_F(CloudSection, TheEditorKeepsItsFormAndSavesNothingFromTheCloudPage)
     clickButton(editor, "Connect Supabase");
     ASSERT_EQ(requests.size(), 1);
     EXPECT_FALSE(requests[0].forcePromptLogin);
-    ASSERT_TRUE(eventually([] { return findButton(frontSheet(), "OK"); }));
-    clickButton(frontSheet(), "OK");
+    EXPECT_EQ(applicationsNeeded, 1);
     EXPECT_TRUE(manager.connections().isEmpty());
 
     QTest::keyClick(mode, Qt::Key_Left);

@@ -181,8 +181,12 @@ TEST_F(Switcher, AFailedConnectIsShownAndLeavesTheOldSession)
     QDialog *alert = waitForSheet();
     EXPECT_EQ(attempts.size(), 1);
     ASSERT_EQ(failures.size(), 1);
-    EXPECT_THAT(visibleTexts(alert), ElementsAre("Connection Failed", failures[0].error));
-    clickButton(alert, "OK");
+    EXPECT_THAT(visibleTexts(alert),
+                ElementsAre("Connection Failed", "Could not connect to “Down”.\n" + failures[0].error));
+    clickButton(alert, "Edit Connection…");
+    ASSERT_TRUE(eventually([alert] { return frontSheet() && frontSheet() != alert; }));
+    EXPECT_EQ(frontSheet()->findChild<QLineEdit *>("name")->text(), "Down");
+    clickButton(frontSheet(), "Cancel");
 
     EXPECT_EQ(rows(), before);
     EXPECT_TRUE(shownConnection().startsWith("Notes"));

@@ -9,6 +9,8 @@ void addCloudAccounts(Services &services, MainWindowController &window)
     auto *store = new CloudAccountStore(&services.owner);
     auto *actions = new CloudActions(*store, services.connections, &window.tabContents());
     window.sidebar().showCloudAccounts(*store, *actions);
-    services.settingsPanes.append(
-        { "Cloud Accounts", "cloud", [=] { return new CloudAccountsSettingsView(*store, *actions); } });
+    const QString pane = "Cloud Accounts";
+    services.settingsPanes.append({ pane, "cloud", [=] { return new CloudAccountsSettingsView(*store, *actions); } });
+    QObject::connect(actions, &CloudActions::applicationNeeded, &window,
+                     [=, &services] { services.showSettings(pane, "Client identifier:"); });
 }

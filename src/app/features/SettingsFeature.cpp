@@ -18,24 +18,28 @@
 
 namespace {
 
-/// The one settings window. It opens on the pane on which it was left.
+/// The one settings window.
 class SettingsPresenter final : public QObject {
 public:
     SettingsPresenter(const QList<SettingsPane> &panes, QWidget *owner) : QObject(owner), m_panes(panes), m_owner(owner)
     {
     }
 
-    void show(std::optional<int> pane)
+    /// By default the one on which it was left.
+    void show(const QString &pane = {}, const QString &control = {})
     {
         if (!m_window || m_window->isHidden()) {
             m_window = new SettingsWindow(m_panes, m_owner);
             connect(m_window, &SettingsWindow::paneChosen, this, [this](int index) { m_lastPane = index; });
         }
-        m_window->showPane(pane.value_or(m_lastPane.value_or(0)));
+        const auto named = std::ranges::find(m_panes, pane, &SettingsPane::title);
+        m_window->showPane(named == m_panes.end() ? m_lastPane.value_or(0) : int(named - m_panes.begin()));
         m_window->setWindowState(m_window->windowState() & ~Qt::WindowMinimized);
         m_window->show();
         m_window->raise();
         m_window->activateWindow();
+        if (!control.isEmpty())
+            m_window->showControl(control);
     }
 
     /// Finishes the edit that is under way, which may be that of an API key.
@@ -65,20 +69,21 @@ QWidget *makeIntegrationsPane()
 
 void addSettings(Services &services, MainWindowController &window)
 {
+    const QString aiPane = "AI";
     services.settingsPanes = {
         { "General", "gearshape", [] { return new GeneralSettingsView; } },
         { "Editor", "square.and.pencil", [] { return new EditorSettingsView; } },
-        { "AI", "sparkles", [] { return new AISettingsView(AIService::shared()); } },
+        { aiPane, "sparkles", [] { return new AISettingsView(AIService::shared()); } },
         { "Integrations", "puzzlepiece.extension", makeIntegrationsPane },
     };
     auto *presenter = new SettingsPresenter(services.settingsPanes, &window);
-    handleCommand(&window, Command::settings, [presenter, &window] {
-        constexpr int aiPane = 2;
+    handleCommand(&window, Command::settings, [=, &window] {
         const QWidget *assistant = window.rightColumn().content();
         const bool isFromAssistant = assistant && assistant->isAncestorOf(QApplication::focusWidget());
         closePopups();
-        presenter->show(isFromAssistant ? std::optional(aiPane) : std::nullopt);
+        presenter->show(isFromAssistant ? aiPane : QString());
     });
+    services.showSettings = std::bind_front(&SettingsPresenter::show, presenter);
     services.quitSteps.add(QuitSteps::Stage::endWork, "Saving the settings", std::chrono::seconds(5),
                            [presenter] { return presenter->closeAndFinishSaving(); });
 

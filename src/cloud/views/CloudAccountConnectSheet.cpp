@@ -85,7 +85,7 @@ CloudAccountConnectSheet::CloudAccountConnectSheet(const CloudProject &project, 
       m_handlers(std::move(handlers)),
       m_displayName(new QLineEdit),
       m_password(new QLineEdit),
-      m_remember(new QCheckBox("Save in Keychain")),
+      m_remember(new QCheckBox("Save in the key ring")),
       m_failure(new MessageLabel(Font::body(), Color::error)),
       m_status(new ElidedLabel)
 {

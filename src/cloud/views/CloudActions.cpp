@@ -3,6 +3,7 @@
 #include "cloud/CloudErrors.h"
 #include "cloud/CloudSecrets.h"
 #include "cloud/ProjectConnection.h"
+#include "cloud/SupabaseProvider.h"
 #include "cloud/views/CloudAccountConnectSheet.h"
 #include "connections/ConnectionManager.h"
 #include "model/NotificationNames.h"
@@ -74,7 +75,13 @@ QCoro::Task<> CloudActions::alertOnFailure(QString title, QCoro::Task<> work)
 
 // Accounts
 
-void CloudActions::startCloudLink(bool forcePromptLogin) { launch(link(forcePromptLogin)); }
+void CloudActions::startCloudLink(bool forcePromptLogin)
+{
+    if (SupabaseProvider::isSetUp())
+        launch(link(forcePromptLogin));
+    else
+        emit applicationNeeded();
+}
 
 QCoro::Task<> CloudActions::link(bool forcePromptLogin)
 {

@@ -12,6 +12,7 @@ struct CloudProjectLogin;
 /// What the user can do with cloud accounts and their projects, with the sheets, alerts and toasts that go with it.
 /// It answers `brindleStartCloudLink` and `brindleOpenCloudProject`.
 class CloudActions final : public QObject {
+    Q_OBJECT
 public:
     /// It lives as long as `view`, in which it shows its toasts, and over whose window its sheets.
     CloudActions(CloudAccountStore &store, ConnectionManager &connections, QWidget *view);
@@ -25,6 +26,10 @@ public:
     void forgetPassword(const CloudProject &project);
     /// Where no key ring is, it only takes the account off the list, after asking.
     void disconnectAccount(const QUuid &accountID);
+
+signals:
+    /// Nobody can sign in before the settings name an application.
+    void applicationNeeded();
 
 private:
     QWidget *windowInUse() const;

@@ -80,7 +80,8 @@ void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunStat
         m_countsText = cell.countsText();
 
     const auto error = shownError();
-    const CellResult *table = m_result && !error && !m_result->columns.isEmpty() ? &*m_result : nullptr;
+    // A run that was refused has changed nothing, so the rows of the one before stay.
+    const CellResult *table = m_result && !m_result->error && !m_result->columns.isEmpty() ? &*m_result : nullptr;
     const bool isNewTable = isNewResult || bool(table) != bool(m_grid);
     if (isNewTable)
         showRows(table, cell.source);
@@ -124,7 +125,7 @@ void NotebookQueryCellView::updateStatusLabel()
     QStringList parts;
     if (!m_run.delay.isEmpty()) {
         parts << m_run.delay;
-    } else if (m_result && !m_run.refusal) {
+    } else if (m_result && !(m_run.refusal && m_result->error)) {
         if (m_run.executionOrder > 0)
             parts << '#' + QString::number(m_run.executionOrder);
         if (!m_runName.isEmpty())

@@ -43,11 +43,16 @@ static StillSo whileAlive(QWidget *view, StillSo isStillSo)
     return [isOfNone = !view, alive = QPointer(view), isStillSo] { return (isOfNone || alive) && isStillSo(); };
 }
 
-void showAlert(QWidget *view, const QString &title, const QString &explanation, StillSo isStillSo)
+Sheet *makeAlert(QWidget *view, const QString &title, const QString &explanation, StillSo isStillSo)
 {
     Sheet *sheet = Sheet::notice(warningSymbol, title, errorExcerpt(explanation), windowOf(view));
     sheet->goUnless(whileAlive(view, isStillSo));
-    sheet->open();
+    return sheet;
+}
+
+void showAlert(QWidget *view, const QString &title, const QString &explanation, StillSo isStillSo)
+{
+    makeAlert(view, title, explanation, isStillSo)->open();
 }
 
 void showUnaskedAlert(QWidget *view, const QString &title, const QString &explanation)

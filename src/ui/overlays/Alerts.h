@@ -15,6 +15,8 @@ QFuture<int> openAndAwait(QFileDialog *panel);
 
 /// A message with "OK", over the window of `view`.
 void showAlert(QWidget *view, const QString &title, const QString &explanation, StillSo isStillSo = alwaysSo);
+/// The same, still to be opened, for one that has further buttons.
+Sheet *makeAlert(QWidget *view, const QString &title, const QString &explanation, StillSo isStillSo);
 /// For a message that nothing the user has just done need have caused: it disturbs nobody who types.
 void showUnaskedAlert(QWidget *view, const QString &title, const QString &explanation);
 

@@ -38,7 +38,7 @@ TEST_F(BringToLocal, AsksAProductionSourceNothingBeforeOneApprovalThatCoversPlan
     openSheet();
     EXPECT_THAT(approvalRequests, ElementsAre("Brindle needs approval to plan a Local Snapshot from Shop."));
     EXPECT_EQ(inShop(activity), before);
-    EXPECT_EQ(model().errorMessage(), std::nullopt);
+    EXPECT_TRUE(shownText().contains("“Confirm It Is You” was cancelled.")) << shownText();
     savePictures(&window, "bring-refused");
 
     letOwnerAnswer(true);

@@ -94,7 +94,7 @@ QCoro::Task<> LocalSnapshotViewModel::requestProductionApproval(QString reason)
     if (!needsApproval())
         co_return;
     if (!co_await awaitFor(this, authenticateDeviceOwner("Brindle needs approval to " + reason + '.')))
-        throw UserCancelled();
+        throw Error("“Confirm It Is You” was cancelled. Without it, nothing is read from a production database.");
     m_approvalEnd = QDateTime::currentDateTimeUtc().addSecs(approvalSeconds);
 }
 
