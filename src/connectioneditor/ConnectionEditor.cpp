@@ -217,7 +217,7 @@ QCoro::Task<> ConnectionEditor::save(AfterSaving next, Secrets secrets)
     }
     if (isSecretRefused) {
         failure = co_await awaitFor(this, hasKeyRing())
-            ? "Could not save credentials to Keychain. Unlock your keychain and try again."
+            ? "Could not save the password in the key ring. Unlock the key ring and try again."
             : "This desktop has no key ring, so the password cannot be saved. Without it you are asked each time you "
               "connect.";
     }

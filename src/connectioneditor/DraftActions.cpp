@@ -41,7 +41,7 @@ QCoro::Task<> makeRoomForSSHPassword(QString account)
     co_await asTask(keychainDelete(account));
     if (co_await asTask(keychainContains(account))) {
         throw Error("Could not remove the SSH secret that was saved earlier; it would be sent as the password. "
-                    "Unlock your keychain and try again.");
+                    "Unlock the key ring and try again.");
     }
 }
 

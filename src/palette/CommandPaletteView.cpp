@@ -4,6 +4,7 @@
 #include "platform/waiting/Await.h"
 #include "ui/look/BNThemedView.h"
 #include "ui/Commands.h"
+#include "ui/DigitKeys.h"
 #include "ui/Labels.h"
 #include "ui/Layouts.h"
 #include "ui/accessibility/AccessibleContent.h"
@@ -28,10 +29,8 @@ constexpr QSize panelSize { 600, 448 };
 /// Nothing for another key than Ctrl with a digit from 1 to 9.
 std::optional<int> positionNamedBy(const QKeyEvent &key)
 {
-    const int position = key.key() - Qt::Key_1;
-    if (key.modifiers() & Qt::ControlModifier && position >= 0 && position < CommandPaletteList::numberedRows)
-        return position;
-    return std::nullopt;
+    const std::optional<int> digit = key.modifiers() & Qt::ControlModifier ? digitOf(key) : std::nullopt;
+    return digit ? std::optional(*digit - 1) : std::nullopt;
 }
 
 QWidget *makeFooter()

@@ -158,12 +158,13 @@ auto visitKeyRing(std::optional<QString> account, Work work, OnFailure onFailure
 
 KeychainError KeychainError::saveFailed(int status, const QString &reason)
 {
-    return KeychainError(QString("Keychain save failed with status: %1 (%2)").arg(QString::number(status), reason));
+    return KeychainError(
+        QString("Could not save in the key ring: %2 (status %1)").arg(QString::number(status), reason));
 }
 
 KeychainError KeychainError::deleteFailed(const QString &reason)
 {
-    return KeychainError("Could not delete from the Keychain: " + reason);
+    return KeychainError("Could not delete from the key ring: " + reason);
 }
 
 KeychainError KeychainError::noAnswer()

@@ -1,20 +1,28 @@
 #include "settings/EditorSettingsView.h"
 
+#include "editor/text/QueryTextView.h"
 #include "model/UserSettings.h"
 #include "settings/form/SettingControls.h"
 
 using namespace UserSettings;
 
+/// An editor as the settings make it.
 static QWidget *makePreview()
 {
-    auto *preview = new Label("SELECT u.name, u.email\n"
-                              "FROM users u\n"
-                              "WHERE u.active = TRUE\n"
-                              "ORDER BY u.created_at DESC\n"
-                              "LIMIT 100;");
-    preview->setMinimumWidth(1);
-    followSetting(editorFontSize, preview,
-                  [preview](int size) { preview->setFont(DesignTokens::Font::monospaced(size)); });
+    auto *preview = new QueryTextView(EditorLanguage::sql);
+    preview->setPlainText("SELECT u.name, u.email\n"
+                          "FROM users u\n"
+                          "WHERE u.active = TRUE\n"
+                          "ORDER BY u.created_at DESC\n"
+                          "LIMIT 100;");
+    preview->setAccessibleName("Preview");
+    preview->setReadOnly(true);
+    preview->setFocusPolicy(Qt::NoFocus);
+    preview->setVerticalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    followSetting(editorFontSize, preview, [preview](int size) {
+        const QFontMetrics font(DesignTokens::Font::monospaced(size));
+        preview->setFixedHeight(preview->blockCount() * font.lineSpacing() + 2 * DesignTokens::Metric::gap);
+    });
     return preview;
 }
 

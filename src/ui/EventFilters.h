@@ -13,6 +13,8 @@ enum class EventFilter {
     cause,
     /// Puts a sheet aside that has opened under the user's hands, so that the key goes where it was meant.
     lateSheet,
+    /// Lets Ctrl+1 be what it is on every keyboard, before anybody looks for a command.
+    digitKey,
     /// Takes the click that was meant for the connection before.
     switchGuard,
     /// Closes the list at a turn of the wheel, wherever that goes then.

@@ -82,6 +82,12 @@ TEST_F(Keyboard, SearchesTheRowsThatAClickInTheSidebarHasShown)
     EXPECT_EQ(qobject_cast<QLineEdit *>(QApplication::focusWidget())->text(), "fig");
     press("Ctrl+F");
     EXPECT_TRUE(grid()->hasFocus());
+
+    choose(openMenu("fruit"), "Edit Data");
+    EXPECT_EQ(cell(2, 1), "plum");
+    press("Ctrl+F");
+    type("lime");
+    EXPECT_TRUE(shows("1 of 1"));
 }
 
 TEST_F(Keyboard, AsksBeforeAPasteThatWouldHoldUpTheWindow)

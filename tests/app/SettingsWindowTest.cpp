@@ -10,6 +10,7 @@
 #include <QAbstractButton>
 #include <QApplication>
 #include <QLineEdit>
+#include <QWindow>
 
 namespace {
 
@@ -41,6 +42,7 @@ TEST_F(SettingsInTheProgram, OpenOnceWorkByKeyboardAndChangeTheWindowBehindThem)
     EXPECT_TRUE(QApplication::activePopupWidget());
     const QPointer<QWidget> settingsWindow = openSettings();
     EXPECT_FALSE(QApplication::activePopupWidget());
+    EXPECT_FALSE(settingsWindow->windowHandle()->transientParent()) << "it would lie above what the other window asks";
     activate();
     EXPECT_EQ(openSettings(), settingsWindow);
 

@@ -57,7 +57,7 @@ TEST_F(AgentSessions, EachFaultOfACallHasItsCodeAndText)
         { "get_active_connection", "{}", noConnection },
         { "connect_connection", "{}", invalidID },
         { "connect_connection", R"({"connection_id":"ID","password":"p"})",
-          "-32602: Only connection_id is accepted; credentials stay in Brindle Keychain." },
+          "-32602: Only connection_id is accepted; credentials stay in the key ring." },
         { "disconnect_connection", R"({"connection_id":"00000000-0000-0000-0000-000000000001"})",
           "-32007: Saved connection not found." },
         { "get_schema", R"({"connection_id":"{ID}"})", invalidID },

@@ -198,7 +198,7 @@ TEST_F(ConnectionEditorTest, ALockedKeyRingSavesNothingUntilTheUserDoesWithoutTh
 {
     openFilledWith(PostgreSQLServer::createDatabase());
     KeyRing::lock();
-    EXPECT_EQ(resultOf("Connect"), "Could not save credentials to Keychain. Unlock your keychain and try again.");
+    EXPECT_EQ(resultOf("Connect"), "Could not save the password in the key ring. Unlock the key ring and try again.");
     EXPECT_TRUE(manager.connections().isEmpty());
     savePictures(&window, "connection-editor-locked");
 
@@ -298,7 +298,7 @@ TEST_F(ConnectionEditorTest, APassphraseInALockedKeyRingNeverPassesForTheSSHPass
     choose("sshAuthentication", "Password");
     EXPECT_TRUE(resultOf("Save").startsWith("Could not remove the SSH secret"));
     type("sshPassword", SSHServer::password);
-    EXPECT_TRUE(resultOf("Save").startsWith("Could not save credentials"));
+    EXPECT_TRUE(resultOf("Save").startsWith("Could not save the password"));
     EXPECT_TRUE(resultOf("Save Without Password").startsWith("Could not remove the SSH secret"));
     EXPECT_THAT(manager.connections(), ElementsAre(connection));
 

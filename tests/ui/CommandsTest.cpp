@@ -2,8 +2,10 @@
 #include "support/Widgets.h"
 #include "ui/Commands.h"
 
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPlainTextEdit>
+#include <QWindow>
 
 namespace {
 
@@ -21,6 +23,22 @@ TEST(Commands, NoTwoShareAKey)
     EXPECT_EQ(shortcutText(Command::settings), "Ctrl+,");
     EXPECT_EQ(withShortcut("Run", Command::executeQuery), "Run (Ctrl+Return)");
     EXPECT_EQ(withShortcut("Stop", Command::stopQuery), "Stop");
+}
+
+TEST(Commands, TheDigitsRowIsThatOnEveryKeyboard)
+{
+    QWidget window;
+    showAndActivate(&window);
+    const auto tabKeysAfter = [&window](int key, quint32 scanCode) {
+        QKeyEvent event(QEvent::ShortcutOverride, key, Qt::ControlModifier, scanCode, 0, 0);
+        QCoreApplication::sendEvent(window.windowHandle(), &event);
+        return QKeySequence::listToString(commandAction(Command::tab2)->shortcuts());
+    };
+    const QString eacute = QKeySequence(Qt::CTRL | Qt::Key_Eacute).toString();
+    EXPECT_EQ(tabKeysAfter(Qt::Key_Eacute, 11), "Ctrl+2; " + eacute) << "on a French one";
+    EXPECT_EQ(tabKeysAfter(Qt::Key_2, 11), "Ctrl+2");
+    EXPECT_EQ(tabKeysAfter(Qt::Key_Eacute, 47), "Ctrl+2");
+    EXPECT_EQ(shortcutText(Command::tab2), "Ctrl+2");
 }
 
 TEST(Commands, GoToTheFocusThenItsParentsThenTheFallbacks)

@@ -142,7 +142,7 @@ static void requireKnownArguments(const MCPToolRequest &request)
             continue;
         if (known == QStringList("connection_id")) {
             throw ToolError(MCPError::invalidArguments,
-                            "Only connection_id is accepted; credentials stay in Brindle Keychain.");
+                            "Only connection_id is accepted; credentials stay in the key ring.");
         }
         throw ToolError(MCPError::invalidArguments,
                         "Unknown argument: " + name + ". " + request.tool + " takes "

@@ -66,6 +66,18 @@ void drawColumn(QPainter &painter, const QRect &room, const QString &text)
                    Qt::ElideRight);
 }
 
+/// The target's column gives way first, and then the key's own: the table is what the user looks for.
+void drawForeignKey(QPainter &painter, const QRect &room, const QString &text)
+{
+    const QFontMetrics metrics = painter.fontMetrics();
+    const qsizetype sourceEnd = text.indexOf(foreignKeyArrow);
+    const QString target = text.mid(sourceEnd);
+    const int tableWidth = metrics.horizontalAdvance(target.left(target.lastIndexOf('.')) + "…");
+    const int sourceWidth = std::max(room.width() / 4, room.width() - tableWidth);
+    drawElided(painter, room, metrics.elidedText(text.left(sourceEnd), Qt::ElideMiddle, sourceWidth) + target,
+               Qt::ElideRight);
+}
+
 void drawItem(QPainter &painter, QRect room, const SidebarItem &item)
 {
     if (item.mark) {
@@ -118,6 +130,8 @@ void SidebarRowDelegate::paint(QPainter *painter, const QStyleOptionViewItem &op
     painter->setPen(style.isCode ? Color::secondaryLabel : Color::label);
     if (node.kind() == SidebarNode::Kind::column || node.kind() == SidebarNode::Kind::primaryKeyColumn)
         return drawColumn(*painter, text, node.name());
+    if (node.kind() == SidebarNode::Kind::foreignKey)
+        return drawForeignKey(*painter, text, node.name());
     const bool isProse
         = node.kind() == SidebarNode::Kind::savedQuery || node.kind() == SidebarNode::Kind::savedQueryFolder;
     drawElided(*painter, text, node.name(), isProse ? Qt::ElideRight : Qt::ElideMiddle);

@@ -40,8 +40,9 @@ auto makeIndex(const IndexInfo &index)
 
 auto makeForeignKey(const ForeignKeyInfo &key, const QString &ownSchema)
 {
-    return std::make_shared<SidebarNode>(
-        Kind::foreignKey, key.sourceColumn % u" → " % key.shownTarget(ownSchema) % u'.' % key.referencedColumn);
+    return std::make_shared<SidebarNode>(Kind::foreignKey,
+                                         key.sourceColumn % foreignKeyArrow % key.shownTarget(ownSchema) % u'.'
+                                             % key.referencedColumn);
 }
 
 List makeTableChildren(const TableInfo &table)

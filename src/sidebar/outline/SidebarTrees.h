@@ -5,6 +5,7 @@
 
 /// Stands between name and type in the text of a column's row.
 inline constexpr QStringView columnTypeSeparator = u" — ";
+inline constexpr QStringView foreignKeyArrow = u" → ";
 
 /// One row for each schema; the only schema of an SQL database shows its folders at the top instead.
 SidebarNode::List makeSchemaTree(const QList<SchemaEntry> &schemas, DatabaseType type);

@@ -5,6 +5,7 @@
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/text/CountText.h"
+#include "tablemode/FindBarView.h"
 #include "tablemode/browser/BrowsedRows.h"
 #include "tablemode/browser/CommitOutcomeSheet.h"
 #include "tablemode/browser/DataEditorBar.h"
@@ -86,6 +87,7 @@ QWidget *TableDataTab::makeRowsPage()
 
     auto *page = new QWidget;
     auto *column = flushColumn(page);
+    column->addWidget(new FindBarView(m_grid, page));
     column->addWidget(m_grid, 1);
     column->addWidget(m_bar);
     return page;

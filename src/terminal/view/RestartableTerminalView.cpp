@@ -2,6 +2,7 @@
 
 #include "terminal/emulator/TerminalEmulator.h"
 #include "ui/Commands.h"
+#include "ui/DigitKeys.h"
 #include "ui/look/Symbols.h"
 
 #include <QApplication>
@@ -51,7 +52,7 @@ bool RestartableTerminalView::claimsKey(const QKeyEvent &key) const
         return true;
     if (key.key() == Qt::Key_Return)
         return m_enterTriggersRestart;
-    return QChar::isLetter(key.key()) && !key.modifiers().testFlag(Qt::ShiftModifier);
+    return QChar::isLetter(key.key()) && !digitOf(key) && !key.modifiers().testFlag(Qt::ShiftModifier);
 }
 
 bool RestartableTerminalView::runOwnKey(QKeyCombination key)

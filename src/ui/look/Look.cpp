@@ -2,10 +2,12 @@
 
 #include "ui/LinePaste.h"
 #include "ui/ListKeys.h"
+#include "ui/DigitKeys.h"
 #include "ui/UserInput.h"
 #include "ui/look/Symbols.h"
 #include "ui/accessibility/AccessibleContent.h"
 #include "ui/controls/SecondClick.h"
+#include "ui/overlays/KeyboardKeeper.h"
 #include "ui/overlays/MenuKey.h"
 
 #include <QApplication>
@@ -43,7 +45,9 @@ void Look::apply(Appearance appearance)
         nameControlsForReaders();
         endHeldKeysWithTheirControl();
         noteUserInput();
+        letDigitKeysRunCommands();
         endDoubleClicksWithTheirPopup();
+        keepKeyboardInDialogs();
     }
     qApp->setPalette(qApp->style()->standardPalette());
     for (QWidget *window : qApp->topLevelWidgets())
