@@ -127,7 +127,7 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
           "from package import Dated, Page\n"
           "class Records(HistoricalRecords): pass\n"
           "class Kept(Model):\n log = Records(inherit=True)\n class Meta: abstract = True\n"
-          "class Word(Kept):\n texts = TranslatedFields(text=models.TextField())\n"
+          "@settings.add()\nclass Word(Kept):\n texts = TranslatedFields(text=models.TextField())\n"
           "class Home(Page): pass\n"
           "class Person(Dated):\n boss = models.ForeignKey(settings.AUTH_USER_MODEL)\n age = models.IntegerField()" },
         { "venv/lib/other/models.py", "class Other(models.Model): pass" },
@@ -136,7 +136,7 @@ TEST(DjangoSchemaParser, LeavesOpenWhatInstalledPackagesAdd)
         sqlite,
         "CREATE TABLE app_home (page_ptr_id integer); CREATE TABLE app_word (id integer PRIMARY KEY NOT NULL);"
         "CREATE TABLE app_synced (id integer); CREATE TABLE app_historicalword (id integer); CREATE TABLE "
-        "app_word_translation (id integer);"
+        "app_word_translation (id integer); CREATE TABLE app_word_store (id integer);"
         "CREATE TABLE app_person (id integer, dated text, boss_id integer NOT NULL REFERENCES app_person);"
         "CREATE TABLE maps_place (id integer PRIMARY KEY NOT NULL, spot text);"
         "CREATE INDEX boss ON app_person (boss_id)");

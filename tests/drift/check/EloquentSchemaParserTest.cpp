@@ -205,6 +205,12 @@ TEST(Eloquent, KnowsInPartWhatItDoesNotUnderstand)
         { "foreach ($all as $each) Schema::table($each, fn ($t) => $t->softDeletes());",
           "a(id bigint, x text)",
           { { "a", "the name $each" } } },
+        { onTable("$t->index('x', 'by_x');") + "Schema::table($p . 'b', fn ($t) => $t->dropIndex('by_x'));",
+          "a(id bigint, x text)",
+          { { "a", "the name $p . 'b'" } } },
+        { "Schema::whenTableDoesntHaveIndex('a', 'by_x', fn ($t) => $t->index('x', 'by_x'));",
+          "a(id bigint, x text)",
+          { { "a", "the condition whenTableDoesntHaveIndex" } } },
         { "Schema::rename($from, 'b');",
           "a(id bigint, x text)",
           { { "a", "the name $from" }, { "b", "the name $from" } },
@@ -322,6 +328,25 @@ TEST(Eloquent, SaysWhichPackagesMayHaveMadeATable)
               "the migrations of laravel/passport, which are not read");
     EXPECT_EQ(schema.partlyKnownTables.value("carts"), "the migrations of shop/cart, which are not read");
     EXPECT_FALSE(schema.partlyKnownTables.contains("a") || schema.partlyKnownTables.contains("others"));
+}
+
+TEST(Eloquent, FindsTheMigrationsOfTheProjectsOwnPackages)
+{
+    const ORMSchemaInfo schema = parseProject(
+        "Eloquent",
+        { projectFolder({
+            { "database/migrations/1_a.php", "<?php Schema::create('a', fn ($t) => $t->id());" },
+            { "database/migrations/3_a.php", "<?php Schema::table('b', fn ($t) => $t->dropColumn('x'));" },
+            { "database/migrations/tenant/1_c.php", "<?php Schema::create('c', fn ($t) => $t->id());" },
+            { "packages/b/src/Providers/ShopServiceProvider.php",
+              "<?php class P { function boot() { $this->loadMigrationsFrom(__DIR__.'/../Database/Migrations'); } }" },
+            { "packages/b/src/Database/Migrations/2_b.php",
+              "<?php Schema::create('b', function ($t) { $t->id(); $t->text('x'); $t->text('y'); });" },
+            { "packages/b/tests/Database/Migrations/2_d.php", "<?php Schema::create('d', fn ($t) => $t->id());" },
+        }) });
+    EXPECT_EQ(outline(schema.tables), "a(id bigint) b(id bigint, y text)");
+    EXPECT_EQ(schema.partlyKnownTables,
+              (QMap<QString, QString> { { "c", "the migrations of database/migrations/tenant, which are not read" } }));
 }
 
 TEST(Eloquent, RefusesABrokenProject)

@@ -75,6 +75,8 @@ TEST(TypeORM, FindsEntitiesAndTheirBaseClassesAmongOtherFiles)
         { "user.d.ts", user },
         { "node_modules/user.ts", user },
         { "dist/user.js", user },
+        { "user.spec.ts", user },
+        { "e2e/user.ts", user },
         { ".cache/user.ts", user },
     });
     EXPECT_EQ(outline(parseProject("TypeORM", { root }).tables), "post(kept varchar, replaced integer)");
@@ -103,6 +105,7 @@ TEST(TypeORM, KnowsInPartWhatItDoesNotUnderstand)
         { post("", "{ database: 'other' }"), "", "the arguments of @Entity in post.ts" },
         { post("", "{ schema: tenant }"), "", "the arguments of @Entity in post.ts" },
         { post("", "Tables.post"), "", "the arguments of @Entity in post.ts" },
+        { "@ShopEntity() class Post { @Column() x: string }", "", "@ShopEntity" },
     };
     for (const auto &[entities, tables, reason] : cases) {
         const ORMSchemaInfo schema = parseWith(entities);

@@ -225,6 +225,8 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
         const QString name = stringValue(read.options.value("db_table")).value_or("");
         read.tableName = name.section(R"(".")", -1).remove('"');
     }
+    if (source.hasDecorator)
+        m_decoratedPrefixes << read.appLabel + '_' + read.name + '_';
     if (!isModel && read.kind != Kind::abstract) {
         m_doubtfulTables << read.tableName;
         return std::nullopt;

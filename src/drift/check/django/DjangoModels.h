@@ -30,6 +30,8 @@ public:
     const QList<const DjangoModel *> &all() const { return m_all; }
     /// The tables of classes that may be models or not: all their bases come from installed packages.
     const QSet<QString> &doubtfulTables() const { return m_doubtfulTables; }
+    /// How the tables are named that a decorator may keep beside those of its class: "shop_order_".
+    const QStringList &decoratedPrefixes() const { return m_decoratedPrefixes; }
 
     DjangoTarget target(const DjangoModel &owner, const DjangoField &field);
     /// A name that Django makes up, cut to what the server takes.
@@ -70,6 +72,7 @@ private:
     QList<const DjangoModel *> m_all;
     QMultiHash<QString, const DjangoModel *> m_byName;
     QSet<QString> m_doubtfulTables;
+    QStringList m_decoratedPrefixes;
     std::optional<DjangoTarget> m_user;
     int m_openClasses = 0;
 };

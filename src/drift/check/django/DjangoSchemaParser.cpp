@@ -90,10 +90,12 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
     }
     if (!unnamed.isEmpty())
         schema.notes << "Not compared, " + computed;
-    schema.owns = [labels, foreignTables](const QString &name) {
-        const auto isOfApp
-            = [&name](const QString &label) { return name.startsWith(label + '_', Qt::CaseInsensitive); };
-        return !foreignTables.contains(name) && std::ranges::any_of(labels, isOfApp);
+    for (QString &label : labels)
+        label += '_';
+    schema.owns = [labels, foreignTables, foreignPrefixes = models.decoratedPrefixes()](const QString &name) {
+        const auto begins = [&name](const QString &prefix) { return name.startsWith(prefix, Qt::CaseInsensitive); };
+        return std::ranges::any_of(labels, begins) && !foreignTables.contains(name)
+            && std::ranges::none_of(foreignPrefixes, begins);
     };
     return schema;
 }

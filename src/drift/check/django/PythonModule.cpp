@@ -163,11 +163,15 @@ PythonModule::PythonModule(SourceCode source) : code(std::move(source))
         if (line[0].is(u"import") || line[0].is(u"from"))
             readImport(*this, line);
     }
-    visitStatements({ lines.constData(), size_t(lines.size()) }, [this](SourceTokens line, Lines below) {
-        if (startsWith(line, { u"class", u"" }))
+    bool isDecorated = false;
+    visitStatements({ lines.constData(), size_t(lines.size()) }, [&](SourceTokens line, Lines below) {
+        if (startsWith(line, { u"class", u"" })) {
             classes.push_back(readClass(*this, line, below));
-        else if (const auto assignment = readAssignment(line))
+            classes.back().hasDecorator = isDecorated;
+        } else if (const auto assignment = readAssignment(line)) {
             constants.insert(assignment->first, assignment->second);
+        }
+        isDecorated = line[0].is(u"@");
     });
     for (const PythonClass &each : classes)
         classesByName.insert(each.name, &each);

@@ -25,6 +25,7 @@ struct PythonClass {
 
     const PythonModule *module = nullptr;
     QString name;
+    bool hasDecorator = false;
     QList<SourceTokens> bases;
     /// Those that stand right in its body, in their order.
     QList<std::pair<QString, SourceTokens>> assignments;

@@ -88,12 +88,15 @@ void Blueprint::forgetWhatMayChange(const CallChain &chain)
 
 void Blueprint::forgetWhatMayChange(QStringView code)
 {
-    static const QStringList changes { "drop", "remove", "rename", "change", "modify", "alter" };
-    TableInfo *table = m_schema.table(m_tableName);
-    if (table && std::ranges::any_of(changes, [code](const QString &change) {
-            return code.contains(change, Qt::CaseInsensitive);
-        }))
+    if (TableInfo *table = m_schema.table(m_tableName); table && mayChange(code))
         *table = { .name = table->name, .schema = table->schema };
+}
+
+bool Blueprint::mayChange(QStringView code)
+{
+    static const QStringList changes { "drop", "remove", "rename", "change", "modify", "alter" };
+    return std::ranges::any_of(changes,
+                               [code](const QString &change) { return code.contains(change, Qt::CaseInsensitive); });
 }
 
 bool Blueprint::applyToIndexes(const CallChain &chain)

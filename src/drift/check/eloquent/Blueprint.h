@@ -17,6 +17,8 @@ public:
     void forgetWhatMayChange(const CallChain &chain);
     /// Of code that got hold of the table.
     void forgetWhatMayChange(QStringView code);
+    /// Whether it sounds as if it took something away or altered it.
+    static bool mayChange(QStringView code);
 
     const QString &tableName() const { return m_tableName; }
 

@@ -14,16 +14,34 @@
 
 namespace {
 
-QStringList migrationFiles(const QString &folder)
+/// Those of the project's own packages, whose providers say `loadMigrationsFrom(__DIR__ . '/../migrations')`.
+QStringList packageFolders(const QString &root, const std::stop_token &stop)
+{
+    static const QRegularExpression load(R"re(\bloadMigrationsFrom\(\s*__DIR__\s*\.\s*['"]([^'"]+)['"]\s*\))re");
+    const auto isProvider = [](const QString &path) { return path.endsWith(u"Provider.php"); };
+    QStringList folders;
+    for (const QString &path : findSourceFiles(root, { "vendor", "node_modules", "tests" }, isProvider, stop)) {
+        const QString text = readProjectFile(path).value_or("");
+        for (const QRegularExpressionMatch &match : load.globalMatch(text))
+            folders << QDir::cleanPath(QFileInfo(path).path() + match.captured(1));
+    }
+    return folders;
+}
+
+/// The paths by the names, whose order holds across all folders.
+QMap<QString, QString> migrationFiles(const QString &folder, const QStringList &furtherFolders)
 {
     const QFileInfo info(folder);
     if (!info.exists())
         throw ORMSchemaParserError::fileNotFound(folder);
     if (!info.isDir() || !info.isReadable())
         throw ORMSchemaParserError::parseError("Cannot list " + folder);
-    QStringList names = QDir(folder).entryList({ "*.php" }, QDir::Files | QDir::CaseSensitive, QDir::NoSort);
-    names.sort();
-    return names;
+    QMap<QString, QString> paths;
+    for (const QString &each : QStringList { folder } + furtherFolders) {
+        for (const QString &name : QDir(each).entryList({ "*.php" }, QDir::Files | QDir::CaseSensitive, QDir::NoSort))
+            paths.insert(name, each + '/' + name);
+    }
+    return paths;
 }
 
 bool isBeforeLaravel11(const QString &root)
@@ -80,26 +98,27 @@ QStringList squashedTables(const QString &root)
 
 ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
 {
-    const QString folder = QDir(project.root).filePath("database/migrations");
+    const QString root = QDir::cleanPath(project.root), folder = root + "/database/migrations";
     eloquent::SchemaDraft schema { .dialect = project.databaseType,
                                    .isBeforeLaravel11 = isBeforeLaravel11(project.root),
                                    .configFolder = QDir(project.root).filePath("config") };
     const QString prefix = tablePrefix(project);
     for (const QString &name : squashedTables(project.root))
         schema.disown(name.startsWith(prefix) ? name.sliced(prefix.size()) : name);
-    for (const QString &name : migrationFiles(folder)) {
+    const QMap<QString, QString> files = migrationFiles(folder, packageFolders(root, stop));
+    for (const auto &[name, path] : files.asKeyValueRange()) {
         throwIfStopped(stop);
         schema.mayPredateLaravel11 = name.startsWith(u"20") && name < QString("2024_03");
         try {
-            applyMigration(SourceCode::read(folder + '/' + name, SourceLanguage::php), schema);
+            applyMigration(SourceCode::read(path, SourceLanguage::php), schema);
         } catch (const eloquent::Unknowable &reason) {
             schema.doubtAll(errorMessage(reason) + " in " + name);
         }
     }
 
-    for (const auto &[name, package] : eloquent::packageTables(project.root, stop).asKeyValueRange()) {
+    for (const auto &[name, owner] : eloquent::tablesOfOthers(root, files.values(), stop).asKeyValueRange()) {
         if (!schema.table(name))
-            schema.concede(name, "the migrations of " + package + ", which are not read");
+            schema.concede(name, "the migrations of " + owner + ", which are not read");
     }
     schema.addPrefix(prefix);
 

@@ -7,6 +7,15 @@ namespace eloquent {
 
 namespace {
 
+void addStrings(SourceTokens tokens, QStringList &strings)
+{
+    for (const SourceToken &token : tokens) {
+        if (token.kind == SourceToken::Kind::string)
+            strings << token.value;
+        addStrings(token.children, strings);
+    }
+}
+
 class Replay final : ProgramRun {
 public:
     Replay(const SourceCode &file, SchemaDraft &schema) : ProgramRun(file, schema)
@@ -93,17 +102,8 @@ private:
 
     bool runSchemaCall(const MethodCall &call)
     {
-        static const QStringList changes {
-            "create",
-            "table",
-            "drop",
-            "rename",
-            "dropcolumns",
-            "dropifexists",
-            "whentablehascolumn",
-            "whentabledoesnthavecolumn",
-        };
-        if (!changes.contains(call.name))
+        static const QStringList changes { "create", "table", "drop", "rename", "dropcolumns", "dropifexists" };
+        if (!changes.contains(call.name) && !call.name.startsWith(u"whentable"))
             return false;
         const SourceTokens first = call.arguments.at(0, call.name == u"rename" ? u"from" : u"table");
         const auto name = m_evaluator.text(first);
@@ -112,7 +112,7 @@ private:
         else if (call.name == u"create")
             runBlueprint(*name, true, call.arguments.at(1, u"callback"));
         else if (call.name.startsWith(u"when"))
-            runWhenColumn(*name, call);
+            runWhenTable(*name, call);
         else if (call.name == u"table")
             runBlueprint(*name, false, call.arguments.at(1, u"callback"));
         else if (call.name == u"rename")
@@ -146,8 +146,21 @@ private:
             else if (closure && std::ranges::all_of(splitAt(closure->body, u";"), isRename))
                 m_schema.unknownRename = cause;
             else
-                m_schema.concedeAll(cause);
+                changeAnyTable(cause, closure ? closure->body : call.arguments.at(1, u"columns"));
         }
+    }
+
+    /// Whichever it is may have more now, and lack what the code drops or alters.
+    void changeAnyTable(const QString &cause, SourceTokens code)
+    {
+        m_schema.concedeAll(cause);
+        QStringList names;
+        for (const SourceTokens statement : splitAt(code, u";")) {
+            if (statement.size() == 1 || Blueprint::mayChange(sourceText(statement)))
+                addStrings(statement, names);
+        }
+        for (auto &[name, table] : m_schema.tables)
+            m_schema.forget(table, names);
     }
 
     void rename(const QString &name, SourceTokens target)
@@ -174,10 +187,12 @@ private:
         }
     }
 
-    void runWhenColumn(const QString &name, const MethodCall &call)
+    void runWhenTable(const QString &name, const MethodCall &call)
     {
         const TableInfo *table = m_schema.table(name);
-        const auto column = m_evaluator.text(call.arguments.at(1, u"column"));
+        // Others ask for an index.
+        const auto column
+            = call.name.endsWith(u"column") ? m_evaluator.text(call.arguments.at(1, u"column")) : std::nullopt;
         const bool hasColumn = table && column && table->column(*column);
         const bool isKnown = column && (hasColumn || !m_schema.partlyKnownTables.contains(name));
         if (isKnown && hasColumn != (call.name == u"whentablehascolumn"))
@@ -186,7 +201,7 @@ private:
             runBlueprint(name, false, call.arguments.at(2, u"callback"));
             return Flow::on;
         };
-        runOneOf({ way }, !isKnown, "the condition " + call.text.toString());
+        runOneOf({ way }, !isKnown, "the condition " + call.text.first(call.name.size()).toString());
     }
 
     void runBlueprint(const QString &name, bool isNew, SourceTokens callback)

@@ -5,7 +5,7 @@
 #include "platform/json/Json.h"
 #include "platform/Log.h"
 
-#include <QFileInfo>
+#include <QDir>
 #include <QRegularExpression>
 
 namespace eloquent {
@@ -23,16 +23,18 @@ static QStringList tablesOfLaravels(const QString &package)
     return tables.value(package);
 }
 
-static QStringList tablesMadeIn(const QString &folder, const std::stop_token &stop)
+/// Each with its migration.
+static QHash<QString, QString> tablesMadeIn(const QString &folder, const std::stop_token &stop)
 {
     static const QRegularExpression creation(R"(\bcreate\(\s*['"](\w+)['"])");
-    const auto isMigration
-        = [](const QString &path) { return path.endsWith(u".php") && path.contains(u"/migrations/"); };
-    QStringList tables;
-    for (const QString &path : findSourceFiles(folder, { "tests", "node_modules" }, isMigration, stop)) {
+    const auto isMigration = [](const QString &path) {
+        return path.endsWith(u".php") && path.contains(u"/migrations/", Qt::CaseInsensitive);
+    };
+    QHash<QString, QString> tables;
+    for (const QString &path : findSourceFiles(folder, { "tests", "node_modules", "vendor" }, isMigration, stop)) {
         const QString text = QString::fromUtf8(readProjectFile(path).value_or(""));
         for (const QRegularExpressionMatch &match : creation.globalMatch(text))
-            tables << match.captured(1);
+            tables.insert(match.captured(1), path);
     }
     return tables;
 }
@@ -55,12 +57,17 @@ static QStringList packagesOf(const QString &projectRoot)
     return names;
 }
 
-QHash<QString, QString> packageTables(const QString &projectRoot, const std::stop_token &stop)
+QHash<QString, QString> tablesOfOthers(const QString &projectRoot, const QStringList &read, const std::stop_token &stop)
 {
     QHash<QString, QString> tables;
+    for (const auto &[table, path] : tablesMadeIn(projectRoot, stop).asKeyValueRange()) {
+        if (!read.contains(path))
+            tables.insert(table, QDir(projectRoot).relativeFilePath(QFileInfo(path).path()));
+    }
     for (const QString &name : packagesOf(projectRoot)) {
         const QString folder = projectRoot + "/vendor/" + name;
-        for (const QString &table : QFileInfo(folder).isDir() ? tablesMadeIn(folder, stop) : tablesOfLaravels(name))
+        for (const QString &table :
+             QFileInfo(folder).isDir() ? tablesMadeIn(folder, stop).keys() : tablesOfLaravels(name))
             tables.insert(table, name);
     }
     return tables;

@@ -5,7 +5,9 @@
 
 namespace eloquent {
 
-/// The tables that packages make with migrations of their own, which `artisan migrate` runs too. Each with its package.
-QHash<QString, QString> packageTables(const QString &projectRoot, const std::stop_token &stop);
+/// The tables of migrations that `artisan migrate` may run beside those that were read. Each with its package, or its
+/// folder in the project.
+QHash<QString, QString> tablesOfOthers(const QString &projectRoot, const QStringList &read,
+                                       const std::stop_token &stop);
 
 }

@@ -92,6 +92,16 @@ const Decorator *Decorated::decorator(QStringView decoratorName) const
     return found == decorators.end() ? nullptr : &*found;
 }
 
+const Decorator *DecoratedClass::entity() const
+{
+    const Decorator *found = decorator(u"Entity");
+    for (const Decorator &each : decorators) {
+        if (!found && each.name.endsWith(u"Entity") && each.name != u"ViewEntity" && each.name != u"ChildEntity")
+            found = &each;
+    }
+    return found;
+}
+
 QList<DecoratedClass> readClasses(SourceTokens file, const QString &fileName)
 {
     QList<DecoratedClass> classes;

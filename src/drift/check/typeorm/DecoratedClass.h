@@ -33,6 +33,9 @@ struct Member : Decorated {
 
 /// It points into its file's SourceCode.
 struct DecoratedClass : Decorated {
+    /// `@Entity`, else one of the project's own that sounds as if it called it, `@ShopEntity`. Null for no table.
+    const Decorator *entity() const;
+
     /// What of its base classes is not understood; mostly nothing.
     QString unclearBase = {};
     /// What follows `extends`, up to the body.

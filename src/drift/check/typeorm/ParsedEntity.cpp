@@ -30,7 +30,7 @@ QStringList listedProperties(SourceTokens list)
 ParsedEntity::ParsedEntity(DecoratedClass entityClass, DatabaseType dialect, const Naming &naming)
     : declaration(std::move(entityClass))
 {
-    const Decorator &entity = *declaration.decorator(u"Entity");
+    const Decorator &entity = *declaration.entity();
     isSynchronized = !entity.options.is(u"synchronize", u"false");
     const auto name = entity.leadingString() ? entity.leadingString() : stringValue(entity.options[u"name"]);
     baseName = name.value_or(snakeCased(declaration.name));
@@ -72,6 +72,10 @@ void ParsedEntity::readWhole(const Decorator &entity, bool hasSchemas)
     const bool hasUnknownSchema
         = hasSchemas && (isShorthand || (entity.options.has(u"schema") && !stringValue(entity.options[u"schema"])));
     const bool isComputed = !entity.arguments.isEmpty() && !entity.leadingString();
+    if (entity.name != u"Entity") {
+        isNamed = false;
+        concede('@' + entity.name.toString());
+    }
     if (entity.options.has(u"database") || hasUnknownSchema || isComputed
         || (entity.options.has(u"name") && !stringValue(entity.options[u"name"]))) {
         isNamed = false;

@@ -15,9 +15,10 @@ namespace {
 constexpr int mostAncestors = 100;
 constexpr qint64 searchedBytes = 16 << 20;
 
+/// Tests declare entities of their own, which no database of the program has.
 bool isSourceFile(const QString &path)
 {
-    static const QRegularExpression ending(R"((?<!\.d)\.(?i)[mc]?[tj]s\z)");
+    static const QRegularExpression ending(R"((?<!\.d|[.-]spec|\.test)\.(?i)[mc]?[tj]s\z)");
     return path.contains(ending);
 }
 
@@ -33,10 +34,10 @@ QString roughText(const QString &path)
 
 ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
 {
-    static const QRegularExpression entity(R"(@(?:\w+\.)?Entity\s*\()"),
+    static const QRegularExpression entity(R"(@(?:\w+\.)?\w*Entity\s*\()"),
         declaration(R"((?m)(?:\bclass|^export (?:const|function))\s+([\w$]+))");
-    for (const QString &path :
-         findSourceFiles(root, { "node_modules", "dist", "build", "coverage" }, isSourceFile, stop)) {
+    for (const QString &path : findSourceFiles(
+             root, { "node_modules", "dist", "build", "coverage", "e2e", "__tests__" }, isSourceFile, stop)) {
         throwIfStopped(stop);
         const QString text = roughText(path);
         if (text.contains(entity))

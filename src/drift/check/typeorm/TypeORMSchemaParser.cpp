@@ -16,7 +16,7 @@ std::vector<ParsedEntity> readEntities(ProjectClasses &classes, const ORMProject
     for (const QString &path : classes.entityFiles()) {
         throwIfStopped(stop);
         for (const DecoratedClass &found : classes.classesIn(path)) {
-            if (found.decorator(u"Entity"))
+            if (found.entity())
                 entities.emplace_back(classes.withInheritance(found, path), project.databaseType, naming);
         }
     }
@@ -103,10 +103,10 @@ void completeCommands(ORMSchemaInfo &info, const QString &configPath)
 ORMSchemaInfo TypeORMSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
 {
     ProjectClasses classes(project.root, stop);
-    if (classes.entityFiles().isEmpty())
-        throw ORMSchemaParserError::noModelsFound(project.root);
     const Naming naming = Naming::of(project);
     std::vector<ParsedEntity> entities = readEntities(classes, project, naming, stop);
+    if (entities.empty())
+        throw ORMSchemaParserError::noModelsFound(project.root);
     const EntitiesByName byName = byClassName(entities);
 
     ORMSchemaInfo info = schemaInfo({}, classes.entityFiles().first());
