@@ -2,6 +2,7 @@
 
 #include "model/sql/SQLLexer.h"
 #include "model/sql/SQLNames.h"
+#include "snapshot/copy/privacy/SnapshotColumnType.h"
 
 QList<RelatedColumns> relatedColumns(const QList<SnapshotRelationship> &relationships)
 {
@@ -65,18 +66,26 @@ QStringList columnsComputedFrom(const TableInfo &table, const ColumnDefinition &
     return names;
 }
 
-QStringList textsComparedWith(const QString &column, const QStringList &columns, const QString &check)
+/// Of '{f,m}', as in `sex = ANY ('{f,m}')`. Any other text is one.
+static QStringList elementsOf(const QString &text)
+{
+    return text.startsWith('{') && text.endsWith('}') ? text.sliced(1).chopped(1).split(',') : QStringList(text);
+}
+
+QStringList textsComparedWith(const ColumnDefinition &column, const QStringList &columns, const QString &check)
 {
     const QList<SQLToken> tokens = SQLLexer::tokenize(check, DatabaseType::postgresql);
     QStringList texts;
-    QString compared = column; // a domain's check names none
+    // What a check holds a text against as a number is its length.
+    const bool isText = SnapshotColumnType(column).family == SnapshotColumnType::text;
+    QString compared = column.name; // a domain's check names none
     for (qsizetype place = 1; place + 1 < tokens.size(); ++place) {
         const SQLToken &token = tokens[place];
         if (const QString name = nameIn(token); columns.contains(name) && isColumnAt(tokens, place))
             compared = name;
-        else if (compared == column && token.kind == SQLToken::Kind::string)
-            texts.append(withoutQuotes(token.text));
-        else if (compared == column && token.kind == SQLToken::Kind::number)
+        else if (compared == column.name && token.kind == SQLToken::Kind::string)
+            texts.append(elementsOf(withoutQuotes(token.text)));
+        else if (compared == column.name && token.kind == SQLToken::Kind::number && !isText)
             texts.append(token.text.toString());
     }
     texts.removeDuplicates();

@@ -22,4 +22,4 @@ QSet<SnapshotColumnID> withRelated(QSet<SnapshotColumnID> columns, const QList<R
 QStringList columnsComputedFrom(const TableInfo &table, const ColumnDefinition &column);
 
 /// What a check of some columns, as the server tells it, holds one of them against: "f" and "m" in `sex IN ('f', 'm')`.
-QStringList textsComparedWith(const QString &column, const QStringList &columns, const QString &check);
+QStringList textsComparedWith(const ColumnDefinition &column, const QStringList &columns, const QString &check);

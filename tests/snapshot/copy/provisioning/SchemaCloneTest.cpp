@@ -107,6 +107,8 @@ TEST(SchemaClone, GivesWayToAMigrationAndBeginsAnew)
     const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
     SnapshotPostgreSQLEndpoint endpoint = endpointOf(source);
     endpoint.watcher = PostgreSQLServer::connectedEngine(source);
+    int newAttempts = 0;
+    endpoint.onNewAttempt = [&newAttempts] { ++newAttempts; };
     const auto blocker = PostgreSQLServer::connectedEngine(source);
     const auto migration = PostgreSQLServer::connectedEngine(source);
     // `pg_dump` reads it after it has locked all tables, and then waits without a limit.
@@ -121,6 +123,7 @@ TEST(SchemaClone, GivesWayToAMigrationAndBeginsAnew)
     wait(blocker->execute("COMMIT"));
     wait(std::move(cloning));
 
+    EXPECT_EQ(newAttempts, 1);
     EXPECT_EQ(queryIn(destination, "SELECT count(*) FROM pg_attribute WHERE attname = 'late'"), "1");
 }
 

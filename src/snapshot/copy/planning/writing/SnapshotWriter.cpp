@@ -215,10 +215,12 @@ SnapshotWriter::Constraint SnapshotWriter::refusingConstraint(const SnapshotTabl
     }
     const Constraint constraint = constraints.value(name);
     SubstituteRefusal refusal { name.isEmpty() ? "No partition takes" : "The constraint " + name + " does not allow" };
+    const TableInfo *definition = m_schema.find(table.schema, table.name);
     for (const QString &column : constraint.columns) {
         if (sanitizedColumns.contains(column))
             refusal.columns.append(
-                { { table, column }, textsComparedWith(column, constraint.columns, constraint.check) });
+                { { table, column },
+                  textsComparedWith(*definition->column(column), constraint.columns, constraint.check) });
     }
     if (refusal.columns.isEmpty())
         throw error;

@@ -38,12 +38,15 @@ struct Clients {
     SnapshotProcessSpec pgDump;
     SnapshotProcessSpec psql;
     std::shared_ptr<PostgreSQLEngine> watcher;
+    std::function<void()> onNewAttempt;
 
     static Clients onHost(const PostgreSQLToolchain &tools, const SnapshotPostgreSQLEndpoint &endpoint,
                           const Environment &guard = {})
     {
         const Environment environment = clientEnvironment(endpoint, guard);
-        return { { tools.pgDump, {}, environment }, { tools.psql, {}, environment }, endpoint.watcher };
+        return {
+            { tools.pgDump, {}, environment }, { tools.psql, {}, environment }, endpoint.watcher, endpoint.onNewAttempt
+        };
     }
 
     static Clients inContainer(const QString &container, const SnapshotPostgreSQLEndpoint &endpoint,
@@ -53,7 +56,8 @@ struct Clients {
         // A bare name makes Docker take the value from its own environment.
         for (const QString &name : exec.environment.keys())
             exec.arguments << "-e" << name;
-        return { with(exec, { container, "pg_dump" }), with(exec, { container, "psql" }), endpoint.watcher };
+        return { with(exec, { container, "pg_dump" }), with(exec, { container, "psql" }), endpoint.watcher,
+                 endpoint.onNewAttempt };
     }
 
     Clients asDestination() const
@@ -92,8 +96,8 @@ QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::
     dump.arguments << "--lock-wait-timeout=" + longestWait.trimmed();
     // Until it has read all, `pg_dump` writes nothing, so the destination is still as it was when that fails.
     GivingWay givingWay(source.watcher, source.pgDump.environment["PGAPPNAME"]);
-    std::exception_ptr failure;
-    do {
+    while (true) {
+        std::exception_ptr failure;
         try {
             co_return co_await SnapshotProcessRunner::runSchemaPipeline(
                 { source.dump(dump.arguments), dump.filter(commands.contains("\\restrict")), destination.session() },
@@ -101,8 +105,10 @@ QCoro::Task<> replay(SchemaDump dump, Clients source, Clients destination, std::
         } catch (const SnapshotProcessError &) {
             failure = std::current_exception();
         }
-    } while (co_await asTask(givingWay.callsForNewAttempt(stop)));
-    std::rethrow_exception(failure);
+        if (!co_await asTask(givingWay.callsForNewAttempt(stop)))
+            std::rethrow_exception(failure);
+        source.onNewAttempt();
+    }
 }
 
 QCoro::Task<> replayReadable(SchemaDump dump, Clients source, Clients destination, std::stop_token stop)

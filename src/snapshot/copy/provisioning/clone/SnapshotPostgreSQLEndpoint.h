@@ -2,6 +2,7 @@
 
 #include "model/connection/Connection.h"
 
+#include <functional>
 #include <memory>
 
 class PostgreSQLEngine;
@@ -15,6 +16,8 @@ struct SnapshotPostgreSQLEndpoint {
     std::optional<quint16> tunnelPort;
     /// Of a source that others use: an open session there, for GivingWay.
     std::shared_ptr<PostgreSQLEngine> watcher;
+    /// Called on the main thread whenever its schema is read from the beginning again, since it has made way for others.
+    std::function<void()> onNewAttempt = [] { };
 };
 
 /// A container can neither reach a tunnel nor see this machine's certificates, so it cannot dump such a source.

@@ -98,7 +98,9 @@ QCoro::Task<> SnapshotRun::openSource()
     m_runtime = SnapshotPostgreSQLRuntime::resolve(source, majorVersion, m_extensions);
 
     m_sourceEndpoint = { source, secrets.password, m_connections.tunnels().localPort(m_sourceSession->tunnelID()),
-                         engineOf(m_watchingSession) };
+                         engineOf(m_watchingSession), [this] {
+                             report(m_phase, "Cloning the schema anew, since others have changed the source…");
+                         } };
     if (source.sshConfig && !m_sourceEndpoint.tunnelPort)
         throw DatabaseError::connectionFailed("The source SSH tunnel is not available for schema cloning.");
 }
