@@ -667,6 +667,17 @@ TEST(LocalSnapshotExecutor, ReadsAnewWhatWasWrittenAnewMeanwhile)
     EXPECT_EQ(copy.copied("SELECT string_agg(code, '' ORDER BY id) FROM orders"), "a!b!c!");
 }
 
+TEST(LocalSnapshotExecutor, DoesNotWaitInTheDestinationUntilADeadlockHitsTheUser)
+{
+    Copy copy(shopSchema, shopRows);
+    copy.review(rowOf("orders"));
+    const auto user = connectedEngine(copy.destination);
+    wait(user->execute("BEGIN; DELETE FROM orders"));
+    const auto copying = copy.start();
+    EXPECT_THAT(failureOf([&] { wait(copying); }).toStdString(), testing::HasSubstr("lock timeout"));
+    wait(user->execute("DELETE FROM users; COMMIT"));
+}
+
 TEST(LocalSnapshotExecutor, AStopEndsTheRunningInsertAndUndoesTheRest)
 {
     Copy copy(shopSchema, shopRows);

@@ -15,6 +15,12 @@ constexpr auto foreignKeyViolation = "23503";
 constexpr auto uniqueViolation = "23505";
 constexpr auto checkViolation = "23514";
 
+/// Whoever waits for a lock is looked at after this setting's time, and dies if it is a deadlock. The tables are locked one
+/// by one, so that would hit the user's transaction where the copy has waited for longer than that already. But a vacuum
+/// gives way only then.
+constexpr auto shortWaits = "SELECT pg_catalog.set_config('lock_timeout', (setting::int * 3 / 2)::text, true) "
+                            "FROM pg_catalog.pg_settings WHERE name = 'deadlock_timeout'";
+
 /// What may refuse a row of a table: each check and each unique index with its columns and, where one can, how to drop
 /// it, and what the check says. What chooses the partition of a row has no name. %1 is the table's name as a text.
 constexpr auto constraintsQuery = R"(
@@ -97,10 +103,12 @@ void SnapshotWriter::write(const QList<SnapshotTableRows> &tables)
 {
     blockFor(m_engine.begin(m_stop));
     const RollbackAtEnd rollback(m_engine);
+    run({ shortWaits });
     const SnapshotTriggers ofCommands = SnapshotTriggers::ofCommands(m_engine, m_stop);
     run(ofCommands.disabling);
     for (const auto &[table, rows] : tables)
         lockEmpty(snapshotTableID(table));
+    run({ "SET LOCAL lock_timeout = DEFAULT" }); // nobody else writes to them any more
     try {
         fill(tables);
     } catch (const DatabaseError &error) {
