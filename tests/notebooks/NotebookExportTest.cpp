@@ -99,12 +99,29 @@ TEST(JupyterExport, IsAValidNotebookWithTheKeptResults)
     EXPECT_EQ(cells[1]["source"], Json::array({ "a\n", "b" }));
     EXPECT_EQ(cells[1]["execution_count"], 2);
     const Json table = cells[1]["outputs"][0]["data"];
-    EXPECT_EQ(table["text/plain"].size(), 1001u);
+    EXPECT_EQ(table["text/plain"].size(), 1002u);
     EXPECT_EQ(table["text/plain"][1], "r1c1\tr1c2\n");
     EXPECT_TRUE(table["text/html"][0].get<QString>().endsWith("Showing 1000 of 1500 rows</div>"));
     EXPECT_EQ(cells[2]["outputs"][0]["traceback"], Json::array({ "no <such>", "table" }));
     EXPECT_EQ(cells[3]["metadata"]["brindle_cell_type"], "mongoShell");
     EXPECT_TRUE(cells[4]["execution_count"].is_null());
+}
+
+TEST(NotebookExporter, SaysInEachFormatThatAResultIsCutOrOfAnOlderText)
+{
+    NotebookCell cell = cellOf(CellType::mongoShell, "db.a.find()", tableOf(100, 1));
+    const auto holds = [&cell](const char *text) {
+        const NotebookDocument document { .cells = { cell } };
+        const Json output = parseJson(NotebookExporter::jupyterData(document))["cells"][0]["outputs"][0]["data"];
+        return NotebookExporter::html(document).contains(text) && output["text/html"][0].get<QString>().contains(text)
+            && output["text/plain"].back().get<QString>().contains(text);
+    };
+    EXPECT_TRUE(holds("first 100 rows"));
+    cell.source = "db.a.find().limit(100)";
+    EXPECT_FALSE(holds("first 100 rows"));
+    cell.sourceModifiedAt = cell.result->executedAt + std::chrono::seconds(1);
+    EXPECT_TRUE(holds("Source modified after execution"));
+    EXPECT_EQ(cell.countsText(), "first 100 rows") << "the text that ran may have had no limit";
 }
 
 TEST_F(PDFExport, RepeatsTheHeadOnEachPageAndKeepsAllColumns)

@@ -14,22 +14,25 @@ static QString firstTextOf(CellType type)
     Q_UNREACHABLE();
 }
 
-static bool isCutByEngine(const NotebookCell &cell)
+NotebookCell NotebookCell::make(CellType type) { return { freshId(), type, firstTextOf(type) }; }
+
+QString NotebookCell::freshId() { return uuidText(QUuid::createUuid()); }
+
+bool NotebookCell::isCutByEngine() const
 {
-    if (cell.type != CellType::mongoShell || cell.isStale())
+    if (type != CellType::mongoShell)
         return false;
     try {
-        return MongoEngine::hasCutRows(MongoShellParser::parse(cell.source), cell.result->rowCount);
+        // What ran before the text was changed may well have been a `find` without a limit.
+        const MongoRequest request
+            = isStale() ? MongoRequest { MongoRequest::Find {}, {} } : MongoShellParser::parse(source);
+        return MongoEngine::hasCutRows(request, result->rowCount);
     } catch (const MongoShellParserError &) {
         return false;
     }
 }
 
-NotebookCell NotebookCell::make(CellType type) { return { freshId(), type, firstTextOf(type) }; }
-
-QString NotebookCell::freshId() { return uuidText(QUuid::createUuid()); }
-
-QString NotebookCell::countsText() const { return (isCutByEngine(*this) ? "first " : "") + result->counts().text(); }
+QString NotebookCell::countsText() const { return (isCutByEngine() ? "first " : "") + result->counts().text(); }
 
 qsizetype NotebookDocument::indexOf(const QString &cellId) const
 {

@@ -20,6 +20,8 @@ struct NotebookCell {
 
     /// The text has changed since its result was made.
     bool isStale() const { return result && sourceModifiedAt && *sourceModifiedAt > result->executedAt; }
+    /// There may be more rows than the result has, as MongoDB's `find` gives a hundred. For a cell with a result.
+    bool isCutByEngine() const;
     /// "39 rows", or "first 100 rows" when there may be more. For a cell with a result.
     QString countsText() const;
 };

@@ -28,29 +28,44 @@ QStringList plainLines(const ExportedTable &table)
     return lines;
 }
 
-Json representationsOf(const CellResult &result)
+/// What the table itself does not tell.
+QStringList notesOn(const NotebookCell &cell, const ExportedTable &table)
 {
+    QStringList notes;
+    if (cell.isCutByEngine())
+        notes << "Showing the " + cell.countsText();
+    if (cell.isStale())
+        notes << "Source modified after execution";
+    if (table.isTruncated())
+        notes << QString("Showing %1 of %2 rows").arg(table.rowCount()).arg(table.result.counts().returned);
+    return notes;
+}
+
+Json representationsOf(const NotebookCell &cell)
+{
+    const CellResult &result = *cell.result;
     if (result.columns.isEmpty() && result.changedRowCount)
         return { { "text/plain", Json::array({ result.counts().text() }) } };
     const ExportedTable table { result };
     QString html = table.html({ "dataframe", "jp-num", R"(<td class="jp-null"><i>NULL</i></td>)" });
-    if (table.isTruncated()) {
-        html += QString(R"(<div class="jp-truncated">Showing %1 of %2 rows</div>)")
-                    .arg(table.rowCount())
-                    .arg(result.counts().returned);
+    QStringList lines = plainLines(table);
+    for (const QString &note : notesOn(cell, table)) {
+        html += R"(<div class="jp-truncated">)" + note + "</div>";
+        lines.append(note + '\n');
     }
-    return { { "text/html", Json::array({ html }) }, { "text/plain", plainLines(table) } };
+    return { { "text/html", Json::array({ html }) }, { "text/plain", lines } };
 }
 
-Json outputOf(const CellResult &result)
+Json outputOf(const NotebookCell &cell)
 {
+    const CellResult &result = *cell.result;
     if (result.error) {
         return { { "ename", "QueryError" },
                  { "evalue", *result.error },
                  { "output_type", "error" },
                  { "traceback", result.error->split('\n') } };
     }
-    return { { "data", representationsOf(result) },
+    return { { "data", representationsOf(cell) },
              { "execution_count", 1 },
              { "metadata", Json::object() },
              { "output_type", "execute_result" } };
@@ -73,7 +88,7 @@ Json jupyterCell(const NotebookCell &cell, size_t number)
              { "execution_count", cell.result ? Json(number) : Json() },
              { "id", cell.id },
              { "metadata", metadata },
-             { "outputs", cell.result ? Json::array({ outputOf(*cell.result) }) : Json::array() },
+             { "outputs", cell.result ? Json::array({ outputOf(cell) }) : Json::array() },
              { "source", sourceLines(cell.source) } };
 }
 
