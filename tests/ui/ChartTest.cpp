@@ -34,6 +34,7 @@ TEST(Chart, ScalesInRoundStepsThatIncludeZero)
 TEST(Chart, GivesEachSectorItsShareOfTheRing)
 {
     NotebookChartView chart({ ChartType::pie, "town", "total" }, resultOf({ 30, -5, 0, NAN, 10 }));
+    EXPECT_EQ(chart.accessibleDescription(), "Without values below 0");
     chart.resize(600, chart.height());
     const QImage picture = chart.grab().toImage();
     const auto pixelsOf = [&picture](QColor color) {

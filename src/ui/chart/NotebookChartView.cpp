@@ -191,11 +191,16 @@ NotebookChartView::NotebookChartView(const ChartConfig &config, const CellResult
         m_points.clear();
         m_emptyNote = QString("The column “%1” holds no numbers").arg(config.yColumn);
     }
+    QStringList notes;
     if (const qsizetype rowCount = result.rows->count(); !m_points.isEmpty() && m_points.size() < rowCount)
-        m_limitNote = QString("First %1 of %2 rows").arg(groupedDigits(m_points.size()), groupedDigits(rowCount));
-    setAccessibleDescription(m_points.isEmpty() ? m_emptyNote : m_limitNote);
-    if (config.type == ChartType::pie)
+        notes << QString("First %1 of %2 rows").arg(groupedDigits(m_points.size()), groupedDigits(rowCount));
+    if (config.type == ChartType::pie) {
+        if (std::ranges::any_of(m_points, [](const ChartPoint &point) { return point.value < 0; }))
+            notes << "Without values below 0";
         m_points.removeIf([](const ChartPoint &point) { return !(point.value > 0 && std::isfinite(point.value)); });
+    }
+    m_limitNote = notes.join(" · ");
+    setAccessibleDescription(m_points.isEmpty() ? m_emptyNote : m_limitNote);
     setFixedHeight(chartHeight + 2 * Metric::gap);
     setAccessibleName(QString("Chart of %1 by %2").arg(config.yColumn, config.xColumn));
 }

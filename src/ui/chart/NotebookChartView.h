@@ -19,7 +19,7 @@ protected:
 private:
     ChartConfig m_config;
     QList<ChartPoint> m_points;
-    /// Says so when not all rows are drawn.
+    /// Says so when not all rows or values are drawn.
     QString m_limitNote;
     /// Stands in place of the drawing when there are no points.
     QString m_emptyNote = "Nothing to draw";
