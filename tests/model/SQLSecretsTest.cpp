@@ -18,6 +18,20 @@ TEST(SQLSecrets, AreWhatStatementsGiveToLoginsSettingsAndPrograms)
           "CREATE SUBSCRIPTION s CONNECTION * PUBLICATION p" },
         { postgresql, "ALTER USER MAPPING FOR u SERVER s OPTIONS (SET user 'me', SET password 'abc')",
           "ALTER USER MAPPING FOR u SERVER s OPTIONS (SET user 'me', SET password *)" },
+        { postgresql, "ALTER ROLE loop PASSWORD $$abc$$", "ALTER ROLE loop PASSWORD *" },
+        { postgresql,
+          "DO $do$ BEGIN IF NOT EXISTS (SELECT 'me') THEN CREATE ROLE me PASSWORD 'abc'; END IF; "
+          "EXECUTE 'ALTER ROLE me PASSWORD ''abc'''; PERFORM 'me'; SET a.token = 'abc'; END $do$; SELECT 'abc'",
+          "DO $do$ BEGIN IF NOT EXISTS (SELECT 'me') THEN CREATE ROLE me PASSWORD *; END IF; "
+          "EXECUTE *; PERFORM 'me'; SET a.token = *; END $do$; SELECT 'abc'" },
+        { postgresql, "DO $$ BEGIN CREATE ROLE me PASSWORD 'abc", "DO $$ BEGIN CREATE ROLE me PASSWORD *" },
+        { postgresql, "CREATE FUNCTION f() RETURNS void AS $$ ALTER ROLE me PASSWORD 'abc' $$ LANGUAGE sql",
+          "CREATE FUNCTION f() RETURNS void AS $$ ALTER ROLE me PASSWORD * $$ LANGUAGE sql" },
+        { postgresql, "SELECT 'a', t.* FROM dblink('host=h password=abc', 'SELECT 1') t(a int)",
+          "SELECT 'a', t.* FROM dblink(*, 'SELECT 1') t(a int)" },
+        { postgresql, "CREATE TABLE t AS SELECT * FROM dblink('postgres://me:abc@h/d', 'SELECT 1') t(a int)",
+          "CREATE TABLE t AS SELECT * FROM dblink(*, 'SELECT 1') t(a int)" },
+        { mysql, "PREPARE s FROM 'CREATE USER me IDENTIFIED BY \"abc\"'", "PREPARE s FROM *" },
         { mysql, "SET PASSWORD FOR 'me'@'h' = PASSWORD('abc'), @a = 'b'", "SET PASSWORD FOR 'me'@'h' = *, @a = 'b'" },
         { mysql, "CREATE USER 'me'@'h' IDENTIFIED WITH x BY 'abc'", "CREATE USER 'me'@'h' IDENTIFIED WITH x BY *" },
         { mysql, "CHANGE MASTER TO MASTER_HOST='h', MASTER_PASSWORD='abc'",
@@ -28,8 +42,28 @@ TEST(SQLSecrets, AreWhatStatementsGiveToLoginsSettingsAndPrograms)
         { postgresql, "COPY t FROM '/f' (FORMAT 'csv')", {} },
         { postgresql, "CREATE TABLE token (password text DEFAULT 'a', \"key\" \"char\")", {} },
         { postgresql, "ALTER TABLE t RENAME password TO secret", {} },
-        { postgresql, "SELECT * FROM t WHERE password = 'abc'", {} },
+        { postgresql, "SELECT * FROM t WHERE password = 'abc' OR note = 'password=abc'", {} },
+        { postgresql, "CREATE TABLE t (a text DEFAULT 'no password')", {} },
+        { postgresql, "DO $$ BEGIN PERFORM 1 FROM t WHERE password = 'abc'; END $$", {} },
+        { postgresql, "DO $$", {} },
+        { postgresql, "DO $a$ x", {} },
     };
     for (const auto &[dialect, sql, shown] : cases)
         EXPECT_EQ(withoutSecrets(sql, dialect, "*"), shown.isEmpty() ? sql : shown);
+}
+
+TEST(SQLSecrets, AreNotInWhatIsKeptOfAnError)
+{
+    const std::pair<QString, QString> cases[] {
+        { "unrecognized role option \"vald\"\nLINE 1: create user u password 'abc' vald\n      ^\n"
+          "QUERY:  create user u password 'abc' vald\nCONTEXT:  PL/pgSQL function f() line 1 at EXECUTE",
+          "unrecognized role option \"vald\"" },
+        { "role \"u\" does not exist\nCONTEXT:  SQL statement \"ALTER ROLE \"u\" PASSWORD $$abc$$\"\nPL/pgSQL function",
+          "role \"u\" does not exist" },
+        { "could not establish connection\nDETAIL:  missing \"=\" after \"abc\" in connection info string",
+          "could not establish connection\nDETAIL:  missing \"=\" after '***' in connection info string" },
+        { "invalid connection option \"abc\"", "invalid connection option '***'" },
+    };
+    for (const auto &[message, kept] : cases)
+        EXPECT_EQ(withoutExcerpts(message), kept);
 }

@@ -1,6 +1,7 @@
 #include "model/sql/SQLSecrets.h"
 
 #include "model/sql/SQLLexer.h"
+#include "platform/text/Redaction.h"
 
 #include <QRegularExpression>
 
@@ -23,16 +24,35 @@ bool isSecretName(const SQLToken &token)
             || token.isAnyWord({ u"KEY", u"REKEY", u"HEXKEY", u"PROGRAM", u"CONNECTION" }));
 }
 
-/// Puts the mask in place of tokens.
+/// What may give something to a login, a setting, another server or a program.
+bool isCommand(const SQLToken &token)
+{
+    return token.isAnyWord({ u"CREATE", u"ALTER", u"SET", u"GRANT", u"CHANGE", u"START", u"ATTACH", u"PRAGMA", u"COPY",
+                             u"DO", u"PREPARE", u"EXECUTE" });
+}
+
+/// In a procedure it may stand behind "BEGIN" or "IF … THEN", and a query reaches other servers from its midst.
+Tokens::const_iterator commandIn(const Tokens &statement)
+{
+    bool isFirst = true;
+    return std::ranges::find_if(statement, [&isFirst](const SQLToken &token) {
+        const bool mayBegin
+            = std::exchange(isFirst, token.isAnyWord({ u"BEGIN", u"ATOMIC", u"THEN", u"ELSE", u"LOOP" }));
+        return (mayBegin && isCommand(token))
+            || (token.kind == Kind::word && token.text.startsWith(u"dblink", Qt::CaseInsensitive));
+    });
+}
+
+/// Puts the mask in place of tokens, which point into the text.
 class Masking {
 public:
     Masking(const QString &sql, const QString &mask) : m_sql(sql), m_mask(mask) { }
 
     void hide(const SQLToken &first, const SQLToken &last)
     {
-        m_shown += QStringView(m_sql).sliced(m_end, first.position - m_end);
+        m_shown += QStringView(m_sql.begin() + m_end, first.text.begin());
         m_shown += m_mask;
-        m_end = last.end();
+        m_end = last.text.end() - m_sql.begin();
     }
     QString result() const { return m_shown + m_sql.sliced(m_end); }
 
@@ -43,21 +63,42 @@ private:
     qsizetype m_end = 0;
 };
 
-/// A password stands in quotes behind its name.
-void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_iterator end)
+void hideSecrets(Masking &masking, QStringView sql, DatabaseType dialect);
+
+/// As in 'host=h password=x', 'postgres://me:x@h' and the 'ALTER ROLE me PASSWORD ''x''' that a procedure runs.
+bool givesSecret(const QString &string)
+{
+    static const QRegularExpression given(R"re((?i)(passw\w*|pwd|identified\b.*\bby)\s*(=|\(?['"\\]+[^\s'"\\]))re");
+    return string.contains(given) || maskURLCredentials(string) != string;
+}
+
+/// Of PostgreSQL's $tag$…$tag$.
+QStringView bodyOf(const SQLToken &string)
+{
+    const qsizetype tagSize = string.text.indexOf(u'$', 1) + 1;
+    return string.text.sliced(tagSize).chopped(string.isTerminated ? tagSize : 0);
+}
+
+/// A password stands in quotes behind its name, or within a text that names a server or is run.
+void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_iterator end, DatabaseType dialect)
 {
     bool isIdentified = false;
     SQLToken word;
     for (; token != end; ++token) {
         isIdentified |= token->isWord(u"IDENTIFIED");
-        if (token->kind == Kind::word)
+        if (token->kind == Kind::word) {
             word = *token;
-        else if (token->kind != Kind::string && token->kind != Kind::quotedName)
+        } else if (token->kind != Kind::string && token->kind != Kind::quotedName) {
             continue;
-        else if (isSecretName(word) || (isIdentified && word.isAnyWord({ u"BY", u"AS", u"USING", u"REPLACE" })))
+        } else if (isSecretName(word) || (isIdentified && word.isAnyWord({ u"BY", u"AS", u"USING", u"REPLACE" }))) {
             masking.hide(*token, *token);
-        else
+        } else {
             word = {};
+            if (token->text.startsWith(u'$'))
+                hideSecrets(masking, bodyOf(*token), dialect);
+            else if (givesSecret(token->text.toString()))
+                masking.hide(*token, *token);
+        }
     }
 }
 
@@ -82,30 +123,34 @@ void hideSettings(Masking &masking, Tokens::const_iterator token, Tokens::const_
         masking.hide(*value, *std::prev(end));
 }
 
+void hideSecrets(Masking &masking, QStringView sql, DatabaseType dialect)
+{
+    for (const Tokens &statement : SQLLexer::statements(sql, dialect)) {
+        const auto command = commandIn(statement);
+        if (command == statement.end())
+            continue;
+        const auto settings = command->isAnyWord({ u"SET", u"ALTER" })
+            ? std::find_if(command, statement.end(),
+                           [](const SQLToken &token) { return token.depth == 0 && token.isWord(u"SET"); })
+            : statement.end();
+        hideStrings(masking, command, settings, dialect);
+        hideSettings(masking, settings, statement.end(), dialect);
+    }
+}
+
 }
 
 QString withoutSecrets(const QString &sql, DatabaseType dialect, const QString &mask)
 {
     Masking masking(sql, mask);
-    for (const Tokens &statement : SQLLexer::statements(sql, dialect)) {
-        const SQLToken &command = statement.first();
-        if (!command.isAnyWord(
-                { u"CREATE", u"ALTER", u"SET", u"GRANT", u"CHANGE", u"START", u"ATTACH", u"PRAGMA", u"COPY" }))
-            continue;
-        const auto settings = command.isAnyWord({ u"SET", u"ALTER" })
-            ? std::ranges::find_if(statement,
-                                   [](const SQLToken &token) { return token.depth == 0 && token.isWord(u"SET"); })
-            : statement.end();
-        hideStrings(masking, statement.begin(), settings);
-        hideSettings(masking, settings, statement.end(), dialect);
-    }
+    hideSecrets(masking, sql, dialect);
     return masking.result();
 }
 
 QString withoutExcerpts(QString message)
 {
     // MySQL puts the text in quotes as it is, whose own quotes tell no longer where it ends.
-    static const QRegularExpression quotation(R"re((?s)'.*|(?<=near |: )"[^"]*")re");
-    static const QRegularExpression line(R"(\nLINE \d+:[^\n]*(?:\n *\^)?)");
-    return message.remove(line).replace(quotation, "'***'");
+    static const QRegularExpression quotation(R"re((?s)'.*|(?<=near |after |connection option |: )"[^"]*")re");
+    static const QRegularExpression excerpt(R"(\nLINE \d+:[^\n]*(?:\n *\^)?|(?s)\n(?:QUERY|CONTEXT):.*)");
+    return message.remove(excerpt).replace(quotation, "'***'");
 }
