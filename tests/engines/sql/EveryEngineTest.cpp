@@ -183,6 +183,16 @@ TEST_P(EveryEngine, LeavesNothingOfAFailedTransaction)
     }
 }
 
+TEST_P(EveryEngine, RunsNothingWhoseParametersHaveNoValues)
+{
+    for (const QString sql : { "UPDATE t SET name = ?", "UPDATE t SET name = :name WHERE id = 1",
+                               "INSERT INTO t VALUES (3, 'c'); INSERT INTO t VALUES (4, ?)" }) {
+        EXPECT_NE(failureOf([&] { wait(engine.executeStatements(sql)); }), "") << sql;
+        EXPECT_EQ(names().left(3), "a,b") << sql;
+    }
+    EXPECT_NE(failureOf([this] { wait(engine.executeReadOnly("SELECT * FROM t WHERE id = ?")); }), "");
+}
+
 TEST_P(EveryEngine, LetsNoOtherStatementSlipIntoATransaction)
 {
     const auto failing = engine.executeTransaction({ { "DELETE FROM t WHERE id = 1" }, { "DELETE FROM missing" } });
@@ -199,10 +209,12 @@ TEST_P(EveryEngine, NeverEndsATransactionOfTheUserWithoutSayingSo)
         EXPECT_EQ(wait(engine.execute("SELECT * FROM t")).rowCount, 2);
         return;
     }
+    EXPECT_EQ(wait(engine.executeReadOnly("SELECT * FROM t")).warnings.text(), "");
     open();
     EXPECT_EQ(failureOfTransaction({ { "DELETE FROM t" } }),
               "Query failed: A transaction is open on this connection. Commit it or roll it back first.");
-    wait(engine.executeReadOnly("SELECT * FROM t"));
+    const QueryResult read = wait(engine.executeReadOnly("SELECT * FROM t"));
+    EXPECT_NE(read.rowCount == 3, read.warnings.text().contains("without the changes of your open transaction"));
     EXPECT_NE(failureOf([this] { wait(engine.executeReadOnly("DELETE FROM t")); }), "");
     wait(engine.explainReadOnly("SELECT * FROM t", true));
     EXPECT_NE(failureOf([this] { wait(engine.executeOwnQuery("SELECT * FROM missing")); }), "");

@@ -7,6 +7,7 @@
 #include "ui/Layouts.h"
 #include "ui/chart/NotebookChartView.h"
 #include "ui/controls/Card.h"
+#include "ui/controls/WrappingLabel.h"
 
 using namespace DesignTokens;
 
@@ -48,6 +49,8 @@ AIInlineQueryResultView::AIInlineQueryResultView(const CellResult &result, const
                                 .arg(rows == 1 ? "row" : "rows")
                                 .arg(result.duration);
     column->addWidget(new Label(summary, Font::footnoteMedium(), Color::secondaryLabel));
+    if (const QString warnings = result.counts().warnings.text(); !warnings.isEmpty())
+        column->addWidget(new WrappingLabel(warnings, Font::caption(), Color::warning));
     if (!chart)
         return;
 

@@ -194,7 +194,12 @@ QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token s
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
         const auto run = [&](MySQLConnection &session) { return MySQLAgentText::read(session, sql, stop); };
-        return m_reader.read(loginHere(), sql, stop, run);
+        QueryResult result = m_reader.read(loginHere(), sql, stop, run);
+        if (m_connection && m_connection->wasInTransaction()) {
+            ++result.warnings.count;
+            result.warnings.first = "Read without the changes of your open transaction";
+        }
+        return result;
     });
 }
 

@@ -22,8 +22,21 @@ void appendCell(std::string &bytes, const SQLiteStatement &row, int column)
     }
 }
 
+/// SQLite itself takes NULL for "?" and ":rate", so that an UPDATE would write it. A plan needs no values.
+void requireNoParameters(const SQLiteStatement &statement)
+{
+    const int count = sqlite3_bind_parameter_count(statement.handle());
+    if (count == 0 || sqlite3_stmt_isexplain(statement.handle()))
+        return;
+    const char *name = sqlite3_bind_parameter_name(statement.handle(), count);
+    throw SQLiteError(SQLITE_MISUSE,
+                      QString("“%1” stands for a value. Write the value in its place").arg(name ? name : "?"),
+                      statement.sql());
+}
+
 QueryResult readResult(SQLiteConnection &connection, SQLiteStatement &statement)
 {
+    requireNoParameters(statement);
     // The first step prepares the statement anew when another program has changed the table, and its columns with it.
     bool hasRow = statement.step();
     const int columnCount = statement.columnCount();

@@ -253,7 +253,7 @@ TEST(SQLiteEngine, ReadOnlyRunsAndPlansLeaveTheSettingsAlone)
 
     EXPECT_EQ(wait(engine.executeReadOnly("SELECT * FROM pragma_table_info('t')")).rowCount, 2);
     EXPECT_EQ(wait(engine.executeReadOnly("SELECT * FROM words('x')")).rowCount, 1);
-    EXPECT_EQ(wait(engine.explain("SELECT * FROM t WHERE a = 1 ORDER BY b", false)).content,
+    EXPECT_EQ(wait(engine.explain("SELECT * FROM t WHERE a = ? ORDER BY b", false)).content,
               "SEARCH t USING INDEX by_a (a=?)\nUSE TEMP B-TREE FOR ORDER BY");
     EXPECT_EQ(wait(engine.explain("SELECT (SELECT max(b) FROM t)", false)).content,
               "SCAN CONSTANT ROW\nSCALAR SUBQUERY 1\n  SEARCH t");
