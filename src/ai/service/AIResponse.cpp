@@ -8,8 +8,9 @@ AIResponse AIResponse::parse(const QString &text, AIRequest::RequestType request
 {
     if (requestType == AIRequest::RequestType::explainQuery)
         return { text };
+    static const QRegularExpression fence("```(?:sql|mongodb)?");
     const auto envelope = AIChartEnvelope::parse(text);
-    const QString sql = envelope ? envelope->sql : QString(text).remove("```sql").remove("```").trimmed();
+    const QString sql = envelope ? envelope->sql : QString(text).remove(fence).trimmed();
     return { text, databaseType == DatabaseType::postgresql ? fixPostgreSQLIntervalSyntax(sql) : sql,
              envelope ? std::optional(envelope->chart) : std::nullopt };
 }

@@ -9,13 +9,11 @@
 #include "tabcontent/NotebookTabViewController.h"
 #include "tabcontent/QueryTabViewController.h"
 #include "tabcontent/RecordedRun.h"
-#include "platform/UUID.h"
 
 static void followSession(AIAssistantContext *context, Services &services)
 {
     notifications().observe(brindleConnected, context, [context](const ConnectedInfo &info) {
-        context->setConnected(info.connection.type, info.connection.database, info.schema, info.connection.name,
-                              uuidText(info.connection.id));
+        context->setConnected(info.connection, info.schema);
     });
     notifications().observe(brindleDisconnected, context, [context] { context->setDisconnected(); });
     notifications().observe(brindleBrowseTable, context,

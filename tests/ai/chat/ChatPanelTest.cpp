@@ -1,6 +1,7 @@
 #include "ai/chat/AIChatPanelView.h"
 #include "ai/chat/ReadIn.h"
 #include "ai/chat/answer/AICodeCard.h"
+#include "ai/chat/answer/AIInlineQueryResultView.h"
 #include "ai/chat/answer/ChatText.h"
 #include "ai/service/AIService.h"
 #include "model/UserSettings.h"
@@ -37,7 +38,7 @@ struct ChatPanel : testing::Test {
         AIConfiguration configuration = AIConfiguration().selectingModel(AIProviderType::ollama, "llama3");
         configuration.ollamaEndpoint = server.url();
         wait(service.saveConfiguration(configuration));
-        context.setConnected(DatabaseType::postgresql, "orchard", { { { "public", { { "fruit", "public" } } } } });
+        context.setConnected(orchard, { { { "public", { { "fruit", "public" } } } } });
         showAndActivate(&panel, 360, 720);
     }
 
@@ -87,6 +88,7 @@ struct ChatPanel : testing::Test {
         ASSERT_TRUE(eventually([&] { return (shown() + visibleTexts(&panel)).contains(text); })) << shown().join("\n");
     }
 
+    const Connection orchard { .type = DatabaseType::postgresql, .database = "orchard" };
     HttpServer server;
     AIService service;
     AIAssistantContext context;
@@ -121,6 +123,12 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
           { "For safety, this data-changing statement" + advice, "[PGSQL|/* tidy */ DELETE FROM fruit]" },
           "/* tidy */ DELETE FROM fruit" },
         { "db.fruit.find({})", { "This command" + advice, "[MONGO SHELL|db.fruit.find({})]" }, "db.fruit.find({})" },
+        { "```mongodb\ndb.fruit.find({})\n```",
+          { "This command" + advice, "[MONGO SHELL|db.fruit.find({})]" },
+          "db.fruit.find({})" },
+        { "It is:\n\ndb.fruit.find({})\n\n.limit(5)\n\nEnjoy",
+          { "It is:", "[MONGO SHELL|db.fruit.find({})\n\n.limit(5)]", "Enjoy" },
+          "db.fruit.find({})\n\n.limit(5)" },
         { "Which <b>year</b>? ![alt](file:///etc/passwd)\n\n<img src='/etc/x.png'>",
           { "Which <b>year</b>? alt", "<img src='/etc/x.png'>" },
           "" },
@@ -302,7 +310,7 @@ TEST_F(ChatPanel, AfterASwitchOfTheConnectionAChartWaitsForAClick)
     server.replyWith({ .body = line("Here it is:\n"), .end = End::heldOpen });
     send("As a chart");
     waitFor("Here it is:");
-    context.setConnected(DatabaseType::postgresql, "orchard", {});
+    context.setConnected(orchard, {});
     const QString chart
         = R"({"sql":"SELECT * FROM fruit","chart":{"type":"bar","title":"Sold","xColumn":"name","yColumn":"sold"}})";
     server.continueReply(line(chart) + end);
@@ -312,12 +320,22 @@ TEST_F(ChatPanel, AfterASwitchOfTheConnectionAChartWaitsForAClick)
     waitFor("Sold");
 
     const QString name = "Run on the connection orchard";
-    context.setConnected(DatabaseType::sqlite, "garden", {}, "Garden");
+    context.setConnected({ .name = "Garden", .type = DatabaseType::sqlite, .database = "garden" }, {});
     EXPECT_TRUE(visibleTexts(&panel).contains(name)) << "else the rows seem to be the garden's";
     clickButton(&panel, "Run");
     EXPECT_FALSE(visibleTexts(&panel).contains(name));
-    context.setConnected(DatabaseType::postgresql, "orchard", {});
+    context.setConnected(orchard, {});
     waitFor("Run on the connection Garden");
+}
+
+TEST(AIInlineQueryResultView, TellsWhatTheServerSaysOfTheRows)
+{
+    CellResult result;
+    result.warningCount = 1;
+    result.firstWarning = "Read without your changes";
+    AIInlineQueryResultView view(result, {});
+    view.show();
+    EXPECT_TRUE(visibleTexts(&view).contains("1 warning: Read without your changes"));
 }
 
 TEST_F(ChatPanel, AClickThatComesTooLateForStopSendsNothing)
@@ -340,11 +358,14 @@ TEST_F(ChatPanel, AQuestionThatWasNotSentIsThereAfterARestart)
 TEST_F(ChatPanel, AnAnswerNamesItsConnectionOnceAnotherIsOpen)
 {
     ask("Forget the figs", "DELETE FROM fruit WHERE name = 'fig'");
-    context.setConnected(DatabaseType::postgresql, "orchard", {}, "renamed");
+    Connection edited = orchard;
+    edited.name = "renamed";
+    context.setConnected(edited, {});
     ask("Are they gone?", "Not yet.");
     EXPECT_TRUE(lastRequest()["prompt"].get<QString>().contains("fig")) << "it is the same under any name";
     EXPECT_FALSE(visibleTexts(&panel).contains("From the connection orchard"));
-    context.setConnected(DatabaseType::postgresql, "orchard-test", {});
+    edited.host = "production";
+    context.setConnected(edited, {});
     waitFor("From the connection orchard");
     ask("Which tables are there?", "None.");
     EXPECT_FALSE(lastRequest()["prompt"].get<QString>().contains("fig")) << "it was about the other one";

@@ -35,7 +35,7 @@ struct Conversation : testing::TestWithParam<AIProviderType> {
         configuration.ollamaEndpoint = server.url();
         configuration.customEndpoint = server.url("/own");
         wait(service.saveConfiguration(configuration));
-        context.setConnected(DatabaseType::sqlite, "orchard", {});
+        context.setConnected({ .type = DatabaseType::sqlite, .database = "orchard" }, {});
     }
 
     void willAnswer(const QString &text)

@@ -312,7 +312,7 @@ TEST(AIAssistantContext, KnowsWhichQuestionsAreAboutTheQueryLastRun)
     };
     AIAssistantContext context;
     context.setConnected(
-        postgresql, "pagila",
+        { .type = postgresql, .database = "pagila" },
         { { { "public", { { "film" }, { "customer" }, { "rental" }, { "staff" }, { "inventory" }, { "store" } } } } });
     const auto expect = [&context](std::span<const char *const> questions, bool isMeant) {
         for (const char *question : questions)
@@ -346,7 +346,7 @@ TEST(AIAssistantContext, SuggestsWhatFitsTheMoment)
             texts << prompt.text;
         return texts;
     };
-    context.setConnected(postgresql, "shop", {});
+    context.setConnected({ .type = postgresql, .database = "shop" }, {});
     EXPECT_THAT(suggestions(), ElementsAre("Show all tables in this database", "List tables with their row counts"));
     context.setSchema(
         { { { "public",
@@ -365,7 +365,7 @@ TEST(AIAssistantContext, SuggestsWhatFitsTheMoment)
     EXPECT_EQ(suggestions().first(), "Fix this error: " + QString(60, 'e'));
     context.noteRun("SELECT 1", "no column nam\nLINE 1: SELECT nam");
     EXPECT_EQ(suggestions().first(), "Fix this error: no column nam");
-    context.setConnected(postgresql, "other", {});
+    context.setConnected({ .type = postgresql, .database = "other" }, {});
     EXPECT_EQ(suggestions().first(), "Show all tables in this database");
     context.noteRun("SELECT 1", "lost connection");
     EXPECT_EQ(context.currentSQL(), "") << "it ran on the connection before";

@@ -15,6 +15,7 @@ TEST(AIResponse, GivesTheSQLOfAnAnswer)
 {
     const std::tuple<QString, DatabaseType, QString> cases[] {
         { " ```sql\nSELECT 1\n```\n", postgresql, "SELECT 1" },
+        { "```mongodb\ndb.t.find()\n```", mongodb, "db.t.find()" },
         { "Here:\n```\nSELECT 1\n```", postgresql, "Here:\n\nSELECT 1" },
         { "SELECT interval 7 days, INTERVAL 1 DAY, INTERVAL 01 week", postgresql,
           "SELECT INTERVAL '7 days', INTERVAL '1 day', INTERVAL '01 weeks'" },

@@ -82,7 +82,8 @@ private:
             return true;
         const QString next = m_lines.mid(blank).join('\n').remove(comments);
         const SQLToken word = firstWord(next);
-        return next.startsWith(',') || word.isWord(u"WHERE") || (isShouted(word) && !effectsOf(word).isKnown);
+        return next.startsWith(',') || (text.startsWith("db.") && next.startsWith('.')) || word.isWord(u"WHERE")
+            || (isShouted(word) && !effectsOf(word).isKnown);
     }
 
     bool endsInSemicolon(const QString &text) const

@@ -2,6 +2,8 @@
 
 #include "ai/service/context/AIContextBuilder.h"
 #include "ai/service/context/LastQueryMentions.h"
+#include "model/connection/ConnectionDestination.h"
+#include "platform/UUID.h"
 #include "platform/text/Characters.h"
 
 #include <QHash>
@@ -64,14 +66,20 @@ QList<SuggestedPrompt> promptsAbout(const QList<TableInfo> &tables)
 
 }
 
-void AIAssistantContext::setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema,
-                                      const QString &connectionName, const QString &connectionId)
+/// After an edit the same connection may lead to another database.
+static QString identityOf(const Connection &connection)
+{
+    const QString gate = connection.sshConfig ? connection.sshConfig->host : QString();
+    return QStringList { uuidText(connection.id), gate, addressOf(connection), connection.database }.join('\n');
+}
+
+void AIAssistantContext::setConnected(const Connection &connection, const SchemaInfo &schema)
 {
     m_isConnected = true;
     ++m_session;
-    m_databaseType = type;
-    m_databaseName = databaseName;
-    m_connection = { connectionId + '/' + databaseName, connectionName.isEmpty() ? databaseName : connectionName };
+    m_databaseType = connection.type;
+    m_databaseName = connection.database;
+    m_connection = { identityOf(connection), connection.name.isEmpty() ? connection.database : connection.name };
     m_activeTable.reset();
     forgetQuery();
     setSchema(schema);

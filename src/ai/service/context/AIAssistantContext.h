@@ -1,7 +1,7 @@
 #pragma once
 
-#include "model/DatabaseType.h"
 #include "model/SchemaInfo.h"
+#include "model/connection/Connection.h"
 
 #include <QObject>
 
@@ -44,8 +44,7 @@ public:
     void noteQuestion(bool isAboutQuery) { m_isQueryTheTopic = isAboutQuery; }
 
     /// A connection without a name of its own is called like its database.
-    void setConnected(DatabaseType type, const QString &databaseName, const SchemaInfo &schema,
-                      const QString &connectionName = {}, const QString &connectionId = {});
+    void setConnected(const Connection &connection, const SchemaInfo &schema);
     void setDisconnected();
     void setSchema(const SchemaInfo &schema);
     /// The user has moved on, so the last error is forgotten.
