@@ -240,6 +240,41 @@ TEST(SavingEditsInSQLite, ATextThatIsNotUTF8IsBytesAndFindsItsOwnRow)
     EXPECT_EQ(database.query("SELECT SUM(mark) FROM t"), "23");
 }
 
+TEST(SavingEditsInSQLite, NoOtherRowGivesWayToAnEdit)
+{
+    // A trigger may still replace rows of its own.
+    const SQLTestDatabase database(DatabaseType::sqlite, R"(
+        CREATE TABLE log (k INTEGER PRIMARY KEY, word TEXT);
+        CREATE TABLE "a ""t" (k INTEGER PRIMARY KEY, word TEXT UNIQUE ON CONFLICT REPLACE);
+        CREATE TABLE b (k INTEGER PRIMARY KEY, word TEXT UNIQUE ON CONFLICT IGNORE);
+        CREATE TABLE c (k INTEGER PRIMARY KEY, word TEXT UNIQUE);
+        CREATE TRIGGER t AFTER UPDATE ON c BEGIN INSERT OR REPLACE INTO log VALUES (1, new.word); END;
+        INSERT INTO log VALUES (1, 'old');
+        INSERT INTO "a ""t" VALUES (1, 'x'), (2, 'y');
+        INSERT INTO b VALUES (1, 'x'), (2, 'y');
+        INSERT INTO c VALUES (1, 'x'), (2, 'y'))");
+    const SchemaInfo schema = wait(database.engine->fetchSchema());
+    for (const QString name : { "a \"t", "b", "c" }) {
+        const QString table = SQLMutationBuilder(DatabaseType::sqlite).quoteIdentifier(name);
+        const auto pending = [&] {
+            return PendingChanges(*schema.find("main", name), wait(database.engine->execute("SELECT * FROM " + table)),
+                                  DatabaseType::sqlite, true);
+        };
+        PendingChanges edit = pending(), addition = pending(), harmless = pending();
+        edit.setValue(0, 1, Value::text("y"));
+        addition.setValue(*addition.addRow(), 1, Value::text("y"));
+        harmless.setValue(0, 1, Value::text("z"));
+        for (const PendingChanges &refused : { edit, addition }) {
+            const QString message
+                = failureOf([&] { wait(database.engine->executeTransaction(refused.buildStatements())); });
+            EXPECT_TRUE(message.contains("UNIQUE constraint failed")) << message;
+        }
+        wait(database.engine->executeTransaction(harmless.buildStatements()));
+        EXPECT_EQ(database.query("SELECT group_concat(k || word) FROM " + table), "1z,2y");
+    }
+    EXPECT_EQ(database.query("SELECT word FROM log"), "z");
+}
+
 TEST_P(SavingEdits, AwkwardNamesWorkAndAnEmptyRowTakesTheDefaults)
 {
     const QString name = R"(a "b" `c`.d')";

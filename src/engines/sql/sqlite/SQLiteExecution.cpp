@@ -8,6 +8,8 @@
 #include "model/sql/SQLEffects.h"
 #include "model/sqlite/SQLiteConnection.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 void appendCell(std::string &bytes, const SQLiteStatement &row, int column)
@@ -145,11 +147,23 @@ int allowOnlyReading(void *, int action, const char *name, const char *argument,
     }
 }
 
+/// A table can declare ON CONFLICT REPLACE, which deletes another row without a word, or IGNORE, which drops the change.
+/// OR ABORT refuses instead. It would hold for all that triggers write too, so other tables do without it.
+QString refusingConflicts(SQLiteConnection &connection, const QString &sql)
+{
+    auto declaringTable = connection.prepare(R"(
+        SELECT 1 FROM main.sqlite_master
+        WHERE type = 'table' AND sql LIKE '%CONFLICT%' AND instr(?, '"main"."' || replace(name, '"', '""') || '" ') > 0)",
+                                             sql);
+    static const QRegularExpression command("^(INSERT|UPDATE) ");
+    return declaringTable.step() ? QString(sql).replace(command, "\\1 OR ABORT ") : sql;
+}
+
 /// A locked file or a full disk is no row's fault.
 void executeForRow(SQLiteConnection &connection, const QString &sql)
 {
     try {
-        connection.execute(sql);
+        connection.execute(refusingConflicts(connection, sql));
     } catch (const SQLiteError &error) {
         if (error.code() != SQLITE_CONSTRAINT)
             throw;
