@@ -156,12 +156,11 @@ void TableModeViewController::connectRowPanel()
     });
     connect(m_rowEditor, &RowEditor::closedAfterRefusal, m_pager, &TablePager::refreshAfterUpdate);
     connect(m_rowEditor, &RowEditor::rowChanged, this, [this] {
-        if (m_rowEditor->draft()) {
-            // Another row was picked during the save, and then more was typed into this one.
-            if (m_nextRow && m_rowEditor->holdsChanges())
-                launch(askToLeaveOpenRow());
+        if (m_rowEditor->draft() && !m_nextRow)
             return;
-        }
+        // Another row was picked during the save, and then more was typed into this one.
+        if (m_rowEditor->holdsChanges())
+            return launch(askToLeaveOpenRow());
         // A click on a row that is still selected would not open it again.
         m_grid->clearSelection();
         if (const auto next = std::exchange(m_nextRow, nullptr))

@@ -528,6 +528,20 @@ TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
     clickButton(waitForSheet(), "Save");
     EXPECT_TRUE(eventually([this] { return control("id") && control("id")->text() == "2"; }));
     EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 1"), "typed more2");
+
+    // So does the next field, for whoever has gone on to it.
+    database->query("DELETE FROM go");
+    type("name", "second");
+    clickButton(&view, "Save");
+    QTest::mouseClick(control("lot"), Qt::LeftButton);
+    database->query("INSERT INTO go DEFAULT VALUES");
+    settle();
+    ASSERT_TRUE(shows("Row Detail"));
+    EXPECT_TRUE(control("lot")->hasFocus());
+    type("lot", "8");
+    press("Save");
+    EXPECT_FALSE(shows("Row Detail"));
+    EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 2"), "second8");
 }
 
 using RowPanelSQLite = TableModeTest;
@@ -548,6 +562,21 @@ TEST_P(RowPanelSQLite, LeavesRoomForTheFiltersAndTheFooterInTheSmallestWindow)
             && placeOf(control<QComboBox>("Operator")).right() < placeOf(control("Value")).left();
     }));
     savePictures(&view, "row-panel-smallest");
+}
+
+TEST_P(RowPanelSQLite, WhatIsTypedIntoARowThatATriggerTakesAwayReachesNoOtherRow)
+{
+    open(items() + "CREATE TRIGGER archive AFTER UPDATE ON items BEGIN DELETE FROM items WHERE id = new.id; END",
+         "items");
+    sortBy(0);
+    grid.click(0, 0);
+    type("name", "done");
+    clickButton(&view, "Save");
+    type("lot", "77");
+    settle();
+    if (shows("Row Detail"))
+        press("Save");
+    EXPECT_EQ(database->query("SELECT COUNT(*) FROM items"), "449");
 }
 
 TEST_P(RowPanelSQLite, SavingLeavesTheGridWhereItWas)

@@ -67,21 +67,21 @@ PendingChanges RowDraft::changes() const
     return changes;
 }
 
-std::optional<RowDraft> RowDraft::typedSince(const RowDraft &sent, PendingChanges saved) const
+std::optional<RowDraft> RowDraft::onceSaved(const RowDraft &sent, PendingChanges saved) const
 {
-    if (m_changedTexts == sent.m_changedTexts)
-        return std::nullopt;
     saved.noteSaved();
-    RowDraft rest = *this;
-    rest.m_page = saved.loaded();
-    rest.m_unchanged = std::move(saved);
-    rest.m_changedTexts.clear();
-    rest.m_cells.clear();
+    if (saved.loadedRowCount() < m_page.rows->count())
+        return std::nullopt;
+    RowDraft now = *this;
+    now.m_page = saved.loaded();
+    now.m_unchanged = std::move(saved);
+    now.m_changedTexts.clear();
+    now.m_cells.clear();
     for (const int column : m_changedTexts.keys() + sent.m_changedTexts.keys()) {
         if (text(column) != sent.text(column))
-            rest.setText(column, text(column));
+            now.setText(column, text(column));
     }
-    return rest.hasChanges() ? std::optional(rest) : std::nullopt;
+    return now;
 }
 
 std::optional<ForeignKeyNavigation> RowDraft::navigation(int column) const

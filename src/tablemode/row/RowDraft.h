@@ -37,8 +37,9 @@ public:
 
     /// Of this row alone. Throws MutationError when there is nothing that can be saved.
     PendingChanges changes() const;
-    /// The row as the table holds it once `saved` is, with what was typed after `sent`. Nothing if that is all saved.
-    std::optional<RowDraft> typedSince(const RowDraft &sent, PendingChanges saved) const;
+    /// The row as the table holds it once `saved` is, with what was typed after `sent`. Nothing if a trigger has taken the
+    /// row away.
+    std::optional<RowDraft> onceSaved(const RowDraft &sent, PendingChanges saved) const;
     /// Where the column points to, with what was typed.
     std::optional<ForeignKeyNavigation> navigation(int column) const;
     /// Nothing unless the whole primary key is loaded.

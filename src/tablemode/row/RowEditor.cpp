@@ -1,6 +1,7 @@
 #include "tablemode/row/RowEditor.h"
 
 #include "platform/waiting/Await.h"
+#include "platform/waiting/Cause.h"
 
 void RowEditor::open(std::optional<RowDraft> draft)
 {
@@ -46,7 +47,11 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
         co_return setState(false, report.end == RunEnd::refused ? earlierFailure : report.message);
     m_isSaving = false;
     emit saved(changes->storedOtherwise());
-    setDraft(m_draft->typedSince(*sent, *changes));
+    std::optional<RowDraft> draft = m_draft->onceSaved(*sent, *changes);
+    // Who has gone on to the next field would type into nothing.
+    if (draft && !draft->hasChanges() && Cause::current().isLatest())
+        draft.reset();
+    setDraft(std::move(draft));
 }
 
 void RowEditor::setDraft(std::optional<RowDraft> draft)

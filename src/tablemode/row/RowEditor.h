@@ -23,7 +23,7 @@ public:
     void setText(int column, const QString &text);
     // These two do nothing while a save runs.
     void close();
-    /// Closes the row when it succeeds, unless more was typed meanwhile.
+    /// Closes the row when it succeeds, unless the user has typed or clicked meanwhile.
     QCoro::Task<> save(std::shared_ptr<SQLDatabaseEngine> engine);
 
     /// The open row lies in a database that is no longer the one connected, so saving it is refused.
@@ -32,7 +32,7 @@ public:
     void stopSaving() { m_saving.stop(); }
 
 signals:
-    /// Another row is open, or none; or the same one with newer values, when only a part of what was typed is saved.
+    /// Another row is open, or none; or the same one with newer values, when the user has gone on in it.
     void rowChanged();
     /// The texts, `isSaving` or `failure`.
     void stateChanged();
