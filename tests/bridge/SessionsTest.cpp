@@ -501,17 +501,30 @@ TEST_F(AgentSessions, AnAgentThatNamesTheWindowsConnectionGivesWayToTheUsersChan
 
 TEST_F(AgentSessions, AnAgentThatReadsAFileForLongDoesNotKeepTheUserFromWriting)
 {
+    settings().setValue(mcpAllowWrites, true);
     const SQLTestDatabase file(DatabaseType::sqlite, "CREATE TABLE t (id int); INSERT INTO t VALUES (1)");
-    openInWindow(file);
+    const SQLTestDatabase attaching(DatabaseType::sqlite, "");
+    const QString attach = "ATTACH '" + *file.connection.filePath + "' AS attached";
     TestDatabase linked { file.connection };
     linked.connection.id = QUuid::createUuid();
     linked.connection.filePath = *file.connection.filePath + "-link";
     ASSERT_EQ(link(qPrintable(*file.connection.filePath), qPrintable(*linked.connection.filePath)), 0);
-    for (const QUuid &agents : { file.connection.id, save(linked) }) {
-        query("SELECT 1", agents);
+    const std::tuple<const char *, const TestDatabase &, const TestDatabase &> cases[] = {
+        { "the same", file, file },
+        { "a link", file, linked },
+        { "the user has attached it", attaching, file },
+        { "the agent has attached it", file, attaching },
+    };
+    for (const auto &[name, users, agents] : cases) {
+        SCOPED_TRACE(name);
+        const QUuid agentsID = save(agents);
+        openInWindow(users);
+        if (&users == &attaching)
+            runAsUser(attach);
+        query(&agents == &attaching ? attach : "SELECT 1", agentsID);
         SocketCall reading = beginQuery("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) "
                                         "SELECT count(*) FROM n, t",
-                                        agents);
+                                        agentsID);
         SQLiteConnection other(*file.connection.filePath, SQLiteConnection::Mode::readWrite);
         ASSERT_TRUE(eventually([&other] {
             try {
@@ -524,7 +537,7 @@ TEST_F(AgentSessions, AnAgentThatReadsAFileForLongDoesNotKeepTheUserFromWriting)
         runAsUser("INSERT INTO t VALUES (2)");
         EXPECT_THAT(textOf(std::move(reading)).toStdString(), HasSubstr("the user needed this connection"));
     }
-    EXPECT_EQ(file.query("SELECT count(*) FROM t"), "3");
+    EXPECT_EQ(file.query("SELECT count(*) FROM t"), "5");
 }
 
 TEST_F(AgentSessions, AStopThatLeavesATableHalfChangedSaysSo)
@@ -609,10 +622,15 @@ TEST_F(AgentSessions, AnOwnerCheckThatIsAskedForLaterHoldsForThoseAlreadyOpen)
 TEST_F(AgentSessions, AnAgentReadsWhyItsStatementWasStopped)
 {
     settings().setValue(mcpAllowWrites, true);
+    Connection elsewhere = database.connection, guarded = database.connection;
+    elsewhere.database = "postgres";
+    guarded.requiresTouchID = true;
     const std::pair<std::function<void()>, const char *> cases[] = {
         { [this] { tool("disconnect_connection", named); }, "an agent has closed this session" },
         { [] { settings().setValue(mcpEnabled, false); }, "The user has switched MCP off" },
         { [this] { connections.deleteConnection(id); }, "The user has deleted this connection" },
+        { [&] { connections.saveConnection(elsewhere); }, "The user has changed this connection" },
+        { [&] { connections.saveConnection(guarded); }, "The user has changed this connection" },
         { [this] { wait(server->stop()); }, "Brindle is quitting" },
     };
     for (const auto &[stop, reason] : cases) {

@@ -38,18 +38,17 @@ bool MCPConnectionSessionStore::isBesideWindows(const QUuid &id) const
 bool MCPConnectionSessionStore::isOutdated(const Connection &saved) const
 {
     const auto open = m_sessions.find(saved.id);
-    if (open == m_sessions.end())
+    const auto opening = m_openings.find(saved.id);
+    if (open == m_sessions.end() && opening == m_openings.end())
         return false;
-    const Connection &openedWith = open->second.openedWith;
-    const bool wantsOwner = saved.requiresTouchID && !openedWith.requiresTouchID;
-    return wantsOwner || afterEdit(openedWith, saved) != saved;
+    const Connection &used = open == m_sessions.end() ? opening->second.connection : open->second.openedWith;
+    const bool wantsOwner = saved.requiresTouchID && !used.requiresTouchID;
+    return wantsOwner || afterEdit(used, saved) != saved;
 }
 
 QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine(Connection connection,
                                                                                  std::stop_token stop)
 {
-    if (isOutdated(connection))
-        co_await awaitFor(this, close(connection.id));
     const auto abandoned = [&] {
         const auto opening = m_openings.find(connection.id);
         return opening != m_openings.end() && opening->second.callers.expired();
@@ -61,7 +60,7 @@ QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine
         co_return openEngine(connection.id);
 
     QPromise<void> promise;
-    const auto [entry, isFirst] = m_openings.try_emplace(connection.id, Opening { promise.future() });
+    const auto [entry, isFirst] = m_openings.try_emplace(connection.id, Opening { connection, promise.future() });
     const QFuture<void> end = entry->second.end;
     const auto question = entry->second.question;
     std::shared_ptr<const void> caller = entry->second.callers.lock();
@@ -80,8 +79,6 @@ QCoro::Task<MCPConnectionSessionStore::Engine> MCPConnectionSessionStore::engine
             throw ConnectRefused(connection, { .gone = stop });
     }
     co_await awaitFor(this, end);
-    if (isOutdated(connection)) // the opening that it shared had begun before the edit
-        co_return co_await engine(connection, stop);
     co_return openEngine(connection.id);
 }
 

@@ -5,7 +5,6 @@
 #include <map>
 
 /// The agents' own sessions, apart from the window's: at most one for each saved connection, shared by all clients.
-/// Once its connection is edited, a session serves no further call: the address or the right to write may have changed.
 class MCPConnectionSessionStore final : public QObject {
 public:
     using Engine = std::shared_ptr<DatabaseEngine>;
@@ -20,6 +19,9 @@ public:
     bool isBesideWindows(const QUuid &id) const;
     /// Those that are open or being opened.
     QSet<QUuid> connections() const;
+    /// Whether the session, or the one being opened, is another than a connect would now lead to: the address, the right to
+    /// write or the wish for an owner check may have changed.
+    bool isOutdated(const Connection &saved) const;
 
     /// Opens the session unless there is one whose server is still there; calls that overlap share one opening. Null when it was closed meanwhile.
     /// A stop leaves it to open for the next call, but questions go with the last one that waits.
@@ -40,6 +42,7 @@ private:
     };
 
     struct Opening {
+        Connection connection;
         QFuture<void> end;
         std::stop_source stop;
         /// Takes questions back.
@@ -51,7 +54,6 @@ private:
     };
 
     Engine openEngine(const QUuid &id) const;
-    bool isOutdated(const Connection &saved) const;
     QCoro::Task<> abandonIfLost(QUuid id, std::stop_token stop);
     QCoro::Task<> open(Connection connection, QPromise<void> end, std::stop_token stop, Asker agent);
 

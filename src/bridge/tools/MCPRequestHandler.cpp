@@ -52,7 +52,7 @@ MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPCo
         });
     }
     connect(&connectionManager, &ConnectionManager::connectionsChanged, this,
-            &MCPRequestHandler::endCallsOnDeletedConnections);
+            &MCPRequestHandler::endCallsOnChangedConnections);
     settings().observe(mcpAllowWrites, this, [this] {
         const ToolError why = ToolError::writesDisabled();
         if (!MCPServerConfig::load().allowWrites)
@@ -87,12 +87,14 @@ void MCPRequestHandler::endCalls(const MCPError &why, const std::function<bool(c
     }
 }
 
-void MCPRequestHandler::endCallsOnDeletedConnections()
+void MCPRequestHandler::endCallsOnChangedConnections()
 {
     for (const QUuid &id : m_sessions.connections()) {
-        if (m_connectionManager.connection(id))
+        const auto saved = m_connectionManager.connection(id);
+        if (saved && !m_sessions.isOutdated(*saved))
             continue;
-        endCalls({ MCPError::connectionNotFound, "The user has deleted this connection" },
+        endCalls(saved ? MCPError { MCPError::toolFailed, "The user has changed this connection" }
+                       : MCPError { MCPError::connectionNotFound, "The user has deleted this connection" },
                  [id](const CallEnd &call) { return call.connection == id; });
         launch(m_sessions.close(id));
     }

@@ -22,7 +22,8 @@ public:
     void endCalls(const MCPError &why, const std::function<bool(const CallEnd &)> &concerns = {});
 
 private:
-    void endCallsOnDeletedConnections();
+    /// Or deleted ones: the user has taken back what agents were allowed there.
+    void endCallsOnChangedConnections();
     QCoro::Task<QString> runTool(const ToolCall &call);
     static void requireSwitchedOn();
     void showWindow(AgentWrites &writes) const;

@@ -34,34 +34,50 @@ QString reasonOf(const SQLiteError &error, const QString &path)
     return error.message();
 }
 
-/// The engines of this program that have a file open, by whatever name.
+/// The engines of this program, to find those that have a file open: by whatever name, and also if they have attached it.
 struct OpenFiles {
+    struct Session {
+        std::weak_ptr<SQLiteEngine> engine;
+        QSet<QByteArray> files;
+    };
     std::mutex mutex;
-    std::multimap<QByteArray, std::weak_ptr<SQLiteEngine>> engines;
+    std::map<const SQLiteEngine *, Session> sessions;
 
-    void add(const SQLiteConnection &connection, std::weak_ptr<SQLiteEngine> engine)
+    void add(const SQLiteConnection &connection, const std::shared_ptr<SQLiteEngine> &engine)
     {
         const std::lock_guard lock(mutex);
-        std::erase_if(engines, [](const auto &entry) { return entry.second.expired(); });
-        engines.emplace(fileOf(connection), std::move(engine));
+        std::erase_if(sessions, [](const auto &entry) { return entry.second.engine.expired(); });
+        sessions.insert_or_assign(engine.get(), Session { engine, filesOf(connection) });
     }
-    QList<std::shared_ptr<SQLiteEngine>> of(const SQLiteConnection &connection)
+    void refresh(const SQLiteConnection &connection, const SQLiteEngine *engine)
     {
         const std::lock_guard lock(mutex);
+        sessions[engine].files = filesOf(connection);
+    }
+    QList<std::shared_ptr<SQLiteEngine>> sharedWith(const SQLiteConnection &connection)
+    {
+        const std::lock_guard lock(mutex);
+        const QSet<QByteArray> files = filesOf(connection);
         QList<std::shared_ptr<SQLiteEngine>> found;
-        const auto [first, last] = engines.equal_range(fileOf(connection));
-        for (const auto &[path, engine] : std::ranges::subrange(first, last)) {
-            if (auto alive = engine.lock())
+        for (const auto &[key, session] : sessions) {
+            if (auto alive = session.engine.lock(); alive && session.files.intersects(files))
                 found << std::move(alive);
         }
         return found;
     }
-    static QByteArray fileOf(const SQLiteConnection &connection)
+    static QSet<QByteArray> filesOf(const SQLiteConnection &connection)
     {
-        return fileIdentity(sqlite3_db_filename(connection.handle(), "main"));
+        QSet<QByteArray> files;
+        for (int number = 0; const char *name = sqlite3_db_name(connection.handle(), number); ++number) {
+            const char *path = sqlite3_db_filename(connection.handle(), name);
+            if (path && *path) // else it is in memory or temporary
+                files << fileIdentity(path);
+        }
+        return files;
     }
 };
-OpenFiles openFiles;
+/// Never destroyed: an engine's thread may outlast the statics.
+OpenFiles &openFiles = *new OpenFiles;
 
 template <typename Run> QueryResult measured(Run run)
 {
@@ -143,7 +159,7 @@ int SQLiteEngine::waitForLock(void *engine, int attempt)
     // An agent that reads for long in a session of its own would make the user's change fail.
     const auto &self = *static_cast<SQLiteEngine *>(engine);
     if (!self.m_isForAgent) {
-        for (const auto &other : openFiles.of(*self.m_connection)) {
+        for (const auto &other : openFiles.sharedWith(*self.m_connection)) {
             if (other.get() != &self)
                 other->m_queue.stopAgents();
         }
@@ -180,7 +196,10 @@ template <typename Work> auto SQLiteEngine::run(std::stop_token stop, DatabaseEr
                 "The file has been moved, replaced or deleted. Connect again to go on.");
         if (!m_connection)
             throw DatabaseError::notConnected();
-        const auto noteChanges = qScopeGuard([this] { m_watch->noteOwnChanges(); });
+        const auto noteChanges = qScopeGuard([this] {
+            m_watch->noteOwnChanges();
+            openFiles.refresh(*m_connection, this);
+        });
         const CancelOnStop cancel(stop, [this] { m_connection->interrupt(); });
         try {
             return work(*m_connection, stop);
