@@ -12,7 +12,8 @@ struct Services {
     ConnectionManager connections;
     TabsCoordinator tabs;
     TabFactory tabFactory { tabs, connections };
-    CLIConnectionHandler cliHandler { connections };
+    DriftChecker drift { [this](const QUuid &id) { return connections.engineOf<DatabaseEngine>(id); } };
+    CLIConnectionHandler cliHandler { connections, drift };
     QuitSteps quitSteps;
     /// The settings window shows them in this order.
     QList<SettingsPane> settingsPanes;

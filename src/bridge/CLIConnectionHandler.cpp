@@ -56,18 +56,18 @@ static bool isSameDatabase(const Connection &a, const Connection &b)
     return a.host == b.host && a.port == b.port && a.database == b.database && a.user == b.user;
 }
 
-CLIConnectionHandler::CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent)
+CLIConnectionHandler::CLIConnectionHandler(ConnectionManager &connectionManager, DriftChecker &drift, QObject *parent)
     : QObject(parent),
       m_connectionManager(connectionManager),
-      m_drift([&connectionManager](const QUuid &id) { return connectionManager.engineOf<DatabaseEngine>(id); })
+      m_drift(drift)
 {
 }
 
 /// Without a key ring the password still serves this session.
-static QCoro::Task<> storeIfPossible(Connection connection, ConnectionSecrets secrets, Asker brin)
+static QCoro::Task<> storeIfPossible(Connection connection, ConnectOptions options)
 {
     try {
-        co_await ConnectionSecrets::store(connection, secrets, brin);
+        co_await ConnectionSecrets::store(connection, options.secrets, options.asker);
     } catch (const KeychainError &error) {
         logError("CLIConnectionHandler", "Failed to store password: " + error.message());
     }
@@ -78,7 +78,6 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
 {
     try {
         const Connection described = describedConnection(request);
-        const ConnectionSecrets secrets { .password = request.password };
         const QList<Connection> saved = m_connectionManager.connections();
         const auto match = std::ranges::find_if(saved, std::bind_front(isSameDatabase, described));
         const bool isNew = match == saved.end();
@@ -87,8 +86,8 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
         if (!request.assumesSSLMode.value_or(false))
             connection.sslMode = std::max(connection.sslMode, described.sslMode);
         const Asker brin { "The command brin wants to open “" + connection.name + "”.", stop, question };
-        co_await awaitFor(
-            this, isNew ? openNew(connection, secrets, stop, brin) : openSaved(connection, secrets, stop, brin));
+        const ConnectOptions options { { request.password }, stop, brin };
+        co_await awaitFor(this, isNew ? openNew(connection, options) : openSaved(connection, options));
         m_drift.setProject(DriftProject::from(request, connection));
         if (m_drift.projectOf(connection.id)) {
             const bool isStillOpen = m_connectionManager.engineOf<DatabaseEngine>(connection.id) != nullptr;
@@ -104,29 +103,27 @@ QCoro::Task<CLIConnectResponse> CLIConnectionHandler::handle(CLIConnectRequest r
 }
 
 /// A project's password may be stale, and the saved one the only key to a file: it is replaced only by one that works.
-QCoro::Task<> CLIConnectionHandler::openSaved(Connection connection, ConnectionSecrets secrets, std::stop_token stop,
-                                              Asker brin)
+QCoro::Task<> CLIConnectionHandler::openSaved(Connection connection, ConnectOptions options)
 {
-    co_await awaitFor(this, connectTo(connection, secrets, stop, brin));
-    co_await storeIfPossible(connection, secrets, brin);
+    co_await awaitFor(this, connectTo(connection, options));
+    co_await storeIfPossible(connection, options);
 }
 
 /// It stays saved also when it cannot be opened.
-QCoro::Task<> CLIConnectionHandler::openNew(Connection connection, ConnectionSecrets secrets, std::stop_token stop,
-                                            Asker brin)
+QCoro::Task<> CLIConnectionHandler::openNew(Connection connection, ConnectOptions options)
 {
-    co_await awaitFor(this, storeIfPossible(connection, secrets, brin));
+    co_await awaitFor(this, storeIfPossible(connection, options));
     m_connectionManager.saveConnection(connection);
-    co_await awaitFor(this, connectTo(connection, secrets, stop, brin));
+    co_await awaitFor(this, connectTo(connection, options));
 }
 
-QCoro::Task<> CLIConnectionHandler::connectTo(Connection connection, ConnectionSecrets secrets, std::stop_token stop,
-                                              Asker brin)
+QCoro::Task<> CLIConnectionHandler::connectTo(Connection connection, ConnectOptions options)
 {
     try {
-        co_await awaitFor(this, m_connectionManager.connect(connection, stop, secrets, brin));
+        co_await awaitFor(this, m_connectionManager.connect(connection, options));
     } catch (const PasswordNeeded &reason) {
-        emit passwordNeeded(connection, reason, { brin.request }); // which ends now, but the password still helps
+        emit passwordNeeded(connection, reason,
+                            { options.asker.request }); // which ends now, but the password still helps
         throw Error(reason.message() + "\nType the password in Brindle's window.");
     }
 }

@@ -10,14 +10,12 @@
 class CLIConnectionHandler final : public QObject {
     Q_OBJECT
 public:
-    explicit CLIConnectionHandler(ConnectionManager &connectionManager, QObject *parent = nullptr);
+    explicit CLIConnectionHandler(ConnectionManager &connectionManager, DriftChecker &drift, QObject *parent = nullptr);
 
     /// Never fails: the response says what went wrong. A stop ends it, and takes its question back. While there is one,
     /// `question` refers to it.
     QCoro::Task<CLIConnectResponse> handle(CLIConnectRequest request, std::stop_token stop,
                                            std::shared_ptr<std::weak_ptr<const void>> question);
-
-    DriftChecker &drift() { return m_drift; }
 
 signals:
     /// A request's connection has become the active one.
@@ -26,10 +24,10 @@ signals:
     void passwordNeeded(const Connection &connection, const PasswordNeeded &reason, const Asker &brin);
 
 private:
-    QCoro::Task<> openSaved(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);
-    QCoro::Task<> openNew(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);
-    QCoro::Task<> connectTo(Connection connection, ConnectionSecrets secrets, std::stop_token stop, Asker brin);
+    QCoro::Task<> openSaved(Connection connection, ConnectOptions options);
+    QCoro::Task<> openNew(Connection connection, ConnectOptions options);
+    QCoro::Task<> connectTo(Connection connection, ConnectOptions options);
 
     ConnectionManager &m_connectionManager;
-    DriftChecker m_drift;
+    DriftChecker &m_drift;
 };

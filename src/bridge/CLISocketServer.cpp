@@ -35,13 +35,13 @@ static FileDescriptor listenAt(const QString &path)
 }
 
 CLISocketServer::CLISocketServer(ConnectionManager &connectionManager, CLIConnectionHandler &handler,
-                                 SocketServerLimits limits, QObject *parent)
+                                 DriftChecker &drift, SocketServerLimits limits, QObject *parent)
     : QObject(parent),
       m_socketPath(socketPath()),
       m_limits(limits),
       m_handler(handler),
       m_sessions(connectionManager),
-      m_mcpHandler(connectionManager, m_sessions, handler.drift()),
+      m_mcpHandler(connectionManager, m_sessions, drift),
       m_thread(std::bind_front(&CLISocketServer::dispatch, this), limits.transfer)
 {
     settings().observe(mcpEnabled, this, [this] {

@@ -15,8 +15,8 @@ struct SocketServerLimits {
 /// The window's end of the socket: serves `brin` and `brindle-mcp` on the main thread.
 class CLISocketServer final : public QObject {
 public:
-    CLISocketServer(ConnectionManager &connectionManager, CLIConnectionHandler &handler, SocketServerLimits limits = {},
-                    QObject *parent = nullptr);
+    CLISocketServer(ConnectionManager &connectionManager, CLIConnectionHandler &handler, DriftChecker &drift,
+                    SocketServerLimits limits = {}, QObject *parent = nullptr);
 
     /// A failure is only logged: the window works without its companions.
     void start();

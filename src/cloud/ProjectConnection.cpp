@@ -51,9 +51,8 @@ QCoro::Task<> testCloudProjectConnection(ConnectionManager *connections, CloudPr
                                          std::stop_token stop)
 {
     try {
-        const ConnectionSecrets secrets { .password = password };
         ConnectionSession session
-            = co_await connections->openSession(connectionTo(project, *connections), secrets, stop);
+            = co_await connections->openSession(connectionTo(project, *connections), { { password }, stop });
         co_await session.close();
     } catch (const std::exception &error) {
         if (!stop.stop_requested()) {

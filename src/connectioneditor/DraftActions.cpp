@@ -69,7 +69,7 @@ QCoro::Task<> testDraft(ConnectionManager *manager, ConnectionDraft draft, std::
     const Connection saved = manager->connection(draft.original.id).value_or(draft.original);
     const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToUse(draft, saved, stop));
     throwIfStopped(stop);
-    ConnectionSession session = co_await manager->openSession(draft.appliedTo(saved), secrets, stop);
+    ConnectionSession session = co_await manager->openSession(draft.appliedTo(saved), { secrets, stop });
     co_await session.close();
 }
 
@@ -112,7 +112,7 @@ QCoro::Task<> connectDraft(ConnectionManager *manager, ConnectionDraft draft, Co
     const ConnectionSecrets secrets = co_await awaitFor(manager, secretsToUse(draft, saved, stop));
     throwIfStopped(stop);
     const auto save = [=] { return saveDraft(manager, draft, secretsToStore, stop); };
-    co_await manager->connect(draft.appliedTo(saved), stop, secrets, Asker(), save);
+    co_await manager->connect(draft.appliedTo(saved), { secrets, stop, {}, save });
 }
 
 QString failureText(const std::exception &error, const ConnectionDraft &draft)

@@ -29,7 +29,6 @@ struct UnfinishedWork {
 class ConnectionManager final : public QObject {
     Q_OBJECT
 public:
-    using Save = std::function<QCoro::Task<Connection>()>;
     /// Null if the session must not end. Else it is to be held until it has: meanwhile no agent begins anything there.
     using Leave = std::shared_ptr<const void>;
 
@@ -104,18 +103,15 @@ public:
     QCoro::Task<Leave> confirmLeaving(Asker asker = {});
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
-    /// a failure or a stop leaves untouched. Secrets that are `given` hold over the stored ones, for this session only.
-    ///
-    /// A connection that is still being described comes with `save`, which gives it as it was saved and is called once
-    /// the session is open. It comes with all its secrets too: no stored one is read.
+    /// a failure or a stop leaves untouched. Secrets among the options hold over the stored ones, for this session only.
+    /// A connection that comes with `save` brings all of them, and no stored one is read.
     ///
     /// The last choice counts: a connect that still runs is given up, and its caller gets a cancellation.
     ///
     /// Throws UserCancelled when `confirmLeaving` says no, as it does to an asker while it still asks. Else it posts
     /// `brindleConnecting`, and then `brindleConnected` or `brindleConnectionFailed`; a cancellation that leaves no
     /// session ends with `brindleDisconnected` instead, and so does PasswordNeeded.
-    QCoro::Task<> connect(Connection connection, std::stop_token stop = {}, ConnectionSecrets given = {},
-                          Asker asker = {}, Save save = {});
+    QCoro::Task<> connect(Connection connection, ConnectOptions options = {});
     /// The one that `connect` is opening.
     const std::optional<Connection> &pendingConnection() const { return m_pendingConnection; }
     bool isConnecting() const { return m_pendingConnection.has_value(); }
@@ -131,11 +127,9 @@ public:
     QCoro::Task<> disconnect();
 
     /// A session beside the active one, for the caller to close. With just these secrets.
-    QCoro::Task<ConnectionSession> openSession(Connection connection, ConnectionSecrets secrets,
-                                               std::stop_token stop = {}, Asker asker = {});
-    /// The same with the stored secrets, over which those `given` hold. Throws PasswordNeeded if one is missing.
-    QCoro::Task<ConnectionSession> openSaved(Connection connection, std::stop_token stop = {}, Asker asker = {},
-                                             ConnectionSecrets given = {});
+    QCoro::Task<ConnectionSession> openSession(Connection connection, ConnectOptions options);
+    /// The same with the stored secrets, over which those among the options hold. Throws PasswordNeeded if one is missing.
+    QCoro::Task<ConnectionSession> openSaved(Connection connection, ConnectOptions options = {});
 
     /// The active session's tunnel stands under the identifier of its connection.
     const SSHTunnelManager &tunnels() const { return m_tunnels; }
@@ -159,8 +153,7 @@ private:
     void saveTimeOfConnect(const Connection &connection);
     std::optional<UnfinishedWork> unfinishedWork() const;
     bool isAskingToLeave() const;
-    QCoro::Task<Connection> openAndActivate(Connection connection, std::stop_token stop, ConnectionSecrets given,
-                                            Asker asker, Save save, int workAgreedOn);
+    QCoro::Task<Connection> openAndActivate(Connection connection, ConnectOptions options, int workAgreedOn);
     void activate(Connection &connection, const ConnectionSession &session, SchemaInfo schema);
     QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
     QCoro::Task<> markSession(std::shared_ptr<DatabaseEngine> engine);

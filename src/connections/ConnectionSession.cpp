@@ -67,16 +67,17 @@ std::shared_ptr<DatabaseEngine> makeEngine(const Connection &connection, const s
 }
 
 QCoro::Task<ConnectionSession> ConnectionSession::open(SSHTunnelManager *tunnels, Connection connection,
-                                                       ConnectionSecrets secrets, std::stop_token stop, Asker asker)
+                                                       ConnectOptions options)
 {
+    const std::stop_token &stop = options.stop;
     ConnectionSession session(tunnels);
     std::optional<quint16> tunnelPort;
     if (connection.sshConfig)
-        tunnelPort = co_await tunnels->createTunnel(withTunnelDestination(connection), secrets.ssh, session.m_tunnelID,
-                                                    stop, asker);
+        tunnelPort = co_await tunnels->createTunnel(withTunnelDestination(connection), options.secrets.ssh,
+                                                    session.m_tunnelID, stop, options.asker);
     std::exception_ptr failure;
     try {
-        session.m_engine = makeEngine(connection, secrets.password, tunnelPort);
+        session.m_engine = makeEngine(connection, options.secrets.password, tunnelPort);
         if (session.m_tunnels)
             session.m_engine->setWay(session.m_tunnels->line(session.m_tunnelID));
         co_await asTask(session.m_engine->connect(stop));

@@ -6,13 +6,22 @@
 
 #include <QPointer>
 
+/// How a session is opened, and for whom.
+struct ConnectOptions {
+    ConnectionSecrets secrets {};
+    std::stop_token stop {};
+    Asker asker {};
+    /// For a connection that is still being described: gives it as it was saved. Called once the session is open.
+    std::function<QCoro::Task<Connection>()> save {};
+};
+
 /// A connected engine and the tunnel that it goes through, if any. Its owner ends it with `close`; one that is merely
 /// dropped still takes its tunnel with it.
 class ConnectionSession {
 public:
     /// Throws what the tunnel or the engine throws, or a cancellation on a stop, and then leaves nothing open.
     static QCoro::Task<ConnectionSession> open(SSHTunnelManager *tunnels, Connection connection,
-                                               ConnectionSecrets secrets, std::stop_token stop, Asker asker = {});
+                                               ConnectOptions options);
 
     ConnectionSession(ConnectionSession &&other) noexcept { *this = std::move(other); }
     ConnectionSession &operator=(ConnectionSession &&other) noexcept;

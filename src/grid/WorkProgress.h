@@ -1,7 +1,5 @@
 #pragma once
 
-#include "platform/Error.h"
-
 #include <atomic>
 #include <stop_token>
 
@@ -10,10 +8,4 @@ struct WorkProgress {
     std::stop_token stop;
     /// From 0 to 1.
     std::atomic<double> fraction = 0;
-
-    void throwIfStopped() const
-    {
-        if (stop.stop_requested())
-            throw UserCancelled();
-    }
 };

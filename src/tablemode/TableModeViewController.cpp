@@ -4,7 +4,7 @@
 #include "model/NotificationNames.h"
 #include "model/engine/UserRun.h"
 #include "platform/waiting/Await.h"
-#include "tablemode/FindBarView.h"
+#include "grid/FindBarView.h"
 #include "tablemode/filter/FilterBarView.h"
 #include "tablemode/paging/TablePager.h"
 #include "tablemode/row/RowDetailPanel.h"

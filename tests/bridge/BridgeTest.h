@@ -17,7 +17,7 @@ protected:
 
     void restart(SocketServerLimits limits)
     {
-        server.emplace(connections, handler, limits);
+        server.emplace(connections, handler, drift, limits);
         server->start();
     }
 
@@ -84,7 +84,8 @@ protected:
     static QString firstRow(const QString &text) { return text.section('\n', 2, 2); }
 
     ConnectionManager connections;
-    CLIConnectionHandler handler { connections };
+    DriftChecker drift { [this](const QUuid &id) { return connections.engineOf<DatabaseEngine>(id); } };
+    CLIConnectionHandler handler { connections, drift };
     std::optional<CLISocketServer> server;
 };
 

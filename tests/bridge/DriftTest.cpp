@@ -18,7 +18,7 @@ protected:
     t.integer "age", default: 18
   end
 end)");
-        handler.drift().observeDriftNotifications();
+        drift.observeDriftNotifications();
         notifications().observe(brindleDriftChecked, &handler, [this](const DriftCheckedInfo &info) {
             announced << QString::number(info.driftResult.items.size()) + " in " + info.projectRoot;
         });
@@ -49,7 +49,7 @@ end)");
     /// Since the last call, once all checks have ended.
     QStringList outcomes()
     {
-        EXPECT_TRUE(eventually([this] { return !handler.drift().isChecking(); }));
+        EXPECT_TRUE(eventually([this] { return !drift.isChecking(); }));
         return std::exchange(announced, {});
     }
 
@@ -68,7 +68,7 @@ TEST_F(DriftOverTheBridge, ChecksOnConnectingAndTellsAgentsWhatHasChangedSince)
     request.environmentVariables = { { "RAILS_ENV", "staging" }, { "LD_PRELOAD", "x.so" } };
     request.isForeignToProject = true;
     open(request);
-    EXPECT_TRUE(handler.drift().projectOf(connections.activeConnection()->id)->isForeign);
+    EXPECT_TRUE(drift.projectOf(connections.activeConnection()->id)->isForeign);
     EXPECT_EQ(outcomes(), QStringList { "0 in " + root });
     EXPECT_EQ(tool("check_drift"), "Schema in sync — Rails matches database (1 tables checked)");
     EXPECT_EQ(tool("get_schema").section('\n', 0, 0), "users (ORM: Users) — 3 columns, 0 indexes");
@@ -93,7 +93,7 @@ TEST_F(DriftOverTheBridge, ChecksOnConnectingAndTellsAgentsWhatHasChangedSince)
 
     QFile::remove(root + "/db/schema.rb");
     EXPECT_TRUE(tool("check_drift").startsWith("-32003: Schema file not found at "));
-    EXPECT_FALSE(handler.drift().lastDriftResult());
+    EXPECT_FALSE(drift.lastDriftResult());
     EXPECT_EQ(tool("get_schema").section('\n', 0, 0), "users — 3 columns, 0 indexes");
 }
 
@@ -134,8 +134,7 @@ TEST_F(DriftOverTheBridge, NamesAFixThatCanBeRunAsItStands)
 TEST_F(DriftOverTheBridge, AsksPrismaAndStopsItForTheNextProject)
 {
     const StandInPrisma prisma("say('DROP TABLE a;'); exit(2)");
-    handler.drift().setConsentPrompt(
-        [](ResolvedPrismaCLI, std::stop_token, Asker) -> QCoro::Task<bool> { co_return true; });
+    drift.setConsentPrompt([](ResolvedPrismaCLI, std::stop_token, Asker) -> QCoro::Task<bool> { co_return true; });
     open(requestFor(SQLTestDatabase(DatabaseType::sqlite), "Prisma"));
     EXPECT_EQ(outcomes(), QStringList { "Prisma Drift currently supports PostgreSQL only." });
 

@@ -38,7 +38,7 @@ protected:
 
     QString failureToConnect(const Connection &connection, std::stop_token stop = {})
     {
-        return failureOf([&] { wait(m_manager.connect(connection, stop)); });
+        return failureOf([&] { wait(m_manager.connect(connection, { .stop = stop })); });
     }
 
     QString answerTo(const QString &sql)
@@ -201,7 +201,7 @@ TEST_F(ActiveSession, AStopEndsAConnectAndLeavesTheOldSession)
     MongoServer slow;
     slow.holdBack("listDatabases");
     std::stop_source stop;
-    auto connecting = m_manager.connect(save(slow.database(), m_ssh), stop.get_token());
+    auto connecting = m_manager.connect(save(slow.database(), m_ssh), { .stop = stop.get_token() });
     ASSERT_TRUE(eventually([&] { return slow.heldCount() == 1; }));
 
     EXPECT_THROW(wait(m_manager.removeConnection(working)), UserCancelled);
@@ -256,7 +256,7 @@ TEST_F(ActiveSession, TheUsersNextChoiceTakesThePlaceOfAQuestionWhichNobodyElseD
     };
     const auto running = m_manager.activeEngine()->work().begin({}, {});
     auto removing = m_manager.removeConnection(active);
-    EXPECT_THROW(wait(m_manager.connect(other, {}, {}, { "An agent wants to connect." })), UserCancelled);
+    EXPECT_THROW(wait(m_manager.connect(other, { .asker = { "An agent wants to connect." } })), UserCancelled);
     EXPECT_EQ(questions, 1);
     auto choosing = m_manager.connect(other);
     EXPECT_THROW(wait(std::move(removing)), UserCancelled);
@@ -345,7 +345,7 @@ TEST_F(ActiveSession, ASideSessionTakesItsTunnelWithItWhetherClosedOrDropped)
     database.connection.sshConfig = m_ssh;
     for (const bool isClosed : { true, false }) {
         ConnectionSession session
-            = wait(m_manager.openSession(database.connection, { database.password, SSHServer::password }));
+            = wait(m_manager.openSession(database.connection, { { database.password, SSHServer::password } }));
         EXPECT_FALSE(m_manager.activeEngine());
         EXPECT_TRUE(tunnelsBecome(1));
         if (isClosed) {

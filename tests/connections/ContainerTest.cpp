@@ -16,7 +16,7 @@ TEST(Container, ItsPostgreSQLIsReachedThroughThePublishedPort)
     const Connection connection { .host = "127.0.0.1", .port = port, .user = "postgres", .database = "shop" };
     QString failure;
     EXPECT_TRUE(eventually([&] {
-        failure = failureOf([&] { wait(manager.connect(connection, {}, { "secret" })); });
+        failure = failureOf([&] { wait(manager.connect(connection, { { "secret" } })); });
         return failure.isEmpty();
     })) << failure
         << docker({ "logs", container });

@@ -29,7 +29,7 @@ public:
     void connect()
     {
         m_relay.answerAgain();
-        wait(manager.connect(m_connection, {}, m_secrets));
+        wait(manager.connect(m_connection, { m_secrets }));
     }
     void fallSilent() const { m_relay.fallSilent(); }
     QFuture<QueryResult> request(const QString &sql, const std::stop_token &stop = {}) const

@@ -19,7 +19,7 @@ TEST(MissingDriver, FailsEachConnectWithTheLibrarysNameAndHarmsNothingElse)
         SSHTunnelManager tunnels;
         for (const DatabaseType type : drivers.keys() + drivers.keys()) {
             const Connection connection { .type = type, .host = "127.0.0.1", .port = 1, .database = "shop" };
-            const QString failure = failureOf([&] { wait(ConnectionSession::open(&tunnels, connection, {}, {})); });
+            const QString failure = failureOf([&] { wait(ConnectionSession::open(&tunnels, connection, {})); });
             if (!failure.contains("This needs the library " + drivers[type]))
                 qFatal("Not what was expected: %s", qUtf8Printable(failure));
         }

@@ -115,7 +115,7 @@ TEST(SilentServer, AStopEndsTheConnectWhereverItHasCome)
             connection.port = relay.port();
             ConnectionManager manager;
             std::stop_source stop;
-            auto attempt = manager.connect(connection, stop.get_token(), { .password = database.password });
+            auto attempt = manager.connect(connection, { { database.password }, stop.get_token() });
             ASSERT_TRUE(eventually([&] { return relay.isSilent() || !manager.isConnecting(); }));
             stop.request_stop();
             const QDeadlineTimer seconds(3000);
@@ -137,7 +137,7 @@ TEST(SilentServer, OneThatAsksForEndlessComputationIsLeftToItAndAskedNoFurther)
     const Connection demanding = server.connection();
     ConnectionManager manager;
     std::stop_source stop;
-    auto attempt = manager.connect(demanding, stop.get_token(), { .password = "secret" });
+    auto attempt = manager.connect(demanding, { { "secret" }, stop.get_token() });
     ASSERT_TRUE(eventually([&] { return server.demands() == 1; }));
     const std::clock_t begin = std::clock();
     ASSERT_TRUE(eventually([begin] { return std::clock() - begin > CLOCKS_PER_SEC / 2; })) << "it computes";
@@ -146,10 +146,10 @@ TEST(SilentServer, OneThatAsksForEndlessComputationIsLeftToItAndAskedNoFurther)
     EXPECT_THAT(failureOf([&] { wait(std::move(attempt)); }).toStdString(), testing::HasSubstr("cancelled"));
     EXPECT_FALSE(seconds.hasExpired());
 
-    EXPECT_THAT(failureOf([&] { wait(manager.connect(demanding, {}, { .password = "secret" })); }).toStdString(),
+    EXPECT_THAT(failureOf([&] { wait(manager.connect(demanding, { { "secret" } })); }).toStdString(),
                 testing::HasSubstr("still being computed"));
     EXPECT_EQ(server.demands(), 1);
-    wait(manager.connect(other.connection, {}, { .password = other.password }));
+    wait(manager.connect(other.connection, { { other.password } }));
 }
 
 TEST(SilentServer, DoesNotKeepTheUserFromLeavingItNorWhatWaitsForIt)
@@ -159,7 +159,7 @@ TEST(SilentServer, DoesNotKeepTheUserFromLeavingItNorWhatWaitsForIt)
         Connection connection = database.connection;
         connection.port = relay.port();
         ConnectionManager manager;
-        const auto logIn = [&] { wait(manager.connect(connection, {}, { .password = database.password })); };
+        const auto logIn = [&] { wait(manager.connect(connection, { { database.password } })); };
         for (const bool isForAnother : { true, false }) {
             SCOPED_TRACE(displayName(connection.type).toStdString() + (isForAnother ? ", another" : ""));
             logIn();
@@ -187,7 +187,7 @@ TEST(SilentServer, ThatIgnoresAStopCanBeLeftWithWhatItHolds)
         Connection connection = database.connection;
         connection.port = relay.port();
         ConnectionManager manager;
-        const auto logIn = [&] { wait(manager.connect(connection, {}, { .password = database.password })); };
+        const auto logIn = [&] { wait(manager.connect(connection, { { database.password } })); };
         const auto start = [&](const QString &sql, const std::stop_token &stop = {}) {
             const auto engine = manager.activeEngineAs<SQLDatabaseEngine>();
             return engine->work().requestForUser([&] { return engine->execute(sql, stop); }, RequestOwner::userInTurn);

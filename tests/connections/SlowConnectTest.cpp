@@ -31,7 +31,7 @@ protected:
     {
         settings().setValue(UserSettings::connectionTimeoutSeconds, 3600);
         std::stop_source stop;
-        auto attempt = m_manager.connect(connection, stop.get_token());
+        auto attempt = m_manager.connect(connection, { .stop = stop.get_token() });
         ASSERT_TRUE(eventually(isWaiting));
         stop.request_stop();
         const QDeadlineTimer wellBeforeTheBusGivesUp(std::chrono::seconds(20));
@@ -90,6 +90,6 @@ TEST_F(SlowConnect, StopAndTheTimeLimitCoverAFrozenKeyRing)
     expectEndByStopAndByTime(database.connection, [] { return true; }, "key ring does not answer");
 
     settings().remove(UserSettings::connectionTimeoutSeconds);
-    wait(m_manager.connect(database.connection, {}, { .password = database.password }));
+    wait(m_manager.connect(database.connection, { { database.password } }));
     EXPECT_TRUE(m_manager.activeConnection());
 }

@@ -14,7 +14,7 @@ TEST(ReconnectOffer, ALostSessionComesBackAsStrictAsItWas)
     manager.saveConnection(database.connection);
     Connection strict = database.connection;
     strict.sslMode = SSLMode::require;
-    wait(manager.connect(strict, {}, { .password = database.password }));
+    wait(manager.connect(strict, { { database.password } }));
     ReconnectOffer offer(manager);
     const QSignalSpy accepted(&offer, &ReconnectOffer::accepted);
 

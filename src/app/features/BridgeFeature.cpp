@@ -15,7 +15,7 @@ void addBridge(Services &services, MainWindowController &window)
                          window.sidebar().askForPassword(connection, reason, brin);
                      });
 
-    auto *server = new CLISocketServer(services.connections, services.cliHandler, {}, &services.owner);
+    auto *server = new CLISocketServer(services.connections, services.cliHandler, services.drift, {}, &services.owner);
     server->start();
     services.quitSteps.add(QuitSteps::Stage::stopServing, "Closing the agents' sessions", 3s, [raising, server] {
         QObject::disconnect(raising);

@@ -18,7 +18,7 @@ static QCoro::Task<> endChecks(DriftChecker *checker)
 
 void addDrift(Services &services, MainWindowController &window)
 {
-    DriftChecker &checker = services.cliHandler.drift();
+    DriftChecker &checker = services.drift;
     checker.observeDriftNotifications();
     checker.setConsentPrompt(std::bind_front(askForPrismaConsent, &window));
     // After a fix above all: the sidebar must not contradict the Drift tab.

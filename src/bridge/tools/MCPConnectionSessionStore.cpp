@@ -97,7 +97,8 @@ QCoro::Task<> MCPConnectionSessionStore::open(Connection connection, QPromise<vo
 {
     end.start();
     try {
-        ConnectionSession session = co_await awaitFor(this, m_connectionManager.openSaved(connection, stop, agent));
+        ConnectionSession session
+            = co_await awaitFor(this, m_connectionManager.openSaved(connection, { {}, stop, agent }));
         const SessionMark mark = co_await awaitFor(this, SessionMark::of(session.engine(), stop));
         if (stop.stop_requested())
             session.abandon();

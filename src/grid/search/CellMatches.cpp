@@ -1,6 +1,7 @@
 #include "grid/search/CellMatches.h"
 
 #include "grid/ASCIICase.h"
+#include "platform/waiting/Stopping.h"
 
 #include <QThread>
 #include <cstring>
@@ -75,7 +76,7 @@ CellMatches CellMatches::find(const Search &search, WorkProgress &progress)
         for (qsizetype begin; (begin = nextBatch.fetch_add(batchSize)) < rowCount;) {
             progress.fraction = double(begin) / rowCount;
             for (qsizetype position = begin; position < std::min(begin + batchSize, rowCount); ++position) {
-                progress.throwIfStopped();
+                throwIfStopped(progress.stop);
                 const qsizetype row = search.order.rowAt(position);
                 for (int column = 0; column < matches.m_columnCount; ++column) {
                     if (!cellMatches(search, { row, column }, matcher))

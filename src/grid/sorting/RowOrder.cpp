@@ -1,6 +1,7 @@
 #include "grid/sorting/RowOrder.h"
 
 #include "grid/sorting/SortValue.h"
+#include "platform/waiting/Stopping.h"
 
 #include <cmath>
 #include <numeric>
@@ -57,7 +58,7 @@ private:
 
     void step()
     {
-        m_progress.throwIfStopped();
+        throwIfStopped(m_progress.stop);
         if (++m_steps % 4096 == 0)
             m_progress.fraction = std::min(m_steps / m_expectedSteps, 0.99);
     }

@@ -32,7 +32,7 @@ public:
         const std::stop_token way = nextWay();
         auto [work, future] = packageJob([job = std::move(job), token = source.get_token(), way]() mutable {
             try {
-                throwIfStopped(token, way);
+                throwIfCancelled(token, way);
                 return job(token);
             } catch (const DatabaseError &error) {
                 if (!token.stop_requested() || error.kind() == DatabaseError::Kind::cancelUnconfirmed
@@ -42,7 +42,7 @@ public:
                     throw DatabaseError::cancelUnconfirmed(true).after(error.carriedOut());
                 throw cancellation(way, error.carriedOut());
             } catch (...) {
-                throwIfStopped(token, way);
+                throwIfCancelled(token, way);
                 throw;
             }
         });
@@ -55,7 +55,7 @@ public:
     /// Those of agents give way, running or waiting.
     void stopAgents();
 
-    static void throwIfStopped(const std::stop_token &stop, const std::stop_token &way = {})
+    static void throwIfCancelled(const std::stop_token &stop, const std::stop_token &way = {})
     {
         if (stop.stop_requested())
             throw cancellation(way);

@@ -26,7 +26,7 @@ auto logIn(const QUuid &connection, const std::stop_token &stop, std::chrono::mi
     constexpr std::chrono::milliseconds momentToClose(200);
     if (!call.waitFor(deadline, stop) && !call.waitFor(momentToClose)) {
         leaveLogin(connection, call);
-        EngineQueue::throwIfStopped(stop);
+        EngineQueue::throwIfCancelled(stop);
         throw DatabaseError::connectionFailed("The connection attempt timed out.");
     }
     return future.takeResult();

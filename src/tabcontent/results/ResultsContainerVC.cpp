@@ -4,7 +4,7 @@
 #include "inspectors/plan/QueryPlanViewController.h"
 #include "tabcontent/results/ResultPickerBar.h"
 #include "tabcontent/results/StatusBarView.h"
-#include "tablemode/FindBarView.h"
+#include "grid/FindBarView.h"
 #include "ui/Commands.h"
 #include "ui/Layouts.h"
 #include "ui/feedback/EmptyStateView.h"

@@ -5,7 +5,7 @@
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/text/CountText.h"
-#include "tablemode/FindBarView.h"
+#include "grid/FindBarView.h"
 #include "tablemode/browser/BrowsedRows.h"
 #include "tablemode/browser/CommitOutcomeSheet.h"
 #include "tablemode/browser/DataEditorBar.h"

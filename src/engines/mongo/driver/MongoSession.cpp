@@ -212,7 +212,7 @@ MongoSession::DraftDocument MongoSession::sessionOptions(const char *failurePref
 {
     if (!std::exchange(m_hasBegun, true))
         begin(failurePrefix);
-    EngineQueue::throwIfStopped(m_stop);
+    EngineQueue::throwIfCancelled(m_stop);
     DraftDocument options;
     bson_error_t error;
     if (m_session && !mongoc_client_session_append(m_session.get(), options.get(), &error))
@@ -248,7 +248,7 @@ MongoDocuments MongoSession::drainCursor(mongoc_cursor_t *owned, const char *fai
     MongoDocuments documents;
     MemoryGuard memoryGuard;
     for (const bson_t *document = nullptr; mongoc_cursor_next(cursor.get(), &document);) {
-        EngineQueue::throwIfStopped(m_stop);
+        EngineQueue::throwIfCancelled(m_stop);
         memoryGuard.grow(sizeof(bson_t) + document->len, documents.size());
         documents.emplaceBack(bson_copy(document));
     }
@@ -265,7 +265,7 @@ void MongoSession::fail(const char *prefix, const bson_error_t &error) const
         throw DatabaseError::outcomeUnknown();
     if (m_stop.stop_requested() && m_mayChangeData)
         throw afterSavingPart(DatabaseError::queryCancelled());
-    EngineQueue::throwIfStopped(m_stop);
+    EngineQueue::throwIfCancelled(m_stop);
     const bool isRefusal = error.domain == MONGOC_ERROR_QUERY || error.domain == MONGOC_ERROR_SERVER;
     throw DatabaseError::queryFailed(QString(prefix) + error.message, isRefusal ? QString::number(error.code) : "");
 }

@@ -213,7 +213,7 @@ namespace MySQLExecution {
 
 CancelOnStop cancelling(const MySQLConnection &connection, const std::stop_token &stop)
 {
-    EngineQueue::throwIfStopped(stop);
+    EngineQueue::throwIfCancelled(stop);
     return { stop, [&connection] { connection.cancelStatement(); } };
 }
 

@@ -218,7 +218,7 @@ static void run(MySQLConnection &connection, const QList<TransactionStatement> &
     Attempt attempt(connection, statements, isTogether, stop);
     try {
         attempt.run();
-        EngineQueue::throwIfStopped(stop);
+        EngineQueue::throwIfCancelled(stop);
         reportingUnknownOutcome(connection, [&] { connection.execute(commit); }, [] { return true; });
     } catch (const DatabaseError &error) {
         if (error.kind() == DatabaseError::Kind::connectionLost && attempt.mayHaveSaved())

@@ -231,7 +231,7 @@ bool PostgreSQLConnection::isInFailedTransaction() const
 PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<void()> &send, const QString &sql,
                                                            const std::stop_token &stop, Decoding decoding)
 {
-    EngineQueue::throwIfStopped(stop);
+    EngineQueue::throwIfCancelled(stop);
     QElapsedTimer timer;
     timer.start();
     const CancelOnStop cancelOnStop(stop, canceller());

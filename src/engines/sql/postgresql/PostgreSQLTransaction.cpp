@@ -13,7 +13,7 @@ PostgreSQLTransaction::PostgreSQLTransaction(PostgreSQLConnection &connection, A
       m_isSavepoint(connection.isInTransaction()),
       m_stop(m_isSavepoint ? std::stop_token() : stop)
 {
-    EngineQueue::throwIfStopped(stop);
+    EngineQueue::throwIfCancelled(stop);
     if (connection.isInFailedTransaction())
         connection.runStatement(savepoint, {}); // which the server refuses
     const bool isReadOnly = access == Access::readOnly;
@@ -60,7 +60,7 @@ PostgreSQLConnection::Reply PostgreSQLTransaction::receive(const std::stop_token
 
 void PostgreSQLTransaction::commit()
 {
-    EngineQueue::throwIfStopped(m_stop);
+    EngineQueue::throwIfCancelled(m_stop);
     const auto run = [&](const char *sql) {
         send(sql);
         m_pipeline->sync();

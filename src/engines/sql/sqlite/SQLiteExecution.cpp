@@ -113,7 +113,7 @@ QueryResult runStatements(SQLiteConnection &connection, const QString &script, S
     bool isOwnTransaction = false;
     int resultCount = 0;
     while (auto statement = connection.prepareNext(rest)) {
-        EngineQueue::throwIfStopped(stop);
+        EngineQueue::throwIfCancelled(stop);
         const bool isFirstOfSeveralChanges = begin && !connection.isInTransaction() && !statement->isReadOnly()
             && SQLiteConnection::holdsStatement(rest);
         if (isFirstOfSeveralChanges) {
@@ -207,7 +207,7 @@ void runTransaction(SQLiteConnection &connection, const QList<TransactionStateme
                         statement.storedRow->answer
                             = std::make_shared<const QueryResult>(read(statement.storedRow->query));
                 });
-                EngineQueue::throwIfStopped(stop);
+                EngineQueue::throwIfCancelled(stop);
             }
         });
     });

@@ -205,9 +205,9 @@ QCoro::Task<LocalSnapshotPlan> LocalSnapshotViewModel::planFrom(SchemaRelationsh
     Connection source = m_source;
     source.requiresTouchID = false; // the user has a session already
     const ConnectionSecrets secrets = co_await awaitFor(this, ConnectionSecrets::read(source, stop));
-    ConnectionSession reading = co_await awaitFor(this, m_connections.openSession(source, secrets, stop));
+    ConnectionSession reading = co_await awaitFor(this, m_connections.openSession(source, { secrets, stop }));
     const auto endReading = qScopeGuard([&reading] { reading.abandon(); });
-    ConnectionSession watching = co_await awaitFor(this, m_connections.openSession(source, secrets, stop));
+    ConnectionSession watching = co_await awaitFor(this, m_connections.openSession(source, { secrets, stop }));
     const auto endWatching = qScopeGuard([&watching] { watching.abandon(); });
     const LocalSnapshotPlanner planner { graph,
                                          { std::dynamic_pointer_cast<PostgreSQLEngine>(reading.engine()),
@@ -285,7 +285,7 @@ QCoro::Task<> LocalSnapshotViewModel::openCompletedDestination(std::stop_token s
 {
     enter(Stage::openingDestination);
     try {
-        co_await awaitFor(this, m_connections.connect(m_outcome->destination, stop));
+        co_await awaitFor(this, m_connections.connect(m_outcome->destination, { .stop = stop }));
     } catch (const std::exception &error) {
         co_return fallBackTo(Stage::completed, error, "Could not open the local destination: ");
     }

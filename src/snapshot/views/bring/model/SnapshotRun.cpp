@@ -90,8 +90,8 @@ QCoro::Task<> SnapshotRun::openSource()
     if (source.environment == ConnectionEnvironment::production)
         source.requiresTouchID = false; // the approval was that check
     const ConnectionSecrets secrets = co_await ConnectionSecrets::read(source, m_stop);
-    m_sourceSession.emplace(co_await m_connections.openSession(source, secrets, m_stop));
-    m_watchingSession.emplace(co_await m_connections.openSession(source, secrets, m_stop));
+    m_sourceSession.emplace(co_await m_connections.openSession(source, { secrets, m_stop }));
+    m_watchingSession.emplace(co_await m_connections.openSession(source, { secrets, m_stop }));
 
     const int majorVersion = co_await fetchPostgreSQLMajorVersion(engineOf(m_sourceSession), m_stop);
     m_extensions = co_await fetchInstalledExtensions(engineOf(m_sourceSession), m_stop);
@@ -144,8 +144,8 @@ QCoro::Task<Connection> SnapshotRun::openDestination()
     beginStep(std::max(m_phase, Phase::preparingDestination), "Validating destination…");
     const Connection destination = m_provisioned ? m_provisioned->connection : *m_order.target;
     m_destinationSession.emplace(
-        co_await (m_provisioned ? m_connections.openSession(destination, { m_provisioned->password }, m_stop)
-                                : m_connections.openSaved(destination, m_stop)));
+        co_await (m_provisioned ? m_connections.openSession(destination, { { m_provisioned->password }, m_stop })
+                                : m_connections.openSaved(destination, { .stop = m_stop })));
     co_return destination;
 }
 

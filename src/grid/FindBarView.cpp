@@ -1,4 +1,4 @@
-#include "tablemode/FindBarView.h"
+#include "grid/FindBarView.h"
 
 #include "grid/DataGridViewController.h"
 #include "ui/Labels.h"
