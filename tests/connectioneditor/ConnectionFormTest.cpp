@@ -4,9 +4,11 @@
 #include "support/SSHServer.h"
 
 #include <QComboBox>
+#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QScrollArea>
 #include <QScrollBar>
 
@@ -141,4 +143,27 @@ TEST_F(ConnectionFormTest, ThePanelForANewDatabaseLeavesAnExistingFileAlone)
     panel->selectFile("shop v1.2");
     static_cast<QDialog *>(panel)->accept();
     EXPECT_EQ(text("file"), QFileInfo(path).path() + "/shop v1.2.sqlite");
+}
+
+TEST_F(ConnectionFormTest, AFileMayHaveQuotationMarksInItsName)
+{
+    const QString path = TestRun::makeFolder() + "/club \"north\".sqlite";
+    openEditor();
+    showDetails();
+    choose("engine", "SQLite");
+    type("file", QFileInfo(path).path() + "/other.db");
+    const auto typeName = [this](const QString &name) {
+        auto *panel = editor->findChildren<QFileDialog *>().last(); // the one before may still be there
+        panel->findChild<QLineEdit *>("fileNameEdit")->setText(name);
+        return panel;
+    };
+    click("New…");
+    static_cast<QDialog *>(typeName("club \"north\""))->accept();
+    EXPECT_EQ(text("file"), path);
+
+    writeFileAtomically(path, "content");
+    click("Open…");
+    auto *buttons = typeName(QFileInfo(path).fileName())->findChild<QDialogButtonBox *>();
+    QTest::mouseClick(buttons->button(QDialogButtonBox::Open), Qt::LeftButton);
+    EXPECT_EQ(text("file"), path);
 }

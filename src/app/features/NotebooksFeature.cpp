@@ -6,9 +6,8 @@
 #include "sidebar/SidebarSection.h"
 #include "tabcontent/NotebookTabViewController.h"
 #include "ui/Commands.h"
+#include "ui/overlays/PathPanel.h"
 #include "ui/overlays/Sheet.h"
-
-#include <QFileDialog>
 
 static SidebarSection sectionOf(const NotebookStore &store, MainWindowController &window)
 {
@@ -28,10 +27,8 @@ static SidebarSection sectionOf(const NotebookStore &store, MainWindowController
 /// The sidebar lists those of one folder only.
 static void chooseNotebook(const NotebookStore &store, QWidget *window)
 {
-    auto *panel = new QFileDialog(window, "Open Notebook", store.folder(),
-                                  QString("Notebook files (*.%1)").arg(notebookExtension));
-    panel->setAttribute(Qt::WA_DeleteOnClose);
-    panel->setFileMode(QFileDialog::ExistingFile);
+    auto *panel = new PathPanel(window, "Open Notebook", store.folder(),
+                                QString("Notebook files (*.%1)").arg(notebookExtension));
     QObject::connect(panel, &QFileDialog::fileSelected,
                      [](const QString &path) { notifications().post(brindleOpenNotebook, { path }); });
     panel->open();

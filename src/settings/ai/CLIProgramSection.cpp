@@ -5,8 +5,8 @@
 #include "settings/form/SettingField.h"
 #include "ui/feedback/Spinner.h"
 #include "ui/controls/InlineButton.h"
+#include "ui/overlays/PathPanel.h"
 
-#include <QFileDialog>
 #include <QMenu>
 #include <QPushButton>
 #include <QToolButton>
@@ -80,9 +80,7 @@ void CLIProgramSection::addPathRows()
 
 void CLIProgramSection::chooseCLIExecutable()
 {
-    auto *panel = new QFileDialog(this, "Choose " + title(), QDir::homePath());
-    panel->setAttribute(Qt::WA_DeleteOnClose);
-    panel->setFileMode(QFileDialog::ExistingFile);
+    auto *panel = new PathPanel(this, "Choose " + title(), QDir::homePath());
     panel->setFilter(panel->filter() | QDir::Hidden);
     panel->setLabelText(QFileDialog::Accept, "Choose");
     connect(panel, &QFileDialog::fileSelected, this, [this](const QString &chosen) {

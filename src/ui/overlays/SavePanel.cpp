@@ -26,14 +26,10 @@ QString withExtension(const QString &name, const QStringList &extensions)
     return std::ranges::any_of(extensions, isEnding) ? name : name + '.' + extensions.first();
 }
 
-SavePanel::SavePanel(QWidget *view, const QString &title) : QFileDialog(view, title)
+SavePanel::SavePanel(QWidget *view, const QString &title) : PathPanel(view, title, proposedFolder())
 {
-    // A native dialog has no place for further controls, and would not come through `accept`.
-    setOption(DontUseNativeDialog);
     setOption(DontConfirmOverwrite); // its own question would run an event loop inside the program's
     setAcceptMode(AcceptSave);
-    setAttribute(Qt::WA_DeleteOnClose);
-    setDirectory(proposedFolder());
     connect(this, &QFileDialog::fileSelected, [](const QString &path) {
         if (!path.startsWith(applicationSupportFolder() + '/')) // no place for the next export
             settings().setValue(lastSaveFolder, QFileInfo(path).path());
@@ -51,26 +47,14 @@ QFuture<QString> SavePanel::askForPath()
     return openAndAwait(this).then([this](int code) { return code == Accepted ? path() : QString(); });
 }
 
-QString SavePanel::path() const
-{
-    return directory().absoluteFilePath(expandTilde(findChild<QLineEdit *>("fileNameEdit")->text()));
-}
-
 void SavePanel::accept()
 {
     auto *name = findChild<QLineEdit *>("fileNameEdit");
-    if (name->text().isEmpty() || QFileInfo(path()).isDir())
-        return QFileDialog::accept();
+    if (QFileInfo(path()).isDir())
+        return PathPanel::accept();
     name->setText(withExtension(name->text(), { defaultSuffix() }));
     const QFileInfo file(path());
     file.exists() ? launch(chooseIfReplacing(file.fileName())) : choose();
-}
-
-void SavePanel::choose()
-{
-    emit filesSelected({ path() });
-    emit fileSelected(path());
-    QDialog::accept();
 }
 
 QCoro::Task<> SavePanel::chooseIfReplacing(QString name)

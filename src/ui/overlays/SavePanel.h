@@ -1,14 +1,15 @@
 #pragma once
 
+#include "ui/overlays/PathPanel.h"
+
 #include <QCoroTask>
-#include <QFileDialog>
 
 /// Unless the name ends in one of the extensions it gets the first: the end of "Sales v1.2" is none.
 QString withExtension(const QString &name, const QStringList &extensions);
 
 /// Asks where to write a file, and before one is replaced. It begins in the folder of the last file, else among
-/// the downloads, and is deleted when it closes.
-class SavePanel : public QFileDialog {
+/// the downloads.
+class SavePanel : public PathPanel {
     Q_OBJECT
 public:
     SavePanel(QWidget *view, const QString &title);
@@ -22,8 +23,5 @@ protected:
     void accept() override;
 
 private:
-    /// What is typed is the name, where `selectedFiles` takes quotation marks for the bounds of several.
-    QString path() const;
-    void choose();
     QCoro::Task<> chooseIfReplacing(QString name);
 };
