@@ -55,7 +55,9 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell, StillSo isTextSame)
 {
     const auto engine = m_session.engine<SQLDatabaseEngine>();
     if (!engine)
-        co_return refuse(cell.id, "No active database connection.");
+        co_return refuse(cell.id,
+                         m_session.isMongo() ? "MongoDB runs no SQL. Use a Mongo Shell cell."
+                                             : "No active database connection.");
     const QString connection = m_session.connection()->name;
     const auto ask = [=, this](StillSo isStillSo) {
         return confirmIfDestructive(m_view, cell.source, *m_session.connection(), isStillSo);

@@ -129,6 +129,7 @@ void NotebookViewController::updateSource(const QString &cellId, const QString &
         return;
     m_document.cells[index].source = source;
     m_document.cells[index].sourceModifiedAt = currentTimestamp();
+    showStateOf(cellId); // that its result is of another text
     emit textEdited();
 }
 

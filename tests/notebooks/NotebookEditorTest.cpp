@@ -162,6 +162,9 @@ TEST_F(NotebookEditor, RunsTheCellThatHasTheKeyboardAndKeepsItsResultWhereverItG
     view(3)->takeKeyboard();
     ASSERT_TRUE(dispatchCommand(Command::copyCSV));
     EXPECT_TRUE(eventually([] { return QApplication::clipboard()->text().contains("19.90"); }));
+
+    open(notebook->document());
+    EXPECT_THAT(shown(3, "cellStatus"), StartsWith("of an earlier text · 2 rows · "));
 }
 
 TEST_F(NotebookEditor, RunsOnceWhenTheKeyIsHeldOrTheButtonDoubleClicked)
@@ -221,6 +224,11 @@ TEST_F(NotebookEditor, KeepsAFailureAsAnErrorAndDrawsTheChartAgainAtTheNextSucce
     clickButton(view(0), "Configure chart");
     clickButton(QApplication::activePopupWidget(), "Remove Chart");
     EXPECT_FALSE(cell(0).chart || view(0)->findChild<NotebookChartView *>());
+
+    run("SELECT *, 1 AS name, 2 AS amount FROM price");
+    clickButton(view(0), "Configure chart");
+    for (const QComboBox *axis : QApplication::activePopupWidget()->findChildren<QComboBox *>())
+        EXPECT_EQ(axis->findText("amount"), axis->count() - 1) << "a chart finds only the first column of a name";
 }
 
 TEST_F(NotebookEditor, SaysWhatTheServerDidAndAsksBeforeItDestroys)
@@ -266,6 +274,10 @@ TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
     clickButton(view(0), "Done");
     clickButton(view(0), "Stop");
     waitUntilIdle();
+    EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · “SELECT 7” · 1 row · "));
+    view(0)->editorTextView()->setPlainText("SELECT 7");
+    EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · 1 row · "));
+    view(0)->editorTextView()->setPlainText("SELECT 9");
     EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · “SELECT 7” · 1 row · "));
     EXPECT_FALSE(findButton(view(0), "Done")) << "that was the earlier run";
 
@@ -327,6 +339,10 @@ TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
     open(NotebookDocument { .cells = { cellOf(CellType::mongoShell, "") } });
     run("db.orders.find()");
     EXPECT_EQ(shown(0, "cellError"), "No database selected. Pick one from the notebook toolbar.");
+
+    openWith({ "SELECT 1" });
+    press("Ctrl+Return");
+    EXPECT_EQ(shown(0, "cellError"), "MongoDB runs no SQL. Use a Mongo Shell cell.");
 }
 
 TEST_F(NotebookEditor, LeavingTheConnectionAsksWhileAMongoCellRuns)

@@ -21,11 +21,13 @@ static QComboBox *makeColumnMenu(const QStringList &columns, const QString &chos
 
 NotebookChartPickerView::NotebookChartPickerView(const CellResult &result, const std::optional<ChartConfig> &current)
 {
-    const QStringList &columns = result.columns;
+    // Of columns with one name a chart finds the first.
+    QStringList columns = result.columns;
+    columns.removeDuplicates();
     QStringList numbers;
-    for (int column = 0; column < columns.size(); ++column) {
-        if (holdsNumbers(result, column))
-            numbers << columns[column];
+    for (const QString &column : std::as_const(columns)) {
+        if (holdsNumbers(result, int(result.columns.indexOf(column))))
+            numbers << column;
     }
     // A number in front is more often an identifier than an amount.
     const QString proposed = numbers.value(numbers.value(0) == columns.value(0) ? 1 : 0, numbers.value(0));

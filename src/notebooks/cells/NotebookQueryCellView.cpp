@@ -74,8 +74,10 @@ void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunStat
     if (m_run.isRunning && !run.isRunning)
         ignoreLateStop(stateIcon());
     m_run = run;
-    const bool showsAnother = !run.ranSource.isEmpty() && run.ranSource != cell.source;
-    m_runName = showsAnother ? "“" + beginningOf(run.ranSource) + "”" : QString();
+    if (run.ranSource.isEmpty()) // it ran before the notebook was opened
+        m_runName = cell.isStale() ? "of an earlier text" : "";
+    else
+        m_runName = run.ranSource != cell.source ? "“" + beginningOf(run.ranSource) + "”" : "";
     if (isNewResult && m_result)
         m_countsText = cell.countsText();
 
