@@ -19,7 +19,8 @@ bool isModifierAlone(const QKeyEvent &event)
 bool isInput(const QEvent &event)
 {
     switch (event.type()) {
-    case QEvent::MouseButtonPress: return true;
+    case QEvent::MouseButtonPress: // the second of a double click begins nothing new
+        return !static_cast<const QMouseEvent &>(event).flags().testFlag(Qt::MouseEventCreatedDoubleClick);
     case QEvent::ShortcutOverride: { // comes before each key, also before one that is a shortcut
         const auto &key = static_cast<const QKeyEvent &>(event);
         return !key.isAutoRepeat() && !isModifierAlone(key);

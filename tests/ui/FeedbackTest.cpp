@@ -114,6 +114,23 @@ TEST(Toasts, GrowToTheLeftForALongTitle)
     EXPECT_EQ(cards[1]->geometry().right(), cards[0]->geometry().right());
 }
 
+TEST(Toasts, GiveALongExplanationFurtherLinesAndMakeRoomForThem)
+{
+    QWidget window;
+    showAndActivate(&window, 600, 300);
+    auto *toasts = new ToastManager(&window);
+    toasts->show("Save Failed",
+                 "“Sales 2026.bnnotebook” was renamed, moved or deleted. Keep your version with Save As…, "
+                 "or close the tab and open the file again.",
+                 ToastStyle::warning);
+    toasts->show("Saved", "42 ms");
+    const auto cards = window.findChildren<ToastView *>();
+    EXPECT_GT(cards[0]->height(), cards[1]->height());
+    EXPECT_EQ(cards[1]->y() - cards[0]->y(), cards[0]->height() - 2 * Look::shadowExtent + 6);
+    QTest::qWait(300); // until they have faded in
+    savePictures(&window, "toast-long");
+}
+
 TEST(Alerts, AWordThatCannotBeWrappedIsShownWhole)
 {
     QWidget window;

@@ -4,6 +4,7 @@
 #include "support/Widgets.h"
 #include "ui/Commands.h"
 #include "ui/accessibility/AccessibleContent.h"
+#include "ui/controls/SecondClick.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Questions.h"
 #include "ui/overlays/Sheet.h"
@@ -12,6 +13,7 @@
 #include <QDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QPushButton>
 #include <QVBoxLayout>
 
 namespace {
@@ -85,6 +87,19 @@ TEST_F(LateAlerts, TakeTheKeyboardFromWhoeverWaitsForThem)
     press(Qt::Key_Return);
     EXPECT_FALSE(frontSheet());
     EXPECT_TRUE(field->hasFocus());
+}
+
+TEST_F(LateAlerts, AreAwaitedByWhoeverHasBegunThemWithADoubleClick)
+{
+    auto *button = new QPushButton("Connect");
+    ignoreSecondClick(button);
+    QObject::connect(button, &QPushButton::pressed, field, &QLineEdit::returnPressed);
+    window.layout()->addWidget(button);
+    ASSERT_TRUE(eventually([button] { return button->isVisible(); }));
+    QTest::mouseDClick(window.windowHandle(), Qt::LeftButton, {}, button->geometry().center());
+    end.finish();
+    ASSERT_TRUE(eventually([] { return frontSheet() || waitingQuestion(); }));
+    EXPECT_FALSE(waitingQuestion());
 }
 
 TEST_F(LateAlerts, GiveWayToWhoeverBeginsToTypeJustThen)

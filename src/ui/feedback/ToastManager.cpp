@@ -32,7 +32,8 @@ void ToastManager::show(const QString &title, const QString &subtitle, ToastStyl
     toast->move(placeOf(m_activeToasts.size() - 1));
     for (qsizetype slot = 0; slot < m_activeToasts.size() - maxVisible; ++slot)
         m_activeToasts[slot]->dismiss();
-    toast->present(std::chrono::seconds(4));
+    const std::chrono::milliseconds toRead(60 * (title.size() + subtitle.size()));
+    toast->present(std::clamp<std::chrono::milliseconds>(toRead, std::chrono::seconds(4), std::chrono::seconds(12)));
 }
 
 void ToastManager::dismissAll()
@@ -52,10 +53,10 @@ bool ToastManager::eventFilter(QObject *, QEvent *event)
 
 QPoint ToastManager::placeOf(qsizetype slot) const
 {
-    const int cardWidth = m_activeToasts[slot]->width() - 2 * Look::shadowExtent;
-    const QPoint card(m_parentView->width() - rightMargin - cardWidth,
-                      topMargin + int(slot) * (ToastView::cardSize.height() + spacing));
-    return card - QPoint(Look::shadowExtent, Look::shadowExtent);
+    int top = topMargin - Look::shadowExtent;
+    for (const ToastView *above : m_activeToasts.first(slot))
+        top += above->height() - 2 * Look::shadowExtent + spacing;
+    return { m_parentView->width() - rightMargin + Look::shadowExtent - m_activeToasts[slot]->width(), top };
 }
 
 void ToastManager::restackWithout(ToastView *gone)

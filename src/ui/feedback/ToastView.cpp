@@ -31,11 +31,24 @@ ToastView::ToastView(const QString &title, const QString &subtitle, ToastStyle s
     setAccessibleName(title);
     setAccessibleDescription(subtitle);
     setAttribute(Qt::WA_TransparentForMouseEvents);
-    // The title holds the figures, which must not be cut off.
+    // The title holds the figures, the subtitle what to do: neither must be cut off.
+    const QFontMetrics titleFont(Font::smallMedium()), subtitleFont(Font::caption());
+    const int aroundLine = aroundTexts.left() + aroundTexts.right();
     const int wanted
-        = QFontMetrics(Font::smallMedium()).horizontalAdvance(title) + 1 + aroundTexts.left() + aroundTexts.right();
-    const int width = std::min({ wanted, widestCard, parent->width() - 2 * Look::shadowExtent });
-    setFixedSize(cardSize.expandedTo({ width, 0 }).grownBy(shadow));
+        = std::max(titleFont.horizontalAdvance(title), subtitleFont.horizontalAdvance(subtitle)) + 1 + aroundLine;
+    const int width
+        = std::max(cardSize.width(), std::min({ wanted, widestCard, parent->width() - 2 * Look::shadowExtent }));
+    const int lineWidth = width - aroundLine;
+    const QString onOneLine = QString(subtitle).replace('\n', ' ');
+    QTextOption wrapping;
+    wrapping.setWrapMode(QTextOption::WrapAtWordBoundaryOrAnywhere);
+    m_subtitle.setTextFormat(Qt::PlainText);
+    m_subtitle.setTextOption(wrapping);
+    m_subtitle.setTextWidth(lineWidth);
+    m_subtitle.setText(subtitleFont.elidedText(onOneLine, Qt::ElideRight, 3 * lineWidth));
+    m_subtitle.prepare({}, Font::caption());
+    const int furtherLines = std::max(0, qCeil(m_subtitle.size().height()) - subtitleFont.height());
+    setFixedSize(QSize(width, cardSize.height() + furtherLines).grownBy(shadow));
     connect(&m_glide, &QVariantAnimation::valueChanged, this, [this](const QVariant &top) { move(x(), top.toInt()); });
     connect(&m_fade, &QVariantAnimation::valueChanged, this, [this](const QVariant &opacity) {
         m_opacity = opacity.toDouble();
@@ -80,14 +93,15 @@ void ToastView::paintEvent(QPaintEvent *)
     }.at(size_t(m_style));
     drawSymbol(painter, { card.left() + 12, card.top(), Metric::icon, card.height() }, symbolName, color);
 
-    const auto drawLine = [&painter](const QString &text, const QFont &font, const QColor &color, const QRect &line) {
-        painter.setFont(font);
-        painter.setPen(color);
-        painter.drawText(line, Qt::AlignVCenter | Qt::TextSingleLine,
-                         painter.fontMetrics().elidedText(text, Qt::ElideRight, line.width()));
-    };
-    const QRect texts = card.marginsRemoved(aroundTexts);
-    const int half = accessibleDescription().isEmpty() ? 0 : texts.height() / 2;
-    drawLine(accessibleName(), Font::smallMedium(), Color::label, texts.adjusted(0, 0, 0, -half));
-    drawLine(accessibleDescription(), Font::caption(), Color::secondaryLabel, texts.adjusted(0, half, 0, 0));
+    QRect line = card.marginsRemoved(aroundTexts);
+    if (!m_subtitle.text().isEmpty()) {
+        line.setHeight(line.height() - qCeil(m_subtitle.size().height()));
+        painter.setFont(Font::caption());
+        painter.setPen(Color::secondaryLabel);
+        painter.drawStaticText(line.left(), line.bottom() + 1, m_subtitle);
+    }
+    painter.setFont(Font::smallMedium());
+    painter.setPen(Color::label);
+    painter.drawText(line, Qt::AlignVCenter | Qt::TextSingleLine,
+                     painter.fontMetrics().elidedText(accessibleName(), Qt::ElideRight, line.width()));
 }

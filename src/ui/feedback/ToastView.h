@@ -2,6 +2,7 @@
 
 #include "ui/feedback/ToastManager.h"
 
+#include <QStaticText>
 #include <QVariantAnimation>
 #include <QWidget>
 
@@ -9,6 +10,7 @@
 class ToastView final : public QWidget {
     Q_OBJECT
 public:
+    /// The least, and enough for most. A long subtitle gets further lines.
     static constexpr QSize cardSize { 280, 40 };
 
     /// The title is also the accessible name, the subtitle the accessible description.
@@ -27,6 +29,7 @@ protected:
 
 private:
     ToastStyle m_style;
+    QStaticText m_subtitle;
     double m_opacity = 0;
     bool m_isDismissed = false;
     QVariantAnimation m_fade;
