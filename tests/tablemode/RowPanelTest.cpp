@@ -3,6 +3,7 @@
 #include "model/NotificationNames.h"
 #include "model/editing/SQLMutationBuilder.h"
 #include "support/CuttingRelay.h"
+#include "tablemode/LinesField.h"
 #include "tablemode/row/RowDetailPanel.h"
 #include "tablemode/row/RowEditor.h"
 #include "ui/Commands.h"
@@ -130,6 +131,26 @@ TEST_P(RowPanel, SavesByReturnAndByTheSaveCommand)
         settle();
         EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name = 'saved'"), QString::number(row));
     }
+}
+
+TEST_P(RowPanel, AValueWithLineBreaksHasAFieldForSeveralLines)
+{
+    open("CREATE TABLE notes (id INTEGER PRIMARY KEY, body TEXT); INSERT INTO notes VALUES (1, 'one\r\ntwo'), (2, "
+         "'short')",
+         "notes");
+    grid.click(0, 0);
+    auto *lines = control<LinesField>("body");
+    ASSERT_TRUE(lines);
+    lines->moveCursor(QTextCursor::End);
+    QTest::keyClick(lines, Qt::Key_Return);
+    QTest::keyClicks(lines, "three");
+    if (GetParam() == DatabaseType::postgresql)
+        savePictures(&view, "row-panel-lines");
+    press("Save");
+    EXPECT_EQ(database->query("SELECT body FROM notes WHERE id = 1"), "one\r\ntwo\nthree");
+    grid.click(1, 0);
+    EXPECT_FALSE(control<LinesField>("body"));
+    EXPECT_EQ(control("body")->text(), "short");
 }
 
 TEST_P(RowPanel, LeavesRoomForADoubleClickOnACellThatItWouldCover)

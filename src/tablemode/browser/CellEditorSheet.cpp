@@ -1,6 +1,7 @@
 #include "tablemode/browser/CellEditorSheet.h"
 
 #include "grid/table/CellText.h"
+#include "tablemode/LinesField.h"
 #include "tablemode/TypedNull.h"
 #include "ui/controls/WrappingLabel.h"
 
@@ -46,6 +47,8 @@ CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
 
     if (const auto *field = qobject_cast<QLineEdit *>(m_editor.widget); field && !field->isReadOnly())
         connect(field, &QLineEdit::textChanged, this, &CellEditorSheet::followMeaning);
+    if (const auto *lines = qobject_cast<LinesField *>(m_editor.widget))
+        connect(lines, &LinesField::edited, this, &CellEditorSheet::followMeaning);
 
     footer()->addWidget(m_refusal);
     m_refusal->hide();
@@ -93,8 +96,8 @@ void CellEditorSheet::keyPressEvent(QKeyEvent *event)
     if (!m_nullBox->isChecked() || !isValue || !isTypable)
         return Sheet::keyPressEvent(event);
     m_nullBox->setChecked(false);
-    if (auto *field = qobject_cast<QLineEdit *>(m_editor.widget))
-        field->selectAll();
+    if (m_info.editor() == CellEditInfo::Editor::text)
+        QMetaObject::invokeMethod(m_editor.widget, "selectAll");
     QCoreApplication::sendEvent(m_editor.widget, event);
 }
 
@@ -174,12 +177,17 @@ CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
         field->setReadOnly(true);
         return { field, [this] { return m_info.currentValue; } };
     }
+    const auto valueOf = [this](const QString &text) {
+        return text == nullWord ? m_info.valueOfWord(text) : m_info.valueOfText(text);
+    };
+    if (const QString text = m_info.initialText(); LinesField::isFor(text)) {
+        auto *lines = new LinesField;
+        lines->setText(text);
+        return { lines, [valueOf, lines] { return valueOf(lines->text()); } };
+    }
     // Left alone, the field would cut the value off after 32,767 characters.
     field->setMaxLength(std::numeric_limits<int>::max());
     field->setText(m_info.initialText());
     field->selectAll();
-    return { field, [this, field] {
-                const QString text = field->text();
-                return text == nullWord ? m_info.valueOfWord(text) : m_info.valueOfText(text);
-            } };
+    return { field, [valueOf, field] { return valueOf(field->text()); } };
 }

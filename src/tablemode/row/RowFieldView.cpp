@@ -1,5 +1,6 @@
 #include "tablemode/row/RowFieldView.h"
 
+#include "tablemode/LinesField.h"
 #include "tablemode/row/RowDraft.h"
 #include "ui/Labels.h"
 #include "ui/look/Symbols.h"
@@ -25,7 +26,8 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
       m_column(column),
       m_changeMark(new SymbolView("circle.fill", Color::systemBlue, 8)),
       m_field(new QLineEdit),
-      m_fixedValue(new MessageLabel(Font::monoSmall()))
+      m_fixedValue(new MessageLabel(Font::monoSmall())),
+      m_value(new QHBoxLayout)
 {
     const ColumnInfo &info = draft.columns()[column];
     m_changeMark->setToolTip("Changed");
@@ -42,10 +44,9 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     heading->addWidget(new ElidedLabel(info.name, Font::captionMedium(), Color::secondaryLabel));
     if (const QString type = draft.cell(column).dataType; !type.isEmpty())
         heading->addWidget(new Badge(type, Color::tertiaryLabel));
-    auto *value = new QHBoxLayout;
-    value->setSpacing(4);
-    value->addWidget(m_field, 1);
-    value->addWidget(m_fixedValue, 1);
+    m_value->setSpacing(4);
+    m_value->addWidget(m_field, 1);
+    m_value->addWidget(m_fixedValue, 1);
 
     if (const ForeignKeyInfo *key = draft.table().foreignKey(info.name)) {
         heading->addWidget(new SymbolView("link", Color::systemBlue, 12));
@@ -54,7 +55,7 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
         m_follow->setIcon(symbol("arrow.right.circle", Color::systemBlue));
         m_follow->setToolTip(plainToolTip(purpose));
         connect(m_follow, &QToolButton::clicked, this, &RowFieldView::followRequested);
-        value->addWidget(m_follow);
+        m_value->addWidget(m_follow);
     }
     heading->addStretch();
     heading->addWidget(m_changeMark);
@@ -63,7 +64,7 @@ RowFieldView::RowFieldView(const RowDraft &draft, int column, QWidget *parent)
     layout->setContentsMargins(12, Metric::gap, 12, Metric::gap);
     layout->setSpacing(4);
     layout->addLayout(heading);
-    layout->addLayout(value);
+    layout->addLayout(m_value);
     showValue(draft);
 }
 
@@ -76,11 +77,9 @@ void RowFieldView::showValue(const RowDraft &draft)
     const bool isEditable = draft.canEdit(m_column);
 
     // Of a row that is saved only in part, the user is still typing the rest.
-    if (const bool isBeingTyped = draft.hasChanges() && m_field->hasFocus(); !isBeingTyped) {
-        m_field->setText(isEditable ? text : QString());
-        m_field->setCursorPosition(0);
-    }
-    m_field->setVisible(isEditable);
+    if (const bool isBeingTyped = draft.hasChanges() && input()->hasFocus(); !isBeingTyped)
+        setText(isEditable ? text : QString());
+    m_field->setVisible(isEditable && input() == m_field);
 
     QFont font = Font::monoSmall();
     font.setItalic(isNull);
@@ -89,11 +88,30 @@ void RowFieldView::showValue(const RowDraft &draft)
     m_fixedValue->setText(isEditable ? QString() : excerpt(text));
     m_fixedValue->setToolTip(draft.cell(m_column).whyNotTypable().value_or(""));
     m_fixedValue->setVisible(!isEditable);
-    setFocusProxy(isEditable ? static_cast<QWidget *>(m_field) : m_fixedValue);
+    setFocusProxy(isEditable ? input() : m_fixedValue);
 
     if (m_follow)
         m_follow->setEnabled(!isNull);
 }
+
+void RowFieldView::setText(const QString &text)
+{
+    if (!LinesField::isFor(text) && !(m_lines && m_lines->hasFocus())) {
+        delete std::exchange(m_lines, nullptr);
+        m_field->setText(text);
+        return m_field->setCursorPosition(0);
+    }
+    if (!m_lines) {
+        m_lines = new LinesField;
+        m_lines->setAccessibleName(name());
+        m_lines->installEventFilter(this);
+        connect(m_lines, &LinesField::edited, this, &RowFieldView::edited);
+        m_value->insertWidget(0, m_lines, 1);
+    }
+    m_lines->setText(text);
+}
+
+QWidget *RowFieldView::input() const { return m_lines ? static_cast<QWidget *>(m_lines) : m_field; }
 
 void RowFieldView::setState(const RowDraft &draft)
 {
@@ -110,11 +128,15 @@ void RowFieldView::showWhetherNull()
 {
     QFont font = Font::monoSmall();
     font.setItalic(m_isNull);
-    m_field->setFont(font);
     QPalette colors;
     if (m_isNull)
         colors.setColor(QPalette::Text, Color::tertiaryLabel);
-    m_field->setPalette(colors);
+    for (QWidget *input : { static_cast<QWidget *>(m_field), static_cast<QWidget *>(m_lines) }) {
+        if (!input)
+            continue;
+        input->setFont(font);
+        input->setPalette(colors);
+    }
 }
 
 void RowFieldView::changeEvent(QEvent *event)
@@ -128,7 +150,7 @@ bool RowFieldView::eventFilter(QObject *watched, QEvent *event)
 {
     // What is typed after a click is to replace the word, not to make "NULL5". The click itself still moves the caret.
     if (event->type() == QEvent::FocusIn && m_isNull)
-        QMetaObject::invokeMethod(m_field, &QLineEdit::selectAll, Qt::QueuedConnection);
+        QMetaObject::invokeMethod(input(), "selectAll", Qt::QueuedConnection);
     return QWidget::eventFilter(watched, event);
 }
 

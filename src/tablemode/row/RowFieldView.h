@@ -3,6 +3,8 @@
 #include <QWidget>
 
 class Label;
+class LinesField;
+class QHBoxLayout;
 class QLineEdit;
 class QToolButton;
 class RowDraft;
@@ -31,12 +33,17 @@ protected:
     void paintEvent(QPaintEvent *event) override;
 
 private:
+    /// The one that the value is typed into.
+    QWidget *input() const;
+    void setText(const QString &text);
     void showWhetherNull();
 
     int m_column;
     bool m_isNull = false;
     QWidget *m_changeMark;
     QLineEdit *m_field;
+    LinesField *m_lines = nullptr;
     Label *m_fixedValue;
+    QHBoxLayout *m_value;
     QToolButton *m_follow = nullptr;
 };

@@ -284,7 +284,11 @@ void Look::drawPrimitive(PrimitiveElement element, const QStyleOption *option, Q
     case PE_PanelTipLabel:
         return drawPanel(*painter, option->rect, Color::popoverBackground, Color::panelBorder,
                          windowRadius(Metric::controlRadius));
-    case PE_Frame: return drawPanel(*painter, option->rect, Qt::transparent, Color::separator, 0.5);
+    case PE_Frame: {
+        const bool isTypedInto = widget && widget->testAttribute(Qt::WA_InputMethodEnabled);
+        return drawPanel(*painter, option->rect, Qt::transparent,
+                         isTypedInto ? controlBorder(option) : QColor(Color::separator), 0.5);
+    }
     case PE_FrameLineEdit: // drawn with its panel
     case PE_FrameMenu:
     case PE_FrameDefaultButton:

@@ -2,6 +2,7 @@
 
 #include "support/Testing.h"
 #include "support/Widgets.h"
+#include "tablemode/LinesField.h"
 
 #include <QComboBox>
 #include <QLineEdit>
@@ -25,6 +26,10 @@ void empty(QWidget *sheet) { sheet->findChild<QLineEdit *>()->clear(); }
 Input append(const QString &text)
 {
     return [text](QWidget *sheet) {
+        if (auto *lines = sheet->findChild<LinesField *>()) {
+            lines->moveCursor(QTextCursor::End);
+            return QTest::keyClicks(lines, text);
+        }
         sheet->findChild<QLineEdit *>()->end(false);
         type(text)(sheet);
     };
@@ -136,7 +141,16 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         { "a stored word NULL", cell("text", V::text("NULL")), { leaveAlone }, V::text("NULL") },
         { "the box NULL", cell("text", V::text("a")), { type("b"), click("NULL") }, V::null() },
         { "NULL and back", cell("text", V::text("a")), { type("b"), click("NULL"), click("NULL") }, V::text("b") },
-        { "long lines", cell("text", V::text(lines)), { append("!") }, V::text(lines + '!') },
+        { "a long text",
+          cell("text", V::text(QString(33'000, 'x'))),
+          { append("!") },
+          V::text(QString(33'000, 'x') + '!') },
+        { "lines", cell("text", V::text(lines)), { append("!") }, V::text(lines + "!") },
+        { "untouched lines", cell("text", V::text(lines)), { leaveAlone }, V::text(lines) },
+        { "typed after the box NULL over lines",
+          cell("text", V::text(lines)),
+          { click("NULL"), typeAtFocus("b") },
+          V::text("b") },
         { "untouched NULL", cell("text", V::null()), { leaveAlone }, V::null() },
         { "NULL unticked", cell("text", V::null()), { click("NULL") }, V::text("") },
         { "typed over NULL", cell("text", V::null()), { typeAtFocus("a b") }, V::text("a b") },
