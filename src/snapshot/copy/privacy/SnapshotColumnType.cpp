@@ -45,6 +45,8 @@ Type::Family familyOf(const QString &name)
         { "record", Type::record },
         { "inet", Type::network },
         { "cidr", Type::network },
+        { "macaddr", Type::macAddress },
+        { "macaddr8", Type::macAddress },
         { "date", Type::date },
         { "time", Type::time },
         { "time with time zone", Type::time },
@@ -56,6 +58,18 @@ Type::Family familyOf(const QString &name)
     if (name.contains("timestamp"))
         return Type::timestamp;
     return isCitext(name) ? Type::text : families.value(withoutSchema(name), Type::other);
+}
+
+QString neutralValueOf(const QString &name)
+{
+    static const QHash<QString, QString> values {
+        { "interval", "0" },        { "point", "(0,0)" },  { "line", "{1,0,0}" },    { "lseg", "((0,0),(0,0))" },
+        { "box", "((0,0),(0,0))" }, { "path", "((0,0))" }, { "polygon", "((0,0))" }, { "circle", "<(0,0),0>" },
+    };
+    static const QRegularExpression range("^(int4|int8|num|date|ts|tstz)(multi)?range$");
+    if (const auto match = range.match(name); match.hasMatch())
+        return match.capturedLength(2) > 0 ? "{}" : "empty";
+    return values.value(name);
 }
 
 /// The catalog reports a negative scale as the eleven bits in which it is stored.
@@ -93,6 +107,8 @@ SnapshotColumnType::SnapshotColumnType(const ColumnDefinition &column)
     }
     if (family == other && column.characterMaximumLength && base != "bit" && base != "bit varying")
         family = text;
+    if (family == other)
+        neutralValue = neutralValueOf(base);
     if (family == text) {
         characterLimit = column.characterMaximumLength;
         if (!characterLimit && size.hasMatch())
@@ -125,4 +141,4 @@ bool SnapshotColumnType::allows(SnapshotSanitizationRule::Kind rule) const
     return true;
 }
 
-bool SnapshotColumnType::canBeRedacted() const { return isArray || family != other; }
+bool SnapshotColumnType::canBeRedacted() const { return isArray || family != other || !neutralValue.isEmpty(); }

@@ -19,6 +19,7 @@ struct SnapshotColumnType {
         /// A composite type.
         record,
         network,
+        macAddress,
         date,
         timestamp,
         time,
@@ -56,4 +57,6 @@ struct SnapshotColumnType {
     /// Of a numeric that declares them.
     std::optional<Digits> digits;
     std::optional<qint64> characterLimit;
+    /// Of a type of the `other` family, the value that tells nothing, if there is one.
+    QString neutralValue;
 };

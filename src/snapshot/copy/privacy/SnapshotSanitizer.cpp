@@ -100,6 +100,8 @@ SnapshotSanitizer::Substitution SnapshotSanitizer::substitution(const SnapshotTa
         };
     }
     lists.removeIf([&type](const QStringList &list) { return SubstituteShape::boundsIn(list, type).has_value(); });
+    for (QStringList &list : lists)
+        list.removeIf([](const QString &text) { return text.startsWith('^') || text.endsWith('%'); }); // no values
     if (type.is(SnapshotColumnType::enumeration) && rule == SnapshotSanitizationRule::redact)
         lists.prepend(*column.enumValues);
     substitute = substitutionAmong(lists, id, substitute);

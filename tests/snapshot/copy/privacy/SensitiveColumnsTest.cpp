@@ -72,7 +72,7 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         { "cc_email", "varchar(40)[]", "email redact" },
         { "last_email", "timestamptz", "email redact" },
         { "api_key", "bit(8)", "credential review" },
-        { "mac_address", "macaddr", "identity review" },
+        { "mac_address", "macaddr", "identity redact" },
         { "refresh_token", "timestamp[]", "credential redact" },
         { "contact_email", "inner_mailbox", "email fakeEmail" },
         // Left alone.

@@ -137,6 +137,8 @@ TEST(SnapshotSanitizer, WritesWhatRealColumnsAccept)
         { "xml", Rule::redact, "'<a/>'", "<redacted>" + token + "</redacted>" },
         { "tsvector", Rule::redact, "'secret words'", "'redacted_" + token + "'" },
         { "inet", Rule::redact, ipv6, "2001:db8::.*" },
+        { "macaddr", Rule::redact, "'08:00:2b:01:02:03'", "02(:[0-9a-f]{2}){5}" },
+        { "macaddr8", Rule::redact, "'08:00:2b:01:02:03:04:05'", "02(:[0-9a-f]{2}){7}" },
         { "date", Rule::redact, "'1990-05-06'", day },
         { "time(0)", Rule::redact, "'10:00'", time },
         { "timetz", Rule::redact, "'10:00+02'", time + ".*" },
@@ -201,6 +203,16 @@ TEST(SnapshotSanitizer, GivesTheSameSubstitutesWheneverTheKeyIsTheSame)
         { "jsonb", { Rule::placeholder, "{}" }, "'[1]'", "{}" },
         { "mood", { Rule::placeholder, "good" }, "'good'", "good" },
 
+        { "interval", Rule::redact, "'1 day'", "00:00:00" },
+        { "daterange", Rule::redact, "'[2024-01-01,2024-02-01)'", "empty" },
+        { "point", Rule::redact, "'(1,2)'", "(0,0)" },
+        { "line", Rule::redact, "'{1,2,3}'", "{1,0,0}" },
+        { "lseg", Rule::redact, "'((1,2),(3,4))'", "[(0,0),(0,0)]" },
+        { "box", Rule::redact, "'((1,2),(3,4))'", "(0,0),(0,0)" },
+        { "path", Rule::redact, "'((1,2),(3,4))'", "((0,0))" },
+        { "polygon", Rule::redact, "'((1,2),(3,4))'", "((0,0))" },
+        { "circle", Rule::redact, "'<(1,2),3>'", "<(0,0),0>" },
+
         { "pair", Rule::redact, R"(ROW(1, 'x, "y" \,', NULL))", "(,,)" },
         { "own_pair", Rule::redact, "ROW(1, '', '(2,3)')", "(,,)" },
         { "pair[]", Rule::redact, "ARRAY[ROW(1, 'x', NULL)::pair]", "{}" },
@@ -230,7 +242,6 @@ TEST(SnapshotSanitizer, RefusesAValueThatItCannotReplace)
         { "integer", Rule::fakeEmail, "1", "rule fakeEmail is incompatible with PostgreSQL type integer" },
         { "varchar(40)[]", Rule::fakeEmail, "'{a}'",
           "rule fakeEmail is incompatible with PostgreSQL type character varying(40)[]" },
-        { "interval", Rule::redact, "'1 day'", "PostgreSQL type interval has no safe deterministic redaction encoder" },
         { "bit(3)", Rule::redact, "'101'", "PostgreSQL type bit(3) has no safe deterministic redaction encoder" },
     };
     const CaseTable table(cases);

@@ -62,7 +62,7 @@ TEST_F(BringToLocal, AsksAProductionSourceNothingBeforeOneApprovalThatCoversPlan
 
 TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision)
 {
-    inShop("ALTER TABLE orders ADD COLUMN details jsonb NOT NULL DEFAULT '{}', ADD COLUMN secret interval");
+    inShop("ALTER TABLE orders ADD COLUMN details jsonb NOT NULL DEFAULT '{}', ADD COLUMN secret bit(8)");
     openSheet();
     savePictures(&window, "bring-planned");
     EXPECT_THAT(visibleTexts(sheet),
@@ -103,9 +103,10 @@ TEST_F(BringToLocal, ShowsTheSensitiveColumnsAsTheyAreNowAndWaitsForEachDecision
 
 TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
 {
-    inShop("ALTER TABLE customers DROP notes, ADD line1 text DEFAULT 'Nightingale Lane', ADD size int, ADD area box, "
-           "ADD findings varchar(40)[] DEFAULT '{stable}', ADD shade text GENERATED ALWAYS AS ('dark') STORED;"
-           "ALTER TABLE products ADD what text DEFAULT 'Lamp'");
+    inShop(
+        "ALTER TABLE customers DROP notes, ADD line1 text DEFAULT 'Nightingale Lane', ADD size int, ADD area bit(8), "
+        "ADD findings varchar(40)[] DEFAULT '{stable}', ADD shade text GENERATED ALWAYS AS ('dark') STORED;"
+        "ALTER TABLE products ADD what text DEFAULT 'Lamp'");
     openSheet();
     choose(localServer);
     EXPECT_TRUE(findButton(sheet, "Create Local Snapshot")->isEnabled()) << "they need no decision";
@@ -269,7 +270,7 @@ TEST_F(BringToLocal, KeepsItsControlsInReachUnderALongRefusal)
 {
     for (int number = 0; number < 50; ++number)
         inShop(QString("ALTER TABLE customers ADD setting_%1 jsonb").arg(number));
-    inShop("ALTER TABLE customers ADD secret interval");
+    inShop("ALTER TABLE customers ADD secret bit(8)");
     window.resize(900, 500);
     review(existing);
     const auto *forAll = qobject_cast<QPushButton *>(findButton(sheet, "Choose for all…"));

@@ -153,13 +153,17 @@ DatabaseValue ColumnSanitizer::redactSingle(const DatabaseValue &value) const
     case Type::hstore: return DatabaseValue::text("redacted=>" + digest.first(16));
     case Type::record: return DatabaseValue::text(emptyRecordLike(value.description()));
     case Type::network: return DatabaseValue::text(fakeIPAddress(digest, value.description(), noLimit));
+    case Type::macAddress: return DatabaseValue::text(redactedMACAddress(digest, value.description()));
     case Type::date: return DatabaseValue::text(redactedDate(digest));
     case Type::time: return DatabaseValue::text(redactedTime(digest));
     case Type::timestamp:
         return DatabaseValue::text(redactedDate(digest) + ' ' + redactedTime(digest)
                                    + (m_type.hasTimeZone ? "+00" : ""));
-    case Type::enumeration:
-    case Type::other: break;
+    case Type::other:
+        if (!m_type.neutralValue.isEmpty())
+            return DatabaseValue::text(m_type.neutralValue);
+        break;
+    case Type::enumeration: break;
     }
     refuse("PostgreSQL type " + m_column.dataType + " has no safe deterministic redaction encoder");
 }

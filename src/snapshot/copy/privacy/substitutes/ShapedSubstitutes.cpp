@@ -152,22 +152,29 @@ std::optional<QString> shapedLine(const QString &original, const SubstituteShape
     return shapedAround(shape.words, original, digest);
 }
 
-/// What hangs on an object's keys is not known, so of an object nothing stays.
-Json shapedJson(const Json &original, const QString &digest)
+/// What hangs on an object's keys is not known, so only those stay that the schema itself spells out.
+Json shapedJson(const Json &original, const QSet<QString> &knownKeys, const QString &digest)
 {
     if (original.is_array()) {
         Json list = Json::array();
         for (const Json &element : original)
-            list.push_back(shapedJson(element, digest));
+            list.push_back(shapedJson(element, knownKeys, digest));
         return list;
     }
     if (original.is_string())
         return shapedText(QString::fromStdString(original.get<std::string>()), digest).toStdString();
     if (original.is_number())
         return digestNumber(digest, 0, 6);
-    if (original.is_object())
-        return parseJson(R"({"redacted":")" + digest.first(16).toUtf8() + R"("})");
-    return original;
+    if (original.is_boolean())
+        return false;
+    if (!original.is_object())
+        return original;
+    Json object = parseJson(R"({"redacted":")" + digest.first(16).toUtf8() + R"("})");
+    for (const auto &[key, value] : original.items()) {
+        if (knownKeys.contains(QString::fromStdString(key)))
+            object[key] = shapedJson(value, knownKeys, digest);
+    }
+    return object;
 }
 
 QString anyDay(const QString &digest)
@@ -189,6 +196,8 @@ std::optional<DatabaseValue> shaped(const DatabaseValue &value, const Substitute
         QString list;
         qsizetype end = 0;
         for (const QRegularExpressionMatch &match : element.globalMatch(original)) {
+            if (shape.texts.contains(match.captured().remove('"')))
+                return DatabaseValue::array("{}"); // any other choice of them would tell something
             list += original.sliced(end, match.capturedStart() - end);
             list += match.captured() == "NULL" ? match.captured() : shapedText(match.captured(), digest);
             end = match.capturedEnd();
@@ -222,9 +231,8 @@ std::optional<DatabaseValue> shaped(const DatabaseValue &value, const Substitute
         }
         break;
     case Type::json:
-        if (const Json document = parseJson(original.toUtf8()); !document.is_object())
-            return DatabaseValue::json(QString::fromUtf8(jsonBytes(shapedJson(document, digest))));
-        break;
+        return DatabaseValue::json(
+            QString::fromUtf8(jsonBytes(shapedJson(parseJson(original.toUtf8()), shape.texts, digest))));
     case Type::date: return DatabaseValue::text(anyDay(digest));
     case Type::timestamp:
         return DatabaseValue::text(anyDay(digest) + ' ' + Substitutes::redactedTime(digest.sliced(8))
@@ -251,18 +259,39 @@ SubstituteShape::SubstituteShape(Rule::Kind rule, const Type &type, qint64 chara
     // Of a pattern, these are no text: "\\d", "[A-Z]", "{2,4}".
     static const QRegularExpression syntax(R"(\\\w|\[[^\]]*\]|\{[\d,]*\})");
     static const QRegularExpression word("([^\\W_]+\\|)*[^\\W_]+", QRegularExpression::UseUnicodePropertiesOption);
-    QStringList all;
+    QStringList all, spelled;
     for (const QStringList &list : lists) {
         for (QString text : list) {
+            texts.insert(text);
+            spelled.append(text);
+            if (type.is(Type::text) && text.contains(QRegularExpression(R"([][\\^$.*+?(])")))
+                addPattern(text);
             for (const QRegularExpressionMatch &match : word.globalMatch(text.replace(syntax, " ")))
                 all.append(match.captured());
         }
         if (const auto found = boundsIn(list, type))
             bounds = found;
     }
-    key = QString("%1 %2 %3 %4 ").arg(type.family).arg(type.isArray).arg(rule).arg(all.join(' '));
+    key = QString("%1 %2 %3 ").arg(type.family).arg(type.isArray).arg(rule) + spelled.join(' ') + ' ';
     for (const QString &alternatives : all)
         words.append(alternatives.split('|'));
+}
+
+/// A check may ignore the case.
+void SubstituteShape::addPattern(const QString &text)
+{
+    for (const auto option : { QRegularExpression::NoPatternOption, QRegularExpression::CaseInsensitiveOption }) {
+        const QRegularExpression pattern(text, option | QRegularExpression::UseUnicodePropertiesOption);
+        if (pattern.isValid())
+            patterns.append(pattern);
+    }
+}
+
+bool SubstituteShape::passes(const QString &substitute, const QString &original) const
+{
+    return std::ranges::all_of(patterns, [&](const QRegularExpression &pattern) {
+        return pattern.match(substitute).hasMatch() == pattern.match(original).hasMatch();
+    });
 }
 
 std::optional<SubstituteShape::Bounds> SubstituteShape::boundsIn(const QStringList &list, const Type &type)
@@ -283,14 +312,19 @@ std::optional<DatabaseValue> ShapedSubstitutes::operator()(const DatabaseValue &
     if (const auto known = m_substitutes.constFind(key); known != m_substitutes.cend())
         return *known;
     std::optional<DatabaseValue> substitute;
+    bool mustPass = !m_impossible.contains(shape.key);
     for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+        if (mustPass && !substitute && attempt == mostAttempts / 2) {
+            m_impossible.insert(shape.key);
+            mustPass = false;
+        }
         const auto candidate = shaped(value, shape, m_digest(value, "shape" + QByteArray::number(attempt)), attempt);
         const QString text = candidate ? identityOf(*candidate) : QString();
         if (!candidate || (shape.type.is(Type::text) && text.size() > shape.characterLimit)) {
             substitute.reset();
             break;
         }
-        if (text == original)
+        if (text == original || (mustPass && !shape.passes(candidate->description(), value.description())))
             continue;
         substitute = candidate;
         if (!m_taken.contains(text)) {

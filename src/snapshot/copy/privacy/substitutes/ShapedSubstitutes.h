@@ -3,6 +3,7 @@
 #include "snapshot/copy/privacy/SnapshotColumnType.h"
 #include "snapshot/copy/privacy/substitutes/KeyedDigest.h"
 
+#include <QRegularExpression>
 #include <QSet>
 
 /// What the substitutes of one column have to be like.
@@ -17,15 +18,23 @@ struct SubstituteShape {
     };
     /// Of a column of numbers that is compared with two.
     static std::optional<Bounds> boundsIn(const QStringList &list, const SnapshotColumnType &type);
+    /// Whether each pattern of the checks takes both or neither. Then so do the checks, however they join them.
+    bool passes(const QString &substitute, const QString &original) const;
 
     SnapshotSanitizationRule::Kind rule;
     SnapshotColumnType type;
     qint64 characterLimit;
     /// What the checks spell out, as "DE" in '^DE[0-9]{9}$', or "A" and "B" in '^(A|B)[0-9]$'. So it may stand there.
     QList<QStringList> words;
+    /// Whole, as the keys that a document must have, or the elements that an array may have.
+    QSet<QString> texts;
+    QList<QRegularExpression> patterns;
     std::optional<Bounds> bounds;
     /// Columns of one key share their substitutes.
     QString key;
+
+private:
+    void addPattern(const QString &text);
 };
 
 /// Substitutes for columns whose checks or keys refuse the usual ones. Letters, digits and signs stay in their places,
@@ -43,4 +52,6 @@ private:
     QHash<QString, std::optional<DatabaseValue>> m_substitutes;
     /// In lower case, since a key may ignore it.
     QSet<QString> m_taken;
+    /// The keys of the shapes that no substitute can have.
+    QSet<QString> m_impossible;
 };

@@ -92,6 +92,14 @@ QString redactedUUID(const QString &digest)
         + digits.sliced(19, 12);
 }
 
+QString redactedMACAddress(const QString &digest, const QString &original)
+{
+    QString address = "02";
+    for (qsizetype place = 0; address.size() < original.size(); place += 2)
+        address += ':' + digest.sliced(place, 2);
+    return address;
+}
+
 QString redactedDate(const QString &digest) { return "2000-01-" + twoDigits(digestNumber(digest, 0, 2) % 28 + 1); }
 
 QString redactedTime(const QString &digest)

@@ -19,6 +19,8 @@ QString redactedText(const QString &digest, qint64 limit);
 /// Fills all the digits that the column declares.
 QString redactedNumeric(const QString &digest, std::optional<SnapshotColumnType::Digits> digits);
 QString redactedUUID(const QString &digest);
+/// As long as the original, and of no manufacturer.
+QString redactedMACAddress(const QString &digest, const QString &original);
 /// A day of January 2000.
 QString redactedDate(const QString &digest);
 QString redactedTime(const QString &digest);
