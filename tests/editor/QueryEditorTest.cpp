@@ -167,6 +167,11 @@ TEST_F(QueryEditor, AnInsertedQueryIsAStatementOfItsOwn)
         { "SELECT na|m FROM t", "SELECT nam FROM t;\nSELECT 1" },
         { "SELECT a, | b FROM t;\nSELECT c", "SELECT a,  b FROM t;\nSELECT 1;\nSELECT c" },
         { "SELECT a FROM t|;", "SELECT a FROM t;\nSELECT 1;" },
+        // Without its WHERE it would change every row.
+        { "UPDATE t SET a = 1|", "UPDATE t SET a = 1\nSELECT 1" },
+        { "UPDATE t SET a| = 1", "UPDATE t SET a = 1\nSELECT 1" },
+        { "WITH x AS (SELECT 2) DELETE FROM t|\nSELECT b", "WITH x AS (SELECT 2) DELETE FROM t\nSELECT 1;\nSELECT b" },
+        { "UPDATE t SET a = 1;|", "UPDATE t SET a = 1;\nSELECT 1" },
         // as a part of another
         { "WHERE id IN (|)", "WHERE id IN (SELECT 1)" },
         { "INSERT INTO t (a)\n|", "INSERT INTO t (a)\nSELECT 1" },
@@ -183,14 +188,18 @@ TEST_F(QueryEditor, AnInsertedQueryIsAStatementOfItsOwn)
 
 TEST_F(QueryEditor, AQueryInsertedBesideOthersRunsAlone)
 {
-    editor.replaceText("UPDATE t SET a = 1", 99);
+    editor.replaceText("SELECT a FROM t", 99);
     editor.insertText("SELECT 1 -- one");
     EXPECT_EQ(editor.activeText(), "SELECT 1 -- one");
     editor.insertText("SELECT 2");
     EXPECT_EQ(editor.activeText(), "SELECT 2");
-    EXPECT_EQ(editor.text(), "UPDATE t SET a = 1;\nSELECT 1; -- one\nSELECT 2");
+    EXPECT_EQ(editor.text(), "SELECT a FROM t;\nSELECT 1; -- one\nSELECT 2");
     view->undo();
-    EXPECT_EQ(editor.text(), "UPDATE t SET a = 1;\nSELECT 1 -- one");
+    EXPECT_EQ(editor.text(), "SELECT a FROM t;\nSELECT 1 -- one");
+
+    editor.replaceText("UPDATE t SET a = 1", 99);
+    editor.insertText("SELECT 3");
+    EXPECT_EQ(editor.activeText(), "SELECT 3");
 
     view->selectAll();
     editor.insertText("SELECT 3");

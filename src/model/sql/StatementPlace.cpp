@@ -24,6 +24,15 @@ bool takesStatement(const Tokens &tokens)
     return first.isAnyWord({ u"INSERT", u"REPLACE", u"WITH", u"EXPLAIN" }) && std::ranges::none_of(tokens, isMainWord);
 }
 
+/// Nothing for what changes data: it may still wait for its WHERE, and no server runs it together with what follows.
+std::optional<qsizetype> missingSemicolon(const Tokens &statement, DatabaseType dialect)
+{
+    const SQLEffects effects = effectsOf(statement, dialect);
+    // Two that change the schema can be one: CREATE SCHEMA s CREATE TABLE t (…).
+    const bool isForUser = effects.changesData && !effects.changesSchema;
+    return isForUser ? std::nullopt : std::optional(statement.last().end());
+}
+
 }
 
 QString withSemicolon(QString statement, DatabaseType dialect)
@@ -63,14 +72,14 @@ std::optional<StatementPlace> placeForStatement(QStringView statement, QStringVi
     if (!isInsideWord && takesStatement(before))
         return std::nullopt;
     if (!isInsideWord && (behind.isEmpty() || effectsOf(behind, dialect).isKnown)) {
-        place.missingSemicolon = before.last().end();
+        place.missingSemicolon = missingSemicolon(before, dialect);
         return place;
     }
 
     if (behind.first().depth > 0)
         return std::nullopt;
     if (token == tokens.end())
-        return StatementPlace { behind.last().end(), behind.last().end() };
+        return StatementPlace { behind.last().end(), missingSemicolon(before + behind, dialect) };
     const auto isCode = [](const SQLToken &other) { return !other.isComment() && !other.isSymbol(';'); };
     return StatementPlace { token->end(), {}, std::any_of(token, tokens.end(), isCode) };
 }

@@ -9,7 +9,7 @@
 struct StatementPlace {
     /// At the caret, or behind the statement around it.
     qsizetype position = 0;
-    /// Where the statement in front lacks its semicolon.
+    /// Where the statement in front lacks its semicolon, unless only the user can tell whether it is whole.
     std::optional<qsizetype> missingSemicolon;
     bool isFollowed = false;
 };
