@@ -188,6 +188,20 @@ TEST_F(LateAlerts, HandNoKeyOnToAShell)
     clickButton(waitForSheet(), "Cancel");
 }
 
+TEST_F(LateAlerts, HandNoKeyOnThatWasMeantForAnotherWindow)
+{
+    QWidget settings;
+    showAndActivate(&settings, 200, 100);
+    const QFuture<bool> answer = confirmDestructive(&window, "Quit?", {}, "Quit", alwaysSo);
+    ASSERT_TRUE(eventually([this] { return window.isActiveWindow(); }));
+    for (const Qt::Key key : { Qt::Key_4, Qt::Key_Return })
+        press(key);
+    EXPECT_EQ(field->text(), "");
+    EXPECT_FALSE(answer.isFinished()) << "nothing so soon is an answer either";
+    clickButton(frontSheet(), "Quit");
+    EXPECT_TRUE(answer.result());
+}
+
 TEST_F(LateAlerts, LeaveItToWhoeverTypesOn)
 {
     press(Qt::Key_Return);

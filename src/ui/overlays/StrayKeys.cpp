@@ -8,6 +8,7 @@
 #include "ui/overlays/Sheet.h"
 
 #include <QAccessible>
+#include <QApplication>
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -63,13 +64,21 @@ bool isTerminal(QWidget *view)
     return reading && reading->role() == QAccessible::Terminal;
 }
 
+/// In the settings, say, whose window gives way to the question that quitting asks. The keyboard follows only later.
+bool isTypingElsewhere(const QWidget *window)
+{
+    const QWidget *active = QApplication::activeWindow();
+    return active && active != window;
+}
+
 class StrayKeyFilter final : public QObject {
 public:
     StrayKeyFilter(Sheet *sheet, std::chrono::milliseconds reactionTime)
         : QObject(sheet),
           m_sheet(sheet),
           m_reactionTime(reactionTime),
-          m_isMessage((sheet->isAlert() || Cause::isLate()) && !sheet->findChild<QLineEdit *>())
+          m_isMessage((sheet->isAlert() || Cause::isLate()) && !sheet->findChild<QLineEdit *>()),
+          m_isForOtherWindow(isTypingElsewhere(sheet->window()))
     {
         addEventFilter(EventFilter::lateSheet, this);
         m_sinceOpened.start();
@@ -81,9 +90,11 @@ public:
         if (!isKey || !receiver->isWindowType() || Sheet::topmostIn(m_window) != m_sheet
             || !isStray(*static_cast<const QKeyEvent *>(event)))
             return false;
+        if (m_isForOtherWindow)
+            return event->type() == QEvent::KeyPress; // so it does nothing
         const bool isOverTerminal = isTerminal(Sheet::focusBehindSheets(m_window));
         if (isOverTerminal && !isWindowKey(keyOf(*static_cast<const QKeyEvent *>(event))))
-            return event->type() == QEvent::KeyPress; // so it does nothing
+            return event->type() == QEvent::KeyPress;
         deleteLater();
         m_sheet->hide();
         m_sheet->waitInBar();
@@ -117,6 +128,7 @@ private:
     const QWidget *m_window = m_sheet->window();
     const std::chrono::milliseconds m_reactionTime;
     const bool m_isMessage;
+    const bool m_isForOtherWindow;
     QElapsedTimer m_sinceOpened;
 };
 
