@@ -162,6 +162,8 @@ TEST_F(QueryEditor, AnInsertedQueryIsAStatementOfItsOwn)
         { "|", "SELECT 1" },
         { "SELECT a FROM t|", "SELECT a FROM t;\nSELECT 1" },
         { "SELECT a FROM t -- all\n\n|", "SELECT a FROM t; -- all\n\nSELECT 1" },
+        { "SELECT a FROM t -- all |", "SELECT a FROM t; -- all\nSELECT 1 " },
+        { "-- all |\nSELECT a", "-- all\nSELECT 1; \nSELECT a" },
         { "|SELECT a;\n", "SELECT 1;\nSELECT a;\n" },
         { "SELECT a;\n|", "SELECT a;\nSELECT 1" },
         { "SELECT na|m FROM t", "SELECT nam FROM t;\nSELECT 1" },

@@ -56,8 +56,9 @@ std::optional<StatementPlace> placeForStatement(QStringView statement, QStringVi
     for (; token != tokens.end() && !(token->isSymbol(';') && token->position >= caret); ++token) {
         const bool isAround = token->position < caret && token->end() > caret;
         if (token->isComment()) {
-            if (isAround)
-                place.position = token->end();
+            const bool isOnItsLine = token->kind == SQLToken::Kind::lineComment && token->end() == caret;
+            if (isAround || isOnItsLine) // and before its last blanks, which would hide that a new line is needed
+                place.position = token->position + token->text.trimmed().size();
         } else if (token->isSymbol(';')) {
             before.clear();
         } else {
