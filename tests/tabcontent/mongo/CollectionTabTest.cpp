@@ -56,7 +56,7 @@ TEST_F(CollectionTab, PagesWithOneFindForEachPageAndNeverCounts)
     tab().didAppear();
     finish();
     EXPECT_EQ(server.commands("find").size(), 2 + 4);
-    EXPECT_THAT(server.commands("count") + server.commands("aggregate"), testing::IsEmpty());
+    EXPECT_EQ((server.commands("count") + server.commands("aggregate")).size(), 1) << "the schema's sample";
 }
 
 TEST_F(CollectionTab, KeepsItsPageWhenTheNextFailsOrIsStoppedAndRetriesOnRefresh)
