@@ -96,6 +96,8 @@ public:
     /// Reads the active schema again if the run of `sql` may have changed it. After a failure the old one stays. What the
     /// user runs leads here by itself.
     QCoro::Task<> refreshSchemaAfter(QString sql);
+    /// The same whatever was run, for a view that tells of the schema: others may have changed it. Needs an active engine.
+    QCoro::Task<> readSchema();
 
     /// Asks the user if a script runs or a transaction is open, for as long as that is so; else the answer is yes at once.
     /// A yes stops what runs, and holds for nothing that the user begins later. What the user does takes the place of every
@@ -163,8 +165,6 @@ private:
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
     void setPendingConnection(std::optional<Connection> connection);
-    /// That of the active session.
-    QCoro::Task<> readSchema();
 
     Hooks m_hooks;
     JsonFile m_file;

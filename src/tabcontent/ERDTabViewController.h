@@ -9,4 +9,10 @@ class ERDTabViewController final : public TabViewController {
     Q_OBJECT
 public:
     ERDTabViewController(const TabModel &tab, TabsCoordinator &tabs, ConnectionManager &connections);
+
+protected:
+    void showEvent(QShowEvent *event) override;
+
+private:
+    ConnectionManager &m_connections;
 };

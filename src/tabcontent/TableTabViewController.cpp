@@ -4,6 +4,7 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "model/connection/ConnectionDestination.h"
+#include "platform/waiting/Await.h"
 #include "tablemode/TableModeViewController.h"
 #include "ui/feedback/EmptyStateView.h"
 
@@ -25,6 +26,10 @@ TableTabViewController::TableTabViewController(const TabModel &tab, TabsCoordina
     connect(
         m_inner, &TableModeViewController::busyChanged, this, [this](bool isBusy) { setExecuting(isBusy); },
         Qt::QueuedConnection);
+    connect(m_inner, &TableModeViewController::structureShown, this, [this] {
+        if (engine())
+            launch(m_connections.readSchema());
+    });
     connect(&connections, &ConnectionManager::currentSchemaChanged, this, [this] {
         if (m_hasLoaded && isVisible())
             followSession();

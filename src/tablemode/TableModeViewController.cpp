@@ -236,6 +236,8 @@ void TableModeViewController::showTab(TableViewTab tab)
     m_rowEditor->open(std::nullopt);
     showStructure();
     showState();
+    if (tab != TableViewTab::data)
+        emit structureShown();
 }
 
 void TableModeViewController::showStructure()
@@ -301,7 +303,12 @@ void TableModeViewController::pauseCountingIfInTheWay()
     m_pager->setCountingPaused(!isVisible() || m_rowEditor->isSaving());
 }
 
-void TableModeViewController::showEvent(QShowEvent *) { pauseCountingIfInTheWay(); }
+void TableModeViewController::showEvent(QShowEvent *)
+{
+    pauseCountingIfInTheWay();
+    if (m_currentTab != TableViewTab::data)
+        emit structureShown();
+}
 
 void TableModeViewController::hideEvent(QHideEvent *) { pauseCountingIfInTheWay(); }
 

@@ -50,6 +50,8 @@ signals:
     /// The first sort, filter or edit since the table was loaded.
     void userInteracted();
     void busyChanged(bool isBusy);
+    /// The table's columns, indexes, keys or DDL have come into sight. Others may have changed them since they were read.
+    void structureShown();
 
 protected:
     void showEvent(QShowEvent *event) override;

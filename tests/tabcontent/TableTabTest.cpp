@@ -4,10 +4,12 @@
 #include "support/SQLTestDatabase.h"
 #include "support/ShownGrid.h"
 #include "support/Widgets.h"
+#include "tabcontent/ERDTabViewController.h"
 #include "tabcontent/TableTabViewController.h"
 #include "tabcontent/frame/PlaceholderTabViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "tablemode/TableModeViewController.h"
+#include "tablemode/structure/TableIndexesView.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/controls/SegmentedPicker.h"
@@ -180,6 +182,40 @@ TEST_F(TableTab, AChangeOfTheSchemaDisturbsNeitherTheOpenRowNorAFilterThatIsBein
     clickButton(&m_container, "Save");
     EXPECT_EQ(shownIds(), "1 2 3");
     EXPECT_EQ(m_database.query("SELECT group_concat(age) FROM pets"), "8,18,8");
+}
+
+TEST_F(TableTab, TellsOfTheIndexesThatOthersHaveMadeMeanwhile)
+{
+    connectTo(m_database.connection);
+    open();
+    EXPECT_EQ(shownIds(), "1 2 3");
+    auto *views = m_container.findChild<SegmentedPicker *>();
+    views->setFocus();
+    const auto hasIndex = [this] {
+        const auto *list = m_container.findChild<TableIndexesView *>();
+        return list && !visibleTexts(list).contains("No indexes found");
+    };
+    QTest::keyClick(views, Qt::Key_Right);
+    QTest::keyClick(views, Qt::Key_Right);
+    EXPECT_FALSE(hasIndex());
+    m_database.query("CREATE INDEX named ON pets (name)");
+    QTest::keyClick(views, Qt::Key_Left);
+    QTest::keyClick(views, Qt::Key_Right);
+    EXPECT_TRUE(eventually(hasIndex));
+
+    m_database.query("DROP INDEX named");
+    leaveAndComeBack();
+    EXPECT_TRUE(eventually([&] { return !hasIndex(); }));
+}
+
+TEST_F(TableTab, TheDiagramFollowsWhatOthersHaveMadeMeanwhile)
+{
+    connectTo(m_database.connection);
+    ERDTabViewController diagram({ .connectionId = m_database.connection.id, .kind = TabKind::erd() }, m_tabs,
+                                 m_connections);
+    m_database.query("CREATE TABLE others (id INTEGER)");
+    diagram.show();
+    EXPECT_TRUE(eventually([this] { return m_connections.currentSchema()->find("main", "others"); }));
 }
 
 TEST_F(TableTab, CopiesAndExportsItsPageWhileThatShows)

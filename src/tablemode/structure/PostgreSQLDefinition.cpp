@@ -118,10 +118,10 @@ WITH target AS (
     UNION ALL
     SELECT 4, attnum, concat('ALTER TABLE ONLY ', target.id::regclass, ' ALTER COLUMN ', name, ' SET ', change)
     FROM target CROSS JOIN field
-    CROSS JOIN LATERAL (VALUES (CASE WHEN NOT is_own AND value LIKE 'DEFAULT %' THEN value END),
+    CROSS JOIN LATERAL (VALUES (CASE WHEN (NOT is_own OR relkind = 'v') AND value LIKE 'DEFAULT %' THEN value END),
                                (CASE WHEN NOT is_own AND attnotnull THEN 'NOT NULL' END),
                                ('STORAGE ' || storage)) changes(change)
-    WHERE change IS NOT NULL AND relkind <> 'v'
+    WHERE change IS NOT NULL
     UNION ALL
     SELECT 5, 0, concat('ALTER TABLE ', target.id::regclass, ' ADD ', text)
     FROM target CROSS JOIN rule WHERE NOT convalidated

@@ -53,7 +53,8 @@ QCoro::Task<> TableDDLView::load(TableInfo table, DatabaseType type, std::shared
         m_text->setPlainText(TableDefinition::script(answer, type));
     } catch (const std::exception &error) {
         const QString reason = errorMessage(error).simplified();
-        m_text->setPlainText("-- A summary only, without checks, partitions, triggers and options: " + reason + "\n\n"
-                             + ddlText(table, type));
+        m_text->setPlainText(
+            "-- A summary only, of what this session may see, without checks, partitions, triggers and options: "
+            + reason + "\n\n" + ddlText(table, type));
     }
 }

@@ -60,7 +60,8 @@ Fixture fixtureFor(DatabaseType type)
             CREATE TABLE refund (pay int, day date, FOREIGN KEY (pay, day) REFERENCES pay);
             CREATE TABLE typed OF pair (x NOT NULL);
             CREATE FOREIGN TABLE remote (a int OPTIONS (name 'A b') NOT NULL) SERVER far OPTIONS (t 'it''s');
-            CREATE VIEW seen WITH (security_barrier) AS SELECT id AS "Id" FROM pay)sql",
+            CREATE VIEW seen WITH (security_barrier) AS SELECT id AS "Id" FROM pay;
+            ALTER VIEW seen ALTER "Id" SET DEFAULT 7)sql",
                  { "tenant", "booking", "invoice", "animal", "dog", "Odd \"Name", "keeper", "mixed", "Whole", "year",
                    "leaf", "pay", "early", "refund", "typed", "remote", "seen" } };
     }
@@ -158,6 +159,7 @@ TEST(TableDefinition, KeepsWhatPostgreSQLRefuses)
         { "dog", "INHERITS (public.animal)" },
         { "Odd \"Name", "WITH (fillfactor='50', toast.autovacuum_enabled='false')" },
         { "year", "PARTITION BY LIST (lower(name))" },
+        { "seen", "ALTER TABLE ONLY public.seen ALTER COLUMN \"Id\" SET DEFAULT 7" },
         { "early", "ATTACH PARTITION public.early FOR VALUES FROM (MINVALUE) TO ('2025-01-01')" },
     };
     for (const auto &[table, expected] : cases)
