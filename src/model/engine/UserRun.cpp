@@ -57,7 +57,7 @@ QString UserRun::delay() const
 bool UserRun::isSecondPress(const QString &text)
 {
     const int doubleClickTime = qApp->property("doubleClickInterval").toInt();
-    const bool isSecond = m_sincePress.isValid() && !m_sincePress.hasExpired(doubleClickTime) && text == m_pressedText;
+    const bool isSecond = m_sincePress.isValid() && m_sincePress.elapsed() < doubleClickTime && text == m_pressedText;
     m_sincePress.start();
     m_pressedText = text;
     return isSecond;
