@@ -52,6 +52,10 @@ TEST_F(HttpProviders, SendTheirRequestAndPutTheAnswerTogether)
     const QByteArray events = ": ping\n\n" + openAIEvent("SELECT ")
         + R"(data: {"choices":[{"delta":{"content":null}}]})" + "\n\ndata: {\"choices\":[]}\n\n"
         + openAIEvent("'größer'") + "data: [DONE]\n\n";
+    const QByteArray thinkingAloud = R"(data: {"choices":[{"delta":{"content":[{"type":"thinking","thinking":[]},)"
+                                     R"({"type":"text","text":"SELECT "}]}}]})"
+                                     "\n"
+        + openAIEvent("'größer'") + "data: [DONE]\n";
     const QByteArray turns = R"("messages":[{"role":"system","content":"SYSTEM"},{"role":"user","content":"Who?"}])";
     const struct {
         AIProviderType provider;
@@ -60,6 +64,8 @@ TEST_F(HttpProviders, SendTheirRequestAndPutTheAnswerTogether)
         { openai, events, "/v1/chat/completions", "authorization", "Bearer secret-key",
           R"({"model":"gpt-6-luna",)" + turns + R"(,"stream":true,"reasoning_effort":"none"})" },
         { custom, events, "/own/chat/completions", "authorization", "Bearer secret-key",
+          R"({"model":"gpt-6-luna",)" + turns + R"(,"stream":true})" },
+        { custom, thinkingAloud, "/own/chat/completions", "authorization", "Bearer secret-key",
           R"({"model":"gpt-6-luna",)" + turns + R"(,"stream":true})" },
         { anthropic,
           "data: {\"type\":\"ping\"}\ndata: \n" + anthropicEvent("SELECT ") + anthropicEvent("'größer'") + anthropicEnd,
@@ -93,6 +99,10 @@ TEST_F(HttpProviders, GiveEachFailureItsOwnReason)
           { R"({"error":{"message":"Incorrect key: secret-key."}})", 401 },
           "AI request failed: HTTP 401: Incorrect key: [REDACTED]." },
         { custom, { "<html>", 502 }, "AI request failed: HTTP 502" },
+        { custom,
+          { "[{\n\"error\":{\"message\":\"No such key\"}}\n]", 400 },
+          "AI request failed: HTTP 400: No such key" },
+        { custom, { R"({"error":{"message":"No credit","code":402}})" }, "AI request failed: No credit" },
         { ollama, { "", 404 }, "AI request failed: Model 'llama3' not found. Run: ollama pull llama3" },
         { ollama, { R"({"error":"out of memory"})" }, "AI request failed: out of memory" },
         { ollama,

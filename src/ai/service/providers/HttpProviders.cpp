@@ -89,6 +89,8 @@ QCoro::Task<QString> HttpProvider::streamCompletion(QString prompt, QString syst
 
 QByteArray HttpProvider::payload(const QByteArray &line) const
 {
+    if (line.startsWith('{')) // an error that a server sends in place of the stream
+        return line;
     return line.startsWith("data:") ? line.mid(5).trimmed() : QByteArray();
 }
 
@@ -149,7 +151,7 @@ HttpRequest OpenAIProvider::request(const QString &prompt, const QString &system
 
 std::optional<QString> OpenAIProvider::piece(const StreamedEvent &event) const
 {
-    return event.text("/choices/0/delta/content");
+    return event.joinedText("/choices/0/delta/content");
 }
 
 HttpRequest OllamaProvider::request(const QString &prompt, const QString &systemPrompt) const
