@@ -623,7 +623,7 @@ TEST_P(RowPanelSQLite, KeepsLongTextsWholeAndReachesTheLastColumnOfAWideTable)
              + "); INSERT INTO wide (id, c1) VALUES (1, char(13, 10, 160) || hex(zeroblob(20000)))",
          "wide");
     grid.click(0, 0);
-    QTest::keyClicks(control("c1"), "x");
+    QTest::keyClicks(control<LinesField>("c1"), "x");
     QScrollBar *bar = view.findChild<QScrollArea *>()->verticalScrollBar();
     ASSERT_TRUE(eventually([&] {
         bar->setValue(bar->maximum());

@@ -168,6 +168,14 @@ CellEditorSheet::Editor CellEditorSheet::makeEnumerationEditor() const
 
 CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
 {
+    const auto valueOf = [this](const QString &text) {
+        return text == nullWord ? m_info.valueOfWord(text) : m_info.valueOfText(text);
+    };
+    if (const QString text = m_info.initialText(); LinesField::isFor(text) && !m_info.whyNotTypable()) {
+        auto *lines = new LinesField;
+        lines->setText(text);
+        return { lines, [valueOf, lines] { return valueOf(lines->text()); } };
+    }
     auto *field = new QLineEdit;
     field->setFont(Font::code());
     field->setPlaceholderText(m_info.isLeftAlone ? "The column's default" : "Enter value...");
@@ -176,14 +184,6 @@ CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
         field->setCursorPosition(0);
         field->setReadOnly(true);
         return { field, [this] { return m_info.currentValue; } };
-    }
-    const auto valueOf = [this](const QString &text) {
-        return text == nullWord ? m_info.valueOfWord(text) : m_info.valueOfText(text);
-    };
-    if (const QString text = m_info.initialText(); LinesField::isFor(text)) {
-        auto *lines = new LinesField;
-        lines->setText(text);
-        return { lines, [valueOf, lines] { return valueOf(lines->text()); } };
     }
     // Left alone, the field would cut the value off after 32,767 characters.
     field->setMaxLength(std::numeric_limits<int>::max());
