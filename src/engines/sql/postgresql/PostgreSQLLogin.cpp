@@ -2,74 +2,15 @@
 
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/LostConnection.h"
-#include "engines/sql/OpenLine.h"
 #include "engines/sql/postgresql/PostgreSQLDialling.h"
+#include "engines/sql/postgresql/PostgreSQLOpenLine.h"
 #include "model/UserSettings.h"
 #include "model/engine/Login.h"
 
 #include <QRegularExpression>
-#include <QtEndian>
 #include <poll.h>
-#include <sys/socket.h>
-#include <thread>
 
 namespace {
-
-/// Whether one of the server's messages asks for the password in plain text. Nothing while the last one is not whole.
-std::optional<bool> asksForPlainText(QByteArrayView messages)
-{
-    constexpr int plainText = 3;
-    while (messages.startsWith('R') || messages.startsWith('v')) {
-        if (messages.size() < 9)
-            return std::nullopt;
-        const qint64 length = qFromBigEndian<quint32>(messages.data() + 1);
-        const auto request = qFromBigEndian<quint32>(messages.data() + 5);
-        if (length < 8 || length > 2000) // libpq gives up on it
-            return false;
-        if (messages.startsWith('R') && request == plainText)
-            return true;
-        if (messages.size() <= length)
-            return std::nullopt;
-        messages = messages.sliced(1 + length);
-    }
-    return false;
-}
-
-bool isOverheard(PGconn *handle)
-{
-    const char *address = PQhostaddr(handle);
-    return !PQsslInUse(handle) && address && *address && leavesThisMachine(address);
-}
-
-/// What still waits in the socket.
-QByteArray unreadMessages(const PGconn *handle)
-{
-    QByteArray messages(16384, Qt::Uninitialized);
-    const ssize_t size = recv(PQsocket(handle), messages.data(), messages.size(), MSG_PEEK | MSG_DONTWAIT);
-    return messages.first(std::max<ssize_t>(0, size));
-}
-
-/// libpq would answer at once whatever the server asks for, and only its newer versions can be told not to. So it reads
-/// whole messages only, after a look at them.
-void refuseToTellOthersThePassword(PGconn *handle, const ConnectDeadline &deadline)
-{
-    if (!isOverheard(handle))
-        return;
-    if (PQstatus(handle) == CONNECTION_SSL_STARTUP) {
-        // "N" says that there is no TLS, and nothing honest comes with it.
-        if (const QByteArray answer = unreadMessages(handle); answer.startsWith('N') && answer.size() > 1)
-            throw passwordWithheld();
-    }
-    while (PQstatus(handle) == CONNECTION_AWAITING_RESPONSE) {
-        const auto answer = asksForPlainText(unreadMessages(handle));
-        if (answer == true)
-            throw passwordWithheld();
-        if (answer == false)
-            return;
-        deadline.throwIfOver();
-        std::this_thread::sleep_for(std::chrono::milliseconds(5));
-    }
-}
 
 /// Whether it is up, or being agreed on.
 bool hasTLS(PGconn *handle) { return PQsslInUse(handle) || PQstatus(handle) == CONNECTION_SSL_STARTUP; }
@@ -118,10 +59,9 @@ PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &
         }
         deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         deadline.throwIfOver();
-        if (login.connection.sslMode == SSLMode::prefer)
-            refuseToTellOthersThePassword(handle.get(), deadline);
         const bool hadTLS = hasTLS(handle.get());
-        progress = PQconnectPoll(handle.get());
+        const bool mayTellAll = login.connection.sslMode != SSLMode::prefer || !isOverheard(handle.get());
+        progress = mayTellAll ? PQconnectPoll(handle.get()) : pollOnOpenLine(handle.get());
         const bool goesOnWithoutTLS = hadTLS && !hasTLS(handle.get()) && PQstatus(handle.get()) != CONNECTION_BAD;
         if (goesOnWithoutTLS && isOverheard(handle.get())) {
             failureWithTLS = wholeMessages(handle.get());

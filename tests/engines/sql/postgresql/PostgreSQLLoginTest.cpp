@@ -151,6 +151,44 @@ TEST(PostgreSQLLogin, OnAnOpenLineNobodyGetsThePasswordInPlainTextUnlessTheUserC
     }
 }
 
+TEST(PostgreSQLLogin, OnAnOpenLineARequestForPlainTextIsSeenHoweverCloselyItFollowsAnother)
+{
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::AnyIPv4));
+    std::chrono::microseconds pause {};
+    QByteArray received;
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = server.nextPendingConnection();
+        client->setSocketOption(QAbstractSocket::LowDelayOption, 1);
+        QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
+            const QByteArray message = client->readAll();
+            received += message;
+            if (message.size() == 8) {
+                client->write("N");
+            } else if (!message.startsWith('p')) {
+                client->write(QByteArray("R\0\0\0\x0C\0\0\0\x05salt", 13));
+                client->flush();
+                const auto end = std::chrono::steady_clock::now() + pause;
+                while (std::chrono::steady_clock::now() < end)
+                    continue;
+                client->write(QByteArray("R\0\0\0\x08\0\0\0\x03", 9));
+            } else if (message.contains("open sesame")) {
+                client->close();
+            }
+        });
+    });
+    for (int attempt = 0; attempt < 40; ++attempt) {
+        pause = std::chrono::microseconds(attempt * 8);
+        received.clear();
+        const auto engine = std::make_shared<PostgreSQLEngine>(
+            Connection { .host = "0.0.0.0", .port = server.serverPort(), .user = "u", .sslMode = SSLMode::prefer },
+            "open sesame");
+        const QString failure = failureOf([&] { wait(engine->connect()); });
+        ASSERT_FALSE(received.contains("open sesame")) << attempt;
+        ASSERT_TRUE(failure.contains("SSH tunnel")) << failure.toStdString();
+    }
+}
+
 TEST(PostgreSQLLogin, OtherClientsOfTheServerAreToldToBeAsCareful)
 {
     const TestDatabase plain = createDatabase(), withTLS = startWithTLS(Certificates::Kind::good);

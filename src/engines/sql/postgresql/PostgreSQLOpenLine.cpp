@@ -1,0 +1,81 @@
+#include "engines/sql/postgresql/PostgreSQLOpenLine.h"
+
+#include "engines/sql/OpenLine.h"
+#include "platform/files/FileDescriptor.h"
+
+#include <QtEndian>
+#include <chrono>
+#include <fcntl.h>
+#include <sys/socket.h>
+#include <system_error>
+#include <thread>
+#include <unistd.h>
+
+namespace {
+
+QByteArray readMessages(int socket, int flags, qsizetype limit = 16384)
+{
+    QByteArray messages(limit, Qt::Uninitialized);
+    const ssize_t size = recv(socket, messages.data(), messages.size(), flags | MSG_DONTWAIT);
+    return messages.first(std::max<ssize_t>(0, size));
+}
+
+int checked(int result)
+{
+    if (result < 0)
+        throw std::system_error(errno, std::generic_category());
+    return result;
+}
+
+/// libpq reads all that has come, which may be more than was looked at. So for this one step its socket is a line of our
+/// own, on which nothing but the message waits.
+PostgresPollingStatusType pollWithMessage(PGconn *handle, qsizetype size)
+{
+    const int socket = PQsocket(handle);
+    int ends[2];
+    checked(socketpair(AF_UNIX, SOCK_STREAM | SOCK_NONBLOCK | SOCK_CLOEXEC, 0, ends));
+    const FileDescriptor ofLibpq(ends[0]), ours(ends[1]);
+    const FileDescriptor server(checked(fcntl(socket, F_DUPFD_CLOEXEC, 0)));
+
+    const QByteArray message = readMessages(server.get(), 0, size);
+    checked(int(send(ours.get(), message.data(), message.size(), MSG_NOSIGNAL)));
+    checked(dup3(ofLibpq.get(), socket, O_CLOEXEC));
+    const PostgresPollingStatusType progress = PQconnectPoll(handle);
+    if (PQsocket(handle) == socket)
+        checked(dup3(server.get(), socket, O_CLOEXEC));
+    if (const QByteArray answer = readMessages(ours.get(), 0); !answer.isEmpty())
+        send(server.get(), answer.data(), answer.size(), MSG_NOSIGNAL);
+    return progress;
+}
+
+}
+
+bool isOverheard(PGconn *handle)
+{
+    const char *address = PQhostaddr(handle);
+    return !PQsslInUse(handle) && address && *address && leavesThisMachine(address);
+}
+
+PostgresPollingStatusType pollOnOpenLine(PGconn *handle)
+{
+    const QByteArray unread = readMessages(PQsocket(handle), MSG_PEEK);
+    // "N" says that there is no TLS, and nothing honest comes with it.
+    if (PQstatus(handle) == CONNECTION_SSL_STARTUP && unread.startsWith('N') && unread.size() > 1)
+        throw passwordWithheld();
+    const bool isRequest = unread.startsWith('R') || unread.startsWith('v');
+    if (PQstatus(handle) != CONNECTION_AWAITING_RESPONSE || !isRequest)
+        return PQconnectPoll(handle);
+
+    constexpr int headerSize = 9, plainText = 3;
+    if (unread.size() >= headerSize) {
+        const qint64 size = 1 + qint64(qFromBigEndian<quint32>(unread.data() + 1));
+        if (size < headerSize || size > 2001) // libpq gives up on it
+            return PQconnectPoll(handle);
+        if (unread.startsWith('R') && qFromBigEndian<quint32>(unread.data() + 5) == plainText)
+            throw passwordWithheld();
+        if (unread.size() >= size)
+            return pollWithMessage(handle, size);
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    return PGRES_POLLING_READING;
+}
