@@ -87,7 +87,8 @@ void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_i
     for (; token != end; ++token) {
         isIdentified |= token->isWord(u"IDENTIFIED");
         if (token->kind == Kind::word) {
-            word = *token;
+            if (!token->isWord(u"U")) // of U&'…'
+                word = *token;
         } else if (token->kind != Kind::string && token->kind != Kind::quotedName) {
             continue;
         } else if (isSecretName(word) || (isIdentified && word.isAnyWord({ u"BY", u"AS", u"USING", u"REPLACE" }))) {
@@ -123,9 +124,28 @@ void hideSettings(Masking &masking, Tokens::const_iterator token, Tokens::const_
         masking.hide(*value, *std::prev(end));
 }
 
+/// With what MySQL runs of its comments.
+Tokens allThatRuns(const Tokens &statement)
+{
+    Tokens tokens;
+    for (const SQLToken &token : statement) {
+        if (token.kind != Kind::executableComment) {
+            tokens.append(token);
+            continue;
+        }
+        SQLLexer content = SQLLexer::insideComment(token);
+        while (const auto inner = content.next()) {
+            if (!inner->isComment())
+                tokens.append(*inner);
+        }
+    }
+    return tokens;
+}
+
 void hideSecrets(Masking &masking, QStringView sql, DatabaseType dialect)
 {
-    for (const Tokens &statement : SQLLexer::statements(sql, dialect)) {
+    for (const Tokens &written : SQLLexer::statements(sql, dialect)) {
+        const Tokens statement = allThatRuns(written);
         const auto command = commandIn(statement);
         if (command == statement.end())
             continue;
