@@ -65,7 +65,8 @@ public:
     /// its tabs forgotten. Throws UserCancelled when `confirmLeaving` says no.
     QCoro::Task<> removeConnection(Connection connection);
 
-    /// As it was when it was connected. Present exactly when there is an engine.
+    /// Present exactly when there is an engine. After an edit only its name and the like follow at once: address, tunnel
+    /// and environment stay those of its session until it is opened anew.
     const std::optional<Connection> &activeConnection() const { return m_activeConnection; }
     const std::shared_ptr<DatabaseEngine> &activeEngine() const { return m_activeEngine; }
     /// Null also when the active engine is of another kind.
@@ -84,9 +85,6 @@ public:
     bool isSessionLost() const { return m_watch.state() == SessionWatch::State::lost; }
     /// The same, or its server does not answer and the session may go on once it does.
     bool isSessionOutOfReach() const { return m_watch.state() != SessionWatch::State::alive; }
-    /// A saved connection as it is to be shown. Of the active one only the name and its like follow an edit at once:
-    /// address, tunnel and environment stay those of its session until it is opened anew.
-    Connection asOpen(const Connection &saved) const;
     /// The active connection was edited, and its session does not follow yet.
     bool isSessionOutdated() const;
     const std::optional<SchemaInfo> &currentSchema() const { return m_currentSchema; }
@@ -153,10 +151,12 @@ private:
     qsizetype indexOf(const QUuid &id) const;
     void replaceConnections(QList<Connection> connections);
     void saveTimeOfConnect(const Connection &connection);
+    /// The active connection takes on what it was named and the like.
+    void followEdit();
     std::optional<UnfinishedWork> unfinishedWork() const;
     bool isAskingToLeave() const;
-    QCoro::Task<Connection> openAndActivate(Connection connection, ConnectOptions options, int workAgreedOn);
-    void activate(Connection &connection, const ConnectionSession &session, SchemaInfo schema);
+    QCoro::Task<> openAndActivate(Connection connection, ConnectOptions options, int workAgreedOn);
+    void activate(Connection connection, const ConnectionSession &session, SchemaInfo schema);
     QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
     QCoro::Task<> markSession(std::shared_ptr<DatabaseEngine> engine);
     /// Of the active session, through a later one of the same connection, if its own line is dead. True when it surely

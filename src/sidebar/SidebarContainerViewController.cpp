@@ -68,11 +68,8 @@ void SidebarContainerViewController::connectSwitcher()
 
 void SidebarContainerViewController::updateSwitcher()
 {
-    std::optional<Connection> active = m_manager.activeConnection();
-    if (active)
-        active = m_manager.asOpen(m_manager.connection(active->id).value_or(*active));
-    m_switcher->setState({ m_manager.connections(), active, m_manager.pendingConnection(), m_manager.isSessionLost(),
-                           m_manager.unreadableFileName() });
+    m_switcher->setState({ m_manager.connections(), m_manager.activeConnection(), m_manager.pendingConnection(),
+                           m_manager.isSessionLost(), m_manager.unreadableFileName() });
 }
 
 void SidebarContainerViewController::connectTo(const Connection &connection)

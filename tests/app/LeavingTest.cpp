@@ -327,10 +327,16 @@ TEST_P(LeavingAServer, AnEditedConnectionStaysWhereItIsUntilItIsOpenedAnew)
     start();
     connectTo("Ledger");
     chooseAction("Ledger", "Edit Connection…");
-    auto *field = waitForSheet()->findChild<QLineEdit *>("database");
-    field->selectAll();
-    QTest::keyClicks(field, other.connection.database);
+    for (const auto &[name, text] :
+         { std::pair("name", QString("Books")), std::pair("database", other.connection.database) }) {
+        auto *field = waitForSheet()->findChild<QLineEdit *>(name);
+        field->selectAll();
+        QTest::keyClicks(field, text);
+    }
     answer("Save");
+    EXPECT_TRUE(window->windowTitle().startsWith("Brindle — Books"));
+    EXPECT_TRUE(window->windowTitle().endsWith(database.connection.database));
+    EXPECT_EQ(dotText(), "Books");
     clickButton(window, "Choose connection");
     const QStringList shown = visibleTexts(QApplication::activePopupWidget());
     EXPECT_FALSE(shown.filter(database.connection.database).isEmpty());

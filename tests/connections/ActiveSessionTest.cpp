@@ -292,14 +292,14 @@ TEST_F(ActiveSession, AnEditedConnectionIsShownAsItsSessionIsUntilThatIsOpenedAn
     connection.lastConnectedAt.reset();
     m_manager.saveConnection(connection);
     EXPECT_TRUE(m_manager.isSessionOutdated());
-    const Connection shown = m_manager.asOpen(connection);
+    const Connection shown = m_manager.activeConnection().value();
     EXPECT_EQ(shown.name, "Renamed");
     EXPECT_EQ(shown.filePath, oldPath);
     EXPECT_EQ(shown.environment, ConnectionEnvironment::development);
 
     ASSERT_EQ(failureToConnect(connection), "");
     EXPECT_FALSE(m_manager.isSessionOutdated());
-    EXPECT_EQ(m_manager.asOpen(connection).filePath, connection.filePath);
+    EXPECT_EQ(m_manager.activeConnection()->filePath, connection.filePath);
 }
 
 TEST_F(ActiveSession, ReconnectingRetiresTheOldSessionAndKeepsEditsMadeMeanwhile)

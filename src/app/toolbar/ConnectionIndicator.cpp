@@ -37,14 +37,13 @@ ConnectionIndicator::ConnectionIndicator(const ConnectionManager &connections, Q
     });
     notifications().observe(brindleConnected, this, [this] { showActiveConnection(); });
     notifications().observe(brindleDisconnected, this, [this] { showActiveConnection(); });
-    connect(&connections, &ConnectionManager::sessionReachChanged, this, [this] {
-        if (!m_connections.isConnecting())
-            showActiveConnection();
-    });
-    settings().observe(UserSettings::showConnectionColorDot, this, [this] {
+    const auto refresh = [this] {
         if (m_connections.activeConnection() && !m_connections.isConnecting())
             showActiveConnection();
-    });
+    };
+    connect(&connections, &ConnectionManager::sessionReachChanged, this, refresh);
+    notifications().observe(brindleConnectionsChanged, this, refresh);
+    settings().observe(UserSettings::showConnectionColorDot, this, refresh);
     showActiveConnection();
 }
 

@@ -57,10 +57,14 @@ MainWindowController::MainWindowController(Services &services)
     });
     handleCommand(this, Command::newConnection, [] { notifications().post(brindleAddConnectionRequested); });
 
-    setWindowTitle("Brindle");
-    notifications().observe(brindleConnected, this,
-                            [this](const ConnectedInfo &info) { setWindowTitle(titleFor(info.connection)); });
-    notifications().observe(brindleDisconnected, this, [this] { setWindowTitle("Brindle"); });
+    const auto showTitle = [this, &connections = services.connections] {
+        const auto &connection = connections.activeConnection();
+        setWindowTitle(connection ? titleFor(*connection) : "Brindle");
+    };
+    notifications().observe(brindleConnected, this, showTitle);
+    notifications().observe(brindleDisconnected, this, showTitle);
+    notifications().observe(brindleConnectionsChanged, this, showTitle);
+    showTitle();
     placeOnScreen();
 }
 
