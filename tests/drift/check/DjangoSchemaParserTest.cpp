@@ -107,6 +107,9 @@ TEST(DjangoSchemaParser, ReadsFormsThatTheStoredProjectsLack)
           "app_a(b?, c*, d?, e)" },
         { "class Q(models.QuerySet):\n class Meta: abstract = True\nclass R(Q): pass\nclass A(Model): pass",
           "app_a(id*)" },
+        { "class Named(Model):\n name = TextField()\n code = TextField()\n class Meta: abstract = True\n"
+          "class A(Named):\n @property\n def code(self): return None",
+          "app_a(id*, name)" },
         { "class Form(BaseModel):\n a = Field()\nclass A(A, Model): pass\nB = C\nC = B\nclass D(B): pass", "app_a()" },
     };
     for (const auto &[source, expected] : cases)
@@ -231,6 +234,19 @@ TEST(DjangoSchemaParser, ExpectsNoAppWhereTheSettingsNameOthersOnly)
         EXPECT_EQ(schema.optionalTables.contains("users_user"), mayLack) << settings.constData();
         EXPECT_EQ(schema.notes.isEmpty(), !mayLack);
     }
+}
+
+TEST(DjangoSchemaParser, ExpectsNoTableOfAModelThatNothingImports)
+{
+    const ORMSchemaInfo schema = parsed(projectFolder({
+        { "app/models/__init__.py", "from .order import *\nclass A(Model): pass" },
+        { "app/models/order.py", "class Order(Model): pass" },
+        { "app/models/price.py", "class Price(Model): pass" },
+        { "app/models/tax.py", "class Tax(Model): pass" },
+        { "app/admin.py", "from app.models.tax import Tax" },
+    }));
+    EXPECT_EQ(schema.tables.size(), 4);
+    EXPECT_EQ(schema.optionalTables, QSet<QString> { "app_price" });
 }
 
 TEST(DjangoSchemaParser, FixesWithTheProjectsOwnPython)

@@ -318,12 +318,19 @@ TEST(Eloquent, SaysWhichPackagesMayHaveMadeATable)
                                              {"name": "shop/cart", "extra": {"laravel": {}}}],
                                 "packages-dev": [{"name": "shop/plain"}]})";
     const QByteArray cart = "<?php $this->schema->create('carts', fn ($t) => $t->id()); $table->create('a');";
+    const QByteArray key = "<?php Schema::table('users', fn ($t) => $t->text('key')); DB::table('a')->update($x);";
     const ORMSchemaInfo schema = parseProject(
         "Eloquent",
-        { projectFolder({ { "composer.lock", lock },
-                          { "vendor/shop/cart/database/migrations/1_carts.php", cart },
-                          { "vendor/shop/plain/database/migrations/1_others.php", "<?php Schema::create('others');" },
-                          { "database/migrations/1_a.php", "<?php Schema::create('a', fn ($t) => $t->id());" } }) });
+        { projectFolder(
+            { { "composer.lock", lock },
+              { "vendor/shop/cart/database/migrations/1_carts.php", cart },
+              { "vendor/shop/plain/database/migrations/1_others.php", "<?php Schema::create('others');" },
+              { "vendor/shop/cart/database/migrations/2_key_to_users.php", key },
+              { "vendor/shop/cart/database/migrations/3_code_to_a.php", "<?php Schema::table('a', $add);" },
+              { "database/migrations/4_code_to_a.php", "<?php Schema::table('a', fn ($t) => $t->text('code'));" },
+              { "database/migrations/1_users.php", "<?php Schema::create('users', fn ($t) => $t->id());" },
+              { "database/migrations/1_a.php", "<?php Schema::create('a', fn ($t) => $t->id());" } }) });
+    EXPECT_EQ(schema.partlyKnownTables.value("users"), "the migrations of shop/cart, which are not read");
     EXPECT_EQ(schema.partlyKnownTables.value("oauth_clients"),
               "the migrations of laravel/passport, which are not read");
     EXPECT_EQ(schema.partlyKnownTables.value("carts"), "the migrations of shop/cart, which are not read");
@@ -338,6 +345,7 @@ TEST(Eloquent, FindsTheMigrationsOfTheProjectsOwnPackages)
             { "database/migrations/1_a.php", "<?php Schema::create('a', fn ($t) => $t->id());" },
             { "database/migrations/3_a.php", "<?php Schema::table('b', fn ($t) => $t->dropColumn('x'));" },
             { "database/migrations/tenant/1_c.php", "<?php Schema::create('c', fn ($t) => $t->id());" },
+            { "plugins/b/migrations/4_a.php", "<?php Schema::table('a', fn ($t) => $t->text('code'));" },
             { "packages/b/src/Providers/ShopServiceProvider.php",
               "<?php class P { function boot() { $this->loadMigrationsFrom(__DIR__.'/../Database/Migrations'); } }" },
             { "packages/b/src/Database/Migrations/2_b.php",
@@ -346,7 +354,8 @@ TEST(Eloquent, FindsTheMigrationsOfTheProjectsOwnPackages)
         }) });
     EXPECT_EQ(outline(schema.tables), "a(id bigint) b(id bigint, y text)");
     EXPECT_EQ(schema.partlyKnownTables,
-              (QMap<QString, QString> { { "c", "the migrations of database/migrations/tenant, which are not read" } }));
+              (QMap<QString, QString> { { "a", "the migrations of plugins/b/migrations, which are not read" },
+                                        { "c", "the migrations of database/migrations/tenant, which are not read" } }));
 }
 
 TEST(Eloquent, RefusesABrokenProject)

@@ -57,6 +57,8 @@ struct DjangoModel {
     bool hasUnknownBase = false;
     /// Only a run would tell all that it assigns.
     bool hasUnknownPart = false;
+    /// Nothing imports its file, so that Django may not know of it.
+    bool mayBeUnloaded = false;
     bool isUser = false;
     // Packages keep these in a table beside its own.
     bool hasHistory = false;

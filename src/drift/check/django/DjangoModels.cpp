@@ -168,6 +168,15 @@ QString DjangoModels::appLabel(const PythonClass &source) const
     return m_appLabels.value(folder);
 }
 
+bool DjangoModels::mayBeUnloaded(const QString &path)
+{
+    if (!path.sliced(m_python.root().size()).contains(u"/models/") || path.endsWith(u"/models/__init__.py"))
+        return false;
+    const auto known = m_mayBeUnloaded.constFind(path);
+    return known != m_mayBeUnloaded.constEnd() ? *known
+                                               : *m_mayBeUnloaded.insert(path, !m_python.isNamedElsewhere(path));
+}
+
 const DjangoModel *DjangoModels::model(const PythonClass *source)
 {
     if (!source)
@@ -233,6 +242,7 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
     }
     if (read.kind == Kind::table || read.kind == Kind::unmanaged)
         addImplicitKey(read);
+    read.mayBeUnloaded = read.kind == Kind::table && mayBeUnloaded(source.module->code.path());
     if (read.kind == Kind::table && read.hasHistory)
         m_doubtfulTables << shortened(read.appLabel + "_historical" + read.name);
     if (read.kind == Kind::table && read.hasTranslations)

@@ -41,6 +41,8 @@ private:
     QList<const PythonModule *> settingsModules();
     void findApps();
     QString appLabel(const PythonClass &source) const;
+    /// Django itself loads an app's "models" only; what else lies in that package must be imported.
+    bool mayBeUnloaded(const QString &path);
 
     /// Null for a class that is no model.
     const DjangoModel *model(const PythonClass *source);
@@ -72,6 +74,8 @@ private:
     QList<const DjangoModel *> m_all;
     QMultiHash<QString, const DjangoModel *> m_byName;
     QSet<QString> m_doubtfulTables;
+    /// By the file's path.
+    QHash<QString, bool> m_mayBeUnloaded;
     QStringList m_decoratedPrefixes;
     std::optional<DjangoTarget> m_user;
     int m_openClasses = 0;

@@ -60,6 +60,8 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
                 return;
             }
             schema.tables << table.info;
+            if (model->mayBeUnloaded)
+                schema.optionalTables << table.info.name;
             if (table.isPartlyKnown)
                 schema.partlyKnownTables.insert(table.info.name, {});
         };

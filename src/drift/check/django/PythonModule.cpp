@@ -67,6 +67,8 @@ PythonClass readClass(const PythonModule &module, SourceTokens head, Lines body,
             return read.innerClasses.push_back(readClass(module, line, below, true));
         if (startsWith(line, { u"def", u"__init__" }))
             read.addedArguments = readAddedArguments(below);
+        if (startsWith(line, { u"def", u"" }))
+            read.assignments.append({ line[1].text.toString(), {} });
         for (const SourceTokens statement : splitAt(line, u";")) {
             if (const auto assignment = readAssignment(statement))
                 read.assignments << *assignment;

@@ -27,7 +27,7 @@ struct PythonClass {
     QString name;
     bool hasDecorator = false;
     QList<SourceTokens> bases;
-    /// Those that stand right in its body, in their order.
+    /// Those that stand right in its body, in their order. A method is a name without a value.
     QList<std::pair<QString, SourceTokens>> assignments;
     std::vector<PythonClass> innerClasses;
     /// What its `__init__` adds to the arguments with a name.

@@ -1,7 +1,11 @@
 #include "drift/check/django/PythonProject.h"
 
 #include "drift/check/source/SourceFiles.h"
+#include "platform/files/Files.h"
 #include "platform/waiting/Stopping.h"
+
+#include <QFileInfo>
+#include <QRegularExpression>
 
 PythonProject::PythonProject(const QString &root, std::stop_token stop) : m_root(root), m_stop(std::move(stop))
 {
@@ -33,6 +37,17 @@ const PythonModule *PythonProject::module(const QString &path)
     if (!found->second)
         found->second = std::make_unique<PythonModule>(SourceCode::read(path, SourceLanguage::python));
     return found->second.get();
+}
+
+bool PythonProject::isNamedElsewhere(const QString &path) const
+{
+    const QFileInfo file(path);
+    const QString name = file.baseName() == u"__init__" ? QFileInfo(file.path()).fileName() : file.baseName();
+    const QRegularExpression word("\\b" + QRegularExpression::escape(name) + "\\b");
+    return std::ranges::any_of(m_paths, [&](const QString &other) {
+        throwIfStopped(m_stop);
+        return other != path && QString::fromUtf8(readProjectFile(other).value_or("")).contains(word);
+    });
 }
 
 const PythonModule *PythonProject::imported(const QString &folder, const QStringList &path)

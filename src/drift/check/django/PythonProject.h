@@ -26,6 +26,8 @@ public:
     const QStringList &paths() const { return m_paths; }
     /// Null where the project has no such file.
     const PythonModule *module(const QString &path);
+    /// Whether another file bears its name, without which it is hardly ever loaded.
+    bool isNamedElsewhere(const QString &path) const;
 
     PythonMeaning lookUp(const PythonModule &module, const QStringList &name);
     /// The value of the constant that the tokens name; else the tokens themselves.

@@ -116,10 +116,16 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
         }
     }
 
-    for (const auto &[name, owner] : eloquent::tablesOfOthers(root, files.values(), stop).asKeyValueRange()) {
+    const eloquent::OthersTables others = eloquent::tablesOfOthers(root, files.values(), stop);
+    const auto concede = [&schema](const QString &name, const QString &owner) {
+        schema.concede(name, "the migrations of " + owner + ", which are not read");
+    };
+    for (const auto &[name, owner] : others.created.asKeyValueRange()) {
         if (!schema.table(name))
-            schema.concede(name, "the migrations of " + owner + ", which are not read");
+            concede(name, owner);
     }
+    for (const auto &[name, owner] : others.altered.asKeyValueRange())
+        concede(name, owner);
     schema.addPrefix(prefix);
 
     QList<TableInfo> tables;

@@ -23,18 +23,31 @@ static QStringList tablesOfLaravels(const QString &package)
     return tables.value(package);
 }
 
-/// Each with its migration.
-static QHash<QString, QString> tablesMadeIn(const QString &folder, const std::stop_token &stop)
+/// A package's migration gets a new date when it is copied into the project.
+static QString undatedName(const QString &path)
 {
-    static const QRegularExpression creation(R"(\bcreate\(\s*['"](\w+)['"])");
-    const auto isMigration = [](const QString &path) {
-        return path.endsWith(u".php") && path.contains(u"/migrations/", Qt::CaseInsensitive);
+    static const QRegularExpression date(R"(^[\d_]+)");
+    return path.section('/', -1).remove(date);
+}
+
+/// Each with its migration's folder.
+static OthersTables tablesIn(const QString &folder, const QStringList &read, const QSet<QString> &copied,
+                             const std::stop_token &stop)
+{
+    // Unlike that of `DB::table('users')`, the schema's "table" is handed what to do.
+    static const QRegularExpression call(R"(\b(?:create|(table))\(\s*['"](\w+)['"](?(1)\s*,))");
+    const auto isMigration = [&read](const QString &path) {
+        return path.endsWith(u".php") && path.contains(u"/migrations/", Qt::CaseInsensitive) && !read.contains(path);
     };
-    QHash<QString, QString> tables;
+    OthersTables tables;
     for (const QString &path : findSourceFiles(folder, { "tests", "node_modules", "vendor" }, isMigration, stop)) {
         const QString text = QString::fromUtf8(readProjectFile(path).value_or(""));
-        for (const QRegularExpressionMatch &match : creation.globalMatch(text))
-            tables.insert(match.captured(1), path);
+        for (const QRegularExpressionMatch &match : call.globalMatch(text)) {
+            if (!match.hasCaptured(1))
+                tables.created.insert(match.captured(2), QFileInfo(path).path());
+            else if (!copied.contains(undatedName(path)))
+                tables.altered.insert(match.captured(2), QFileInfo(path).path());
+        }
     }
     return tables;
 }
@@ -57,18 +70,24 @@ static QStringList packagesOf(const QString &projectRoot)
     return names;
 }
 
-QHash<QString, QString> tablesOfOthers(const QString &projectRoot, const QStringList &read, const std::stop_token &stop)
+OthersTables tablesOfOthers(const QString &projectRoot, const QStringList &read, const std::stop_token &stop)
 {
-    QHash<QString, QString> tables;
-    for (const auto &[table, path] : tablesMadeIn(projectRoot, stop).asKeyValueRange()) {
-        if (!read.contains(path))
-            tables.insert(table, QDir(projectRoot).relativeFilePath(QFileInfo(path).path()));
+    OthersTables tables = tablesIn(projectRoot, read, {}, stop);
+    for (auto *own : { &tables.created, &tables.altered }) {
+        for (QString &owner : *own)
+            owner = QDir(projectRoot).relativeFilePath(owner);
     }
+    QSet<QString> copied;
+    for (const QString &path : read)
+        copied << undatedName(path);
     for (const QString &name : packagesOf(projectRoot)) {
         const QString folder = projectRoot + "/vendor/" + name;
-        for (const QString &table :
-             QFileInfo(folder).isDir() ? tablesMadeIn(folder, stop).keys() : tablesOfLaravels(name))
-            tables.insert(table, name);
+        const bool isInstalled = QFileInfo(folder).isDir();
+        const OthersTables packages = isInstalled ? tablesIn(folder, {}, copied, stop) : OthersTables();
+        for (const QString &table : isInstalled ? packages.created.keys() : tablesOfLaravels(name))
+            tables.created.insert(table, name);
+        for (const QString &table : packages.altered.keys())
+            tables.altered.insert(table, name);
     }
     return tables;
 }

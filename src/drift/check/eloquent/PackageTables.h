@@ -7,7 +7,10 @@ namespace eloquent {
 
 /// The tables of migrations that `artisan migrate` may run beside those that were read. Each with its package, or its
 /// folder in the project.
-QHash<QString, QString> tablesOfOthers(const QString &projectRoot, const QStringList &read,
-                                       const std::stop_token &stop);
+struct OthersTables {
+    QHash<QString, QString> created, altered;
+};
+
+OthersTables tablesOfOthers(const QString &projectRoot, const QStringList &read, const std::stop_token &stop);
 
 }
