@@ -141,7 +141,7 @@ signals:
     /// Of the same session.
     void sessionReachChanged();
     void currentSchemaChanged();
-    /// After a reconnect: the session of before may still run on the server, or hold locks.
+    /// After a connect: the session of before may still run on the server, or hold locks.
     void sessionLeftBehind();
     /// After `currentSchemaChanged`, when the schema was read anew. The routines are still to be listed.
     void schemaRefreshed();
@@ -159,8 +159,10 @@ private:
     void activate(Connection connection, const ConnectionSession &session, SchemaInfo schema);
     QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
     QCoro::Task<> markSession(std::shared_ptr<DatabaseEngine> engine);
-    /// Of the active session, through a later one of the same connection, if its own line is dead. True when it surely
-    /// holds none that another would wait for.
+    /// Before another takes the place of the active session. True when it is out of reach and may hold locks.
+    bool noteSessionLeft();
+    /// Of the sessions that were left on this connection, through a later one. False when the active one, on whichever
+    /// connection, may still hold some that another would wait for.
     QCoro::Task<bool> freeLocks(std::shared_ptr<DatabaseEngine> later, QUuid connectionID, std::stop_token stop);
     void setActiveSession(std::optional<Connection> connection, std::shared_ptr<DatabaseEngine> engine,
                           std::optional<SchemaInfo> schema);
@@ -175,6 +177,8 @@ private:
     std::optional<SchemaInfo> m_currentSchema;
     SessionWatch m_watch;
     SessionMark m_sessionMark;
+    /// By connection: those whose server may not know yet that they are over.
+    QHash<QUuid, QList<SessionMark>> m_sessionsLeft;
     LatestRequest m_schemaRequest;
     /// The schema was last asked for inside the user's transaction.
     bool m_isSchemaUncommitted = false;

@@ -25,7 +25,11 @@ public:
             auto *server = new QTcpSocket(client);
             const int number = ++m_clientCount;
             server->connectToHost(QHostAddress::LocalHost, quint16(target));
-            QObject::connect(client, &QTcpSocket::readyRead, server, [=] { server->write(client->readAll()); });
+            QObject::connect(client, &QTcpSocket::readyRead, server, [=, this] {
+                const QByteArray request = client->readAll();
+                if (number > m_forgottenClientCount)
+                    server->write(request);
+            });
             QObject::connect(server, &QTcpSocket::readyRead, client, [=, this, left = answers]() mutable {
                 const QByteArray answer = server->readAll();
                 if (number > m_silencedClientCount && left-- > 0)
@@ -48,11 +52,18 @@ public:
         m_silencedClientCount = m_clientCount;
         m_isSilent = false;
     }
+    /// What they send is acknowledged, and gets no further.
+    void forgetAllClients()
+    {
+        silenceAllClients();
+        m_forgottenClientCount = m_clientCount;
+    }
 
 private:
     QTcpServer m_server;
     int m_clientCount = 0;
     int m_silencedClientCount = 0;
+    int m_forgottenClientCount = 0;
     bool m_isSilent = false;
 };
 
@@ -211,6 +222,41 @@ TEST(SilentServer, ThatIgnoresAStopCanBeLeftWithWhatItHolds)
         wait(start("UPDATE accounts SET balance = balance + 1"));
         EXPECT_EQ(wait(start("SELECT balance FROM accounts")).value(0, 0).description(), "11");
         EXPECT_NE(failureOf([&] { wait(running); }), "");
+    }
+}
+
+TEST(SilentServer, LocksThatAreLeftThereInSilenceDoNotHoldUpTheNextSession)
+{
+    for (const TestDatabase &database : { PostgreSQLServer::createDatabase(), MariaDBServer::createDatabase() }) {
+        SilencingRelay relay(database.connection.port, INT_MAX);
+        const TestDatabase other = PostgreSQLServer::createDatabase();
+        Connection connection = database.connection;
+        connection.port = relay.port();
+        ConnectionManager manager;
+        const auto logIn = [&] { wait(manager.connect(connection, { { database.password } })); };
+        const auto run = [&](const QString &sql) {
+            const auto engine = manager.activeEngineAs<SQLDatabaseEngine>();
+            return wait(engine->work().requestForUser([&] { return engine->execute(sql); }, RequestOwner::userInTurn));
+        };
+        logIn();
+        run("CREATE TABLE accounts AS SELECT 10 AS balance");
+        const std::pair<const char *, std::function<void()>> ways[] {
+            { "chosen anew", [] {} },
+            { "another in between", [&] { wait(manager.connect(other.connection, { { other.password } })); } },
+            { "disconnected", [&] { wait(manager.disconnect()); } },
+        };
+        for (const auto &[way, leave] : ways) {
+            SCOPED_TRACE(displayName(connection.type).toStdString() + ", " + way);
+            run("UPDATE accounts SET balance = 10");
+            run("BEGIN");
+            run("UPDATE accounts SET balance = 5");
+            // Its machine acknowledges all that it is sent, so nothing tells of it.
+            relay.forgetAllClients();
+            leave();
+            logIn();
+            run("UPDATE accounts SET balance = balance + 1");
+            EXPECT_EQ(run("SELECT balance FROM accounts").value(0, 0).description(), "11");
+        }
     }
 }
 
