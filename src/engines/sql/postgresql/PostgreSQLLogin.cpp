@@ -61,7 +61,7 @@ PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &
         deadline.throwIfOver();
         const bool hadTLS = hasTLS(handle.get());
         const bool mayTellAll = login.connection.sslMode != SSLMode::prefer || !isOverheard(handle.get());
-        progress = mayTellAll ? PQconnectPoll(handle.get()) : pollOnOpenLine(handle.get());
+        progress = mayTellAll ? PQconnectPoll(handle.get()) : pollOnOpenLine(handle.get(), deadline);
         const bool goesOnWithoutTLS = hadTLS && !hasTLS(handle.get()) && PQstatus(handle.get()) != CONNECTION_BAD;
         if (goesOnWithoutTLS && isOverheard(handle.get())) {
             failureWithTLS = wholeMessages(handle.get());

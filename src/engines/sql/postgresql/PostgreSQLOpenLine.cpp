@@ -6,6 +6,7 @@
 #include <QtEndian>
 #include <chrono>
 #include <fcntl.h>
+#include <poll.h>
 #include <sys/socket.h>
 #include <system_error>
 #include <thread>
@@ -27,9 +28,23 @@ int checked(int result)
     return result;
 }
 
+/// A Kerberos ticket may be longer than a line takes at once. If the server is gone, libpq will notice.
+void passOn(int from, int to, const ConnectDeadline &deadline)
+{
+    QByteArray rest = readMessages(from, 0);
+    while (!rest.isEmpty() && deadline.waitFor(to, POLLOUT)) {
+        const ssize_t sent = send(to, rest.data(), rest.size(), MSG_NOSIGNAL);
+        if (sent < 0 && errno != EAGAIN)
+            return;
+        rest.remove(0, std::max<ssize_t>(0, sent));
+        if (rest.isEmpty())
+            rest = readMessages(from, 0);
+    }
+}
+
 /// libpq reads all that has come, which may be more than was looked at. So for this one step its socket is a line of our
 /// own, on which nothing but the message waits.
-PostgresPollingStatusType pollWithMessage(PGconn *handle, qsizetype size)
+PostgresPollingStatusType pollWithMessage(PGconn *handle, qsizetype size, const ConnectDeadline &deadline)
 {
     const int socket = PQsocket(handle);
     int ends[2];
@@ -43,8 +58,7 @@ PostgresPollingStatusType pollWithMessage(PGconn *handle, qsizetype size)
     const PostgresPollingStatusType progress = PQconnectPoll(handle);
     if (PQsocket(handle) == socket)
         checked(dup3(server.get(), socket, O_CLOEXEC));
-    if (const QByteArray answer = readMessages(ours.get(), 0); !answer.isEmpty())
-        send(server.get(), answer.data(), answer.size(), MSG_NOSIGNAL);
+    passOn(ours.get(), server.get(), deadline);
     return progress;
 }
 
@@ -56,7 +70,7 @@ bool isOverheard(PGconn *handle)
     return !PQsslInUse(handle) && address && *address && leavesThisMachine(address);
 }
 
-PostgresPollingStatusType pollOnOpenLine(PGconn *handle)
+PostgresPollingStatusType pollOnOpenLine(PGconn *handle, const ConnectDeadline &deadline)
 {
     const QByteArray unread = readMessages(PQsocket(handle), MSG_PEEK);
     // "N" says that there is no TLS, and nothing honest comes with it.
@@ -74,7 +88,7 @@ PostgresPollingStatusType pollOnOpenLine(PGconn *handle)
         if (unread.startsWith('R') && qFromBigEndian<quint32>(unread.data() + 5) == plainText)
             throw passwordWithheld();
         if (unread.size() >= size)
-            return pollWithMessage(handle, size);
+            return pollWithMessage(handle, size, deadline);
     }
     std::this_thread::sleep_for(std::chrono::milliseconds(5));
     return PGRES_POLLING_READING;

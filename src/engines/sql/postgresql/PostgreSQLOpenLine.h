@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engines/sql/ConnectDeadline.h"
+
 #include <libpq-fe.h>
 
 /// Whether others can read along what goes over the connection.
@@ -7,4 +9,4 @@ bool isOverheard(PGconn *handle);
 
 /// `PQconnectPoll` for such a connection, which never sends the password in plain text: libpq would do that at once when
 /// asked, and only its newer versions can be told not to. Throws instead.
-PostgresPollingStatusType pollOnOpenLine(PGconn *handle);
+PostgresPollingStatusType pollOnOpenLine(PGconn *handle, const ConnectDeadline &deadline);
