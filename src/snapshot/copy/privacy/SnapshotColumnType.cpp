@@ -63,7 +63,7 @@ Type::Family familyOf(const QString &name)
 QString neutralValueOf(const QString &name)
 {
     static const QHash<QString, QString> values {
-        { "interval", "0" },        { "point", "(0,0)" },  { "line", "{1,0,0}" },    { "lseg", "((0,0),(0,0))" },
+        { "interval", "01:00" },    { "point", "(0,0)" },  { "line", "{1,0,0}" },    { "lseg", "((0,0),(0,0))" },
         { "box", "((0,0),(0,0))" }, { "path", "((0,0))" }, { "polygon", "((0,0))" }, { "circle", "<(0,0),0>" },
     };
     static const QRegularExpression range("^(int4|int8|num|date|ts|tstz)(multi)?range$");

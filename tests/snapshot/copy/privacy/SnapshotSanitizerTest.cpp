@@ -203,7 +203,7 @@ TEST(SnapshotSanitizer, GivesTheSameSubstitutesWheneverTheKeyIsTheSame)
         { "jsonb", { Rule::placeholder, "{}" }, "'[1]'", "{}" },
         { "mood", { Rule::placeholder, "good" }, "'good'", "good" },
 
-        { "interval", Rule::redact, "'1 day'", "00:00:00" },
+        { "interval", Rule::redact, "'1 day'", "01:00:00" },
         { "daterange", Rule::redact, "'[2024-01-01,2024-02-01)'", "empty" },
         { "point", Rule::redact, "'(1,2)'", "(0,0)" },
         { "line", Rule::redact, "'{1,2,3}'", "{1,0,0}" },

@@ -14,6 +14,8 @@ namespace {
 
 /// A few originals may share a short shape, and then it takes many attempts until each has its own.
 constexpr int mostAttempts = 2000;
+/// Once one of the same shape and length has looked in vain for its own.
+constexpr int attemptsWhereFewAreLeft = 50;
 
 /// The part of a digest that belongs to a place in a text.
 int chanceAt(const QString &digest, qsizetype place) { return int(digestNumber(digest, place * 5 % 57, 7)); }
@@ -114,6 +116,35 @@ QString shapedPhone(const QString &original, const QString &digest, qsizetype co
     return original.first(countryCode) + phone;
 }
 
+/// Numbers that regulators keep free for films and books, for checks that insist on a valid one. Written with their
+/// country's code, since in another country the rest may reach somebody. Any digit may stand for an "x".
+std::optional<QString> reservedPhone(const QString &original, const QString &digest)
+{
+    static const QStringList reserved {
+        "1xxx55501xx", "447700900xxx", "441632960xxx",  "3363998xxxx",
+        "3319900xxxx", "4917139200xx", "49176040690xx", "493023125xxx",
+    };
+    static const QRegularExpression international(R"(^(\+|00)[\d\s()./-]+$)"), noDigit("\\D");
+    const QRegularExpressionMatch match = international.match(original);
+    const qsizetype start = match.capturedEnd(1);
+    const QString digits = match.hasMatch() ? original.sliced(start).remove(noDigit) : QString();
+    QStringList alike;
+    std::ranges::copy_if(reserved, std::back_inserter(alike), [&digits](const QString &each) {
+        return each.size() == digits.size() && each.front() == digits.front();
+    });
+    if (alike.isEmpty())
+        return std::nullopt;
+    const QString &number = alike[chanceAt(digest, 0) % alike.size()];
+    QString phone = original;
+    for (qsizetype place = start, next = 0; place < phone.size(); ++place) {
+        if (!phone[place].isDigit())
+            continue;
+        const QChar digit = number[next++];
+        phone[place] = digit == u'x' ? QChar(u'0' + chanceAt(digest, next) % 10) : digit;
+    }
+    return phone;
+}
+
 /// Strictly between the bounds if there is room, since they may be excluded.
 QString numberWithin(const SubstituteShape::Bounds &bounds, const QString &original, const QString &digest)
 {
@@ -145,8 +176,10 @@ std::optional<QString> shapedLine(const QString &original, const SubstituteShape
     }
     if (rule == Rule::fakeEmail)
         return std::nullopt;
-    if (rule == Rule::fakePhone || original.startsWith('+'))
-        return shapedPhone(original, digest, countryCodeLength(original, shape.words));
+    if (rule == Rule::fakePhone || original.startsWith('+')) {
+        const auto reserved = attempt > 20 ? reservedPhone(original, digest) : std::nullopt;
+        return reserved ? *reserved : shapedPhone(original, digest, countryCodeLength(original, shape.words));
+    }
     if (const qsizetype prefix = hashPrefixLength(original))
         return original.first(prefix) + shapedText(original.sliced(prefix), digest);
     return shapedAround(shape.words, original, digest);
@@ -180,6 +213,18 @@ Json shapedJson(const Json &original, const QSet<QString> &knownKeys, const QStr
 QString anyDay(const QString &digest)
 {
     return QDate(1900, 1, 1).addDays(digestNumber(digest, 0, 8) % 36'500).toString(Qt::ISODate);
+}
+
+/// One day or number long, so that few overlap.
+QString rangeLike(const QString &original, const QString &digest)
+{
+    static const QRegularExpression days("infinity|\\d-\\d\\d-\\d");
+    if (original.contains(days)) {
+        const QString day = anyDay(digest);
+        return '[' + day + ',' + QDate::fromString(day, Qt::ISODate).addDays(1).toString(Qt::ISODate) + ')';
+    }
+    const qint64 number = digestNumber(digest, 0, 7);
+    return QString("[%1,%2)").arg(number).arg(number + 1);
 }
 
 std::optional<DatabaseValue> shaped(const DatabaseValue &value, const SubstituteShape &shape, const QString &digest,
@@ -237,6 +282,10 @@ std::optional<DatabaseValue> shaped(const DatabaseValue &value, const Substitute
     case Type::timestamp:
         return DatabaseValue::text(anyDay(digest) + ' ' + Substitutes::redactedTime(digest.sliced(8))
                                    + (type.hasTimeZone ? "+00" : ""));
+    case Type::other:
+        if (type.neutralValue == "empty")
+            return DatabaseValue::text(rangeLike(original, digest));
+        break;
     default: break;
     }
     return std::nullopt;
@@ -313,7 +362,11 @@ std::optional<DatabaseValue> ShapedSubstitutes::operator()(const DatabaseValue &
         return *known;
     std::optional<DatabaseValue> substitute;
     bool mustPass = !m_impossible.contains(shape.key);
+    const QString length = shape.key + QString::number(original.size());
+    const int worthwhile = m_scarce.contains(length) ? attemptsWhereFewAreLeft : mostAttempts;
     for (int attempt = 0; attempt < mostAttempts; ++attempt) {
+        if (substitute && attempt >= worthwhile)
+            break;
         if (mustPass && !substitute && attempt == mostAttempts / 2) {
             m_impossible.insert(shape.key);
             mustPass = false;
@@ -331,6 +384,8 @@ std::optional<DatabaseValue> ShapedSubstitutes::operator()(const DatabaseValue &
             m_taken.insert(text);
             break;
         }
+        if (attempt == mostAttempts - 1)
+            m_scarce.insert(length);
     }
     m_substitutes.insert(key, substitute);
     return substitute;

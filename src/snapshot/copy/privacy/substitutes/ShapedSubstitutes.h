@@ -54,4 +54,6 @@ private:
     QSet<QString> m_taken;
     /// The keys of the shapes that no substitute can have.
     QSet<QString> m_impossible;
+    /// And, with the length, those of which hardly any substitute is left.
+    QSet<QString> m_scarce;
 };
