@@ -122,9 +122,10 @@ int main(int argc, char **argv)
 
     const SQLTestDatabase database(DatabaseType::postgresql);
     ConnectionManager connections;
-    wait(connections.connect(database.connection, {}, { database.password }));
-    CLIConnectionHandler handler(connections);
-    CLISocketServer server(connections, handler);
+    wait(connections.connect(database.connection, { { database.password } }));
+    DriftChecker drift([&](const QUuid &id) { return connections.engineOf<DatabaseEngine>(id); });
+    CLIConnectionHandler handler(connections, drift);
+    CLISocketServer server(connections, handler, drift);
     server.start();
     measureQuery(database);
 
