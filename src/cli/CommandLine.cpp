@@ -57,8 +57,11 @@ ExitCode runMCPCommand(const QStringList &words)
         }
         clients = { *named };
     }
-    ExitCode code = ExitCode::done;
-    for (const auto &result : (installer.*actions[words[0]])(clients)) {
+    const auto results = (installer.*actions[words[0]])(clients);
+    const bool hasNoClient = std::ranges::all_of(
+        results, [](const auto &result) { return result.status == MCPInstaller::ClientStatus::notInstalled; });
+    ExitCode code = words[0] == "install" && hasNoClient ? ExitCode::failed : ExitCode::done;
+    for (const auto &result : results) {
         const bool hasFailed = result.status == MCPInstaller::ClientStatus::failed;
         (hasFailed ? printFailure : printLine)(result.name.leftJustified(16) + result.statusText());
         code = hasFailed ? ExitCode::failed : code;

@@ -180,6 +180,7 @@ TEST_F(Brin, EntersTheMCPServerInAClientAndTakesItOutAgain)
     EXPECT_EQ(parseJson(readFile(file).value()).at("mcpServers").at("brindle").at("command").get<QString>(),
               TestRun::buildFolder() + "/brindle-mcp");
     EXPECT_EQ(brin({ "mcp", "uninstall", "cursor" }), "0: Cursor          Removed\n");
+    EXPECT_EQ(brin({ "mcp", "install", "windsurf" }), "1: Windsurf        Not on this machine\n");
     EXPECT_EQ(parseJson(readFile(file).value()), others);
     EXPECT_THAT(brin({ "mcp", "install", "nobody" }), testing::StartsWith("2: The clients are claude-desktop, "));
 }
