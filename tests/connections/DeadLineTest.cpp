@@ -30,6 +30,8 @@ public:
     {
         m_relay.answerAgain();
         wait(manager.connect(m_connection, { m_secrets }));
+        // Behind this one the server has told which session it is.
+        wait(manager.activeEngineAs<SQLDatabaseEngine>()->executeOwnQuery("SELECT 1"));
     }
     void fallSilent() const { m_relay.fallSilent(); }
     QFuture<QueryResult> request(const QString &sql, const std::stop_token &stop = {}) const
