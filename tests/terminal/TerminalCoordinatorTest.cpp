@@ -178,6 +178,7 @@ TEST_F(Terminals, WhileItsTunnelIsClosedPsqlReachesNoServer)
     open(TerminalLogin { connection, password });
     type("psql");
     shown("psql: error: .*ssh-tunnel-was-not-open");
+    EXPECT_TRUE(eventually([this] { return !coordinator->session(id)->programInForeground(); }));
     wait(coordinator->runPreset(CliPreset::psql, id, password, quint16(connection.port)));
     EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
 }
