@@ -122,8 +122,8 @@ QCoro::Task<> CLIConnectionHandler::connectTo(Connection connection, ConnectOpti
     try {
         co_await awaitFor(this, m_connectionManager.connect(connection, options));
     } catch (const PasswordNeeded &reason) {
-        emit passwordNeeded(connection, reason,
-                            { options.asker.request }); // which ends now, but the password still helps
+        // The request ends now, but the password still helps.
+        emit passwordNeeded(connection, reason, { options.asker.request });
         throw Error(reason.message() + "\nType the password in Brindle's window.");
     }
 }

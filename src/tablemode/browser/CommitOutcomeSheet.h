@@ -4,8 +4,8 @@
 #include "ui/overlays/Sheet.h"
 
 /// After a commit of which nobody knows what was saved. It tells this row by row, as far as the table does, and shows what
-/// that holds now for the others, so that no row is inserted a second time. Its result is one of these answers, which holds for those
-/// others.
+/// that holds now for the others, so that no row is inserted a second time. Its result is one of these answers, which
+/// holds for those others.
 class CommitOutcomeSheet final : public Sheet {
     Q_OBJECT
 public:
