@@ -74,6 +74,16 @@ TEST(Drizzle, TellsWhyTheRealKitGivesNothingToCompare)
                 testing::AllOf(HasSubstr("drizzle-kit export failed: "), HasSubstr("./gone")));
 }
 
+TEST(Drizzle, NamesTheModuleThatIsMissingAfterLongImports)
+{
+    Files files { { "schema.ts", "" }, { "m100.js", "require('./gone')" } };
+    for (int number = 0; number < 100; ++number)
+        files.append({ QString("m%1.js").arg(number), QString("require('./m%1.js')").arg(number + 1).toUtf8() });
+    const std::string failure = failureIn(projectWithStandIn("require('../../m0.js')", files));
+    EXPECT_THAT(failure, HasSubstr("Cannot find module './gone'"));
+    EXPECT_THAT(failure, testing::Not(HasSubstr("m50.js")));
+}
+
 TEST(Drizzle, NamesColumnsByTheCasingOfTheConfiguration)
 {
     const QByteArray configuration = "export default { schema: 'schema.ts', casing: 'snake_case' }";

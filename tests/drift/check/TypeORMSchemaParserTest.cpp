@@ -79,9 +79,28 @@ TEST(TypeORM, FindsEntitiesAndTheirBaseClassesAmongOtherFiles)
         { "e2e/user.ts", user },
         { ".cache/user.ts", user },
     });
-    EXPECT_EQ(outline(parseProject("TypeORM", { root }).tables), "post(kept varchar, replaced integer)");
+    EXPECT_EQ(outline(parseProject("TypeORM", { root }).tables), "post(kept varchar, replaced varchar)");
     const QString empty = projectFolder({ { "node_modules/user.ts", user } });
     EXPECT_EQ(failureOf([&] { parseProject("TypeORM", { empty }); }), "No models found in " + empty);
+}
+
+TEST(TypeORM, KeepsWhatTheBaseMapsWhereAnEntityMapsItAnew)
+{
+    const QByteArray bases = "class Unit { @Column({ name: 'mark', default: 'a' }) label: string;"
+                             " @Column({ default: 1 }) rank: number; @ManyToOne(() => User) @JoinColumn({ name: 'by' })"
+                             " author: User }"
+                             " class Content extends Unit { @Column({ default: 'b' }) label: string }";
+    const ORMSchemaInfo schema
+        = parseWith(bases
+                    + " @Entity() class Post extends Content { @Column({ nullable: true, unique: true }) label: string;"
+                      " @Column('text', { default: 2, nullable: true }) rank: string;"
+                      " @ManyToOne(() => Admin, { nullable: false }) author: Admin }"
+                      " @Entity() class Admin { @PrimaryColumn('uuid') id: string }"
+                      " @Entity() class Note extends Content { @Column({ default: 0 }) rank: number }");
+    EXPECT_TRUE(schema.partlyKnownTables.isEmpty());
+    EXPECT_EQ(outline(schema.tables),
+              "post(mark varchar = a, rank integer = 2, by uuid?; unique mark; by > admin) admin(id uuid) "
+              "note(mark varchar = a, rank integer = true, by integer?; by > user) user(id integer)");
 }
 
 TEST(TypeORM, KnowsInPartWhatItDoesNotUnderstand)

@@ -56,9 +56,10 @@ DrizzleKitExportError commandFailed(const ChildProcess::Result &run, const QStri
                                      + " cannot export a schema. Update it in this project to 0.30.1 or newer.");
     }
     // The reason comes last, but for the stack that it was found in.
-    static const QRegularExpression stack(R"((?m)^ +at .*\n?)");
+    static const QRegularExpression stack(
+        R"((?m)^ +at .*\n?|^Require stack:\n(?:- .*\n?)*+|^  requireStack: .*\n(?:    .*\n|  \].*\n)*+)");
     const QByteArray said = run.standardOutput + run.standardError;
-    const QString text = said.isValidUtf8() ? redactSecrets(stripANSIEscapes(said)).remove(stack).trimmed().right(1000)
+    const QString text = said.isValidUtf8() ? maskSecrets(stripANSIEscapes(said)).remove(stack).trimmed().right(1000)
                                             : "exit code " + QString::number(run.exitCode);
     return DrizzleKitExportError("drizzle-kit export failed: " + text);
 }

@@ -30,6 +30,50 @@ QString roughText(const QString &path)
                                           : QString();
 }
 
+bool isRelation(const Decorator &decorator)
+{
+    return decorator.name.endsWith(u"ToOne") || decorator.name.endsWith(u"ToMany");
+}
+
+bool isJoin(const Decorator &decorator) { return decorator.name == u"JoinColumn" || decorator.name == u"JoinTable"; }
+
+bool isColumn(const Decorator &decorator) { return decorator.name.endsWith(u"Column") && !isJoin(decorator); }
+
+/// Where a class maps a property anew, TypeORM keeps the column or relation of its base. Only a relation's target is
+/// the child's, and its unique keys are added.
+void inheritMapping(Member &child, Member &base)
+{
+    if (!base.ownDecorator.isEmpty() || std::ranges::any_of(base.decorators, isColumn)) {
+        for (Decorator &decorator : child.decorators) {
+            if (isColumn(decorator) && decorator.options.is(u"unique", u"true"))
+                decorator = { .name = u"Unique" };
+        }
+        child.decorators.removeIf(isColumn);
+    }
+    const auto relation = std::ranges::find_if(base.decorators, isRelation);
+    if (relation == base.decorators.end())
+        return;
+    if (const auto anew = std::ranges::find_if(child.decorators, isRelation); anew != child.decorators.end())
+        relation->arguments = anew->arguments;
+    child.decorators.removeIf([](const Decorator &each) { return isRelation(each) || isJoin(each); });
+}
+
+/// The entity's own default counts, unless JavaScript holds it for false.
+void takeDefault(Member &inherited, const Member &own)
+{
+    static const QStringList falseWords { "", "null", "undefined", "false", "0" };
+    const auto column = std::ranges::find_if(own.decorators, isColumn);
+    if (column == own.decorators.end())
+        return;
+    const SourceTokens value = column->options[u"default"];
+    if (falseWords.contains(sourceText(value)) || stringValue(value) == "")
+        return;
+    for (Decorator &decorator : inherited.decorators) {
+        if (isColumn(decorator))
+            decorator.options.named.prepend({ u"default", value });
+    }
+}
+
 }
 
 ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
@@ -131,17 +175,20 @@ DecoratedClass ProjectClasses::withInheritance(DecoratedClass entity, QString pa
             return nullptr;
         }
     };
+    const QList<Member> own = entity.members;
     int ancestors = 0;
     for (const DecoratedClass *base = next(entity); base && ++ancestors < mostAncestors; base = next(*base)) {
         QList<Member> inherited = base->members;
-        inherited.removeIf([&entity](const Member &member) {
-            return std::ranges::any_of(entity.members, [&member](const Member &own) {
-                return own.name == member.name && std::ranges::any_of(own.decorators, [](const Decorator &decorator) {
-                           return decorator.name.endsWith(u"Column") || decorator.name.endsWith(u"ToOne")
-                               || decorator.name.endsWith(u"ToMany");
-                       });
-            });
-        });
+        for (Member &member : inherited) {
+            for (Member &later : entity.members) {
+                if (later.name == member.name)
+                    inheritMapping(later, member);
+            }
+            for (const Member &redeclared : std::as_const(own)) {
+                if (redeclared.name == member.name)
+                    takeDefault(member, redeclared);
+            }
+        }
         entity.members = inherited + entity.members;
         for (const Decorator &decorator : base->decorators) {
             if (decorator.name != u"Entity")

@@ -17,7 +17,7 @@ public:
     /// In path order.
     const QStringList &entityFiles() const { return m_entityFiles; }
     const QList<DecoratedClass> &classesIn(const QString &path);
-    /// With the decorators of its base classes, and those of their members that it does not map anew.
+    /// With the decorators and members of its base classes, as TypeORM merges them.
     DecoratedClass withInheritance(DecoratedClass entity, QString path);
 
 private:
