@@ -1,6 +1,7 @@
 #include "app/terminal/WindowTerminals.h"
 
 #include "app/window/SidePane.h"
+#include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/Settings.h"
@@ -54,14 +55,41 @@ QCoro::Task<TerminalLogin> WindowTerminals::logInTo(Connection connection)
         logError("Terminal", errorMessage(error));
     }
     login.loopbackPort = m_services.connections.tunnels().localPort(connection.id);
+    if (LoginRelay::isNeeded(connection, login.loopbackPort.has_value()) && !hasContainer(connection))
+        leadThroughRelay(login);
     co_return login;
+}
+
+/// The shell may start the client at any time, so a relay stays for good. Without a password there is nothing to keep, and
+/// the client goes straight to the server, whose name Kerberos and the user's own password file need.
+void WindowTerminals::leadThroughRelay(TerminalLogin &login)
+{
+    Connection server = login.connection;
+    if (login.loopbackPort) {
+        server.host = "127.0.0.1";
+        server.port = *login.loopbackPort;
+    }
+    const auto place = std::tuple(server.type, server.sslMode, server.host, server.port);
+    const bool holdsPassword = !login.password.value_or("").isEmpty();
+    if (login.lacksTunnel() || (!holdsPassword && !m_relays.contains(place)))
+        return;
+    auto &relay = m_relays[place];
+    if (!relay)
+        relay = std::make_unique<LoginRelay>(server);
+    login.loopbackPort = relay->port();
+}
+
+Connection WindowTerminals::forNewTerminal(const Connection &connection) const
+{
+    const auto engine = m_services.connections.engineOf<PostgreSQLEngine>(connection.id);
+    return engine && !m_services.connections.isSessionOutdated() ? engine->forOtherClients(connection) : connection;
 }
 
 QCoro::Task<> WindowTerminals::openTerminal(std::optional<QUuid> connectionID)
 {
     std::optional<TerminalLogin> login;
     if (const auto connection = connectionID ? m_services.connections.connection(*connectionID) : std::nullopt)
-        login = co_await logInTo(*connection);
+        login = co_await logInTo(forNewTerminal(*connection));
 
     TabsCoordinator &tabs = m_services.tabs;
     if (login && !tabs.activeTabSet()) {
@@ -94,7 +122,7 @@ QCoro::Task<std::optional<QUuid>> WindowTerminals::chooseTerminalFor(CliPreset p
     const int answer = co_await awaitFor(this, openAndAwait(sheet, isStillSo));
     if (answer != inItsOwn)
         co_return answer == here ? std::optional(sessionID) : std::nullopt;
-    const TerminalLogin login = co_await logInTo(*connected);
+    const TerminalLogin login = co_await logInTo(forNewTerminal(*connected));
     if (!isStillSo())
         co_return std::nullopt;
     const QUuid opened = m_coordinator.createSession(login);

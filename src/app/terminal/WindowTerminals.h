@@ -2,6 +2,7 @@
 
 #include "app/Services.h"
 #include "app/window/MainWindowController.h"
+#include "engines/sql/relay/LoginRelay.h"
 #include "terminal/TerminalCoordinator.h"
 
 #include <QPointer>
@@ -23,6 +24,8 @@ public:
 
 private:
     QCoro::Task<TerminalLogin> logInTo(Connection connection);
+    void leadThroughRelay(TerminalLogin &login);
+    Connection forNewTerminal(const Connection &connection) const;
     QCoro::Task<std::optional<QUuid>> chooseTerminalFor(CliPreset preset, QUuid sessionID);
     QCoro::Task<bool> mayTypeInto(QUuid sessionID, CliPreset preset);
     TerminalPane *drawerContent();
@@ -31,6 +34,7 @@ private:
     Services &m_services;
     MainWindowController &m_window;
     TerminalCoordinator &m_coordinator;
+    std::map<std::tuple<DatabaseType, SSLMode, QString, qint64>, std::unique_ptr<LoginRelay>> m_relays;
     SidePane &m_drawer = m_window.drawer();
     TerminalPane *m_drawerContent = nullptr;
     QPointer<QWidget> m_focusBeforeDrawer;

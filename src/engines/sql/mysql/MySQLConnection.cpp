@@ -109,14 +109,11 @@ void configure(MYSQL *handle, const TrustedMySQLServer &server, const ConnectDea
     // Otherwise a server could fetch the user's files, or ask for the password in clear text.
     setOption(handle, MYSQL_OPT_LOCAL_INFILE, &off);
     if (server.isOverheard) {
-        // The SHA-2 methods encrypt the password with whatever key they are sent. The first method is ours to choose;
-        // from there the server leads to that of the user.
+        // The first method is ours to choose; from there the server leads to that of the user.
         setOption(handle, MYSQL_DEFAULT_AUTH, "mysql_native_password");
-        setOption(handle, MARIADB_OPT_RESTRICTED_AUTH, "mysql_native_password,client_ed25519");
+        setOption(handle, MARIADB_OPT_RESTRICTED_AUTH, mySQLMethodsOnOpenLine);
     } else {
-        // MySQL hides that it does not know a user by asking for any of its own methods, so all must be among these.
-        setOption(handle, MARIADB_OPT_RESTRICTED_AUTH,
-                  "mysql_native_password,client_ed25519,caching_sha2_password,sha256_password");
+        setOption(handle, MARIADB_OPT_RESTRICTED_AUTH, mySQLMethods);
     }
     setOption(handle, MYSQL_OPT_SSL_VERIFY_SERVER_CERT, &verifiesItself);
     setOption(handle, MYSQL_OPT_SSL_ENFORCE, &usesTLS);

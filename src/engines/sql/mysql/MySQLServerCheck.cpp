@@ -164,7 +164,7 @@ TrustedMySQLServer checkMySQLServer(const MySQLLogin &login, const ConnectDeadli
     const Socket socket(std::move(connected), deadline);
     if (!greetingOffersTLS(socket)) {
         if (login.sslMode != SSLMode::prefer)
-            fail("The server does not offer TLS, which this connection requires.");
+            throw tlsNotOffered();
         return { .address = address, .isOverheard = leavesThisMachine(address) };
     }
     socket.write(requestForTLS());

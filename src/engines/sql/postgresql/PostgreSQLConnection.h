@@ -44,10 +44,7 @@ public:
     /// Negative once the library has given the connection up.
     int socket() const { return PQsocket(m_handle.get()); }
     int processNumber() const { return PQbackendPID(m_handle.get()); }
-    QMap<QString, QString> guardingVariables(const PostgreSQLLogin &login) const
-    {
-        return login.guardingVariables(m_handle.get());
-    }
+    bool hasTLS() const { return PQsslInUse(m_handle.get()); }
     /// Gives all of PostGIS's types, to be read in a pipeline before the values that may be of them.
     static constexpr auto geometriesQuery = "SELECT oid, typname FROM pg_catalog.pg_type "
                                             "WHERE typname IN ('geometry', 'geography') AND typtype = 'b'";

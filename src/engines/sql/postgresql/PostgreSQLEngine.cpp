@@ -405,6 +405,7 @@ QFuture<void> PostgreSQLEngine::connect(std::stop_token stop)
         m_connection.reset();
         m_leaving.reset();
         m_connection.emplace(m_login.open(stop)).leaving = &m_leaving;
+        m_hasTLS = m_connection->hasTLS();
         noteSession(m_connection->socket(), m_connection->processNumber());
         logInfo("PGEngine", "Connected and ready");
     });
@@ -436,10 +437,11 @@ QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
     });
 }
 
-QFuture<QMap<QString, QString>> PostgreSQLEngine::guardingVariables(std::stop_token stop)
+Connection PostgreSQLEngine::forOtherClients(Connection connection) const
 {
-    return dispatchOnQueue(
-        stop, [this](PostgreSQLConnection &connection, Stop) { return connection.guardingVariables(m_login); });
+    if (m_hasTLS && connection.sslMode == SSLMode::prefer)
+        connection.sslMode = SSLMode::require;
+    return connection;
 }
 
 QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)

@@ -36,8 +36,9 @@ public:
     QFuture<SchemaInfo> fetchRoutines(SchemaInfo schema, std::stop_token stop = {}) override;
     QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) override;
 
-    /// See PostgreSQLLogin.
-    QFuture<QMap<QString, QString>> guardingVariables(std::stop_token stop = {});
+    /// The connection as psql and its kin are to have it. With "prefer" they would believe whoever says that the server has
+    /// no TLS, so if this session has it, they insist on it. For any thread.
+    Connection forOtherClients(Connection connection) const;
 
     // For copying rows from one database to another. These transactions stay open from call to call, so the caller
     // needs an engine of its own, and rolls back after a failure.
@@ -72,6 +73,7 @@ private:
 
     const PostgreSQLLogin m_login;
     Leaving m_leaving;
+    std::atomic<bool> m_hasTLS = false;
     /// Touched only on the queue.
     std::optional<PostgreSQLConnection> m_connection;
     /// The transaction of a page that has arrived, while the count behind it has not.

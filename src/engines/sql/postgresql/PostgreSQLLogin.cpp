@@ -77,15 +77,6 @@ PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &
 
 }
 
-QMap<QString, QString> PostgreSQLLogin::guardingVariables(PGconn *opened) const
-{
-    if (connection.sslMode != SSLMode::prefer)
-        return {};
-    if (PQsslInUse(opened))
-        return { { "PGSSLMODE", rawValue(SSLMode::require) } };
-    return isOverheard(opened) ? QMap<QString, QString> { { "PGREQUIREAUTH", "!password" } } : QMap<QString, QString>();
-}
-
 PostgreSQLHandle PostgreSQLLogin::open(const std::stop_token &stop) const
 {
     const std::chrono::seconds limit = userConnectionTimeout().value_or(std::chrono::seconds(10));

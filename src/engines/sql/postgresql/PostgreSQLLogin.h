@@ -2,7 +2,6 @@
 
 #include "model/connection/Connection.h"
 
-#include <QMap>
 #include <libpq-fe.h>
 #include <memory>
 #include <stop_token>
@@ -22,7 +21,4 @@ struct PostgreSQLLogin {
     /// Within the time that the user's settings allow. Throws `connectionFailed`, with the server's code when it was the
     /// server that refused.
     PostgreSQLHandle open(const std::stop_token &stop) const;
-    /// With these variables psql and its kin are as careful with the password as this login was: they would believe
-    /// whoever says that the server has no TLS. Only their version 16 and later can refuse to send it in plain text.
-    QMap<QString, QString> guardingVariables(PGconn *opened) const;
 };

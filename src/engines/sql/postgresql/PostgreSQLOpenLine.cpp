@@ -64,6 +64,16 @@ PostgresPollingStatusType pollWithMessage(PGconn *handle, qsizetype size, const 
 
 }
 
+qint64 loginMessageSize(QByteArrayView fromServer)
+{
+    if (fromServer.size() < loginHeaderSize)
+        return 0;
+    constexpr int plainText = 3;
+    if (fromServer.startsWith('R') && qFromBigEndian<quint32>(fromServer.data() + 5) == plainText)
+        throw passwordWithheld();
+    return 1 + qint64(qFromBigEndian<quint32>(fromServer.data() + 1));
+}
+
 bool isOverheard(PGconn *handle)
 {
     const char *address = PQhostaddr(handle);
@@ -80,13 +90,10 @@ PostgresPollingStatusType pollOnOpenLine(PGconn *handle, const ConnectDeadline &
     if (PQstatus(handle) != CONNECTION_AWAITING_RESPONSE || !isRequest)
         return PQconnectPoll(handle);
 
-    constexpr int headerSize = 9, plainText = 3;
-    if (unread.size() >= headerSize) {
-        const qint64 size = 1 + qint64(qFromBigEndian<quint32>(unread.data() + 1));
-        if (size < headerSize || size > 2001) // libpq gives up on it
+    if (const qint64 size = loginMessageSize(unread)) {
+        constexpr qint64 longest = 2001; // after which libpq gives up
+        if (size < loginHeaderSize || size > longest)
             return PQconnectPoll(handle);
-        if (unread.startsWith('R') && qFromBigEndian<quint32>(unread.data() + 5) == plainText)
-            throw passwordWithheld();
         if (unread.size() >= size)
             return pollWithMessage(handle, size, deadline);
     }

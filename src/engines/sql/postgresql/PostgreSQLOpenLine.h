@@ -2,7 +2,15 @@
 
 #include "engines/sql/ConnectDeadline.h"
 
+#include <QByteArrayView>
 #include <libpq-fe.h>
+
+/// A message's kind and length, and which kind of login a request is for.
+inline constexpr int loginHeaderSize = 9;
+
+/// Of the first message that the server has sent; 0 while too little of it has come. Throws if it asks for the password in
+/// plain text.
+qint64 loginMessageSize(QByteArrayView fromServer);
 
 /// Whether others can read along what goes over the connection.
 bool isOverheard(PGconn *handle);

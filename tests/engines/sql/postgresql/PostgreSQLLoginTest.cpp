@@ -189,20 +189,18 @@ TEST(PostgreSQLLogin, OnAnOpenLineARequestForPlainTextIsSeenHoweverCloselyItFoll
     }
 }
 
-TEST(PostgreSQLLogin, OtherClientsOfTheServerAreToldToBeAsCareful)
+TEST(PostgreSQLLogin, OtherClientsInsistOnTLSWhereThisOneHadIt)
 {
     const TestDatabase plain = createDatabase(), withTLS = startWithTLS(Certificates::Kind::good);
-    using Variables = QMap<QString, QString>;
-    const std::tuple<TestDatabase, const char *, SSLMode, Variables> cases[] {
-        { withTLS, "127.0.0.1", SSLMode::prefer, { { "PGSSLMODE", "require" } } },
-        { withTLS, "0.0.0.0", SSLMode::disable, {} },
-        { plain, "0.0.0.0", SSLMode::prefer, { { "PGREQUIREAUTH", "!password" } } },
-        { plain, "127.0.0.1", SSLMode::prefer, {} },
+    using enum SSLMode;
+    const std::tuple<TestDatabase, SSLMode, SSLMode> cases[] {
+        { withTLS, prefer, require },
+        { withTLS, disable, disable },
+        { plain, prefer, prefer },
     };
-    for (auto [database, host, mode, variables] : cases) {
-        database.connection.host = host;
-        database.connection.sslMode = mode;
-        EXPECT_EQ(wait(connectedEngine(database)->guardingVariables()), variables) << host;
+    for (auto [database, chosen, forOthers] : cases) {
+        database.connection.sslMode = chosen;
+        EXPECT_EQ(connectedEngine(database)->forOtherClients(database.connection).sslMode, forOthers);
     }
 }
 

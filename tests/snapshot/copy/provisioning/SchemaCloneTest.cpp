@@ -7,9 +7,8 @@
 #include "snapshot/copy/provisioning/clone/SchemaDump.h"
 #include "snapshot/copy/provisioning/docker/DockerNames.h"
 #include "support/ContainerEngine.h"
+#include "support/PasswordThief.h"
 
-#include <QTcpServer>
-#include <QTcpSocket>
 #include <QTimer>
 
 using namespace std::chrono_literals;
@@ -244,33 +243,29 @@ TEST(SchemaClone, ThroughATunnelTheCertificateMustNameTheSavedHost)
     expectEmptyShopIn(destination);
 }
 
-TEST(SchemaClone, TellsThePasswordToNobodyWhoDeniesTheTLSThatTheSessionHas)
+TEST(SchemaClone, TellsThePasswordToNobodyWhoAsksForItInPlainText)
 {
-    TestDatabase source = PostgreSQLServer::startWithTLS(Certificates::Kind::good);
-    source.connection.sslMode = SSLMode::prefer;
-    SnapshotPostgreSQLEndpoint endpoint = endpointOf(source);
-    endpoint.watcher = PostgreSQLServer::connectedEngine(source);
-    QTcpServer stranger;
-    ASSERT_TRUE(stranger.listen(QHostAddress::LocalHost));
-    endpoint.connection.port = stranger.serverPort();
-    QByteArray received;
-    QObject::connect(&stranger, &QTcpServer::newConnection, [&] {
-        QTcpSocket *client = stranger.nextPendingConnection();
-        QObject::connect(client, &QTcpSocket::readyRead, [&, client] {
-            const QByteArray message = client->readAll();
-            received += message;
-            const bool isAskedForTLS = message.size() == 8;
-            client->write(isAskedForTLS ? QByteArray("N") : QByteArray("R\0\0\0\x08\0\0\0\x03", 9));
-            if (message.startsWith('p'))
-                client->close();
-        });
-    });
-
     const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
-    EXPECT_THAT(failureOf([&] { wait(cloneSchemaIntoLocalServer(endpoint, runtimeFor(), destination)); }).toStdString(),
-                HasSubstr("server does not support SSL"));
-    EXPECT_NE(received, "");
-    EXPECT_FALSE(received.contains(source.password.toUtf8()));
+    TestDatabase plain = PostgreSQLServer::createDatabase(shop);
+    for (auto &[source, reason] : { std::pair(PostgreSQLServer::startWithTLS(Certificates::Kind::good), "support SSL"),
+                                    std::pair(plain, "SSH tunnel") }) {
+        SnapshotPostgreSQLEndpoint endpoint = endpointOf(source);
+        endpoint.connection.sslMode = SSLMode::prefer;
+        endpoint.connection.host = "0.0.0.0"; // leads to this machine, but is not taken for its own
+        endpoint.watcher = PostgreSQLServer::connectedEngine({ endpoint.connection, source.password });
+        const PasswordThief thief;
+        endpoint.connection.port = thief.server.serverPort();
+        EXPECT_THAT(
+            failureOf([&] { wait(cloneSchemaIntoLocalServer(endpoint, runtimeFor(), destination)); }).toStdString(),
+            HasSubstr(reason));
+        EXPECT_NE(thief.heard, "");
+        EXPECT_FALSE(thief.heard.contains(source.password.toUtf8()));
+    }
+
+    plain.connection.host = "0.0.0.0";
+    plain.connection.sslMode = SSLMode::prefer;
+    wait(cloneSchemaIntoLocalServer(endpointOf(plain), runtimeFor(), destination));
+    expectEmptyShopIn(destination);
 }
 
 TEST(SchemaClone, RefusesWhatItCouldNotDoSafely)

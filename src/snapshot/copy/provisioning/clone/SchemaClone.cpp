@@ -1,6 +1,7 @@
 #include "snapshot/copy/provisioning/clone/SchemaClone.h"
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "engines/sql/relay/LoginRelay.h"
 #include "model/connection/PostgreSQLVariables.h"
 #include "model/UserSettings.h"
 #include "platform/waiting/Await.h"
@@ -19,7 +20,7 @@ namespace {
 using Environment = QMap<QString, QString>;
 
 /// Nothing of a connection goes into the arguments: there a database's name could be read as a connection string.
-Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint, const Environment &guard)
+Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint)
 {
     Environment environment = postgreSQLVariables(endpoint.connection, endpoint.password);
     environment["PGCLIENTENCODING"] = "UTF8";
@@ -29,8 +30,12 @@ Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint, const 
         environment["PGHOSTADDR"] = "127.0.0.1"; // the certificate must still name the saved host
         environment["PGPORT"] = QString::number(*endpoint.tunnelPort);
     }
-    environment.insert(guard);
     return environment;
+}
+
+bool needsRelay(const SnapshotPostgreSQLEndpoint &endpoint)
+{
+    return LoginRelay::isNeeded(endpoint.connection, endpoint.tunnelPort.has_value());
 }
 
 /// `pg_dump` and `psql`, logged in to one database.
@@ -39,20 +44,28 @@ struct Clients {
     SnapshotProcessSpec psql;
     std::shared_ptr<PostgreSQLEngine> watcher;
     std::function<void()> onNewAttempt;
+    std::shared_ptr<LoginRelay> relay = {};
 
-    static Clients onHost(const PostgreSQLToolchain &tools, const SnapshotPostgreSQLEndpoint &endpoint,
-                          const Environment &guard = {})
+    static Clients onHost(const PostgreSQLToolchain &tools, SnapshotPostgreSQLEndpoint endpoint)
     {
-        const Environment environment = clientEnvironment(endpoint, guard);
-        return {
-            { tools.pgDump, {}, environment }, { tools.psql, {}, environment }, endpoint.watcher, endpoint.onNewAttempt
-        };
+        std::shared_ptr<LoginRelay> relay;
+        if (needsRelay(endpoint)) {
+            relay = std::make_shared<LoginRelay>(endpoint.connection);
+            endpoint.tunnelPort = relay->port();
+        }
+        const Environment environment = clientEnvironment(endpoint);
+        return { { tools.pgDump, {}, environment },
+                 { tools.psql, {}, environment },
+                 endpoint.watcher,
+                 endpoint.onNewAttempt,
+                 relay };
     }
 
     static Clients inContainer(const QString &container, const SnapshotPostgreSQLEndpoint &endpoint,
                                const Environment &guard = {})
     {
-        SnapshotProcessSpec exec { dockerClient(), { "exec", "-i" }, clientEnvironment(endpoint, guard) };
+        SnapshotProcessSpec exec { dockerClient(), { "exec", "-i" }, clientEnvironment(endpoint) };
+        exec.environment.insert(guard);
         // A bare name makes Docker take the value from its own environment.
         for (const QString &name : exec.environment.keys())
             exec.arguments << "-e" << name;
@@ -119,21 +132,26 @@ QCoro::Task<> replayReadable(SchemaDump dump, Clients source, Clients destinatio
     co_await replay(dump, source, destination, stop);
 }
 
-QCoro::Task<Environment> guardOf(SnapshotPostgreSQLEndpoint source, std::stop_token stop)
+SnapshotPostgreSQLEndpoint asCarefulAsItsSession(SnapshotPostgreSQLEndpoint source)
 {
-    if (!source.watcher)
-        co_return {};
-    co_return co_await asTask(source.watcher->guardingVariables(stop));
+    if (source.watcher)
+        source.connection = source.watcher->forOtherClients(source.connection);
+    return source;
 }
 
 QCoro::Task<Clients> clientsOfSource(SnapshotPostgreSQLEndpoint source, int majorVersion, QString container,
                                      std::stop_token stop)
 {
-    const Environment guard = co_await guardOf(source, stop);
     if (const auto tools = co_await PostgreSQLToolchain::locate(majorVersion, stop))
-        co_return Clients::onHost(*tools, source, guard);
+        co_return Clients::onHost(*tools, source);
     if (needsHostPostgreSQLTools(source.connection))
         throw PostgreSQLSchemaCloneError::hostToolsRequiredForSSHTunnel();
+    // A relay is out of a container's reach, but newer clients can refuse by themselves to send the password in plain text.
+    Environment guard;
+    if (needsRelay(source))
+        guard["PGREQUIREAUTH"] = "!password";
+    if (constexpr int oldestToRefuse = 16; !guard.isEmpty() && majorVersion < oldestToRefuse)
+        throw PostgreSQLSchemaCloneError::hostToolsRequiredWithoutTLS();
     if (isLocalHostName(source.connection.host))
         source.connection.host = settings().value(dockerHostAlias);
     co_return Clients::inContainer(container, source, guard);
@@ -147,6 +165,13 @@ PostgreSQLSchemaCloneError PostgreSQLSchemaCloneError::hostToolsRequiredForSSHTu
         "This source uses SSH or certificate-verified TLS. Brindle needs bundled/local pg_dump tools to clone its "
         "schema without weakening the source connection. Install the postgresql-client package or use a Brindle build "
         "that bundles PostgreSQL tools.");
+}
+
+PostgreSQLSchemaCloneError PostgreSQLSchemaCloneError::hostToolsRequiredWithoutTLS()
+{
+    return PostgreSQLSchemaCloneError(
+        "This source has no TLS, and the container's pg_dump could be made to send the password in plain text. Install "
+        "the postgresql-client package, or turn on TLS in the server. The SSL mode \"disable\" sends it anyway.");
 }
 
 PostgreSQLSchemaCloneError PostgreSQLSchemaCloneError::noCompatibleToolchain()
@@ -166,7 +191,7 @@ QCoro::Task<> cloneSchemaIntoDockerDestination(SnapshotPostgreSQLEndpoint source
     if (!isDockerSnapshot(destination.connection) || !destination.metadata().dockerContainer)
         throw PostgreSQLSchemaCloneError::unsupportedDestination();
     const QString container = *destination.metadata().dockerContainer;
-    const Clients from = co_await clientsOfSource(source, runtime.majorVersion, container, stop);
+    const Clients from = co_await clientsOfSource(asCarefulAsItsSession(source), runtime.majorVersion, container, stop);
     SnapshotPostgreSQLEndpoint inside { destination.connection, destination.password };
     inside.connection.port = 5432;
     const Clients to = Clients::inContainer(container, inside).asDestination();
@@ -199,6 +224,6 @@ QCoro::Task<> cloneSchemaIntoLocalServer(SnapshotPostgreSQLEndpoint source, Snap
         = to.session({ "--no-align", "--tuples-only", "--command", "SHOW is_superuser" });
     if (const QString answer = co_await SnapshotProcessRunner::run(question, 30s, stop); answer.trimmed() != "on")
         dump.leaveOutEventTriggers();
-    const Clients from = Clients::onHost(*tools, source, co_await guardOf(source, stop));
+    const Clients from = Clients::onHost(*tools, asCarefulAsItsSession(source));
     co_await replayReadable(dump, from, to, stop);
 }

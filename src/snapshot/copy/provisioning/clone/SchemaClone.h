@@ -14,6 +14,7 @@
 class PostgreSQLSchemaCloneError final : public Error {
 public:
     static PostgreSQLSchemaCloneError hostToolsRequiredForSSHTunnel();
+    static PostgreSQLSchemaCloneError hostToolsRequiredWithoutTLS();
     static PostgreSQLSchemaCloneError noCompatibleToolchain();
     static PostgreSQLSchemaCloneError unsupportedDestination();
 
