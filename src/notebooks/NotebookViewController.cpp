@@ -202,8 +202,11 @@ QCoro::Task<> NotebookViewController::deleteCell(QString cellId)
     const auto canGo = [&] { return m_document.cells.size() > 1 && m_document.indexOf(cellId) >= 0; };
     if (!canGo())
         co_return;
-    if (!m_document.cells.at(m_document.indexOf(cellId)).source.trimmed().isEmpty()) {
-        const QString explanation = "This will permanently remove the cell and its content.";
+    const bool isRunning = m_runner->stateOf(cellId).isRunning;
+    if (isRunning || !m_document.cells.at(m_document.indexOf(cellId)).source.trimmed().isEmpty()) {
+        const QString explanation = isRunning
+            ? "This stops its query, and permanently removes the cell and its content."
+            : "This will permanently remove the cell and its content.";
         if (!co_await awaitFor(
                 this, confirmDestructive(this, "Delete Cell?", explanation, "Delete", whileSourceIsSame(cellId)))
             || !canGo())
@@ -213,6 +216,7 @@ QCoro::Task<> NotebookViewController::deleteCell(QString cellId)
     m_document.cells.removeAt(index);
     const QString neighbour = m_document.cells.at(std::min(index, m_document.cells.size() - 1)).id;
     showNewOrder(cellId == m_focusedCellId ? neighbour : QString());
+    m_runner->stop(cellId); // also one that waits: nobody would see what it does
 }
 
 /// With an empty id the keyboard stays where it is.

@@ -289,6 +289,24 @@ TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
     EXPECT_TRUE(ShownGrid(view(0)).table()->isVisible());
 }
 
+TEST_F(NotebookEditor, ADeletedCellChangesNothingMore)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    openWith({ "INSERT INTO price SELECT 'runs', 1 FROM pg_sleep(60)", "INSERT INTO price VALUES ('waits', 1)",
+               "TABLE price" });
+    press("Shift+Return");
+    press("Shift+Return");
+    for (const int index : { 1, 0 }) {
+        view(index)->takeKeyboard();
+        press("Ctrl+Shift+Backspace");
+        answer("Delete");
+        ASSERT_TRUE(eventually([&] { return sources().size() == index + 1; }));
+    }
+    run("SELECT name FROM price"); // waits for what ran before it
+    EXPECT_THAT(ShownGrid(view(0)).column(0), ElementsAre("fig", "lime"));
+}
+
 TEST_F(NotebookEditor, CompletesNamesAndInspectsValuesAsTheQueryEditorDoes)
 {
     const SQLTestDatabase database(DatabaseType::postgresql, prices);
