@@ -12,6 +12,16 @@ QString CloudProject::trouble() const
     return status == "INACTIVE" ? "paused" : status.toLower().replace('_', ' ');
 }
 
+QString CloudProject::advice() const
+{
+    return trouble() == "paused"
+        ? "The project is paused. Restore it on Supabase’s dashboard, then refresh the project list."
+        : trouble().isEmpty()
+        ? QString()
+        : QString("Supabase says of this project: “%1”. Try again in a few minutes, or look at its dashboard.")
+              .arg(trouble());
+}
+
 Connection CloudProject::makeConnection() const
 {
     return { .name = qualifiedName(),

@@ -24,6 +24,8 @@ struct CloudProject {
     QString qualifiedName() const;
     /// "paused", "coming up"; empty for a project that should answer.
     QString trouble() const;
+    /// What to do about the trouble. As of the last listing, so it forbids nothing, but explains a failure.
+    QString advice() const;
     /// A new one at each call, under the qualified name.
     Connection makeConnection() const;
     /// With four asterisks for the password.

@@ -1,17 +1,37 @@
 #include "cloud/ProjectConnection.h"
 
+#include "cloud/CloudAccountStore.h"
 #include "connections/ConnectionManager.h"
 #include "model/engine/DatabaseError.h"
 #include "platform/Log.h"
 #include "platform/waiting/Stopping.h"
 
+static bool isPooler(const QString &host) { return host.endsWith(".pooler.supabase.com"); }
+
+static bool leadsTo(const Connection &connection, const CloudProject &project)
+{
+    const bool hasMoved = isPooler(connection.host) && isPooler(project.host);
+    return connection.database == project.database && connection.user == project.user
+        && (connection.host == project.host || hasMoved);
+}
+
+QString projectAdvice(const Connection &connection, const CloudAccountStore &accounts)
+{
+    for (const CloudAccount &account : accounts.accounts()) {
+        for (const CloudProject &project : accounts.projects(account.id).value_or(QList<CloudProject>())) {
+            if (leadsTo(connection, project))
+                return project.advice();
+        }
+    }
+    return isPooler(connection.host) || connection.host.endsWith(".supabase.co")
+        ? "If Supabase has paused the project, restore it on its dashboard."
+        : QString();
+}
+
 std::optional<Connection> savedConnectionTo(const CloudProject &project, const ConnectionManager &connections)
 {
-    const auto isPooler = [](const QString &host) { return host.endsWith(".pooler.supabase.com"); };
     for (Connection saved : connections.connections()) {
-        const bool hasMoved = isPooler(saved.host) && isPooler(project.host);
-        if (saved.database == project.database && saved.user == project.user
-            && (saved.host == project.host || hasMoved)) {
+        if (leadsTo(saved, project)) {
             if (!project.isHostGuessed)
                 saved.host = project.host;
             return saved;
@@ -27,18 +47,6 @@ static Connection connectionTo(const CloudProject &project, const ConnectionMana
     Connection added = project.makeConnection();
     added.name = project.displayName;
     return added;
-}
-
-/// As of the last listing, so it forbids nothing, but explains a failure.
-static QString adviceFor(const CloudProject &project)
-{
-    const QString trouble = project.trouble();
-    return trouble == "paused"
-        ? "The project is paused. Restore it on Supabase’s dashboard, then refresh the project list."
-        : trouble.isEmpty()
-        ? QString()
-        : QString("Supabase says of this project: “%1”. Try again in a few minutes, or look at its dashboard.")
-              .arg(trouble);
 }
 
 bool isRefusedLogin(const std::exception &error)
@@ -58,8 +66,8 @@ QCoro::Task<> testCloudProjectConnection(ConnectionManager *connections, CloudPr
         if (!stop.stop_requested()) {
             logError("Cloud",
                      "testCloudProjectConnection failed for project " + project.id + ": " + errorMessage(error));
-            if (const QString advice = adviceFor(project); !advice.isEmpty() && !isRefusedLogin(error))
-                throw Error(advice);
+            if (!project.advice().isEmpty() && !isRefusedLogin(error))
+                throw Error(project.advice());
             throw;
         }
     }

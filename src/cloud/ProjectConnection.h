@@ -5,9 +5,13 @@
 #include <QCoroTask>
 #include <stop_token>
 
+class CloudAccountStore;
 class ConnectionManager;
 
 std::optional<Connection> savedConnectionTo(const CloudProject &project, const ConnectionManager &connections);
+
+/// What may keep a saved connection from its project, as far as the projects have been listed. Empty for others.
+QString projectAdvice(const Connection &connection, const CloudAccountStore &accounts);
 
 /// Logs in as `saveProjectConnection` would, and out again. Throws what the engine throws, or a cancellation after a
 /// stop.

@@ -1,4 +1,5 @@
 #include "SidebarTest.h"
+#include "cloud/ProjectConnection.h"
 #include "cloud/views/CloudActions.h"
 #include "support/Browser.h"
 #include "support/CloudService.h"
@@ -11,6 +12,7 @@
 
 using testing::Contains;
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 namespace {
 
@@ -117,6 +119,34 @@ TEST_F(CloudSection, ListsProjectsWhenTheAccountIsOpenedAndMarksASavedPassword)
     service.setProjects(R"([{ "id": "blogref", "name": "blog", "region": "eu-west-1", "status": "INACTIVE" }])");
     store->refresh(accountID);
     EXPECT_TRUE(eventually([this] { return notesOf("blog") == "paused"; }));
+}
+
+TEST_F(CloudSection, APausedProjectSaysSoBeforeThePasswordAndWhereItsConnectionFails)
+{
+    const CloudService service;
+    const QUuid accountID = CloudService::saveLinkedAccount();
+    service.setProjects(
+        R"([{ "id": "blogref", "name": "blog", "status": "INACTIVE", "database": { "host": "127.54.9.9" } }])");
+    showAccounts();
+    EXPECT_THAT(projectAdvice({ .host = "aws-0-eu-west-1.pooler.supabase.com" }, *store).toStdString(),
+                HasSubstr("If Supabase has paused the project"))
+        << "the projects are not listed yet";
+    store->refresh(accountID);
+    ASSERT_TRUE(eventually([&] { return store->projects(accountID).has_value(); }));
+    const CloudProject blog = store->projects(accountID)->first();
+
+    notifications().post(brindleOpenCloudProject, { accountID, blog.id });
+    EXPECT_THAT(visibleTexts(waitForSheet()), Contains(blog.advice()));
+    clickButton(frontSheet(), "Cancel");
+
+    const Connection pinned = blog.makeConnection();
+    manager.saveConnection(pinned);
+    wait(ConnectionSecrets::store(pinned, { .password = "sesame" }));
+    const auto &failures = record(brindleConnectionFailed);
+    sidebar->connectTo(pinned);
+    ASSERT_TRUE(eventually([&] { return !failures.isEmpty() && frontSheet(); }));
+    EXPECT_THAT(visibleTexts(frontSheet()),
+                Contains("Could not connect to “blog”.\n" + blog.advice() + '\n' + failures[0].error));
 }
 
 TEST_F(CloudSection, AnAccountInTroubleOffersToReconnectAndCanBeDisconnected)

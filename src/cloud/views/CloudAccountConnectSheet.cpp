@@ -98,6 +98,7 @@ CloudAccountConnectSheet::CloudAccountConnectSheet(const CloudProject &project, 
     content()->addWidget(m_remember);
     addDetails(project);
     addFooter();
+    showFailure(project.advice());
     updateButtons();
     m_displayName->setFocus();
 }
@@ -130,7 +131,6 @@ void CloudAccountConnectSheet::addDetails(const CloudProject &project)
 
 void CloudAccountConnectSheet::addFooter()
 {
-    m_failure->hide();
     footer()->addWidget(m_failure);
 
     m_test = addSideButton("Test Connection");
@@ -188,9 +188,14 @@ QCoro::Task<bool> CloudAccountConnectSheet::perform(Step step, QCoro::Task<> wor
     m_isBusy = false;
     updateButtons();
     m_status->clear();
-    m_failure->setText(failure);
-    m_failure->setHidden(failure.isEmpty());
+    showFailure(failure);
     co_return failure.isEmpty();
+}
+
+void CloudAccountConnectSheet::showFailure(const QString &text)
+{
+    m_failure->setText(text);
+    m_failure->setHidden(text.isEmpty());
 }
 
 void CloudAccountConnectSheet::updateButtons()

@@ -45,6 +45,7 @@ private:
     QCoro::Task<> connectToProject();
     /// Shows the step until the work ends, and then its failure. True when it succeeded and was not stopped.
     QCoro::Task<bool> perform(Step step, QCoro::Task<> work, std::stop_token stop);
+    void showFailure(const QString &text);
     void updateButtons();
 
     Handlers m_handlers;
