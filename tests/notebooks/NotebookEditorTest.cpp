@@ -25,6 +25,7 @@
 #include <QTableView>
 
 using testing::ElementsAre;
+using testing::EndsWith;
 using testing::HasSubstr;
 using testing::StartsWith;
 
@@ -342,8 +343,10 @@ TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
     auto *databases = notebook->findChild<QComboBox *>();
     ASSERT_TRUE(eventually([databases] { return databases->findText("archive") >= 0; }));
     QTest::keyClick(databases, Qt::Key_A);
+    EXPECT_THAT(shown(0, "cellStatus"), EndsWith(" / shop"));
     run("db.orders.find()");
     EXPECT_THAT(ShownGrid(view(0)).column(0), ElementsAre("9"));
+    EXPECT_THAT(shown(0, "cellStatus"), EndsWith(" / archive"));
     EXPECT_EQ(notebook->document().database(), "archive");
 
     run("db.orders.find(");

@@ -107,15 +107,21 @@ TEST(JupyterExport, IsAValidNotebookWithTheKeptResults)
     EXPECT_TRUE(cells[4]["execution_count"].is_null());
 }
 
-TEST(NotebookExporter, SaysInEachFormatThatAResultIsCutOrOfAnOlderText)
+TEST(NotebookExporter, SaysInEachFormatWhereAResultIsFromAndWhatItLacks)
 {
     NotebookCell cell = cellOf(CellType::mongoShell, "db.a.find()", tableOf(100, 1));
     const auto holds = [&cell](const char *text) {
         const NotebookDocument document { .cells = { cell } };
         const Json output = parseJson(NotebookExporter::jupyterData(document))["cells"][0]["outputs"][0]["data"];
         return NotebookExporter::html(document).contains(text) && output["text/html"][0].get<QString>().contains(text)
-            && output["text/plain"].back().get<QString>().contains(text);
+            && jsonBytes(output["text/plain"]).contains(text);
     };
+    cell.result->connection = "Web / shop";
+    EXPECT_TRUE(holds("Web / shop"));
+    cell.result->warningCount = 1;
+    cell.result->firstWarning = "the last of 2 results";
+    EXPECT_TRUE(holds("1 warning: the last of 2 results"));
+    cell.result->warningCount.reset();
     EXPECT_TRUE(holds("first 100 rows"));
     cell.source = "db.a.find().limit(100)";
     EXPECT_FALSE(holds("first 100 rows"));

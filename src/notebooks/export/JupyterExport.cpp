@@ -1,3 +1,4 @@
+#include "markdown/MarkdownHTML.h"
 #include "notebooks/export/ExportedTable.h"
 #include "notebooks/export/NotebookExporter.h"
 #include "platform/json/Json.h"
@@ -32,6 +33,10 @@ QStringList plainLines(const ExportedTable &table)
 QStringList notesOn(const NotebookCell &cell, const ExportedTable &table)
 {
     QStringList notes;
+    if (cell.result->connection)
+        notes << "Run on " + *cell.result->connection;
+    if (const ServerWarnings warnings = cell.result->counts().warnings; warnings.count > 0)
+        notes << warnings.text();
     if (cell.isCutByEngine())
         notes << "Showing the " + cell.countsText();
     if (cell.isStale())
@@ -50,7 +55,7 @@ Json representationsOf(const NotebookCell &cell)
     QString html = table.html({ "dataframe", "jp-num", R"(<td class="jp-null"><i>NULL</i></td>)" });
     QStringList lines = plainLines(table);
     for (const QString &note : notesOn(cell, table)) {
-        html += R"(<div class="jp-truncated">)" + note + "</div>";
+        html += R"(<div class="jp-truncated">)" + escapedHTML(note) + "</div>";
         lines.append(note + '\n');
     }
     return { { "text/html", Json::array({ html }) }, { "text/plain", lines } };

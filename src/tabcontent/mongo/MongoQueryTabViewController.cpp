@@ -139,6 +139,7 @@ std::optional<MongoRequest> MongoQueryTabViewController::sendableRequest(const Q
     } catch (const MongoShellParserError &error) {
         results().showGrid();
         results().clearRows();
+        m_shownDatabase.clear();
         setStatus(withWarningSign(error.message()), StatusKind::error);
         emit queryRan(text, error.message());
         return std::nullopt;
@@ -160,7 +161,8 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
         return confirmIfDestructive(this, request, text, *connections().activeConnection(), isStillSo);
     };
     const UserRun::Question question { ask, whileTextIsSame() };
-    const auto start = [=, this, database = m_state.selectedDatabase](MongoEngine &engine, std::stop_token stop) {
+    const QString database = m_state.selectedDatabase;
+    const auto start = [=, this](MongoEngine &engine, std::stop_token stop) {
         noteRun(text);
         emit queryRan(text);
         warnOfMissingStages(request);
@@ -170,9 +172,11 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
     if (report.answer) {
         results().showStatementResults({ { text, *report.answer } },
                                        MongoEngine::hasCutRows(request, report.answer->rowCount), nameOfHidden(text));
-        setStatus({});
+        m_shownDatabase = database;
+        showOrigin();
     } else if (!showUnfinished(report)) {
         results().showFailedRun(report.message, nameOfHidden(text));
+        m_shownDatabase.clear();
         emit queryRan(text, report.message);
     }
     notifications().post(brindleAvailableCommandsChanged);
@@ -180,7 +184,8 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
 
 QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, ExplainVerbosity verbosity)
 {
-    const auto start = [=, this, database = m_state.selectedDatabase](MongoEngine &engine, std::stop_token stop) {
+    const QString database = m_state.selectedDatabase;
+    const auto start = [=, this](MongoEngine &engine, std::stop_token stop) {
         setStatus("Explaining…");
         return engine.explain(request, database, verbosity, stop);
     };
@@ -188,7 +193,8 @@ QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, 
     const auto report = co_await awaitFor(this, userRun().run(engine<MongoEngine>(), { text }, start));
     if (report.answer) {
         results().showPlan(*report.answer, DatabaseType::mongodb);
-        setStatus({});
+        m_shownDatabase = database;
+        showOrigin();
     } else if (!showUnfinished(report)) {
         results().showFailedPlan(report.message, nameOfHidden(text));
     }
@@ -215,8 +221,15 @@ void MongoQueryTabViewController::selectDatabase(const QString &name)
 {
     m_state.selectedDatabase = name;
     m_footer->setState(m_state);
+    if (!m_shownDatabase.isEmpty() && !userRun().isRunning())
+        showOrigin();
     saveText();
     launch(refreshCollections());
+}
+
+void MongoQueryTabViewController::showOrigin()
+{
+    setStatus(m_shownDatabase == m_state.selectedDatabase ? QString() : "The result is from “" + m_shownDatabase + "”");
 }
 
 QCoro::Task<> MongoQueryTabViewController::refreshDatabases()

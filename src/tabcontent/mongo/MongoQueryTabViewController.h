@@ -42,6 +42,8 @@ private:
     bool showUnfinished(const RunReport<> &report);
 
     void selectDatabase(const QString &name);
+    /// Says so when the result is not from the database that is chosen now.
+    void showOrigin();
     QCoro::Task<> refreshDatabases();
     QString firstDatabase() const;
     QCoro::Task<> refreshCollections();
@@ -52,6 +54,7 @@ private:
 
     MongoQueryFooterView *m_footer;
     MongoQueryFooterView::State m_state;
+    QString m_shownDatabase;
     bool m_showsConnectionProblem = false;
     LatestRequest m_databasesRequest;
     LatestRequest m_collectionsRequest;

@@ -89,11 +89,13 @@ TEST_F(MongoQueryTab, RunsTheSelectionOrAllInThePickedDatabase)
 
     pick("archive");
     EXPECT_EQ(saved().currentDatabase, "archive");
+    EXPECT_EQ(status(), "The result is from “shop”");
     tab().editor().setText("nonsense\ndb.orders.find()");
     QTest::keyClick(find<QPlainTextEdit>("queryText"), Qt::Key_Home, Qt::ShiftModifier);
     dispatchCommand(Command::executeQuery);
     finish();
     EXPECT_EQ(rowCount(), 1);
+    EXPECT_EQ(status(), "");
 }
 
 TEST_F(MongoQueryTab, SaysWhenAFindWasCut)
