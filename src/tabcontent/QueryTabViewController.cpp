@@ -90,6 +90,8 @@ void QueryTabViewController::showProgress()
 {
     if (m_run.isRunning())
         m_results->showRunning(m_run.delay());
+    else
+        m_results->endRunning();
     setExecuting(m_run.isRunning());
 }
 

@@ -28,7 +28,7 @@ TableTabViewController::TableTabViewController(const TabModel &tab, TabsCoordina
         Qt::QueuedConnection);
     connect(m_inner, &TableModeViewController::structureShown, this, [this] {
         if (engine())
-            launch(m_connections.readSchema());
+            launch(readStructure());
     });
     connect(&connections, &ConnectionManager::currentSchemaChanged, this, [this] {
         if (m_hasLoaded && isVisible())
@@ -66,6 +66,17 @@ QString TableTabViewController::connectionName() const
 std::shared_ptr<SQLDatabaseEngine> TableTabViewController::engine() const
 {
     return m_connections.engineOf<SQLDatabaseEngine>(connectionId());
+}
+
+QCoro::Task<> TableTabViewController::readStructure()
+{
+    QString problem;
+    try {
+        co_await awaitFor(this, m_connections.readSchema());
+    } catch (const std::exception &error) {
+        problem = isCancellation(error) ? "" : errorMessage(error);
+    }
+    m_inner->showStructureProblem(problem);
 }
 
 /// A table that is newer than the schema that was read still shows its rows.

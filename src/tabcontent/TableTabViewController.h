@@ -4,6 +4,8 @@
 #include "model/connection/Connection.h"
 #include "tabcontent/frame/TabViewController.h"
 
+#include <QCoroTask>
+
 class ConnectionManager;
 class QStackedLayout;
 class SQLDatabaseEngine;
@@ -31,6 +33,7 @@ private:
     /// Null unless this tab's own connection is the active one.
     std::shared_ptr<SQLDatabaseEngine> engine() const;
     TableInfo table() const;
+    QCoro::Task<> readStructure();
     void load();
     /// The connection was edited since the table was loaded. Needs an engine.
     bool leadsElsewhereNow() const;

@@ -255,6 +255,16 @@ void TableModeViewController::showStructure()
     });
 }
 
+void TableModeViewController::showStructureProblem(const QString &problem)
+{
+    QWidget *view = m_pages->widget(1);
+    if (!view || m_currentTab == TableViewTab::ddl) // that says by itself why it is but a summary
+        return;
+    delete view->findChild<InsetErrorBanner *>();
+    if (!problem.isEmpty())
+        (new InsetErrorBanner(view))->showError("This is what was read before, and may have changed.", problem);
+}
+
 void TableModeViewController::showState()
 {
     const PagePosition &position = m_pager->position();

@@ -45,6 +45,8 @@ public:
     void strandRowEdits();
     bool isBusy() const;
     void stop();
+    /// Why the columns, indexes and keys could not be read again. Nothing, where they could.
+    void showStructureProblem(const QString &problem);
 
 signals:
     /// The first sort, filter or edit since the table was loaded.

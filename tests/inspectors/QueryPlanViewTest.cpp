@@ -74,7 +74,8 @@ TEST_P(PlanOfEngine, ShowsAsTreeWhereThereIsOneAndAlwaysAsText)
     for (const bool analyze : { false, true }) {
         const QueryPlanResult plan = wait(database.engine->explain(join, analyze));
         ShownPlan shown(GetParam(), plan);
-        const bool hasTree = GetParam() == DatabaseType::postgresql || (GetParam() == DatabaseType::mysql && !analyze);
+        const bool hasTree = plan.kind == QueryPlanResult::Kind::json; // MySQL measures in words, unlike MariaDB
+        EXPECT_TRUE(hasTree || analyze || GetParam() == DatabaseType::sqlite);
         EXPECT_EQ(shown.tree->isVisible(), hasTree);
         EXPECT_EQ(shown.picker->isVisible(), hasTree);
         savePictures(&shown.view, "plan-" + rawValue(GetParam()) + (analyze ? "-analyzed" : ""));
@@ -152,6 +153,9 @@ TEST(QueryPlanView, MarksWhatRanWithinAnotherStepAndNotThatStep)
         CREATE TRIGGER quick AFTER INSERT ON watched FOR EACH ROW EXECUTE FUNCTION pass())sql");
     const std::pair<const char *, const char *> cases[] {
         { "WITH x AS MATERIALIZED (SELECT 1 AS id FROM pg_sleep(0.1)) SELECT * FROM t JOIN x USING (id) ORDER BY 1",
+          "CTE x: Function Scan pg_sleep" },
+        { "WITH x AS MATERIALIZED (SELECT 1 AS id FROM pg_sleep(0.1)), y AS MATERIALIZED (SELECT * FROM x) "
+          "SELECT * FROM y JOIN x USING (id)",
           "CTE x: Function Scan pg_sleep" },
         { "SELECT * FROM t WHERE id > (SELECT 1 FROM pg_sleep(0.1))",
           "InitPlan 1 (returns $0): Function Scan pg_sleep" },

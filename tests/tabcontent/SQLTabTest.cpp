@@ -182,6 +182,7 @@ TEST_F(SQLTab, AsksBeforeAnythingDestructiveRuns)
     for (const Command command : { Command::executeQuery, Command::explainAnalyze }) {
         start("DELETE FROM t", command);
         clickButton(waitForSheet(), "Cancel");
+        EXPECT_TRUE(eventually([this] { return !visibleTexts(&tab()).contains("Running…"); })) << "nothing does";
     }
     start("DELETE FROM t WHERE id = 1");
     savePictures(&contents, "sql-tab-destructive");

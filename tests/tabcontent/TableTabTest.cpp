@@ -1,6 +1,7 @@
 #include "connections/ConnectionManager.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
+#include "support/KeyRing.h"
 #include "support/SQLTestDatabase.h"
 #include "support/ShownGrid.h"
 #include "support/Widgets.h"
@@ -206,6 +207,31 @@ TEST_F(TableTab, TellsOfTheIndexesThatOthersHaveMadeMeanwhile)
     m_database.query("DROP INDEX named");
     leaveAndComeBack();
     EXPECT_TRUE(eventually([&] { return !hasIndex(); }));
+}
+
+TEST_F(TableTab, SaysWhenWhatItTellsOfTheTableMayHaveChanged)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE pets (id int PRIMARY KEY)");
+    KeyRing::use();
+    wait(ConnectionSecrets::store(database.connection, { database.password }));
+    connectTo(database.connection);
+    m_tabs.activateConnection(database.connection.id);
+    m_tabs.openTab(TabKind::table({ "public", "pets" }), false);
+    EXPECT_EQ(shownIds(), "");
+    const auto engine = m_connections.engineOf<SQLDatabaseEngine>(database.connection.id);
+    wait(engine->execute("BEGIN"));
+    EXPECT_THROW(wait(engine->execute("SELECT 1 / 0")), DatabaseError);
+
+    const auto warns
+        = [this] { return visibleTexts(&m_container).contains("This is what was read before, and may have changed."); };
+    auto *views = m_container.findChild<SegmentedPicker *>();
+    views->setFocus();
+    QTest::keyClick(views, Qt::Key_Right);
+    EXPECT_TRUE(eventually(warns));
+    savePictures(&m_container, "structure-of-before");
+    wait(engine->execute("ROLLBACK"));
+    leaveAndComeBack();
+    EXPECT_TRUE(eventually([&] { return !warns(); }));
 }
 
 TEST_F(TableTab, TheDiagramFollowsWhatOthersHaveMadeMeanwhile)

@@ -51,6 +51,8 @@ namespace {
 struct Costliest {
     const QueryPlanNode *node = nullptr;
     double time = 0;
+    /// What of a CTE Scan's time is that of its CTE.
+    QHash<const QueryPlanNode *, double> readTimes {};
 };
 
 /// Times are the average of a node's loops, and below a Gather each of the processes counts as one.
@@ -59,15 +61,45 @@ double wholeTime(const QueryPlanNode &node, double processes)
     return node.actualTotalTime.value_or(0) * double(node.actualLoops.value_or(1)) / processes;
 }
 
-/// A CTE, an InitPlan or a trigger runs within one of the steps beside it, whose time then holds theirs too. Nothing says
-/// which step that is. But all of them together exceed the node above by that time, and it fits best into the shortest
+bool isCTE(const QueryPlanNode &node) { return node.purpose && node.purpose->startsWith("CTE "); }
+
+void findCTEs(const QueryPlanNode &node, QHash<QString, double> &times, QList<const QueryPlanNode *> &scans)
+{
+    if (isCTE(node))
+        times[node.purpose->section(' ', 1)] += wholeTime(node, 1);
+    if (node.nodeType == "CTE Scan")
+        scans << &node;
+    for (const QueryPlanNode &child : node.children)
+        findCTEs(child, times, scans);
+}
+
+/// A CTE runs while a scan asks for its rows. The others find them ready, so the longest scan holds its time.
+QHash<const QueryPlanNode *, double> readTimesOfScans(const QueryPlanNode &root)
+{
+    QHash<QString, double> times;
+    QList<const QueryPlanNode *> scans;
+    findCTEs(root, times, scans);
+    std::ranges::stable_sort(scans, std::greater(), [](const QueryPlanNode *scan) { return wholeTime(*scan, 1); });
+    QHash<const QueryPlanNode *, double> readTimes;
+    for (const QueryPlanNode *scan : std::as_const(scans)) {
+        double &rest = times[scan->extra.value("CTE Name")];
+        readTimes[scan] = std::min(rest, wholeTime(*scan, 1));
+        rest -= readTimes[scan];
+    }
+    return readTimes;
+}
+
+/// An InitPlan or a trigger runs within one of the steps beside it, whose time then holds theirs too. Nothing says which
+/// step that is. But all of them together exceed the node above by that time, and it fits best into the shortest
 /// step that has room for it. `lent` is what of the node's time belongs elsewhere.
 void findCostliest(const QueryPlanNode &node, double processes, double lent, Costliest &found)
 {
     const double processesBelow = processes + node.extra.value("Workers Launched").toDouble();
-    double ownTime = wholeTime(node, processes);
-    for (const QueryPlanNode &child : node.children)
-        ownTime -= wholeTime(child, processesBelow);
+    double ownTime = wholeTime(node, processes) - found.readTimes.value(&node);
+    for (const QueryPlanNode &child : node.children) {
+        if (!isCTE(child))
+            ownTime -= wholeTime(child, processesBelow);
+    }
     const double lentBelow = lent + std::max(0.0, -ownTime);
 
     const QueryPlanNode *host = nullptr;
@@ -81,15 +113,17 @@ void findCostliest(const QueryPlanNode &node, double processes, double lent, Cos
         findCostliest(child, processesBelow, &child == host ? lentBelow : 0, found);
     if (!host)
         ownTime -= lent;
-    if (ownTime > found.time)
-        found = { &node, ownTime };
+    if (ownTime > found.time) {
+        found.node = &node;
+        found.time = ownTime;
+    }
 }
 
 }
 
 const QueryPlanNode *costliestStep(const QueryPlanNode &root)
 {
-    Costliest found;
+    Costliest found { .readTimes = readTimesOfScans(root) };
     findCostliest(root, 1, 0, found);
     return found.node;
 }

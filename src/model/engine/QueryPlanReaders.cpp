@@ -166,6 +166,18 @@ QString mySQLOperationName(const std::string &key)
 
 void addMySQLSteps(QueryPlanNode &node, Json &object);
 
+/// What MariaDB has measured. Its times are those of all loops together.
+void readMeasures(QueryPlanNode &node, Json &object)
+{
+    node.actualLoops = asWholeNumber(take(object, "r_loops"));
+    node.actualRows = asRowCount(take(object, "r_rows"));
+    std::optional<double> time = asDouble(take(object, "r_total_time_ms"));
+    if (const auto reading = asDouble(take(object, "r_table_time_ms")))
+        time = *reading + asDouble(take(object, "r_other_time_ms")).value_or(0);
+    if (time && node.actualLoops > 0)
+        node.actualTotalTime = *time / double(*node.actualLoops);
+}
+
 QueryPlanNode readMySQLTable(Json &table)
 {
     // Without a table there is but a message, such as "Impossible WHERE".
@@ -179,6 +191,7 @@ QueryPlanNode readMySQLTable(Json &table)
         .filter = asText(take(table, "attached_condition")),
         .indexName = asText(take(table, "key")),
     };
+    readMeasures(node, table);
     addMySQLSteps(node, table);
     return node;
 }
@@ -191,6 +204,7 @@ QueryPlanNode readMySQLOperation(const QString &name, Json &value)
         node.totalCost = readMySQLCost(value);
         if (const auto key = asText(take(value, "sort_key")))
             node.sortKey = QStringList(*key);
+        readMeasures(node, value);
         addMySQLSteps(node, value);
     } else if (isArrayOf(value, Json::value_t::object)) {
         for (Json &item : value)

@@ -7,5 +7,5 @@
 /// Reads the output of EXPLAIN (FORMAT JSON).
 std::optional<QueryPlanNode> parsePostgreSQLPlan(const QString &json);
 
-/// Reads the output of EXPLAIN FORMAT=JSON, MariaDB's too.
+/// Reads the output of EXPLAIN FORMAT=JSON, and of MariaDB's ANALYZE FORMAT=JSON.
 std::optional<QueryPlanNode> parseMySQLPlan(const QString &json);

@@ -68,6 +68,13 @@ void ResultsContainerVC::showRunning(const QString &delay)
     showRunTime();
 }
 
+void ResultsContainerVC::endRunning()
+{
+    settle();
+    if (!m_statementResults.isEmpty())
+        showFigures();
+}
+
 void ResultsContainerVC::showRunTime()
 {
     m_emptyState->setTexts("Running…", QString("%1 s").arg(m_sinceStart.elapsed() / 1000));
@@ -112,11 +119,9 @@ void ResultsContainerVC::clearRows()
 
 void ResultsContainerVC::showError(const QString &message, const QString &detail)
 {
-    settle();
+    endRunning();
     if (!m_replacement)
         m_pages->setCurrentWidget(m_gridPage);
-    if (!m_statementResults.isEmpty())
-        showFigures();
     m_errorBanner->showError(message, detail);
     placeOverlays();
 }

@@ -28,6 +28,8 @@ public:
     /// nothing is shown yet, the pane says for how long the query has been running.
     /// `delay` says what it waits for.
     void showRunning(const QString &delay = {});
+    /// Gives back what `showRunning` took: the outcome may be that the user has refused the rest.
+    void endRunning();
     /// Lays a banner over what is shown or under way, and ends neither.
     void showRefusal(const QString &message);
     /// Shows the first one, and a picker when there are several. Does nothing without results. `name` tells what they

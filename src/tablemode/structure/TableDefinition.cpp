@@ -3,6 +3,8 @@
 #include "model/editing/SQLMutationBuilder.h"
 #include "tablemode/structure/PostgreSQLDefinition.h"
 
+#include <QRegularExpression>
+
 namespace {
 
 // Indexes that SQLite makes by itself have no text.
@@ -15,8 +17,8 @@ QString leftOut(DatabaseType type)
     switch (type) {
     case DatabaseType::mysql: return "-- Left out: triggers and grants.\n\n";
     case DatabaseType::postgresql:
-        return "-- Left out: owner, grants, triggers, rules, policies, statistics, tablespaces, compression,\n"
-               "-- replica identity, clustering and invalid indexes.\n\n";
+        return "-- Left out: owner, grants, triggers, rules, policies, publications, statistics, tablespaces,\n"
+               "-- compression, replica identity, clustering and invalid indexes.\n\n";
     default: return {};
     }
 }
@@ -25,6 +27,32 @@ QString leftOut(DatabaseType type)
 QString ended(const QString &statement)
 {
     return statement + (statement.section('\n', -1).contains("--") ? "\n;" : ";");
+}
+
+/// MariaDB writes the bytes of a default as they are, also where they are no text.
+QString withBytesAsHex(std::string_view sent)
+{
+    static const QRegularExpression quoted(R"(`[^`]*`|'((?:[^'\\]|''|\\.)*+)')",
+                                           QRegularExpression::DotMatchesEverythingOption);
+    static const QHash<char, char> controls { { '0', '\0' }, { 'n', '\n' }, { 'r', '\r' } };
+    const QByteArray definition(sent.data(), qsizetype(sent.size()));
+    const QString text = QString::fromLatin1(definition);
+    QByteArray readable;
+    qsizetype end = 0;
+    for (const QRegularExpressionMatch &match : quoted.globalMatch(text)) {
+        const QByteArray written = match.captured(1).toLatin1();
+        if (written.isValidUtf8())
+            continue;
+        QByteArray bytes;
+        for (qsizetype at = 0; at < written.size(); ++at) {
+            const bool isEscaped = written[at] == '\\' || written[at] == '\'';
+            at += isEscaped;
+            bytes += isEscaped ? controls.value(written[at], written[at]) : written[at];
+        }
+        readable += definition.mid(end, match.capturedStart() - end) + "X'" + bytes.toHex() + '\'';
+        end = match.capturedEnd();
+    }
+    return QString::fromUtf8(readable + definition.mid(end));
 }
 
 }
@@ -49,6 +77,7 @@ QString TableDefinition::script(const QueryResult &answer, DatabaseType type)
     const int column = type == DatabaseType::mysql ? 1 : 0; // after the name
     QStringList statements;
     for (qsizetype row = 0; row < answer.rowCount; ++row)
-        statements << ended(answer.rows->value(row, column).description());
+        statements << ended(type == DatabaseType::mysql ? withBytesAsHex(answer.rows->bytes(row, column))
+                                                        : answer.rows->value(row, column).description());
     return leftOut(type) + statements.join("\n\n");
 }

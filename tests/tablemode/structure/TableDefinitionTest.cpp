@@ -37,6 +37,7 @@ Fixture fixtureFor(DatabaseType type)
                 name text COLLATE "C" DEFAULT 'x' CHECK (name <> ''));
             CREATE TABLE dog (mood mood NOT NULL DEFAULT 'sad') INHERITS (animal);
             ALTER TABLE dog ALTER name SET DEFAULT 'rex';
+            CREATE TABLE stray (name text COLLATE "C") INHERITS (animal); ALTER TABLE stray ALTER name DROP DEFAULT;
             CREATE UNLOGGED TABLE "Odd ""Name" ("a b" varchar(9), n int GENERATED ALWAYS AS (length("a b")) STORED,
                                                 big text) WITH (fillfactor = 50, toast.autovacuum_enabled = false);
             ALTER TABLE "Odd ""Name" ALTER big SET STORAGE EXTERNAL;
@@ -62,8 +63,8 @@ Fixture fixtureFor(DatabaseType type)
             CREATE FOREIGN TABLE remote (a int OPTIONS (name 'A b') NOT NULL) SERVER far OPTIONS (t 'it''s');
             CREATE VIEW seen WITH (security_barrier) AS SELECT id AS "Id" FROM pay;
             ALTER VIEW seen ALTER "Id" SET DEFAULT 7)sql",
-                 { "tenant", "booking", "invoice", "animal", "dog", "Odd \"Name", "keeper", "mixed", "Whole", "year",
-                   "leaf", "pay", "early", "refund", "typed", "remote", "seen" } };
+                 { "tenant", "booking", "invoice", "animal", "dog", "stray", "Odd \"Name", "keeper", "mixed", "Whole",
+                   "year", "leaf", "pay", "early", "refund", "typed", "remote", "seen" } };
     }
     if (type == DatabaseType::mysql) {
         return { "SELECT 1",
@@ -157,6 +158,7 @@ TEST(TableDefinition, KeepsWhatPostgreSQLRefuses)
         { "invoice", "CREATE SEQUENCE public.invoice_id_seq AS integer;" },
         { "animal", "INCREMENT BY -5 MINVALUE -9 MAXVALUE 2000 START WITH 1000 CYCLE" },
         { "dog", "INHERITS (public.animal)" },
+        { "stray", "ALTER COLUMN name DROP DEFAULT" },
         { "Odd \"Name", "WITH (fillfactor='50', toast.autovacuum_enabled='false')" },
         { "year", "PARTITION BY LIST (lower(name))" },
         { "seen", "ALTER TABLE ONLY public.seen ALTER COLUMN \"Id\" SET DEFAULT 7" },
@@ -166,6 +168,43 @@ TEST(TableDefinition, KeepsWhatPostgreSQLRefuses)
         EXPECT_THAT(definitionOf(database, table).toStdString(), testing::HasSubstr(expected));
     EXPECT_EQ(definitionOf(database, "refund").count("FOREIGN KEY"), 1);
     EXPECT_NE(wait(database.engine->execute("SHOW search_path")).rows->bytes(0, 0), "") << "the session keeps its own";
+}
+
+TEST_P(TableDefinitionOnServer, FollowsNoSettingOfTheSession)
+{
+    const DatabaseType type = GetParam();
+    const bool isMySQL = type == DatabaseType::mysql;
+    const SQLTestDatabase database(
+        type,
+        isMySQL ? "CREATE TABLE t (`key` int AUTO_INCREMENT PRIMARY KEY, b varbinary(9) DEFAULT x'fe00275cc3')"
+            : type == DatabaseType::postgresql
+            ? R"(CREATE TABLE t (a interval DEFAULT '-1 day -2:03:04', b text DEFAULT 'a\b', c date DEFAULT '2024-02-01'))"
+            : "CREATE TABLE t (a)");
+    const QString definition = definitionOf(database, "t");
+    const QString settings = isMySQL ? "SET sql_mode = 'ANSI_QUOTES', sql_quote_show_create = 0"
+        : type == DatabaseType::postgresql
+        ? "SET IntervalStyle = sql_standard; SET standard_conforming_strings = off; SET DateStyle = SQL, DMY"
+        : "SELECT 1";
+    wait(database.engine->executeStatements(settings));
+    EXPECT_EQ(definitionOf(database, "t"), definition);
+    if (isMySQL) {
+        EXPECT_EQ(wait(database.engine->execute("SELECT @@sql_mode")).value(0, 0).description(), "ANSI_QUOTES");
+        const SQLTestDatabase copy(type, definition + "INSERT INTO t () VALUES ()");
+        EXPECT_EQ(copy.query("SELECT hex(b) FROM t"), "FE00275CC3") << definition;
+    }
+}
+
+TEST(TableDefinition, MakesATemporaryTableAsOne)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    wait(database.engine->execute("CREATE TEMPORARY TABLE t (id serial)"));
+    const QueryResult schema = wait(database.engine->execute("SELECT pg_my_temp_schema()::regnamespace::text"));
+    const TableInfo table { .name = "t", .schema = schema.value(0, 0).description() };
+    const QString query = TableDefinition::query(table, DatabaseType::postgresql);
+    const QString definition
+        = TableDefinition::script(wait(database.engine->executeOwnQuery(query)), DatabaseType::postgresql);
+    EXPECT_THAT(definition.toStdString(), testing::HasSubstr("CREATE TEMPORARY SEQUENCE t_id_seq"));
+    EXPECT_THAT(definition.toStdString(), testing::HasSubstr("CREATE TEMPORARY TABLE t ("));
 }
 
 TEST(TableDefinition, LeavesOutAnIndexThatItsTableBreaks)

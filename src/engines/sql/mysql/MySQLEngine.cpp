@@ -28,6 +28,14 @@ MySQLEngine::MySQLEngine(const Connection &connection, std::optional<QString> pa
 {
 }
 
+/// The session may leave out options and quotes, and would replace bytes that are no text.
+static constexpr auto writesWholeDefinitions
+    = "SET @brindle_mode = @@sql_mode, @brindle_quotes = @@sql_quote_show_create, "
+      "SESSION sql_mode = '', SESSION sql_quote_show_create = 1, SESSION character_set_results = NULL";
+static constexpr auto writesAsBefore = "SET SESSION sql_mode = @brindle_mode, "
+                                       "SESSION sql_quote_show_create = @brindle_quotes, "
+                                       "SESSION character_set_results = utf8mb4";
+
 MySQLConnection &MySQLEngine::unsettledConnection()
 {
     if (!m_connection)
@@ -91,7 +99,15 @@ QFuture<void> MySQLEngine::executeTransaction(QList<TransactionStatement> statem
 QFuture<QueryResult> MySQLEngine::executeOwnQuery(QString sql, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
-        return MySQLExecution::runStatement(unsettledConnection(), sql, stop);
+        MySQLConnection &session = unsettledConnection();
+        const bool isDefinition = sql.startsWith("SHOW CREATE ");
+        if (isDefinition)
+            session.runQuietly(writesWholeDefinitions);
+        const auto restore = qScopeGuard([&] {
+            if (isDefinition)
+                session.runQuietly(writesAsBefore);
+        });
+        return MySQLExecution::runStatement(session, sql, stop);
     });
 }
 

@@ -47,7 +47,7 @@ QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analy
     QStringList pieces;
     for (qsizetype row = 0; row < result.rowCount; ++row)
         pieces << fromUtf8(result.rows->bytes(row, 0));
-    if (analyze)
+    if (analyze && !connection.isMariaDB())
         return { QueryPlanResult::Kind::text, pieces.join('\n') };
     return { QueryPlanResult::Kind::json, pieces.join("") };
 }

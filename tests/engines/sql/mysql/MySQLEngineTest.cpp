@@ -667,7 +667,7 @@ TEST_F(MySQLEngineTest, ExplainsAndRunsTheStatementOnlyToAnalyzeIt)
     EXPECT_EQ(run("SELECT * FROM t").rowCount, 2);
 
     const QueryPlanResult measured = wait(engine.explain("DELETE t FROM t WHERE id > 1", true));
-    EXPECT_EQ(measured.kind, QueryPlanResult::Kind::text);
+    EXPECT_EQ(measured.kind, isMySQL() ? QueryPlanResult::Kind::text : QueryPlanResult::Kind::json);
     EXPECT_THAT(measured.content.toStdString(), HasSubstr(measuredTime()));
     // MySQL finds the rows and leaves them.
     EXPECT_EQ(run("SELECT * FROM t").rowCount, isMySQL() ? 2 : 1);
