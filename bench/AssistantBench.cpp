@@ -46,6 +46,7 @@ LongestPause pauseWhileStreaming(const QString &answer, qsizetype pieceSize)
     QByteArray lines;
     for (qsizetype start = 0; start < text.size(); start += pieceSize)
         lines += jsonBytes({ { "response", text.mid(start, pieceSize) } }) + '\n';
+    lines += jsonBytes({ { "response", "" }, { "done", true } }) + '\n';
     HttpServer server;
     server.replyWith({ .body = lines, .pieceSize = pieceSize + 16 });
     AIService service;
