@@ -5,8 +5,9 @@
 #include "ui/look/ApplicationIcon.h"
 
 #include <QApplication>
+#include <cstdlib>
 
-int main(int argc, char **argv)
+static int run(int argc, char **argv)
 {
     // It would lead every PostgreSQL connection through a socket to another server.
     qunsetenv("PGHOSTADDR");
@@ -30,4 +31,11 @@ int main(int argc, char **argv)
     QObject::connect(&delegate, &AppDelegate::willShutDown, &instance, &SingleInstance::stopAnswering);
     QObject::connect(&delegate, &AppDelegate::didShutDown, [] { QApplication::exit(); });
     return QApplication::exec();
+}
+
+int main(int argc, char **argv)
+{
+    const int exitCode = run(argc, argv);
+    // `exit` would destroy what threads still use, such as one that waits for a silent server.
+    std::quick_exit(exitCode);
 }

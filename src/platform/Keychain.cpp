@@ -5,8 +5,10 @@
 #include "platform/waiting/SerialQueue.h"
 
 #undef signals // a field's name in GLib
+#include <cstdlib>
 #include <libsecret/secret.h>
-#include <semaphore>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -119,30 +121,21 @@ private:
     GList *m_items = nullptr;
 };
 
-struct KeychainThread {
-    /// An unlock prompt that nobody answers must not keep the program from ending: then the thread ends with the
-    /// process. Cancelling the prompt would make gnome-keyring crash, and libsecret wait for it for ever.
-    ~KeychainThread()
-    {
-        const auto isIdle = std::make_shared<std::binary_semaphore>(0);
-        queue->run([isIdle] { isIdle->release(); });
-        if (isIdle->try_acquire_for(std::chrono::seconds(1)))
-            delete queue;
-    }
-
-    SerialQueue *queue = new SerialQueue("brindle.keychain");
-};
-
-KeychainThread &keychainThread()
+SerialQueue &keychainThread()
 {
-    static KeychainThread thread;
+    static SerialQueue &thread = []() -> SerialQueue & {
+        // An unlock prompt that nobody answers must not keep the program from ending. Cancelling the prompt would make
+        // gnome-keyring crash, and libsecret wait for it for ever.
+        std::at_quick_exit([] { keychainThread().finish(1s); });
+        return *new SerialQueue("brindle.keychain");
+    }();
     return thread;
 }
 
 template <typename Work, typename OnFailure>
 auto visitKeyRing(std::optional<QString> account, Work work, OnFailure onFailure)
 {
-    return keychainThread().queue->run([=] {
+    return keychainThread().run([=] {
         try {
             Visit visit(account);
             return work(visit);

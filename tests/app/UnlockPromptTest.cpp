@@ -35,7 +35,7 @@ public:
     if (!eventually([&prompter] { return prompter.isAsked; }) || secret.isFinished())
         qFatal("Nobody was asked to unlock the key ring");
     KeyRing::stop(); // libsecret then waits for ever
-    exit(0);
+    std::quick_exit(0);
 }
 
 }

@@ -3,6 +3,9 @@
 
 #include <QApplication>
 #include <csignal>
+#include <cstdio>
+#include <cstdlib>
+#include <sanitizer/lsan_interface.h>
 
 // PAM and libssh2 lose a few bytes of their own; on Debian 13 so do GLib's proxies and Qt's call to the
 // desktop portal.
@@ -25,7 +28,7 @@ class FreshStart final : public testing::EmptyTestEventListener {
 
 }
 
-int main(int argc, char **argv)
+static int runTests(int argc, char **argv)
 {
     std::signal(SIGPIPE, SIG_IGN);
     testing::InitGoogleTest(&argc, argv);
@@ -35,4 +38,13 @@ int main(int argc, char **argv)
     Look::apply(Look::Appearance::Light);
     testing::UnitTest::GetInstance()->listeners().Append(new FreshStart);
     return RUN_ALL_TESTS();
+}
+
+int main(int argc, char **argv)
+{
+    const int exitCode = runTests(argc, argv);
+    __lsan_do_leak_check();
+    std::fflush(nullptr);
+    // Like the program itself: threads may still run.
+    std::quick_exit(exitCode);
 }

@@ -7,12 +7,18 @@
 #include "platform/waiting/SerialQueue.h"
 
 #include <QDir>
+#include <cstdlib>
+
+using namespace std::chrono_literals;
 
 namespace {
 
 SerialQueue &fileQueue()
 {
-    static SerialQueue queue("brindle.notebook");
+    static SerialQueue &queue = []() -> SerialQueue & {
+        std::at_quick_exit([] { fileQueue().finish(10s); });
+        return *new SerialQueue("brindle.notebook");
+    }();
     return queue;
 }
 

@@ -5,49 +5,19 @@
 #include <thread>
 #include <utility>
 
-using namespace std::chrono_literals;
-
 struct AbandonableCall::Running {
-    void add(int calls)
-    {
-        const std::lock_guard lock(mutex);
-        count += calls;
-        changed.notify_all();
-    }
-
-    bool waitForNone(QDeadlineTimer deadline, const std::stop_token &stop = {})
-    {
-        std::unique_lock lock(mutex);
-        const auto isOver = [this] { return count == 0; };
-        return deadline.isForever() ? changed.wait(lock, stop, isOver)
-                                    : changed.wait_for(lock, stop, deadline.remainingTimeAsDuration(), isOver);
-    }
-
     std::mutex mutex;
     std::condition_variable_any changed;
-    int count = 0;
+    bool isOver = false;
 };
-
-namespace {
-
-/// Libraries clean up after themselves when the program exits. Calls that are about to end get a moment to do so first.
-struct AllCalls {
-    ~AllCalls() { running->waitForNone(500ms); }
-
-    std::shared_ptr<AbandonableCall::Running> running = std::make_shared<AbandonableCall::Running>();
-};
-
-}
 
 AbandonableCall::AbandonableCall(std::function<void()> call) : m_running(std::make_shared<Running>())
 {
-    static const AllCalls allCalls;
-    m_running->add(1);
-    allCalls.running->add(1);
-    std::thread thread([call = std::move(call), own = m_running, all = allCalls.running]() mutable {
+    std::thread thread([call = std::move(call), running = m_running]() mutable {
         std::exchange(call, nullptr)();
-        own->add(-1);
-        all->add(-1);
+        const std::lock_guard lock(running->mutex);
+        running->isOver = true;
+        running->changed.notify_all();
     });
     m_thread = thread.native_handle();
     thread.detach();
@@ -55,7 +25,10 @@ AbandonableCall::AbandonableCall(std::function<void()> call) : m_running(std::ma
 
 bool AbandonableCall::waitFor(QDeadlineTimer deadline, const std::stop_token &stop)
 {
-    return m_running->waitForNone(deadline, stop);
+    std::unique_lock lock(m_running->mutex);
+    const auto isOver = [this] { return m_running->isOver; };
+    return deadline.isForever() ? m_running->changed.wait(lock, stop, isOver)
+                                : m_running->changed.wait_for(lock, stop, deadline.remainingTimeAsDuration(), isOver);
 }
 
 std::optional<std::chrono::nanoseconds> AbandonableCall::busyTime() const
@@ -63,7 +36,7 @@ std::optional<std::chrono::nanoseconds> AbandonableCall::busyTime() const
     const std::lock_guard lock(m_running->mutex);
     clockid_t clock;
     timespec time {};
-    if (m_running->count == 0 || pthread_getcpuclockid(m_thread, &clock) != 0 || clock_gettime(clock, &time) != 0)
+    if (m_running->isOver || pthread_getcpuclockid(m_thread, &clock) != 0 || clock_gettime(clock, &time) != 0)
         return std::nullopt;
     return std::chrono::seconds(time.tv_sec) + std::chrono::nanoseconds(time.tv_nsec);
 }
@@ -72,6 +45,6 @@ void AbandonableCall::yieldToOthers() const
 {
     const std::lock_guard lock(m_running->mutex);
     const sched_param none {};
-    if (m_running->count > 0)
+    if (!m_running->isOver)
         pthread_setschedparam(m_thread, SCHED_IDLE, &none);
 }

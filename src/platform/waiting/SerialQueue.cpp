@@ -4,6 +4,7 @@
 #include <deque>
 #include <mutex>
 #include <pthread.h>
+#include <semaphore>
 
 struct SerialQueue::Jobs {
     /// Empty once a stop was asked for and no job is left.
@@ -38,6 +39,13 @@ SerialQueue::~SerialQueue()
     m_thread.request_stop();
     if (m_thread.get_id() == std::this_thread::get_id())
         m_thread.detach();
+}
+
+void SerialQueue::finish(std::chrono::milliseconds limit)
+{
+    const auto isIdle = std::make_shared<std::binary_semaphore>(0);
+    enqueue([isIdle] { isIdle->release(); });
+    isIdle->try_acquire_for(limit);
 }
 
 void SerialQueue::enqueue(std::function<void()> job)

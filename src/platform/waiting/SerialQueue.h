@@ -3,6 +3,7 @@
 #include <QFuture>
 #include <QPromise>
 #include <QThreadPool>
+#include <chrono>
 #include <functional>
 #include <memory>
 #include <string>
@@ -46,6 +47,9 @@ public:
     ~SerialQueue();
     SerialQueue(const SerialQueue &) = delete;
     SerialQueue &operator=(const SerialQueue &) = delete;
+
+    /// Waits for the jobs so far. A queue that lives as long as the program does so in `std::at_quick_exit`.
+    void finish(std::chrono::milliseconds limit);
 
     template <typename Job> auto run(Job job) -> QFuture<std::invoke_result_t<Job>>
     {

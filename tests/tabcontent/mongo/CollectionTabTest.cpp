@@ -14,6 +14,8 @@ protected:
         connectTo(server);
         show(TabKind::collection({ "shop", name }));
         finish();
+        // The first page, and the schema's sample.
+        ASSERT_TRUE(eventually([this] { return server.commands("find").size() == 2; }));
     }
 
     QString range() const { return find<QLabel>("range")->text(); }
@@ -39,8 +41,6 @@ protected:
 TEST_F(CollectionTab, PagesWithOneFindForEachPageAndNeverCounts)
 {
     open(200);
-    // The first page, and the schema's sample.
-    ASSERT_TRUE(eventually([this] { return server.commands("find").size() == 2; }));
     EXPECT_EQ(paging(), "Showing 1–100 >");
     EXPECT_EQ(press("Next page"), "< Showing 101–200 >");
     EXPECT_EQ(firstId(), DatabaseValue::integer(101));
