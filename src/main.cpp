@@ -11,6 +11,9 @@ static int run(int argc, char **argv)
 {
     // It would lead every PostgreSQL connection through a socket to another server.
     qunsetenv("PGHOSTADDR");
+    // On GNOME, Qt would draw the title bar in the desktop's colours, which may be white above a dark window.
+    if (!qEnvironmentVariableIsSet("QT_WAYLAND_DECORATION"))
+        qputenv("QT_WAYLAND_DECORATION", "bradient");
 
     QApplication application(argc, argv);
     QApplication::setApplicationName("Brindle");
