@@ -4,6 +4,7 @@
 #include "platform/waiting/Await.h"
 #include "ui/Labels.h"
 
+#include <QAbstractItemView>
 #include <QComboBox>
 #include <QHBoxLayout>
 
@@ -68,4 +69,6 @@ void DatabaseBar::fillMenu()
     m_menu->clear();
     m_menu->addItems(names);
     m_menu->setCurrentIndex(int(names.indexOf(m_chosen)));
+    if (m_menu->view()->isVisible())
+        m_menu->showPopup(); // it was as tall as the list of before
 }

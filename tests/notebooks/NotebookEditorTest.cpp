@@ -366,6 +366,23 @@ TEST_F(NotebookEditor, RunsMongoCellsInTheChosenDatabase)
     EXPECT_EQ(shown(0, "cellError"), "MongoDB runs no SQL. Use a Mongo Shell cell.");
 }
 
+TEST_F(NotebookEditor, TheOpenListOfDatabasesGrowsWhenTheServerAnswers)
+{
+    MongoServer server;
+    server.insertOrders("orders", 1);
+    server.createDatabase("archive");
+    connectTo(server.database());
+    server.holdBack("listDatabases");
+    open(NotebookDocument { .cells = { cellOf(CellType::mongoShell, "") } });
+    auto *databases = notebook->findChild<QComboBox *>();
+    databases->showPopup();
+    server.release();
+    ASSERT_TRUE(eventually([databases] { return databases->count() == 2; }));
+    const QAbstractItemView *list = databases->view();
+    EXPECT_LT(list->visualRect(list->model()->index(1, 0)).bottom(), list->viewport()->height());
+    databases->hidePopup();
+}
+
 TEST_F(NotebookEditor, LeavingTheConnectionAsksWhileAMongoCellRuns)
 {
     MongoServer server;
