@@ -221,6 +221,41 @@ TEST(DjangoSchemaParser, KnowsInPartWhereAFieldMayBeNoColumn)
     }
 }
 
+TEST(DjangoSchemaParser, InheritsAsDjangoDoes)
+{
+    const std::pair<QByteArray, QString> cases[] {
+        { "class Switch:\n def note(self): pass\nclass A(Switch, Noted): pass", "app_a(id*)" },
+        { "class A(Noted, Switch): pass\nclass Switch:\n def note(self): pass", "app_a(id*, note)" },
+        { "class Shown(Model):\n def note(self): pass\n class Meta: abstract = True\n"
+          "class Ranked(Shown):\n rank = IntegerField()\n class Meta: abstract = True\n"
+          "class A(Ranked, Noted): pass\nclass B(Shown, Noted): pass",
+          "app_a(id*, rank) app_b(id*, note)" },
+        { "class Right(auth.Permission):\n class Meta: proxy = True\nclass A(Model): right = ForeignKey('Right')",
+          "app_a(id*, right_id>)" },
+    };
+    for (const auto &[source, expected] : cases) {
+        const QByteArray noted = "class Noted(Model):\n note = TextField()\n class Meta: abstract = True\n";
+        EXPECT_EQ(outline(parsed(projectFolder({ { "app/models.py", noted + source } }))), expected)
+            << source.constData();
+    }
+    // What a function makes may keep a history.
+    const QString made = projectFolder({ { "app/models.py", "class A(audited()): b = models.TextField()" } });
+    EXPECT_TRUE(parsed(made).partlyKnownTables.contains("app_historicala"));
+}
+
+TEST(DjangoSchemaParser, CountsAPackageWithoutConfigurationToTheAppAroundIt)
+{
+    const ORMSchemaInfo schema = parsed(projectFolder({
+        { "site/settings.py", "INSTALLED_APPS = ['users']; KEYS = 'users.login.keys.KeyLogin'" },
+        { "api/settings.py", "KINDS = ['keys']" },
+        { "users/apps.py", "" },
+        { "users/models.py", "from .login.keys.models import *" },
+        { "users/login/keys/models.py", "class Key(Model): pass" },
+    }));
+    EXPECT_EQ(outline(schema), "users_key(id*)");
+    EXPECT_TRUE(schema.optionalTables.isEmpty());
+}
+
 TEST(DjangoSchemaParser, ExpectsNoAppWhereTheSettingsNameOthersOnly)
 {
     const std::pair<QByteArray, bool> cases[] {
@@ -243,7 +278,7 @@ TEST(DjangoSchemaParser, ExpectsNoTableOfAModelThatNothingImports)
         { "app/models/order.py", "class Order(Model): pass" },
         { "app/models/price.py", "class Price(Model): pass" },
         { "app/models/tax.py", "class Tax(Model): pass" },
-        { "app/admin.py", "from app.models.tax import Tax" },
+        { "app/admin.py", "from app.models.tax import Tax\n# from app.models.price import Price" },
     }));
     EXPECT_EQ(schema.tables.size(), 4);
     EXPECT_EQ(schema.optionalTables, QSet<QString> { "app_price" });

@@ -55,11 +55,11 @@ bool betraysModel(const DjangoField &field, SourceTokens written, DatabaseType d
             && knownSQLType(field.className, "Django", dialect));
 }
 
+bool isApp(const QString &folder) { return QFile::exists(folder + "/apps.py") || QDir(folder).exists("migrations"); }
+
 /// Empty for a file that is not among an app's models.
 QString appFolder(const QString &path)
 {
-    const auto isApp
-        = [](const QString &folder) { return QFile::exists(folder + "/apps.py") || QDir(folder).exists("migrations"); };
     const QString folder = path.first(path.lastIndexOf('/'));
     const QString above = path.first(std::max<qsizetype>(path.lastIndexOf(u"/models/"), 0));
     if (!path.endsWith(u"/models.py") || above.isEmpty())
@@ -74,10 +74,11 @@ void addPackageNames(SourceTokens tokens, QSet<QString> &names)
     for (const SourceToken &token : tokens) {
         addPackageNames(token.children, names);
         const QStringList words = token.value.split('.');
-        const bool isConfiguration = words.size() > 2 && !words.last().isLower();
-        names << (isConfiguration ? words[words.size() - 3] : words.last());
-        if (isConfiguration)
-            names << words[words.size() - 2];
+        if (words.size() < 2 || words.last().isLower()) {
+            names << words.last();
+        } else if (words.last().endsWith(u"Config") || words[words.size() - 2] == u"apps") {
+            names << words[words.size() - 2] << words.value(words.size() - 3);
+        }
     }
 }
 
@@ -131,22 +132,31 @@ void DjangoModels::findApps()
         addPackageNames(settings->code.tokens(), named);
         m_mayLackApps |= settings->constants.contains("INSTALLED_APPS");
     }
-    const auto isNamed
-        = [&named](const QString &path) { return named.contains(QFileInfo(appFolder(path)).fileName()); };
+    const auto isNamed = [&named](const QString &folder) { return named.contains(QFileInfo(folder).fileName()); };
+    // Django counts a package that is no app to the one around it.
+    const auto appAround = [&](const QString &path) {
+        const QString folder = appFolder(path);
+        for (QString above = folder; above.size() > m_python.root().size() && !isApp(folder);
+             above.truncate(above.lastIndexOf('/'))) {
+            if (isApp(above) && isNamed(above))
+                return above;
+        }
+        return folder;
+    };
 
     QStringList paths = m_python.paths();
     paths.removeIf([this](const QString &path) { return appFolder(path).size() < m_python.root().size(); });
     // Settings that name none of the apps find them in a way of their own.
-    const bool areAppsNamed = std::ranges::any_of(paths, isNamed);
+    const bool areAppsNamed = std::ranges::any_of(paths, [&](const QString &path) { return isNamed(appFolder(path)); });
     m_mayLackApps &= !areAppsNamed;
     for (const QString &path : std::as_const(paths)) {
-        if (areAppsNamed && !isNamed(path)) {
+        const QString folder = appAround(path);
+        if (areAppsNamed && !isNamed(folder)) {
             if (!path.contains(u"/tests/"))
                 m_uninstalledFiles << path;
             continue;
         }
         m_modelFiles << path;
-        const QString folder = appFolder(path);
         QString &label = m_appLabels[folder] = QFileInfo(folder).fileName();
         const PythonModule *configuration = m_python.module(folder + "/apps.py");
         if (!configuration)
@@ -160,17 +170,17 @@ void DjangoModels::findApps()
     }
 }
 
-QString DjangoModels::appLabel(const PythonClass &source) const
+QString DjangoModels::appOf(QString path) const
 {
-    QString folder = source.module->code.path();
-    while (folder.contains('/') && !m_appLabels.contains(folder))
-        folder.truncate(folder.lastIndexOf('/'));
-    return m_appLabels.value(folder);
+    while (path.contains('/') && !m_appLabels.contains(path))
+        path.truncate(path.lastIndexOf('/'));
+    return path;
 }
 
 bool DjangoModels::mayBeUnloaded(const QString &path)
 {
-    if (!path.sliced(m_python.root().size()).contains(u"/models/") || path.endsWith(u"/models/__init__.py"))
+    const QString app = appOf(path);
+    if (path == app + "/models.py" || path == app + "/models/__init__.py")
         return false;
     const auto known = m_mayBeUnloaded.constFind(path);
     return known != m_mayBeUnloaded.constEnd() ? *known
@@ -200,8 +210,11 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
 {
     DjangoModel read { .name = source.name.toLower(), .hasUnknownPart = source.hasConditionalPart };
     bool isModel = false;
-    for (const SourceTokens base : source.bases)
-        isModel |= inherit(read, source, base);
+    QSet<QString> hidden;
+    for (qsizetype index = 0; index < source.bases.size(); ++index) {
+        isModel |= inherit(read, source, source.bases[index], hidden);
+        hidden += attributesAround(source, index);
+    }
     if (!isModel && !read.hasUnknownBase)
         return std::nullopt;
     read.isUser |= source.module == &m_builtInBases && source.name == u"AbstractBaseUser";
@@ -228,7 +241,8 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
         : says("proxy", u"True")          ? Kind::proxy
         : says("managed", u"False")       ? Kind::unmanaged
                                           : Kind::table;
-    read.appLabel = stringValue(read.options.value("app_label")).value_or(appLabel(source));
+    read.appLabel
+        = stringValue(read.options.value("app_label")).value_or(m_appLabels.value(appOf(source.module->code.path())));
     read.tableName = shortened(read.appLabel + '_' + read.name);
     if (read.options.contains("db_table") && read.kind != Kind::abstract) {
         const QString name = stringValue(read.options.value("db_table")).value_or("");
@@ -236,21 +250,50 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
     }
     if (source.hasDecorator)
         m_decoratedPrefixes << read.appLabel + '_' + read.name + '_';
-    if (!isModel && read.kind != Kind::abstract) {
+    if (!isModel && read.kind != Kind::abstract && read.kind != Kind::proxy) {
         m_doubtfulTables << read.tableName;
         return std::nullopt;
     }
     if (read.kind == Kind::table || read.kind == Kind::unmanaged)
         addImplicitKey(read);
     read.mayBeUnloaded = read.kind == Kind::table && mayBeUnloaded(source.module->code.path());
-    if (read.kind == Kind::table && read.hasHistory)
+    if (read.kind == Kind::table && (read.hasHistory || read.hasUnknownBase))
         m_doubtfulTables << shortened(read.appLabel + "_historical" + read.name);
-    if (read.kind == Kind::table && read.hasTranslations)
+    if (read.kind == Kind::table && (read.hasTranslations || read.hasUnknownBase))
         m_doubtfulTables << read.tableName + "_translation";
     return read;
 }
 
-bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName)
+QList<const PythonClass *> DjangoModels::ancestry(const PythonClass &source, SourceTokens baseName)
+{
+    QList<const PythonClass *> classes { m_python.lookUp(*source.module, dottedName(baseName)).definedClass };
+    for (qsizetype next = 0; next < classes.size() && next < deepestInheritance; ++next) {
+        for (const SourceTokens name : classes[next] ? classes[next]->bases : QList<SourceTokens>())
+            classes << m_python.lookUp(*classes[next]->module, dottedName(name)).definedClass;
+    }
+    classes.removeAll(nullptr);
+    return classes;
+}
+
+QSet<QString> DjangoModels::attributesAround(const PythonClass &source, qsizetype index)
+{
+    QList<const PythonClass *> classes = ancestry(source, source.bases[index]);
+    if (!classes.isEmpty() && model(classes.first()))
+        classes.removeFirst();
+    for (const SourceTokens later : source.bases.mid(index + 1)) {
+        for (const PythonClass *shared : ancestry(source, later))
+            classes.removeAll(shared);
+    }
+    QSet<QString> names;
+    for (const PythonClass *each : std::as_const(classes)) {
+        for (const auto &[name, value] : each->assignments)
+            names << name;
+    }
+    return names;
+}
+
+bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName,
+                           const QSet<QString> &hidden)
 {
     static const QStringList plainBases { "object", "ABC", "Generic", "Protocol", "QuerySet", "Manager" };
     if (baseName.size() > 1 && baseName.back().isGroup('['))
@@ -277,7 +320,7 @@ bool DjangoModels::inherit(DjangoModel &child, const PythonClass &source, Source
         return true;
     }
     for (const DjangoField &field : base->fields) {
-        if (!child.field(field.name))
+        if (!child.field(field.name) && !hidden.contains(field.name))
             child.fields << field;
     }
     if (child.options.isEmpty())

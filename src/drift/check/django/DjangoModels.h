@@ -40,15 +40,21 @@ public:
 private:
     QList<const PythonModule *> settingsModules();
     void findApps();
-    QString appLabel(const PythonClass &source) const;
-    /// Django itself loads an app's "models" only; what else lies in that package must be imported.
+    /// The folder of the app that a file belongs to.
+    QString appOf(QString path) const;
+    /// Django itself loads an app's "models" only; what else lies in its folder must be imported.
     bool mayBeUnloaded(const QString &path);
 
     /// Null for a class that is no model.
     const DjangoModel *model(const PythonClass *source);
     std::optional<DjangoModel> readModel(const PythonClass &source);
-    /// Tells whether the base makes a class a model.
-    bool inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName);
+    /// Tells whether the base makes a class a model. Fields with a `hidden` name do not come along.
+    bool inherit(DjangoModel &child, const PythonClass &source, SourceTokens baseName, const QSet<QString> &hidden);
+    /// The base, and all that it lies below.
+    QList<const PythonClass *> ancestry(const PythonClass &source, SourceTokens baseName);
+    /// What Python finds with or behind a base, before it comes to the next ones. Of a model its own fields, which are
+    /// inherited, do not count.
+    QSet<QString> attributesAround(const PythonClass &source, qsizetype index);
     /// The classes from outside the project that it is, or lies below.
     QList<PythonMeaning> rootsOf(const PythonMeaning &meaning);
     /// Empty for what is no column, and "Field" where that cannot be known.

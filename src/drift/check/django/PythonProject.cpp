@@ -42,8 +42,9 @@ const PythonModule *PythonProject::module(const QString &path)
 bool PythonProject::isNamedElsewhere(const QString &path) const
 {
     const QFileInfo file(path);
-    const QString name = file.baseName() == u"__init__" ? QFileInfo(file.path()).fileName() : file.baseName();
-    const QRegularExpression word("\\b" + QRegularExpression::escape(name) + "\\b");
+    const bool isNamedByFolder = file.baseName() == u"__init__" || file.baseName() == u"models";
+    const QString name = isNamedByFolder ? QFileInfo(file.path()).fileName() : file.baseName();
+    const QRegularExpression word("(?m)^[^#\n]*\\b" + QRegularExpression::escape(name) + "\\b");
     return std::ranges::any_of(m_paths, [&](const QString &other) {
         throwIfStopped(m_stop);
         return other != path && QString::fromUtf8(readProjectFile(other).value_or("")).contains(word);
