@@ -75,6 +75,7 @@ TEST(Eloquent, ReplaysWhatAMigrationDoes)
         { onTable(
               "$t->foreign('id', 'k')->on('a'); $t->dropForeign('k'); $t->unique('id', 'u'); $t->dropUnique(['id']);"),
           "a(id bigint)" },
+        { onTable("$t->text('x')->unique()->change(); $t->dropUnique(['x']);"), "a(id bigint, x text; unique x)" },
         { onTable("$t->morphs('x'); $t->dropIndex(['x_id', 'x_type']);"),
           "a(id bigint, x_id bigint, x_type varchar(255))" },
         { onTable("$t->date('x'); $t->date('y'); $t->date('z');") + "Schema::dropColumns('a', ['x', 'z']);",
@@ -250,10 +251,11 @@ TEST(Eloquent, AcceptsWhatBothOldAndNewReleasesDo)
 
 TEST(Eloquent, SaysWhereATableHasAnUnknownName)
 {
-    const ORMSchemaInfo schema = parseUp("Schema::create($names['b'], fn ($t) => $t->id());"
+    const ORMSchemaInfo schema = parseUp("Schema::drop('before'); Schema::create($names['b'], fn ($t) => $t->id());"
                                          "Schema::table($names['b'], fn ($t) => $t->text($x));"
                                          "Schema::create('c', fn ($t) => $t->id()); Schema::drop('c');");
     EXPECT_FALSE(schema.owns("other"));
+    EXPECT_FALSE(schema.owns("before"));
     EXPECT_TRUE(schema.owns("c"));
     EXPECT_EQ(schema.notes.size(), 1);
 

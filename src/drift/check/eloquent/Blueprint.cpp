@@ -252,6 +252,7 @@ void Blueprint::declareColumn(const CallChain &chain)
             continue;
         }
         addIndex(kind, { column.name }, sourceText(name) == u"true" ? SourceTokens() : name);
+        m_lastIndexes.insert(m_table->indexes.last().name);
         break;
     }
 }
@@ -334,6 +335,8 @@ void Blueprint::dropIndex(const QString &kind, SourceTokens nameOrColumns)
     const QStringList names = m_evaluator.names(nameOrColumns);
     const bool isList = startsWith(nameOrColumns, { u"[" });
     const QString name = isList ? usualName(kind, names) : names.value(0);
+    if (m_lastIndexes.contains(name))
+        return;
     if (m_table->indexes.removeIf([&](const IndexInfo &index) { return index.name == name; }) == 0 && isList) {
         // In any order: that of morphs() has changed between releases, and the name with it.
         m_table->indexes.removeIf([&](const IndexInfo &index) {

@@ -47,6 +47,8 @@ private:
     QString m_tableName;
     bool m_isNewTable;
     const Evaluator &m_evaluator;
+    /// Those that columns ask for. Laravel makes them last, whatever the closure drops behind.
+    QSet<QString> m_lastIndexes;
     /// Looked up for each chain: a migration may drop or rename the table from inside its own closure.
     TableInfo *m_table = nullptr;
 };

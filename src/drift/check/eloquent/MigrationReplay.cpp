@@ -96,7 +96,7 @@ private:
         if (const auto name = m_evaluator.text(last.arguments.at(0)))
             m_schema.disown(*name, reason("its connection"));
         else
-            m_schema.unknownNames.insert(sourceText(last.arguments.at(0)).toString());
+            m_schema.createUnnamed(sourceText(last.arguments.at(0)).toString());
         return true;
     }
 
@@ -129,14 +129,14 @@ private:
     {
         const QString cause = reason("the name " + expression);
         if (call.name == u"create") {
-            m_schema.unknownNames.insert(expression);
+            m_schema.createUnnamed(expression);
         } else if (call.name == u"rename") {
             if (!m_schema.unknownNames.contains(expression))
                 m_schema.doubtAll(cause);
             if (const auto target = m_evaluator.text(call.arguments.at(1, u"to")))
                 m_schema.disown(*target, cause);
             else
-                m_schema.unknownNames.insert(sourceText(call.arguments.at(1, u"to")).toString());
+                m_schema.createUnnamed(sourceText(call.arguments.at(1, u"to")).toString());
         } else if (!m_schema.unknownNames.contains(expression)) {
             const auto closure = Function::read(call.arguments.at(1));
             const auto isRename
@@ -168,8 +168,8 @@ private:
         if (const auto newName = m_evaluator.text(target)) {
             m_schema.renameTable(name, *newName);
         } else {
+            m_schema.createUnnamed(sourceText(target).toString());
             m_schema.dropTable(name);
-            m_schema.unknownNames.insert(sourceText(target).toString());
         }
     }
 

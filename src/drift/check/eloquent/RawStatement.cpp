@@ -82,7 +82,7 @@ void alterTable(Statement &statement, SchemaDraft &schema, const QString &reason
     if (rest.size() == 3 && says("RENAME") && says("TO")) {
         if (!rest.last().contains(Evaluator::gap))
             return schema.renameTable(*name, rest.last());
-        schema.unknownNames.insert(reason);
+        schema.createUnnamed(reason);
         return schema.dropTable(*name);
     }
     schema.concede(*name, reason);
@@ -103,7 +103,7 @@ void applyStatement(const QString &sql, SchemaDraft &schema, const QString &reas
         if (tokens.first().text.startsWith(Evaluator::gap)) {
             // Often a file full of statements.
             schema.concedeAll(reason);
-            schema.unknownNames.insert(reason);
+            schema.createUnnamed(reason);
         } else if (statement.take({ u"ALTER" })) {
             if (statement.take({ u"TABLE" }))
                 alterTable(statement, schema, reason);
@@ -112,7 +112,7 @@ void applyStatement(const QString &sql, SchemaDraft &schema, const QString &reas
             if (statement.take({ u"TABLE" })) {
                 const auto name = statement.takeName();
                 if (!name)
-                    schema.unknownNames.insert(reason);
+                    schema.createUnnamed(reason);
                 else if (!schema.table(*name))
                     schema.disown(*name, reason);
             } else if (statement.take({ u"INDEX" })) {
@@ -144,7 +144,7 @@ void applyStatement(const QString &sql, SchemaDraft &schema, const QString &reas
                 schema.renameTable(*from, *to);
             } else {
                 schema.doubtAll(reason);
-                schema.unknownNames.insert(reason);
+                schema.createUnnamed(reason);
             }
         }
     }

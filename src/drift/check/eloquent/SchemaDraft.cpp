@@ -18,6 +18,12 @@ void SchemaDraft::dropTable(const QString &name)
     droppedTables.insert(name);
 }
 
+void SchemaDraft::createUnnamed(const QString &reason)
+{
+    unknownNames.insert(reason);
+    droppedTables.clear();
+}
+
 void SchemaDraft::renameTable(const QString &from, const QString &to)
 {
     auto renamed = tables.extract(from);
@@ -153,7 +159,7 @@ void SchemaDraft::mergeWith(const SchemaDraft &other, const QString &reason)
     unknownRename = unknownRename.isEmpty() ? other.unknownRename : unknownRename;
     optionalTables += other.optionalTables;
     unknownNames += other.unknownNames;
-    droppedTables += other.droppedTables;
+    droppedTables.intersect(other.droppedTables);
 }
 
 }

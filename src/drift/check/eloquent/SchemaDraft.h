@@ -14,6 +14,8 @@ struct SchemaDraft {
     /// Null for one that no migration has created.
     TableInfo *table(const QString &name);
     void dropTable(const QString &name);
+    /// Any name may be that one, also of a table that was dropped before. `reason` is what `unknownNames` keeps.
+    void createUnnamed(const QString &reason);
     void renameTable(const QString &from, const QString &to);
     /// Takes its indexes and keys along.
     void dropColumn(TableInfo &table, const QString &name) const;
