@@ -178,6 +178,8 @@ TEST(TypeORM, MapsWhatProjectsCommonlyDo)
           "post(id integer, tag user-defined?; tag > )" },
         { "", post("@PrimaryColumn() part: number; @ManyToOne(() => Post) next: Post"),
           "post(id integer, part integer, nextId integer?, nextPart integer?; nextId > post; nextPart > post)" },
+        { "", post("@ManyToOne(() => User, { primary: true }) author: User"),
+          "post(id integer, authorId integer; authorId > user)" },
         { "", post("@ManyToMany(() => Post) @JoinTable({ name: 'links' }) related: Post[]"),
           "links(postId_1 integer, postId_2 integer; index postId_1; index postId_2; postId_1 > post; "
           "postId_2 > post)" },
@@ -190,6 +192,20 @@ TEST(TypeORM, MapsWhatProjectsCommonlyDo)
         const ORMSchemaInfo schema = parseWith(entities, options);
         EXPECT_THAT(outline(schema.tables).toStdString(), HasSubstr(tables.toStdString())) << entities.constData();
         EXPECT_TRUE(schema.partlyKnownTables.isEmpty()) << entities.constData();
+    }
+}
+
+TEST(TypeORM, ExpectsNoTableWhereTheEntitiesBelongToSeveralDatabases)
+{
+    const QByteArray users = "TypeOrmModule.forFeature([User]); ";
+    const std::pair<QByteArray, bool> cases[] {
+        { users + "TypeOrmModule.forFeature([Post])", false },
+        { users + "TypeOrmModule.forFeature([\n  Post,\n], 'logs')", true },
+    };
+    for (const auto &[modules, mayLack] : cases) {
+        const ORMSchemaInfo schema = parseWith(modules + "; " + post(""));
+        EXPECT_EQ(schema.optionalTables.contains("post"), mayLack) << modules.constData();
+        EXPECT_EQ(schema.notes.size(), mayLack);
     }
 }
 

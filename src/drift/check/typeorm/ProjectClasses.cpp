@@ -79,13 +79,16 @@ void takeDefault(Member &inherited, const Member &own)
 ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
 {
     static const QRegularExpression entity(R"(@(?:\w+\.)?\w*Entity\s*\()"),
-        declaration(R"((?m)(?:\bclass|^export (?:const|function))\s+([\w$]+))");
+        declaration(R"((?m)(?:\bclass|^export (?:const|function))\s+([\w$]+))"),
+        registration(R"(\bTypeOrmModule\.forFeature\(\s*\[[^\]]*\]\s*(?:,\s*([^\s,)][^,)]*))?)");
     for (const QString &path : findSourceFiles(
              root, { "node_modules", "dist", "build", "coverage", "e2e", "__tests__" }, isSourceFile, stop)) {
         throwIfStopped(stop);
         const QString text = roughText(path);
         if (text.contains(entity))
             m_entityFiles.append(path);
+        for (const QRegularExpressionMatch &match : registration.globalMatch(text))
+            m_connections.insert(match.captured(1));
         for (const QRegularExpressionMatch &match : declaration.globalMatch(text)) {
             if (QStringList &paths = m_filesByName[match.captured(1)]; !paths.endsWith(path))
                 paths.append(path);

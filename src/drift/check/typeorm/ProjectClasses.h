@@ -16,6 +16,8 @@ public:
 
     /// In path order.
     const QStringList &entityFiles() const { return m_entityFiles; }
+    /// NestJS tells it of each module: `TypeOrmModule.forFeature([Log], 'logs')`.
+    bool hasSeveralDatabases() const { return m_connections.size() > 1; }
     const QList<DecoratedClass> &classesIn(const QString &path);
     /// With the decorators and members of its base classes, as TypeORM merges them.
     DecoratedClass withInheritance(DecoratedClass entity, QString path);
@@ -30,6 +32,8 @@ private:
     const DecoratedClass *baseOf(const DecoratedClass &child, QString &path);
 
     QStringList m_entityFiles;
+    /// As their names are written; empty for the usual one.
+    QSet<QString> m_connections;
     /// By the names of their classes, and of the functions that they export.
     QHash<QString, QStringList> m_filesByName;
     std::map<QString, SourceCode> m_sources;

@@ -87,6 +87,7 @@ void addRelation(ParsedEntity &entity, const Member &member, const Decorator &re
         throw Unclear("the relation " + place, member.fileName);
 
     TableInfo &table = entity.table;
+    const bool isKey = relation.options.is(u"primary", u"true"); // until TypeORM 0.3
     QStringList names;
     for (const auto &[options, property, referenced] : columns) {
         const auto given = stringValue(options[u"name"]);
@@ -101,7 +102,8 @@ void addRelation(ParsedEntity &entity, const Member &member, const Decorator &re
         else
             table.columns.append({ .name = name,
                                    .dataType = type,
-                                   .isNullable = !relation.options.is(u"nullable", u"false"),
+                                   .isNullable = !isKey && !relation.options.is(u"nullable", u"false"),
+                                   .isPrimaryKey = isKey,
                                    .position = int(table.columns.size()) });
         names << name;
     }
