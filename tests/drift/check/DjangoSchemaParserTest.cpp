@@ -256,9 +256,11 @@ TEST(DjangoSchemaParser, CountsAPackageWithoutConfigurationToTheAppAroundIt)
     EXPECT_TRUE(schema.optionalTables.isEmpty());
 }
 
-TEST(DjangoSchemaParser, ExpectsNoAppWhereTheSettingsNameOthersOnly)
+TEST(DjangoSchemaParser, ExpectsNoTableThatMayLieElsewhereOrBeNotInstalled)
 {
     const std::pair<QByteArray, bool> cases[] {
+        { "DATABASE_ROUTERS = ['shop.Router']\nclass Router:\n def allow_migrate(self, db, label): pass", true },
+        { "DATABASE_ROUTERS = ['shop.Router']\nclass Router:\n def db_for_read(self, model): pass", false },
         { "INSTALLED_APPS = ['shop.apps.Shop']", true },
         { "INSTALLED_APPS = ['shop.apps.Shop', 'users']", false },
         { "DEBUG = True", false },

@@ -5,6 +5,7 @@
 
 #include <QCryptographicHash>
 #include <QDir>
+#include <QRegularExpression>
 
 namespace {
 
@@ -131,7 +132,9 @@ void DjangoModels::findApps()
     for (const PythonModule *settings : settingsModules()) {
         addPackageNames(settings->code.tokens(), named);
         m_mayLackApps |= settings->constants.contains("INSTALLED_APPS");
+        m_hasSeveralDatabases |= settings->constants.contains("DATABASE_ROUTERS");
     }
+    m_hasSeveralDatabases = m_hasSeveralDatabases && m_python.hasText(QRegularExpression("\\bdef allow_migrate\\b"));
     const auto isNamed = [&named](const QString &folder) { return named.contains(QFileInfo(folder).fileName()); };
     // Django counts a package that is no app to the one around it.
     const auto appAround = [&](const QString &path) {

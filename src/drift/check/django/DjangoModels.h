@@ -25,6 +25,8 @@ public:
     const QStringList &uninstalledFiles() const { return m_uninstalledFiles; }
     /// The settings name apps, but none of the project's: nobody can tell which of them are installed.
     bool mayLackApps() const { return m_mayLackApps; }
+    /// A router of the project decides in which one a model has its table.
+    bool hasSeveralDatabases() const { return m_hasSeveralDatabases; }
     QStringList appLabels() const { return m_appLabels.values(); }
     /// Without the abstract ones.
     const QList<const DjangoModel *> &all() const { return m_all; }
@@ -74,6 +76,7 @@ private:
     QStringList m_modelFiles;
     QStringList m_uninstalledFiles;
     bool m_mayLackApps = false;
+    bool m_hasSeveralDatabases = false;
     /// By the app's folder.
     QHash<QString, QString> m_appLabels;
     std::map<const PythonClass *, std::optional<DjangoModel>> m_models;

@@ -78,10 +78,13 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
         throw ORMSchemaParserError::noModelsFound(project.root);
 
     schema.partlyKnownTables.insert(tablesChangedInSQL(project.root, stop));
-    if (models.mayLackApps()) {
+    if (models.mayLackApps() || models.hasSeveralDatabases()) {
         for (const TableInfo &table : std::as_const(schema.tables))
             schema.optionalTables << table.name;
-        schema.notes << "The settings name none of your apps, so a table that your database lacks is not reported.";
+        schema.notes
+            << (models.mayLackApps()
+                    ? "The settings name none of your apps, so a table that your database lacks is not reported."
+                    : "Your models belong to several databases, so a table that this one lacks is not reported.");
     }
     for (const QString &name : models.doubtfulTables())
         schema.partlyKnownTables.insert(name, {});

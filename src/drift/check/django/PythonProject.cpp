@@ -39,16 +39,20 @@ const PythonModule *PythonProject::module(const QString &path)
     return found->second.get();
 }
 
+bool PythonProject::hasText(const QRegularExpression &text, const QString &except) const
+{
+    return std::ranges::any_of(m_paths, [&](const QString &path) {
+        throwIfStopped(m_stop);
+        return path != except && QString::fromUtf8(readProjectFile(path).value_or("")).contains(text);
+    });
+}
+
 bool PythonProject::isNamedElsewhere(const QString &path) const
 {
     const QFileInfo file(path);
     const bool isNamedByFolder = file.baseName() == u"__init__" || file.baseName() == u"models";
     const QString name = isNamedByFolder ? QFileInfo(file.path()).fileName() : file.baseName();
-    const QRegularExpression word("(?m)^[^#\n]*\\b" + QRegularExpression::escape(name) + "\\b");
-    return std::ranges::any_of(m_paths, [&](const QString &other) {
-        throwIfStopped(m_stop);
-        return other != path && QString::fromUtf8(readProjectFile(other).value_or("")).contains(word);
-    });
+    return hasText(QRegularExpression("(?m)^[^#\n]*\\b" + QRegularExpression::escape(name) + "\\b"), path);
 }
 
 const PythonModule *PythonProject::imported(const QString &folder, const QStringList &path)

@@ -26,6 +26,8 @@ public:
     const QStringList &paths() const { return m_paths; }
     /// Null where the project has no such file.
     const PythonModule *module(const QString &path);
+    /// Whether a file other than `except` has such a text.
+    bool hasText(const QRegularExpression &text, const QString &except = {}) const;
     /// Whether another file bears its name, without which it is hardly ever loaded.
     bool isNamedElsewhere(const QString &path) const;
 
