@@ -168,6 +168,22 @@ TEST(QueryPlanView, MarksWhatRanWithinAnotherStepAndNotThatStep)
     }
 }
 
+TEST(QueryPlanView, MarksOnlyWhatMariaDBHasMeasuredThroughout)
+{
+    const QString plan = R"({"query_block": {"r_loops": 1, "r_total_time_ms": 50, "nested_loop": [
+        {"table": {"table_name": "a", "access_type": "ALL", "r_loops": 1, "r_rows": 3, "r_table_time_ms": 9}},
+        {"table": {"table_name": "b", "access_type": "ref", "r_loops": 3, "r_rows": 1.5, "r_table_time_ms": 30,
+                   "r_other_time_ms": 6 %1}}]}})";
+    const QString materialized = R"(, "materialized": {"query_block": {"r_loops": 1, "r_total_time_ms": 4}, "table":
+        {"table_name": "c", "access_type": "ALL", "r_loops": 1, "r_table_time_ms": 4}})";
+    ShownPlan joined(DatabaseType::mysql, { QueryPlanResult::Kind::json, plan.arg("") });
+    EXPECT_THAT(joined.markedRows(), ElementsAre("ref on b"));
+    EXPECT_EQ(joined.tree->topLevelItem(0)->child(1)->text(4), "12.000") << "the time of each loop";
+    ShownPlan nested(DatabaseType::mysql, { QueryPlanResult::Kind::json, plan.arg(materialized) });
+    EXPECT_THAT(nested.rows(), Contains("ALL on c"));
+    EXPECT_THAT(nested.markedRows(), ElementsAre());
+}
+
 TEST(QueryPlanView, ShowsOnlyTheTextOfAPlanWithoutTables)
 {
     ShownPlan shown(DatabaseType::mysql, { QueryPlanResult::Kind::json, R"({"query_block": {"filesort": {}}})" });

@@ -121,8 +121,18 @@ void findCostliest(const QueryPlanNode &node, double processes, double lent, Cos
 
 }
 
+/// MariaDB counts what it materializes apart from the step that reads it, and then has no time for what lies between.
+static bool isMeasuredThroughout(const QueryPlanNode &node)
+{
+    return std::ranges::all_of(node.children, [&node](const QueryPlanNode &child) {
+        return (node.actualTotalTime || !child.actualTotalTime) && isMeasuredThroughout(child);
+    });
+}
+
 const QueryPlanNode *costliestStep(const QueryPlanNode &root)
 {
+    if (!isMeasuredThroughout(root))
+        return nullptr;
     Costliest found { .readTimes = readTimesOfScans(root) };
     findCostliest(root, 1, 0, found);
     return found.node;

@@ -12,7 +12,7 @@ std::optional<QueryPlanNode> parsePlan(const QueryPlanResult &plan, DatabaseType
 /// "Index Scan on orders o using orders_pkey"
 QString planNodeTitle(const QueryPlanNode &node);
 
-/// The one that took most time by itself, without those below it. Null where no time was measured.
+/// The one that took most time by itself, without those below it. Null where the times do not tell.
 const QueryPlanNode *costliestStep(const QueryPlanNode &root);
 
 /// A column of figures beside the tree. `text` is empty for a node without that figure.
