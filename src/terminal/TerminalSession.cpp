@@ -10,6 +10,9 @@
 #include "terminal/emulator/TerminalLink.h"
 #include "terminal/emulator/TerminalSelection.h"
 
+#include <QCoroTimer>
+#include <QDeadlineTimer>
+
 using namespace std::chrono_literals;
 
 namespace {
@@ -25,8 +28,7 @@ TerminalSession::TerminalSession(QProcessEnvironment environment, QString label)
       m_environment(std::move(environment)),
       m_emulator(std::make_unique<TerminalEmulator>())
 {
-    connect(m_emulator.get(), &TerminalEmulator::typed, this,
-            [this](const QByteArray &bytes) { m_lastTyped = bytes.back(); });
+    connect(m_emulator.get(), &TerminalEmulator::typed, this, [this] { m_isTypedInto = true; });
 }
 
 TerminalSession::~TerminalSession()
@@ -68,7 +70,7 @@ QCoro::Task<> TerminalSession::runProgram()
     setState(State::running);
     m_stop = {};
     m_endOfGrace = {};
-    m_lastTyped.reset();
+    m_isTypedInto = false;
     std::optional<int> exitCode;
     QString failure;
     try {
@@ -109,16 +111,27 @@ void TerminalSession::restart()
 
 std::optional<QString> TerminalSession::programInForeground() const
 {
-    return m_link ? m_link->terminal()->programInForeground() : std::nullopt;
+    if (!m_link)
+        return std::nullopt;
+    const PseudoTerminal &terminal = *m_link->terminal();
+    // At its prompt a shell reads keys. One that nobody has typed into yet only starts.
+    const bool isAtPrompt = terminal.isOwnerInForeground() && (!m_isTypedInto || terminal.isReadingKeys());
+    return isAtPrompt ? std::nullopt : std::optional(terminal.programInForeground());
+}
+
+QCoro::Task<> TerminalSession::settle()
+{
+    const QDeadlineTimer latest(1s);
+    while (m_link && m_link->terminal()->isOwnerInForeground() && programInForeground() && !latest.hasExpired())
+        co_await awaitFor(this, QCoro::sleepFor(20ms));
 }
 
 void TerminalSession::sendLine(const QString &text) { m_emulator->type(text.endsWith('\n') ? text : text + '\n'); }
 
 QCoro::Task<> TerminalSession::replaceLine(QString text)
 {
-    // While the shell is busy with a whole line, no other one has been begun.
-    const bool isBusy = (m_lastTyped == '\r' || m_lastTyped == '\n') && m_link && !m_link->terminal()->isReadingKeys();
-    if (m_lastTyped && !isBusy)
+    co_await awaitFor(this, settle());
+    if (m_isTypedInto)
         co_await dropLine();
     sendLine(text);
 }

@@ -36,11 +36,14 @@ public:
 
     /// Only while idle. A program that cannot start ends the session without a code, and the view says why.
     void start(const QString &executable, const QStringList &arguments, const std::optional<QString> &workingDirectory);
-    /// What runs in the shell and gets what is typed.
+    /// What gets what is typed, unless that is the shell at its prompt: a program, or the shell while it asks something
+    /// or is busy itself.
     std::optional<QString> programInForeground() const;
+    /// Lets the shell finish what takes only a moment, such as its start.
+    QCoro::Task<> settle();
     /// Types the text and a line feed, while the program runs.
     void sendLine(const QString &text);
-    /// The same, in place of what the user has begun to type at the shell's prompt. Fails if the shell keeps that.
+    /// The same, in place of what the user has begun to type or runs. Fails if Ctrl+C does not end that.
     QCoro::Task<> replaceLine(QString text);
 
     /// Hangs up; what is left of the program's group after `grace`, two seconds at most, is killed. Is over when the
@@ -69,7 +72,7 @@ private:
     std::unique_ptr<TerminalEmulator> m_emulator;
     std::unique_ptr<TerminalLink> m_link;
     /// Since the program was started.
-    std::optional<char> m_lastTyped;
+    bool m_isTypedInto = false;
     std::stop_source m_stop;
     std::stop_source m_endOfGrace;
     QPointer<RestartableTerminalView> m_view;

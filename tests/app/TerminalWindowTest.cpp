@@ -222,6 +222,15 @@ TEST_F(TerminalWindow, APlainOneOffersThatOfTheConnectedServer)
     ASSERT_TRUE(eventually([] { return QFile::exists(QDir::home().filePath("ended")); }));
     EXPECT_EQ(readFile(QDir::home().filePath("notes")), "");
 
+    type("read -p 'Delete all? ' answer; echo $answer > ~/answer");
+    press("Return");
+    connectVia("psql");
+    answer("Run psql Here");
+    EXPECT_TRUE(shows("“bash” is running in this terminal"));
+    answer("Cancel");
+    press("Ctrl+C");
+    EXPECT_FALSE(QFile::exists(QDir::home().filePath("answer")));
+
     connectVia("psql");
     answer("Open Terminal");
     EXPECT_TRUE(

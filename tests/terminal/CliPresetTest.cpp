@@ -39,21 +39,25 @@ TEST(CliPreset, CommandsHoldNoSecret)
         const char *container;
         const char *expected;
     } cases[] {
-        { psql, DatabaseType::postgresql, "", "psql" },
+        { psql, DatabaseType::postgresql, "", "sh -c '. /tmp/brindle-psql-U; exec psql'" },
         { psql, DatabaseType::postgresql, "db-1",
-          "docker exec -e PGUSER -e PGDATABASE -e PGPASSWORD -e BRINDLE_TERMINAL -it db-1 psql" },
+          "sh -c '. /tmp/brindle-psql-U; exec docker exec -e PGDATABASE -e PGPASSWORD -e PGUSER -e BRINDLE_TERMINAL "
+          "-it db-1 psql'" },
+        { psql, DatabaseType::mongodb, "", "psql" },
         { psql, DatabaseType::sqlite, "it's", R"(docker exec -e BRINDLE_TERMINAL -it 'it'\''s' psql)" },
         { mysql, DatabaseType::mysql, "db",
           "docker exec -u root -e BRINDLE_TERMINAL -it db mysql --defaults-file=/tmp/bn-mysql-U.cnf" },
-        { mongosh, DatabaseType::mongodb, "", R"(mongosh "$BRINDLE_MONGO_URI")" },
+        { mongosh, DatabaseType::mongodb, "",
+          R"(sh -c 'BRINDLE_MONGO_URI=$(cat /tmp/brindle-mongosh-U) && exec mongosh "$BRINDLE_MONGO_URI"')" },
+        { mongosh, DatabaseType::postgresql, "", "mongosh" },
         { mongosh, DatabaseType::mongodb, "db",
-          R"(docker exec -u root -e BRINDLE_TERMINAL -it db sh -c 'BRINDLE_MONGO_URI=$(cat /tmp/bn-mongosh-U); exec mongosh "$BRINDLE_MONGO_URI"')" },
+          R"(docker exec -u root -e BRINDLE_TERMINAL -it db sh -c 'BRINDLE_MONGO_URI=$(cat /tmp/bn-mongosh-U) && exec mongosh "$BRINDLE_MONGO_URI"')" },
         { redisCli, DatabaseType::postgresql, "", "redis-cli" },
         { redisCli, DatabaseType::postgresql, "a b", "docker exec -e BRINDLE_TERMINAL -it 'a b' redis-cli" },
     };
     for (const auto &[preset, type, container, expected] : cases) {
         const TerminalLogin login { { .type = type, .user = "ann", .dockerContainer = container }, "secret" };
-        QString command = makeCommand(preset, login, login.environment()).command;
+        QString command = makeCommand(preset, login).command;
         EXPECT_EQ(command.replace(QRegularExpression("[0-9A-F]{8}-[0-9A-F-]{27}"), "U"), expected);
     }
 }

@@ -156,6 +156,35 @@ TEST_F(Terminals, PsqlLogsInAndNeverRunsTheLineThatStandsAtThePrompt)
     }
 }
 
+TEST_F(Terminals, PsqlReachesItsOwnConnectionWhateverTheShellsVariablesSay)
+{
+    const auto [connection, password] = PostgreSQLServer::createDatabase();
+    open(TerminalLogin { connection, password });
+    type("export PGHOSTADDR=127.0.0.9 PGPORT=1 PGUSER=other PGDATABASE=postgres PGPASSWORD=wrong PGSERVICE=missing");
+    wait(coordinator->runPreset(CliPreset::psql, id, password));
+    EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
+}
+
+TEST_F(Terminals, AShellThatAsksSomethingOrRunsALoopCountsAsAProgram)
+{
+    open();
+    const auto program = [this] { return coordinator->session(id)->programInForeground(); };
+    EXPECT_EQ(program(), std::nullopt) << "it only starts";
+    type("PS1='ready> '");
+    shown("\nready>");
+    EXPECT_TRUE(eventually([&] { return !program(); }));
+    for (const QString &line : { "read -p 'Delete all? ' answer; touch ~/deleted", "echo busy; while :; do :; done" }) {
+        type(line);
+        shown("\n(Delete all|busy)");
+        EXPECT_EQ(program(), "bash");
+        wait(coordinator->runPreset(CliPreset::redisCli, id)); // as when the user agrees to end it
+        shown("redis-cli: command not found");
+        type("clear");
+        shown(R"(\Aready>)");
+    }
+    EXPECT_THAT(QDir::home().entryList({ "deleted" }), IsEmpty());
+}
+
 TEST_F(Terminals, NothingIsTypedAfterALineThatTheShellKeeps)
 {
     for (const QString &habit : { "trap '' INT", "stty intr ^X", "stty intr ^X; set -o vi" }) {
@@ -262,7 +291,7 @@ TEST_F(Terminals, MongoshFollowsATunnelThatHasMoved)
     const OwnTemporaryFolder temporary;
     writeProgram(QDir::homePath() + "/mongosh", R"(echo "given <$*>")");
     open(TerminalLogin { { .type = DatabaseType::mongodb, .host = "db.test", .user = "ann" }, "it's", 4000 });
-    type("PATH=~:$PATH; echo taken $?");
+    type("PATH=~:$PATH; export BRINDLE_MONGO_URI=elsewhere; echo taken $?");
     shown("taken 0");
     for (const quint16 port : { 4000, 4001 }) {
         wait(coordinator->runPreset(CliPreset::mongosh, id, "it's", port));

@@ -133,18 +133,22 @@ QCoro::Task<std::optional<QUuid>> WindowTerminals::chooseTerminalFor(CliPreset p
 /// An editor would take the command for keys that change the text, and other programs end on the Ctrl+C before it.
 QCoro::Task<bool> WindowTerminals::mayTypeInto(QUuid sessionID, CliPreset preset)
 {
+    TerminalSession *session = m_coordinator.session(sessionID);
+    if (session)
+        co_await awaitFor(session, session->settle());
+    // Of a script that runs one program after another it names the first, and stays until the shell is at its prompt.
+    const QString program = session ? session->programInForeground().value_or("") : "";
     const auto questions = [=, this]() -> QList<Question> {
         const TerminalSession *session = m_coordinator.session(sessionID);
-        const auto program = session ? session->programInForeground() : std::nullopt;
-        if (!program)
+        if (program.isEmpty() || !session || !session->programInForeground())
             return {};
         return {
-            { QString("“%1” is running in this terminal").arg(*program),
+            { QString("“%1” is running in this terminal").arg(program),
               QString("Ctrl+C is pressed in it first, and then the command for %1 is typed.").arg(rawValue(preset)),
               "Type It Anyway" }
         };
     };
-    return agreeToAll(&m_window, alwaysSo, questions);
+    co_return co_await awaitFor(this, agreeToAll(&m_window, alwaysSo, questions));
 }
 
 QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid chosenSession)

@@ -30,12 +30,15 @@ qsizetype PseudoTerminal::type(QByteArrayView bytes) const
     return std::max<qsizetype>(0, write(descriptor(), bytes.data(), size_t(bytes.size())));
 }
 
-std::optional<QString> PseudoTerminal::programInForeground() const
+bool PseudoTerminal::isOwnerInForeground() const
 {
     const pid_t group = tcgetpgrp(descriptor());
-    if (group <= 0 || group == tcgetsid(descriptor()))
-        return std::nullopt;
-    QFile name(QString("/proc/%1/comm").arg(group));
+    return group <= 0 || group == tcgetsid(descriptor());
+}
+
+QString PseudoTerminal::programInForeground() const
+{
+    QFile name(QString("/proc/%1/comm").arg(tcgetpgrp(descriptor())));
     const QString program = name.open(QFile::ReadOnly) ? QString::fromUtf8(name.readAll()).trimmed() : QString();
     return program.isEmpty() ? "A program" : program; // the first of a pipeline may have ended
 }

@@ -15,8 +15,10 @@ public:
     /// Never waits: gives how many of the bytes the terminal has taken.
     qsizetype type(QByteArrayView bytes) const;
 
-    /// The name of the program that gets what is typed, unless it is the one that the terminal was opened for.
-    std::optional<QString> programInForeground() const;
+    /// The name of the program that gets what is typed.
+    QString programInForeground() const;
+    /// Whether that is the one that the terminal was opened for.
+    bool isOwnerInForeground() const;
 
     /// The program reads each key by itself, as a shell does at its prompt, and no whole lines.
     bool isReadingKeys() const;

@@ -33,61 +33,60 @@ QString commandLine(const Connection &connection, const QStringList &dockerOptio
                      + QStringList { "-e", terminalMarkVariable, "-it", *connection.dockerContainer } + words);
 }
 
+QString newName(const QString &form) { return form.arg(uuidText(QUuid::createUuid())); }
+QString newPath(const QString &nameForm) { return temporaryFolder().filePath("brindle-" + newName(nameForm)); }
+
 /// `wordsFor` gets the path at which the client finds the file.
 CliPresetResult commandWithFile(const Connection &connection, const QString &nameForm, const QString &content,
                                 const std::function<QStringList(const QString &)> &wordsFor)
 {
-    const auto newName = [&nameForm] { return nameForm.arg(uuidText(QUuid::createUuid())); };
-    CredentialsFile file { temporaryFolder().filePath("brindle-" + newName()), content,
-                           connection.dockerContainer.value_or("") };
+    CredentialsFile file { newPath(nameForm), content, connection.dockerContainer.value_or("") };
     if (!file.container.isEmpty())
-        file.pathInContainer = "/tmp/bn-" + newName();
+        file.pathInContainer = "/tmp/bn-" + newName(nameForm);
     // The copy belongs to root.
     return { commandLine(connection, { "-u", "root" },
                          wordsFor(file.container.isEmpty() ? file.path : file.pathInContainer)),
              file };
 }
 
-QString psqlCommand(const TerminalLogin &login, const QProcessEnvironment &terminal)
+CliPresetResult psqlCommand(const TerminalLogin &login)
 {
+    QString variables = "unset PGHOSTADDR PGPASSWORD PGSERVICE\n";
     // Names only, and only those that are set: Podman refuses others.
     QStringList passedOn;
-    for (const char *name : { "PGUSER", "PGDATABASE", "PGPASSWORD" }) {
-        if (terminal.contains(name))
+    const QProcessEnvironment environment = login.environment();
+    for (const QString &name : environment.keys()) {
+        variables += "export " + name + '=' + shellQuoted(environment.value(name)) + '\n';
+        if (QStringList { "PGUSER", "PGDATABASE", "PGPASSWORD" }.contains(name))
             passedOn << "-e" << name;
     }
-    QStringList moved;
-    const QProcessEnvironment now = login.environment();
-    for (const QString name : { "PGHOST", "PGHOSTADDR", "PGPORT" }) {
-        if (now.value(name) != terminal.value(name))
-            moved << name + '=' + now.value(name);
-    }
-    const bool hasMoved = !moved.isEmpty() && !hasContainer(login.connection);
-    return commandLine(login.connection, passedOn, (hasMoved ? QStringList("env") + moved : QStringList()) << "psql");
+    const CredentialsFile file { newPath("psql-%1"), variables, {}, {} };
+    const QString client = commandLine(login.connection, passedOn, { "psql" });
+    return { shellJoin({ "sh", "-c", ". " + shellWord(file.path) + "; exec " + client }), file };
 }
 
-CliPresetResult mongoshCommand(const TerminalLogin &login, const QProcessEnvironment &terminal)
+CliPresetResult mongoshCommand(const TerminalLogin &login)
 {
-    static const QString command = R"(mongosh "$BRINDLE_MONGO_URI")";
-    constexpr auto name = "BRINDLE_MONGO_URI";
-    if (!hasContainer(login.connection) && login.environment().value(name) == terminal.value(name))
-        return { command };
     return commandWithFile(login.connection, "mongosh-%1", login.mongoURI(), [](const QString &path) {
-        return QStringList { "sh", "-c", "BRINDLE_MONGO_URI=$(cat " + shellWord(path) + "); exec " + command };
+        return QStringList {
+            "sh", "-c", "BRINDLE_MONGO_URI=$(cat " + shellWord(path) + R"() && exec mongosh "$BRINDLE_MONGO_URI")"
+        };
     });
 }
 
 }
 
-CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login, const QProcessEnvironment &terminal)
+CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login)
 {
+    const DatabaseType type = login.connection.type;
+    const CliPresetResult bare { bareCommand(preset, login.connection), {} };
     switch (preset) {
-    case CliPreset::psql: return { psqlCommand(login, terminal) };
+    case CliPreset::psql: return type == DatabaseType::postgresql ? psqlCommand(login) : bare;
     case CliPreset::mysql:
         return commandWithFile(login.connection, "mysql-%1.cnf", login.mySQLOptionFile(),
                                [](const QString &path) { return QStringList { "mysql", "--defaults-file=" + path }; });
-    case CliPreset::mongosh: return mongoshCommand(login, terminal);
-    case CliPreset::redisCli: return { bareCommand(preset, login.connection) };
+    case CliPreset::mongosh: return type == DatabaseType::mongodb ? mongoshCommand(login) : bare;
+    case CliPreset::redisCli: return bare;
     }
 }
 
@@ -98,7 +97,7 @@ QString bareCommand(CliPreset preset, const Connection &connection)
 
 void removeLeftOverCredentialsFiles()
 {
-    const QStringList names { "brindle-mysql-*", "brindle-mongosh-*" };
+    const QStringList names { "brindle-psql-*", "brindle-mysql-*", "brindle-mongosh-*" };
     for (const QFileInfo &file : temporaryFolder().entryInfoList(names, QDir::Files, QDir::Unsorted)) {
         if (file.ownerId() == geteuid())
             QFile::remove(file.filePath());

@@ -26,8 +26,9 @@ struct CliPresetResult {
     std::optional<CredentialsFile> file;
 };
 
-/// `terminal` is the environment in which the shell was started; a tunnel may have moved since. Touches nothing.
-CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login, const QProcessEnvironment &terminal);
+/// A client finds its login in a file of its own: the shell's variables may be another connection's, since tmux and the
+/// user's start files bring theirs. Touches nothing.
+CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login);
 
 /// The client without credentials, in the container if the connection has one.
 QString bareCommand(CliPreset preset, const Connection &connection);

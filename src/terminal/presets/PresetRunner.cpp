@@ -93,12 +93,13 @@ QCoro::Task<QString> PresetRunner::prepare(CliPreset preset, TerminalLogin login
     if (hasContainer(login.connection) && (preset == CliPreset::mysql || preset == CliPreset::mongosh))
         login.loopbackPort = co_await awaitFor(this, innerPort(login.connection, stop, deadline));
 
-    const auto [command, file] = makeCommand(preset, login, terminal);
+    const auto [command, file] = makeCommand(preset, login);
     if (stop.stop_requested())
         co_return command;
     const bool hasFile = file && writePrivately(*file);
     if (hasContainer(login.connection))
-        m_sessions[sessionID].hangUps << hangUpWords(*login.connection.dockerContainer, terminal, hasFile);
+        m_sessions[sessionID].hangUps << hangUpWords(*login.connection.dockerContainer, terminal,
+                                                     hasFile && !file->container.isEmpty());
     if (!hasFile)
         co_return file ? bareCommand(preset, login.connection) : command;
     m_sessions[sessionID].files << *file;
