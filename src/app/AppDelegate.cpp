@@ -72,7 +72,8 @@ AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_uniq
     // Logging out: it may still be called off after the first, and does not wait for us after the second.
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this] { m_tabPersistence.saveNow(); });
     connect(qApp, &QCoreApplication::aboutToQuit, this, &AppDelegate::shutDown);
-    launch(warnIfHistoryIsNotKept());
+    notifications().observe(brindleHistoryReplaced, this, [this] { launch(warnIfHistoryIsNotKept()); });
+    AppDatabase::open();
 }
 
 AppDelegate::~AppDelegate() = default;
@@ -221,12 +222,13 @@ QCoro::Task<> AppDelegate::warnIfHistoryIsNotKept()
     switch (co_await awaitFor(this, AppDatabase::open().state())) {
     case AppDatabase::State::sound: break;
     case AppDatabase::State::begunAnew:
-        showAlert(m_window.get(), "The history and snippets of last time are missing",
-                  "The file history.db is damaged. Brindle keeps it, as history.db.unreadable.");
+        showUnaskedAlert(m_window.get(), "The history and snippets of last time are missing",
+                         "The file history.db is damaged. Brindle keeps it, as history.db.unreadable.");
         break;
     case AppDatabase::State::inMemory:
-        showAlert(m_window.get(), "History and snippets will not be kept",
-                  "The file history.db could not be opened. What you add to them now is gone when Brindle quits.");
+        showUnaskedAlert(
+            m_window.get(), "History and snippets will not be kept",
+            "The file history.db could not be opened. What you add to them now is gone when Brindle quits.");
         break;
     }
 }

@@ -74,6 +74,8 @@ inline constexpr NotificationName<> brindleTabsDidChange { "brindleTabsDidChange
 inline constexpr NotificationName<> brindleHistoryChanged { "brindleHistoryChanged" };
 /// A run has left no entry. With the reason.
 inline constexpr NotificationName<QString> brindleHistorySaveFailed { "brindleHistorySaveFailed" };
+/// The database has begun anew, or lies in memory only.
+inline constexpr NotificationName<> brindleHistoryReplaced { "brindleHistoryReplaced" };
 
 struct LoadSavedQueryRequest {
     QString sql;

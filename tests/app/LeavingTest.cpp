@@ -237,6 +237,19 @@ TEST_F(Leaving, AHistoryThatCannotBeSavedIsMentionedOnce)
     changeHistory("DROP TRIGGER refuse");
 }
 
+TEST_F(Leaving, AHistoryWhoseDamageShowsLaterIsMentioned)
+{
+    start();
+    ASSERT_EQ(wait(AppDatabase::open().state()), AppDatabase::State::sound);
+    bool isDamaged = true;
+    wait(AppDatabase::open().write([&isDamaged](SQLiteConnection &) {
+        if (std::exchange(isDamaged, false))
+            throw SQLiteError(SQLITE_CORRUPT, "damaged");
+    }));
+    EXPECT_TRUE(shows("The history and snippets of last time are missing"));
+    answer("OK");
+}
+
 TEST_F(Leaving, SettingsThatCannotBeSavedAreMentionedOnce)
 {
     start();

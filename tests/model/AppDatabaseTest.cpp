@@ -1,5 +1,6 @@
 #include "model/store/AppDatabase.h"
 
+#include "model/NotificationNames.h"
 #include "model/store/HistoryStore.h"
 #include "model/store/SavedQueryStore.h"
 #include "model/store/SnippetStore.h"
@@ -91,6 +92,32 @@ TEST(AppDatabase, KeepsADamagedFileAsideAndBeginsAnew)
         EXPECT_EQ(wait(database.state()), State::sound);
     }
     EXPECT_EQ(readFile(damaged + ".unreadable"), content);
+}
+
+TEST(AppDatabase, TellsOfDamageThatShowsOnlyLater)
+{
+    const QString path = newPath();
+    {
+        AppDatabase database(path);
+        wait(HistoryStore(database).add({ .sql = "SELECT 1" }));
+    }
+    {
+        SQLiteConnection direct(path, SQLiteConnection::Mode::readOnly);
+        SQLiteStatement page = direct.prepare("SELECT rootpage FROM sqlite_master WHERE name = 'history'");
+        ASSERT_TRUE(page.step());
+        QFile file(path);
+        ASSERT_TRUE(file.open(QFile::ReadWrite) && file.seek((page.integer(0) - 1) * 4096));
+        file.write(QByteArray(4096, 'x'));
+    }
+    AppDatabase database(path);
+    ASSERT_EQ(wait(database.state()), State::sound);
+    const QObject owner;
+    bool isTold = false;
+    notifications().observe(brindleHistoryReplaced, &owner, [&isTold] { isTold = true; });
+
+    EXPECT_THAT(wait(HistoryStore(database).recent()), testing::IsEmpty());
+    EXPECT_TRUE(eventually([&isTold] { return isTold; }));
+    EXPECT_EQ(wait(database.state()), State::begunAnew);
 }
 
 TEST(AppDatabase, AfterAFailedMigrationWhatIsThereStillWorks)

@@ -1,9 +1,12 @@
 #include "model/store/AppDatabase.h"
 
+#include "model/NotificationNames.h"
 #include "model/store/Migrations.h"
 #include "platform/files/Files.h"
 #include "platform/files/Folders.h"
 #include "platform/Log.h"
+
+#include <QCoreApplication>
 
 static bool isDamage(const SQLiteError &error)
 {
@@ -20,9 +23,9 @@ AppDatabase::AppDatabase(const QString &path) : m_path(path)
                 return;
             logError("AppDatabase",
                      "Failed to open " + m_path + ": " + error.message() + ". Using in-memory fallback.");
-            m_state = State::inMemory;
             m_db = SQLiteConnection::inMemory();
             migrate();
+            setState(State::inMemory);
         }
     });
 }
@@ -77,13 +80,19 @@ try {
         QFile::remove(m_path + companion);
     m_isMigrated = false;
     openFile();
-    m_state = State::begunAnew;
+    setState(State::begunAnew);
     return true;
 } catch (const std::exception &failure) {
     logError("AppDatabase", errorMessage(failure));
     m_db = SQLiteConnection::inMemory();
-    m_state = State::inMemory;
     m_isMigrated = false;
     migrate();
+    setState(State::inMemory);
     return true;
+}
+
+void AppDatabase::setState(State state)
+{
+    m_state = state;
+    QMetaObject::invokeMethod(qApp, [] { notifications().post(brindleHistoryReplaced); }, Qt::QueuedConnection);
 }

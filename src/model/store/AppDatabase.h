@@ -21,6 +21,7 @@ public:
         /// What is stored now is gone when the program ends.
         inMemory,
     };
+    /// `brindleHistoryReplaced` tells of each change, which may come long after the start.
     QFuture<State> state();
 
     /// Runs `job(SQLiteConnection &)` with writing forbidden.
@@ -53,6 +54,7 @@ private:
     void migrate();
     /// False where the file is not to blame.
     bool beginAnewAfter(const SQLiteError &error);
+    void setState(State state);
 
     const QString m_path;
     std::optional<SQLiteConnection> m_db;
