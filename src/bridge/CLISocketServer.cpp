@@ -102,7 +102,10 @@ QCoro::Task<> CLISocketServer::serve(SocketThread::ClientID client, MCPToolReque
     const MCPError timedOut { MCPError::timedOut, "Timed out" };
     QTimer limit, patience;
     patience.callOnTimeout(this, [=, this] {
-        m_thread.reply(client, MCPToolResponse::failure(timedOut));
+        MCPError silence = timedOut;
+        if (end->isWriting)
+            silence.message += ". " + DatabaseError::cancelUnconfirmed(false).message();
+        m_thread.reply(client, MCPToolResponse::failure(silence));
         if (end->connection)
             m_sessions.abandon(*end->connection);
     });

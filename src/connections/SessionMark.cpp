@@ -7,10 +7,12 @@
 
 #include <QFile>
 
+/// PostgreSQL calls a session "active" also while it waits for the rest of a pipeline, such as the COMMIT of a change.
 static constexpr auto inPostgreSQL
-    = "SELECT coalesce(pid, 0), backend_start::text, state, pg_catalog.current_database(), "
-      "extract(epoch FROM pg_catalog.pg_postmaster_start_time())::text "
-      "FROM (SELECT 1) AS one LEFT JOIN pg_catalog.pg_stat_activity ON pid = %1";
+    = "SELECT coalesce(pid, 0), backend_start::text, "
+      "CASE to_jsonb(session) ->> 'wait_event' WHEN 'ClientRead' THEN 'idle' ELSE state END, "
+      "pg_catalog.current_database(), extract(epoch FROM pg_catalog.pg_postmaster_start_time())::text "
+      "FROM (SELECT 1) AS one LEFT JOIN pg_catalog.pg_stat_activity AS session ON pid = %1";
 /// MariaDB calls a session "Killed" after a stop, until its next statement.
 static constexpr auto inMySQL = "SELECT coalesce(id, 0), host, if(info IS NULL, 'Sleep', command), '' "
                                 "FROM (SELECT 1) AS one LEFT JOIN information_schema.processlist ON id = %1";

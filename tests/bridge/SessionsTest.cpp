@@ -178,6 +178,11 @@ TEST_F(AgentSessions, OneWhoseServerFallsSilentFailsOneCallOnly)
     relay.answerAgain();
     EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
 
+    settings().setValue(mcpAllowWrites, true);
+    relay.cutAt("INSERT", CuttingRelay::LastWord::unanswered);
+    EXPECT_THAT(query("INSERT INTO t VALUES (1)", id).toStdString(), HasSubstr("not known whether it was carried out"));
+    EXPECT_EQ(firstRow(query("SELECT count(*) FROM t", id)), "1");
+
     database.connection.port = 1;
     save(database);
     EXPECT_THAT(query("SELECT 1", id).toStdString(), HasSubstr("” at 127.0.0.1:1/"));
@@ -553,7 +558,7 @@ TEST_F(AgentSessions, AStopThatLeavesATableHalfChangedSaysSo)
         = [](const SettingKey<bool> &permission) { return [&permission] { settings().setValue(permission, false); }; };
     const std::tuple<const char *, std::function<void()>, QStringList> cases[] = {
         { "safe", runStatement, { "Try again" } },
-        { "plain", runStatement, { "the user needed this connection", "How many is not known" } },
+        { "plain", runStatement, { "The user needed this connection", "How many is not known" } },
         { "plain", withdraw(mcpEnabled), { "The user has switched MCP off", "How many is not known" } },
         { "plain", withdraw(mcpAllowWrites), { "Write operations disabled", "How many is not known" } },
     };

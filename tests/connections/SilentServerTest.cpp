@@ -225,6 +225,65 @@ TEST(SilentServer, ThatIgnoresAStopCanBeLeftWithWhatItHolds)
     }
 }
 
+/// A session on PostgreSQL, behind such a relay.
+struct RelayedSession {
+    void logIn()
+    {
+        Connection connection = database.connection;
+        connection.port = relay.port();
+        wait(manager.connect(connection, { { database.password } }));
+        // Behind this one the server has told which session it is.
+        wait(engine()->executeOwnQuery("SELECT 1"));
+    }
+    std::shared_ptr<SQLDatabaseEngine> engine() const { return manager.activeEngineAs<SQLDatabaseEngine>(); }
+    template <typename Request> auto request(Request request) const { return engine()->work().requestForUser(request); }
+
+    const TestDatabase database = PostgreSQLServer::createDatabase();
+    SilencingRelay relay { database.connection.port, INT_MAX };
+    ConnectionManager manager;
+};
+
+TEST(SilentServer, ASaveThatIsCutBeforeItsCommitDoesNotHoldUpTheNextSession)
+{
+    RelayedSession session;
+    session.logIn();
+    wait(session.engine()->execute("CREATE TABLE accounts AS SELECT 10 AS balance"));
+    const auto save = [&session](const std::stop_token &stop = {}) {
+        return session.request([&] {
+            return session.engine()->executeTransaction({ { "UPDATE accounts SET balance = balance + 1", 1 } }, stop);
+        });
+    };
+    session.relay.silenceAllClients();
+    std::stop_source stop;
+    const auto cut = save(stop.get_token());
+    ASSERT_TRUE(eventually([&] { return session.relay.isSilent(); })) << "the row is changed, and locked";
+    session.relay.forgetAllClients();
+    stop.request_stop();
+    ASSERT_TRUE(eventually([&] { return session.manager.isSessionOutOfReach(); }));
+
+    session.logIn();
+    wait(save());
+    EXPECT_EQ(wait(session.engine()->execute("SELECT balance FROM accounts")).value(0, 0).description(), "11");
+    EXPECT_NE(failureOf([&] { wait(cut); }), "");
+}
+
+TEST(SilentServer, IsNoticedWhenTheUserHasWaitedInVainForWhatTheProgramReads)
+{
+    RelayedSession session;
+    session.logIn();
+    session.relay.silenceAllClients();
+    launch(session.manager.readSchema());
+    ASSERT_TRUE(eventually([&] { return session.relay.isSilent(); }));
+    std::stop_source stop;
+    const auto waiting = session.request([&] { return session.engine()->execute("SELECT 1", stop.get_token()); });
+    stop.request_stop();
+    EXPECT_EQ(failureOf([&] { wait(waiting); }), "Query was cancelled");
+    EXPECT_TRUE(eventually([&] { return session.manager.isSessionOutOfReach(); }, 30'000));
+
+    session.logIn();
+    EXPECT_FALSE(session.manager.isSessionOutOfReach());
+}
+
 TEST(SilentServer, LocksThatAreLeftThereInSilenceDoNotHoldUpTheNextSession)
 {
     for (const TestDatabase &database : { PostgreSQLServer::createDatabase(), MariaDBServer::createDatabase() }) {

@@ -9,8 +9,9 @@
 /// the event loop of the test, so that must not be blocked.
 class CuttingRelay {
 public:
-    /// With `lost` the server never gets the fatal word; with `delivered` it has answered, and nobody hears it.
-    enum class LastWord { lost, delivered };
+    /// With `lost` the server never gets the fatal word; with `delivered` it has answered, and nobody hears it. With
+    /// `unanswered` the client is not even told that the line is cut.
+    enum class LastWord { lost, delivered, unanswered };
 
     explicit CuttingRelay(qint64 targetPort) : m_targetPort(quint16(targetPort))
     {
@@ -62,8 +63,13 @@ private:
             }
             server->write(request);
         });
-        QObject::connect(server, &QTcpSocket::readyRead, client,
-                         [=] { *isCut ? client->abort() : void(client->write(server->readAll())); });
+        QObject::connect(server, &QTcpSocket::readyRead, client, [=, this] {
+            const QByteArray answer = server->readAll();
+            if (!*isCut)
+                client->write(answer);
+            else if (m_fate != LastWord::unanswered)
+                client->abort();
+        });
         QObject::connect(client, &QTcpSocket::disconnected, server, &QTcpSocket::abort);
         QObject::connect(server, &QTcpSocket::disconnected, client, &QTcpSocket::disconnectFromHost);
     }

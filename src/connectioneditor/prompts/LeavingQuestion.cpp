@@ -20,9 +20,9 @@ QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)
         return asTask(
             confirmDestructive(frontWindow(), "Stop the running query?", explanation, "Stop", alwaysSo, work.asker));
     }
-    const QString explanation = QString("A transaction is open on “%1”. What it has changed is lost unless you run "
-                                        "COMMIT first.")
-                                    .arg(work.connectionName);
-    return asTask(confirmDestructive(frontWindow(), "Roll back the open transaction?", explanation, "Roll Back",
-                                     alwaysSo, work.asker));
+    const char *explanation = work.isOutOfReach
+        ? "A transaction is open on “%1”, which does not answer. What it has changed is lost."
+        : "A transaction is open on “%1”. What it has changed is lost unless you run COMMIT first.";
+    return asTask(confirmDestructive(frontWindow(), "Roll back the open transaction?",
+                                     QString(explanation).arg(work.connectionName), "Roll Back", alwaysSo, work.asker));
 }

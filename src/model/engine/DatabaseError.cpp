@@ -5,7 +5,8 @@ static constexpr auto inReadOnlyTransaction = "25006";
 static constexpr auto adviceToReconnect = "\nThe connection is lost. Connect again to go on.";
 
 /// It comes first: of a long error, many a place shows only the beginning.
-static QString withCarriedOut(const QString &prefix, const QString &carriedOut, const QString &detail)
+static QString withCarriedOut(DatabaseError::Kind kind, const QString &prefix, const QString &carriedOut,
+                              QString detail)
 {
     if (carriedOut.isEmpty())
         return prefix + detail;
@@ -13,11 +14,15 @@ static QString withCarriedOut(const QString &prefix, const QString &carriedOut, 
     if (!message.endsWith(' '))
         message += message.endsWith('.') ? " " : ". ";
     message += carriedOut;
+    // These go on after their prefix, and begin anew here. What a server says stays as it is.
+    using enum DatabaseError::Kind;
+    if (!detail.isEmpty() && (kind == outcomeUnknown || kind == queryCancelled || kind == cancelUnconfirmed))
+        detail.front() = detail.front().toUpper();
     return message + (detail.isEmpty() || detail.startsWith('\n') ? "" : "\n") + detail;
 }
 
 DatabaseError::DatabaseError(Kind kind, const char *prefix, QString detail, QString sqlState, QString carriedOut)
-    : Error(withCarriedOut(prefix, carriedOut, detail)),
+    : Error(withCarriedOut(kind, prefix, carriedOut, detail)),
       m_kind(kind),
       m_prefix(prefix),
       m_detail(std::move(detail)),

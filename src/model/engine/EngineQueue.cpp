@@ -11,9 +11,10 @@ using namespace std::chrono_literals;
 /// nothing but fail.
 class EngineQueue::Request {
 public:
-    Request(const std::stop_token &stop, const std::stop_token &stopAll, const std::stop_token &way,
+    Request(EngineQueue &queue, const std::stop_token &stop, const std::stop_token &stopAll, const std::stop_token &way,
             std::stop_source source, std::function<void()> work)
-        : m_source(std::move(source)),
+        : m_queue(queue),
+          m_source(std::move(source)),
           m_work(std::move(work)),
           m_onStop(stop, [this] { cancel(); }),
           m_onStopAll(stopAll, [this] { cancel(); }),
@@ -37,15 +38,21 @@ public:
 
     bool isUsers() const { return m_owner == RequestOwner::user || m_owner == RequestOwner::userInTurn; }
     bool isInTurn() const { return m_owner == RequestOwner::userInTurn; }
+    bool isPrograms() const { return m_owner == RequestOwner::program; }
 
 private:
     void cancel()
     {
         m_source.request_stop();
-        if (!m_isTaken.test_and_set())
-            m_work();
+        if (m_isTaken.test_and_set())
+            return;
+        // Nobody stops what they have waited for. A server that has fallen silent over it would go unnoticed.
+        if (isUsers() && m_queue.m_isReadingForProgram)
+            m_queue.m_engine.work().noteStop(SessionWork::timeToRead);
+        m_work();
     }
 
+    EngineQueue &m_queue;
     const RequestOwner m_owner = requestOwner;
     std::stop_source m_source;
     std::function<void()> m_work;
@@ -96,14 +103,16 @@ void EngineQueue::enqueue(std::stop_token stop, std::stop_token way, std::stop_s
     std::unique_lock lock(m_mutex);
     const std::stop_token stopAll = m_stopAll.get_token();
     lock.unlock();
-    auto request = std::make_unique<Request>(stop, stopAll, way, std::move(source), std::move(work));
+    auto request = std::make_unique<Request>(*this, stop, stopAll, way, std::move(source), std::move(work));
     lock.lock();
     m_waiting.push_back(std::move(request));
     lock.unlock();
     m_usersRequest.notify_one();
     m_queue.run([this, engine = m_engine.shared_from_this()] {
         const std::unique_ptr<Request> next = takeNext();
+        m_isReadingForProgram = next->isPrograms();
         next->run(m_engine);
+        m_isReadingForProgram = false;
         if (next->isUsers())
             notePause();
     });

@@ -99,8 +99,8 @@ QList<QFuture<void>> SessionWork::usersRequests() const
     return unanswered;
 }
 
-void SessionWork::noteStop()
+void SessionWork::noteStop(std::chrono::seconds limit)
 {
     auto notYet = never;
-    m_endOfStop.compare_exchange_strong(notYet, Clock::now() + timeToStop);
+    m_endOfStop.compare_exchange_strong(notYet, Clock::now() + limit);
 }

@@ -58,8 +58,10 @@ public:
 
     /// In which a server that has heard a stop must have ended what runs.
     static constexpr std::chrono::seconds timeToStop { 5 };
+    /// The same for what the program reads by itself, which is not stopped: the catalogue of a large database.
+    static constexpr std::chrono::seconds timeToRead { 10 };
     // For any thread, about whatever the session was last told to stop.
-    void noteStop();
+    void noteStop(std::chrono::seconds limit = timeToStop);
     void noteEnd() { m_endOfStop = never; }
     /// The server may still undo a large change. Or it has ended long ago, and a relay on the way has forgotten this session.
     bool isStopOverdue() const { return Clock::now() > m_endOfStop.load(); }

@@ -132,7 +132,7 @@ TEST_F(MySQLEngineTest, SaysHowMuchOfAScriptWasCarriedOutBeforeItsFailure)
     database.query("CREATE TABLE u (id int PRIMARY KEY); INSERT INTO u VALUES (1)");
     const std::string lost = failureOfScript("DELETE FROM u; BEGIN; DELETE FROM t; DO 1; "
                                              "KILL CONNECTION_ID()");
-    EXPECT_THAT(lost, HasSubstr("saved: The first statement was carried out."));
+    EXPECT_THAT(lost, HasSubstr("saved: The first statement was carried out.\nThe connection was lost before"));
 }
 
 TEST_F(MySQLEngineTest, SaysOfATransactionThatAFailureHasEndedOnlyWhatIsSure)
