@@ -40,6 +40,7 @@ TEST(SQLSecrets, AreWhatStatementsGiveToLoginsSettingsAndPrograms)
         { mysql, "CHANGE MASTER TO MASTER_HOST='h', MASTER_PASSWORD='abc'",
           "CHANGE MASTER TO MASTER_HOST='h', MASTER_PASSWORD=*" },
         { sqlite, "ATTACH 'f' AS g KEY \"abc\"; PRAGMA key('abc')", "ATTACH 'f' AS g KEY *; PRAGMA key(*)" },
+        { postgresql, "ALTER USER u SET PASSWORD 'abc'", "ALTER USER u SET PASSWORD *" },
         // worth running again
         { postgresql, "SET search_path TO a, b", {} },
         { postgresql, "COPY t FROM '/f' (FORMAT 'csv')", {} },

@@ -106,6 +106,9 @@ void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_i
 /// A setting needs no quotes: SET app.secret TO abc, SET PASSWORD FOR 'me'@'here' = 'abc'. MySQL sets several at once.
 void hideSettings(Masking &masking, Tokens::const_iterator token, Tokens::const_iterator end, DatabaseType dialect)
 {
+    const auto leadsToValue = [](const SQLToken &token) { return token.isSymbol('=') || token.isWord(u"TO"); };
+    if (std::none_of(token, end, leadsToValue)) // "SET PASSWORD 'x'" is refused, but the password may be the right one
+        return hideStrings(masking, token, end, dialect);
     auto value = end;
     bool isSecret = false;
     for (; token != end; ++token) {
@@ -114,7 +117,7 @@ void hideSettings(Masking &masking, Tokens::const_iterator token, Tokens::const_
                 masking.hide(*value, *std::prev(token));
             value = end;
             isSecret = false;
-        } else if (value == end && (token->isSymbol('=') || token->isWord(u"TO"))) {
+        } else if (value == end && leadsToValue(*token)) {
             value = std::next(token);
         } else {
             isSecret |= value == end ? isSecretName(*token) : token->kind == Kind::string && namesSecret(token->text);
