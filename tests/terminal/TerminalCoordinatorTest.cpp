@@ -232,7 +232,8 @@ TEST_F(Terminals, MariaDBsClientLogsInWithEveryOddPassword)
     TestDatabase database = MariaDBServer::createDatabase();
     const OwnTemporaryFolder temporary;
     TerminalLogin login { database.connection };
-    login.connection.host = "localhost"; // which must not be taken for a socket
+    login.connection.host = "localhost";        // which must not be taken for a socket
+    login.connection.sslMode = SSLMode::prefer; // and the server has no TLS
     login.connection.user = database.connection.database;
     for (const QString password :
          { "", "two words", " both ends ", "qu\"ote", "it's", "back\\slash\\", "\\n\\s\\\"", "#hash;", "a\"#b",
@@ -264,15 +265,17 @@ TEST_F(Terminals, MariaDBsClientTakesTheTunnelAndChecksTheCertificate)
         login.connection.sslMode = mode;
         return logInToMariaDB(login).toStdString();
     };
+    using enum SSLMode;
     const TerminalLogin direct { connection, password };
-    EXPECT_EQ(logIn(direct, SSLMode::require), "tester");
-    EXPECT_THAT(logIn(direct, SSLMode::verifyCa), HasSubstr("certificate"));
-    EXPECT_THAT(logIn(direct, SSLMode::verifyFull), HasSubstr("certificate"));
-    EXPECT_THAT(logIn(tunnelled, SSLMode::verifyFull), HasSubstr("certificate"));
+    EXPECT_EQ(logIn(direct, disable), "tester");
+    for (const SSLMode mode : { prefer, require, verifyCa, verifyFull })
+        EXPECT_THAT(logIn(direct, mode), HasSubstr("certificate")) << rawValue(mode);
+    EXPECT_THAT(logIn(tunnelled, verifyFull), HasSubstr("certificate"));
 
     qputenv("SSL_CERT_FILE", Certificates::certificate(Certificates::Kind::untrusted).toUtf8());
-    EXPECT_EQ(logIn(direct, SSLMode::verifyFull), "tester");
-    EXPECT_EQ(logIn(tunnelled, SSLMode::verifyFull), "tester");
+    for (const SSLMode mode : { prefer, require, verifyCa, verifyFull })
+        EXPECT_EQ(logIn(direct, mode), "tester") << rawValue(mode);
+    EXPECT_EQ(logIn(tunnelled, verifyFull), "tester");
     qunsetenv("SSL_CERT_FILE");
 }
 

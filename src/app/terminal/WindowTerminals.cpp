@@ -1,6 +1,7 @@
 #include "app/terminal/WindowTerminals.h"
 
 #include "app/window/SidePane.h"
+#include "engines/sql/mysql/MySQLEngine.h"
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
@@ -81,8 +82,11 @@ void WindowTerminals::leadThroughRelay(TerminalLogin &login)
 
 Connection WindowTerminals::forNewTerminal(const Connection &connection) const
 {
-    const auto engine = m_services.connections.engineOf<PostgreSQLEngine>(connection.id);
-    return engine && !m_services.connections.isSessionOutdated() ? engine->forOtherClients(connection) : connection;
+    const ConnectionManager &connections = m_services.connections;
+    const auto postgreSQL = connections.engineOf<PostgreSQLEngine>(connection.id);
+    const auto mySQL = connections.engineOf<MySQLEngine>(connection.id);
+    const bool hasTLS = (postgreSQL && postgreSQL->hasTLS()) || (mySQL && mySQL->hasTLS());
+    return hasTLS && !connections.isSessionOutdated() ? insistingOnTLS(connection) : connection;
 }
 
 QCoro::Task<> WindowTerminals::openTerminal(std::optional<QUuid> connectionID)

@@ -31,19 +31,22 @@ QString optionValue(QString text)
 }
 
 /// In MySQL's words and MariaDB's; each client passes over the other's. MariaDB's insists on TLS only where it checks
-/// the name, and neither can check another name than the one that it dials.
+/// the name, and neither can check another name than the one that it dials. As in the program's own sessions, whoever
+/// signed the certificate must be known in every mode.
 QStringList mySQLOptionsForTLS(const TerminalLogin &login)
 {
     const QString authorities = "ssl-ca=" + optionValue(qEnvironmentVariable("SSL_CERT_FILE", systemAuthoritiesFile));
     // In a container the client talks to its own machine, which has other authorities.
-    switch (hasContainer(login.connection) ? SSLMode::prefer : login.connection.sslMode) {
+    switch (hasContainer(login.connection) ? SSLMode::disable : login.connection.sslMode) {
     case SSLMode::disable:
-    case SSLMode::prefer: return { "loose-ssl-verify-server-cert=0" }; // from 11.4 on MariaDB's checks unasked
-    case SSLMode::require: return { "loose-ssl", "loose-ssl-mode=REQUIRED" };
+        return { "loose-ssl-verify-server-cert=0" }; // from 11.4 on MariaDB's checks unasked
+    // MySQL's would take the authorities for the wish to insist on TLS.
+    case SSLMode::prefer: return { "[client-mariadb]", authorities, "ssl-verify-server-cert=0" };
     case SSLMode::verifyFull:
         if (!login.loopbackPort)
             return { authorities, "loose-ssl-verify-server-cert", "loose-ssl-mode=VERIFY_IDENTITY" };
         [[fallthrough]];
+    case SSLMode::require:
     case SSLMode::verifyCa: return { authorities, "loose-ssl-mode=VERIFY_CA" };
     }
 }

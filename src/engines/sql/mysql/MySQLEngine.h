@@ -13,6 +13,9 @@ public:
 
     DatabaseType databaseType() const override { return DatabaseType::mysql; }
 
+    /// Of this session. For any thread.
+    bool hasTLS() const { return m_login.server->certificate().has_value(); }
+
     QFuture<void> connect(std::stop_token stop = {}) override;
     QFuture<void> disconnect() override;
     QFuture<void> checkConnection() override;

@@ -437,13 +437,6 @@ QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
     });
 }
 
-Connection PostgreSQLEngine::forOtherClients(Connection connection) const
-{
-    if (m_hasTLS && connection.sslMode == SSLMode::prefer)
-        connection.sslMode = SSLMode::require;
-    return connection;
-}
-
 QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [this, sql](PostgreSQLConnection &connection, Stop stop) {

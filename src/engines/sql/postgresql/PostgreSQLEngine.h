@@ -36,9 +36,8 @@ public:
     QFuture<SchemaInfo> fetchRoutines(SchemaInfo schema, std::stop_token stop = {}) override;
     QFuture<QString> fetchRoutineSource(RoutineRef routine, std::stop_token stop = {}) override;
 
-    /// The connection as psql and its kin are to have it. With "prefer" they would believe whoever says that the server has
-    /// no TLS, so if this session has it, they insist on it. For any thread.
-    Connection forOtherClients(Connection connection) const;
+    /// Of this session. For any thread.
+    bool hasTLS() const { return m_hasTLS; }
 
     // For copying rows from one database to another. These transactions stay open from call to call, so the caller
     // needs an engine of its own, and rolls back after a failure.

@@ -34,15 +34,16 @@ DialledServer dial(const Connection &connection, const std::stop_token &stop)
     Q_UNREACHABLE();
 }
 
-/// A client on its way. It goes with its socket.
+/// A client on its way. Deletes itself when it has ended.
 class Passage final : public QObject {
 public:
     /// Blocks until the server answers: what the relay carries already goes to the same one.
     Passage(QTcpSocket *client, const Connection &connection, const std::stop_token &stop)
-        : QObject(client),
+        : QObject(client->parent()),
           m_client(*client),
           m_watch(LoginWatch::forServerOf(connection))
     {
+        m_client.setParent(this);
         for (QTcpSocket *socket : { &m_client, &m_server }) {
             connect(socket, &QTcpSocket::readyRead, this, &Passage::carry);
             connect(socket, &QTcpSocket::bytesWritten, this, &Passage::carry);
@@ -69,6 +70,12 @@ public:
         carry();
     }
 
+    ~Passage() override
+    {
+        for (QTcpSocket *socket : { &m_client, &m_server })
+            socket->disconnect(this); // they announce their own end
+    }
+
 private:
     void carry()
     {
@@ -84,7 +91,7 @@ private:
             m_client.disconnectFromHost();
         const bool isServerGone = !m_isOpen || m_server.state() == QTcpSocket::UnconnectedState;
         if (isServerGone && m_client.state() == QTcpSocket::UnconnectedState)
-            m_client.deleteLater();
+            deleteLater();
     }
 
     bool toServer()

@@ -7,6 +7,15 @@
 
 class QTcpServer;
 
+/// For clients that are not ours: with "prefer" they would believe whoever says that the server has no TLS. To be used once
+/// a session of our own has found that it has.
+inline Connection insistingOnTLS(Connection connection)
+{
+    if (connection.sslMode == SSLMode::prefer)
+        connection.sslMode = SSLMode::require;
+    return connection;
+}
+
 /// A way to a server for clients that are less careful with a password than this program. It listens on 127.0.0.1 as long
 /// as it lives, and ends a login before the password would go where others can read it.
 class LoginRelay {

@@ -189,21 +189,6 @@ TEST(PostgreSQLLogin, OnAnOpenLineARequestForPlainTextIsSeenHoweverCloselyItFoll
     }
 }
 
-TEST(PostgreSQLLogin, OtherClientsInsistOnTLSWhereThisOneHadIt)
-{
-    const TestDatabase plain = createDatabase(), withTLS = startWithTLS(Certificates::Kind::good);
-    using enum SSLMode;
-    const std::tuple<TestDatabase, SSLMode, SSLMode> cases[] {
-        { withTLS, prefer, require },
-        { withTLS, disable, disable },
-        { plain, prefer, prefer },
-    };
-    for (auto [database, chosen, forOthers] : cases) {
-        database.connection.sslMode = chosen;
-        EXPECT_EQ(connectedEngine(database)->forOtherClients(database.connection).sslMode, forOthers);
-    }
-}
-
 TEST(PostgreSQLLogin, SaysOfAnOldServerThatItIsTooOld)
 {
     QTcpServer server;

@@ -134,8 +134,8 @@ QCoro::Task<> replayReadable(SchemaDump dump, Clients source, Clients destinatio
 
 SnapshotPostgreSQLEndpoint asCarefulAsItsSession(SnapshotPostgreSQLEndpoint source)
 {
-    if (source.watcher)
-        source.connection = source.watcher->forOtherClients(source.connection);
+    if (source.watcher && source.watcher->hasTLS())
+        source.connection = insistingOnTLS(source.connection);
     return source;
 }
 
