@@ -190,8 +190,10 @@ TEST_F(MySQLEngineTest, SaysThatATransactionWasNotSavedWhichADeadlockHasEnded)
                                       "DELETE FROM t WHERE id = 2"));
         wait(engine.executeStatements("BEGIN; INSERT INTO t VALUES (3); DELETE FROM t WHERE id = 1"));
         const auto waiting = other->execute("DELETE FROM t WHERE id = 1");
+        // The server looks anew only if nobody has asked for a tenth of a second.
         EXPECT_TRUE(eventually([&] {
-            return database.query("SELECT count(*) FROM information_schema.innodb_trx WHERE trx_state = 'LOCK WAIT'")
+            return database.query("SELECT count(*) + sleep(0.2) FROM information_schema.innodb_trx "
+                                  "WHERE trx_state = 'LOCK WAIT'")
                 == "1";
         }));
         EXPECT_THAT(failureOfRunning("DELETE FROM t WHERE id = 2"), HasSubstr("rolled back the whole transaction"));
