@@ -134,19 +134,18 @@ TEST(LoginRelay, CarriesWhatHonestServersSay)
     EXPECT_EQ(clientThroughRelay(mariaWithTLS, "SELECT 'in'"), "in");
 }
 
-TEST(LoginRelay, EndsWhileAClientIsAtWork)
+TEST(LoginRelay, EndsWhileAClientsWordsAreOnTheirWay)
 {
-    TestDatabase database = PostgreSQLServer::createDatabase();
-    database.connection.host = elsewhere;
-    database.connection.sslMode = prefer;
-    std::optional<LoginRelay> relay(database.connection);
-    TestDatabase through = database;
-    through.connection.host = "127.0.0.1";
-    through.connection.port = relay->port();
-    const auto engine = PostgreSQLServer::connectedEngine(through);
-    const auto query = engine->execute("SELECT pg_sleep(60)");
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    std::optional<LoginRelay> relay(Connection { .host = "127.0.0.1", .port = silent.serverPort() });
+    QTcpSocket client;
+    client.connectToHost("127.0.0.1", relay->port());
+    constexpr qsizetype size = 50'000'000, moreThanBuffersHold = 1'000'000;
+    client.write(QByteArray(size, 'x'));
+    ASSERT_TRUE(eventually([&client] { return client.bytesToWrite() < size - moreThanBuffersHold; }));
     relay.reset();
-    EXPECT_THAT(failureOf([&] { wait(query); }).toStdString(), HasSubstr("closed the connection"));
+    EXPECT_TRUE(eventually([&client] { return client.state() == QTcpSocket::UnconnectedState; }));
 }
 
 TEST(LoginRelay, SaysWhyTheServerIsOutOfReach)
