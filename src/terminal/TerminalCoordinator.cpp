@@ -80,6 +80,7 @@ QCoro::Task<> TerminalCoordinator::runPreset(CliPreset preset, QUuid sessionID, 
     shell = session(sessionID);
     if (!shell)
         co_return;
+    co_await awaitFor(shell, shell->settle());
     // Docker may take its time, and an editor would take the command for keys that change the text.
     if (const auto program = shell->programInForeground(); program && program != programBefore)
         throw Error(QString("“%1” was started in this terminal meanwhile. End it, then try again.").arg(*program));

@@ -130,7 +130,6 @@ void TerminalSession::sendLine(const QString &text) { m_emulator->type(text.ends
 
 QCoro::Task<> TerminalSession::replaceLine(QString text)
 {
-    co_await awaitFor(this, settle());
     if (m_isTypedInto)
         co_await dropLine();
     sendLine(text);

@@ -47,6 +47,7 @@ TEST(CliPreset, CommandsHoldNoSecret)
         { psql, DatabaseType::sqlite, "it's", R"(docker exec -e BRINDLE_TERMINAL -it 'it'\''s' psql)" },
         { mysql, DatabaseType::mysql, "db",
           "docker exec -u root -e BRINDLE_TERMINAL -it db mysql --defaults-file=/tmp/bn-mysql-U.cnf" },
+        { mysql, DatabaseType::postgresql, "", "mysql" },
         { mongosh, DatabaseType::mongodb, "",
           R"(sh -c 'BRINDLE_MONGO_URI=$(cat /tmp/brindle-mongosh-U) && exec mongosh "$BRINDLE_MONGO_URI"')" },
         { mongosh, DatabaseType::postgresql, "", "mongosh" },

@@ -65,6 +65,12 @@ CliPresetResult psqlCommand(const TerminalLogin &login)
     return { shellJoin({ "sh", "-c", ". " + shellWord(file.path) + "; exec " + client }), file };
 }
 
+CliPresetResult mysqlCommand(const TerminalLogin &login)
+{
+    return commandWithFile(login.connection, "mysql-%1.cnf", login.mySQLOptionFile(),
+                           [](const QString &path) { return QStringList { "mysql", "--defaults-file=" + path }; });
+}
+
 CliPresetResult mongoshCommand(const TerminalLogin &login)
 {
     return commandWithFile(login.connection, "mongosh-%1", login.mongoURI(), [](const QString &path) {
@@ -82,9 +88,7 @@ CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login)
     const CliPresetResult bare { bareCommand(preset, login.connection), {} };
     switch (preset) {
     case CliPreset::psql: return type == DatabaseType::postgresql ? psqlCommand(login) : bare;
-    case CliPreset::mysql:
-        return commandWithFile(login.connection, "mysql-%1.cnf", login.mySQLOptionFile(),
-                               [](const QString &path) { return QStringList { "mysql", "--defaults-file=" + path }; });
+    case CliPreset::mysql: return type == DatabaseType::mysql ? mysqlCommand(login) : bare;
     case CliPreset::mongosh: return type == DatabaseType::mongodb ? mongoshCommand(login) : bare;
     case CliPreset::redisCli: return bare;
     }
