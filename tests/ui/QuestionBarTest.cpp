@@ -240,6 +240,19 @@ TEST_F(LateAlerts, GiveTheKeyboardBackWhereItWasBeforeTab)
     EXPECT_TRUE(field->hasFocus());
 }
 
+TEST_F(LateAlerts, GoTogetherWithTheirDialogAndNoneComesFirstForAnInstant)
+{
+    auto dialog = std::make_unique<QDialog>(&window);
+    for (int count = 0; count < 3; ++count)
+        Sheet::notice("exclamationmark.triangle", "File Not Found", {}, dialog.get())->waitInBar();
+    QuestionBar *bar = QuestionBar::shared();
+    ASSERT_TRUE(bar->isVisible());
+    window.hide();
+    dialog.reset();
+    EXPECT_TRUE(eventually([bar] { return bar->isHidden(); }));
+    EXPECT_FALSE(bar->isWindow());
+}
+
 TEST_F(LateAlerts, SpeakOfWhatIsStillSo)
 {
     QString text = "a";

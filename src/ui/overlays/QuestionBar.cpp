@@ -79,13 +79,21 @@ void QuestionBar::add(Sheet *sheet)
     const auto place = sheet->isNotice() ? m_sheets.end() : std::ranges::find_if(m_sheets, &Sheet::isNotice);
     m_sheets.insert(place, sheet);
     connect(sheet, &QDialog::finished, this, [this, sheet] { remove(sheet); });
-    connect(sheet, &QObject::destroyed, this, &QuestionBar::remove);
+    // With a file dialog go all that wait for it. If each of them came first for an instant, the desktop might leave an empty
+    // window behind.
+    connect(sheet, &QObject::destroyed, this, &QuestionBar::forget);
+    connect(sheet, &QObject::destroyed, this, &QuestionBar::showFirst, Qt::QueuedConnection);
     showFirst();
+}
+
+bool QuestionBar::forget(const QObject *sheet)
+{
+    return m_sheets.removeIf([sheet](const Sheet *each) { return each == sheet; }) > 0;
 }
 
 void QuestionBar::remove(const QObject *sheet)
 {
-    if (m_sheets.removeIf([sheet](const Sheet *each) { return each == sheet; }) > 0)
+    if (forget(sheet))
         showFirst();
 }
 
@@ -102,7 +110,7 @@ bool QuestionBar::openOwn()
 
 void QuestionBar::answer(void (*action)(Sheet *))
 {
-    if (!m_sinceShown.hasExpired(reactionTime.count()))
+    if (m_sheets.isEmpty() || !m_sinceShown.hasExpired(reactionTime.count()))
         return;
     handOverKeyboard(this, [this] { return m_focusBefore; });
     Sheet *sheet = m_sheets.first();

@@ -34,6 +34,7 @@ protected:
     void paintEvent(QPaintEvent *event) override;
 
 private:
+    bool forget(const QObject *sheet);
     void remove(const QObject *sheet);
     void showFirst();
     void settle();
