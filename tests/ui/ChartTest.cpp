@@ -19,7 +19,7 @@ TEST(Chart, ScalesInRoundStepsThatIncludeZero)
     const std::pair<QList<double>, const char *> cases[] {
         { { 3, 4321 }, "0 1,000 2,000 3,000 4,000 5,000" },
         { { -0.25, 0.1 }, "-0.3 -0.2 -0.1 0 0.1" },
-        { { NAN, INFINITY, 4 }, "0 1 2 3 4" },
+        { { NAN, 4 }, "0 1 2 3 4" },
         { { 0, 5e-324 }, "0 1" },
     };
     for (const auto &[values, expected] : cases) {
@@ -45,6 +45,15 @@ TEST(Chart, GivesEachSectorItsShareOfTheRing)
     };
     EXPECT_NEAR(pixelsOf(DesignTokens::Color::systemBlue) / pixelsOf(DesignTokens::Color::systemGreen), 3, 0.1);
     EXPECT_EQ(pixelsOf(DesignTokens::Color::systemOrange), 0);
+}
+
+TEST(Chart, LeavesOutWhatIsInfiniteAndSaysSo)
+{
+    for (const ChartType type : allCases<ChartType>()) {
+        NotebookChartView chart({ type, "town", "total" }, resultOf({ 3, INFINITY, 4, -INFINITY }));
+        EXPECT_EQ(chart.accessibleDescription(), "Without infinite values");
+        EXPECT_EQ(chart.points().size(), 2);
+    }
 }
 
 TEST(Chart, ShowsItselfWhereThereIsLittleRoomAndSaysWhatItLeavesOut)

@@ -194,10 +194,12 @@ NotebookChartView::NotebookChartView(const ChartConfig &config, const CellResult
     QStringList notes;
     if (const qsizetype rowCount = result.rows->count(); !m_points.isEmpty() && m_points.size() < rowCount)
         notes << QString("First %1 of %2 rows").arg(groupedDigits(m_points.size()), groupedDigits(rowCount));
+    if (m_points.removeIf([](const ChartPoint &point) { return std::isinf(point.value); }) > 0)
+        notes << "Without infinite values";
     if (config.type == ChartType::pie) {
         if (std::ranges::any_of(m_points, [](const ChartPoint &point) { return point.value < 0; }))
             notes << "Without values below 0";
-        m_points.removeIf([](const ChartPoint &point) { return !(point.value > 0 && std::isfinite(point.value)); });
+        m_points.removeIf([](const ChartPoint &point) { return !(point.value > 0); });
     }
     m_limitNote = notes.join(" · ");
     setAccessibleDescription(m_points.isEmpty() ? m_emptyNote : m_limitNote);

@@ -10,10 +10,8 @@ ValueAxis::ValueAxis(const QList<ChartPoint> &points)
     double lowest = 0;
     double highest = 0;
     for (const ChartPoint &point : points) {
-        if (std::isfinite(point.value)) {
-            lowest = std::min(lowest, point.value);
-            highest = std::max(highest, point.value);
-        }
+        lowest = std::min(lowest, point.value);
+        highest = std::max(highest, point.value);
     }
     const double smallestStep = highest / mostSteps - lowest / mostSteps;
     if (!std::isnormal(smallestStep))

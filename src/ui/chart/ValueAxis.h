@@ -2,14 +2,14 @@
 
 #include "model/cell/ChartConfig.h"
 
-/// The scale of a chart: round steps that cover zero and all values that are finite.
+/// The scale of a chart: round steps that cover zero and all values, which are finite or no number.
 class ValueAxis {
 public:
     explicit ValueAxis(const QList<ChartPoint> &points);
 
     /// Ascending; at least two.
     QList<ChartPoint> ticks() const;
-    /// 0 at the lowest tick, 1 at the highest. An infinity lies at its end, and what is no number at zero.
+    /// 0 at the lowest tick, 1 at the highest. What is no number lies at zero.
     double shareOf(double value) const;
 
 private:
