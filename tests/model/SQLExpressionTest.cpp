@@ -8,6 +8,8 @@ TEST(SQLExpression, HasOneSpelling)
         { normalizeSQLExpression, "  lower( \"email\" )  ", "lower(email)" },
         { normalizeSQLExpression, "f( 'a'  ::\ntext , ( \"userId\" ) )", "f('a'::text,(\"userId\"))" },
         { normalizeSQLExpression, R"("a""b")", R"("a""b")" },
+        { normalizeSQLExpression, R"(j  @> '{"on": [1,  "it''s"]}' :: json)", R"(j @> '{"on": [1,  "it''s"]}'::json)" },
+        { normalizeSQLExpression, R"("it's  , a" || ' ( "b" ) ' || "c")", R"("it's  , a" || ' ( "b" ) ' || c)" },
         { normalizeSQLExpressionLowercased, "NUMERIC ( 10 , 2 )", "numeric(10,2)" },
         { normalizeSQLExpressionLowercased, "TIME(3)  WITH TIME ZONE", "time(3) with time zone" },
         { normalizeSQLExpressionLowercased, R"('A' :: "My""Type"[])", R"('a' :: "My""Type"[])" },

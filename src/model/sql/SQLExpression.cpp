@@ -4,11 +4,17 @@
 
 namespace {
 
+/// Finds `pattern` only where it is not within quotes.
+QRegularExpression outsideQuotes(const QString &pattern)
+{
+    return QRegularExpression(pattern + R"re(|(?:'[^']*'|"[^"]*")(*SKIP)(*FAIL))re");
+}
+
 QString withPlainNamesAndSingleBlanks(const QString &expression)
 {
     // A doubled quote belongs to a longer name.
-    static const QRegularExpression plainName(R"re((?<!")"([a-z_][a-z0-9_$]*)"(?!"))re");
-    return expression.simplified().replace(plainName, "\\1");
+    static const QRegularExpression plainName = outsideQuotes(R"re((?<!")"([a-z_][a-z0-9_$]*)"(?!"))re");
+    return withSingleBlanks(expression).replace(plainName, "\\1");
 }
 
 QString recasedOutside(QStringView quotes, QString text, QChar (QChar::*recased)() const noexcept)
@@ -27,15 +33,21 @@ QString recasedOutside(QStringView quotes, QString text, QChar (QChar::*recased)
 
 }
 
+QString withSingleBlanks(const QString &expression)
+{
+    static const QRegularExpression blanks = outsideQuotes("\\s+");
+    return expression.trimmed().replace(blanks, " ");
+}
+
 QString normalizeSQLExpression(const QString &expression)
 {
-    static const QRegularExpression spacedPunctuation(" ?([(),]|::) ?");
+    static const QRegularExpression spacedPunctuation = outsideQuotes(" ?([(),]|::) ?");
     return withPlainNamesAndSingleBlanks(expression).replace(spacedPunctuation, "\\1");
 }
 
 QString normalizeSQLExpressionLowercased(const QString &expression)
 {
-    static const QRegularExpression needlessBlank("(?<=[(,]) | (?=[(),])");
+    static const QRegularExpression needlessBlank = outsideQuotes("(?<=[(,]) | (?=[(),])");
     return recasedOutside(u"\"", withPlainNamesAndSingleBlanks(expression).remove(needlessBlank), &QChar::toLower);
 }
 

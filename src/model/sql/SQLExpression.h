@@ -3,9 +3,12 @@
 #include <QString>
 
 // One spelling for expressions and type names, so that what a catalog reports compares equal with what DDL says.
-// They work inside string literals too: what they give is for showing and comparing, never for running.
+// What they give is for showing and comparing, never for running.
 
-/// Unquotes plain lower-case names, and takes white space out around parentheses, commas and "::".
+/// What stands within quotes keeps its white space.
+QString withSingleBlanks(const QString &expression);
+
+/// Unquotes plain lower-case names, and takes white space out around parentheses, commas and "::". Literals stay.
 QString normalizeSQLExpression(const QString &expression);
 
 /// For type names: `VARCHAR (255)` becomes `varchar(255)`. Quoted names keep their letter case.

@@ -10,7 +10,7 @@ WITH target AS (
     SELECT r.*, r.oid AS id,
            CASE r.relpersistence WHEN 'u' THEN 'UNLOGGED ' WHEN 't' THEN 'TEMPORARY ' END AS persistence,
            set_config('search_path', '', true), set_config('IntervalStyle', 'postgres', true),
-           set_config('standard_conforming_strings', 'on', true)
+           set_config('standard_conforming_strings', 'on', true), set_config('quote_all_identifiers', 'off', true)
     FROM pg_catalog.pg_class r JOIN pg_catalog.pg_namespace n ON n.oid = r.relnamespace
     WHERE n.nspname = %1 AND r.relname = %2
     OFFSET 0
@@ -43,7 +43,10 @@ WITH target AS (
                           FROM pg_catalog.pg_collation c JOIN pg_catalog.pg_namespace n ON n.oid = c.collnamespace
                           WHERE c.oid = a.attcollation) END) AS type,
            CASE to_jsonb(a) ->> 'attgenerated'
-                WHEN 's' THEN 'GENERATED ALWAYS AS (' || pg_catalog.pg_get_expr(d.adbin, d.adrelid) || ') STORED'
+                -- Before version 16 a child may not repeat what it inherits.
+                WHEN 's' THEN (SELECT concat('GENERATED ALWAYS AS (', pg_catalog.pg_get_expr(d.adbin, d.adrelid), ') STORED')
+                               WHERE a.attinhcount = 0 OR target.relispartition
+                                  OR current_setting('server_version_num')::int >= 160000)
                 WHEN 'v' THEN 'GENERATED ALWAYS AS (' || pg_catalog.pg_get_expr(d.adbin, d.adrelid) || ') VIRTUAL'
                 ELSE 'DEFAULT ' || pg_catalog.pg_get_expr(d.adbin, d.adrelid) END AS value,
            NOT target.relispartition AND NOT a.atthasdef AND EXISTS (
@@ -154,13 +157,14 @@ WITH target AS (
         CASE WHEN d.classoid = 'pg_catalog.pg_constraint'::regclass
              THEN concat('CONSTRAINT ', quote_ident(rule.conname), ' ON ', target.id::regclass)
              WHEN d.objsubid > 0 THEN concat('COLUMN ', target.id::regclass, '.', field.name)
-             ELSE concat(CASE WHEN d.objoid <> target.id THEN 'INDEX' WHEN relkind = 'v' THEN 'VIEW'
+             ELSE concat(CASE WHEN d.objoid IN (SELECT id FROM sequence) THEN 'SEQUENCE'
+                              WHEN d.objoid <> target.id THEN 'INDEX' WHEN relkind = 'v' THEN 'VIEW'
                               WHEN relkind = 'f' THEN 'FOREIGN TABLE' ELSE 'TABLE' END, ' ', d.objoid::regclass) END,
         ' IS ', quote_literal(d.description))
     FROM target
     JOIN pg_catalog.pg_description d
          ON d.classoid = 'pg_catalog.pg_class'::regclass
-            AND (d.objoid = target.id OR d.objoid IN (SELECT id FROM index))
+            AND (d.objoid = target.id OR d.objoid IN (SELECT id FROM index UNION SELECT id FROM sequence))
          OR d.classoid = 'pg_catalog.pg_constraint'::regclass AND d.objoid IN (SELECT id FROM rule)
     LEFT JOIN rule ON rule.id = d.objoid AND d.classoid = 'pg_catalog.pg_constraint'::regclass
     LEFT JOIN field ON field.attnum = d.objsubid

@@ -17,7 +17,7 @@ QString leftOut(DatabaseType type)
     switch (type) {
     case DatabaseType::mysql: return "-- Left out: triggers and grants.\n\n";
     case DatabaseType::postgresql:
-        return "-- Left out: owner, grants, triggers, rules, policies, publications, statistics, tablespaces,\n"
+        return "-- Left out: owner, grants, triggers, rules, row security, publications, statistics, tablespaces,\n"
                "-- compression, replica identity, clustering and invalid indexes.\n\n";
     default: return {};
     }

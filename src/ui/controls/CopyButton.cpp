@@ -25,7 +25,10 @@ CopyButton::CopyButton(QString title, std::function<QString()> text, QWidget *pa
     m_copiedTimer.setInterval(1500);
     connect(&m_copiedTimer, &QTimer::timeout, this, [this] { showCopied(false); });
     connect(this, &QPushButton::clicked, this, [this, text = std::move(text)] {
-        QGuiApplication::clipboard()->setText(text());
+        const QString copied = text();
+        if (copied.isEmpty()) // it may still be loading
+            return;
+        QGuiApplication::clipboard()->setText(copied);
         showCopied(true);
         m_copiedTimer.start();
     });

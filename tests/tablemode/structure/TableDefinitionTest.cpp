@@ -32,12 +32,14 @@ Fixture fixtureFor(DatabaseType type)
             ALTER TABLE invoice ADD CONSTRAINT later CHECK (a > 5) NOT VALID;
             COMMENT ON TABLE invoice IS 'it''s \ mine'; COMMENT ON COLUMN invoice.a IS 'A';
             COMMENT ON CONSTRAINT later ON invoice IS 'L'; COMMENT ON INDEX invoice_pkey IS 'I';
+            COMMENT ON SEQUENCE invoice_id_seq IS 'S';
             CREATE TABLE animal (
                 id int GENERATED ALWAYS AS IDENTITY (START 1000 INCREMENT -5 MINVALUE -9 MAXVALUE 2000 CYCLE),
-                name text COLLATE "C" DEFAULT 'x' CHECK (name <> ''));
+                name text COLLATE "C" DEFAULT 'x' CHECK (name <> ''), size int GENERATED ALWAYS AS (length(name)) STORED);
             CREATE TABLE dog (mood mood NOT NULL DEFAULT 'sad') INHERITS (animal);
             ALTER TABLE dog ALTER name SET DEFAULT 'rex';
-            CREATE TABLE stray (name text COLLATE "C") INHERITS (animal); ALTER TABLE stray ALTER name DROP DEFAULT;
+            CREATE TABLE stray (name text COLLATE "C", size int) INHERITS (animal);
+            ALTER TABLE stray ALTER name DROP DEFAULT;
             CREATE UNLOGGED TABLE "Odd ""Name" ("a b" varchar(9), n int GENERATED ALWAYS AS (length("a b")) STORED,
                                                 big text) WITH (fillfactor = 50, toast.autovacuum_enabled = false);
             ALTER TABLE "Odd ""Name" ALTER big SET STORAGE EXTERNAL;
@@ -183,7 +185,8 @@ TEST_P(TableDefinitionOnServer, FollowsNoSettingOfTheSession)
     const QString definition = definitionOf(database, "t");
     const QString settings = isMySQL ? "SET sql_mode = 'ANSI_QUOTES', sql_quote_show_create = 0"
         : type == DatabaseType::postgresql
-        ? "SET IntervalStyle = sql_standard; SET standard_conforming_strings = off; SET DateStyle = SQL, DMY"
+        ? "SET IntervalStyle = sql_standard; SET standard_conforming_strings = off; SET DateStyle = SQL, DMY;"
+          "SET quote_all_identifiers = on"
         : "SELECT 1";
     wait(database.engine->executeStatements(settings));
     EXPECT_EQ(definitionOf(database, "t"), definition);

@@ -5,6 +5,7 @@
 #include "tablemode/structure/TableForeignKeysView.h"
 #include "tablemode/structure/TableIndexesView.h"
 #include "tablemode/structure/TableStructureView.h"
+#include "ui/controls/CopyButton.h"
 
 #include <QClipboard>
 #include <QGuiApplication>
@@ -104,6 +105,19 @@ TEST(TableDDL, CopiesWhatItShowsAndSaysSoForAMoment)
     EXPECT_EQ(QGuiApplication::clipboard()->text(), shown);
     EXPECT_TRUE(findButton(&view, "Copied"));
     EXPECT_TRUE(eventually([&] { return findButton(&view, "Copy"); }));
+}
+
+TEST(TableDDL, CopiesNothingBeforeItIsThere)
+{
+    QString shown;
+    CopyButton copy("Copy", [&] { return shown; });
+    QGuiApplication::clipboard()->setText("mine");
+    copy.click();
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "mine");
+    EXPECT_EQ(copy.text(), "Copy");
+    shown = "CREATE TABLE t";
+    copy.click();
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), shown);
 }
 
 TEST(SchemaLists, ListWhatTheDescriptionHoldsInItsOrder)

@@ -13,7 +13,7 @@ namespace {
 // `older` has what the catalogs of PostgreSQL 10 lack: a column's name is looked for in the innermost query first.
 
 constexpr auto tablesQuery = R"(
-SELECT t.table_schema, t.table_name, t.table_type = 'VIEW', pg_catalog.pg_table_is_visible(r.oid),
+SELECT t.table_schema, t.table_name, r.relkind = 'v', pg_catalog.pg_table_is_visible(r.oid),
        t.table_type = 'FOREIGN'
 FROM information_schema.tables t
 JOIN pg_catalog.pg_namespace n ON n.nspname = t.table_schema

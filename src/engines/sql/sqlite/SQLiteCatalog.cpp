@@ -1,5 +1,6 @@
 #include "engines/sql/sqlite/SQLiteCatalog.h"
 
+#include "model/sql/SQLExpression.h"
 #include "model/sql/SQLLexer.h"
 #include "model/sql/SQLNames.h"
 #include "model/sqlite/SQLiteConnection.h"
@@ -132,7 +133,7 @@ IndexText readIndexText(const QString &createIndex)
     qsizetype start = 0;
     for (const SQLToken &token : SQLLexer::tokenize(createIndex, DatabaseType::sqlite)) {
         if (token.depth == 0 && token.isWord(u"WHERE")) {
-            found.condition = createIndex.sliced(token.end()).simplified();
+            found.condition = withSingleBlanks(createIndex.sliced(token.end()));
             break;
         }
         const bool isComma = token.depth == 1 && token.isSymbol(',');

@@ -89,6 +89,15 @@ TEST(PostgreSQLCatalog, DescribesTablesToARoleThatMayOnlyRead)
                            "INCLUDE (price) WHERE (b > 0)" }));
 }
 
+TEST(PostgreSQLCatalog, ListsATemporaryViewAmongTheViews)
+{
+    const auto engine = connectedEngine(createDatabase("CREATE TABLE t (a int)"));
+    wait(engine->execute("CREATE TEMPORARY VIEW brief AS SELECT * FROM t"));
+    const SchemaInfo schema = wait(engine->fetchSchema());
+    EXPECT_EQ(schema.tables().size(), 1);
+    EXPECT_EQ(schema.views().size(), 1);
+}
+
 TEST(PostgreSQLCatalog, MarksTheKeysThatPartitionsInherit)
 {
     const SchemaInfo schema = wait(connectedEngine(createDatabase(R"(

@@ -268,7 +268,7 @@ TEST(SQLiteEngine, DescribesTheSchema)
         CREATE TABLE "odd "" name" (
             id INTEGER PRIMARY KEY AUTOINCREMENT, x INTEGER NOT NULL DEFAULT 0 UNIQUE, y,
             FOREIGN KEY (x, y) REFERENCES sqlitedata ON DELETE CASCADE);
-        CREATE UNIQUE INDEX mixed ON "odd "" name" (max(x, 1) DESC, y) WHERE y <> 'x, (y';
+        CREATE UNIQUE INDEX mixed ON "odd "" name" (max(x, 1) DESC, y) WHERE y <> 'x,  (y';
         CREATE VIEW sound AS SELECT a FROM SQLiteData;
         CREATE VIEW broken AS SELECT * FROM missing)");
     wait(database.engine->execute("CREATE TEMP TABLE SQLiteData (shadow)"));
@@ -302,8 +302,8 @@ TEST(SQLiteEngine, DescribesTheSchema)
                               true,
                               "btree",
                               {},
-                              "y <> 'x, (y'",
-                              R"(CREATE UNIQUE INDEX mixed ON "odd "" name" (max(x, 1) DESC, y) WHERE y <> 'x, (y')" },
+                              "y <> 'x,  (y'",
+                              R"(CREATE UNIQUE INDEX mixed ON "odd "" name" (max(x, 1) DESC, y) WHERE y <> 'x,  (y')" },
                             { "sqlite_autoindex_odd \" name_1", { "x" }, true, "btree" } }));
     EXPECT_EQ(odd.foreignKeys,
               (QList<ForeignKeyInfo> {
