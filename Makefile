@@ -1,6 +1,7 @@
 # make run · make test · make bench · make install. Each installs what it needs first.
 #   ONLY=grid    just the tests of one folder of tests/, or the benchmarks whose name begins so
 #   JOBS=3       how many things are compiled or run at once
+#   CACHE=/var/tmp/brindle  where libraries are built, if the home's path has a blank
 #   PREFIX=~/.local  where `install` and `uninstall` work, below DESTDIR if that is given
 
 # Libraries, precompiled headers and the compiler's cache lie outside the work tree, so that all trees share them.
@@ -19,7 +20,7 @@ run: programs
 	build/release/Brindle
 
 programs:
-	dependencies/install $(CACHE) packages.txt
+	dependencies/install "$(CACHE)" packages.txt
 	$(configure-release)
 	ninja -C build/release -j$(JOBS) programs
 
@@ -37,7 +38,7 @@ uninstall:
 		"$(root)/share/icons/hicolor/scalable/apps/brindle.svg"
 
 test:
-	dependencies/install $(CACHE) packages.txt test-packages.txt
+	dependencies/install "$(CACHE)" packages.txt test-packages.txt
 	$(call configure,test,-DBRINDLE_TESTS=ON)
 	ninja -C build/test -j$(JOBS) $(if $(ONLY),test-$(ONLY_NAME))
 	tests/support/run ctest --test-dir build/test -j$(JOBS) --output-on-failure --no-tests=error $(if $(ONLY),-R '^$(ONLY_NAME)$$')
@@ -45,7 +46,7 @@ test:
 
 # What `test` asks of MariaDB, asked of MySQL itself. No part of .ci/run: that server's version cannot be pinned.
 test-mysql:
-	dependencies/install $(CACHE) packages.txt test-packages.txt
+	dependencies/install "$(CACHE)" packages.txt test-packages.txt
 	dependencies/install-mysql $(CACHE)/mysql
 	for folder in engines/sql model tablemode inspectors; do \
 		BRINDLE_MYSQL=$(CACHE)/mysql GTEST_FILTER='*MySQL*' $(MAKE) test ONLY=$$folder || exit; \
@@ -53,13 +54,13 @@ test-mysql:
 
 # The program and the benchmarks, optimised.
 release:
-	dependencies/install $(CACHE) packages.txt test-packages.txt
+	dependencies/install "$(CACHE)" packages.txt test-packages.txt
 	$(configure-release)
 	cmake build/release
 	ninja -C build/release -j$(JOBS)
 
 bench: release
-	dependencies/install $(CACHE) bench-packages.txt
+	dependencies/install "$(CACHE)" bench-packages.txt
 	tests/support/run sh -ec 'for program in build/release/bench/$(ONLY)*; do $$program; done'
 
 clang-format = find src tests bench -name '*.cpp' -o -name '*.h' | xargs -P$(JOBS) -n50 clang-format-19
@@ -68,5 +69,5 @@ format:
 	$(clang-format) -i
 
 check-format:
-	dependencies/install $(CACHE) packages.txt
+	dependencies/install "$(CACHE)" packages.txt
 	$(clang-format) --dry-run --Werror

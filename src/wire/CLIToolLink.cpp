@@ -61,15 +61,25 @@ bool CLIToolLink::isTheProgramItself(const QString &path) const
     return file.isFile() && !file.isSymLink() && file == QFileInfo(m_program);
 }
 
-/// Many logins put the home's folder on the PATH only if it was there when they began.
+/// A login of sh or bash puts the home's folder on the PATH by itself if it was there when it began.
+static QString howToAddToPath()
+{
+    const QString shell = QFileInfo(qEnvironmentVariable("SHELL")).fileName();
+    if (shell == "fish")
+        return "Run \"fish_add_path ~/.local/bin\"";
+    if (shell == "zsh")
+        return "Run \"echo 'path+=(~/.local/bin)' >>~/.zshrc\" and open a new terminal";
+    return "Log in again or add it";
+}
+
 QString CLIToolLink::whatToDoNow(const QString &path) const
 {
     const QString found = QStandardPaths::findExecutable("brin");
     if (!found.isEmpty() && QFileInfo(found) != QFileInfo(m_program))
         return "Installed to: " + path + "\n'brin' still starts " + found + ", which comes first on your PATH.";
     if (path.startsWith(m_homeFolder + '/') && !qEnvironmentVariable("PATH").split(':').contains(m_homeFolder))
-        return "Installed to: " + path
-            + "\nThat folder is not on your PATH yet. Log in again or add it, then use 'brin .' from the terminal.";
+        return "Installed to: " + path + "\nThat folder is not on your PATH yet. " + howToAddToPath()
+            + ", then use 'brin .' from the terminal.";
     return "You can now use 'brin .' from the terminal.\nInstalled to: " + path;
 }
 

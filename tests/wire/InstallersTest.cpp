@@ -123,8 +123,15 @@ TEST_F(Installers, TheLinkReplacesAnOldOneInTheFirstFolderThatTakesIt)
 TEST_F(Installers, ALinkInTheHomeSaysWhetherThePathLeadsThere)
 {
     const CLIToolLink inHome(home, programs, {});
-    const QByteArray path = qgetenv("PATH");
-    EXPECT_THAT(inHome.installCLITool().text.toStdString(), HasSubstr("not on your PATH yet. Log in again"));
+    const QByteArray path = qgetenv("PATH"), shell = qgetenv("SHELL");
+    for (const auto &[program, advice] : { std::pair { "/bin/bash", "Log in again or add it" },
+                                           { "/usr/bin/zsh", ">>~/.zshrc" },
+                                           { "/usr/bin/fish", "fish_add_path" } }) {
+        qputenv("SHELL", program);
+        EXPECT_THAT(inHome.installCLITool().text.toStdString(),
+                    AllOf(HasSubstr("not on your PATH yet."), HasSubstr(advice)));
+    }
+    qputenv("SHELL", shell);
     qputenv("PATH", path + ':' + (home + "/.local/bin").toUtf8());
     EXPECT_EQ(inHome.installCLITool().text,
               "You can now use 'brin .' from the terminal.\nInstalled to: " + home + "/.local/bin/brin");
