@@ -148,9 +148,10 @@ QCoro::Task<> TerminalSession::dropLine()
 {
     static constexpr auto endOfAnswer = 100ms;
     // A shell that keeps the line shows no change, or ^C at its end.
-    const auto isDropped = [this, before = textBeforeCursor(*m_emulator)] {
+    TerminalPosition cursor = m_emulator->cursor();
+    const auto isDropped = [&, before = textBeforeCursor(*m_emulator)] {
         const QString now = textBeforeCursor(*m_emulator);
-        return !now.startsWith(before) || now.indexOf('\n', before.size()) >= 0;
+        return !now.startsWith(before) || now.indexOf('\n', before.size()) >= 0 || m_emulator->cursor() < cursor;
     };
     QTimer pause;
     pause.setSingleShot(true);
@@ -160,6 +161,12 @@ QCoro::Task<> TerminalSession::dropLine()
     });
     // A shell that is just about to read the next line takes no notice of the first one.
     for (int attempt = 0; attempt < 3 && !isDropped(); ++attempt) {
+        // fish takes none as long as its line is empty, and an interrupt discards what the shell has not read yet.
+        if (attempt == 1) {
+            m_emulator->type(" ");
+            co_await awaitFor(this, QCoro::sleepFor(endOfAnswer));
+            cursor = m_emulator->cursor();
+        }
         m_emulator->type("\x03");
         pause.start(1s);
         co_await awaitFor(this, QtFuture::connect(&pause, &QTimer::timeout));

@@ -156,6 +156,20 @@ TEST_F(Terminals, PsqlLogsInAndNeverRunsTheLineThatStandsAtThePrompt)
     }
 }
 
+TEST_F(Terminals, PsqlLogsInAtAnEmptyPromptThatTakesNoNoticeOfCtrlC)
+{
+    const auto [connection, password] = PostgreSQLServer::createDatabase();
+    for (const QString &drop : { "echo", ":" }) { // onto the next line as fish 3 does, or in place as fish 4
+        SCOPED_TRACE(drop.toStdString());
+        open(TerminalLogin { connection, password });
+        type("stty intr ^X; PS1='ready> '; bind -x '\"\\C-c\": [ -z \"$READLINE_LINE\" ] || { " + drop
+             + "; READLINE_LINE=; READLINE_POINT=0; }'");
+        shown("\nready>");
+        wait(coordinator->runPreset(CliPreset::psql, id, password));
+        EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);
+    }
+}
+
 TEST_F(Terminals, PsqlReachesItsOwnConnectionWhateverTheShellsVariablesSay)
 {
     const auto [connection, password] = PostgreSQLServer::createDatabase();
