@@ -286,6 +286,25 @@ TEST(DjangoSchemaParser, ExpectsNoTableOfAModelThatNothingImports)
     EXPECT_EQ(schema.optionalTables, QSet<QString> { "app_price" });
 }
 
+TEST(DjangoSchemaParser, KnowsWhatOtherFilesBringToAnApp)
+{
+    const ORMSchemaInfo schema = parsed(projectFolder({
+        { "app/models.py",
+          "from .log import Logged\nclass Page(Logged): pass\nclass Link(Model): pass\n"
+          "class Text(Model):\n class Meta: swappable = setting('TEXT')" },
+        { "app/log.py", "class Logged(Model):\n class Meta: abstract = True\nclass Entry(Model): pass" },
+        { "app/translation.py",
+          "from modeltranslation.translator import register\nfrom simple_history import register as keep\n"
+          "from app import models\n@register(models.Page)\nclass PageOptions: fields = ('name',)\n"
+          "keep(models.Link)" },
+        { "app/admin.py", "from django.contrib.admin import register\nfrom .log import Entry\nregister(Entry)" },
+    }));
+    EXPECT_EQ(outline(schema), "app_page(id*) app_link(id*) app_text(id*) app_entry(id*)");
+    EXPECT_EQ(schema.partlyKnownTables.keys(),
+              (QStringList { "app_historicallink", "app_historicalpage", "app_link", "app_page" }));
+    EXPECT_EQ(schema.optionalTables, QSet<QString> { "app_text" });
+}
+
 TEST(DjangoSchemaParser, FixesWithTheProjectsOwnPython)
 {
     const QString root = projectFolder({ { "app/models.py", "class A(Model): pass" } });

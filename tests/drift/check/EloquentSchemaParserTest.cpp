@@ -1,5 +1,6 @@
 #include "Declarations.h"
 #include "StoredProject.h"
+#include "model/sql/CanonicalSQL.h"
 
 using enum DatabaseType;
 using testing::HasSubstr;
@@ -76,6 +77,7 @@ TEST(Eloquent, ReplaysWhatAMigrationDoes)
               "$t->foreign('id', 'k')->on('a'); $t->dropForeign('k'); $t->unique('id', 'u'); $t->dropUnique(['id']);"),
           "a(id bigint)" },
         { onTable("$t->text('x')->unique()->change(); $t->dropUnique(['x']);"), "a(id bigint, x text; unique x)" },
+        { onTable("$t->removeColumn('id');"), "a(id bigint)" },
         { onTable("$t->morphs('x'); $t->dropIndex(['x_id', 'x_type']);"),
           "a(id bigint, x_id bigint, x_type varchar(255))" },
         { onTable("$t->date('x'); $t->date('y'); $t->date('z');") + "Schema::dropColumns('a', ['x', 'z']);",
@@ -247,6 +249,14 @@ TEST(Eloquent, AcceptsWhatBothOldAndNewReleasesDo)
                 "<?php " + onTable("foreach (['x', 'y', 'z'] as $each) $t->string($each)->change();") } }) });
     EXPECT_EQ(outline(schema.tables), "a(y varchar(255), z varchar(255) = ?)");
     EXPECT_EQ(schema.partlyKnownTables.keys(), QStringList { "a" });
+}
+
+TEST(Eloquent, LeavesOpenWhichTextMySQLMakesOfALongString)
+{
+    const QByteArray create = "<?php Schema::create('a', fn ($t) => $t->string('x', 65535));";
+    const QString root = projectFolder({ { "database/migrations/1_a.php", create } });
+    EXPECT_EQ(parseProject("Eloquent", { root, {}, mysql }).tables[0].columns[0].dataType, unknownType);
+    EXPECT_EQ(parseProject("Eloquent", { root, {}, sqlite }).tables[0].columns[0].dataType, "varchar(65535)");
 }
 
 TEST(Eloquent, SaysWhereATableHasAnUnknownName)

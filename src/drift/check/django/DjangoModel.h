@@ -57,7 +57,7 @@ struct DjangoModel {
     bool hasUnknownBase = false;
     /// Only a run would tell all that it assigns.
     bool hasUnknownPart = false;
-    /// Nothing imports its file, so that Django may not know of it.
+    /// Its table may not be made: nothing imports its file, or it depends on the settings.
     bool mayBeUnloaded = false;
     bool isUser = false;
     // Packages keep these in a table beside its own.

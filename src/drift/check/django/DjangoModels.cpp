@@ -110,9 +110,35 @@ DjangoModels::DjangoModels(const QString &root, DatabaseType dialect, std::stop_
       m_builtInBases(SourceCode(builtInBases, SourceLanguage::python, {}))
 {
     findApps();
-    for (const QString &path : std::as_const(m_modelFiles)) {
-        for (const PythonClass *source : m_python.classesIn(*m_python.module(path)))
-            model(source);
+    QList<const PythonModule *> modules;
+    for (const QString &path : std::as_const(m_modelFiles))
+        modules << m_python.module(path);
+    // Whoever imports one model of a file makes Django know them all.
+    for (qsizetype next = 0; next < modules.size(); ++next) {
+        for (const PythonClass *source : m_python.classesIn(*modules[next])) {
+            if (model(source) && !modules.contains(source->module))
+                modules << source->module;
+        }
+    }
+    for (const QString &path : m_python.paths()) {
+        if (path.endsWith(u"/translation.py"))
+            modules << m_python.module(path);
+    }
+    for (const PythonModule *module : std::as_const(modules))
+        findRegistrations(*module);
+}
+
+void DjangoModels::findRegistrations(const PythonModule &module)
+{
+    static const QStringList packages { "modeltranslation", "simple_history" };
+    for (const SourceTokens line : splitLines(module.code.tokens())) {
+        const auto call = PythonCall::read(line[0].is(u"@") ? line.subspan(1) : line);
+        if (!call || !packages.contains(m_python.lookUp(module, call->callee).package))
+            continue;
+        for (const SourceTokens name : listItems(call->arguments.at(0))) {
+            if (const DjangoModel *found = model(m_python.lookUp(module, dottedName(name)).definedClass))
+                m_doubtfulTables << found->tableName << historyTable(*found);
+        }
     }
 }
 
@@ -259,9 +285,10 @@ std::optional<DjangoModel> DjangoModels::readModel(const PythonClass &source)
     }
     if (read.kind == Kind::table || read.kind == Kind::unmanaged)
         addImplicitKey(read);
-    read.mayBeUnloaded = read.kind == Kind::table && mayBeUnloaded(source.module->code.path());
+    const bool dependsOnSettings = read.options.contains("swappable") || read.options.contains("required_db_vendor");
+    read.mayBeUnloaded = read.kind == Kind::table && (dependsOnSettings || mayBeUnloaded(source.module->code.path()));
     if (read.kind == Kind::table && (read.hasHistory || read.hasUnknownBase))
-        m_doubtfulTables << shortened(read.appLabel + "_historical" + read.name);
+        m_doubtfulTables << historyTable(read);
     if (read.kind == Kind::table && (read.hasTranslations || read.hasUnknownBase))
         m_doubtfulTables << read.tableName + "_translation";
     return read;
@@ -487,6 +514,11 @@ DjangoTarget DjangoModels::userTarget()
             m_user = targetNamed(name->section('.', 0, 0), name->section('.', 1).toLower());
     }
     return *m_user;
+}
+
+QString DjangoModels::historyTable(const DjangoModel &model) const
+{
+    return shortened(model.appLabel + "_historical" + model.name);
 }
 
 QString DjangoModels::shortened(const QString &name) const

@@ -42,6 +42,8 @@ public:
 private:
     QList<const PythonModule *> settingsModules();
     void findApps();
+    /// A package that is handed a model adds columns to its table, or keeps another one beside it.
+    void findRegistrations(const PythonModule &module);
     /// The folder of the app that a file belongs to.
     QString appOf(QString path) const;
     /// Django itself loads an app's "models" only; what else lies in its folder must be imported.
@@ -67,6 +69,7 @@ private:
                                          SourceTokens value);
     QHash<QString, SourceTokens> readOptions(const PythonClass &meta, int depth = 0);
 
+    QString historyTable(const DjangoModel &model) const;
     DjangoTarget targetNamed(const QString &label, const QString &name) const;
     DjangoTarget userTarget();
 

@@ -53,11 +53,11 @@ Blueprint::Blueprint(SchemaDraft &schema, const QString &tableName, bool isNewTa
 
 void Blueprint::apply(const CallChain &chain)
 {
-    static const QStringList tableOptions {
-        "engine", "innodb", "charset", "collation", "comment", "temporary", "create"
-    };
+    // `removeColumn` only takes back what the same blueprint was about to add.
+    static const QStringList withoutEffect { "engine",  "innodb",    "charset", "collation",
+                                             "comment", "temporary", "create",  "removecolumn" };
     m_table = m_schema.table(m_tableName);
-    if (!m_table || tableOptions.contains(chain.head().name))
+    if (!m_table || withoutEffect.contains(chain.head().name))
         return;
     if (chain.head().name == u"drop" || chain.head().name == u"dropifexists") {
         m_schema.dropTable(m_tableName);
@@ -138,7 +138,7 @@ bool Blueprint::applyToColumns(const MethodCall &call)
 {
     const auto &[method, arguments, text] = call;
     const auto dropColumn = [this](const QString &name) { m_schema.dropColumn(*m_table, name); };
-    if (method == u"dropcolumn" || method == u"removecolumn") {
+    if (method == u"dropcolumn") {
         for (const SourceTokens names : arguments.positional + QList { arguments[u"columns"] }) {
             for (const QString &name : m_evaluator.names(names))
                 dropColumn(name);

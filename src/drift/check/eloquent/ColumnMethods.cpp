@@ -70,6 +70,10 @@ QString columnType(const CallChain &chain, DatabaseType dialect)
     const auto size = [&](qsizetype index, QStringView name, const char *otherwise) {
         return numberValue(arguments.at(index, name)).value_or(otherwise);
     };
+    // Longer ones become a text, of a size that depends on the character set.
+    constexpr int longestString = 16383;
+    if (method == u"string" && dialect == DatabaseType::mysql && size(1, u"length", "255").toInt() > longestString)
+        return unknownType;
     if (method == u"string" || method == u"char")
         return (method == u"char" ? "char(" : "varchar(") + size(1, u"length", "255") + ')';
     if (method == u"decimal" || method == u"unsigneddecimal")
