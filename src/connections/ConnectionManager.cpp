@@ -106,6 +106,14 @@ void ConnectionManager::followEdit()
         m_activeConnection = afterEdit(*m_activeConnection, *saved);
 }
 
+std::optional<Connection> ConnectionManager::activePlace() const
+{
+    std::optional<Connection> place = m_activeConnection;
+    if (place && !m_activeEngine->database().isEmpty())
+        place->database = m_activeEngine->database();
+    return place;
+}
+
 bool ConnectionManager::isSessionOutdated() const
 {
     const auto saved = m_activeConnection ? connection(m_activeConnection->id) : std::nullopt;

@@ -68,6 +68,8 @@ public:
     /// Present exactly when there is an engine. After an edit only its name and the like follow at once: address, tunnel
     /// and environment stay those of its session until it is opened anew.
     const std::optional<Connection> &activeConnection() const { return m_activeConnection; }
+    /// The same with the database in which its session is now: USE leads to another, and `schemaRefreshed` follows.
+    std::optional<Connection> activePlace() const;
     const std::shared_ptr<DatabaseEngine> &activeEngine() const { return m_activeEngine; }
     /// Null also when the active engine is of another kind.
     template <typename Engine> std::shared_ptr<Engine> activeEngineAs() const

@@ -58,7 +58,7 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell, StillSo isTextSame)
         co_return refuse(cell.id,
                          m_session.isMongo() ? "MongoDB runs no SQL. Use a Mongo Shell cell."
                                              : "No active database connection.");
-    const QString connection = m_session.connection()->name;
+    const QString connection = m_session.sourceName();
     const auto ask = [=, this](StillSo isStillSo) {
         return confirmIfDestructive(m_view, cell.source, *m_session.connection(), isStillSo);
     };
@@ -86,7 +86,7 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database, Sti
         refuse(cell.id, error.message());
         co_return emit queryRan(cell.source, error.message());
     }
-    const QString connection = m_session.connection()->name + " / " + database;
+    const QString connection = m_session.sourceName() + " / " + database;
     const auto ask = [=, this](StillSo isStillSo) {
         return confirmIfDestructive(m_view, *request, cell.source, *m_session.connection(), isStillSo);
     };
@@ -125,7 +125,7 @@ void CellRunner::finish(const NotebookCell &cell, const QString &connection, con
     runs.shownSource = cell.source;
     runs.refusal.reset();
     CellResult result = answer ? CellResult::from(*answer) : CellResult::failure(report.message);
-    result.connection = connection;
+    result.connection = connection + (answer && !answer->database.isEmpty() ? " / " + answer->database : "");
     emit finished(cell, result);
     if (!answer)
         emit queryRan(cell.source, report.message);

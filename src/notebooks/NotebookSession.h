@@ -16,5 +16,11 @@ struct NotebookSession {
         return engine<DatabaseEngine>() ? manager.activeConnection() : manager.connection(connectionId);
     }
 
+    /// For results. A connection that was edited leads to where it did until it is opened anew, but has its new name.
+    QString sourceName() const
+    {
+        return connection()->name + (manager.isSessionOutdated() ? " (before it was changed)" : "");
+    }
+
     bool isMongo() const { return connection() && connection()->type == DatabaseType::mongodb; }
 };

@@ -46,6 +46,13 @@ static HistoryEntry entryFor(const Connection &connection, const QString &sql)
     return { .sql = sql, .connectionId = uuidText(connection.id), .databaseName = connection.database };
 }
 
+/// USE may have led the session to another than that of its connection.
+static void noteDatabase(HistoryEntry &entry, const QueryResult &result)
+{
+    if (!result.database.isEmpty())
+        entry.databaseName = result.database;
+}
+
 RecordedRun::RecordedRun(const Connection &connection, const QString &sql)
     : entry(entryFor(connection, sql)),
       dialect(connection.type),
@@ -67,6 +74,7 @@ static QCoro::Task<> recordEnd(RecordedRun run, QFuture<QList<SQLStatementResult
         const RunOutcome outcome = run.outcomeOf(co_await asTask(answer));
         run.entry.durationMs = qint64(outcome.totalTime() * 1000);
         run.entry.rowsAffected = outcome.totalRows().affected();
+        noteDatabase(run.entry, outcome.results.last().result);
         if (const QString warnings = outcome.totalRows().warnings.text(); !warnings.isEmpty())
             run.entry.errorMessage = warnings;
         launch(record(run.entry, run.dialect));
@@ -97,6 +105,7 @@ static QCoro::Task<> recordAnswer(HistoryEntry entry, DatabaseType dialect, QFut
         const QueryResult result = co_await asTask(answer);
         entry.durationMs = qint64(result.executionTime * 1000);
         entry.rowsAffected = result.rows->count();
+        noteDatabase(entry, result);
         launch(record(entry, dialect));
     } catch (const std::exception &error) {
         recordFailure(entry, dialect, error);

@@ -7,6 +7,8 @@
 #include "support/CuttingRelay.h"
 #include "support/MongoServer.h"
 
+#include <QSignalSpy>
+
 using testing::HasSubstr;
 
 namespace {
@@ -359,17 +361,27 @@ TEST_F(AgentSessions, AWriteIsRefusedOnceAfterTheUserHasTurnedToAnotherSchema)
 {
     settings().setValue(mcpAllowWrites, true);
     database.query("CREATE SCHEMA live; CREATE TABLE live.t (id int)");
-    openInWindow(database);
-    query("SELECT 1");
-    const QString turning = "SET search_path = live";
-    {
-        const auto running = connections.activeEngine()->work().begin(turning, {});
-        runAsUser(turning);
+    const SQLTestDatabase other(DatabaseType::mysql, "CREATE TABLE t (id int)");
+    const SQLTestDatabase live(DatabaseType::mysql, "CREATE TABLE t (id int)");
+    const QString name = live.connection.database;
+    const std::tuple<const SQLTestDatabase &, QString, QString, QString> cases[] = {
+        { database, "SET search_path = live", "schema live", "SELECT count(*) FROM live.t" },
+        { other, "USE " + name, '/' + name, "SELECT count(*) FROM " + name + ".t" },
+    };
+    for (const auto &[start, turning, warning, count] : cases) {
+        openInWindow(start);
+        query("SELECT 1");
+        const QSignalSpy refreshed(&connections, &ConnectionManager::schemaRefreshed);
+        {
+            const auto running = connections.activeEngine()->work().begin(turning, {});
+            runAsUser(turning);
+        }
+        ASSERT_TRUE(eventually([&] { return !refreshed.isEmpty(); }));
+        EXPECT_THAT(query("INSERT INTO t VALUES (1)").toStdString(), HasSubstr(warning.toStdString()));
+        EXPECT_EQ(start.query(count), "0");
+        query("INSERT INTO t VALUES (1)");
+        EXPECT_EQ(start.query(count), "1");
     }
-    ASSERT_TRUE(eventually([this] { return !connections.currentSchema()->find("live", "t")->needsSchema; }));
-    EXPECT_THAT(query("INSERT INTO t VALUES (1)").toStdString(), HasSubstr("schema live"));
-    query("INSERT INTO t VALUES (1)");
-    EXPECT_EQ(database.query("SELECT count(*) FROM live.t"), "1");
 }
 
 TEST_F(AgentSessions, AnAgentGivesUpOnALockSoonAndSaysSo)

@@ -19,7 +19,7 @@ static void followSession(AIAssistantContext *context, Services &services)
     notifications().observe(brindleBrowseTable, context,
                             [context](const BrowseTableRequest &request) { context->setActiveTable(request.table); });
     QObject::connect(&services.connections, &ConnectionManager::schemaRefreshed, context, [context, &services] {
-        context->setSchema(services.connections.currentSchema().value_or(SchemaInfo()));
+        context->setSchema(*services.connections.currentSchema(), services.connections.activePlace()->database);
     });
     services.tabFactory.whenMade<TabViewController>([context](TabViewController &tab) {
         QObject::connect(&tab, &TabViewController::queryRan, context, &AIAssistantContext::noteRun);

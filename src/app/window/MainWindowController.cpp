@@ -58,12 +58,13 @@ MainWindowController::MainWindowController(Services &services)
     handleCommand(this, Command::newConnection, [] { notifications().post(brindleAddConnectionRequested); });
 
     const auto showTitle = [this, &connections = services.connections] {
-        const auto &connection = connections.activeConnection();
-        setWindowTitle(connection ? titleFor(*connection) : "Brindle");
+        const auto place = connections.activePlace();
+        setWindowTitle(place ? titleFor(*place) : "Brindle");
     };
     notifications().observe(brindleConnected, this, showTitle);
     notifications().observe(brindleDisconnected, this, showTitle);
     notifications().observe(brindleConnectionsChanged, this, showTitle);
+    connect(&services.connections, &ConnectionManager::schemaRefreshed, this, showTitle);
     showTitle();
     placeOnScreen();
 }

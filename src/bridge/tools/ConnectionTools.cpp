@@ -38,7 +38,7 @@ QCoro::Task<QString> MCPRequestHandler::getActiveConnection(ToolCall)
 {
     if (!m_connectionManager.activeConnection())
         throw ToolError::noConnection();
-    co_return describe({ *m_connectionManager.activeConnection() });
+    co_return describe({ *m_connectionManager.activePlace() });
 }
 
 QCoro::Task<QString> MCPRequestHandler::connectConnection(ToolCall call)

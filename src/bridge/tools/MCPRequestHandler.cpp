@@ -73,7 +73,7 @@ static QStringList searchedSchemas(const SchemaInfo &schema)
 
 void MCPRequestHandler::showWindow(AgentWrites &writes) const
 {
-    if (const auto &window = m_connectionManager.activeConnection())
+    if (const auto window = m_connectionManager.activePlace())
         writes.showWindow(*window, searchedSchemas(m_connectionManager.currentSchema().value_or(SchemaInfo())));
 }
 

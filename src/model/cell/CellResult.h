@@ -22,7 +22,7 @@ struct CellResult {
     /// In whole milliseconds.
     qint64 duration = 0;
     std::optional<QString> error;
-    /// Where a notebook's cell ran: the connection's name, for MongoDB with the database. Older files don't say.
+    /// Where a notebook's cell ran: the connection's name, with the database where that can change. Older files don't say.
     std::optional<QString> connection;
 
     // Both count as executed now.

@@ -10,6 +10,7 @@
 #include <QFuture>
 #include <atomic>
 #include <functional>
+#include <mutex>
 #include <stop_token>
 
 class SessionWork;
@@ -46,6 +47,12 @@ public:
     void cut() const { m_line.cut(); }
     /// By which the server has greeted this session, or a pooler in its name. Zero where sessions have none.
     qint64 sessionNumber() const { return m_sessionNumber; }
+    /// That of the session now, where USE can change it; else empty. For any thread.
+    QString database() const
+    {
+        const std::scoped_lock lock(m_databaseMutex);
+        return m_database;
+    }
 
 protected:
     void noteSession(int socket, qint64 number)
@@ -53,12 +60,19 @@ protected:
         m_line.follow(socket);
         m_sessionNumber = number;
     }
+    void noteDatabase(const QString &name)
+    {
+        const std::scoped_lock lock(m_databaseMutex);
+        m_database = name;
+    }
 
 private:
     const std::shared_ptr<SessionWork> m_work;
     std::shared_ptr<const ServerLine> m_way;
     ServerLine m_line;
     std::atomic<qint64> m_sessionNumber = 0;
+    mutable std::mutex m_databaseMutex;
+    QString m_database;
 };
 
 /// Names one function or procedure; the arguments tell PostgreSQL's overloads apart.

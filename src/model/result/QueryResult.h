@@ -64,6 +64,8 @@ struct QueryResult {
     /// Nothing without such a statement; else it may be `unknownRowCount`.
     std::optional<qint64> changedRowCount;
     ServerWarnings warnings {};
+    /// In which it ran, where USE can change that.
+    QString database {};
 
     /// A result made in memory. The columns get their positions here.
     static QueryResult fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows,

@@ -211,7 +211,7 @@ void ResultsContainerVC::showFigures()
 {
     const QueryResult &result = m_statementResults.at(m_shownStatement).result;
     m_picker->setVisible(m_statementResults.size() > 1);
-    m_statusBar->setFigures(result.counts(), result.executionTime, m_reachedRowLimit, m_runName);
+    m_statusBar->setFigures(result, m_reachedRowLimit, m_runName);
 }
 
 void ResultsContainerVC::placeOverlays()

@@ -23,10 +23,12 @@ StatusBarView::StatusBarView(QWidget *parent)
     row->addStretch();
 }
 
-void StatusBarView::setFigures(const RowCounts &rows, double executionTime, bool reachedRowLimit, const QString &name)
+void StatusBarView::setFigures(const QueryResult &result, bool reachedRowLimit, const QString &name)
 {
-    m_rowCount->setText((name.isEmpty() ? "" : name + ": ") + (reachedRowLimit ? "first " : "") + rows.text());
-    m_executionTime->setText("· " + durationText(executionTime));
+    m_rowCount->setText((name.isEmpty() ? "" : name + ": ") + (reachedRowLimit ? "first " : "")
+                        + result.counts().text());
+    m_executionTime->setText("· " + durationText(result.executionTime)
+                             + (result.database.isEmpty() ? "" : " · " + result.database));
 }
 
 void StatusBarView::setText(const QString &text)

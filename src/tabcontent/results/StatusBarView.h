@@ -7,15 +7,14 @@
 
 class Label;
 
-/// The row count and the time of a result, under its grid.
+/// The row count, the time and the database of a result, under its grid.
 class StatusBarView final : public BNThemedView {
     Q_OBJECT
 public:
     explicit StatusBarView(QWidget *parent = nullptr);
 
     /// `name` goes before them.
-    void setFigures(const RowCounts &rows, double executionTime, bool reachedRowLimit = false,
-                    const QString &name = {});
+    void setFigures(const QueryResult &result, bool reachedRowLimit = false, const QString &name = {});
     /// In place of figures.
     void setText(const QString &text);
     void clear() { setText({}); }

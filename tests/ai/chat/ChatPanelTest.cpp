@@ -465,7 +465,7 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
 
 TEST_F(ChatPanel, AFollowUpQuestionKeepsTheTablesOfTheFirst)
 {
-    context.setSchema(sampleSchema(400));
+    context.setSchema(sampleSchema(400), "shop");
     const auto describes = [this](const char *table) {
         return lastRequest()["system"].get<QString>().contains(QString("\"%1\"(").arg(table));
     };

@@ -350,7 +350,8 @@ TEST(AIAssistantContext, SuggestsWhatFitsTheMoment)
     EXPECT_THAT(suggestions(), ElementsAre("Show all tables in this database", "List tables with their row counts"));
     context.setSchema(
         { { { "public",
-              { customers, orders, { "visits", "public", { { "day", "date" }, { "at", "TIMESTAMP" } } } } } } });
+              { customers, orders, { "visits", "public", { { "day", "date" }, { "at", "TIMESTAMP" } } } } } } },
+        "shop");
     EXPECT_THAT(suggestions(),
                 ElementsAre("Show recent customers with related data", "Describe the orders table structure",
                             "Show visits from the last 7 days by at"));

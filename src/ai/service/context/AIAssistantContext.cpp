@@ -78,21 +78,19 @@ void AIAssistantContext::setConnected(const Connection &connection, const Schema
     m_isConnected = true;
     ++m_session;
     m_databaseType = connection.type;
-    m_databaseName = connection.database;
     m_connection = { identityOf(connection), connection.name.isEmpty() ? connection.database : connection.name };
     m_activeTable.reset();
     forgetQuery();
-    setSchema(schema);
+    setSchema(schema, connection.database);
 }
 
 void AIAssistantContext::setDisconnected()
 {
     m_isConnected = false;
-    m_databaseName.clear();
     m_connection = {};
     m_activeTable.reset();
     forgetQuery();
-    setSchema({});
+    setSchema({}, {});
 }
 
 void AIAssistantContext::forgetQuery()
@@ -102,9 +100,10 @@ void AIAssistantContext::forgetQuery()
     m_lastError.reset();
 }
 
-void AIAssistantContext::setSchema(const SchemaInfo &schema)
+void AIAssistantContext::setSchema(const SchemaInfo &schema, const QString &database)
 {
     m_schema = schema;
+    m_databaseName = database;
     emit changed();
 }
 

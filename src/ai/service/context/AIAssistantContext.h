@@ -46,7 +46,7 @@ public:
     /// A connection without a name of its own is called like its database.
     void setConnected(const Connection &connection, const SchemaInfo &schema);
     void setDisconnected();
-    void setSchema(const SchemaInfo &schema);
+    void setSchema(const SchemaInfo &schema, const QString &database);
     /// The user has moved on, so the last error is forgotten.
     void setActiveTable(const TableInfo &table);
     /// When a run begins, and once more when it has failed.

@@ -429,6 +429,15 @@ void MySQLConnection::keepUTF8(const QString &statement)
         execute(utf8Names);
 }
 
+void MySQLConnection::followUse(const QString &statement)
+{
+    if (!SQLLexer::firstWord(statement, DatabaseType::mysql).isWord(u"USE"))
+        return;
+    const QString name = execute("SELECT DATABASE()").value(0, 0).description();
+    if (name != database())
+        mysql_select_db(handle(), name.toUtf8());
+}
+
 bool MySQLConnection::hasAutocommit() const { return serverStatus() & SERVER_STATUS_AUTOCOMMIT; }
 
 bool MySQLConnection::hasBackslashEscapes() const { return !(serverStatus() & SERVER_STATUS_NO_BACKSLASH_ESCAPES); }

@@ -31,6 +31,9 @@ public:
     /// Takes it back if the latest statement, which was this one, chose another character set, as dumps do: our texts
     /// stay UTF-8.
     void keepUTF8(const QString &statement);
+    /// If the latest statement, which was this one, chose another database, `database` gives that also where the server does
+    /// not tell of it, as older ones and some proxies.
+    void followUse(const QString &statement);
 
     /// The rows that the latest statement changed. An UPDATE does not change one that holds the new values already.
     qint64 affectedRows() const;

@@ -10,12 +10,6 @@
 #include "engines/sql/mysql/MySQLReadOnly.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
 
-static auto transactionStateOf(const MySQLConnection &connection)
-{
-    return
-        [&connection](bool before) { return hasHungUp(connection.socket()) ? before : connection.wasInTransaction(); };
-}
-
 MySQLEngine::MySQLEngine(const Connection &connection, std::optional<QString> password,
                          const std::optional<QString> &certificateHost)
     : m_login { .host = connection.host,
@@ -36,6 +30,14 @@ static constexpr auto writesAsBefore = "SET SESSION sql_mode = @brindle_mode, "
                                        "SESSION sql_quote_show_create = @brindle_quotes, "
                                        "SESSION character_set_results = utf8mb4";
 
+auto MySQLEngine::noteStateAfterwards()
+{
+    return noteTransactionAfterwards([this](bool before) {
+        noteDatabase(m_connection->database());
+        return hasHungUp(m_connection->socket()) ? before : m_connection->wasInTransaction();
+    });
+}
+
 MySQLConnection &MySQLEngine::unsettledConnection()
 {
     if (!m_connection)
@@ -55,6 +57,7 @@ QFuture<void> MySQLEngine::connect(std::stop_token stop)
         m_leaving.reset();
         m_connection.emplace(m_login, stop).leaving = &m_leaving;
         noteSession(m_connection->socket(), m_connection->sessionNumber());
+        noteDatabase(m_connection->database());
     });
 }
 
@@ -72,7 +75,7 @@ QFuture<QueryResult> MySQLEngine::execute(QString sql, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
         MySQLConnection &session = connection();
-        const auto noting = noteTransactionAfterwards(transactionStateOf(session));
+        const auto noting = noteStateAfterwards();
         return MySQLExecution::runAsTyped(session, sql, stop);
     });
 }
@@ -81,7 +84,7 @@ QFuture<QList<SQLStatementResult>> MySQLEngine::executeStatements(QString script
 {
     return m_queue.run(stop, [this, script](std::stop_token stop) {
         MySQLConnection &session = connection();
-        const auto noting = noteTransactionAfterwards(transactionStateOf(session));
+        const auto noting = noteStateAfterwards();
         return MySQLExecution::runScript(session, script, stop);
     });
 }

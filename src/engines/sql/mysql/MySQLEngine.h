@@ -45,6 +45,8 @@ private:
     MySQLConnection &connection();
     /// For the program's own queries, which need not wait for the answers that are left.
     MySQLConnection &unsettledConnection();
+    /// To be held while the user's text runs, which may begin a transaction and change the database.
+    [[nodiscard]] auto noteStateAfterwards();
     /// With the database that is in use now.
     MySQLLogin loginHere() const;
     /// Runs `run(MySQLConnection &, std::stop_token)` on a connection of its own, while this one rests.

@@ -225,6 +225,8 @@ QueryResult runStatement(MySQLConnection &connection, const QString &sql, const 
     QueryResult result = connection.execute(sql);
     result.executionTime = double(timer.nsecsElapsed()) / 1e9;
     result.changedRowCount = changedRowCount(connection, sql, result);
+    connection.followUse(sql);
+    result.database = connection.database();
     connection.keepUTF8(sql);
     if (choosesRole(sql))
         connection.roleChoice = sql;
