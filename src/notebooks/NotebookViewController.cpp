@@ -10,7 +10,7 @@
 #include "platform/UUID.h"
 #include "ui/Commands.h"
 #include "ui/Layouts.h"
-#include "ui/overlays/Alerts.h"
+#include "ui/overlays/Questions.h"
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -127,8 +127,10 @@ void NotebookViewController::updateSource(const QString &cellId, const QString &
     const qsizetype index = m_document.indexOf(cellId);
     if (index < 0 || m_document.cells.at(index).source == source)
         return;
-    m_document.cells[index].source = source;
-    m_document.cells[index].sourceModifiedAt = currentTimestamp();
+    NotebookCell &cell = m_document.cells[index];
+    cell.source = source;
+    const bool isBackAtResult = cell.result && source == m_runner->stateOf(cellId).ranSource;
+    cell.sourceModifiedAt = isBackAtResult ? cell.result->executedAt : currentTimestamp();
     showStateOf(cellId); // that its result is of another text
     emit textEdited();
 }
@@ -199,19 +201,19 @@ void NotebookViewController::moveCell(qsizetype index, int distance)
 
 QCoro::Task<> NotebookViewController::deleteCell(QString cellId)
 {
-    const auto canGo = [&] { return m_document.cells.size() > 1 && m_document.indexOf(cellId) >= 0; };
-    if (!canGo())
-        co_return;
-    const bool isRunning = m_runner->stateOf(cellId).isRunning;
-    if (isRunning || !m_document.cells.at(m_document.indexOf(cellId)).source.trimmed().isEmpty()) {
+    const auto canGo = [=, this] { return m_document.cells.size() > 1 && m_document.indexOf(cellId) >= 0; };
+    const auto questions = [=, this] {
+        const QString source = canGo() ? m_document.cells.at(m_document.indexOf(cellId)).source : QString();
+        const bool isRunning = m_runner->stateOf(cellId).isRunning;
+        if (!isRunning && source.trimmed().isEmpty())
+            return QList<Question>();
         const QString explanation = isRunning
             ? "This stops its query, and permanently removes the cell and its content."
             : "This will permanently remove the cell and its content.";
-        if (!co_await awaitFor(
-                this, confirmDestructive(this, "Delete Cell?", explanation, "Delete", whileSourceIsSame(cellId)))
-            || !canGo())
-            co_return;
-    }
+        return QList { Question { "Delete Cell?", explanation, "Delete", source } };
+    };
+    if (!co_await awaitFor(this, agreeToAll(this, canGo, questions)))
+        co_return;
     const qsizetype index = m_document.indexOf(cellId);
     m_document.cells.removeAt(index);
     const QString neighbour = m_document.cells.at(std::min(index, m_document.cells.size() - 1)).id;

@@ -158,6 +158,9 @@ TEST_F(NotebookEditor, RunsTheCellThatHasTheKeyboardAndKeepsItsResultWhereverItG
     EXPECT_THAT(ShownGrid(view(3)).column(0), ElementsAre("19.90", "5.00"));
     EXPECT_TRUE(cell(3).isStale());
     EXPECT_THAT(shown(3, "cellStatus"), StartsWith("#1 · “SELECT amount FROM price” · 2 rows · "));
+    view(3)->editorTextView()->undo();
+    EXPECT_FALSE(cell(3).isStale());
+    view(3)->editorTextView()->redo();
     EXPECT_TRUE(findButton(view(3), "Done"));
 
     view(3)->takeKeyboard();
@@ -306,6 +309,24 @@ TEST_F(NotebookEditor, ADeletedCellChangesNothingMore)
     }
     run("SELECT name FROM price"); // waits for what ran before it
     EXPECT_THAT(ShownGrid(view(0)).column(0), ElementsAre("fig", "lime"));
+}
+
+TEST_F(NotebookEditor, TheQuestionWhetherToDeleteACellSaysWhetherItsQueryStillRuns)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    openWith({ "INSERT INTO price SELECT 'late', 1 FROM pg_sleep(1)", "TABLE price" });
+    press("Ctrl+Return");
+    press("Ctrl+Shift+Backspace");
+    const auto asks = [](const char *text) {
+        const QDialog *sheet = frontSheet();
+        return sheet && sheet->accessibleDescription().startsWith(text);
+    };
+    EXPECT_TRUE(eventually([&] { return asks("This stops its query"); }));
+    EXPECT_TRUE(eventually([&] { return asks("This will permanently"); }));
+    EXPECT_EQ(cell(0).result->changedRowCount, 1);
+    answer("Delete");
+    EXPECT_TRUE(eventually([this] { return sources() == QStringList("TABLE price"); }));
 }
 
 TEST_F(NotebookEditor, CompletesNamesAndInspectsValuesAsTheQueryEditorDoes)
@@ -465,6 +486,27 @@ TEST_F(NotebookEditor, GrowsWithItsTextAndKeepsTheCaretInSight)
             ASSERT_EQ(editor->verticalScrollBar()->value(), 0) << line;
     }
     EXPECT_EQ(editor->parentWidget()->height(), 500);
+}
+
+TEST_F(NotebookEditor, AResultSaysWhichDatabaseItIsFromAfterUse)
+{
+    const SQLTestDatabase database(DatabaseType::mysql), other(DatabaseType::mysql);
+    connectTo(database);
+    openWith({ "" });
+    const auto from = [this](const QString &query) {
+        run(query);
+        return *cell(0).result->connection;
+    };
+    const QString start = database.connection.name + " / ";
+    EXPECT_EQ(from("SELECT 1"), start + database.connection.database);
+    EXPECT_EQ(from("USE " + other.connection.database), start + other.connection.database);
+    EXPECT_EQ(from("SELECT 2"), start + other.connection.database);
+
+    Connection edited = database.connection;
+    edited.name = "Live";
+    edited.port = 1;
+    connections.saveConnection(edited);
+    EXPECT_EQ(from("SELECT 3"), "Live (before it was changed) / " + other.connection.database);
 }
 
 TEST_F(NotebookEditor, ShiftReturnKeepsTheNextCellInSight)
