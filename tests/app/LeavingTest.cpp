@@ -4,6 +4,7 @@
 
 #include "model/UserSettings.h"
 #include "model/store/AppDatabase.h"
+#include "model/store/HistoryStore.h"
 #include "platform/files/Folders.h"
 #include "support/FullDisk.h"
 #include "support/KeyRing.h"
@@ -20,6 +21,7 @@
 #include <QApplication>
 #include <QDialog>
 #include <QDir>
+#include <QLabel>
 #include <QMenu>
 #include <QTcpServer>
 
@@ -111,6 +113,28 @@ TEST_P(LeavingAServer, AnOpenTransactionIsNeverRolledBackUnasked)
     clickButton(waitForSheet(), "Roll Back");
     waitForEnd();
     EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "1");
+}
+
+TEST_F(Leaving, WhatIsShownNamesTheDatabaseThatUseHasLedTo)
+{
+    const SQLTestDatabase database(DatabaseType::mysql), other(DatabaseType::mysql);
+    saveLedger(database);
+    start();
+    connectTo("Ledger");
+    EXPECT_TRUE(window->windowTitle().endsWith('/' + database.connection.database));
+    const auto status = [this] { return window->findChild<QLabel *>("executionTime")->text(); };
+    run("SELECT 1");
+    EXPECT_TRUE(status().endsWith(" · " + database.connection.database));
+
+    for (const QString tracking : { "ON", "OFF" }) { // old servers and some proxies don't tell of it
+        run("USE " + database.connection.database + "; SET session_track_schema = " + tracking);
+        run("USE `" + other.connection.database + "`");
+        run("SELECT database()");
+        EXPECT_EQ(cell(0, 0), other.connection.database);
+        EXPECT_TRUE(status().endsWith(" · " + other.connection.database));
+        EXPECT_TRUE(eventually([&] { return window->windowTitle().endsWith('/' + other.connection.database); }));
+        EXPECT_EQ(wait(HistoryStore::shared().recent(1)).first().databaseName, other.connection.database);
+    }
 }
 
 TEST_F(Leaving, ASlowConnectEndsOnStopAndWithItsConnection)
