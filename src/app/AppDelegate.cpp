@@ -33,7 +33,9 @@ static QList<Question> questionsOfOpenForms()
 
 AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_unique<MainWindowController>(m_services))
 {
-    const bool areSettingsMissing = settings().isFileUnreadable(); // the first change moves the file aside
+    // The first change moves either file aside.
+    const bool areSettingsMissing = settings().isFileUnreadable();
+    const bool areConnectionsMissing = m_services.connections.isFileUnreadable();
     setOwnerPrompt([](const QString &reason, const Asker &asker) { return OwnerCheckSheet::ask(reason, {}, asker); });
     setUnlockPrompt(askToUnlockKeyRing);
     setConnectionHooks();
@@ -62,6 +64,11 @@ AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_uniq
     if (areSettingsMissing) {
         showAlert(m_window.get(), "Some settings of last time are missing",
                   "The file settings.ini is damaged. Brindle keeps it, as settings.ini.unreadable.");
+    }
+    if (areConnectionsMissing) {
+        showAlert(m_window.get(), "Some connections of last time are missing",
+                  "The file connections.json could not be read as a whole. Brindle keeps it, as "
+                  "connections.json.unreadable.");
     }
 
     notifications().observe(brindleConnected, this, [this] {

@@ -55,6 +55,8 @@ public:
     std::optional<Connection> connection(const QUuid &id) const;
     /// While there is one, the user may have saved more than `connections` holds.
     std::optional<QString> unreadableFileName() const { return m_file.unreadableFileName(); }
+    /// Until the first save after the start, which keeps the file aside.
+    bool isFileUnreadable() const { return m_file.isUnreadable(); }
 
     // These two throw FileError, and then nothing has changed.
     /// Replaces or appends.

@@ -11,7 +11,6 @@
 #include "terminal/emulator/TerminalSelection.h"
 
 #include <QCoroTimer>
-#include <QDeadlineTimer>
 
 using namespace std::chrono_literals;
 
@@ -20,6 +19,8 @@ namespace {
 constexpr char component[] = "TerminalSession";
 /// For a program whose session is deleted.
 constexpr auto longestGrace = 2s;
+/// Of a shell whose start files are slow.
+constexpr auto longestStart = 10s;
 
 }
 
@@ -71,6 +72,7 @@ QCoro::Task<> TerminalSession::runProgram()
     m_stop = {};
     m_endOfGrace = {};
     m_isTypedInto = false;
+    m_start = QDeadlineTimer(longestStart);
     std::optional<int> exitCode;
     QString failure;
     try {
@@ -114,15 +116,15 @@ std::optional<QString> TerminalSession::programInForeground() const
     if (!m_link)
         return std::nullopt;
     const PseudoTerminal &terminal = *m_link->terminal();
-    // At its prompt a shell reads keys. One that nobody has typed into yet only starts.
-    const bool isAtPrompt = terminal.isOwnerInForeground() && (!m_isTypedInto || terminal.isReadingKeys());
+    const bool isAtPrompt = terminal.isOwnerInForeground() && terminal.isReadingKeys();
     return isAtPrompt ? std::nullopt : std::optional(terminal.programInForeground());
 }
 
 QCoro::Task<> TerminalSession::settle()
 {
     const QDeadlineTimer latest(1s);
-    while (m_link && m_link->terminal()->isOwnerInForeground() && programInForeground() && !latest.hasExpired())
+    const auto isOver = [&] { return latest.hasExpired() && (m_isTypedInto || m_start.hasExpired()); };
+    while (m_link && m_link->terminal()->isOwnerInForeground() && programInForeground() && !isOver())
         co_await awaitFor(this, QCoro::sleepFor(20ms));
 }
 
@@ -130,7 +132,7 @@ void TerminalSession::sendLine(const QString &text) { m_emulator->type(text.ends
 
 QCoro::Task<> TerminalSession::replaceLine(QString text)
 {
-    if (m_isTypedInto)
+    if (m_isTypedInto || programInForeground())
         co_await dropLine();
     sendLine(text);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QCoroTask>
+#include <QDeadlineTimer>
 #include <QPointer>
 #include <QProcessEnvironment>
 #include <QUuid>
@@ -37,7 +38,7 @@ public:
     /// Only while idle. A program that cannot start ends the session without a code, and the view says why.
     void start(const QString &executable, const QStringList &arguments, const std::optional<QString> &workingDirectory);
     /// What gets what is typed, unless that is the shell at its prompt: a program, or the shell while it asks something
-    /// or is busy itself.
+    /// or is busy itself, as with the user's start files.
     std::optional<QString> programInForeground() const;
     /// Lets the shell finish what takes only a moment, such as its start.
     QCoro::Task<> settle();
@@ -73,6 +74,8 @@ private:
     std::unique_ptr<TerminalLink> m_link;
     /// Since the program was started.
     bool m_isTypedInto = false;
+    /// Until then it may still be starting.
+    QDeadlineTimer m_start;
     std::stop_source m_stop;
     std::stop_source m_endOfGrace;
     QPointer<RestartableTerminalView> m_view;

@@ -1,5 +1,6 @@
 #include "connections/ConnectionManager.h"
 #include "model/NotificationNames.h"
+#include "model/connection/ConnectionJson.h"
 #include "platform/files/Files.h"
 #include "platform/files/Folders.h"
 #include "platform/Keychain.h"
@@ -76,6 +77,22 @@ TEST(SavedConnections, AnUnreadableFileIsKeptAsideAndNeverOverwritten)
     EXPECT_EQ(readFile(filePath() + ".unreadable-2"), contents[1]);
     EXPECT_EQ(readFile(filePath() + ".unreadable-3"), contents[2]);
     EXPECT_FALSE(QFile::exists(filePath() + ".unreadable-4"));
+}
+
+TEST(SavedConnections, OneThatMakesNoSenseHidesNoOthers)
+{
+    const Connection first { .name = "first" }, second { .name = "second" };
+    Json records = QList { first, Connection { .name = "newer" }, second };
+    records[1]["environment"] = "unheard of";
+    const QByteArray content = jsonBytes(records);
+    writeFileAtomically(filePath(), content);
+
+    ConnectionManager manager;
+    EXPECT_EQ(manager.connections(), QList({ first, second }));
+    EXPECT_TRUE(manager.isFileUnreadable());
+    manager.saveConnection(first);
+    EXPECT_EQ(readFile(filePath() + ".unreadable"), content);
+    EXPECT_EQ(ConnectionManager().connections(), QList({ first, second }));
 }
 
 TEST(SavedConnections, AFailedWriteIsThrownAndChangesNothingButKeepsNobodyFromConnecting)

@@ -120,6 +120,19 @@ TEST(AppDatabase, TellsOfDamageThatShowsOnlyLater)
     EXPECT_EQ(wait(database.state()), State::begunAnew);
 }
 
+/// SQLite writes no more into a file that was replaced, nor into one whose disk was read-only when it was opened.
+TEST(AppDatabase, WritesAgainAfterItsFileWasRestoredFromABackup)
+{
+    const QString path = newPath();
+    AppDatabase database(path);
+    wait(HistoryStore(database).add({ .sql = "SELECT 1" }));
+    writeFileAtomically(path, *readFile(path));
+    wait(HistoryStore(database).add({ .sql = "SELECT 2" }));
+    EXPECT_EQ(wait(HistoryStore(database).count()), 2);
+    AppDatabase later(path);
+    EXPECT_EQ(wait(HistoryStore(later).count()), 2);
+}
+
 TEST(AppDatabase, AfterAFailedMigrationWhatIsThereStillWorks)
 {
     const QString path = newPath();

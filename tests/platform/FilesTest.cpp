@@ -24,6 +24,13 @@ TEST(Files, StayAsTheyWereWhenTheDiskIsFull)
     }
 }
 
+TEST(Files, NobodyWaitsForANamedPipe)
+{
+    const QString path = TestRun::makeFolder() + "/pipe";
+    ASSERT_EQ(mkfifo(qPrintable(path), 0600), 0);
+    EXPECT_EQ(failureOf([&path] { readFile(path); }), "Could not read " + path + ": it is a named pipe");
+}
+
 TEST(Files, OfAProjectAreReadOnlyIfPlainAndOfAReasonableSize)
 {
     const QDir folder(TestRun::makeFolder());

@@ -13,6 +13,7 @@
 
 #include <QRegularExpression>
 #include <QTcpServer>
+#include <QTcpSocket>
 #include <csignal>
 
 using namespace std::chrono_literals;
@@ -183,20 +184,32 @@ TEST_F(Terminals, AShellThatAsksSomethingOrRunsALoopCountsAsAProgram)
 {
     open();
     const auto program = [this] { return coordinator->session(id)->programInForeground(); };
-    EXPECT_EQ(program(), std::nullopt) << "it only starts";
     type("PS1='ready> '");
     shown("\nready>");
     EXPECT_TRUE(eventually([&] { return !program(); }));
-    for (const QString &line : { "read -p 'Delete all? ' answer; touch ~/deleted", "echo busy; while :; do :; done" }) {
+    for (const QString &line :
+         { "read -p 'Delete all? ' answer; touch ~/deleted", "read -n 1 -p 'Delete all? ' answer; touch ~/deleted",
+           "echo busy; while :; do :; done" }) {
         type(line);
         shown("\n(Delete all|busy)");
         EXPECT_EQ(program(), "bash");
         wait(coordinator->runPreset(CliPreset::redisCli, id)); // as when the user agrees to end it
         shown("redis-cli: command not found");
         type("clear");
-        shown(R"(\Aready>)");
+        shown(R"(\Aready>\s*\z)");
     }
     EXPECT_THAT(QDir::home().entryList({ "deleted" }), IsEmpty());
+}
+
+TEST_F(Terminals, AClientDoesNotAnswerWhatTheStartFilesAsk)
+{
+    const QString startFile = QDir::homePath() + "/.bash_profile";
+    const auto removal = qScopeGuard([&startFile] { QFile::remove(startFile); });
+    writeFileAtomically(startFile, "sleep 1; read -t 1 -p 'Update? ' answer; echo \"<$answer>\"\n");
+    open();
+    wait(coordinator->runPreset(CliPreset::redisCli, id));
+    EXPECT_EQ(shown("<(.*)>"), "");
+    shown("redis-cli: command not found");
 }
 
 TEST_F(Terminals, NothingIsTypedAfterALineThatTheShellKeeps)
@@ -316,21 +329,24 @@ TEST_F(Terminals, MongoshFollowsATunnelThatHasMoved)
     }
 }
 
-TEST_F(Terminals, TheBareClientIsTypedWhereItsFileCannotBePutInPlace)
+/// A bare client would log in to whatever the user's start files and its own settings name.
+TEST_F(Terminals, NoClientIsTypedWhereItsLoginCannotBePutInPlace)
 {
     const OwnTemporaryFolder temporary;
-    const auto expectBareClient = [&](const std::optional<TerminalLogin> &login) {
-        open(login);
-        type(R"(mysql() { echo "given $# words"; }; echo taken $?)");
-        shown("taken 0");
-        wait(coordinator->runPreset(CliPreset::mysql, id, "secret"));
-        EXPECT_EQ(shown(R"(given (\d) words)"), "0");
+    const auto failure = [&](CliPreset preset, const Connection &connection) {
+        open(TerminalLogin { connection });
+        const QString reason = failureOf([&] { wait(coordinator->runPreset(preset, id, "secret")); });
+        EXPECT_THAT(terminalText(*coordinator->session(id)).toStdString(),
+                    Not(HasSubstr(rawValue(preset).toStdString())));
         EXPECT_THAT(temporary.files(), IsEmpty());
+        return reason.toStdString();
     };
-    expectBareClient({});
-    expectBareClient(TerminalLogin { { .type = DatabaseType::mysql, .dockerContainer = "out-of-reach" } });
+    EXPECT_EQ(failure(CliPreset::mysql, { .type = DatabaseType::mysql, .dockerContainer = "out-of-reach" }),
+              "Docker could not copy the login into the container “out-of-reach”.");
     qputenv("TMPDIR", "/proc");
-    expectBareClient(TerminalLogin { { .type = DatabaseType::mysql } });
+    EXPECT_THAT(failure(CliPreset::mysql, { .type = DatabaseType::mysql }),
+                HasSubstr("Could not write /proc/brindle-mysql-"));
+    EXPECT_THAT(failure(CliPreset::psql, {}), HasSubstr("Could not write /proc/brindle-psql-"));
 }
 
 TEST_F(Terminals, ADockerThatHangsHoldsUpNeitherTheWindowNorQuitting)
@@ -351,21 +367,42 @@ TEST_F(Terminals, ADockerThatHangsHoldsUpNeitherTheWindowNorQuitting)
     EXPECT_THAT(temporary.files(), IsEmpty());
 }
 
+/// Takes every file, and knows no container.
+static void answerDocker(QTcpSocket *client)
+{
+    const auto answer = [client, request = QByteArray()]() mutable {
+        request += client->readAll();
+        const bool isFile = request.startsWith("PUT");
+        if (!request.endsWith(isFile ? "\r\n0\r\n\r\n" : "\r\n\r\n"))
+            return;
+        client->write(isFile ? "HTTP/1.1 200 OK\r\n" : "HTTP/1.1 404 Not Found\r\n");
+        client->write("Connection: close\r\nContent-Length: 0\r\n\r\n");
+        client->disconnectFromHost();
+    };
+    QObject::connect(client, &QTcpSocket::readyRead, client, answer);
+    emit client->readyRead();
+}
+
 TEST_F(Terminals, NothingIsTypedIntoAProgramThatTheUserHasStartedMeanwhile)
 {
-    auto slow = std::make_unique<QTcpServer>();
-    ASSERT_TRUE(slow->listen(QHostAddress::LocalHost));
+    QTcpServer slow;
+    ASSERT_TRUE(slow.listen(QHostAddress::LocalHost));
     const QByteArray engine = qgetenv("DOCKER_HOST");
-    qputenv("DOCKER_HOST", "tcp://127.0.0.1:" + QByteArray::number(slow->serverPort()));
+    qputenv("DOCKER_HOST", "tcp://127.0.0.1:" + QByteArray::number(slow.serverPort()));
     const OwnTemporaryFolder temporary;
     open(TerminalLogin { { .type = DatabaseType::mysql, .dockerContainer = "db" } });
     QCoro::Task<> preset = coordinator->runPreset(CliPreset::mysql, id, "secret");
-    ASSERT_TRUE(eventually([&slow] { return slow->hasPendingConnections(); }));
+    ASSERT_TRUE(eventually([&slow] { return slow.hasPendingConnections(); }));
 
     const QString notes = QDir::homePath() + "/notes";
     type("cat > " + notes);
     ASSERT_TRUE(eventually([&notes] { return QFile::exists(notes); }));
-    slow.reset();
+    const auto answerAll = [&slow] {
+        while (QTcpSocket *client = slow.nextPendingConnection())
+            answerDocker(client);
+    };
+    QObject::connect(&slow, &QTcpServer::newConnection, &slow, answerAll);
+    answerAll();
     EXPECT_THAT(failureOf([&preset] { wait(std::move(preset)); }).toStdString(), HasSubstr("“cat”"));
     qputenv("DOCKER_HOST", engine);
     type("mine");

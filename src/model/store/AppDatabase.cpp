@@ -19,7 +19,7 @@ AppDatabase::AppDatabase(const QString &path) : m_path(path)
         try {
             openFile();
         } catch (const SQLiteError &error) {
-            if (beginAnewAfter(error))
+            if (recoverFrom(error))
                 return;
             logError("AppDatabase",
                      "Failed to open " + m_path + ": " + error.message() + ". Using in-memory fallback.");
@@ -69,9 +69,16 @@ void AppDatabase::migrate()
     }
 }
 
-bool AppDatabase::beginAnewAfter(const SQLiteError &error)
+bool AppDatabase::recoverFrom(const SQLiteError &error)
 try {
-    if (!isDamage(error) || m_state == State::inMemory)
+    if (m_state == State::inMemory)
+        return false;
+    if (error.code() == SQLITE_READONLY) { // until it is opened anew, also once the disk takes writes again
+        m_isMigrated = false;
+        openFile();
+        return true;
+    }
+    if (!isDamage(error))
         return false;
     logError("AppDatabase", m_path + " is damaged, and begun anew: " + error.message());
     m_db.reset();

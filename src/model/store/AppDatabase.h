@@ -43,7 +43,7 @@ private:
             try {
                 return job();
             } catch (const SQLiteError &error) {
-                if (!beginAnewAfter(error))
+                if (!recoverFrom(error))
                     throw;
             }
             return job();
@@ -52,8 +52,8 @@ private:
     void openFile();
     /// As far as that is not done: a full disk may have room again.
     void migrate();
-    /// False where the file is not to blame.
-    bool beginAnewAfter(const SQLiteError &error);
+    /// Opens the file again, or begins it anew. False where it is not to blame.
+    bool recoverFrom(const SQLiteError &error);
     void setState(State state);
 
     const QString m_path;

@@ -48,6 +48,9 @@ std::optional<QByteArray> readFile(const QString &path)
     QFile file(path);
     if (!file.exists())
         return std::nullopt;
+    std::error_code ignored;
+    if (std::filesystem::is_fifo(QFile::encodeName(path).toStdString(), ignored)) // to open one would wait for ever
+        throw FileError(QString("Could not read %1: it is a named pipe").arg(path));
     const QByteArray content = file.open(QIODevice::ReadOnly) ? file.readAll() : QByteArray();
     if (file.error() != QFile::NoError)
         throw FileError(QString("Could not read %1: %2").arg(path, file.errorString()));

@@ -46,7 +46,7 @@ QString PseudoTerminal::programInForeground() const
 bool PseudoTerminal::isReadingKeys() const
 {
     termios modes {};
-    return tcgetattr(descriptor(), &modes) == 0 && !(modes.c_lflag & ICANON);
+    return tcgetattr(descriptor(), &modes) == 0 && !(modes.c_lflag & (ICANON | ECHO));
 }
 
 QByteArray PseudoTerminal::childPath() const

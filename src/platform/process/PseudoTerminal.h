@@ -20,7 +20,8 @@ public:
     /// Whether that is the one that the terminal was opened for.
     bool isOwnerInForeground() const;
 
-    /// The program reads each key by itself, as a shell does at its prompt, and no whole lines.
+    /// The program reads each key and shows it by itself, as a shell does at its prompt. For a question, also one that
+    /// takes a single key, the terminal shows it.
     bool isReadingKeys() const;
 
     int descriptor() const { return m_descriptor.get(); }

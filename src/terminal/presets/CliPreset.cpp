@@ -85,18 +85,13 @@ CliPresetResult mongoshCommand(const TerminalLogin &login)
 CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login)
 {
     const DatabaseType type = login.connection.type;
-    const CliPresetResult bare { bareCommand(preset, login.connection), {} };
+    const CliPresetResult bare { commandLine(login.connection, {}, { rawValue(preset) }), {} };
     switch (preset) {
     case CliPreset::psql: return type == DatabaseType::postgresql ? psqlCommand(login) : bare;
     case CliPreset::mysql: return type == DatabaseType::mysql ? mysqlCommand(login) : bare;
     case CliPreset::mongosh: return type == DatabaseType::mongodb ? mongoshCommand(login) : bare;
     case CliPreset::redisCli: return bare;
     }
-}
-
-QString bareCommand(CliPreset preset, const Connection &connection)
-{
-    return commandLine(connection, {}, { rawValue(preset) });
 }
 
 void removeLeftOverCredentialsFiles()

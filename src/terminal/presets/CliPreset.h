@@ -30,8 +30,5 @@ struct CliPresetResult {
 /// user's start files bring theirs. Touches nothing.
 CliPresetResult makeCommand(CliPreset preset, const TerminalLogin &login);
 
-/// The client without credentials, in the container if the connection has one.
-QString bareCommand(CliPreset preset, const Connection &connection);
-
 /// Those that a crash has left on this machine. Blocks.
 void removeLeftOverCredentialsFiles();

@@ -51,18 +51,17 @@ QCoro::Task<quint16> innerPort(Connection connection, std::stop_token stop, QDea
     co_return match.hasMatch() ? match.captured(1).toUShort() : quint16(connection.port);
 }
 
-/// Nobody else can read it at any time.
-bool writePrivately(const CredentialsFile &credentials)
+/// Nobody else can read it at any time. Throws FileError.
+void writePrivately(const CredentialsFile &credentials)
 {
     const QByteArray content = credentials.content.toUtf8();
     QFile file(credentials.path);
     if (file.open(QIODevice::WriteOnly | QIODevice::NewOnly | QIODevice::Unbuffered,
                   QFile::ReadOwner | QFile::WriteOwner)
         && file.write(content) == content.size())
-        return true;
-    logError("PresetRunner", QString("Could not write %1: %2").arg(credentials.path, file.errorString()));
+        return;
     removeTemporaryItem(credentials.path);
-    return false;
+    throw FileError(QString("Could not write %1: %2").arg(credentials.path, file.errorString()));
 }
 
 QCoro::Task<> hangUp(QStringList dockerWords) { co_await runDocker(dockerWords); }
@@ -96,19 +95,22 @@ QCoro::Task<QString> PresetRunner::prepare(CliPreset preset, TerminalLogin login
     const auto [command, file] = makeCommand(preset, login);
     if (stop.stop_requested())
         co_return command;
-    const bool hasFile = file && writePrivately(*file);
+    if (file)
+        writePrivately(*file);
     if (hasContainer(login.connection))
         m_sessions[sessionID].hangUps << hangUpWords(*login.connection.dockerContainer, terminal,
-                                                     hasFile && !file->container.isEmpty());
-    if (!hasFile)
-        co_return file ? bareCommand(preset, login.connection) : command;
+                                                     file && !file->container.isEmpty());
+    if (!file)
+        co_return command;
     m_sessions[sessionID].files << *file;
 
     if (!file->container.isEmpty()
         && !co_await awaitFor(
             this, runDocker({ "cp", file->path, file->container + ':' + file->pathInContainer }, stop, deadline))) {
         launch(expire(sessionID, *file)); // a copy that came too late may have been made nevertheless
-        co_return rawValue(preset);
+        if (stop.stop_requested())
+            co_return command;
+        throw Error(QString("Docker could not copy the login into the container “%1”.").arg(file->container));
     }
     QTimer::singleShot(m_fileLifetime, this, [this, sessionID, stop, file = *file] {
         if (!stop.stop_requested())

@@ -15,7 +15,8 @@ public:
     /// A client has read its file long before `fileLifetime` is over.
     explicit PresetRunner(std::chrono::milliseconds fileLifetime) : m_fileLifetime(fileLifetime) { }
 
-    /// Gives the line to type into the session; the bare client where its file could not be put in place.
+    /// Gives the line to type into the session. Throws Error where the client's login could not be put in place: without
+    /// it, the client would follow the user's start files and own settings to another server.
     QCoro::Task<QString> prepare(CliPreset preset, TerminalLogin login, QProcessEnvironment terminal, QUuid sessionID);
 
     /// Stops what is being prepared for the session, ends its clients in a container and removes its files now.
