@@ -7,7 +7,7 @@
 #include <QLineEdit>
 #include <QListView>
 
-ExportPanel::ExportPanel(const QString &rows, QWidget *window) : SavePanel(window, "Export Results")
+ExportPanel::ExportPanel(QWidget *window) : SavePanel(window, "Export Results"), m_rows(new QLabel)
 {
     QStringList names;
     for (const ExportFormat format : allCases<ExportFormat>())
@@ -20,10 +20,12 @@ ExportPanel::ExportPanel(const QString &rows, QWidget *window) : SavePanel(windo
     const int row = grid->rowCount();
     grid->addWidget(new QLabel("Format:"), row, 0);
     grid->addWidget(m_formats, row, 1, Qt::AlignLeft);
-    grid->addWidget(new QLabel(rows), row, 1, Qt::AlignRight);
+    grid->addWidget(m_rows, row, 1, Qt::AlignRight);
     findChild<QLineEdit *>("fileNameEdit")->setText("export");
     followFormat();
 }
+
+void ExportPanel::showCount(const QString &rows) { m_rows->setText(rows); }
 
 ExportFormat ExportPanel::format() const { return ExportFormat(m_formats->currentIndex()); }
 

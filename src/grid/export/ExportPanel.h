@@ -3,19 +3,22 @@
 #include "model/export/ResultExport.h"
 #include "ui/overlays/SavePanel.h"
 
+class QLabel;
 class SegmentedPicker;
 
 /// Asks for the file and the format of an export.
 class ExportPanel final : public SavePanel {
     Q_OBJECT
 public:
-    /// `rows` says how many are exported.
-    ExportPanel(const QString &rows, QWidget *window);
+    explicit ExportPanel(QWidget *window);
 
+    /// Says how many are exported.
+    void showCount(const QString &rows);
     ExportFormat format() const;
 
 private:
     void followFormat();
 
     SegmentedPicker *m_formats;
+    QLabel *m_rows;
 };

@@ -37,6 +37,12 @@ ResultExporter::ResultExporter(const DataGridModel *model, QWidget *grid)
 {
 }
 
+void ResultExporter::setTotalRows(std::optional<qint64> total)
+{
+    m_totalRows = total;
+    emit totalRowsChanged();
+}
+
 std::optional<ResultExporter::Rows> ResultExporter::shownRows() const
 {
     if (!m_model->result() || m_model->result()->rows->count() == 0)
@@ -46,12 +52,25 @@ std::optional<ResultExporter::Rows> ResultExporter::shownRows() const
 
 void ResultExporter::showPanel()
 {
-    const auto rows = shownRows();
-    if (!rows)
+    const auto shown = shownRows();
+    if (!shown)
         return;
-    auto *panel = new ExportPanel(rows->countText(), m_grid);
-    connect(panel, &QFileDialog::fileSelected, this,
-            [this, panel, rows](const QString &path) { launch(writeFile(*rows, panel->format(), path)); });
+    auto *panel = new ExportPanel(m_grid);
+    // Those that a sort or a query was still fetching come to stand behind the panel, and the user saves what they see.
+    // Once the grid is cleared, that is what it showed last.
+    const auto rows = std::make_shared<Rows>(*shown);
+    const auto follow = [=, this] {
+        if (m_model->result())
+            *rows = Rows { *m_model->result(), m_model->order(), m_totalRows };
+        panel->showCount(rows->countText());
+    };
+    follow();
+    connect(m_model, &DataGridModel::modelReset, panel, follow);
+    connect(this, &ResultExporter::totalRowsChanged, panel, follow);
+    connect(panel, &QFileDialog::fileSelected, this, [=, this](const QString &path) {
+        follow(); // they may stand in another order by now
+        launch(writeFile(*rows, panel->format(), path));
+    });
     panel->open();
 }
 

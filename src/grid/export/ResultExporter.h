@@ -18,7 +18,7 @@ public:
     ResultExporter(const DataGridModel *model, QWidget *grid);
 
     // See `DataGridViewController`.
-    void setTotalRows(std::optional<qint64> total) { m_totalRows = total; }
+    void setTotalRows(std::optional<qint64> total);
 
     void showPanel();
     void copy(ExportFormat format);
@@ -26,8 +26,11 @@ public:
 
     bool isWritingFile() const { return m_filesInWork > 0; }
 
+signals:
+    void totalRowsChanged();
+
 private:
-    /// The rows of the moment of the command; the grid may show others before they are written.
+    /// The rows of one moment; the grid may show others before they are written.
     struct Rows {
         QueryResult result;
         RowOrder order;

@@ -5,6 +5,7 @@
 
 #include <QClipboard>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 
 class GridExportTest : public GridTest {
@@ -63,6 +64,21 @@ TEST_F(GridExportTest, WritesWhatWasShownWhenThePanelOpenedWithoutEdits)
     confirm(panel);
     EXPECT_EQ(writtenFile("export.csv").trimmed(),
               "id,name,mood\r\n3,Aiko,sad\r\n2,emil,NULL\r\n4,Mina,glad\r\n1,Noor,glad");
+}
+
+TEST_F(GridExportTest, WritesTheRowsThatHaveArrivedBehindThePanel)
+{
+    QFileDialog *panel = openPanel();
+    const auto says = [panel](const QString &count) {
+        return std::ranges::any_of(panel->findChildren<QLabel *>(),
+                                   [&](const QLabel *label) { return label->text() == count; });
+    };
+    EXPECT_TRUE(says("4 rows"));
+    grid.showResult(QueryResult::fromValues({ { "id" } }, { { V::integer(7) } }), "SELECT * FROM people LIMIT 1");
+    grid.setTotalRows(9);
+    EXPECT_TRUE(says("1 of 9 rows"));
+    confirm(panel);
+    EXPECT_EQ(writtenFile("export.csv").trimmed(), "id\r\n7");
 }
 
 TEST_F(GridExportTest, ProposesTheHomeFolderAndThenThatOfTheLastExport)
