@@ -1,6 +1,7 @@
 #include "BridgeTest.h"
 
 #include "model/UserSettings.h"
+#include "model/engine/SessionWork.h"
 #include "model/sqlite/SQLiteConnection.h"
 #include "platform/OwnerCheck.h"
 #include "platform/UUID.h"
@@ -188,6 +189,33 @@ TEST_F(AgentSessions, OneWhoseServerFallsSilentFailsOneCallOnly)
     database.connection.port = 1;
     save(database);
     EXPECT_THAT(query("SELECT 1", id).toStdString(), HasSubstr("” at 127.0.0.1:1/"));
+}
+
+TEST_F(AgentSessions, TheUserDoesNotWaitForTheAnswerThatAnAgentsLineHasLost)
+{
+    settings().setValue(mcpAllowWrites, true);
+    SQLTestDatabase other(DatabaseType::mysql, "CREATE TABLE t (id int)");
+    const std::pair<SQLTestDatabase *, std::optional<QUuid>> cases[]
+        = { { &database, std::nullopt }, { &database, id }, { &other, other.connection.id } };
+    for (const auto &[shared, connection] : cases) {
+        const qint64 port = shared->connection.port;
+        CuttingRelay relay(port);
+        shared->connection.port = relay.port();
+        openInWindow(*shared);
+        shared->connection.port = port;
+        relay.cutAt("INSERT", CuttingRelay::LastWord::unanswered);
+        SocketCall writing = beginQuery("INSERT INTO t VALUES (1)", connection);
+        EXPECT_TRUE(eventually([&] { return shared->query("SELECT count(*) FROM t") != "0"; }));
+
+        QElapsedTimer timer;
+        timer.start();
+        runAsUser("SELECT 1");
+        EXPECT_FALSE(timer.hasExpired(std::chrono::milliseconds(SessionWork::timeToStop).count()))
+            << "or the window's line seems dead";
+        EXPECT_THAT(textOf(std::move(writing)).toStdString(), HasSubstr("It is not known whether"));
+        shared->query("DELETE FROM t");
+        wait(connections.disconnect());
+    }
 }
 
 TEST_F(AgentSessions, TheRestOfAFailedTransactionIsNotCommitted)

@@ -1,6 +1,8 @@
 #include "bridge/tools/AgentSQL.h"
 #include "bridge/tools/MCPRequestHandler.h"
 #include "bridge/tools/MCPTextFormatter.h"
+#include "engines/sql/Leaving.h"
+#include "model/engine/EngineQueue.h"
 #include "model/engine/SessionWork.h"
 #include "model/engine/UserTransactionState.h"
 #include "platform/waiting/Await.h"
@@ -77,7 +79,14 @@ QCoro::Task<Answer> MCPRequestHandler::readOrWrite(ToolCall call, std::shared_pt
     call.end->isInUsersTurn = true;
     const auto answer = std::make_shared<std::optional<Answer>>();
     const std::function inTurn = [=](std::stop_token stop) {
-        const auto work = [=](std::stop_token stop) { *answer = forAgent([&] { return write(stop); }).result(); };
+        const auto work = [=](std::stop_token stop) {
+            const LeavingAtStop leaving(stop);
+            const CancelOnStop cutWhenOverdue(stop, [&] {
+                if (leaving.isOverdue())
+                    engine->cut();
+            });
+            *answer = forAgent([&] { return write(stop); }).result();
+        };
         return user->lendTurn(work, stop);
     };
     co_await awaitFor(this, runWrite(call, user, inTurn));

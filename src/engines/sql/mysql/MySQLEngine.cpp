@@ -176,8 +176,9 @@ template <typename Run> auto MySQLEngine::runBeside(std::stop_token stop, Run ru
         const MySQLConnection &session = connection();
         if (session.wasInTransaction())
             throw transactionIsOpen();
+        const LeavingAtStop leaving(stop);
         MySQLConnection beside(loginHere(), stop);
-        beside.leaving = &m_leaving;
+        beside.leaving = &leaving;
         if (!session.roleChoice.isEmpty())
             beside.execute(session.roleChoice);
         if (session.isReadOnly)

@@ -367,8 +367,9 @@ PostgreSQLConnection &PostgreSQLEngine::freeConnection()
 
 template <typename Run> auto PostgreSQLEngine::besideSession(PostgreSQLConnection &session, Stop stop, Run run)
 {
+    const LeavingAtStop leaving(stop);
     PostgreSQLConnection connection(m_login.open(stop));
-    connection.leaving = &m_leaving;
+    connection.leaving = &leaving;
     takeOverSettings(connection, session, stop);
     return run(connection, stop);
 }
