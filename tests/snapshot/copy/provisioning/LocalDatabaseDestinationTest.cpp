@@ -7,6 +7,7 @@
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/ServerProbes.h"
 #include "snapshot/copy/provisioning/UnfinishedSnapshots.h"
+#include "support/CuttingRelay.h"
 #include "support/FullDisk.h"
 #include "support/KeyRing.h"
 
@@ -137,5 +138,24 @@ TEST_F(LocalDatabaseDestination, AStopWhileItIsCreatedLeavesNothing)
     stop.request_stop();
     visitor.reset();
     EXPECT_THROW(wait(std::move(provisioning)), UserCancelled);
+    EXPECT_EQ(databases(), before);
+}
+
+TEST_F(LocalDatabaseDestination, AStopLeavesAServerThatHasFallenSilentAndTheDatabaseIsDroppedTheNextTime)
+{
+    KeyRing::use();
+    CuttingRelay relay(server.connection.port);
+    Connection relayed = server.connection;
+    relayed.port = relay.port();
+    wait(ConnectionSecrets::store(relayed, { server.password }));
+    relay.cutAt("CREATE DATABASE", CuttingRelay::LastWord::unanswered);
+    std::stop_source stop;
+    auto provisioning
+        = provisionLocalDatabaseDestination({}, 10, {}, relayed, server.password, "Copy", stop.get_token());
+    ASSERT_TRUE(eventually([this] { return databases() != before; }));
+    stop.request_stop();
+    EXPECT_THROW(wait(std::move(provisioning)), UserCancelled);
+
+    wait(dropUnfinishedSnapshots({ relayed }));
     EXPECT_EQ(databases(), before);
 }
