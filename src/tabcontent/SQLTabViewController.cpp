@@ -199,8 +199,10 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
         return analyze ? engine.analyzeReading(sql, stop) : engine.explain(sql, false, stop);
     };
     const auto askAboutLoss = [=, this](StillSo isStillSo) { return mayRun(nullptr, sql, isStillSo); };
-    auto report = co_await awaitFor(
-        this, userRun().run(sqlEngine, { sql, UserRun::Question { askAboutLoss, isTextSame } }, start));
+    // MariaDB may run functions for a plan.
+    const bool isReading = analyze || sqlEngine->databaseType() != DatabaseType::mysql;
+    const UserRun::Request reading { sql, UserRun::Question { askAboutLoss, isTextSame }, isReading };
+    auto report = co_await awaitFor(this, userRun().run(sqlEngine, reading, start));
     if (analyze && report.wouldChange) {
         const auto change
             = [=](SQLDatabaseEngine &engine, std::stop_token stop) { return engine.explain(sql, true, stop); };

@@ -77,6 +77,14 @@ TEST_F(UserRuns, EndInOneOfFiveWords)
     }
 }
 
+TEST_F(UserRuns, OfWhatOnlyReadsALostAnswerLeavesNothingOpen)
+{
+    const auto unconfirmed = [](auto) -> int { throw DatabaseError::cancelUnconfirmed(true); };
+    const auto report = wait(run(unconfirmed, { .text = "SELECT 1", .isReading = true }));
+    EXPECT_EQ(report.end, RunEnd::stopped);
+    EXPECT_EQ(report.message, DatabaseError::queryCancelled().message());
+}
+
 TEST_F(UserRuns, WhatMayHaveBeenSavedStaysInSightUntilTheLineIsBack)
 {
     const auto throwing = [](const DatabaseError &error) { return [error](auto) -> int { throw error; }; };

@@ -39,6 +39,8 @@ public:
         /// done twice.
         QString text;
         std::optional<Question> question {};
+        /// It changes nothing, so that a lost answer leaves nothing open.
+        bool isReading = false;
     };
 
     static constexpr auto waitingText = "Waiting for another query on this connection…";

@@ -26,6 +26,7 @@
 using namespace DesignTokens;
 
 static constexpr int rowLimit = 200;
+static constexpr auto unknownOutcome = "It is not known whether the changes were saved";
 
 static QFuture<QueryResult> fetchForUser(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop)
 {
@@ -100,8 +101,11 @@ void TableDataTab::setEngine(std::shared_ptr<SQLDatabaseEngine> engine)
     m_engine = std::move(engine);
     if (m_pages->currentIndex() != rowsPage)
         launch(loadRows());
-    else if (m_engine)
+    else if (m_engine) {
         m_coordinator.setAllowsWrites(!m_engine->isReadOnly());
+        if (std::exchange(m_barNamesLostLine, false))
+            updateBar(m_state == State::outcomeUnknown ? std::optional<QString>(unknownOutcome) : std::nullopt);
+    }
 }
 
 qsizetype TableDataTab::changeCount() const
@@ -276,6 +280,7 @@ QCoro::Task<> TableDataTab::commitChanges()
     if (report.end != RunEnd::unknown)
         m_coordinator.noteRefused();
     setState(report.end == RunEnd::unknown ? State::outcomeUnknown : State::refused);
+    m_barNamesLostLine = report.isConnectionLost || report.end == RunEnd::unknown;
     updateBar(report.message);
 }
 
@@ -299,7 +304,8 @@ QCoro::Task<bool> TableDataTab::settleOutcome()
     }
     setState(State::outcomeUnknown);
     if (!failure.isEmpty()) {
-        updateBar("It is not known whether the changes were saved, and the table could not be read. " + failure);
+        m_barNamesLostLine = true;
+        updateBar(unknownOutcome + (", and the table could not be read. " + failure));
         co_return false;
     }
     const StillSo isStillSo = whileSame([this] { return std::pair(m_state, changeCount()); });

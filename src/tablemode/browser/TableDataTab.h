@@ -83,4 +83,5 @@ private:
     UserRun m_commit;
     bool m_hasMoreRows = false;
     State m_state = State::editing;
+    bool m_barNamesLostLine = false;
 };

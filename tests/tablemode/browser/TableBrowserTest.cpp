@@ -388,10 +388,11 @@ TEST_P(BrowserOnServer, ShowsWhatWasSavedBeforeACommitWithoutAnAnswerIsRepeated)
         clickButton(&*browser, "Insert Row");
         edit(added + 1, 1, "later");
         commit();
-        EXPECT_THAT(texts(), HasSubstr("and the table could not be read"));
+        EXPECT_THAT(texts(), testing::AllOf(HasSubstr("and the table could not be read"), HasSubstr("Connect again")));
 
         database.reconnectThrough(relay.port());
         browser->setEngine(database.connection, database.engine);
+        EXPECT_THAT(texts(), testing::AllOf(HasSubstr("not known"), testing::Not(HasSubstr("Connect again"))));
         clickButton(&*browser, "Commit");
         QDialog *question = waitForSheet();
         const auto *rows = question->findChild<DataGridViewController *>();
