@@ -10,6 +10,8 @@
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/feedback/EmptyStateView.h"
+#include "ui/overlays/Alerts.h"
+#include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/Sheet.h"
 
 #include <QApplication>
@@ -395,6 +397,43 @@ TEST_F(TabContent, QuittingAsksAboutTheEditsOfEveryConnection)
     answer("Discard");
     answer("Cancel");
     EXPECT_FALSE(wait(std::move(mayQuit))) << "the work that was begun since is asked about too";
+}
+
+TEST_F(TabContent, AQuestionThatHasWaitedStandsAgainOverWhatItSpeaksOf)
+{
+    auto *place = new QWidget;
+    place->setMinimumHeight(28);
+    window.layout()->addWidget(place);
+    new QuestionBar(place);
+    showAndActivate(&window, 800, 360);
+    tabs.activateConnection(shop);
+    const auto other = openWithEdits(table("orders"));
+    const auto asking = openWithEdits(TabKind::table({ "archive", "orders" }));
+    const auto typeOn = [this] {
+        ASSERT_TRUE(eventually([] { return frontSheet(); }));
+        QTest::keyClick(window.windowHandle(), Qt::Key_A);
+        ASSERT_TRUE(eventually([] { return waitingQuestion(); }));
+    };
+    const auto ask = [&asking] { return confirmDestructive(asking, "Discard the changes?", {}, "Discard", alwaysSo); };
+
+    for (const bool isClosing : { true, false }) {
+        tabs.activateTab(asking->tabId());
+        isClosing ? tabs.closeActiveTab() : void(ask());
+        typeOn();
+        tabs.activateTab(other->tabId());
+        clickButton(waitForSheet(), "Cancel");
+        EXPECT_EQ(current(), asking) << isClosing;
+    }
+
+    const QFuture<bool> answer = ask();
+    typeOn();
+    tabs.activateConnection(billing);
+    EXPECT_TRUE(eventually([&answer] {
+        if (waitingQuestion())
+            findButton(waitingQuestion(), "Show…")->click();
+        return answer.isFinished();
+    })) << "over another connection's tab it would speak of that";
+    EXPECT_FALSE(answer.result());
 }
 
 TEST_F(TabContent, ARunningExportEndsOnlyAfterAYes)

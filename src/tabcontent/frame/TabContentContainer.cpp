@@ -6,6 +6,7 @@
 #include "tabcontent/frame/SwitchGuard.h"
 #include "tabs/TabsCoordinator.h"
 #include "ui/FocusOrder.h"
+#include "ui/InSight.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Sheet.h"
 
@@ -65,7 +66,7 @@ QList<Question> TabContentContainer::questionsOf(const QUuid &tabId, Occasion oc
     questions << controller->lossQuestions();
     for (Question &question : questions) {
         question.place = tabId;
-        question.show = [this, tabId] { m_tabs.activateTab(tabId); };
+        question.view = controller;
     }
     return questions;
 }
@@ -99,6 +100,20 @@ QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
     if (!mayClose && m_cache.contains(tabId))
         m_cache.value(tabId)->forgetAnswer();
     co_return mayClose;
+}
+
+bool TabContentContainer::event(QEvent *event)
+{
+    if (event->type() != ShowRequest::type)
+        return BNThemedView::event(event);
+    const QWidget &view = static_cast<ShowRequest *>(event)->view;
+    const auto holder = std::ranges::find_if(
+        m_cache, [&view](const TabViewController *each) { return each == &view || each->isAncestorOf(&view); });
+    if (holder != m_cache.end()) {
+        m_tabs.activateTab(holder.key());
+        event->setAccepted(*holder == m_currentChild);
+    }
+    return true;
 }
 
 void TabContentContainer::refresh()

@@ -64,7 +64,7 @@ void showUnaskedAlert(QWidget *view, const QString &title, const QString &explan
 QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QString &explanation, const QString &action,
                                  StillSo isStillSo, const Asker &asker)
 {
-    Sheet *sheet = Sheet::alert(warningSymbol, title, explanation, windowOf(view));
+    Sheet *sheet = Sheet::alert(warningSymbol, title, explanation, view);
     sheet->setAsker(asker);
     QPushButton *cancel = sheet->addRefusingButton();
     cancel->setDefault(true); // so that the button that Return presses is marked
@@ -72,8 +72,6 @@ QFuture<bool> confirmDestructive(QWidget *view, const QString &title, const QStr
     QPushButton *confirm = sheet->addButton(action);
     confirm->setProperty("danger", true);
     QObject::connect(confirm, &QPushButton::clicked, sheet, &QDialog::accept);
-    if (view)
-        QObject::connect(view, &QObject::destroyed, sheet, &QObject::deleteLater);
     isStillSo = whileAlive(view, isStillSo);
     sheet->goUnless(isStillSo);
     return answerOf<bool>(sheet, isStillSo);

@@ -23,6 +23,8 @@ static QPointer<QuestionBar> theOne;
 /// The user has turned to it, and so may answer at once.
 static void openSeen(Sheet *sheet)
 {
+    if (!sheet->returnToOwner())
+        return sheet->reject();
     sheet->openNow();
     handOnStrayKeys(sheet, {});
 }

@@ -2,6 +2,7 @@
 
 #include "platform/waiting/Await.h"
 #include "platform/waiting/Cause.h"
+#include "ui/InSight.h"
 #include "ui/overlays/Alerts.h"
 
 bool Question::readsLike(const Question &other) const
@@ -25,8 +26,8 @@ QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QLis
         const auto next = std::ranges::find_if(open, isNew);
         if (next == open.end())
             co_return !isTakenBack || cause.isLatest();
-        if (next->show)
-            next->show();
+        if (next->view)
+            bringIntoSight(*next->view);
         const auto asked = std::make_shared<Question>(*next); // in the end as it stands at the answer
         const StillSo isOpen = [=] {
             const QList<Question> now = questions();
@@ -39,7 +40,8 @@ QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QLis
         const bool isAgreed = co_await awaitFor(
             view,
             asked->ask ? asked->ask(isOpen)
-                       : asTask(confirmDestructive(view, asked->title, asked->explanation, asked->action, isOpen)));
+                       : asTask(confirmDestructive(asked->view ? asked->view.get() : view, asked->title,
+                                                   asked->explanation, asked->action, isOpen)));
         isTakenBack = !isAgreed && !isOpen();
         if (isAgreed)
             agreed.append(*asked);

@@ -3,10 +3,10 @@
 #include "platform/waiting/StillSo.h"
 
 #include <QCoroTask>
+#include <QPointer>
 #include <QUuid>
 #include <QVariant>
-
-class QWidget;
+#include <QWidget>
 
 /// Asked before something is given up. Its words say what, as it stands now.
 struct Question {
@@ -18,8 +18,8 @@ struct Question {
     QVariant state {};
     /// Tells apart two with the same words.
     QUuid place {};
-    /// Brings into sight what is at stake.
-    std::function<void()> show {};
+    /// What is at stake, which comes into sight with the question. Without it, that is the view that asks.
+    QPointer<QWidget> view {};
     /// For other answers than `action` and "Cancel".
     std::function<QCoro::Task<bool>(StillSo)> ask {};
 

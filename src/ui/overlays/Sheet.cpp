@@ -2,6 +2,7 @@
 
 #include "platform/waiting/Cause.h"
 #include "ui/Commands.h"
+#include "ui/InSight.h"
 #include "ui/Labels.h"
 #include "ui/look/Look.h"
 #include "ui/look/Symbols.h"
@@ -63,7 +64,8 @@ Sheet::Sheet(const QString &title, QWidget *owner)
       m_scrollArea(new QScrollArea),
       m_content(new QVBoxLayout(new QWidget)),
       m_footer(new QVBoxLayout),
-      m_buttons(new QHBoxLayout)
+      m_buttons(new QHBoxLayout),
+      m_owner(owner)
 {
     setWindowTitle(title);
     setAccessibleName(title);
@@ -184,9 +186,9 @@ void Sheet::addSideNote(QWidget *note)
     m_buttons->insertWidget(hasSideButton ? 1 : 0, note);
 }
 
-Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QString &explanation, QWidget *window)
+Sheet *Sheet::alert(const QString &symbolName, const QString &title, const QString &explanation, QWidget *owner)
 {
-    auto *sheet = new Sheet({}, window);
+    auto *sheet = new Sheet({}, owner);
     sheet->m_isAlert = true;
     sheet->setWindowTitle(title);
     sheet->setAccessibleName(title);
@@ -281,6 +283,7 @@ void Sheet::setFocusBehindSheets(QWidget *view)
 
 void Sheet::open()
 {
+    m_wasOwnerInSight = m_owner && m_owner->isVisible();
     if (!m_request.isEmpty() || !Cause::current().isLatest())
         return waitInBar();
     openNow();
@@ -292,6 +295,8 @@ void Sheet::waitInBar()
     QuestionBar *bar = QuestionBar::shared();
     bar ? bar->add(this) : openNow();
 }
+
+bool Sheet::returnToOwner() { return !m_owner || bringIntoSight(*m_owner) || !m_wasOwnerInSight; }
 
 void Sheet::setVisible(bool visible)
 {
@@ -355,7 +360,6 @@ void Sheet::enter(QWidget *window)
 {
     closePopups();
     QWidget *firstFocus = focusWidget() ? focusWidget() : this;
-    m_owner = parentWidget();
     if (m_owner != window)
         connect(m_owner, &QObject::destroyed, this, [this] { delete this; });
     m_shade = new SheetShade(this, window);
