@@ -36,6 +36,14 @@ struct ORMSchemaInfo {
     QSet<QString> optionalTables;
     /// Sentences on what else was left out.
     QStringList notes;
+
+    /// Of all its tables nobody can tell whether this database should have them.
+    void makeTablesOptional(const QString &reason)
+    {
+        for (const TableInfo &table : std::as_const(tables))
+            optionalTables << table.name;
+        notes << reason + ", so a table that your database lacks is not reported.";
+    }
 };
 
 class ORMSchemaParserError final : public Error {

@@ -78,14 +78,10 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
         throw ORMSchemaParserError::noModelsFound(project.root);
 
     schema.partlyKnownTables.insert(tablesChangedInSQL(project.root, stop));
-    if (models.mayLackApps() || models.hasSeveralDatabases()) {
-        for (const TableInfo &table : std::as_const(schema.tables))
-            schema.optionalTables << table.name;
-        schema.notes
-            << (models.mayLackApps()
-                    ? "The settings name none of your apps, so a table that your database lacks is not reported."
-                    : "Your models belong to several databases, so a table that this one lacks is not reported.");
-    }
+    if (models.mayLackApps())
+        schema.makeTablesOptional("The settings name none of your apps");
+    else if (models.hasSeveralDatabases())
+        schema.makeTablesOptional("Your models belong to several databases");
     for (const QString &name : models.doubtfulTables())
         schema.partlyKnownTables.insert(name, {});
     if (QStringList paths = models.uninstalledFiles(); !paths.isEmpty()) {

@@ -125,11 +125,8 @@ ORMSchemaInfo TypeORMSchemaParser::read(const ORMProject &project, const std::st
         for (const TableInfo &table : std::as_const(info.tables))
             info.managedSchemas.insert(table.schema);
     }
-    if (classes.hasSeveralDatabases()) {
-        for (const TableInfo &table : std::as_const(info.tables))
-            info.optionalTables << table.name;
-        info.notes << "Your entities belong to several databases, so a table that this one lacks is not reported.";
-    }
+    if (classes.hasSeveralDatabases())
+        info.makeTablesOptional("Your entities belong to several databases");
     completeCommands(info, project.configPath);
     return info;
 }
