@@ -123,9 +123,9 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
           { "For safety, this data-changing statement" + advice, "[PGSQL|/* tidy */ DELETE FROM fruit]" },
           "/* tidy */ DELETE FROM fruit" },
         { "db.fruit.find({})", { "This command" + advice, "[MONGO SHELL|db.fruit.find({})]" }, "db.fruit.find({})" },
-        { "```mongodb\ndb.fruit.find({})\n```",
-          { "This command" + advice, "[MONGO SHELL|db.fruit.find({})]" },
-          "db.fruit.find({})" },
+        { "```mongodb\n// All of it\ndb.fruit\n  .find({})\n```",
+          { "This command" + advice, "[MONGO SHELL|// All of it\ndb.fruit\n  .find({})]" },
+          "// All of it\ndb.fruit\n  .find({})" },
         { "It is:\n\ndb.fruit.find({})\n\n.limit(5)\n\nEnjoy",
           { "It is:", "[MONGO SHELL|db.fruit.find({})\n\n.limit(5)]", "Enjoy" },
           "db.fruit.find({})\n\n.limit(5)" },
@@ -153,6 +153,9 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
           "" },
         { "Select the rows of f first.\n\nUpdate your notes.",
           { "Select the rows of f first.", "Update your notes." },
+          "" },
+        { "Two ways:\n- `db.fruit.find({})` lists them\n- `SELECT 1` does not",
+          { "Two ways:", "db.fruit.find({}) lists them", "SELECT 1 does not" },
           "" },
     };
     for (const auto &[answer, texts, code] : cases) {

@@ -22,9 +22,9 @@ static bool isSingleQuery(const QString &code, DatabaseType dialect)
 
 std::optional<AIQueryLanguage> detectQueryLanguage(const QString &text, DatabaseType dialect)
 {
-    static const QRegularExpression shellCall(R"(\.(find|aggregate|insertOne|updateMany|deleteMany|countDocuments)\()");
-    const bool isCommand = dialect == DatabaseType::mongodb && text.startsWith("db.");
-    if (isCommand || (text.contains("db.") && text.contains(shellCall)))
+    // Text about a command names it too, but does not begin with it.
+    static const QRegularExpression command(R"(\A(?:\s|//[^\n]*+|/\*(?s:.*?)\*/)*+db(?:\s*\.\s*[\w$-]+)+\()");
+    if (text.contains(command))
         return AIQueryLanguage::mongoShell;
     return looksLikeSQL(text, sqlDialect(dialect)) ? std::optional(AIQueryLanguage::sql) : std::nullopt;
 }

@@ -46,6 +46,15 @@ private:
         return line;
     }
 
+    /// False for most prose, and for tables and lists.
+    bool mayBeginStatement(const QString &line) const
+    {
+        const std::optional<SQLToken> first = SQLLexer(line, m_dialect).next();
+        return first
+            && (first->isComment() || first->isSymbol('(')
+                || (first->kind == SQLToken::Kind::word && (effectsOf(*first).isKnown || line.startsWith("db."))));
+    }
+
     /// Empty when the text begins with anything else.
     SQLToken firstWord(const QString &text) const
     {
@@ -88,12 +97,14 @@ private:
 
     bool endsInSemicolon(const QString &text) const
     {
-        return text.trimmed().endsWith(';') && SQLLexer::tokenize(text, m_dialect).last().isSymbol(';');
+        return QStringView(text).trimmed().endsWith(u';') && SQLLexer::tokenize(text, m_dialect).last().isSymbol(';');
     }
 
     /// The line behind the statement that begins in this one, or the same line when none does.
     qsizetype endOfStatement(qsizetype begin) const
     {
+        if (!mayBeginStatement(m_lines[begin]))
+            return begin;
         QString text;
         qsizetype end = begin;
         bool hasSemicolon = false;
