@@ -86,7 +86,7 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database, Sti
         refuse(cell.id, error.message());
         co_return emit queryRan(cell.source, error.message());
     }
-    const QString connection = m_session.sourceName() + " / " + database;
+    const QString connection = m_session.sourceName();
     const auto ask = [=, this](StillSo isStillSo) {
         return confirmIfDestructive(m_view, *request, cell.source, *m_session.connection(), isStillSo);
     };

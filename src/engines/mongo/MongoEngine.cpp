@@ -236,6 +236,7 @@ QFuture<QueryResult> MongoEngine::execute(MongoRequest request, QString database
     return onQueue(std::move(stop), [=, start = steady_clock::now()](MongoSession &session, Link &) {
         QueryResult result = OperationRunner { session, database }.run(request);
         result.executionTime = duration<double>(steady_clock::now() - start).count();
+        result.database = database;
         return result;
     });
 }
