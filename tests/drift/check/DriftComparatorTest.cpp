@@ -93,6 +93,14 @@ TEST(DriftComparator, ChoosesAndMatchesTables)
     }
 }
 
+TEST(DriftComparator, ExpectsNoPartitionInTheCode)
+{
+    QList<TableInfo> live = tables({ "public.log", "public.log_1", "public.log_2" });
+    live[1].partitionRoot = live[2].partitionRoot = { "public", "log" };
+    const ORMSchemaInfo schema { .ormName = "Eloquent", .tables = tables({ "public.log", "public.log_2" }) };
+    EXPECT_EQ(driftLines(DriftComparator::compare(schema, { { { .tables = live } } }, postgresql)), QStringList());
+}
+
 TEST(DriftComparator, TakesNothingThatAParserDidNotUnderstandForADifference)
 {
     const TableInfo declared = table({ { "a", "text" }, { "b", "text" } });

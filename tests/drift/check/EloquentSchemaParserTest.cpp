@@ -360,14 +360,37 @@ TEST(Eloquent, FindsTheMigrationsOfTheProjectsOwnPackages)
             { "plugins/b/migrations/4_a.php", "<?php Schema::table('a', fn ($t) => $t->text('code'));" },
             { "packages/b/src/Providers/ShopServiceProvider.php",
               "<?php class P { function boot() { $this->loadMigrationsFrom(__DIR__.'/../Database/Migrations'); } }" },
+            { "theme/src/ThemeProvider.php", "<?php $this->loadMigrationsFrom(realpath(__DIR__.'/../tables'));" },
+            { "theme/tables/5_e.php", "<?php Schema::create('e', fn ($t) => $t->id());" },
             { "packages/b/src/Database/Migrations/2_b.php",
               "<?php Schema::create('b', function ($t) { $t->id(); $t->text('x'); $t->text('y'); });" },
             { "packages/b/tests/Database/Migrations/2_d.php", "<?php Schema::create('d', fn ($t) => $t->id());" },
         }) });
-    EXPECT_EQ(outline(schema.tables), "a(id bigint) b(id bigint, y text)");
+    EXPECT_EQ(outline(schema.tables), "a(id bigint) b(id bigint, y text) e(id bigint)");
+    EXPECT_TRUE(schema.owns("other"));
     EXPECT_EQ(schema.partlyKnownTables,
               (QMap<QString, QString> { { "a", "the migrations of plugins/b/migrations, which are not read" },
                                         { "c", "the migrations of database/migrations/tenant, which are not read" } }));
+}
+
+TEST(Eloquent, SaysWhereOthersMayHaveMadeAnyTable)
+{
+    const QByteArray unnamed = "<?php Schema::connection($db)->create($names['roles'], fn ($t) => $t->id());";
+    const std::tuple<QString, QString, bool> cases[] {
+        { "plugins/roles/migrations/2_roles.php", "1_a.php", false },
+        { "vendor/shop/roles/migrations/2_roles.php", "1_a.php", false },
+        { "vendor/shop/roles/migrations/2_roles.php", "1_roles.php", true }, // copied into the project
+    };
+    for (const auto &[path, own, owns] : cases) {
+        const ORMSchemaInfo schema = parseProject(
+            "Eloquent",
+            { projectFolder(
+                { { "database/migrations/" + own, "<?php Schema::create('a', fn ($t) => $t->id());" },
+                  { "composer.lock", R"({"packages": [{"name": "shop/roles", "extra": {"laravel": {}}}]})" },
+                  { path, unnamed } }) });
+        EXPECT_EQ(schema.owns("roles"), owns) << path << own;
+        EXPECT_EQ(schema.notes.isEmpty(), owns) << path << own;
+    }
 }
 
 TEST(Eloquent, RefusesABrokenProject)

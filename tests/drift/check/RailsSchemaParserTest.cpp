@@ -97,6 +97,23 @@ end)rb" } }));
     }
 }
 
+TEST(RailsSchemaParser, LeavesOpenWhatHasACondition)
+{
+    const ORMSchemaInfo schema = parsed(projectFolder({ { "db/schema.rb", R"rb(
+ActiveRecord::Schema.define(version: 1) do
+  create_table "notes" do |t|
+    t.text "body"
+  end
+  create_table "users", if_not_exists: true do |t|
+  end
+  add_index "notes", ["body"], type: :fulltext if ActiveRecord::Base.connection.adapter_name == 'Mysql2'
+  add_index "users", ["id"], if_not_exists: true
+end)rb" } }));
+    EXPECT_EQ(schema.tables[0].indexes.size(), 0);
+    EXPECT_EQ(schema.tables[1].indexes.size(), 1);
+    EXPECT_EQ(schema.partlyKnownTables.keys(), QStringList { "notes" });
+}
+
 TEST(RailsSchemaParser, RefusesWhatItCannotRead)
 {
     const std::tuple<QString, QByteArray, QString> cases[] {

@@ -1,6 +1,7 @@
 #include "drift/check/source/SourceCode.h"
 
 #include "ProjectFolder.h"
+#include "drift/check/ORMSchemaParser.h"
 #include "drift/check/source/SourceFiles.h"
 
 #include <sys/stat.h>
@@ -98,4 +99,33 @@ TEST(SourceFiles, AreFoundInPathOrderOutsideForeignFolders)
     ASSERT_TRUE(QFile::link(root, root + "/a/loop"));
     EXPECT_EQ(findSourceFiles(root, { "node_modules" }, [](const QString &path) { return path.endsWith(".py"); }),
               QStringList({ root + "/a/z/m.py", root + "/b/m.py" }));
+}
+
+TEST(SourceSchemaParser, ReadsAgainWhereABranchWasSwitchedMeanwhile)
+{
+    /// Each file names a table. Between the first two, another branch comes.
+    struct Parser final : SourceSchemaParser {
+        Parser(const QStringList &branch) : SourceSchemaParser({ "Rails" }), branch(branch) { }
+        ORMSchemaInfo read(const ORMProject &project, const std::stop_token &) const override
+        {
+            QList<TableInfo> tables;
+            for (const QString &path : findSourceFiles(project.root, {}, [](const QString &) { return true; })) {
+                tables.append({ .name = readSourceText(path) });
+                for (const QString &name : std::exchange(branch, {})) {
+                    QFile::remove(project.root + '/' + name);
+                    if (name != "c.rb")
+                        writeFileAtomically(project.root + '/' + name, "new " + name.toUtf8());
+                }
+            }
+            return schemaInfo(tables, project.root);
+        }
+        mutable QStringList branch;
+    };
+    for (const QStringList &branch : { QStringList { "a.rb", "b.rb" }, { "a.rb", "b.rb", "c.rb" } }) {
+        const QString root = projectFolder({ { "a.rb", "a" }, { "b.rb", "b" }, { "c.rb", "c" } });
+        QStringList names;
+        for (const TableInfo &table : wait(Parser(branch).parse({ root })).tables)
+            names << table.name;
+        EXPECT_EQ(names, QStringList({ "new a.rb", "new b.rb", "c" }).first(branch.size() == 3 ? 2 : 3));
+    }
 }

@@ -195,6 +195,50 @@ TEST(TypeORM, MapsWhatProjectsCommonlyDo)
     }
 }
 
+TEST(TypeORM, FindsTheOptionsForNamesInAnyFile)
+{
+    const QByteArray options = "TypeOrmModule.forRoot({ schema: 'shop', namingStrategy: new SnakeNamingStrategy(),"
+                               " migrationsTableName: 'public.our_migrations' })";
+    for (const char *configuration : { "", "new DataSource({ ...options })" }) {
+        const ORMSchemaInfo schema
+            = parseProject("TypeORM",
+                           { projectFolder({ { "post.ts", post("@Column() fullName: string") },
+                                             { "app.module.ts", options },
+                                             { *configuration ? "source.ts" : "other.ts", configuration } }),
+                             "source.ts" });
+        EXPECT_EQ(outline(schema.tables), "post(id integer, full_name varchar)");
+        EXPECT_EQ(schema.managedSchemas, QSet<QString> { "shop" });
+        EXPECT_FALSE(schema.owns("our_migrations"));
+        EXPECT_TRUE(schema.owns("other"));
+    }
+}
+
+TEST(TypeORM, KnowsOnlyTheNameOfATableThatEntitiesDeclareDifferently)
+{
+    const QByteArray entity = "@Entity('post') class PostOfSQLite { @PrimaryColumn() id: number; ";
+    const ORMSchemaInfo same = parseWith(post("") + entity + "}");
+    EXPECT_EQ(outline(same.tables), "post(id integer) user(id integer)");
+    EXPECT_TRUE(same.partlyKnownTables.isEmpty());
+    const ORMSchemaInfo other = parseWith(post("") + entity + "@Index() @Column() x: string }");
+    EXPECT_EQ(outline(other.tables), "post() user(id integer)");
+    EXPECT_EQ(other.partlyKnownTables.value("post"), "several entities with this table");
+}
+
+TEST(TypeORM, KnowsTheJoinTablesOfChildEntities)
+{
+    const QByteArray links = "@ManyToMany(() => User) @JoinTable() ";
+    const ORMSchemaInfo schema
+        = parseWith("@TableInheritance() " + post("") + "@ChildEntity() class Film extends Post { " + links
+                    + "fans: User[] } @ChildEntity() class Series extends Film { " + links + "stars: User[] }");
+    EXPECT_EQ(
+        outline(schema.tables),
+        "post(id integer) user(id integer) "
+        "post_fans_user(postId integer, userId integer; index postId; index userId; postId > post; userId > user) "
+        "post_stars_user(postId integer, userId integer; index postId; index userId; postId > post; "
+        "userId > user)");
+    EXPECT_EQ(schema.partlyKnownTables.keys(), QStringList { "post" });
+}
+
 TEST(TypeORM, ExpectsNoTableWhereTheEntitiesBelongToSeveralDatabases)
 {
     const QByteArray users = "TypeOrmModule.forFeature([User]); ";
@@ -207,6 +251,14 @@ TEST(TypeORM, ExpectsNoTableWhereTheEntitiesBelongToSeveralDatabases)
         EXPECT_EQ(schema.optionalTables.contains("post"), mayLack) << modules.constData();
         EXPECT_EQ(schema.notes.size(), mayLack);
     }
+}
+
+TEST(TypeORM, ExpectsNoTableOfATestFolder)
+{
+    const ORMSchemaInfo schema
+        = parseProject("TypeORM", { projectFolder({ { "post.ts", post("") }, { "src/test/dummy/user.ts", user } }) });
+    EXPECT_EQ(outline(schema.tables), "post(id integer) user(id integer)");
+    EXPECT_EQ(schema.optionalTables, QSet<QString> { "user" });
 }
 
 TEST(TypeORM, RefusesABrokenProject)

@@ -35,8 +35,8 @@ public:
                     continue;
                 const TableInfo *partner = declared.value(key(table));
                 if (!partner
-                    && (bookkeeping.contains(table.name) || partlyKnown.contains(table.name.toLower())
-                        || !orm.owns(table.name)))
+                    && (table.partitionRoot || bookkeeping.contains(table.name)
+                        || partlyKnown.contains(table.name.toLower()) || !orm.owns(table.name)))
                     continue;
                 const QString preferredSchema = partner ? partner->schema : "public";
                 const TableInfo *&chosen = live[key(table)];

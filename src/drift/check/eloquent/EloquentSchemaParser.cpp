@@ -17,7 +17,8 @@ namespace {
 /// Those of the project's own packages, whose providers say `loadMigrationsFrom(__DIR__ . '/../migrations')`.
 QStringList packageFolders(const QString &root, const std::stop_token &stop)
 {
-    static const QRegularExpression load(R"re(\bloadMigrationsFrom\(\s*__DIR__\s*\.\s*['"]([^'"]+)['"]\s*\))re");
+    static const QRegularExpression load(
+        R"re(\bloadMigrationsFrom\(\s*(?:realpath\()?\s*__DIR__\s*\.\s*['"]([^'"]+)['"]\s*\))re");
     const auto isProvider = [](const QString &path) { return path.endsWith(u"Provider.php"); };
     QStringList folders;
     for (const QString &path : findSourceFiles(root, { "vendor", "node_modules", "tests" }, isProvider, stop)) {
@@ -126,6 +127,8 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
     }
     for (const auto &[name, owner] : others.altered.asKeyValueRange())
         concede(name, owner);
+    for (const QString &owner : others.unnamed)
+        schema.createUnnamed(owner);
     schema.addPrefix(prefix);
 
     QList<TableInfo> tables;

@@ -36,16 +36,20 @@ static OthersTables tablesIn(const QString &folder, const QStringList &read, con
 {
     // Unlike that of `DB::table('users')`, the schema's "table" is handed what to do.
     static const QRegularExpression call(R"(\b(?:create|(table))\(\s*['"](\w+)['"](?(1)\s*,))");
+    static const QRegularExpression computed(R"(\bSchema::(?:connection\([^)]*\)\s*->\s*)?create\(\s*[^'"\s])");
     const auto isMigration = [&read](const QString &path) {
         return path.endsWith(u".php") && path.contains(u"/migrations/", Qt::CaseInsensitive) && !read.contains(path);
     };
     OthersTables tables;
     for (const QString &path : findSourceFiles(folder, { "tests", "node_modules", "vendor" }, isMigration, stop)) {
         const QString text = QString::fromUtf8(readProjectFile(path).value_or(""));
+        const bool isCopied = copied.contains(undatedName(path));
+        if (!isCopied && text.contains(computed))
+            tables.unnamed.insert(QFileInfo(path).path());
         for (const QRegularExpressionMatch &match : call.globalMatch(text)) {
             if (!match.hasCaptured(1))
                 tables.created.insert(match.captured(2), QFileInfo(path).path());
-            else if (!copied.contains(undatedName(path)))
+            else if (!isCopied)
                 tables.altered.insert(match.captured(2), QFileInfo(path).path());
         }
     }
@@ -88,6 +92,8 @@ OthersTables tablesOfOthers(const QString &projectRoot, const QStringList &read,
             tables.created.insert(table, name);
         for (const QString &table : packages.altered.keys())
             tables.altered.insert(table, name);
+        if (!packages.unnamed.isEmpty())
+            tables.unnamed.insert(name);
     }
     return tables;
 }

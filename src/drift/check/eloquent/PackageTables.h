@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QHash>
+#include <QSet>
 #include <stop_token>
 
 namespace eloquent {
@@ -9,6 +10,8 @@ namespace eloquent {
 /// folder in the project.
 struct OthersTables {
     QHash<QString, QString> created, altered;
+    /// The owners of those whose names are computed.
+    QSet<QString> unnamed;
 };
 
 OthersTables tablesOfOthers(const QString &projectRoot, const QStringList &read, const std::stop_token &stop);

@@ -106,7 +106,13 @@ public:
             } else if (isInTable && startsWith(statement, { u"", u".", u"" })) {
                 addMember(statement[2].text.toString(), argumentsOf(statement.subspan(3)));
             } else if (statement[0].is(u"add_foreign_key") || statement[0].is(u"add_index")) {
-                addToEarlierTable(statement[0].text, argumentsOf(statement.subspan(1)));
+                const SourceArguments arguments = argumentsOf(statement.subspan(1));
+                // A dump that was changed by hand: `add_index … if adapter_name == "Mysql2"`.
+                if (std::ranges::any_of(statement,
+                                        [](const auto &token) { return token.is(u"if") || token.is(u"unless"); }))
+                    conditionalTables << rubyName(arguments.at(0)).value_or("").section('.', -1);
+                else
+                    addToEarlierTable(statement[0].text, arguments);
             }
         }
         if (openBlocks > 0)
@@ -116,6 +122,8 @@ public:
     QList<TableInfo> tables;
     /// SQLite's, whose module decides on their columns.
     QSet<QString> virtualTables;
+    /// Those that may have more than is written here.
+    QSet<QString> conditionalTables;
 
 private:
     void addVirtualTable(const std::optional<QString> &name)
@@ -250,7 +258,7 @@ ORMSchemaInfo RailsSchemaParser::read(const ORMProject &project, const std::stop
     ORMSchemaInfo schema = schemaInfo(std::move(dump.tables), path);
     for (const auto &match : omission.globalMatch(text))
         schema.partlyKnownTables.insert(match.captured(1), {});
-    for (const QString &name : std::as_const(dump.virtualTables))
+    for (const QString &name : dump.virtualTables + dump.conditionalTables)
         schema.partlyKnownTables.insert(name, {});
     schema.owns
         = [virtualTables = dump.virtualTables](const QString &name) { return !isShadowTable(name, virtualTables); };

@@ -4,7 +4,9 @@
 #include "platform/files/Files.h"
 #include "platform/waiting/Stopping.h"
 
-#include <QFile>
+#include <QDateTime>
+#include <QFileInfo>
+#include <QRegularExpression>
 #include <filesystem>
 
 namespace {
@@ -62,4 +64,19 @@ QStringList findSourceFiles(const QString &root, const QSet<QString> &skippedFol
     Walk walk { skippedFolders, isWanted, stop };
     walk.visit(QFile::encodeName(root).toStdString());
     return walk.found;
+}
+
+size_t sourceState(const QString &root, const std::stop_token &stop)
+{
+    static const QRegularExpression source(R"(\.(?:php|py|rb|sql|json|[mc]?[jt]s)$)");
+    size_t state = 0;
+    const auto add = [&state](const QString &path) {
+        if (path.contains(source)) {
+            const QFileInfo file(path);
+            state = qHashMulti(state, path, file.size(), file.lastModified().toMSecsSinceEpoch());
+        }
+        return false;
+    };
+    findSourceFiles(root, { "node_modules", "vendor", "dist", "build" }, add, stop);
+    return state;
 }

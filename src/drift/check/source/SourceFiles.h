@@ -13,3 +13,6 @@ QString readSourceText(const QString &path);
 /// folders of the given names stay unvisited. Throws UserCancelled after a stop.
 QStringList findSourceFiles(const QString &root, const QSet<QString> &skippedFolders,
                             const std::function<bool(const QString &path)> &isWanted, const std::stop_token &stop = {});
+
+/// Another one after any source file below the folder has changed, come or gone.
+size_t sourceState(const QString &root, const std::stop_token &stop);

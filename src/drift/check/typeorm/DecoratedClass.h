@@ -36,6 +36,8 @@ struct DecoratedClass : Decorated {
     /// `@Entity`, else one of the project's own that sounds as if it called it, `@ShopEntity`. Null for no table.
     const Decorator *entity() const;
 
+    /// Of a `@ChildEntity`, whose columns are in the table of another class: that one. Else nothing.
+    QString tableClass = {};
     /// What of its base classes is not understood; mostly nothing.
     QString unclearBase = {};
     /// What follows `extends`, up to the body.

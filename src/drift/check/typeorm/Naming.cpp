@@ -8,31 +8,48 @@
 
 namespace typeorm {
 
-Naming Naming::of(const ORMProject &project)
+Naming Naming::of(const ORMProject &project, const QStringList &optionFiles)
 {
-    const QString path = QDir(project.root).filePath(project.configPath);
-    if (!QFileInfo(path).isFile())
-        return {};
-    const SourceCode code = SourceCode::read(path, SourceLanguage::typeScript);
-    const auto option = [&code](QStringView name) { return configOption(code.tokens(), name); };
     Naming naming;
-    naming.isSnakeCase = startsWith(option(u"namingStrategy"), { u"new", u"SnakeNamingStrategy", u"(" });
-    if (!naming.isSnakeCase && !option(u"namingStrategy").empty())
-        naming.unknownRule = "the namingStrategy";
+    const QString configuration = QDir(project.root).filePath(project.configPath);
+    QStringList paths = optionFiles;
+    paths.removeAll(configuration);
+    if (QFileInfo(configuration).isFile())
+        paths.prepend(configuration);
 
-    if (const SourceTokens prefix = option(u"entityPrefix"); !prefix.empty()) {
-        naming.tablePrefix = stringValue(prefix).value_or("");
-        if (!stringValue(prefix))
-            naming.unknownRule = "the entityPrefix";
+    QSet<QStringView> found;
+    for (const QString &path : std::as_const(paths)) {
+        const SourceCode code = SourceCode::read(path, SourceLanguage::typeScript);
+        const auto option = [&](QStringView name) {
+            const SourceTokens value = found.contains(name) ? SourceTokens() : configOption(code.tokens(), name);
+            if (!value.empty())
+                found.insert(name);
+            return value;
+        };
+        const auto concede
+            = [&naming, &path](const QString &rule) { naming.unknownRule = rule + " in " + path.section('/', -1); };
+        if (const SourceTokens strategy = option(u"namingStrategy"); !strategy.empty()) {
+            naming.isSnakeCase = startsWith(strategy, { u"new", u"SnakeNamingStrategy", u"(" });
+            if (!naming.isSnakeCase)
+                concede("the namingStrategy");
+        }
+        if (const SourceTokens prefix = option(u"entityPrefix"); !prefix.empty()) {
+            naming.tablePrefix = stringValue(prefix).value_or("");
+            if (!stringValue(prefix))
+                concede("the entityPrefix");
+        }
+        if (const SourceTokens schema = option(u"schema");
+            project.databaseType == DatabaseType::postgresql && !schema.empty()) {
+            naming.schema = stringValue(schema).value_or(naming.schema);
+            // In another file the word may mean anything.
+            if (!stringValue(schema) && path == configuration)
+                concede("the schema");
+        }
+        for (const QStringView table : { u"migrationsTableName", u"metadataTableName" }) {
+            if (const auto name = stringValue(option(table)))
+                naming.internalTables << name->section('.', -1);
+        }
     }
-    if (const SourceTokens schema = option(u"schema");
-        project.databaseType == DatabaseType::postgresql && !schema.empty()) {
-        naming.schema = stringValue(schema).value_or("");
-        if (!stringValue(schema))
-            naming.unknownRule = "the schema";
-    }
-    if (!naming.unknownRule.isEmpty())
-        naming.unknownRule += " in " + path.section('/', -1);
     return naming;
 }
 

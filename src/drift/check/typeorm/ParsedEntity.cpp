@@ -33,7 +33,7 @@ ParsedEntity::ParsedEntity(DecoratedClass entityClass, DatabaseType dialect, con
     const Decorator &entity = *declaration.entity();
     isSynchronized = !entity.options.is(u"synchronize", u"false");
     const auto name = entity.leadingString() ? entity.leadingString() : stringValue(entity.options[u"name"]);
-    baseName = name.value_or(snakeCased(declaration.name));
+    baseName = name.value_or(snakeCased(declaration.tableClass.isEmpty() ? declaration.name : declaration.tableClass));
     table.name = naming.tablePrefix + baseName;
     const bool isPostgreSQL = dialect == DatabaseType::postgresql;
     table.schema = isPostgreSQL ? stringValue(entity.options[u"schema"]).value_or(naming.schema) : "public";

@@ -79,6 +79,8 @@ void takeDefault(Member &inherited, const Member &own)
 ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
 {
     static const QRegularExpression entity(R"(@(?:\w+\.)?\w*Entity\s*\()"),
+        options(
+            R"(\bTypeOrmModule\.forRoot|\b(?:namingStrategy|entityPrefix|(?:migrations|metadata)TableName)\s*[:,}])"),
         declaration(R"((?m)(?:\bclass|^export (?:const|function))\s+([\w$]+))"),
         registration(R"(\bTypeOrmModule\.forFeature\(\s*\[[^\]]*\]\s*(?:,\s*([^\s,)][^,)]*))?)");
     for (const QString &path : findSourceFiles(
@@ -87,6 +89,8 @@ ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
         const QString text = roughText(path);
         if (text.contains(entity))
             m_entityFiles.append(path);
+        if (text.contains(options))
+            m_optionFiles.append(path);
         for (const QRegularExpressionMatch &match : registration.globalMatch(text))
             m_connections.insert(match.captured(1));
         for (const QRegularExpressionMatch &match : declaration.globalMatch(text)) {
@@ -196,6 +200,10 @@ DecoratedClass ProjectClasses::withInheritance(DecoratedClass entity, QString pa
         for (const Decorator &decorator : base->decorators) {
             if (decorator.name != u"Entity")
                 entity.decorators.append(decorator);
+            else if (entity.decorator(u"ChildEntity") && !entity.entity()) {
+                entity.decorators.append(decorator);
+                entity.tableClass = base->name;
+            }
         }
     }
     return entity;

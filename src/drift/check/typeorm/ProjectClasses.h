@@ -16,6 +16,8 @@ public:
 
     /// In path order.
     const QStringList &entityFiles() const { return m_entityFiles; }
+    /// Those with options of TypeORM that decide on names.
+    const QStringList &optionFiles() const { return m_optionFiles; }
     /// NestJS tells it of each module: `TypeOrmModule.forFeature([Log], 'logs')`.
     bool hasSeveralDatabases() const { return m_connections.size() > 1; }
     const QList<DecoratedClass> &classesIn(const QString &path);
@@ -31,7 +33,7 @@ private:
     /// Moves `path` to the file of the base class. Null where there is none.
     const DecoratedClass *baseOf(const DecoratedClass &child, QString &path);
 
-    QStringList m_entityFiles;
+    QStringList m_entityFiles, m_optionFiles;
     /// As their names are written; empty for the usual one.
     QSet<QString> m_connections;
     /// By the names of their classes, and of the functions that they export.

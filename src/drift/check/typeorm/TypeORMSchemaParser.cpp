@@ -5,6 +5,8 @@
 #include "platform/waiting/Stopping.h"
 #include "platform/process/Shell.h"
 
+#include <QRegularExpression>
+
 using namespace typeorm;
 
 namespace {
@@ -12,12 +14,17 @@ namespace {
 std::vector<ParsedEntity> readEntities(ProjectClasses &classes, const ORMProject &project, const Naming &naming,
                                        const std::stop_token &stop)
 {
+    static const QRegularExpression testFolder("/tests?/");
     std::vector<ParsedEntity> entities;
     for (const QString &path : classes.entityFiles()) {
         throwIfStopped(stop);
         for (const DecoratedClass &found : classes.classesIn(path)) {
-            if (found.entity())
-                entities.emplace_back(classes.withInheritance(found, path), project.databaseType, naming);
+            if (!found.entity() && !found.decorator(u"ChildEntity"))
+                continue;
+            if (DecoratedClass whole = classes.withInheritance(found, path); whole.entity()) {
+                entities.emplace_back(std::move(whole), project.databaseType, naming);
+                entities.back().isInTestFolder = path.sliced(project.root.size()).contains(testFolder);
+            }
         }
     }
     return entities;
@@ -36,10 +43,14 @@ EntitiesByName byClassName(const std::vector<ParsedEntity> &entities)
 /// Sorts the tables into what the schema declares, and what it does not answer for.
 class Collection {
 public:
-    explicit Collection(ORMSchemaInfo &info) : m_info(info) { }
+    Collection(ORMSchemaInfo &info, const QSet<QString> &internalTables) : m_info(info), m_unmanaged(internalTables) { }
 
     void add(const ParsedEntity &entity)
     {
+        if (!entity.declaration.tableClass.isEmpty())
+            return;
+        if (entity.isInTestFolder)
+            m_info.optionalTables << entity.table.name;
         const bool isEmpty = entity.table.columns.isEmpty() && entity.partlyKnownBecause.isEmpty();
         add(entity.table, entity.partlyKnownBecause, entity.isNamed, entity.isSynchronized && !isEmpty);
         const Decorator *tree = entity.declaration.decorator(u"Tree");
@@ -68,15 +79,24 @@ public:
     }
 
 private:
-    void add(const TableInfo &table, const QString &reason, bool isNamed, bool isManaged)
+    void add(const TableInfo &table, QString reason, bool isNamed, bool isManaged)
     {
-        if (!isManaged)
+        if (!isManaged) {
             m_unmanaged.insert(table.name);
-        else if (isNamed)
+            return;
+        }
+        if (!isNamed) {
+            if (!m_unnamed.contains(reason))
+                m_unnamed << reason;
+        } else if (const auto earlier = std::ranges::find(m_info.tables, table.id(), &TableInfo::id);
+                   earlier == m_info.tables.end()) {
             m_info.tables.append(table);
-        else if (!m_unnamed.contains(reason))
-            m_unnamed << reason;
-        if (isManaged && !reason.isEmpty())
+        } else if (*earlier != table) {
+            // A project may have entities for each engine, of which only the running program chooses some.
+            *earlier = { .name = table.name, .schema = table.schema };
+            reason = "several entities with this table";
+        }
+        if (!reason.isEmpty())
             m_info.partlyKnownTables.insert(table.name, reason);
     }
 
@@ -103,14 +123,14 @@ void completeCommands(ORMSchemaInfo &info, const QString &configPath)
 ORMSchemaInfo TypeORMSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
 {
     ProjectClasses classes(project.root, stop);
-    const Naming naming = Naming::of(project);
+    const Naming naming = Naming::of(project, classes.optionFiles());
     std::vector<ParsedEntity> entities = readEntities(classes, project, naming, stop);
     if (entities.empty())
         throw ORMSchemaParserError::noModelsFound(project.root);
     const EntitiesByName byName = byClassName(entities);
 
     ORMSchemaInfo info = schemaInfo({}, classes.entityFiles().first());
-    Collection collection(info);
+    Collection collection(info, naming.internalTables);
     QList<Junction> junctions;
     for (ParsedEntity &entity : entities) {
         resolveRelations(entity, byName, naming);
