@@ -118,13 +118,14 @@ TEST(Drizzle, FindsTheSchemaOrSaysWhatIsMissing)
         exporting,
         { { "db/drizzle.config.ts",
             "const path = relative(cwd(), fileURLToPath(new URL('./schema.ts', import.meta.url)))\n"
-            "export default { schema: path, tablesFilter: ['shop_*', '!shop_old'] }" },
+            "export default { schema: path, tablesFilter: ['shop_*', '!shop_old'],"
+            " migrations: { table: 'shop_log', schema: 'public' } }" },
           { "db/schema.ts", "" } });
     const ORMSchemaInfo filtered = parseProject("Drizzle", { computed, "db/drizzle.config.ts" });
     EXPECT_EQ(filtered.schemaFilePath, computed + "/db/schema.ts");
-    EXPECT_EQ(
-        QString("%1%2%3").arg(filtered.owns("shop_new")).arg(filtered.owns("shop_old")).arg(filtered.owns("other")),
-        "100");
+    EXPECT_TRUE(filtered.owns("shop_new"));
+    for (const char *name : { "shop_old", "shop_log", "other" })
+        EXPECT_FALSE(filtered.owns(name)) << name;
 
     const QString live
         = projectWithStandIn(exporting,

@@ -309,6 +309,19 @@ TEST(Eloquent, PutsTheConnectionsPrefixBeforeEachTable)
     }
 }
 
+TEST(Eloquent, KnowsTheNameOfLaravelsOwnTable)
+{
+    for (const QByteArray &name : { "'log'", "['table' => 'log', 'update_date_on_publish' => true]" }) {
+        const ORMSchemaInfo schema
+            = parseProject("Eloquent",
+                           { projectFolder({ { "config/database.php", "<?php return ['migrations' => " + name + "];" },
+                                             { "database/migrations/1_a.php",
+                                               "<?php Schema::create('a', fn ($t) => $t->id());" } }) });
+        EXPECT_FALSE(schema.owns("log"));
+        EXPECT_TRUE(schema.owns("other"));
+    }
+}
+
 TEST(Eloquent, LeavesTheTablesOfSquashedMigrationsOpen)
 {
     const ORMSchemaInfo schema = parseProject(

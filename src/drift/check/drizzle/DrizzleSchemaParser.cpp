@@ -73,8 +73,14 @@ Configuration readConfigurationFile(const SourceCode &code)
         throw ORMSchemaParserError::parseError("drizzle.config must contain a literal casing");
     // `introspect` has one too, of other values.
     const QString name = stringValue(casing).value_or("");
-    return { schemaPath, name == u"snake_case" || name == u"camelCase" ? name : QString(),
-             stringItems(configOption(code.tokens(), u"tablesFilter")) };
+    Configuration configuration { schemaPath, name == u"snake_case" || name == u"camelCase" ? name : QString(),
+                                  stringItems(configOption(code.tokens(), u"tablesFilter")) };
+    // drizzle-kit keeps its own table where `migrations: { table: "log", schema: "public" }` says.
+    if (const SourceTokens migrations = configOption(code.tokens(), u"migrations"); startsWith(migrations, { u"{" })) {
+        if (const auto table = stringValue(SourceArguments(migrations[0].children, u":")[u"table"]))
+            configuration.tablesFilter << '!' + *table;
+    }
+    return configuration;
 }
 
 Configuration readConfiguration(const ORMProject &project)

@@ -55,25 +55,40 @@ bool isBeforeLaravel11(const QString &root)
     return version.hasMatch() && version.captured(1).toInt() < 11;
 }
 
-QString tablePrefix(const ORMProject &project)
+struct TableNames {
+    QString prefix;
+    /// Laravel's own table.
+    QString migrations = "migrations";
+};
+
+TableNames configuredNames(const ORMProject &project)
 {
+    TableNames names;
     const QString file = project.root + "/config/database.php";
     if (!QFileInfo::exists(file))
-        return {};
+        return names;
+    const auto item = [](SourceTokens list, const QString &key) {
+        return startsWith(list, { u"[" }) ? SourceArguments(list[0].children, u"=>")[key] : SourceTokens();
+    };
+    const auto text = [&project](SourceTokens value) {
+        if (!startsWith(value, { u"env", u"(" }))
+            return stringValue(value);
+        const SourceArguments arguments(value[1].children, u":");
+        ProjectFolder folder(project.root, project.variables);
+        folder.chooseVariablesAsLaravel();
+        const auto set = folder.variable(stringValue(arguments.at(0)).value_or(""));
+        return set == "null" ? std::nullopt : set ? set : stringValue(arguments.at(1));
+    };
     const SourceCode code = SourceCode::read(file, SourceLanguage::php);
     const SourceTokens tokens = code.tokens();
-    SourceTokens value(std::ranges::find(tokens, QStringView(u"return"), &SourceToken::text), tokens.end());
-    value = value.subspan(std::min<size_t>(1, value.size()));
-    for (const QString &key : { QString("connections"), eloquent::driverName(project.databaseType), QString("prefix") })
-        value = startsWith(value, { u"[" }) ? SourceArguments(value[0].children, u"=>")[key] : SourceTokens();
-    if (!startsWith(value, { u"env", u"(" }))
-        return stringValue(value).value_or("");
+    SourceTokens all(std::ranges::find(tokens, QStringView(u"return"), &SourceToken::text), tokens.end());
+    all = all.subspan(std::min<size_t>(1, all.size()));
 
-    const SourceArguments arguments(value[1].children, u":");
-    ProjectFolder folder(project.root, project.variables);
-    folder.chooseVariablesAsLaravel();
-    const auto set = folder.variable(stringValue(arguments.at(0)).value_or(""));
-    return set == "null" ? "" : set.value_or(stringValue(arguments.at(1)).value_or(""));
+    const SourceTokens connection = item(item(all, "connections"), eloquent::driverName(project.databaseType));
+    names.prefix = text(item(connection, "prefix")).value_or("");
+    const SourceTokens migrations = item(all, "migrations"), table = item(migrations, "table"); // since Laravel 11
+    names.migrations = text(table.empty() ? migrations : table).value_or(names.migrations);
+    return names;
 }
 
 /// Those that `artisan schema:dump` wrote down in place of the migrations that made them.
@@ -103,7 +118,7 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
     eloquent::SchemaDraft schema { .dialect = project.databaseType,
                                    .isBeforeLaravel11 = isBeforeLaravel11(project.root),
                                    .configFolder = QDir(project.root).filePath("config") };
-    const QString prefix = tablePrefix(project);
+    const auto [prefix, migrations] = configuredNames(project);
     for (const QString &name : squashedTables(project.root))
         schema.disown(name.startsWith(prefix) ? name.sliced(prefix.size()) : name);
     const QMap<QString, QString> files = migrationFiles(folder, packageFolders(root, stop));
@@ -150,7 +165,7 @@ ORMSchemaInfo EloquentSchemaParser::read(const ORMProject &project, const std::s
         info.notes << "Tables that only your database has are not reported, because a migration creates tables whose "
                       "names do not stand in it.";
     info.owns
-        = [dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty(), itsOwn = prefix + "migrations"](
+        = [dropped = schema.droppedTables, knowsAll = schema.unknownNames.isEmpty(), itsOwn = prefix + migrations](
               const QString &name) { return name != itsOwn && (knowsAll || dropped.contains(name)); };
     return info;
 }
