@@ -281,10 +281,12 @@ TEST_F(LateAlerts, SpeakOfWhatIsStillSo)
     clickButton(frontSheet(), "Discard");
     EXPECT_TRUE(wait(std::move(mayGo)));
 
+    // Agreed to without a word, like saving the tabs before the program quits.
+    const Question silent { .title = "Save?", .ask = [](StillSo) -> QCoro::Task<bool> { co_return true; } };
     for (const bool isWaitedFor : { true, false }) {
         bool isRunning = true;
         auto mayClose = agreeToAll(&window, alwaysSo, [&] {
-            return isRunning ? QList<Question> { { "Stop the running query?", {}, "Stop" } } : QList<Question>();
+            return isRunning ? QList<Question> { { "Stop the running query?", {}, "Stop" }, silent } : QList { silent };
         });
         ASSERT_TRUE(isAsked("Stop the running query?"));
         if (!isWaitedFor)
@@ -292,6 +294,26 @@ TEST_F(LateAlerts, SpeakOfWhatIsStillSo)
         isRunning = false;
         EXPECT_TRUE(eventually([] { return !frontSheet() && !waitingQuestion(); }));
         EXPECT_EQ(wait(std::move(mayClose)), isWaitedFor) << "nothing closes under the hands of who types on";
+    }
+}
+
+TEST_F(LateAlerts, GoWithTheViewThatAsks)
+{
+    const auto ask = [](QWidget *view, StillSo isStillSo) -> QCoro::Task<bool> {
+        co_return co_await awaitFor(view, confirmDestructive(view, "Save this notebook?", {}, "Save", isStillSo));
+    };
+    for (const bool isWaitedFor : { true, false }) {
+        auto notebook = std::make_unique<QWidget>(&window);
+        auto mayQuit = agreeToAll(&window, alwaysSo, [&] {
+            return notebook ? QList { Question { .title = "Save?", .ask = std::bind_front(ask, notebook.get()) } }
+                            : QList<Question>();
+        });
+        ASSERT_TRUE(eventually([] { return frontSheet(); }));
+        if (!isWaitedFor)
+            press(Qt::Key_C);
+        notebook.reset();
+        EXPECT_EQ(wait(std::move(mayQuit)), isWaitedFor);
+        EXPECT_FALSE(frontSheet() || waitingQuestion());
     }
 }
 

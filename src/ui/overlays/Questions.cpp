@@ -11,6 +11,17 @@ bool Question::readsLike(const Question &other) const
         == std::tie(other.title, other.explanation, other.action, other.place);
 }
 
+/// The view that asks may go, like a tab that is closed meanwhile. Its question goes with it, and not what waits for the
+/// answer.
+static QCoro::Task<bool> answerWhileAsked(QCoro::Task<bool> answer)
+{
+    try {
+        co_return co_await std::move(answer);
+    } catch (const OwnerGone &) {
+        co_return false;
+    }
+}
+
 QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QList<Question>()> questions)
 {
     const Cause cause = Cause::current();
@@ -39,14 +50,15 @@ QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QLis
         };
         const bool isAgreed = co_await awaitFor(
             view,
-            asked->ask ? asked->ask(isOpen)
+            asked->ask ? answerWhileAsked(asked->ask(isOpen))
                        : asTask(confirmDestructive(asked->view ? asked->view.get() : view, asked->title,
                                                    asked->explanation, asked->action, isOpen)));
-        isTakenBack = !isAgreed && !isOpen();
         if (isAgreed)
             agreed.append(*asked);
-        else if (!isTakenBack)
+        else if (isOpen())
             co_return false;
+        else
+            isTakenBack = true;
     }
     co_return false;
 }
