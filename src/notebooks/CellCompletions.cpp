@@ -35,8 +35,8 @@ void CellCompletions::takeSchema()
 {
     if (!m_session.engine<SQLDatabaseEngine>() || !m_session.manager.currentSchema())
         return;
-    const Connection connection = *m_session.connection();
-    m_names = { *m_session.manager.currentSchema(), connection.database, connection.type };
+    const Connection place = *m_session.manager.activePlace();
+    m_names = { *m_session.manager.currentSchema(), place.database, place.type };
     emit changed();
 }
 

@@ -128,7 +128,7 @@ TableBrowserView *SQLTabViewController::tableBrowser() const
 void SQLTabViewController::takeSchema()
 {
     if (engine<SQLDatabaseEngine>() && connections().currentSchema())
-        editor().setSchema(*connections().activeConnection(), *connections().currentSchema());
+        editor().setSchema(*connections().activePlace(), *connections().currentSchema());
 }
 
 /// Edits that the outcome would wipe away are asked about too. They stay until it begins.

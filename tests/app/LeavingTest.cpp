@@ -5,6 +5,7 @@
 #include "model/UserSettings.h"
 #include "model/store/AppDatabase.h"
 #include "model/store/HistoryStore.h"
+#include "model/store/SnippetStore.h"
 #include "platform/files/Folders.h"
 #include "support/FullDisk.h"
 #include "support/KeyRing.h"
@@ -119,6 +120,8 @@ TEST_F(Leaving, WhatIsShownNamesTheDatabaseThatUseHasLedTo)
 {
     const SQLTestDatabase database(DatabaseType::mysql), other(DatabaseType::mysql);
     saveLedger(database);
+    const Snippet snippet
+        = wait(SnippetStore::shared().save({ .name = "Place", .keyword = "place", .sql = "FROM ${database}.t" }));
     start();
     connectTo("Ledger");
     EXPECT_TRUE(window->windowTitle().endsWith('/' + database.connection.database));
@@ -134,7 +137,12 @@ TEST_F(Leaving, WhatIsShownNamesTheDatabaseThatUseHasLedTo)
         EXPECT_TRUE(status().endsWith(" · " + other.connection.database));
         EXPECT_TRUE(eventually([&] { return window->windowTitle().endsWith('/' + other.connection.database); }));
         EXPECT_EQ(wait(HistoryStore::shared().recent(1)).first().databaseName, other.connection.database);
+        write("place");
+        press("Tab");
+        press("Return");
+        EXPECT_EQ(editor()->toPlainText(), "FROM " + other.connection.database + ".t");
     }
+    wait(SnippetStore::shared().remove(snippet));
 }
 
 TEST_F(Leaving, ASlowConnectEndsOnStopAndWithItsConnection)
