@@ -15,6 +15,8 @@ enum class EventFilter {
     lateSheet,
     /// Lets Ctrl+1 be what it is on every keyboard, before anybody looks for a command.
     digitKey,
+    /// Notes where the user types, and takes a key that would run a query without its end.
+    typing,
     /// Takes the click that was meant for the connection before.
     switchGuard,
     /// Closes the list at a turn of the wheel, wherever that goes then.

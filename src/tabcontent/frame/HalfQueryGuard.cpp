@@ -1,0 +1,52 @@
+#include "tabcontent/frame/HalfQueryGuard.h"
+
+#include "ui/Commands.h"
+#include "ui/EventFilters.h"
+#include "ui/feedback/ToastManager.h"
+
+#include <QApplication>
+#include <QKeyEvent>
+#include <QPlainTextEdit>
+
+static bool changesText(const QEvent &event)
+{
+    if (event.type() == QEvent::InputMethod)
+        return !static_cast<const QInputMethodEvent &>(event).commitString().isEmpty();
+    if (event.type() != QEvent::ShortcutOverride) // comes before each key
+        return false;
+    const auto &key = static_cast<const QKeyEvent &>(event);
+    if (key.key() == Qt::Key_Backspace || key.key() == Qt::Key_Delete || key.matches(QKeySequence::Paste))
+        return true;
+    return !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) && !key.text().isEmpty()
+        && key.text().front().isPrint();
+}
+
+/// That of a tab or a notebook's cell.
+static bool isQuery(const QWidget *view)
+{
+    const auto *text = qobject_cast<const QPlainTextEdit *>(view);
+    return text && !text->isReadOnly();
+}
+
+HalfQueryGuard::HalfQueryGuard(QWidget *tabArea) : QObject(tabArea), m_toasts(new ToastManager(tabArea))
+{
+    addEventFilter(EventFilter::typing, this);
+}
+
+bool HalfQueryGuard::eventFilter(QObject *receiver, QEvent *event)
+{
+    QWidget *holder = QApplication::focusWidget();
+    if (changesText(*event))
+        m_typedInto = holder;
+    // Only a key sends this to the action: menus and the toolbar's button run what the user looks at.
+    if (event->type() != QEvent::Shortcut || !holder || holder != m_typedInto || isQuery(holder))
+        return false;
+    constexpr std::array running { Command::executeQuery, Command::executeSelection, Command::explain,
+                                   Command::explainAnalyze };
+    if (std::ranges::find(running, receiver, commandAction) == running.end())
+        return false;
+    m_toasts->dismissAll();
+    m_toasts->show("Nothing was run", "What you typed last is not in the query. Click there to go on.",
+                   ToastStyle::info);
+    return true;
+}
