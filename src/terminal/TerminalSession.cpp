@@ -29,7 +29,7 @@ TerminalSession::TerminalSession(QProcessEnvironment environment, QString label)
       m_environment(std::move(environment)),
       m_emulator(std::make_unique<TerminalEmulator>())
 {
-    connect(m_emulator.get(), &TerminalEmulator::typed, this, [this] { m_isTypedInto = true; });
+    connect(m_emulator.get(), &TerminalEmulator::typed, this, &TerminalSession::takeKeys);
 }
 
 TerminalSession::~TerminalSession()
@@ -123,12 +123,43 @@ std::optional<QString> TerminalSession::programInForeground() const
 QCoro::Task<> TerminalSession::settle()
 {
     const QDeadlineTimer latest(1s);
-    const auto isOver = [&] { return latest.hasExpired() && (m_isTypedInto || m_start.hasExpired()); };
-    while (m_link && m_link->terminal()->isOwnerInForeground() && programInForeground() && !isOver())
+    // zsh runs the programs of its start files in the foreground, as the user's.
+    const auto isSettling = [&](const PseudoTerminal &terminal) {
+        return !terminal.isReadingKeys()
+            && (!m_start.hasExpired() || (terminal.isOwnerInForeground() && !latest.hasExpired()));
+    };
+    while (m_link && isSettling(*m_link->terminal()))
         co_await awaitFor(this, QCoro::sleepFor(20ms));
 }
 
-void TerminalSession::sendLine(const QString &text) { m_emulator->type(text.endsWith('\n') ? text : text + '\n'); }
+std::shared_ptr<void> TerminalSession::holdKeys()
+{
+    ++m_holds;
+    return { nullptr, [session = QPointer(this)](void *) {
+                if (session && --session->m_holds == 0 && !session->m_heldKeys.isEmpty())
+                    session->send(std::exchange(session->m_heldKeys, {}));
+            } };
+}
+
+void TerminalSession::takeKeys(const QByteArray &keys)
+{
+    const auto isAsked = [this] { return m_emulator->cursor().column > 0 && programInForeground(); };
+    if (m_holds == 0 || isAsked())
+        send(keys);
+    else
+        m_heldKeys += keys;
+}
+
+void TerminalSession::send(const QByteArray &bytes)
+{
+    m_isTypedInto = true;
+    if (!m_start.hasExpired() && !programInForeground())
+        m_start = {}; // who types at its prompt has seen it start
+    if (m_link)
+        m_link->send(bytes);
+}
+
+void TerminalSession::sendLine(const QString &text) { send((text.endsWith('\n') ? text : text + '\n').toUtf8()); }
 
 QCoro::Task<> TerminalSession::replaceLine(QString text)
 {
@@ -165,11 +196,11 @@ QCoro::Task<> TerminalSession::dropLine()
     for (int attempt = 0; attempt < 3 && !isDropped(); ++attempt) {
         // fish takes none as long as its line is empty, and an interrupt discards what the shell has not read yet.
         if (attempt == 1) {
-            m_emulator->type(" ");
+            send(" ");
             co_await awaitFor(this, QCoro::sleepFor(endOfAnswer));
             cursor = m_emulator->cursor();
         }
-        m_emulator->type("\x03");
+        send("\x03");
         pause.start(1s);
         co_await awaitFor(this, QtFuture::connect(&pause, &QTimer::timeout));
     }

@@ -42,6 +42,9 @@ public:
     std::optional<QString> programInForeground() const;
     /// Lets the shell finish what takes only a moment, such as its start.
     QCoro::Task<> settle();
+    /// What the user types while this lives is meant for the client that is about to start, and arrives afterwards. Only
+    /// a question that stands in the terminal gets its answer at once.
+    [[nodiscard]] std::shared_ptr<void> holdKeys();
     /// Types the text and a line feed, while the program runs.
     void sendLine(const QString &text);
     /// The same, in place of what the user has begun to type or runs. Fails if Ctrl+C does not end that.
@@ -58,6 +61,8 @@ signals:
 private:
     QCoro::Task<> runProgram();
     QCoro::Task<> dropLine();
+    void takeKeys(const QByteArray &keys);
+    void send(const QByteArray &bytes);
     void hangUp();
     void setState(State state);
     void handleProcessExit(std::optional<int> exitCode);
@@ -74,6 +79,8 @@ private:
     std::unique_ptr<TerminalLink> m_link;
     /// Since the program was started.
     bool m_isTypedInto = false;
+    int m_holds = 0;
+    QByteArray m_heldKeys;
     /// Until then it may still be starting.
     QDeadlineTimer m_start;
     std::stop_source m_stop;

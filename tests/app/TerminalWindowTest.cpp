@@ -255,6 +255,24 @@ TEST_F(TerminalWindow, ACommandThatWasLongInComingAsksAboutWhatTheUserHasStarted
     EXPECT_EQ(readFile(QDir::home().filePath("notes")), "");
 }
 
+TEST_F(TerminalWindow, SQLThatIsTypedAheadOfPsqlReachesIt)
+{
+    auto [connection, password] = PostgreSQLServer::createDatabase();
+    connection.name = "Shop";
+    save(connection, password);
+    writeFileAtomically(QDir::home().filePath(".bash_profile"), "sleep 4\n");
+    start();
+    openTerminalFor("Shop");
+    waitForTerminal();
+    connectVia("psql");
+    QTest::qWait(1000); // as a hand needs from the mouse to the keys
+    type("SELECT current_database() \\g (format=unaligned tuples_only) ~/database");
+    press("Return");
+    EXPECT_TRUE(
+        eventually([&] { return readFile(QDir::home().filePath("database")) == connection.database.toUtf8() + '\n'; }));
+    QFile::remove(QDir::home().filePath(".bash_profile"));
+}
+
 TEST_F(TerminalWindow, ARefusedOwnerCheckOpensNoTerminalAndIsAskedAgain)
 {
     save({ .name = "Vault", .host = "db.test", .requiresTouchID = true }, "secret");

@@ -212,6 +212,28 @@ TEST_F(Terminals, AClientDoesNotAnswerWhatTheStartFilesAsk)
     shown("redis-cli: command not found");
 }
 
+TEST_F(Terminals, WhatIsTypedWhileTheShellStartsIsForTheClientButForItsQuestions)
+{
+    const QString startFile = QDir::homePath() + "/.bash_profile";
+    const auto removal = qScopeGuard([&startFile] { QFile::remove(startFile); });
+    writeFileAtomically(startFile,
+                        "set -m; sleep 1.5; read -p 'Update? ' answer; echo \"<$answer>\"; sleep 1.5; PS1='ready> '\n");
+    const auto [connection, password] = PostgreSQLServer::createDatabase();
+    open(TerminalLogin { connection, password });
+    QWidget *view = coordinator->session(id)->view();
+    view->setFocus();
+    std::shared_ptr<void> held = coordinator->session(id)->holdKeys();
+    QCoro::Task<> preset = coordinator->runPreset(CliPreset::psql, id, password);
+    QTest::keyClicks(view, "SELECT 6 * ");
+    shown(R"(\AUpdate\?\s*\z)");
+    QTest::keyClicks(view, "no\r");
+    EXPECT_EQ(shown("<(.*)>"), "no");
+    QTest::keyClicks(view, "7;\r");
+    wait(std::move(preset));
+    held.reset();
+    shown(R"(\nready> sh [^=]*=# SELECT 6 \* 7;[^=]*\b42\n)");
+}
+
 TEST_F(Terminals, NothingIsTypedAfterALineThatTheShellKeeps)
 {
     for (const QString &habit : { "trap '' INT", "stty intr ^X", "stty intr ^X; set -o vi" }) {

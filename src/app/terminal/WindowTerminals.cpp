@@ -164,8 +164,10 @@ QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid chosenSession)
     TerminalLogin login;
     if (const auto connection = m_coordinator.connection(sessionID))
         login = co_await logInTo(*connection);
-    if (TerminalSession *session = m_coordinator.session(sessionID); session && session->view()->isVisible())
+    TerminalSession *session = m_coordinator.session(sessionID);
+    if (session && session->view()->isVisible())
         session->view()->setFocus();
+    const auto held = session ? session->holdKeys() : nullptr;
     try {
         co_await awaitFor(this, startManagedSnapshotContainer(login.connection, login.password));
         if (!co_await mayTypeInto(sessionID, preset)) // only now, because starting a container takes a while

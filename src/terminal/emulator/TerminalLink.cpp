@@ -25,7 +25,6 @@ TerminalLink::TerminalLink(TerminalEmulator &emulator)
     m_writable.setEnabled(false);
     connect(&m_readable, &QSocketNotifier::activated, this, &TerminalLink::readForAMoment);
     connect(&m_writable, &QSocketNotifier::activated, this, [this] { send({}); });
-    connect(&emulator, &TerminalEmulator::typed, this, &TerminalLink::send);
     connect(&emulator, &TerminalEmulator::answered, this, [this](const QByteArray &bytes) {
         if (m_unsent.size() < bufferLimit) // a program may ask for ever and never read
             send(bytes);

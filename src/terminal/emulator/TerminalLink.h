@@ -17,11 +17,11 @@ public:
     const std::shared_ptr<const PseudoTerminal> &terminal() const { return m_terminal; }
     /// Takes in what a program has written before it ended.
     void readRest();
+    void send(const QByteArray &bytes);
 
 private:
     bool readChunk();
     void readForAMoment();
-    void send(const QByteArray &bytes);
 
     TerminalEmulator &m_emulator;
     const std::shared_ptr<const PseudoTerminal> m_terminal;
