@@ -5,6 +5,8 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "platform/waiting/Await.h"
 
+#include <QPromise>
+#include <QScopeGuard>
 #include <QWidget>
 
 CellRunner::CellRunner(NotebookSession session, QWidget *view) : QObject(view), m_session(session), m_view(view) { }
@@ -37,7 +39,7 @@ CellRunState CellRunner::stateOf(const QString &cellId) const
     const bool isRunning = runs.run.isRunning();
     return { isRunning ? runs.lastStarted : runs.lastFinished,
              isRunning,
-             runs.run.delay(),
+             runs.awaitsAnswer ? "Waiting for your answer about another cell…" : runs.run.delay(),
              runs.refusal,
              runs.shownSource,
              runs.wasStopped };
@@ -51,6 +53,45 @@ CellRunner::Runs &CellRunner::runsOf(const QString &cellId)
     return place->second;
 }
 
+UserRun::Question CellRunner::questionInTurn(const QString &cellId, Confirmation confirm, StillSo isTextSame)
+{
+    return { [=, this](StillSo isStillSo) { return askInTurn(cellId, confirm, isStillSo); }, isTextSame };
+}
+
+QCoro::Task<bool> CellRunner::askInTurn(QString cellId, Confirmation confirm, StillSo isStillSo)
+{
+    bool mayRun = false;
+    QPromise<bool> answer;
+    answer.start();
+    const auto end = qScopeGuard([&] {
+        answer.addResult(mayRun);
+        answer.finish();
+    });
+    const QFuture<bool> earlier = std::exchange(m_lastAnswer, answer.future());
+    if (!earlier.isFinished()) {
+        const bool isAskedAnew = m_askedCellId == cellId;
+        showWaiting(cellId, !isAskedAnew);
+        const bool hasEarlierRun = co_await awaitFor(this, earlier);
+        showWaiting(cellId, false);
+        if (!hasEarlierRun && !isAskedAnew) {
+            if (isStillSo())
+                refuse(cellId, "Nothing was run: the cell that you started before it was not run.");
+            co_return false;
+        }
+    }
+    m_askedCellId = cellId;
+    mayRun = co_await awaitFor(this, confirm(isStillSo));
+    m_askedCellId.clear();
+    co_return mayRun;
+}
+
+void CellRunner::showWaiting(const QString &cellId, bool awaitsAnswer)
+{
+    runsOf(cellId).awaitsAnswer = awaitsAnswer;
+    runsOf(cellId).refusal.reset();
+    emit stateChanged(cellId);
+}
+
 QCoro::Task<> CellRunner::runSQL(NotebookCell cell, StillSo isTextSame)
 {
     const auto engine = m_session.engine<SQLDatabaseEngine>();
@@ -59,10 +100,10 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell, StillSo isTextSame)
                          m_session.isMongo() ? "MongoDB runs no SQL. Use a Mongo Shell cell."
                                              : "No active database connection.");
     const QString connection = m_session.sourceName();
-    const auto ask = [=, this](StillSo isStillSo) {
-        return confirmIfDestructive(m_view, cell.source, *m_session.connection(), isStillSo);
+    const auto confirm = [=, this, asked = *m_session.connection()](StillSo isStillSo) {
+        return confirmIfDestructive(m_view, cell.source, asked, isStillSo);
     };
-    const UserRun::Question question { ask, isTextSame };
+    const auto question = questionInTurn(cell.id, confirm, isTextSame);
     const auto start = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
         noteStart(cell);
         return engine.executeStatements(cell.source, stop);
@@ -87,10 +128,10 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database, Sti
         co_return emit queryRan(cell.source, error.message());
     }
     const QString connection = m_session.sourceName();
-    const auto ask = [=, this](StillSo isStillSo) {
-        return confirmIfDestructive(m_view, *request, cell.source, *m_session.connection(), isStillSo);
+    const auto confirm = [=, this, asked = *m_session.connection()](StillSo isStillSo) {
+        return confirmIfDestructive(m_view, *request, cell.source, asked, isStillSo);
     };
-    const UserRun::Question question { ask, isTextSame };
+    const auto question = questionInTurn(cell.id, confirm, isTextSame);
     const auto start = [=, this](MongoEngine &engine, std::stop_token stop) {
         noteStart(cell);
         return engine.execute(*request, database, stop);

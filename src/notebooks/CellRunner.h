@@ -20,7 +20,8 @@ struct CellRunState {
 };
 
 /// Runs cells. A run belongs to the cell's id, whatever becomes of the cell's place or view meanwhile. A cell that runs
-/// is not run again before its end.
+/// is not run again before its end. What is started while the user is asked about a cell may build on that one: it waits
+/// for the answer, and is not run after a no.
 class CellRunner final : public QObject {
     Q_OBJECT
 public:
@@ -45,6 +46,7 @@ signals:
 private:
     struct Runs {
         UserRun run;
+        bool awaitsAnswer = false;
         int lastStarted = 0;
         int lastFinished = 0;
         std::optional<QString> refusal;
@@ -52,7 +54,12 @@ private:
         bool wasStopped = false;
     };
 
+    using Confirmation = std::function<QCoro::Task<bool>(StillSo)>;
+
     Runs &runsOf(const QString &cellId);
+    UserRun::Question questionInTurn(const QString &cellId, Confirmation confirm, StillSo isTextSame);
+    QCoro::Task<bool> askInTurn(QString cellId, Confirmation confirm, StillSo isStillSo);
+    void showWaiting(const QString &cellId, bool awaitsAnswer);
     QCoro::Task<> runSQL(NotebookCell cell, StillSo isTextSame);
     QCoro::Task<> runMongoShell(NotebookCell cell, QString database, StillSo isTextSame);
     void noteStart(const NotebookCell &cell);
@@ -64,4 +71,7 @@ private:
     QWidget *m_view;
     std::map<QString, Runs> m_runs;
     int m_executionCounter = 0;
+    /// Whether the cell that was started last may run.
+    QFuture<bool> m_lastAnswer;
+    QString m_askedCellId;
 };

@@ -2,7 +2,7 @@
 #include "inspectors/json/JSONInspectorBody.h"
 #include "notebooks/NotebookViewController.h"
 #include "notebooks/cells/CellColumn.h"
-#include "notebooks/cells/NotebookCellView.h"
+#include "notebooks/cells/NotebookQueryCellView.h"
 #include "support/KeyRing.h"
 #include "support/MongoServer.h"
 #include "support/SQLTestDatabase.h"
@@ -253,6 +253,34 @@ TEST_F(NotebookEditor, SaysWhatTheServerDidAndAsksBeforeItDestroys)
     press("Ctrl+Return");
     answer("Run");
     EXPECT_TRUE(eventually([&] { return database.query("SELECT count(*) FROM price") == "0"; }));
+}
+
+TEST_F(NotebookEditor, CellsStartedUnderAQuestionWaitForItsAnswer)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    openWith({ "DELETE FROM price", "INSERT INTO price VALUES ('new', 1)", "SELECT name FROM price" });
+    const auto runCell = [this](int index) { emit static_cast<NotebookQueryCellView *>(view(index))->runRequested(); };
+    const auto runAll = [&] {
+        for (const int index : { 0, 1, 2 })
+            runCell(index);
+        EXPECT_TRUE(eventually([this] { return shown(2, "cellStatus").starts_with("Waiting for your answer"); }));
+    };
+    runAll();
+    answer("Cancel");
+    for (const int index : { 1, 2 })
+        EXPECT_TRUE(eventually([&] { return shown(index, "cellError").starts_with("Nothing was run"); }));
+    EXPECT_EQ(database.query("SELECT count(*) FROM price"), "2");
+
+    runAll();
+    runCell(0); // which asks anew
+    EXPECT_TRUE(eventually([this] { return shown(2, "cellError").starts_with("Nothing was run"); }));
+    answer("Cancel");
+
+    runAll();
+    answer("Run");
+    ASSERT_TRUE(eventually([this] { return cell(2).result.has_value(); }));
+    EXPECT_THAT(ShownGrid(view(2)).column(0), ElementsAre("new"));
 }
 
 TEST_F(NotebookEditor, RunsSeveralStatementsOfOneCellOnEveryEngine)
