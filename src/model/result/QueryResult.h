@@ -64,7 +64,7 @@ struct QueryResult {
     /// Nothing without such a statement; else it may be `unknownRowCount`.
     std::optional<qint64> changedRowCount;
     ServerWarnings warnings {};
-    /// In which it ran, where USE can change that.
+    /// In which it ran, where one connection reaches several.
     QString database {};
 
     /// A result made in memory. The columns get their positions here.
