@@ -43,7 +43,7 @@ QCoro::Task<SessionMark> SessionMark::look(std::shared_ptr<SQLDatabaseEngine> en
         co_return mark;
     }
     const QueryResult variables = co_await asTask(server);
-    for (qsizetype row = 0; row < variables.rowCount; ++row)
+    for (qsizetype row = 0; row < variables.rows->count(); ++row)
         mark.m_server += textOf(variables, row, 1) + '\n';
     co_return mark;
 }

@@ -97,6 +97,19 @@ TEST(ResultRows, DecodesServerTextByColumnAndTellsEmptyFromNull)
         (QList { Value::null(), Value::decimal("18446744073709551615"), Value::decimal("0.12345678901234567891") }));
 }
 
+TEST(ResultRows, ReadsWhatTheServerLeftOutAsNull)
+{
+    const auto rows = ResultRows::create({ ColumnFormat::text });
+    rows->append(std::array<std::string_view, 1> { "only" });
+    for (const auto &[row, column] : { std::pair(0, 1), std::pair(1, 0), std::pair(1, 1) }) {
+        EXPECT_TRUE(rows->value(row, column).isNull());
+        EXPECT_TRUE(rows->bytes(row, column).empty());
+        EXPECT_FALSE(rows->verbatim(row, column));
+        EXPECT_FALSE(rows->geometry(row, column));
+    }
+    EXPECT_TRUE(ResultRows::create({})->value(0, 0).isNull());
+}
+
 TEST(DatabaseValue, WritesPointsInTimeAsPostgreSQLReadsThem)
 {
     const auto database = PostgreSQLServer::createDatabase();

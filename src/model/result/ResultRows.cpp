@@ -102,6 +102,6 @@ QList<DatabaseValue> ResultRows::values(qsizetype row) const
 
 std::optional<PostGISGeometry> ResultRows::geometry(qsizetype row, int column) const
 {
-    const auto read = m_columns[column].geometry;
-    return read && !isNull(row, column) ? read(bytes(row, column)) : std::nullopt;
+    const auto read = isNull(row, column) ? nullptr : m_columns[column].geometry;
+    return read ? read(bytes(row, column)) : std::nullopt;
 }

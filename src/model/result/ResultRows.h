@@ -9,7 +9,8 @@
 #include <span>
 #include <vector>
 
-/// The rows of one result as the server sent them. Filled once, then read from any thread.
+/// The rows of one result as the server sent them. Filled once, then read from any thread. A server may answer with fewer
+/// rows or columns than it was asked for: the cells that are missing read as NULL.
 class ResultRows {
 public:
     /// A large store gives its memory back on a worker, so that dropping a result never holds up the window.
@@ -36,9 +37,11 @@ public:
     /// Only while nobody reads.
     void setSource(std::shared_ptr<const RowSource> source) { m_source = std::move(source); }
 
-    bool isNull(qsizetype row, int column) const { return end(row, column) & nullMark; }
+    bool isNull(qsizetype row, int column) const { return !has(row, column) || end(row, column) & nullMark; }
     std::string_view bytes(qsizetype row, int column) const
     {
+        if (!has(row, column))
+            return {};
         const char *cells = m_rows[row] + m_columns.size() * sizeof(End);
         return { cells + (column ? end(row, column - 1) & ~nullMark : 0), cells + (end(row, column) & ~nullMark) };
     }
@@ -49,8 +52,8 @@ public:
     /// Nothing for NULL and for cells that must be decoded.
     std::optional<VerbatimCell> verbatim(qsizetype row, int column) const
     {
-        const auto read = m_columns[column].verbatim;
-        return read && !isNull(row, column) ? read(bytes(row, column)) : std::nullopt;
+        const auto read = isNull(row, column) ? nullptr : m_columns[column].verbatim;
+        return read ? read(bytes(row, column)) : std::nullopt;
     }
     std::optional<PostGISGeometry> geometry(qsizetype row, int column) const;
 
@@ -62,6 +65,7 @@ private:
     explicit ResultRows(std::vector<ColumnFormat> columns) : m_columns(std::move(columns)) { }
     ~ResultRows();
 
+    bool has(qsizetype row, int column) const { return row < count() && column < columnCount(); }
     End end(qsizetype row, int column) const
     {
         End value;

@@ -72,11 +72,11 @@ QString TableDefinition::query(const TableInfo &table, DatabaseType type)
 
 QString TableDefinition::script(const QueryResult &answer, DatabaseType type)
 {
-    if (answer.rowCount == 0)
+    if (answer.rows->count() == 0)
         throw DatabaseError::queryFailed("The database no longer has it.");
     const int column = type == DatabaseType::mysql ? 1 : 0; // after the name
     QStringList statements;
-    for (qsizetype row = 0; row < answer.rowCount; ++row)
+    for (qsizetype row = 0; row < answer.rows->count(); ++row)
         statements << ended(type == DatabaseType::mysql ? withBytesAsHex(answer.rows->bytes(row, column))
                                                         : answer.rows->value(row, column).description());
     return leftOut(type) + statements.join("\n\n");

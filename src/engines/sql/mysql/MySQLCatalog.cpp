@@ -53,22 +53,23 @@ QString about(const QString &database, const QString &query)
     return query.arg(SQLMutationBuilder(DatabaseType::mysql).literal(DatabaseValue::text(database)));
 }
 
-/// Every cell as text.
 struct Row {
-    QList<std::optional<QString>> cells;
+    std::shared_ptr<const ResultRows> rows;
+    qsizetype row;
 
-    QString text(int column, const QString &forNull = {}) const { return cells[column].value_or(forNull); }
+    /// As text.
+    std::optional<QString> cell(int column) const
+    {
+        return rows->isNull(row, column) ? std::nullopt : std::optional(fromUtf8(rows->bytes(row, column)));
+    }
+    QString text(int column, const QString &forNull = {}) const { return cell(column).value_or(forNull); }
 };
 
 QList<Row> rowsOf(const QueryResult &result)
 {
-    QList<Row> rows(result.rowCount);
-    for (qsizetype row = 0; row < result.rowCount; ++row) {
-        for (int column = 0; column < result.columns.size(); ++column) {
-            const bool isNull = result.rows->isNull(row, column);
-            rows[row].cells << (isNull ? std::nullopt : std::optional(fromUtf8(result.rows->bytes(row, column))));
-        }
-    }
+    QList<Row> rows;
+    for (qsizetype row = 0; row < result.rows->count(); ++row)
+        rows.append({ result.rows, row });
     return rows;
 }
 
@@ -106,11 +107,11 @@ void addColumns(TablesByName &tables, const QList<Row> &databases, const QList<R
     for (const Row &row : columns) {
         // MariaDB gives the default as SQL, in which a text is quoted and a bare NULL means none.
         const bool hasNoDefault = isMariaDB && row.text(5) == "NULL";
-        const bool hasOwnCollation = row.cells[9] && row.text(9) != usualCollation;
+        const bool hasOwnCollation = row.cell(9) && row.text(9) != usualCollation;
         ColumnDefinition column { .name = row.text(1),
                                   .dataType = row.text(3),
                                   .isNullable = row.text(4, "YES") == "YES",
-                                  .defaultValue = hasNoDefault ? std::nullopt : row.cells[5],
+                                  .defaultValue = hasNoDefault ? std::nullopt : row.cell(5),
                                   .isPrimaryKey = row.text(7) == "PRI",
                                   .position = row.text(6).toInt(),
                                   .enumValues = parseEnumValues(row.text(2)),
@@ -135,10 +136,10 @@ void addIndexes(TablesByName &tables, const QList<Row> &indexes, bool isMariaDB)
         }
         IndexInfo &index = table.indexes.last();
         // A spatial index reports a length that it does not take.
-        const QString length = row.cells[5] && index.indexType != "spatial" ? '(' + row.text(5) + ')' : QString();
+        const QString length = row.cell(5) && index.indexType != "spatial" ? '(' + row.text(5) + ')' : QString();
         index.columns << row.text(2, declarations.expression(row.text(7))) + length;
 
-        const QString part = row.cells[7]
+        const QString part = row.cell(7)
             ? '(' + index.columns.last() + ')'
             : SQLMutationBuilder(DatabaseType::mysql).quoteIdentifier(row.text(2)) + length;
         parts << part + (row.text(6) == "D" ? " DESC" : "");
@@ -158,7 +159,7 @@ void addForeignKeys(TablesByName &tables, const QList<Row> &foreignKeys, const Q
         tables[row.text(0)].foreignKeys << ForeignKeyInfo { .name = row.text(1),
                                                             .sourceColumn = row.text(2),
                                                             .referencedSchema
-                                                            = staysInDatabase ? std::nullopt : row.cells[3],
+                                                            = staysInDatabase ? std::nullopt : row.cell(3),
                                                             .referencedTable = row.text(4),
                                                             .referencedColumn = row.text(5),
                                                             .onDelete = row.text(6, "NO ACTION"),

@@ -45,7 +45,7 @@ QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analy
         isUndone = true;
     }
     QStringList pieces;
-    for (qsizetype row = 0; row < result.rowCount; ++row)
+    for (qsizetype row = 0; row < result.rows->count(); ++row)
         pieces << fromUtf8(result.rows->bytes(row, 0));
     if (analyze && !connection.isMariaDB())
         return { QueryPlanResult::Kind::text, pieces.join('\n') };

@@ -17,7 +17,7 @@ void checkValuesWereKept(const QueryResult &warnings)
     static const QList<qint64> adjustments { ER_BAD_NULL_ERROR,   ER_WARN_DATA_OUT_OF_RANGE,
                                              WARN_DATA_TRUNCATED, ER_TRUNCATED_WRONG_VALUE,
                                              ER_DATA_TOO_LONG,    ER_TRUNCATED_WRONG_VALUE_FOR_FIELD };
-    for (qsizetype row = 0; row < warnings.rowCount; ++row) {
+    for (qsizetype row = 0; row < warnings.rows->count(); ++row) {
         const auto text = [&](int column) { return warnings.value(row, column).description(); };
         if (text(0) == "Warning" && adjustments.contains(text(1).toLongLong()))
             throw DatabaseError::queryFailed("A value does not fit its column: " + text(2));
