@@ -6,10 +6,10 @@ namespace {
 
 constexpr QStringView people
     = u"applicant author beneficiary bill billing buyer child client contact cust customer delivery emergency emp "
-      "employee father guardian guest holder insured member mother owner parent partner patient payee payer people "
-      "person recipient requester resident reviewer seller sender ship shipping spouse staff student subscriber "
+      "employee father guardian guest holder insured member mother nurse owner parent partner patient payee payer "
+      "people person recipient requester resident reviewer seller sender ship shipping spouse staff student subscriber "
       "tenant user usr visitor benutzer cliente gebruiker klant klanten klienci klient kunde kunden kunder "
-      "mitarbeiter paciente patienten usuario utente utilisateur";
+      "mitarbeiter paciente patienten pfleger usuario utente utilisateur";
 /// What has a name of its own, which is nobody's.
 constexpr QStringView things = u"category feature plan product role tag";
 constexpr QStringView circumstances

@@ -91,8 +91,9 @@ constexpr Signs allSigns[] {
       u"longitude marital maritalstatus medication nationality nextofkin oauthuid openid payrate photo "
       u"physician picture prescription profilepic recipient religio resume salary sexualorientation signature skype "
       u"symptom telegram "
-      u"telegramid testresult twitter twitterid unionid useragent vaccin whodunnit workpermit familienstand geschlecht "
-      u"geslacht krankenkasse salaire salario stipendio sueldo",
+      u"telegramid testresult twitter twitterid unionid useragent vaccin whodunnit workpermit ansprechpartner "
+      u"empfaenger empfanger familienstand geschlecht geslacht hausarzt krankenkasse salaire salario stipendio sueldo "
+      u"unterschrift",
       u"contact diag diagcode doctor endpoint fbid geo hiv hivstatus icd identifier insta lat lng lon plate race sal "
       u"sex uid "
       u"wage clave gehalt genero lonn sesso sexe sexo",

@@ -116,22 +116,35 @@ QString shapedPhone(const QString &original, const QString &digest, qsizetype co
     return original.first(countryCode) + phone;
 }
 
-/// Numbers that regulators keep free for films and books, for checks that insist on a valid one. Written with their
-/// country's code, since in another country the rest may reach somebody. Any digit may stand for an "x".
+/// Numbers that regulators keep free for films and books, for checks that insist on a valid one. Any digit may stand for an
+/// "x".
 std::optional<QString> reservedPhone(const QString &original, const QString &digest)
 {
-    static const QStringList reserved {
-        "1xxx55501xx", "447700900xxx", "441632960xxx",  "3363998xxxx",
-        "3319900xxxx", "4917139200xx", "49176040690xx", "493023125xxx",
+    struct Reserved {
+        QString abroad;
+        /// Nothing where it would reach somebody in another of these countries.
+        QString atHome;
     };
-    static const QRegularExpression international(R"(^(\+|00)[\d\s()./-]+$)"), noDigit("\\D");
-    const QRegularExpressionMatch match = international.match(original);
+    static const QList<Reserved> reserved {
+        { "1xxx55501xx", "xxx55501xx" },     { "447700900xxx", "07700900xxx" }, { "441632960xxx", {} },
+        { "3363998xxxx", "063998xxxx" },     { "3319900xxxx", "019900xxxx" },   { "4917139200xx", "017139200xx" },
+        { "49176040690xx", "0176040690xx" }, { "493023125xxx", "03023125xxx" },
+    };
+    static const QRegularExpression writing(R"(^(\+|00|)[\d\s()./-]*\d[\d\s()./-]*$)"), noDigit("\\D");
+    const QRegularExpressionMatch match = writing.match(original);
+    if (!match.hasMatch())
+        return std::nullopt;
     const qsizetype start = match.capturedEnd(1);
-    const QString digits = match.hasMatch() ? original.sliced(start).remove(noDigit) : QString();
+    const QString digits = original.sliced(start).remove(noDigit);
     QStringList alike;
-    std::ranges::copy_if(reserved, std::back_inserter(alike), [&digits](const QString &each) {
-        return each.size() == digits.size() && each.front() == digits.front();
-    });
+    for (const Reserved &each : reserved) {
+        const QString &number = start > 0 ? each.abroad : each.atHome;
+        if (number.size() != digits.size())
+            continue;
+        const bool isAnyArea = number.front() == u'x' && digits.front() != u'0';
+        if (isAnyArea || number.front() == digits.front())
+            alike << number;
+    }
     if (alike.isEmpty())
         return std::nullopt;
     const QString &number = alike[chanceAt(digest, 0) % alike.size()];
