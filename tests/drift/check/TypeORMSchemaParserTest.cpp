@@ -253,6 +253,31 @@ TEST(TypeORM, ExpectsNoTableWhereTheEntitiesBelongToSeveralDatabases)
     }
 }
 
+TEST(TypeORM, ReportsNoTableThatAPackageMayHaveBrought)
+{
+    const QByteArray imports
+        = "import { join } from 'path'; import { User } from './user'; import { Item } from 'shop';";
+    const struct {
+        QByteArray entities, listed;
+        bool ownsAll;
+    } cases[] {
+        { post("@ManyToOne(() => User) user: User"), "User, join(__dirname, '*.js')", true },
+        { post("@ManyToOne(() => Item) item: Item"), "", false },
+        { "@Entity() class Post extends Item { @PrimaryColumn() id: number }", "", false },
+        { post(""), "User, Item", false },
+        { post(""), "...Item", false },
+    };
+    for (const auto &[entities, listed, ownsAll] : cases) {
+        const QString root
+            = projectFolder({ { "user.ts", user },
+                              { "post.ts", imports + entities },
+                              { "source.ts", imports + "new DataSource({ entities: [" + listed + "] })" } });
+        const ORMSchemaInfo info = parseProject("TypeORM", { root, "source.ts" });
+        EXPECT_EQ(info.owns("stock"), ownsAll) << entities.data() << listed.data();
+        EXPECT_EQ(info.notes.join("").contains("the entities of shop"), !ownsAll);
+    }
+}
+
 TEST(TypeORM, ExpectsNoTableOfATestFolder)
 {
     const ORMSchemaInfo schema
@@ -292,4 +317,11 @@ TEST(TypeORM, HandsTheDataSourceToItsCommandsThroughAShell)
     EXPECT_EQ(words(typeScript.pullCommand.text), "typeorm-ts-node-commonjs|schema:log|-d|it's $HOME/source.ts|");
     EXPECT_EQ(words(parseProject("TypeORM", { root, "source.js" }).resolveCommand.text),
               "typeorm|migration:generate|-d|source.js|migrations/DriftFix|");
+
+    const QString module
+        = projectFolder({ { "user.ts", user }, { "source.ts", "" }, { "package.json", R"({ "type": "module" })" } });
+    const DriftCommand ofModule = parseProject("TypeORM", { module, "source.ts" }).resolveCommand;
+    EXPECT_THAT(words(ofModule.text).toStdString(), testing::StartsWith("typeorm-ts-node-esm|"));
+    EXPECT_FALSE(ofModule.isForCopying);
+    EXPECT_TRUE(typeScript.resolveCommand.isForCopying) << "there is no such file";
 }

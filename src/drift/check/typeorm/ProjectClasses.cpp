@@ -1,5 +1,6 @@
 #include "drift/check/typeorm/ProjectClasses.h"
 
+#include "drift/check/source/ConfigOption.h"
 #include "drift/check/source/SourceFiles.h"
 #include "drift/check/typeorm/Support.h"
 #include "drift/check/typeorm/Unclear.h"
@@ -114,8 +115,12 @@ const QList<DecoratedClass> &ProjectClasses::classesIn(const QString &path)
     if (isNew) {
         place->second = readClasses(tokensOf(path), path.section('/', -1));
         for (DecoratedClass &each : place->second) {
-            for (Member &member : each.members)
+            for (Member &member : each.members) {
                 followOwnDecorator(member, path);
+                const auto relation = std::ranges::find_if(member.decorators, isRelation);
+                if (relation != member.decorators.end() && !relation->arguments.isEmpty())
+                    notePackageOf(relation->arguments.first().back().text, path);
+            }
         }
     }
     return place->second;
@@ -152,6 +157,28 @@ QStringList ProjectClasses::filesDefining(const Import &import, const QString &i
     return paths;
 }
 
+void ProjectClasses::notePackageOf(QStringView className, const QString &importer)
+{
+    const Import import = resolveImport(tokensOf(importer), className);
+    if (!import.module.isEmpty() && !import.module.startsWith('.') && import.module != u"typeorm"
+        && filesDefining(import, importer).isEmpty())
+        m_packages.insert(import.module);
+}
+
+QSet<QString> ProjectClasses::packagesWithEntities(const QString &dataSource)
+{
+    QStringList paths = m_optionFiles;
+    if (QFileInfo(dataSource).isFile())
+        paths << dataSource;
+    for (const QString &path : std::as_const(paths)) {
+        for (const SourceTokens item : listItems(configOption(tokensOf(path), u"entities"))) {
+            if (item.size() == 1 || item.front().is(u"..."))
+                notePackageOf(item.back().text, path);
+        }
+    }
+    return m_packages;
+}
+
 const DecoratedClass *ProjectClasses::baseOf(const DecoratedClass &child, QString &path)
 {
     if (child.base.empty())
@@ -169,6 +196,7 @@ const DecoratedClass *ProjectClasses::baseOf(const DecoratedClass &child, QStrin
     }
     if (paths.isEmpty() && base.name == u"BaseEntity" && base.module.isEmpty())
         return nullptr;
+    notePackageOf(child.base[0].text, path);
     throw Unclear("the base class " + base.name, child.fileName);
 }
 

@@ -23,11 +23,15 @@ public:
     const QList<DecoratedClass> &classesIn(const QString &path);
     /// With the decorators and members of its base classes, as TypeORM merges them.
     DecoratedClass withInheritance(DecoratedClass entity, QString path);
+    /// Those whose classes the entities read so far extend or refer to, or the options of TypeORM list.
+    QSet<QString> packagesWithEntities(const QString &dataSource);
 
 private:
     SourceTokens tokensOf(const QString &path);
     /// Those that may define what the importer means: mostly one.
     QStringList filesDefining(const Import &import, const QString &importer) const;
+    /// Keeps the package that the class comes from, if it is not the project's own.
+    void notePackageOf(QStringView className, const QString &importer);
     /// Puts the decorator of TypeORM in the place of a function of the project that only calls it.
     void followOwnDecorator(Member &member, const QString &path);
     /// Moves `path` to the file of the base class. Null where there is none.
@@ -36,6 +40,7 @@ private:
     QStringList m_entityFiles, m_optionFiles;
     /// As their names are written; empty for the usual one.
     QSet<QString> m_connections;
+    QSet<QString> m_packages;
     /// By the names of their classes, and of the functions that they export.
     QHash<QString, QStringList> m_filesByName;
     std::map<QString, SourceCode> m_sources;

@@ -2,9 +2,11 @@
 
 #include "drift/check/typeorm/ProjectClasses.h"
 #include "drift/check/typeorm/Relations.h"
-#include "platform/waiting/Stopping.h"
+#include "platform/files/Files.h"
 #include "platform/process/Shell.h"
+#include "platform/waiting/Stopping.h"
 
+#include <QDir>
 #include <QRegularExpression>
 
 using namespace typeorm;
@@ -65,6 +67,13 @@ public:
         add(junction.table, junction.partlyKnownBecause, junction.isNamed, junction.isSynchronized);
     }
 
+    /// Such entities have tables here too.
+    void addPackages(const QSet<QString> &packages)
+    {
+        for (const QString &package : packages)
+            m_unnamed << "the entities of " + package;
+    }
+
     void finish()
     {
         m_info.owns = [unmanaged = m_unmanaged, knowsAll = m_unnamed.isEmpty()](const QString &name) {
@@ -105,15 +114,27 @@ private:
     QStringList m_unnamed;
 };
 
-void completeCommands(ORMSchemaInfo &info, const QString &configPath)
+/// The plain program cannot load TypeScript, and each of its helpers only one kind of module.
+QString programFor(const QString &dataSource, const QString &root)
 {
-    const QString dataSource = configPath.isEmpty() ? "data-source.ts" : configPath;
+    static const QRegularExpression isModule(R"("type"\s*:\s*"module")");
+    if (!dataSource.endsWith(u".ts"))
+        return "typeorm";
+    const QByteArray manifest = readProjectFile(root + "/package.json").value_or(QByteArray());
+    return QString::fromUtf8(manifest).contains(isModule) ? "typeorm-ts-node-esm" : "typeorm-ts-node-commonjs";
+}
+
+void completeCommands(ORMSchemaInfo &info, const ORMProject &project)
+{
+    const QString dataSource = project.configPath.isEmpty() ? "data-source.ts" : project.configPath;
     const QString migration = dataSource.left(dataSource.lastIndexOf('/') + 1) + "migrations/DriftFix";
-    for (QString *command : { &info.resolveCommand.text, &info.pullCommand.text }) {
-        // The plain program cannot load TypeScript.
-        if (dataSource.endsWith(u".ts"))
-            command->replace(" typeorm ", " typeorm-ts-node-commonjs ");
-        *command += " -d " + shellQuoted(dataSource);
+    const QString program = ' ' + programFor(dataSource, project.root) + ' ';
+    // Where the program makes its DataSource itself, the user has to write such a file first.
+    const bool isMissing = !QFileInfo(QDir(project.root).filePath(dataSource)).isFile();
+    for (DriftCommand *command : { &info.resolveCommand, &info.pullCommand }) {
+        command->text.replace(" typeorm ", program);
+        command->text += " -d " + shellQuoted(dataSource);
+        command->isForCopying |= isMissing;
     }
     info.resolveCommand.text += ' ' + shellQuoted(migration);
 }
@@ -140,6 +161,7 @@ ORMSchemaInfo TypeORMSchemaParser::read(const ORMProject &project, const std::st
     }
     for (const Junction &junction : std::as_const(junctions))
         collection.add(junction);
+    collection.addPackages(classes.packagesWithEntities(QDir(project.root).filePath(project.configPath)));
     collection.finish();
     if (project.databaseType == DatabaseType::postgresql) {
         for (const TableInfo &table : std::as_const(info.tables))
@@ -147,6 +169,6 @@ ORMSchemaInfo TypeORMSchemaParser::read(const ORMProject &project, const std::st
     }
     if (classes.hasSeveralDatabases())
         info.makeTablesOptional("Your entities belong to several databases");
-    completeCommands(info, project.configPath);
+    completeCommands(info, project);
     return info;
 }
