@@ -171,6 +171,7 @@ TEST_F(AgentSessions, OneThatTheServerHasEndedIsReplaced)
 
 TEST_F(AgentSessions, OneWhoseServerFallsSilentFailsOneCallOnly)
 {
+    SKIP_WITHOUT_SILENCE();
     CuttingRelay relay(database.connection.port);
     database.connection.port = relay.port();
     save(database);

@@ -54,6 +54,7 @@ private:
 
 TEST(DeadLine, IsNoticedWhetherOrNotAQueryWaitsForItAndAStopEndsTheWait)
 {
+    SKIP_WITHOUT_SILENCE();
     const TestDatabase database = PostgreSQLServer::createDatabase();
     FarSession direct(database), mysql(MariaDBServer::createDatabase()),
         tunnelled(database, SSHServer::shared().passwordLogin()), idle(database);
@@ -83,6 +84,7 @@ TEST(DeadLine, IsNoticedWhetherOrNotAQueryWaitsForItAndAStopEndsTheWait)
 
 TEST(DeadLine, LocksOfTheSessionThatWasLeftThereDoNotHoldUpTheNext)
 {
+    SKIP_WITHOUT_SILENCE();
     const std::tuple<TestDatabase, const char *, const char *> cases[] {
         { PostgreSQLServer::createDatabase(), "SELECT pg_sleep(60)",
           "pg_stat_activity WHERE state = 'active' AND query" },

@@ -157,14 +157,15 @@ TEST(QueryPlanView, MarksWhatRanWithinAnotherStepAndNotThatStep)
         { "WITH x AS MATERIALIZED (SELECT 1 AS id FROM pg_sleep(0.1)), y AS MATERIALIZED (SELECT * FROM x) "
           "SELECT * FROM y JOIN x USING (id)",
           "CTE x: Function Scan pg_sleep" },
-        { "SELECT * FROM t WHERE id > (SELECT 1 FROM pg_sleep(0.1))",
-          "InitPlan 1 (returns $0): Function Scan pg_sleep" },
+        { "SELECT * FROM t WHERE id > (SELECT 1 FROM pg_sleep(0.1))", "InitPlan 1: Function Scan pg_sleep" },
         { "INSERT INTO guarded SELECT id FROM t", "Trigger on guarded late" },
         { "INSERT INTO watched SELECT n FROM generate_series(1, 2000) n, pg_sleep(0.2)", "Function Scan pg_sleep" },
     };
     for (const auto &[sql, costliest] : cases) {
         ShownPlan shown(DatabaseType::postgresql, wait(database.engine->explain(sql, true)));
-        EXPECT_THAT(shown.markedRows(), ElementsAre(costliest)) << shown.rows().join('\n');
+        // PostgreSQL 17 names no parameter there.
+        EXPECT_THAT(shown.markedRows().replaceInStrings(" (returns $0)", ""), ElementsAre(costliest))
+            << shown.rows().join('\n');
     }
 }
 

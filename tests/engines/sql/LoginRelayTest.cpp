@@ -35,7 +35,9 @@ std::string clientThroughRelay(TestDatabase database, const QString &sql)
     if (database.connection.type == DatabaseType::postgresql)
         client.start("psql", { "-XAtw", "-h", "127.0.0.1", "-p", port, "-U", user, "-c", sql, "postgres" });
     else
-        client.start("mariadb", { "--no-defaults", "-N", "-h", "127.0.0.1", "-P", port, "-u", user, "-e", sql });
+        client.start("mariadb",
+                     { "--no-defaults", "--skip-ssl-verify-server-cert", "-N", "-h", "127.0.0.1", "-P", port, "-u",
+                       user, "-e", sql });
     EXPECT_TRUE(eventually([&client] { return client.state() == QProcess::NotRunning; }, 60'000));
     return client.readAll().trimmed().toStdString();
 }

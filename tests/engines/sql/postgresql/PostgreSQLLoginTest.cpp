@@ -234,6 +234,7 @@ TEST(PostgreSQLLogin, GivesUpOnASilentServer)
 
 TEST(PostgreSQLLogin, FindsTheServerBehindAnAddressThatIsSilent)
 {
+    SKIP_WITHOUT_SILENCE();
     TestDatabase database = createDatabase();
     QTcpServer silent;
     ASSERT_TRUE(silent.listen(QHostAddress("127.0.0.2"), quint16(database.connection.port)));
