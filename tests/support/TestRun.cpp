@@ -109,7 +109,7 @@ void renewHome()
 QString folder()
 {
     if (!qEnvironmentVariableIsSet("BRINDLE_TEST_RUN")) {
-        const QString made = makeFolderLike("/tmp/brindle-test.XXXXXX");
+        const QString made = makeFolderLike("/var/tmp/brindle-test.XXXXXX");
         qputenv("BRINDLE_TEST_RUN", made.toUtf8());
         startDetached("clean-up", { made, QString::number(getpid()) }, made);
     }
