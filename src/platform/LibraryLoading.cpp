@@ -2,7 +2,18 @@
 
 #include "platform/Error.h"
 
+#include <QCoreApplication>
+#include <clocale>
 #include <dlfcn.h>
+
+/// Qt has just taken over the user's locale. In that the libraries would word the errors that our code reads, and where
+/// it has a decimal comma they would read 0.25 as 0.
+static void keepLibrariesToEnglish()
+{
+    std::setlocale(LC_MESSAGES, "C");
+    std::setlocale(LC_NUMERIC, "C");
+}
+Q_COREAPP_STARTUP_FUNCTION(keepLibrariesToEnglish)
 
 void *loadLibraryFunction(const char *library, const char *function, std::atomic<void *> *pointer)
 {

@@ -18,7 +18,7 @@ TEST(Files, StayAsTheyWereWhenTheDiskIsFull)
             const FullDisk disk(room);
             writeFileAtomically(path, QByteArray(size, 'x'));
         });
-        EXPECT_EQ(failure, "Could not write " + path + ": File too large") << size << ' ' << room;
+        EXPECT_EQ(failure, "Could not write " + path + ": " + qt_error_string(EFBIG)) << size << ' ' << room;
         EXPECT_TRUE(readFile(path) == "old");
         EXPECT_EQ(folder.entryList(QDir::Files), QStringList { "kept" });
     }

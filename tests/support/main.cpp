@@ -7,12 +7,14 @@
 #include <cstdlib>
 #include <sanitizer/lsan_interface.h>
 
-// PAM and libssh2 lose a few bytes of their own; on Debian 13 so do GLib's proxies and Qt's call to the
-// desktop portal.
+// PAM, libssh2 and the C library's search for locales lose a few bytes of their own; on Debian 13 so do GLib's proxies
+// and Qt's call to the desktop portal.
 extern "C" const char *__lsan_default_suppressions()
 {
-    return "leak:libpam\nleak:pam_\nleak:libssh2\nleak:g_malloc0\nleak:g_realloc\nleak:QGenericUnixServices\n";
+    return "leak:libpam\nleak:pam_\nleak:libssh2\nleak:argz_add_sep\n"
+           "leak:g_malloc0\nleak:g_realloc\nleak:QGenericUnixServices\n";
 }
+extern "C" const char *__lsan_default_options() { return "print_suppressions=0"; }
 extern "C" const char *__ubsan_default_options() { return "print_stacktrace=1"; }
 
 namespace {

@@ -194,7 +194,7 @@ TEST_F(Terminals, AShellThatAsksSomethingOrRunsALoopCountsAsAProgram)
         shown("\n(Delete all|busy)");
         EXPECT_EQ(program(), "bash");
         wait(coordinator->runPreset(CliPreset::redisCli, id)); // as when the user agrees to end it
-        shown("redis-cli: command not found");
+        shown("bash: redis-cli: ");
         type("clear");
         shown(R"(\Aready>\s*\z)");
     }
@@ -209,7 +209,7 @@ TEST_F(Terminals, AClientDoesNotAnswerWhatTheStartFilesAsk)
     open();
     wait(coordinator->runPreset(CliPreset::redisCli, id));
     EXPECT_EQ(shown("<(.*)>"), "");
-    shown("redis-cli: command not found");
+    shown("bash: redis-cli: ");
 }
 
 TEST_F(Terminals, WhatIsTypedWhileTheShellStartsIsForTheClientButForItsQuestions)
@@ -255,7 +255,7 @@ TEST_F(Terminals, WhileItsTunnelIsClosedPsqlReachesNoServer)
     connection.sshConfig = SSHConfig { .host = "gateway.test" };
     open(TerminalLogin { connection, password });
     type("psql");
-    shown("psql: error: .*ssh-tunnel-was-not-open");
+    shown("psql: .*ssh-tunnel-was-not-open");
     EXPECT_TRUE(eventually([this] { return !coordinator->session(id)->programInForeground(); }));
     wait(coordinator->runPreset(CliPreset::psql, id, password, quint16(connection.port)));
     EXPECT_EQ(shown(R"((\w+)=#)"), connection.database);

@@ -192,5 +192,5 @@ TEST_F(Installers, ALinkThatCannotBeMadeSaysWhere)
     put(home + "/.local", "a file");
     const auto outcome = CLIToolLink(home, programs, {}).installCLITool();
     EXPECT_FALSE(outcome.succeeded);
-    EXPECT_EQ(outcome.text, "Could not create " + home + "/.local/bin/brin: Not a directory");
+    EXPECT_EQ(outcome.text, "Could not create " + home + "/.local/bin/brin: " + qt_error_string(ENOTDIR));
 }

@@ -28,6 +28,7 @@ std::string clientThroughRelay(TestDatabase database, const QString &sql)
     environment.insert("PGPASSWORD", database.password);
     environment.insert("PGSSLMODE", rawValue(database.connection.sslMode));
     environment.insert("MYSQL_PWD", database.password);
+    environment.insert("LC_ALL", "C");
     const QString port = QString::number(relay.port()), &user = database.connection.user;
     QProcess client;
     client.setProcessChannelMode(QProcess::MergedChannels);

@@ -63,14 +63,20 @@ QString CommandResult::failureMessage() const
     return said.isEmpty() ? "Command failed with exit code " + QString::number(exitCode) : said;
 }
 
+/// A line on standard error. What stands above it is not the command's doing: an interactive shell complains there, in the
+/// user's language, that it has no terminal.
+constexpr char beginning[] = "The command begins.\n";
+
+static QByteArray saidByCommand(const QByteArray &standardError)
+{
+    const qsizetype mark = standardError.indexOf(beginning);
+    return mark < 0 ? standardError : standardError.sliced(mark + qstrlen(beginning));
+}
+
 static QString shownOutput(const QByteArray &bytes)
 {
-    // What an interactive shell says of having no terminal is not the command's doing.
-    static const QRegularExpression noTerminal(
-        R"((?m)^\S+: .*(cannot set terminal process group|no job control|job control turned off)"
-        R"(|Could not set up terminal|TERM environment variable not set|Using fallback terminal type).*\n)");
     constexpr qsizetype longestHalf = 500'000;
-    const QString text = maskSecrets(stripANSIEscapes(QString::fromUtf8(bytes)).remove(noTerminal));
+    const QString text = maskSecrets(stripANSIEscapes(QString::fromUtf8(bytes)));
     return text.size() <= 2 * longestHalf ? text : text.first(longestHalf) + "\n…\n" + text.last(longestHalf);
 }
 
@@ -85,8 +91,8 @@ QCoro::Task<CommandResult> execute(ResolvedCommand command, std::stop_token stop
         .executable = shellPath,
         // The start-up files bring the user's version managers, and may change the folder.
         .arguments = { "-i", "-l", "-c",
-                       forgettingVariables(shellPath) + "cd " + shellQuoted(command.workingDirectory) + " && "
-                           + command.displayString },
+                       forgettingVariables(shellPath) + "printf " + shellQuoted(beginning) + " >&2; cd "
+                           + shellQuoted(command.workingDirectory) + " && " + command.displayString },
         .environment = projectEnvironment({}),
         .timeout = timeLimit,
         .workingDirectory = command.workingDirectory,
@@ -97,7 +103,7 @@ QCoro::Task<CommandResult> execute(ResolvedCommand command, std::stop_token stop
     CommandResult result;
     try {
         const ChildProcess::Result ended = co_await asTask(shell.run(stop));
-        result = { ended.exitCode, shownOutput(*output), shownOutput(ended.standardError) };
+        result = { ended.exitCode, shownOutput(*output), shownOutput(saidByCommand(ended.standardError)) };
     } catch (const ChildProcessError &error) {
         if (error.kind() == ChildProcessError::Kind::launchFailed)
             throw;

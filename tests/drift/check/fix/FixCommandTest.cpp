@@ -97,9 +97,8 @@ TEST_F(FixCommand, TellsAllOfALongReason)
 {
     const QString trace = "Traceback:\n" + QString("  in a function\n").repeated(1000) + "KeyError: 'USER'";
     writeFileAtomically(project + "/trace", trace.toUtf8());
+    writeFileAtomically(QDir::homePath() + "/.bash_profile", "echo 'The terminal is not fully functional.' >&2");
     EXPECT_EQ(run("cat trace >&2; false").failureMessage(), trace);
-    EXPECT_EQ(run("echo 'warning: TERM environment variable not set.' >&2; cat trace >&2; false").failureMessage(),
-              trace);
 }
 
 TEST_F(FixCommand, EndsAtItsTimeLimitWithAllItsChildren)

@@ -237,7 +237,7 @@ TEST(SchemaClone, ThroughATunnelTheCertificateMustNameTheSavedHost)
     source.connection.port = 1;
     source.connection.host = "elsewhere.test";
     EXPECT_THAT(failureOf([&] { wait(cloneSchemaIntoLocalServer(source, runtimeFor(), destination)); }).toStdString(),
-                HasSubstr("does not match host name"));
+                HasSubstr("elsewhere.test"));
     source.connection.host = "database.test";
     wait(cloneSchemaIntoLocalServer(source, runtimeFor(), destination));
     expectEmptyShopIn(destination);
@@ -247,7 +247,7 @@ TEST(SchemaClone, TellsThePasswordToNobodyWhoAsksForItInPlainText)
 {
     const auto destination = newDatabaseOn(PostgreSQLServer::createDatabaseOnSecondServer());
     TestDatabase plain = PostgreSQLServer::createDatabase(shop);
-    for (auto &[source, reason] : { std::pair(PostgreSQLServer::startWithTLS(Certificates::Kind::good), "support SSL"),
+    for (auto &[source, reason] : { std::pair(PostgreSQLServer::startWithTLS(Certificates::Kind::good), "SSL"),
                                     std::pair(plain, "SSH tunnel") }) {
         SnapshotPostgreSQLEndpoint endpoint = endpointOf(source);
         endpoint.connection.sslMode = SSLMode::prefer;
