@@ -318,10 +318,12 @@ TEST(TypeORM, HandsTheDataSourceToItsCommandsThroughAShell)
     EXPECT_EQ(words(parseProject("TypeORM", { root, "source.js" }).resolveCommand.text),
               "typeorm|migration:generate|-d|source.js|migrations/DriftFix|");
 
-    const QString module
-        = projectFolder({ { "user.ts", user }, { "source.ts", "" }, { "package.json", R"({ "type": "module" })" } });
-    const DriftCommand ofModule = parseProject("TypeORM", { module, "source.ts" }).resolveCommand;
-    EXPECT_THAT(words(ofModule.text).toStdString(), testing::StartsWith("typeorm-ts-node-esm|"));
+    const QString module = projectFolder({ { "user.ts", user },
+                                           { "db/source.ts", "" },
+                                           { "db/migration/1-Start.ts", "" },
+                                           { "package.json", R"({ "type": "module" })" } });
+    const DriftCommand ofModule = parseProject("TypeORM", { module, "db/source.ts" }).resolveCommand;
+    EXPECT_EQ(words(ofModule.text), "typeorm-ts-node-esm|migration:generate|-d|db/source.ts|db/migration/DriftFix|");
     EXPECT_FALSE(ofModule.isForCopying);
     EXPECT_TRUE(typeScript.resolveCommand.isForCopying) << "there is no such file";
 }

@@ -127,7 +127,9 @@ QString programFor(const QString &dataSource, const QString &root)
 void completeCommands(ORMSchemaInfo &info, const ORMProject &project)
 {
     const QString dataSource = project.configPath.isEmpty() ? "data-source.ts" : project.configPath;
-    const QString migration = dataSource.left(dataSource.lastIndexOf('/') + 1) + "migrations/DriftFix";
+    const QString folder = dataSource.left(dataSource.lastIndexOf('/') + 1);
+    const QStringList migrationFolders = QDir(project.root + '/' + folder).entryList({ "migration*" }, QDir::Dirs);
+    const QString migration = folder + migrationFolders.value(0, "migrations") + "/DriftFix";
     const QString program = ' ' + programFor(dataSource, project.root) + ' ';
     // Where the program makes its DataSource itself, the user has to write such a file first.
     const bool isMissing = !QFileInfo(QDir(project.root).filePath(dataSource)).isFile();
