@@ -29,6 +29,15 @@ public:
         m_fate = fate;
     }
 
+    /// As when a server crashes: it says this, and closes the lines of its clients.
+    void hangUp(const QByteArray &lastWord) const
+    {
+        for (auto *client : m_listener.findChildren<QTcpSocket *>(Qt::FindDirectChildrenOnly)) {
+            client->write(lastWord);
+            client->disconnectFromHost();
+        }
+    }
+
     /// As when a laptop has woken up in a dead spot: nothing gets through, old or new, and nobody says so.
     void fallSilent() const
     {

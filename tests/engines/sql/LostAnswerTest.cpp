@@ -37,6 +37,24 @@ TEST_P(LostAnswer, NothingOfATransactionIsSavedWhoseLineBrokeBeforeItsCommitWasS
     EXPECT_THAT(failure, testing::Not(testing::HasSubstr("saved")));
 }
 
+TEST_P(LostAnswer, TellsOfAServerThatCrashed)
+{
+    using namespace std::string_literals;
+    const std::string warning = "SWARNING\0C57P02\0Mterminating connection because of crash\0\0"s;
+    const QByteArray lastWord = GetParam() == DatabaseType::mysql
+        ? QByteArray()
+        : QByteArray::fromStdString("N\0\0\0"s + char(warning.size() + 4) + warning);
+    const std::function<void()> works[] {
+        [this] { wait(database.engine->fetchSchema()); },
+        [this] { wait(database.engine->executePage({ "SELECT * FROM t", "SELECT count(*) FROM t" }).page); },
+    };
+    for (const auto &work : works) {
+        database.reconnectThrough(relay.port());
+        relay.hangUp(lastWord);
+        EXPECT_THAT(failureOf(work).toStdString(), testing::HasSubstr("The connection is lost"));
+    }
+}
+
 TEST_P(LostAnswer, LeavesItOpenWhetherWhatMayBeSavedWasSaved)
 {
     const auto byProgram

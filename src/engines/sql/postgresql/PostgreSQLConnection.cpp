@@ -363,6 +363,15 @@ void PostgreSQLConnection::discardResults()
     }
 }
 
+PostgreSQLConnection::Result PostgreSQLConnection::nextResult()
+{
+    Result result { PQgetResult(m_handle.get()), PQclear };
+    // When it fails to send, libpq takes the line for sound until somebody reads, and gives no result any more.
+    if (result && PQresultStatus(result.get()) == PGRES_FATAL_ERROR)
+        PQconsumeInput(m_handle.get());
+    return result;
+}
+
 DatabaseError PostgreSQLConnection::failure(const PGresult *result) const
 {
     QString message = fromUtf8(result ? PQresultErrorMessage(result) : PQerrorMessage(m_handle.get())).trimmed();

@@ -59,7 +59,7 @@ private:
     Reply exchange(const std::function<void()> &send, const QString &sql, const std::stop_token &stop,
                    Decoding decoding);
     void sendStatement(const QString &sql, const QStringList &parameters);
-    Result nextResult() { return { PQgetResult(m_handle.get()), PQclear }; }
+    Result nextResult();
     Reply receive(const QString &sql, Decoding decoding);
     /// For CancelOnStop.
     std::function<void()> canceller();
