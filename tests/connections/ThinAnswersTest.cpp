@@ -85,6 +85,7 @@ private:
 
 TEST(ThinAnswers, EndNothing)
 {
+    using Cell = ShownCells::Cell;
     for (const int rows : { 0, 1 }) {
         const ThinServer server(rows);
         ConnectionManager manager;
@@ -92,6 +93,13 @@ TEST(ThinAnswers, EndNothing)
         // Behind this one the server has told which session it is.
         wait(manager.activeEngineAs<SQLDatabaseEngine>()->executeOwnQuery("SELECT 1"));
         EXPECT_GT(server.queries(), 1);
+
+        const Cell shown { DatabaseValue::text("1"), DatabaseValue::text("2") };
+        const ShownCells cells { .query = "SELECT a, b FROM t", .cells = { shown, shown } };
+        EXPECT_TRUE(failureOf([&] {
+                        wait(manager.activeEngineAs<SQLDatabaseEngine>()->executeTransaction(
+                            { { .sql = "UPDATE t SET a = '2', b = '2'", .shownCells = cells } }));
+                    }).endsWith("Nothing was saved."));
         wait(manager.disconnect());
     }
 }

@@ -309,6 +309,23 @@ TEST_P(SavingEdits, WhatAnotherClientHasChangedMeanwhileIsNotOverwritten)
     EXPECT_EQ(database.query("SELECT max(a) FROM t WHERE b = 'theirs'"), "mine");
 }
 
+TEST_P(SavingEdits, ATableThatLosesAColumnMeanwhileKeepsItsCellsUnderTheirNames)
+{
+    database.query("CREATE TABLE t (old INT, id INT PRIMARY KEY, boss INT, team INT, word VARCHAR(20));"
+                   "INSERT INTO t VALUES (7, 1, 2, 3, 'a'), (7, 2, 3, 3, 'b')");
+    PendingChanges changes = load("t");
+    changes.setValue(0, 4, Value::text("new"));
+    database.query("ALTER TABLE t DROP COLUMN old");
+    wait(database.engine->executeTransaction(changes.send()));
+    EXPECT_EQ(changes.storedOtherwise(), QStringList());
+    EXPECT_EQ(changes.outcome(wait(database.engine->executeOwnQuery("SELECT * FROM t"))).saved.size(), 1);
+
+    changes.noteSaved();
+    changes.setValue(0, 2, Value::integer(9));
+    save(changes);
+    EXPECT_EQ(database.query("SELECT id FROM t WHERE boss = 9"), "1");
+}
+
 TEST_P(SavingEdits, ARefusalNamesTheRowAtFaultByItsKey)
 {
     database.query("CREATE TABLE t (k INT, l VARCHAR(9), v SMALLINT CHECK (v < 100), PRIMARY KEY (k, l));"

@@ -124,7 +124,7 @@ inline void requireShownCells(const TransactionStatement &statement, const Query
     for (int column = 0; column < cells.size(); ++column) {
         const DatabaseValue value = current.value(0, column);
         if (value != cells[column].shown && value != cells[column].next) {
-            throw DatabaseError::queryFailed("The value in \"" + current.columns[column].name
+            throw DatabaseError::queryFailed("The value in \"" + current.columns.value(column).name
                                              + "\" was changed meanwhile. Nothing was saved.");
         }
     }

@@ -1,6 +1,7 @@
 #include "model/editing/PendingChanges.h"
 
 #include "model/editing/StoredValue.h"
+#include "model/result/AlteredTable.h"
 
 #include <ranges>
 #include <set>
@@ -15,7 +16,8 @@ struct PendingChanges::Sent {
     std::shared_ptr<const QueryResult> storedRow(qsizetype row) const
     {
         const auto found = storedRows.find(row);
-        return found != storedRows.end() && found->second ? found->second->answer.load() : nullptr;
+        const auto answer = found != storedRows.end() && found->second ? found->second->answer.load() : nullptr;
+        return answer ? std::make_shared<const QueryResult>(underColumns(changes.columns(), *answer)) : nullptr;
     }
     /// Whether the table does not show it, now that they are saved.
     bool isGone(qsizetype row) const
@@ -336,8 +338,9 @@ std::optional<bool> PendingChanges::isSaved(const SentRow &sent, const QueryResu
     return true;
 }
 
-PendingChanges::Outcome PendingChanges::outcome(const QueryResult &current) const
+PendingChanges::Outcome PendingChanges::outcome(const QueryResult &found) const
 {
+    const QueryResult current = underColumns(columns(), found);
     Outcome outcome;
     for (const SentRow &sent : sentRows()) {
         const std::optional<bool> isSaved = this->isSaved(sent, current);

@@ -77,7 +77,7 @@ public:
     };
     /// Of a commit of which nobody knows what was saved, going by the rows that the table holds now: all that have one of
     /// those keys.
-    Outcome outcome(const QueryResult &current) const;
+    Outcome outcome(const QueryResult &found) const;
     /// `noteSaved` leaves these pending.
     void noteUnsaved(const QList<SentRow> &rows);
     /// For the user: the cells in which the table holds another value than was typed, and the rows that it has not taken.

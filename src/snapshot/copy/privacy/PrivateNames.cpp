@@ -20,14 +20,13 @@ struct Signs {
 constexpr Signs allSigns[] {
     { { Category::credential, Rule::redact,
         "Column name looks like a credential or secret and should not be copied verbatim." },
-      u"accesskey accesskeyid activationkey apikey appkey authcode authkey authorizationcode backupcode certificatekey "
-      u"ciphertext clientkey confirmationcode connectionstring consumerkey cookie credential databaseurl developerkey "
-      u"encryptionkey hmac invitationcode invitecode keyauth licensekey magiclink masterkey merchantkey passcode "
-      u"passphrase "
-      u"passwd password privatekey recoverycode resetcode salt secret securekey securityanswer securitycode "
-      u"securitystamp serverkey sessionid sessionkey sharedkey signingkey sshkey token totp twofactor verificationcode "
-      u"webhookurl adgangskode contrasena haslo heslo kennwort losenord lozinka motdepasse parola passord passwort "
-      u"salasana senha wachtwoord",
+      u"accesscode accesskey accesskeyid activationcode activationkey apikey appkey authcode authkey "
+      u"authorizationcode backupcode certificatekey ciphertext clientkey confirmationcode connectionstring "
+      u"consumerkey cookie credential databaseurl developerkey encryptionkey hmac invitationcode invitecode keyauth "
+      u"licensekey magiclink masterkey merchantkey passcode passphrase passwd password privatekey recoverycode "
+      u"resetcode salt secret securekey securityanswer securitycode securitystamp serverkey sessionid sessionkey "
+      u"sharedkey signingkey sshkey token totp twofactor verificationcode webhookurl adgangskode contrasena haslo "
+      u"heslo kennwort losenord lozinka motdepasse parola passord passwort salasana senha wachtwoord",
       u"authorization bearer cvc cvv dsn jwt mfaseed otp otpseed pass pin pw pwd totp mdp",
       u"apikey cvc cvv otp passcode password passwordhash pin privatekey secret securityanswer securitycode token" },
     { { Category::email, Rule::fakeEmail, "Column name looks like an email address." },
@@ -73,8 +72,8 @@ constexpr Signs allSigns[] {
       u"changedby completename createdby deletedby displayname familyname firstname forename fullname givenname "
       u"lastname legalname loginid loginname maidenname middlename modifiedby nickname preferredname realname "
       u"screenname surname updatedby username achternaam apellido benutzername cognome efternamn etternavn fornamn "
-      u"fornavn gebruikersnaam nachname nazwisko nombrecompleto nomcomplet nomecompleto prenom sobrenome titulaire "
-      u"tussenvoegsel voornaam vorname",
+      u"fornavn gebruikersnaam nachname nazwisko nombrecompleto nomcomplet nomdefamille nomecompleto nomfamille "
+      u"prenom sobrenome titulaire tussenvoegsel voornaam vorname",
       u"actor author fn fname ln lname login mname nick owner sender imie usuario",
       {} },
     { { Category::postalAddress, Rule::redact, "Column name looks like a postal address." },
@@ -87,13 +86,12 @@ constexpr Signs allSigns[] {
     { { Category::unknown, Rule::preserve, "Column name suggests personal or secret data." },
       u"account allerg appleuserid avatar backup biometric birth bloodgroup bloodtype citizenship compensation "
       u"contactperson coordinates diagnos disabilit emergencycontact encrypted ethn facebook facebookid fingerprint "
-      u"gender geolocation googleid googlesub hash hourlyrate immuniz income instagram labresult latitude linkedin "
-      u"longitude marital maritalstatus medication nationality nextofkin oauthuid openid payrate photo "
-      u"physician picture prescription profilepic recipient religio resume salary sexualorientation signature skype "
-      u"symptom telegram "
-      u"telegramid testresult twitter twitterid unionid useragent vaccin whodunnit workpermit ansprechpartner "
-      u"empfaenger empfanger familienstand geschlecht geslacht hausarzt krankenkasse salaire salario stipendio sueldo "
-      u"unterschrift",
+      u"gender geolocation googleid googlesub handicap hash hourlyrate immuniz income instagram labresult latitude "
+      u"linkedin longitude marital maritalstatus medical medication nationalit nextofkin oauthuid openid payrate "
+      u"photo physician picture prescription profilepic recipient religio resume salary sexualorientation signature "
+      u"skype symptom telegram telegramid testresult twitter twitterid unionid useragent vaccin whodunnit workpermit "
+      u"ansprechpartner empfaenger empfanger familienstand geschlecht geslacht groupesanguin hausarzt krankenkasse "
+      u"medecin salaire salario stipendio sueldo unterschrift",
       u"contact diag diagcode doctor endpoint fbid geo hiv hivstatus icd identifier insta lat lng lon plate race sal "
       u"sex uid "
       u"wage clave gehalt genero lonn sesso sexe sexo",
@@ -127,7 +125,7 @@ bool isNameOfFreeText(const NameWords &name)
 {
     return !name.endInAspect()
         && (name.contain(u"biograph comment complaint customfield feedback instruction noncoded remark bemerkung "
-                         u"kommentar observac opmerking cvtext")
+                         u"kommentar observac observation opmerking cvtext")
             || name.include(u"answer bio csv custom cv note reason nota notiz")
             || name.endIn(
                 u"about aboutme after arg argument attribute before body caption change config content cooked csvline "
