@@ -267,6 +267,8 @@ void TableModeViewController::showStructureProblem(const QString &problem)
 
 void TableModeViewController::showState()
 {
+    // What is typed after the pick is meant for the other row.
+    m_rowPanel->setTakesText(!m_nextRow || !m_rowEditor->isSaving());
     const PagePosition &position = m_pager->position();
     m_footer->setState({ .selectedTab = m_currentTab,
                          .position = position,
@@ -366,8 +368,9 @@ void TableModeViewController::leaveOpenRow()
     if (!m_grid->hasFocus()) // a search steps on without having the keyboard there
         return;
     m_nextRow = next;
-    if (!m_rowEditor->isSaving())
-        launch(askToLeaveOpenRow());
+    if (m_rowEditor->isSaving())
+        return showState();
+    launch(askToLeaveOpenRow());
 }
 
 QCoro::Task<> TableModeViewController::askToLeaveOpenRow()

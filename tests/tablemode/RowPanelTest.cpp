@@ -518,13 +518,14 @@ TEST_P(RowPanelPostgreSQL, KeepsAllThatWasTypedWhenASaveIsStopped)
     EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 1"), "item 1");
 }
 
+constexpr auto savesOnceThereIsGo
+    = "CREATE TABLE go (); CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql AS "
+      "'BEGIN WHILE NOT EXISTS (SELECT FROM go) LOOP PERFORM pg_sleep(0.01); END LOOP; RETURN NEW; END';"
+      "CREATE TRIGGER linger BEFORE UPDATE ON items FOR EACH ROW EXECUTE FUNCTION linger()";
+
 TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
 {
-    open(items()
-             + "CREATE TABLE go (); CREATE FUNCTION linger() RETURNS trigger LANGUAGE plpgsql AS "
-               "'BEGIN WHILE NOT EXISTS (SELECT FROM go) LOOP PERFORM pg_sleep(0.01); END LOOP; RETURN NEW; END';"
-               "CREATE TRIGGER linger BEFORE UPDATE ON items FOR EACH ROW EXECUTE FUNCTION linger()",
-         "items");
+    open(items() + savesOnceThereIsGo, "items");
     sortBy(0);
     grid.click(0, 0);
     type("name", "typed");
@@ -563,6 +564,44 @@ TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
     press("Save");
     EXPECT_FALSE(shows("Row Detail"));
     EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 2"), "second8");
+}
+
+TEST_P(RowPanelPostgreSQL, WhatIsTypedForTheRowThatWasPickedDuringASaveReachesNoOtherRow)
+{
+    open(items() + savesOnceThereIsGo, "items");
+    sortBy(0);
+    const auto typeByHand = [this] {
+        const QLineEdit *name = control("name");
+        QTest::mouseClick(view.windowHandle(), Qt::LeftButton, {}, name->mapTo(&view, name->rect().center()));
+        QTest::keyClick(view.windowHandle(), Qt::Key_A, Qt::ControlModifier);
+        for (const char letter : std::string_view("for the next"))
+            QTest::keyClick(view.windowHandle(), letter);
+    };
+    const std::function<void()> waysOn[] { [this] {
+                                              clickButton(&view, "Save");
+                                              grid.click(1, 0);
+                                          },
+                                           [this] {
+                                               grid.click(1, 0);
+                                               clickButton(waitForSheet(), "Save");
+                                           } };
+    for (const auto &goOn : waysOn) {
+        database->query("DELETE FROM go");
+        grid.click(0, 0);
+        type("name", "first" + control("name")->text());
+        goOn();
+        ASSERT_TRUE(eventually([this] { return view.isBusy() && grid.table()->selectionModel()->isRowSelected(0); }));
+        typeByHand();
+        database->query("INSERT INTO go DEFAULT VALUES");
+        EXPECT_TRUE(eventually([this] { return control("id") && control("id")->text() == "2"; }));
+        settle();
+        EXPECT_FALSE(frontSheet());
+        EXPECT_EQ(control("name")->text(), "item 2");
+        typeByHand();
+        EXPECT_EQ(control("name")->text(), "for the next");
+        discardRow();
+    }
+    EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 1"), "firstfirstitem 1");
 }
 
 using RowPanelSQLite = TableModeTest;

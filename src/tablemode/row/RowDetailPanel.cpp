@@ -126,6 +126,14 @@ QWidget *RowDetailPanel::makeNotice()
 
 void RowDetailPanel::setOffersBringToLocal(bool offers) { m_bringToLocalBar->setVisible(offers); }
 
+void RowDetailPanel::setTakesText(bool takesText)
+{
+    QWidget *fields = m_scrollArea->widget();
+    if (!takesText && fields->isAncestorOf(window()->focusWidget()))
+        emit focusReleased();
+    fields->setEnabled(takesText);
+}
+
 void RowDetailPanel::pressSave()
 {
     if (m_save->isVisible())

@@ -26,6 +26,8 @@ public:
     explicit RowDetailPanel(RowEditor *editor, QWidget *parent = nullptr);
 
     void setOffersBringToLocal(bool offers);
+    /// Not while the user has already gone on to another row, which has yet to appear here.
+    void setTakesText(bool takesText);
     /// Nothing happens while there is nothing to save, or saving is under way.
     void pressSave();
     /// After a click where the closed panel would appear: it stays away for the second click, and for what that opens.
