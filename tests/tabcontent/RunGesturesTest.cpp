@@ -13,6 +13,7 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QScopeGuard>
 
 namespace {
 
@@ -188,6 +189,10 @@ const Gesture gestures[] {
     { "run", &Place::press, "done", 1 },
     { "run twice",
       [](Place &place) {
+          // On a busy machine a run takes longer than a double click.
+          const int usual = QApplication::doubleClickInterval();
+          const auto restore = qScopeGuard([usual] { QApplication::setDoubleClickInterval(usual); });
+          QApplication::setDoubleClickInterval(60'000);
           place.press();
           place.press();
           waitUntilIdle(place);
