@@ -63,8 +63,8 @@ QString CommandResult::failureMessage() const
     return said.isEmpty() ? "Command failed with exit code " + QString::number(exitCode) : said;
 }
 
-/// A line on standard error. What stands above it is not the command's doing: an interactive shell complains there, in the
-/// user's language, that it has no terminal.
+/// A line on standard error. What stands above it is not the command's doing: an interactive shell complains there, in
+/// the user's language, that it has no terminal.
 constexpr char beginning[] = "The command begins.\n";
 
 static QByteArray saidByCommand(const QByteArray &standardError)
