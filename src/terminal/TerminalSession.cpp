@@ -21,6 +21,8 @@ constexpr char component[] = "TerminalSession";
 constexpr auto longestGrace = 2s;
 /// Of a shell whose start files are slow.
 constexpr auto longestStart = 10s;
+constexpr auto endOfAnswer = 100ms;
+constexpr auto pauseInTyping = 1s;
 
 }
 
@@ -135,19 +137,52 @@ QCoro::Task<> TerminalSession::settle()
 std::shared_ptr<void> TerminalSession::holdKeys()
 {
     ++m_holds;
+    m_isInterrupted = false;
     return { nullptr, [session = QPointer(this)](void *) {
-                if (session && --session->m_holds == 0 && !session->m_heldKeys.isEmpty())
-                    session->send(std::exchange(session->m_heldKeys, {}));
+                if (session)
+                    launch(session->dropKeys());
             } };
+}
+
+QCoro::Task<> TerminalSession::dropKeys()
+{
+    while (m_holds == 1 && !m_pause.hasExpired())
+        co_await awaitFor(this, QCoro::sleepFor(20ms));
+    if (--m_holds == 0)
+        m_heldKeys.clear();
+}
+
+QCoro::Task<> TerminalSession::handKeysToClient(std::shared_ptr<void> held)
+{
+    for (QDeadlineTimer end(1s); m_link && !end.hasExpired(); co_await awaitFor(this, QCoro::sleepFor(20ms))) {
+        if (m_link->terminal()->isOwnerInForeground())
+            continue;
+        if (m_link->terminal()->isReadingKeys()) {
+            send(std::exchange(m_heldKeys, {}));
+            m_pause = {};
+            co_return held.reset(); // at once, or the next key would miss it
+        }
+        end = QDeadlineTimer(endOfAnswer);
+    }
+    if (!m_isInterrupted)
+        m_pause = QDeadlineTimer(pauseInTyping); // who begins to type now has not read yet why it ended
 }
 
 void TerminalSession::takeKeys(const QByteArray &keys)
 {
-    const auto isAsked = [this] { return m_emulator->cursor().column > 0 && programInForeground(); };
-    if (m_holds == 0 || isAsked())
-        send(keys);
-    else
-        m_heldKeys += keys;
+    const auto isAsked = [this] { // last whether that is the shell, which may have come to its prompt meanwhile
+        return m_link && m_emulator->cursor().column > 0 && m_link->terminal()->isAsking() && programInForeground();
+    };
+    const bool isSignal = keys == "\x03" || keys == "\x1a" || keys == "\x1c";
+    if (isSignal) { // discards what was typed before, as in any terminal
+        m_heldKeys.clear();
+        m_pause = {};
+        m_isInterrupted = true;
+    }
+    if (m_holds == 0 || isSignal || isAsked())
+        return send(keys);
+    m_heldKeys += keys;
+    m_pause = QDeadlineTimer(pauseInTyping);
 }
 
 void TerminalSession::send(const QByteArray &bytes)
@@ -179,7 +214,6 @@ static QString textBeforeCursor(const TerminalEmulator &emulator)
 /// What is typed before it has done so joins that line.
 QCoro::Task<> TerminalSession::dropLine()
 {
-    static constexpr auto endOfAnswer = 100ms;
     // A shell that keeps the line shows no change, or ^C at its end.
     TerminalPosition cursor = m_emulator->cursor();
     const auto isDropped = [&, before = textBeforeCursor(*m_emulator)] {

@@ -42,9 +42,12 @@ public:
     std::optional<QString> programInForeground() const;
     /// Lets the shell finish what takes only a moment, such as its start.
     QCoro::Task<> settle();
-    /// What the user types while this lives is meant for the client that is about to start, and arrives afterwards. Only
-    /// a question that stands in the terminal gets its answer at once.
+    /// What the user types while this lives is meant for the client that is about to start. Only a question that stands
+    /// in the terminal gets its answer at once, and Ctrl+C what runs. What no client has taken at the end is dropped, with
+    /// all that still follows in one go: the shell would run it, and SQL's ">" overwrites files.
     [[nodiscard]] std::shared_ptr<void> holdKeys();
+    /// Ends the hold as soon as the client whose command was just typed takes keys, or has ended.
+    QCoro::Task<> handKeysToClient(std::shared_ptr<void> held);
     /// Types the text and a line feed, while the program runs.
     void sendLine(const QString &text);
     /// The same, in place of what the user has begun to type or runs. Fails if Ctrl+C does not end that.
@@ -62,6 +65,7 @@ private:
     QCoro::Task<> runProgram();
     QCoro::Task<> dropLine();
     void takeKeys(const QByteArray &keys);
+    QCoro::Task<> dropKeys();
     void send(const QByteArray &bytes);
     void hangUp();
     void setState(State state);
@@ -81,6 +85,10 @@ private:
     bool m_isTypedInto = false;
     int m_holds = 0;
     QByteArray m_heldKeys;
+    /// The hand that has typed them rests from then on.
+    QDeadlineTimer m_pause;
+    /// By the user, since the keys are held.
+    bool m_isInterrupted = false;
     /// Until then it may still be starting.
     QDeadlineTimer m_start;
     std::stop_source m_stop;

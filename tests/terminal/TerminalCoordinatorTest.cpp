@@ -217,21 +217,55 @@ TEST_F(Terminals, WhatIsTypedWhileTheShellStartsIsForTheClientButForItsQuestions
     const QString startFile = QDir::homePath() + "/.bash_profile";
     const auto removal = qScopeGuard([&startFile] { QFile::remove(startFile); });
     writeFileAtomically(startFile,
-                        "set -m; sleep 1.5; read -p 'Update? ' answer; echo \"<$answer>\"; sleep 1.5; PS1='ready> '\n");
+                        "set -m; printf 'Loading… '; sleep 1.5; clear; read -p 'Update? ' answer; echo \"<$answer>\"; "
+                        "sleep 1.5; PS1='ready> '\n");
     const auto [connection, password] = PostgreSQLServer::createDatabase();
     open(TerminalLogin { connection, password });
     QWidget *view = coordinator->session(id)->view();
     view->setFocus();
     std::shared_ptr<void> held = coordinator->session(id)->holdKeys();
     QCoro::Task<> preset = coordinator->runPreset(CliPreset::psql, id, password);
+    shown("Loading");
     QTest::keyClicks(view, "SELECT 6 * ");
     shown(R"(\AUpdate\?\s*\z)");
     QTest::keyClicks(view, "no\r");
     EXPECT_EQ(shown("<(.*)>"), "no");
     QTest::keyClicks(view, "7;\r");
     wait(std::move(preset));
-    held.reset();
+    wait(coordinator->session(id)->handKeysToClient(std::move(held)));
     shown(R"(\nready> sh [^=]*=# SELECT 6 \* 7;[^=]*\b42\n)");
+}
+
+TEST_F(Terminals, WhatIsTypedForAClientThatNeverComesRunsInNoShell)
+{
+    const Connection unreachable { .host = "127.0.0.1", .port = 1 };
+    for (const auto preset : { std::optional(CliPreset::psql), std::optional(CliPreset::redisCli), {} }) {
+        SCOPED_TRACE(preset ? rawValue(*preset).toStdString() : "refused");
+        open(TerminalLogin { unreachable });
+        type("PS1='ready> '");
+        shown("\nready>");
+        TerminalSession *session = coordinator->session(id);
+        session->view()->setFocus();
+        std::shared_ptr<void> held = session->holdKeys();
+        const bool isTypedAhead = preset != CliPreset::redisCli;
+        if (isTypedAhead)
+            QTest::keyClicks(session->view(), "DELETE FROM film WHERE id > 5;\rDELETE FROM film ");
+        if (preset) {
+            wait(coordinator->runPreset(*preset, id));
+            launch(session->handKeysToClient(std::move(held)));
+        }
+        held.reset();
+        if (!isTypedAhead) {
+            shown("redis-cli: command not found");
+            QTest::qWait(300);
+        }
+        QTest::keyClicks(session->view(), "WHERE id > 6;\r", Qt::NoModifier, 100);
+        QTest::qWait(1500);
+        QTest::keyClicks(session->view(), "echo $((6 * 7))\r");
+        shown("\n42\n");
+        EXPECT_THAT(terminalText(*session).toStdString(), Not(HasSubstr("id >")));
+        EXPECT_THAT(QDir::home().entryList({ "5*", "6*" }), IsEmpty());
+    }
 }
 
 TEST_F(Terminals, NothingIsTypedAfterALineThatTheShellKeeps)

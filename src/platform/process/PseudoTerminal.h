@@ -23,6 +23,9 @@ public:
     /// The program reads each key and shows it by itself, as a shell does at its prompt. For a question, also one that
     /// takes a single key, the terminal shows it.
     bool isReadingKeys() const;
+    /// Whether a program waits for an answer, rather than being busy behind a line such as "Loading… ". Also true where the
+    /// system keeps that to itself.
+    bool isAsking() const;
 
     int descriptor() const { return m_descriptor.get(); }
     /// The device at the child's end.
