@@ -5,8 +5,6 @@
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "platform/waiting/Await.h"
 
-#include <QPromise>
-#include <QScopeGuard>
 #include <QWidget>
 
 CellRunner::CellRunner(NotebookSession session, QWidget *view) : QObject(view), m_session(session), m_view(view) { }
@@ -17,10 +15,15 @@ void CellRunner::run(const NotebookCell &cell, const QString &database, StillSo 
         launch(cell.type == CellType::sql ? runSQL(cell, isTextSame) : runMongoShell(cell, database, isTextSame));
 }
 
-void CellRunner::stop(const QString &cellId) { runsOf(cellId).run.stop(); }
+void CellRunner::stop(const QString &cellId)
+{
+    forgetFrom(cellId);
+    runsOf(cellId).run.stop();
+}
 
 void CellRunner::stopAll()
 {
+    m_starts.clear();
     for (auto &[cellId, runs] : m_runs)
         runs.run.stop();
 }
@@ -53,35 +56,30 @@ CellRunner::Runs &CellRunner::runsOf(const QString &cellId)
     return place->second;
 }
 
-UserRun::Question CellRunner::questionInTurn(const QString &cellId, Confirmation confirm, StillSo isTextSame)
+void CellRunner::forgetFrom(const QString &cellId)
 {
-    return { [=, this](StillSo isStillSo) { return askInTurn(cellId, confirm, isStillSo); }, isTextSame };
+    m_starts.erase(std::ranges::find(m_starts, cellId, &CellStart::cellId), m_starts.end());
 }
 
-QCoro::Task<bool> CellRunner::askInTurn(QString cellId, Confirmation confirm, StillSo isStillSo)
+UserRun::Question CellRunner::questionInTurn(std::shared_ptr<CellStart> start, Confirmation confirm, StillSo isTextSame)
 {
-    bool mayRun = false;
-    QPromise<bool> answer;
-    answer.start();
-    const auto end = qScopeGuard([&] {
-        answer.addResult(mayRun);
-        answer.finish();
-    });
-    const QFuture<bool> earlier = std::exchange(m_lastAnswer, answer.future());
-    if (!earlier.isFinished()) {
-        const bool isAskedAnew = m_askedCellId == cellId;
-        showWaiting(cellId, !isAskedAnew);
-        const bool hasEarlierRun = co_await awaitFor(this, earlier);
-        showWaiting(cellId, false);
-        if (!hasEarlierRun && !isAskedAnew) {
-            if (isStillSo())
-                refuse(cellId, "Nothing was run: the cell that you started before it was not run.");
-            co_return false;
-        }
+    return { [=, this](StillSo isStillSo) { return askInTurn(start, confirm, isStillSo); }, isTextSame };
+}
+
+QCoro::Task<bool> CellRunner::askInTurn(std::shared_ptr<CellStart> start, Confirmation confirm, StillSo isStillSo)
+{
+    forgetFrom(start->cellId); // which is asked about anew
+    if (!m_starts.empty())
+        start->follow(*m_starts.back());
+    m_starts.push_back(start);
+    if (!start->earlierAnswer().isFinished()) {
+        showWaiting(start->cellId, true);
+        co_await awaitFor(this, start->earlierAnswer());
+        showWaiting(start->cellId, false);
     }
-    m_askedCellId = cellId;
-    mayRun = co_await awaitFor(this, confirm(isStillSo));
-    m_askedCellId.clear();
+    const auto isWanted = [=] { return isStillSo() && !start->isDropped(); };
+    const bool mayRun = isWanted() && co_await awaitFor(this, confirm(isWanted)) && isWanted();
+    start->noteAnswer();
     co_return mayRun;
 }
 
@@ -103,14 +101,15 @@ QCoro::Task<> CellRunner::runSQL(NotebookCell cell, StillSo isTextSame)
     const auto confirm = [=, this, asked = *m_session.connection()](StillSo isStillSo) {
         return confirmIfDestructive(m_view, cell.source, asked, isStillSo);
     };
-    const auto question = questionInTurn(cell.id, confirm, isTextSame);
-    const auto start = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
+    const auto start = std::make_shared<CellStart>(cell.id);
+    const auto question = questionInTurn(start, confirm, isTextSame);
+    const auto execute = [=, this](SQLDatabaseEngine &engine, std::stop_token stop) {
         noteStart(cell);
-        return engine.executeStatements(cell.source, stop);
+        return start->run(stop, [&](std::stop_token stop) { return engine.executeStatements(cell.source, stop); });
     };
-    const auto report = co_await awaitFor(this, runsOf(cell.id).run.run(engine, { cell.source, question }, start));
+    const auto report = co_await awaitFor(this, runsOf(cell.id).run.run(engine, { cell.source, question }, execute));
     // MySQL answers each statement apart. As with the other engines, a cell shows the last answer and counts all changes.
-    finish(cell, connection, report, report.answer ? std::optional(asOneResult(*report.answer)) : std::nullopt);
+    finish(start, cell, connection, report, report.answer ? std::optional(asOneResult(*report.answer)) : std::nullopt);
 }
 
 QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database, StillSo isTextSame)
@@ -131,13 +130,14 @@ QCoro::Task<> CellRunner::runMongoShell(NotebookCell cell, QString database, Sti
     const auto confirm = [=, this, asked = *m_session.connection()](StillSo isStillSo) {
         return confirmIfDestructive(m_view, *request, cell.source, asked, isStillSo);
     };
-    const auto question = questionInTurn(cell.id, confirm, isTextSame);
-    const auto start = [=, this](MongoEngine &engine, std::stop_token stop) {
+    const auto start = std::make_shared<CellStart>(cell.id);
+    const auto question = questionInTurn(start, confirm, isTextSame);
+    const auto execute = [=, this](MongoEngine &engine, std::stop_token stop) {
         noteStart(cell);
-        return engine.execute(*request, database, stop);
+        return start->run(stop, [&](std::stop_token stop) { return engine.execute(*request, database, stop); });
     };
-    const auto report = co_await awaitFor(this, runsOf(cell.id).run.run(engine, { cell.source, question }, start));
-    finish(cell, connection, report, report.answer);
+    const auto report = co_await awaitFor(this, runsOf(cell.id).run.run(engine, { cell.source, question }, execute));
+    finish(start, cell, connection, report, report.answer);
 }
 
 void CellRunner::noteStart(const NotebookCell &cell)
@@ -149,14 +149,18 @@ void CellRunner::noteStart(const NotebookCell &cell)
     emit queryRan(cell.source);
 }
 
-void CellRunner::finish(const NotebookCell &cell, const QString &connection, const RunReport<> &report,
-                        const std::optional<QueryResult> &answer)
+void CellRunner::finish(const std::shared_ptr<CellStart> &start, const NotebookCell &cell, const QString &connection,
+                        const RunReport<> &report, const std::optional<QueryResult> &answer)
 {
-    if (report.end == RunEnd::refused) {
-        if (!report.message.isEmpty())
-            refuse(cell.id, report.message);
+    std::erase(m_starts, start);
+    if (report.end != RunEnd::done)
+        start->comeToNothing();
+    if (report.end == RunEnd::refused && !report.message.isEmpty())
+        return refuse(cell.id, report.message);
+    if (start->isDropped() && (report.end == RunEnd::refused || report.end == RunEnd::stopped))
+        return refuse(cell.id, "Nothing was run: the cell that you started before it did not succeed.");
+    if (report.end == RunEnd::refused)
         return;
-    }
     Runs &runs = runsOf(cell.id);
     if (report.end == RunEnd::stopped) {
         runs.wasStopped = true;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "model/engine/UserRun.h"
+#include "notebooks/CellStart.h"
 #include "notebooks/NotebookSession.h"
 #include "notebooks/document/NotebookDocument.h"
 
@@ -20,8 +21,8 @@ struct CellRunState {
 };
 
 /// Runs cells. A run belongs to the cell's id, whatever becomes of the cell's place or view meanwhile. A cell that runs
-/// is not run again before its end. What is started while the user is asked about a cell may build on that one: it waits
-/// for the answer, and is not run after a no.
+/// is not run again before its end. What is started while the user is asked about another one waits for the answer.
+/// Nothing runs on after a cell that came to nothing: see `CellStart`.
 class CellRunner final : public QObject {
     Q_OBJECT
 public:
@@ -57,21 +58,22 @@ private:
     using Confirmation = std::function<QCoro::Task<bool>(StillSo)>;
 
     Runs &runsOf(const QString &cellId);
-    UserRun::Question questionInTurn(const QString &cellId, Confirmation confirm, StillSo isTextSame);
-    QCoro::Task<bool> askInTurn(QString cellId, Confirmation confirm, StillSo isStillSo);
+    /// What is started from now on builds neither on this cell nor on those that were started after it.
+    void forgetFrom(const QString &cellId);
+    UserRun::Question questionInTurn(std::shared_ptr<CellStart> start, Confirmation confirm, StillSo isTextSame);
+    QCoro::Task<bool> askInTurn(std::shared_ptr<CellStart> start, Confirmation confirm, StillSo isStillSo);
     void showWaiting(const QString &cellId, bool awaitsAnswer);
     QCoro::Task<> runSQL(NotebookCell cell, StillSo isTextSame);
     QCoro::Task<> runMongoShell(NotebookCell cell, QString database, StillSo isTextSame);
     void noteStart(const NotebookCell &cell);
-    void finish(const NotebookCell &cell, const QString &connection, const RunReport<> &report,
-                const std::optional<QueryResult> &answer);
+    void finish(const std::shared_ptr<CellStart> &start, const NotebookCell &cell, const QString &connection,
+                const RunReport<> &report, const std::optional<QueryResult> &answer);
     void refuse(const QString &cellId, const QString &reason);
 
     NotebookSession m_session;
     QWidget *m_view;
     std::map<QString, Runs> m_runs;
     int m_executionCounter = 0;
-    /// Whether the cell that was started last may run.
-    QFuture<bool> m_lastAnswer;
-    QString m_askedCellId;
+    /// That have not ended, in order.
+    std::vector<std::shared_ptr<CellStart>> m_starts;
 };

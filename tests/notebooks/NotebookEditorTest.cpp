@@ -91,6 +91,19 @@ protected:
         press("Ctrl+Return");
         waitUntilIdle();
     }
+    /// One at once after the other, as with Shift+Return.
+    void runCells(std::initializer_list<int> indices) const
+    {
+        for (const int index : indices)
+            emit static_cast<NotebookQueryCellView *>(view(index))->runRequested();
+    }
+    void expectNotRun(std::initializer_list<int> indices) const
+    {
+        for (const int index : indices) {
+            EXPECT_TRUE(eventually([&] { return shown(index, "cellError").starts_with("Nothing was run"); })) << index;
+            EXPECT_FALSE(cell(index).result) << index;
+        }
+    }
     void answer(const QString &button) const
     {
         const QPointer<QDialog> sheet = waitForSheet();
@@ -260,27 +273,69 @@ TEST_F(NotebookEditor, CellsStartedUnderAQuestionWaitForItsAnswer)
     const SQLTestDatabase database(DatabaseType::postgresql, prices);
     connectTo(database);
     openWith({ "DELETE FROM price", "INSERT INTO price VALUES ('new', 1)", "SELECT name FROM price" });
-    const auto runCell = [this](int index) { emit static_cast<NotebookQueryCellView *>(view(index))->runRequested(); };
     const auto runAll = [&] {
-        for (const int index : { 0, 1, 2 })
-            runCell(index);
+        runCells({ 0, 1, 2 });
         EXPECT_TRUE(eventually([this] { return shown(2, "cellStatus").starts_with("Waiting for your answer"); }));
     };
     runAll();
     answer("Cancel");
-    for (const int index : { 1, 2 })
-        EXPECT_TRUE(eventually([&] { return shown(index, "cellError").starts_with("Nothing was run"); }));
+    expectNotRun({ 1, 2 });
     EXPECT_EQ(database.query("SELECT count(*) FROM price"), "2");
 
     runAll();
-    runCell(0); // which asks anew
-    EXPECT_TRUE(eventually([this] { return shown(2, "cellError").starts_with("Nothing was run"); }));
+    runCells({ 0 }); // which asks anew
+    expectNotRun({ 1, 2 });
     answer("Cancel");
+
+    runAll();
+    view(1)->editorTextView()->appendPlainText("-- not yet");
+    answer("Run");
+    expectNotRun({ 1, 2 });
+    EXPECT_TRUE(eventually([this] { return cell(0).result.has_value(); }));
+    EXPECT_EQ(database.query("SELECT count(*) FROM price"), "0");
 
     runAll();
     answer("Run");
     ASSERT_TRUE(eventually([this] { return cell(2).result.has_value(); }));
     EXPECT_THAT(ShownGrid(view(2)).column(0), ElementsAre("new"));
+}
+
+TEST_F(NotebookEditor, NothingRunsOnAfterACellThatFailedOrWasStopped)
+{
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite }) {
+        SCOPED_TRACE(displayName(type).toStdString());
+        const SQLTestDatabase database(type, prices);
+        connectTo(database);
+        openWith({ "INSERT INTO archive SELECT * FROM price", "UPDATE price SET amount = 0", "SELECT 1" });
+        runCells({ 0, 1, 2 });
+        EXPECT_TRUE(eventually([this] { return cell(0).result.has_value(); }));
+        expectNotRun({ 1, 2 });
+        EXPECT_EQ(database.query("SELECT count(*) FROM price WHERE amount = 0"), "0");
+        runCells({ 2 });
+        EXPECT_TRUE(eventually([this] { return cell(2).result.has_value(); }));
+    }
+
+    const SQLTestDatabase database(DatabaseType::postgresql, prices);
+    connectTo(database);
+    openWith({ "SELECT 1 / length(pg_sleep(1)::text)", "DELETE FROM price" });
+    runCells({ 0, 1 });
+    ASSERT_TRUE(waitForSheet());
+    EXPECT_TRUE(eventually([] { return !frontSheet(); })) << "asks whether to delete what was not copied";
+    expectNotRun({ 1 });
+
+    openWith({ "SELECT pg_sleep(60)", "UPDATE price SET amount = 0" });
+    runCells({ 0, 1 });
+    clickButton(view(0), "Stop");
+    expectNotRun({ 1 });
+
+    // One that waits takes along only what was started after it.
+    openWith({ "INSERT INTO price SELECT 'first', 1 FROM pg_sleep(1)", "SELECT 1", "SELECT 2", "TABLE price" });
+    runCells({ 0, 1, 2 });
+    clickButton(view(1), "Stop");
+    runCells({ 3 });
+    expectNotRun({ 2 });
+    EXPECT_TRUE(eventually([this] { return cell(3).result.has_value(); }));
+    EXPECT_THAT(ShownGrid(view(3)).column(0), ElementsAre("fig", "lime", "first"));
 }
 
 TEST_F(NotebookEditor, RunsSeveralStatementsOfOneCellOnEveryEngine)
