@@ -17,6 +17,7 @@
 #include <QDialog>
 #include <QLineEdit>
 #include <QPushButton>
+#include <unistd.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -291,8 +292,11 @@ TEST_F(TerminalWindow, NoPasswordFileOutlastsQuittingOrTheNextStart)
     const OwnTemporaryFolder temporary;
     writeFileAtomically(temporary.path() + "/brindle-mysql-left.cnf", "password=old");
     writeFileAtomically(temporary.path() + "/other.cnf", "");
+    const QString inUse = QString("%1/brindle-mysql-in-use-%2.cnf").arg(temporary.path()).arg(getpid());
+    writeFileAtomically(inUse, "password=new");
     start();
-    EXPECT_TRUE(eventually([&temporary] { return temporary.files().isEmpty(); }));
+    EXPECT_TRUE(eventually([&temporary] { return temporary.files().size() == 1; }));
+    EXPECT_TRUE(QFile::remove(inUse));
     EXPECT_TRUE(QFile::exists(temporary.path() + "/other.cnf"));
 
     openTerminalFor("Shop");

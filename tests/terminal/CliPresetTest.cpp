@@ -59,6 +59,6 @@ TEST(CliPreset, CommandsHoldNoSecret)
     for (const auto &[preset, type, container, expected] : cases) {
         const TerminalLogin login { { .type = type, .user = "ann", .dockerContainer = container }, "secret" };
         QString command = makeCommand(preset, login).command;
-        EXPECT_EQ(command.replace(QRegularExpression("[0-9A-F]{8}-[0-9A-F-]{27}"), "U"), expected);
+        EXPECT_EQ(command.replace(QRegularExpression("[0-9A-F]{8}-[0-9A-F-]{27}-[0-9]+"), "U"), expected);
     }
 }

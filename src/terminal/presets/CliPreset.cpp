@@ -33,7 +33,11 @@ QString commandLine(const Connection &connection, const QStringList &dockerOptio
                      + QStringList { "-e", terminalMarkVariable, "-it", *connection.dockerContainer } + words);
 }
 
-QString newName(const QString &form) { return form.arg(uuidText(QUuid::createUuid())); }
+/// With the number of this process, which tells others whose file it is.
+QString newName(const QString &form)
+{
+    return form.arg(uuidText(QUuid::createUuid()) + '-' + QString::number(getpid()));
+}
 QString newPath(const QString &nameForm) { return temporaryFolder().filePath("brindle-" + newName(nameForm)); }
 
 /// `wordsFor` gets the path at which the client finds the file.
@@ -98,7 +102,8 @@ void removeLeftOverCredentialsFiles()
 {
     const QStringList names { "brindle-psql-*", "brindle-mysql-*", "brindle-mongosh-*" };
     for (const QFileInfo &file : temporaryFolder().entryInfoList(names, QDir::Files, QDir::Unsorted)) {
-        if (file.ownerId() == geteuid())
+        const QString process = file.completeBaseName().section('-', -1);
+        if (file.ownerId() == geteuid() && !QFile::exists("/proc/" + process))
             QFile::remove(file.filePath());
     }
 }
