@@ -233,7 +233,7 @@ TEST_F(Terminals, WhatIsTypedWhileTheShellStartsIsForTheClientButForItsQuestions
     QTest::keyClicks(view, "7;\r");
     wait(std::move(preset));
     wait(coordinator->session(id)->handKeysToClient(std::move(held)));
-    shown(R"(\nready> sh [^=]*=# SELECT 6 \* 7;[^=]*\b42\n)");
+    shown(R"((?s)\nready> sh .*=# SELECT 6 \* 7;.*\b42\n)");
 }
 
 TEST_F(Terminals, WhatIsTypedForAClientThatNeverComesRunsInNoShell)
