@@ -530,9 +530,11 @@ TEST_F(AgentSessions, AnAgentThatNamesTheWindowsConnectionGivesWayToTheUsersChan
             SocketCall call = beginQuery(agents, shared.connection.id);
             ASSERT_TRUE(eventually([&] {
                 return shared.query(
-                           isMySQL ? "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep'"
-                                   : "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND "
-                                     "datname = current_database()")
+                           isMySQL
+                               ? "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep' AND "
+                                 "db = database()"
+                               : "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND "
+                                 "datname = current_database()")
                     == "1";
             }));
             {

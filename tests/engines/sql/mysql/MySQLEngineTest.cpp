@@ -236,7 +236,8 @@ TEST_F(MySQLEngineTest, AStopEndsWhatRunsInTheNameOfAnotherAccount)
         std::stop_source source;
         const auto running = engine.execute(sql, source.get_token());
         EXPECT_TRUE(eventually([this] {
-            return database.query("SELECT count(*) FROM information_schema.PROCESSLIST WHERE STATE = 'User sleep'")
+            return database.query("SELECT count(*) FROM information_schema.PROCESSLIST WHERE STATE = 'User sleep' "
+                                  "AND DB = database()")
                 == "1";
         })) << sql;
         source.request_stop();
