@@ -23,6 +23,7 @@ struct SQLTools : BridgeTest, testing::WithParamInterface<DatabaseType> {
 INSTANTIATE_FOR_SQL_ENGINES(SQLTools);
 
 const QString truncated = " (truncated — request higher limit with 'limit' parameter)";
+const QString cappedByUser = " (truncated — the user allows no more rows; narrow the query)";
 
 QStringList hostileTexts(DatabaseType type)
 {
@@ -88,6 +89,12 @@ TEST_P(SQLTools, WhileWritesAreOffNoTextChangesAnything)
     EXPECT_EQ(tool("get_schema"), before);
 }
 
+TEST_P(SQLTools, WhileWritesAreOffAMisspeltCommandIsAMistakeInTheText)
+{
+    for (const char *name : { "execute_query", "explain_query" })
+        EXPECT_THAT(tool(name, { { "sql", "SELEC 1" } }).toStdString(), testing::HasSubstr("SELEC")) << name;
+}
+
 TEST_P(SQLTools, AllowingWritesAndWithdrawingThemCountForTheNextCall)
 {
     const QString update = "/* all */ UPDATE t SET note = 'b'";
@@ -113,7 +120,7 @@ TEST_P(SQLTools, ASelectGetsTheLimitThatTheUserAllows)
     const std::tuple<const char *, Json, QString> cases[] = {
         { "select * from t;", "5", "100 rows — Nms" + truncated },
         { "SELECT * FROM t -- all", 5, "5 rows — Nms" + truncated },
-        { "WITH w AS (SELECT * FROM t) SELECT * FROM w", 5000, "150 rows — Nms" + truncated },
+        { "WITH w AS (SELECT * FROM t) SELECT * FROM w", 5000, "150 rows — Nms" + cappedByUser },
         { "SELECT * FROM t WHERE id < 3", -3, "2 rows — Nms" },
         { "SELECT * FROM t LIMIT 7", 50, "7 rows — Nms" },
         { "SELECT * FROM t LIMIT 7", 5, "7 rows — Nms" },

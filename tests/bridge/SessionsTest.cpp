@@ -76,6 +76,7 @@ TEST_F(AgentSessions, EachFaultOfACallHasItsCodeAndText)
           "-32602: Unknown argument: connectionId. execute_query takes sql, limit, connection_id." },
         { "explain_query", R"({"sql":"DELETE FROM t","analyze":true})", writesDisabled },
         { "search_schema", "{}", missing + "query" },
+        { "get_active_connection", R"({"random_string":"x"})", noConnection },
         { "check_drift", "{}", noConnection },
         { "check_drift", R"({"connection_id":"ID"})",
           "-32003: check_drift requires the active Brindle connection and ORM context." },

@@ -30,8 +30,8 @@ AgentText readAgentText(const QString &sql, DatabaseType dialect)
     QList<SQLEffects::Transaction> parts;
     for (const QList<SQLToken> &statement : SQLLexer::statements(sql, dialect)) {
         const SQLEffects effects = effectsOf(statement, dialect);
-        text.looksLikeReading
-            &= effects.isQuery && !(dialect == DatabaseType::mysql && std::ranges::any_of(statement, mayWriteFile));
+        text.looksLikeReading &= (effects.isQuery || !effects.isKnown)
+            && !(dialect == DatabaseType::mysql && std::ranges::any_of(statement, mayWriteFile));
         // These locks are kept only within a transaction, as a change belongs into one.
         text.mayWrite |= !effects.isQuery || effects.changesData || locksRows(statement);
         text.trace = std::max(text.trace, effects.trace);

@@ -12,7 +12,8 @@ bool isWriteStatement(const QString &sql);
 enum class TransactionPart { none, beginning, whole, end };
 
 struct AgentText {
-    /// Whether every statement is of a kind that can be a plain read on this server.
+    /// Whether every statement is of a kind that can be a plain read on this server, or of none that we know: then the
+    /// server has to tell what is wrong with it.
     bool looksLikeReading = false;
     /// Also for a reading kind that names a change, like WITH … DELETE, and for several statements, of which none can be
     /// run read-only.

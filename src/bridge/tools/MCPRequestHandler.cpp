@@ -139,6 +139,8 @@ void MCPRequestHandler::requireSwitchedOn()
 static void requireKnownArguments(const MCPToolRequest &request)
 {
     const QStringList known = toolArguments(request.tool);
+    if (known.isEmpty())
+        return; // some clients cannot call a tool without any, and send a filler
     for (const auto &[name, value] : request.arguments) {
         if (known.contains(name))
             continue;
@@ -147,8 +149,7 @@ static void requireKnownArguments(const MCPToolRequest &request)
                             "Only connection_id is accepted; credentials stay in the key ring.");
         }
         throw ToolError(MCPError::invalidArguments,
-                        "Unknown argument: " + name + ". " + request.tool + " takes "
-                            + (known.isEmpty() ? "none" : known.join(", ")) + '.');
+                        "Unknown argument: " + name + ". " + request.tool + " takes " + known.join(", ") + '.');
     }
 }
 

@@ -159,7 +159,7 @@ QString prismaReportText(const PrismaDriftReport &report, const QString &schemaF
 
 }
 
-QString formatQueryResult(const QueryResult &result, std::optional<qint64> rowLimit)
+QString formatQueryResult(const QueryResult &result, std::optional<qint64> rowLimit, qint64 highestLimit)
 {
     QStringList names;
     for (const ColumnInfo &column : result.columns)
@@ -186,7 +186,8 @@ QString formatQueryResult(const QueryResult &result, std::optional<qint64> rowLi
     else if (result.changedRowCount && shown < rowCount) // asking again would make the change twice
         text.add(QString(" (only the first %1 are shown)").arg(row));
     else if (!result.changedRowCount && rowCount >= rowLimit.value_or(rowCount + 1))
-        text.add(" (truncated — request higher limit with 'limit' parameter)");
+        text.add(*rowLimit < highestLimit ? " (truncated — request higher limit with 'limit' parameter)"
+                                          : " (truncated — the user allows no more rows; narrow the query)");
     return text.text();
 }
 

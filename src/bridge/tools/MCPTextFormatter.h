@@ -14,7 +14,8 @@
 namespace MCPTextFormatter {
 
 /// Its last line counts the rows that were changed, else those that were read, and says so when not all of them are there.
-QString formatQueryResult(const QueryResult &result, std::optional<qint64> rowLimit);
+/// The user allows no more than `highestLimit`.
+QString formatQueryResult(const QueryResult &result, std::optional<qint64> rowLimit, qint64 highestLimit);
 /// A plan that cannot be read as a tree is given as it came.
 QString formatPlan(const QueryPlanResult &plan, DatabaseType databaseType);
 /// `ormNotes` holds, by a table's name, how the project spells it.

@@ -51,7 +51,9 @@ QCoro::Task<QString> MCPRequestHandler::executeQuery(ToolCall call)
     if (text.mayWrite && engine == m_connectionManager.activeEngine())
         launch(m_connectionManager.refreshSchemaAfter(sql));
     co_return co_await asTask(
-        runInBackground([=, limit = limited.rowLimit] { return MCPTextFormatter::formatQueryResult(result, limit); }));
+        runInBackground([=, limit = limited.rowLimit, highest = MCPServerConfig::load().maxRowLimit] {
+            return MCPTextFormatter::formatQueryResult(result, limit, highest);
+        }));
 }
 
 template <typename Answer>

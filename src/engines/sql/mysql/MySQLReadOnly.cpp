@@ -4,7 +4,8 @@
 #include "engines/sql/mysql/MySQLAgentText.h"
 #include "engines/sql/mysql/MySQLExecution.h"
 #include "engines/sql/mysql/MySQLPipeline.h"
-#include "model/sql/SQLLexer.h"
+#include "model/editing/SQLMutationBuilder.h"
+#include "model/sql/SQLEffects.h"
 
 #include <QRegularExpression>
 
@@ -37,6 +38,20 @@ void requireBoundByReadOnlySession(const QString &sql)
 static QStringList beginReading()
 {
     return { MySQLAgentText::shortenLockWaits(), "SET SESSION TRANSACTION READ ONLY", "START TRANSACTION READ ONLY" };
+}
+
+void MySQLReader::requireKnownCommand(MySQLConnection &session, const QString &sql)
+{
+    if (effectsOf(SQLLexer::statements(sql, DatabaseType::mysql).value(0), DatabaseType::mysql).isKnown)
+        return;
+    try {
+        session.execute("PREPARE unknown FROM "
+                        + SQLMutationBuilder(DatabaseType::mysql).literal(DatabaseValue::text(sql)));
+    } catch (const DatabaseError &error) {
+        constexpr auto isMistake = "42000";
+        if (error.sqlState() == isMistake)
+            throw;
+    }
 }
 
 std::unique_ptr<MySQLConnection> MySQLReader::takeSession(const MySQLLogin &login, const std::stop_token &stop)

@@ -15,18 +15,21 @@ public:
     /// Gives what `run(MySQLConnection &)` gives for `sql`, or throws for a text that could change something.
     template <typename Run> auto read(const MySQLLogin &login, const QString &sql, const std::stop_token &stop, Run run)
     {
-        requireBoundByReadOnlySession(sql);
         std::unique_ptr<MySQLConnection> session = takeSession(login, stop);
         const auto keep = qScopeGuard([&] {
             if (!stop.stop_requested())
                 keepSession(std::move(session));
         });
+        requireKnownCommand(*session, sql);
+        requireBoundByReadOnlySession(sql);
         return run(*session);
     }
 
     void close() { m_session.reset(); }
 
 private:
+    /// One that we do not know is most likely misspelt, which the server tells.
+    static void requireKnownCommand(MySQLConnection &session, const QString &sql);
     std::unique_ptr<MySQLConnection> takeSession(const MySQLLogin &login, const std::stop_token &stop);
     void keepSession(std::unique_ptr<MySQLConnection> session);
 

@@ -208,6 +208,12 @@ void PostgreSQLConnection::sendStatement(const QString &sql, const QStringList &
         throw failure(nullptr);
 }
 
+void PostgreSQLConnection::sendToParse(const QString &sql)
+{
+    if (!PQsendPrepare(m_handle.get(), "", encoded(sql), 0, nullptr))
+        throw failure(nullptr);
+}
+
 void PostgreSQLConnection::runQuietly(const QString &sql) noexcept
 {
     try {

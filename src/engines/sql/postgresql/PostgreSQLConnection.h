@@ -59,6 +59,7 @@ private:
     Reply exchange(const std::function<void()> &send, const QString &sql, const std::stop_token &stop,
                    Decoding decoding);
     void sendStatement(const QString &sql, const QStringList &parameters);
+    void sendToParse(const QString &sql);
     Result nextResult();
     Reply receive(const QString &sql, Decoding decoding);
     /// For CancelOnStop.

@@ -27,19 +27,23 @@ PostgreSQLPipeline::~PostgreSQLPipeline()
 
 void PostgreSQLPipeline::send(const QString &sql, const std::stop_token &stop, const QStringList &parameters)
 {
-    sendStatement(sql, stop, parameters, Sent::statement);
+    send([&] { m_connection.sendStatement(sql, parameters); }, stop, Sent::statement);
+}
+
+void PostgreSQLPipeline::sendToParse(const QString &sql, const std::stop_token &stop)
+{
+    send([&] { m_connection.sendToParse(sql); }, stop, Sent::statement);
 }
 
 void PostgreSQLPipeline::sendAside(const QString &sql, const std::stop_token &stop)
 {
-    sendStatement(sql, stop, {}, Sent::aside);
+    send([&] { m_connection.sendStatement(sql, {}); }, stop, Sent::aside);
 }
 
-void PostgreSQLPipeline::sendStatement(const QString &sql, const std::stop_token &stop, const QStringList &parameters,
-                                       Sent kind)
+void PostgreSQLPipeline::send(const std::function<void()> &statement, const std::stop_token &stop, Sent kind)
 {
     const CancelOnStop cancelOnStop(stop, m_connection.canceller());
-    m_connection.sendStatement(sql, parameters);
+    statement();
     m_unanswered.push_back(kind);
     m_needsSync = true;
 }

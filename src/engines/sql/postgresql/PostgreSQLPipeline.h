@@ -19,6 +19,8 @@ public:
     PostgreSQLPipeline &operator=(const PostgreSQLPipeline &) = delete;
 
     void send(const QString &sql, const std::stop_token &stop, const QStringList &parameters = {});
+    /// The server only says whether it can read it.
+    void sendToParse(const QString &sql, const std::stop_token &stop);
     /// For a statement that only has to succeed: `receive` passes over its answer.
     void sendAside(const QString &sql, const std::stop_token &stop);
     /// The server keeps back no answer to what was sent so far.
@@ -31,7 +33,7 @@ public:
 private:
     enum class Sent { statement, aside, sync };
 
-    void sendStatement(const QString &sql, const std::stop_token &stop, const QStringList &parameters, Sent kind);
+    void send(const std::function<void()> &statement, const std::stop_token &stop, Sent kind);
     bool sendSync();
     /// Passes over all answers up to the next `sync`. What `mayStillRun` is ended, unless the answer is there.
     void skipToSync(bool mayStillRun);

@@ -1,6 +1,6 @@
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 
-#include "model/sql/SQLLexer.h"
+#include "model/sql/SQLEffects.h"
 #include "model/sql/SQLNames.h"
 
 using Tokens = QList<SQLToken>;
@@ -102,6 +102,11 @@ void requireBoundByReadOnly(PostgreSQLTransaction &transaction, const QString &s
 {
     Tokens code = SQLLexer::tokenize(sql, DatabaseType::postgresql);
     code.removeIf(std::mem_fn(&SQLToken::isComment));
+    if (!effectsOf(code, DatabaseType::postgresql).isKnown) {
+        // Most likely the command is misspelt, which the server tells.
+        transaction.sendToParse(sql);
+        transaction.receive(stop);
+    }
     requireQuery(code);
     transaction.sendAside("SET LOCAL standard_conforming_strings = on");
     transaction.sendAside("SET LOCAL client_encoding = 'UTF8'");

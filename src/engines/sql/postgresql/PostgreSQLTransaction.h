@@ -18,6 +18,8 @@ public:
     PostgreSQLTransaction &operator=(const PostgreSQLTransaction &) = delete;
 
     void send(const QString &sql, const QStringList &parameters = {}) { m_pipeline->send(sql, m_stop, parameters); }
+    /// The server only says whether it can read it.
+    void sendToParse(const QString &sql) { m_pipeline->sendToParse(sql, m_stop); }
     /// For a statement that only has to succeed: `receive` passes over its answer.
     void sendAside(const QString &sql) { m_pipeline->sendAside(sql, m_stop); }
     /// The answers to what was sent so far do not wait for what is sent later.
