@@ -4,7 +4,8 @@
 
 #include <QPlainTextEdit>
 
-/// For values with line breaks, which it gives back character by character.
+/// For values with line breaks, which it gives back character by character. Where no line break would be left beside what
+/// is typed, Return belongs to who has opened the field, as in one for a single line.
 class LinesField final : public TextField<QPlainTextEdit> {
     Q_OBJECT
 public:
@@ -18,4 +19,9 @@ public:
 signals:
     /// By the user.
     void edited(const QString &text);
+    void returnPressed();
+
+protected:
+    void focusInEvent(QFocusEvent *event) override;
+    void keyPressEvent(QKeyEvent *event) override;
 };

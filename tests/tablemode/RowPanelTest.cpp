@@ -153,6 +153,30 @@ TEST_P(RowPanel, AValueWithLineBreaksHasAFieldForSeveralLines)
     EXPECT_EQ(control("body")->text(), "short");
 }
 
+TEST_P(RowPanel, TypingOverAValueWithLineBreaksReplacesAllOfIt)
+{
+    open("CREATE TABLE notes (id INTEGER PRIMARY KEY, body TEXT); INSERT INTO notes VALUES (1, '12 High Street\n'), "
+         "(2, 'one\ntwo')",
+         "notes");
+    const auto typeOver = [this](const QString &text) {
+        control<LinesField>("body")->setFocus(Qt::TabFocusReason);
+        QTest::keyClicks(QApplication::focusWidget(), text);
+    };
+    grid.click(0, 0);
+    typeOver("7 New Lane");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    settle();
+    EXPECT_EQ(database->query("SELECT body FROM notes WHERE id = 1"), "7 New Lane");
+
+    grid.click(1, 0);
+    typeOver("three");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return, Qt::ShiftModifier);
+    QTest::keyClicks(QApplication::focusWidget(), "four");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return);
+    press("Save");
+    EXPECT_EQ(database->query("SELECT body FROM notes WHERE id = 2"), "three\nfour\n");
+}
+
 TEST_P(RowPanel, LeavesRoomForADoubleClickOnACellThatItWouldCover)
 {
     const QString wide = '\'' + QString(60, 'w') + "', ";

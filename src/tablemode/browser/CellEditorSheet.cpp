@@ -174,6 +174,7 @@ CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
     if (const QString text = m_info.initialText(); LinesField::isFor(text) && !m_info.whyNotTypable()) {
         auto *lines = new LinesField;
         lines->setText(text);
+        lines->selectAll();
         return { lines, [valueOf, lines] { return valueOf(lines->text()); } };
     }
     auto *field = new QLineEdit;

@@ -106,6 +106,7 @@ void RowFieldView::setText(const QString &text)
         m_lines->setAccessibleName(name());
         m_lines->installEventFilter(this);
         connect(m_lines, &LinesField::edited, this, &RowFieldView::edited);
+        connect(m_lines, &LinesField::returnPressed, this, &RowFieldView::returnPressed);
         m_value->insertWidget(0, m_lines, 1);
     }
     m_lines->setText(text);

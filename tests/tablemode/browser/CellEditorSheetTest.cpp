@@ -146,6 +146,7 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
           { append("!") },
           V::text(QString(33'000, 'x') + '!') },
         { "lines", cell("text", V::text(lines)), { append("!") }, V::text(lines + "!") },
+        { "typed over lines", cell("text", V::text(lines)), { typeAtFocus("7 New Lane") }, V::text("7 New Lane") },
         { "untouched lines", cell("text", V::text(lines)), { leaveAlone }, V::text(lines) },
         { "typed after the box NULL over lines",
           cell("text", V::text(lines)),
