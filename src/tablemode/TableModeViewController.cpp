@@ -97,8 +97,6 @@ void TableModeViewController::connectPager()
     connect(m_pager, &TablePager::changed, this, &TableModeViewController::showState);
     connect(m_pager, &TablePager::pageArrived, this, &TableModeViewController::showPage);
     connect(m_pager, &TablePager::pageFailed, this, &TableModeViewController::showPageFailure);
-    connect(m_pager, &TablePager::countFailed, this,
-            [this](const QString &message) { m_errorBanner->showError(message, "The rows could not be counted."); });
     connect(m_failureView, &EmptyStateView::primaryAction, m_pager, &TablePager::refresh);
 }
 

@@ -206,16 +206,13 @@ TEST_P(BrowsingPostgreSQL, SaysThatItWaitsForAnotherTablesPage)
 TEST_P(BrowsingPostgreSQL, ACountThatFailsSaysSoAndLeavesThePages)
 {
     open(items() + "CREATE VIEW brittle AS SELECT * FROM items WHERE 1 / (id - 440) < 2", "brittle");
-    EXPECT_TRUE(error().contains("division by zero")) << error();
-    EXPECT_TRUE(shows("The rows could not be counted.") && shows("1-200 of …"));
+    const QString range = visibleTexts(&view).filter("1-200 of …").value(0);
+    EXPECT_TRUE(range.contains("could not be counted") && range.contains("division by zero")) << range;
+    EXPECT_EQ(error(), "") << "it would lie over the last rows";
     savePictures(&view, "table-mode-count-failure");
-    const auto *rows = view.findChild<DataGridViewController *>();
-    const QRect place = rows->geometry();
 
     database->query("DELETE FROM items WHERE id = 440");
     press("Next page");
-    EXPECT_EQ(error(), "");
-    EXPECT_EQ(rows->geometry(), place);
     EXPECT_TRUE(shows("201-400 of 449"));
 }
 

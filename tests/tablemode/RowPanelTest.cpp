@@ -663,6 +663,33 @@ TEST_P(RowPanelSQLite, WhatIsTypedIntoARowThatATriggerTakesAwayReachesNoOtherRow
     EXPECT_EQ(database->query("SELECT COUNT(*) FROM items"), "449");
 }
 
+TEST_P(RowPanelSQLite, ARefusalDoesNotCoverTheFieldThatItIsAbout)
+{
+    QStringList columns;
+    for (int number = 1; number <= 12; ++number)
+        columns << QString("c%1 TEXT NOT NULL DEFAULT 'a'").arg(number);
+    open("CREATE TABLE wide (id INTEGER PRIMARY KEY, " + columns.join(',') + "); INSERT INTO wide (id) VALUES (1)",
+         "wide");
+    grid.click(0, 0);
+    const auto placeOf
+        = [this](const QWidget *widget) { return QRect(widget->mapTo(&view, QPoint()), widget->size()); };
+    const QRect room = placeOf(view.findChild<QScrollArea *>()->viewport());
+    for (int number = 1; number <= 12; ++number) {
+        QLineEdit *field = control(QString("c%1").arg(number));
+        const QRect place = placeOf(field);
+        if (!room.contains(place))
+            break;
+        field->setFocus();
+        type(field->accessibleName(), "NULL");
+        press("Save");
+        const QWidget *banner = control<ErrorBannerView>("Query error");
+        ASSERT_TRUE(banner);
+        EXPECT_TRUE(eventually([&] { return !placeOf(banner).intersects(place); })) << number;
+        EXPECT_EQ(placeOf(field).topLeft(), place.topLeft());
+        type(field->accessibleName(), "a");
+    }
+}
+
 TEST_P(RowPanelSQLite, SavingLeavesTheGridWhereItWas)
 {
     open(items(), "items");

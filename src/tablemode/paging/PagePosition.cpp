@@ -13,7 +13,8 @@ QString PagePosition::rangeLabel() const
         return pagination.rangeLabel();
     if (loadedRows == 0)
         return {};
-    return QString("%1-%2 of …").arg(pagination.offset() + 1).arg(pagination.offset() + loadedRows);
+    const QString range = QString("%1-%2 of …").arg(pagination.offset() + 1).arg(pagination.offset() + loadedRows);
+    return countFailure.isEmpty() ? range : range + "  The rows could not be counted: " + countFailure;
 }
 
 QString PagePosition::pageLabel() const

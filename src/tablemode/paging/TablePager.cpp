@@ -79,6 +79,7 @@ void TablePager::showPage(qint64 page, bool keepColumns)
 {
     m_position.pagination.currentPage = page;
     m_position.loadedRows = 0;
+    m_position.countFailure.clear();
     launch(fetchPage(keepColumns));
 }
 
@@ -179,8 +180,8 @@ QCoro::Task<> TablePager::awaitCount(QFuture<QueryResult> answer, std::stop_toke
     } catch (const DatabaseError &error) {
         if (stop.stop_requested())
             co_return;
+        m_position.countFailure = error.message();
         setActivity(Activity::none);
-        emit countFailed(error.message());
     }
 }
 

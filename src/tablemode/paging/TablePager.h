@@ -51,7 +51,6 @@ signals:
     void pageArrived(const QueryResult &page, const QString &sql, bool keepColumns);
     /// If new sorts may be the cause, they are gone by now: nothing else could remove them.
     void pageFailed(const QString &message);
-    void countFailed(const QString &message);
 
 private:
     enum class Activity { none, fetchingPage, counting };

@@ -3,6 +3,7 @@
 #include "ui/look/DesignTokens.h"
 #include "ui/feedback/ErrorBannerView.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QEvent>
 
@@ -16,6 +17,8 @@ InsetErrorBanner::InsetErrorBanner(QWidget *view) : QWidget(view), m_banner(new 
     connect(m_banner, &ErrorBannerView::dismissed, this, &QWidget::hide);
     view->installEventFilter(this);
     installEventFilter(this);
+    // Later, because a view scrolls to the field only then.
+    connect(qApp, &QApplication::focusChanged, this, &InsetErrorBanner::place, Qt::QueuedConnection);
     hide();
 }
 
@@ -39,5 +42,9 @@ void InsetErrorBanner::place()
 {
     const QSize room = parentWidget()->size();
     const int height = std::min(heightForWidth(room.width()), room.height());
-    setGeometry(0, room.height() - height, room.width(), height);
+    const QRect top(0, 0, room.width(), height), bottom = top.translated(0, room.height() - height);
+    const QWidget *field = window()->focusWidget();
+    const QRect typedInto
+        = parentWidget()->isAncestorOf(field) ? QRect(field->mapTo(parentWidget(), QPoint()), field->size()) : QRect();
+    setGeometry(typedInto.intersects(bottom) && !typedInto.intersects(top) ? top : bottom);
 }

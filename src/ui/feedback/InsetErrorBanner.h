@@ -4,8 +4,8 @@
 
 class ErrorBannerView;
 
-/// An error banner that lies over the bottom of a view, where nothing moves from under the pointer when it comes or goes.
-/// Hidden until there is an error.
+/// An error banner that lies over the bottom of a view, where nothing moves from under the pointer when it comes or goes;
+/// over its top while the field with the caret is down there. Hidden until there is an error.
 class InsetErrorBanner final : public QWidget {
     Q_OBJECT
 public:
