@@ -9,6 +9,23 @@
 
 using Kind = DatabaseValue::Kind;
 
+/// Texts are looked for first of all, and one is enough.
+static Kind kindOfCells(const QueryResult &page, int column)
+{
+    Kind found = Kind::null;
+    for (qsizetype row = 0; row < page.rows->count() && found != Kind::text; ++row) {
+        if (const Kind kind = page.value(row, column).kind(); kind != Kind::null)
+            found = kind;
+    }
+    return found;
+}
+
+static bool isForNumbers(const QString &dataType)
+{
+    return DatabaseValue::isNumber(DatabaseValue::parse("0", dataType).kind())
+        || dataType.startsWith("money", Qt::CaseInsensitive);
+}
+
 CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType)
 {
     const ColumnInfo &loaded = changes.columns()[column];
@@ -26,8 +43,10 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
         info.isUntyped = definition->underlyingDataType == "ANY";
         if (!changes.isRowInserted(row)) {
             const bool isEdited = changes.isCellModified(row, column);
-            info.wasText = (isEdited ? changes.loaded().value(row, column) : info.currentValue).kind() == Kind::text;
+            info.storedKind = (isEdited ? changes.loaded().value(row, column) : info.currentValue).kind();
         }
+        if (databaseType == DatabaseType::sqlite && !info.isUntyped)
+            info.columnKind = kindOfCells(changes.loaded(), column);
         info.isSetByDatabase = definition->valueClause.value_or("").startsWith("GENERATED ALWAYS");
         // An array of an enumeration has labels too, but is not one of them.
         if (definition->underlyingDataType != "ARRAY")
@@ -40,7 +59,7 @@ CellEditInfo::Editor CellEditInfo::editor() const
 {
     if (isSetByDatabase || currentValue.kind() == Kind::data)
         return Editor::text;
-    if (const QString type = dataType.toLower(); type == "boolean" || type == "bool")
+    if (const QString type = dataType.toLower(); (type == "boolean" || type == "bool") && columnKind != Kind::text)
         return Editor::boolean;
     return enumValues.isEmpty() ? Editor::text : Editor::enumeration;
 }
@@ -97,13 +116,20 @@ DatabaseValue CellEditInfo::valueOfWord(const QString &text) const
         return keepsDigits ? DatabaseValue::decimal(text) : value;
     }
 
-    if (isUntyped && !wasText) {
-        // Nothing tells whether a number is meant. So "007" and "1.10" stay as they are, also in the place of a number.
+    const DatabaseValue value = DatabaseValue::parse(text, dataType);
+    // Beside "Y" and "N", a "no" is a word too.
+    if (value.kind() == Kind::boolean && columnKind == Kind::text)
+        return DatabaseValue::text(text);
+    if (isUntyped && storedKind != Kind::text) {
+        // Nothing tells whether a number is meant. So "007" and "1.10" stay as they are, also in the place of an integer.
         const DatabaseValue whole = DatabaseValue::parse(text, "integer");
         const DatabaseValue number = whole.isNumber() ? whole : DatabaseValue::parse(text, "real");
-        return isNumberInSQL(text) && number.description() == text ? number : DatabaseValue::text(text);
+        const bool isSame = storedKind == Kind::double_ && isPlainDecimal(text.toStdString())
+            ? isSameNumber(number.description(), text)
+            : isNumberInSQL(text) && number.description() == text;
+        return isSame ? number : DatabaseValue::text(text);
     }
-    return DatabaseValue::parse(text, dataType);
+    return value;
 }
 
 QString CellEditInfo::typeForBytes() const { return currentValue.kind() == Kind::data ? "blob" : dataType; }
@@ -132,15 +158,18 @@ std::optional<QString> CellEditInfo::whySQLiteWouldChange(const DatabaseValue &v
     } catch (const Error &error) {
         return error.message();
     }
-    const Kind meant = DatabaseValue::parse("0", dataType).kind();
-    const QString keeps = ", and \"" + columnName + "\" would keep it as a text.";
-    if (!stored.isNumber()) {
-        if (DatabaseValue::isNumber(meant))
-            return typed + " is not a number" + keeps + " Decimals are written with a point: 1.5";
-        return meant == Kind::boolean ? std::optional(typed + " is neither true nor false" + keeps) : std::nullopt;
-    }
+    const bool isNumber = isForNumbers(dataType) || DatabaseValue::isNumber(columnKind);
     const QString text = value.description(), kept = stored.description();
-    if (hasNoEmptyText(dataType) ? isSameNumber(text.trimmed(), kept) : text == kept)
+    if (!stored.isNumber()) {
+        if (columnKind == Kind::text)
+            return std::nullopt;
+        const QString keeps = ", and \"" + columnName + "\" would keep it as a text.";
+        if (DatabaseValue::parse("0", dataType).kind() == Kind::boolean)
+            return typed + " is neither true nor false" + keeps;
+        return isNumber ? std::optional(typed + " is not a number" + keeps + " Decimals are written with a point: 1.5")
+                        : std::nullopt;
+    }
+    if (isNumber ? isSameNumber(text.trimmed(), kept) : text == kept)
         return std::nullopt;
     return '"' + columnName + "\" would make " + kept + " of " + typed + ", because its type is " + dataType + '.';
 }

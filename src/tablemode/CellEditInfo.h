@@ -25,8 +25,10 @@ struct CellEditInfo {
     std::optional<QString> reportedType;
     /// An SQLite column without a type, or of type BLOB or ANY, stores "5" and 5 just as they are written.
     bool isUntyped = false;
-    /// The table holds a text there, whatever was typed since. Without a type, it stays one.
-    bool wasText = false;
+    /// Of what the table holds there, whatever was typed since. Nothing in an added row.
+    DatabaseValue::Kind storedKind = DatabaseValue::Kind::null;
+    /// Any SQLite column can hold texts and numbers, and takes more of what it has: `text` once there is one.
+    DatabaseValue::Kind columnKind = DatabaseValue::Kind::null;
     /// A generated column, or an identity that is always generated: the server refuses any value for it.
     bool isSetByDatabase = false;
     /// See `PendingChanges`.

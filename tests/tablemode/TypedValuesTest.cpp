@@ -247,6 +247,35 @@ TEST_P(TypedValuesInPostgreSQL, GeometryIsSearchedAsItIsShown)
 using TypedValuesInSQLite = TypedValues;
 INSTANTIATE_TEST_SUITE_P(, TypedValuesInSQLite, testing::Values(sqlite));
 
+TEST_P(TypedValuesInSQLite, AColumnTakesMoreOfWhatItHolds)
+{
+    for (const auto &[type, others, typed, stored] : {
+             std::tuple { "INTEGER", "'A17'", "A18", "'A18'" },
+             { "INTEGER", "'A17'", "18", "18" },
+             { "INTEGER", "17", "A18", "" },
+             { "BOOLEAN", "'Y'", "N", "'N'" },
+             { "BOOLEAN", "'yes'", "no", "'no'" },
+             { "BOOLEAN", "1", "N", "" },
+             { "MONEY", "5.5", "6,5", "" },
+             { "MONEY", "NULL", "6,5", "" },
+             { "MONEY", "5.5", "6.50", "6.5" },
+             { "DATETIME", "1767225600", "2026-01-01", "" },
+             { "DATETIME", "'2025-12-31'", "2026-01-01", "'2026-01-01'" },
+             { "UUID", "'a1'", "12e45", "" },
+             { "UUID", "'a1'", "a2", "'a2'" },
+         }) {
+        create(type, QString("(1, %1), (2, %1)").arg(others));
+        PendingChanges changes(table, load(), sqlite, true);
+        const auto cell = CellEditInfo::of(changes, changes.addRow().value(), 1, sqlite);
+        EXPECT_EQ(!cell.whyNotStorable(cell.valueOfText(typed)), *stored != 0) << type << ' ' << others << ' ' << typed;
+        if (*stored) {
+            EXPECT_EQ(cell.editor(), CellEditInfo::Editor::text) << type;
+            typeIntoFirstRow(typed);
+            EXPECT_EQ(database.query("SELECT quote(v) FROM t WHERE id = 1"), stored) << type << ' ' << typed;
+        }
+    }
+}
+
 TEST_P(TypedValuesInSQLite, StayNumbersWhereNothingIsConverted)
 {
     database.query("CREATE TABLE strict (id INT PRIMARY KEY, v ANY) STRICT; INSERT INTO strict VALUES (1, 5), (2, 70);"
@@ -274,6 +303,8 @@ TEST_P(TypedValuesInSQLite, AreNumbersInAnUntypedCellOnlyIfTheyReadBackAsTyped)
                  { "5", "12345678901234567890", "'12345678901234567890'" },
                  { "5", "1.10", "'1.10'" },
                  { "2.5", "+4917012345", "'+4917012345'" },
+                 { "11.0", "12.50", "12.5" },
+                 { "11.0", "1.23456789012345678901", "'1.23456789012345678901'" },
                  { "5", "inf", "'inf'" },
                  { "5", "", "NULL" },
                  { "NULL", "6", "6" },

@@ -1,35 +1,11 @@
 #include "model/editing/StoredValue.h"
 
+#include "model/editing/WrittenMoment.h"
 #include "platform/text/NumberText.h"
 
 #include <QRegularExpression>
 
 namespace {
-
-struct Moment {
-    /// "2024-05-01 00:00:00" → 2024, 5, 1. The server adds the time to a date.
-    QList<int> parts;
-    /// "+05:30", or empty.
-    QString zone;
-
-    bool operator==(const Moment &) const = default;
-};
-
-Moment momentOf(QString text)
-{
-    static const QRegularExpression zone(R"((?<=\d)\s?(Z|[+-]\d\d(:?\d\d)*)$)"), number(R"(\d+)"),
-        fraction(R"(\.(\d*?)0*$)");
-    Moment moment;
-    if (text.contains(':')) {
-        moment.zone = zone.match(text).captured(1);
-        text.remove(zone).replace(fraction, " \\1");
-    }
-    for (const auto &match : number.globalMatch(text))
-        moment.parts.append(match.captured().toInt());
-    while (!moment.parts.isEmpty() && moment.parts.last() == 0)
-        moment.parts.removeLast();
-    return moment;
-}
 
 /// The numbers and words of a value that has several, such as an array, a document or a range. Servers write what stands
 /// between them in their own way, and put some of them into another order.
@@ -89,14 +65,15 @@ bool isStoredAs(const DatabaseValue &stored, const DatabaseValue &typed, const C
     };
     if (column.dataType.contains(time) && !isArray) {
         // What a word such as "today" stands for is the server's to say.
-        static const QRegularExpression digit(R"(\d)"), other(R"([^\d\s:./+TZ-])");
-        const Moment storedMoment = momentOf(now), typedMoment = momentOf(before);
+        static const QRegularExpression digit(R"(\d)");
         if (!before.contains(digit))
             return true;
-        // A column without a zone drops the one that was typed, and with it hours.
+        const WrittenMoment storedMoment(now), typedMoment(before);
         if (typedMoment.zone.isEmpty())
-            return !before.contains(other) && storedMoment.parts == typedMoment.parts;
-        return !storedMoment.zone.isEmpty() && (storedMoment == typedMoment || areSame(magnitude, now, before));
+            return storedMoment.hasSameTime(typedMoment);
+        // A column without a zone drops the one that was typed, and with it hours.
+        const auto storedTime = magnitude(now), typedTime = magnitude(before);
+        return !storedMoment.zone.isEmpty() && (!storedTime || !typedTime || *storedTime == *typedTime);
     }
     return areSame(magnitude, now, before) || areSame(parseWrittenNumber, now, before)
         || piecesOf(now) == piecesOf(before);

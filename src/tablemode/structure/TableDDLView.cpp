@@ -1,5 +1,6 @@
 #include "tablemode/structure/TableDDLView.h"
 
+#include "editor/text/DocumentText.h"
 #include "platform/waiting/Await.h"
 #include "tablemode/structure/TableDDL.h"
 #include "tablemode/structure/TableDefinition.h"
@@ -39,7 +40,7 @@ QWidget *TableDDLView::makeHeader()
     auto *row = new QHBoxLayout(header);
     row->setContentsMargins(16, 0, 16, 1);
     row->addWidget(new Label("Generated DDL", Font::smallMedium(), Color::secondaryLabel), 1);
-    row->addWidget(new CopyButton("Copy", [this] { return m_text->toPlainText(); }));
+    row->addWidget(new CopyButton("Copy", [this] { return wholeText(*m_text->document()); }));
     return header;
 }
 

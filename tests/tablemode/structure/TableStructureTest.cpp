@@ -95,14 +95,14 @@ FROM ...;)");
 
 TEST(TableDDL, CopiesWhatItShowsAndSaysSoForAMoment)
 {
-    TableDDLView view(orders(), postgresql, nullptr);
+    TableInfo table = orders();
+    table.columns[0].defaultValue = "'brand\u00a0new'";
+    TableDDLView view(table, postgresql, nullptr);
     showAndActivate(&view, 860, 300);
     savePictures(&view, "table-ddl");
-    const QString shown = view.findChild<QPlainTextEdit *>()->toPlainText();
-    EXPECT_TRUE(shown.startsWith("-- A summary only") && shown.endsWith(ddlText(orders(), postgresql))) << shown;
-
     clickButton(&view, "Copy");
-    EXPECT_EQ(QGuiApplication::clipboard()->text(), shown);
+    const QString copied = QGuiApplication::clipboard()->text();
+    EXPECT_TRUE(copied.startsWith("-- A summary only") && copied.endsWith(ddlText(table, postgresql))) << copied;
     EXPECT_TRUE(findButton(&view, "Copied"));
     EXPECT_TRUE(eventually([&] { return findButton(&view, "Copy"); }));
 }
