@@ -295,7 +295,7 @@ qsizetype DataGridViewController::previousSearchMatch() { return m_search->step(
 
 void DataGridViewController::setTotalRows(std::optional<qint64> total) { m_exporter->setTotalRows(total); }
 
-void DataGridViewController::showExportPanel() { m_exporter->showPanel(); }
+void DataGridViewController::showExportPanel() { m_exporter->showPanel(bool(onSortChanged)); }
 
 void DataGridViewController::copyResults(ExportFormat format) { m_exporter->copy(format); }
 

@@ -50,27 +50,24 @@ std::optional<ResultExporter::Rows> ResultExporter::shownRows() const
     return Rows { *m_model->result(), m_model->order(), m_totalRows };
 }
 
-void ResultExporter::showPanel()
+void ResultExporter::showPanel(bool isOfOneTable)
 {
     const auto shown = shownRows();
     if (!shown)
         return;
     auto *panel = new ExportPanel(m_grid);
-    // Those that a sort or a query was still fetching come to stand behind the panel, and the user saves what they see.
-    // Once the grid is cleared, that is what it showed last.
     const auto rows = std::make_shared<Rows>(*shown);
     const auto follow = [=, this] {
-        if (m_model->result())
-            *rows = Rows { *m_model->result(), m_model->order(), m_totalRows };
+        const auto &result = m_model->result();
+        if (result && (isOfOneTable || result->rows == rows->result.rows))
+            *rows = Rows { *result, m_model->order(), m_totalRows };
         panel->showCount(rows->countText());
     };
     follow();
-    connect(m_model, &DataGridModel::modelReset, panel, follow);
+    connect(m_model, &DataGridModel::contentChanged, panel, follow);
     connect(this, &ResultExporter::totalRowsChanged, panel, follow);
-    connect(panel, &QFileDialog::fileSelected, this, [=, this](const QString &path) {
-        follow(); // they may stand in another order by now
-        launch(writeFile(*rows, panel->format(), path));
-    });
+    connect(panel, &QFileDialog::fileSelected, this,
+            [=, this](const QString &path) { launch(writeFile(*rows, panel->format(), path)); });
     panel->open();
 }
 

@@ -20,7 +20,9 @@ public:
     // See `DataGridViewController`.
     void setTotalRows(std::optional<qint64> total);
 
-    void showPanel();
+    /// What is saved is what stands behind the panel: the rows of one table also once a sort or a page has arrived that was
+    /// still being fetched. Elsewhere other rows are those of another query, and only the order is followed.
+    void showPanel(bool isOfOneTable);
     void copy(ExportFormat format);
     void copyValue(qsizetype row, int column);
 

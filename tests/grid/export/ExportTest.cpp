@@ -66,19 +66,27 @@ TEST_F(GridExportTest, WritesWhatWasShownWhenThePanelOpenedWithoutEdits)
               "id,name,mood\r\n3,Aiko,sad\r\n2,emil,NULL\r\n4,Mina,glad\r\n1,Noor,glad");
 }
 
-TEST_F(GridExportTest, WritesTheRowsThatHaveArrivedBehindThePanel)
+TEST_F(GridExportTest, WritesTheRowsThatHaveArrivedBehindThePanelOnlyWhereTheyAreOfTheSameTable)
 {
-    QFileDialog *panel = openPanel();
-    const auto says = [panel](const QString &count) {
-        return std::ranges::any_of(panel->findChildren<QLabel *>(),
-                                   [&](const QLabel *label) { return label->text() == count; });
-    };
-    EXPECT_TRUE(says("4 rows"));
-    grid.showResult(QueryResult::fromValues({ { "id" } }, { { V::integer(7) } }), "SELECT * FROM people LIMIT 1");
-    grid.setTotalRows(9);
-    EXPECT_TRUE(says("1 of 9 rows"));
-    confirm(panel);
-    EXPECT_EQ(writtenFile("export.csv").trimmed(), "id\r\n7");
+    for (const bool isOfOneTable : { false, true }) {
+        if (isOfOneTable)
+            grid.onSortChanged = [](const QList<ColumnSort> &) { };
+        grid.showResult(people(), "SELECT * FROM people");
+        grid.setTotalRows({});
+        QFileDialog *panel = openPanel();
+        const auto says = [panel](const QString &count) {
+            return std::ranges::any_of(panel->findChildren<QLabel *>(),
+                                       [&](const QLabel *label) { return label->text() == count; });
+        };
+        EXPECT_TRUE(says("4 rows"));
+        grid.showResult(QueryResult::fromValues({ { "id" } }, { { V::integer(7) } }), "SELECT id FROM others");
+        grid.setTotalRows(9);
+        EXPECT_TRUE(says(isOfOneTable ? "1 of 9 rows" : "4 rows"));
+        confirm(panel);
+        EXPECT_EQ(writtenFile("export.csv").section("\r\n", 0, 1),
+                  isOfOneTable ? "id\r\n7" : "id,name,mood\r\n1,Noor,glad");
+        QFile::remove(folder + "/export.csv");
+    }
 }
 
 TEST_F(GridExportTest, ProposesTheHomeFolderAndThenThatOfTheLastExport)
