@@ -15,7 +15,7 @@ bool continuesWord(char16_t c) { return isLetter(c) || isDigit(c) || c == '$'; }
 
 SQLLexer SQLLexer::insideComment(const SQLToken &executableComment)
 {
-    const QStringView text = executableComment.text;
+    const QStringView text = executableComment.text.chopped(executableComment.isTerminated ? 2 : 0);
     SQLLexer lexer(text.sliced(text.indexOf('!') + 1), mysql);
     lexer.m_isInsideComment = true;
     lexer.skipWhile(isDigit); // the version, which may touch the first word

@@ -10,7 +10,8 @@ using Kind = SQLToken::Kind;
 
 bool namesSecret(QStringView text)
 {
-    static const QRegularExpression name("(?i)passw|passphrase|pwd|secret|token|credential|api_?key|identified by");
+    static const QRegularExpression name(
+        "(?i)(?<!validate_)passw(?!ord_encryption)|passphrase|pwd|secret|token|credential|api_?key|identified by");
     return text.contains(name);
 }
 
@@ -21,7 +22,7 @@ bool isSecretName(const SQLToken &token)
 {
     return (token.kind == Kind::word || token.kind == Kind::quotedName)
         && (namesSecret(token.text) || token.text.endsWith(u"_command", Qt::CaseInsensitive)
-            || token.isAnyWord({ u"KEY", u"REKEY", u"HEXKEY", u"PROGRAM", u"CONNECTION" }));
+            || token.isAnyWord({ u"PROGRAM", u"CONNECTION" }));
 }
 
 /// What may give something to a login, a setting, another server or a program.
@@ -43,6 +44,14 @@ Tokens::const_iterator commandIn(const Tokens &statement)
     });
 }
 
+/// There such names are those of columns: CHECK (token_type = 'bearer'), ADD token "TokenType".
+bool hasColumns(Tokens::const_iterator begin, Tokens::const_iterator end)
+{
+    return std::any_of(begin, end, [](const SQLToken &token) {
+        return token.isAnyWord({ u"TABLE", u"VIEW", u"INDEX", u"TRIGGER", u"POLICY", u"SELECT" });
+    });
+}
+
 /// Puts the mask in place of tokens, which point into the text.
 class Masking {
 public:
@@ -50,6 +59,9 @@ public:
 
     void hide(const SQLToken &first, const SQLToken &last)
     {
+        const QStringView hidden(first.text.begin(), last.text.end());
+        if (hidden == u"''" || hidden == u"\"\"")
+            return;
         m_shown += QStringView(m_sql.begin() + m_end, first.text.begin());
         m_shown += m_mask;
         m_end = last.text.end() - m_sql.begin();
@@ -79,26 +91,36 @@ QStringView bodyOf(const SQLToken &string)
     return string.text.sliced(tagSize).chopped(string.isTerminated ? tagSize : 0);
 }
 
-/// A password stands in quotes behind its name, or within a text that names a server or is run.
+/// A password stands in quotes right behind its name, or within a text that names a server or is run.
 void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_iterator end, DatabaseType dialect)
 {
+    if (token == end)
+        return;
+    const bool isPragma = token->isWord(u"PRAGMA"), takesKey = isPragma || token->isWord(u"ATTACH");
+    const bool isOfColumns = hasColumns(token, end);
     bool isIdentified = false;
-    SQLToken word;
+    SQLToken name;
+    const auto isSecret = [&] {
+        return isSecretName(name) || (takesKey && name.isAnyWord({ u"KEY", u"REKEY", u"HEXKEY" }))
+            || (isIdentified && name.isAnyWord({ u"BY", u"AS", u"USING", u"REPLACE" }));
+    };
     for (; token != end; ++token) {
         isIdentified |= token->isWord(u"IDENTIFIED");
-        if (token->kind == Kind::word) {
-            if (!token->isWord(u"U")) // of U&'…'
-                word = *token;
-        } else if (token->kind != Kind::string && token->kind != Kind::quotedName) {
-            continue;
-        } else if (isSecretName(word) || (isIdentified && word.isAnyWord({ u"BY", u"AS", u"USING", u"REPLACE" }))) {
+        const bool isString = token->kind == Kind::string, isQuotedName = token->kind == Kind::quotedName;
+        const bool mayBeMeantAsString = isPragma || (isQuotedName && !isOfColumns && token->depth == name.depth);
+        if (token->kind == Kind::symbol) {
+            if (!token->isSymbol('(') && !token->isSymbol('&') && (isOfColumns || !token->isSymbol('=')))
+                name = {};
+        } else if ((isString || mayBeMeantAsString) && isSecret()) {
             masking.hide(*token, *token);
-        } else {
-            word = {};
+        } else if (isString || isQuotedName) {
+            name = {};
             if (token->text.startsWith(u'$'))
                 hideSecrets(masking, bodyOf(*token), dialect);
             else if (givesSecret(token->text.toString()))
                 masking.hide(*token, *token);
+        } else if (!token->isAnyWord({ u"U", u"X" })) { // of U&'…' and X'…'
+            name = *token;
         }
     }
 }
@@ -111,20 +133,26 @@ void hideSettings(Masking &masking, Tokens::const_iterator token, Tokens::const_
         return hideStrings(masking, token, end, dialect);
     auto value = end;
     bool isSecret = false;
+    // To MySQL a bare word is a column or a variable: SET NEW.password = SHA2(NEW.password, 256)
+    const auto mayHold
+        = [dialect](const SQLToken &token) { return dialect != DatabaseType::mysql || token.kind == Kind::string; };
+    const auto hideValue = [&](Tokens::const_iterator valueEnd) {
+        if (isSecret && value != end && std::any_of(value, valueEnd, mayHold))
+            masking.hide(*value, *std::prev(valueEnd));
+    };
     for (; token != end; ++token) {
         if (dialect == DatabaseType::mysql && token->isSymbol(',') && token->depth == 0) {
-            if (isSecret && value != end)
-                masking.hide(*value, *std::prev(token));
+            hideValue(token);
             value = end;
             isSecret = false;
         } else if (value == end && leadsToValue(*token)) {
             value = std::next(token);
         } else {
-            isSecret |= value == end ? isSecretName(*token) : token->kind == Kind::string && namesSecret(token->text);
+            isSecret |= value == end ? isSecretName(*token)
+                                     : token->kind == Kind::string && givesSecret(token->text.toString());
         }
     }
-    if (isSecret && value != end)
-        masking.hide(*value, *std::prev(end));
+    hideValue(end);
 }
 
 /// With what MySQL runs of its comments.
@@ -152,7 +180,8 @@ void hideSecrets(Masking &masking, QStringView sql, DatabaseType dialect)
         const auto command = commandIn(statement);
         if (command == statement.end())
             continue;
-        const auto settings = command->isAnyWord({ u"SET", u"ALTER" })
+        const auto settings
+            = command->isWord(u"SET") || (command->isWord(u"ALTER") && !hasColumns(command, statement.end()))
             ? std::find_if(command, statement.end(),
                            [](const SQLToken &token) { return token.depth == 0 && token.isWord(u"SET"); })
             : statement.end();
