@@ -79,7 +79,7 @@ TEST_P(PageOrder, BringsEveryRowAsOftenAsThereIsOne)
             const TableQuery query { .table = table, .databaseType = GetParam(), .sorts = sorts };
             QStringList walked;
             for (PaginationState page { .pageSize = 40 }; page.offset() < expected.size(); ++page.currentPage)
-                walked += textsOf(wait(query.fetchPage(*database.engine, page)).rows);
+                walked += textsOf(wait(query.fetchPage(*database.engine, { page })).rows);
             walked.sort();
             EXPECT_TRUE(walked == expected) << query.pageSQL({});
         }
@@ -113,6 +113,45 @@ TEST(PageOrderOnPostgreSQL, DoesWithoutRowAddressesWhereTheServerRefusesThem)
     wait(database.engine->execute("RESET ROLE; DROP OWNED BY reader; DROP ROLE reader"));
 }
 
+TEST(PageOrderOfViews, DoesWithoutHelpersWhereTheServerRefusesThemOrAllRowsAreOnThePage)
+{
+    const std::pair<DatabaseType, QString> cases[] {
+        // Their condition comes before that of the join.
+        { DatabaseType::postgresql,
+          "CREATE TABLE questions AS SELECT 1 AS id, 'number' AS kind UNION SELECT 0, 'text';"
+          "CREATE TABLE answers AS SELECT n % 2 AS question, CASE WHEN n % 2 = 1 THEN n::text ELSE 'none' END AS value "
+          "FROM generate_series(1, 800) n;"
+          "CREATE VIEW shown AS SELECT value::numeric AS amount FROM answers a JOIN questions q ON q.id = a.question "
+          "WHERE q.kind = 'number'" },
+        { DatabaseType::mysql,
+          "CREATE TABLE parts (a VARCHAR(9) COLLATE utf8mb4_unicode_ci, b VARCHAR(9) COLLATE utf8mb4_general_ci);"
+          "INSERT INTO parts WITH RECURSIVE n (id) AS (SELECT 100 UNION ALL SELECT id + 1 FROM n WHERE id < 499) "
+          "SELECT id, 'x' FROM n; CREATE VIEW shown AS SELECT CONCAT(a, b) AS amount FROM parts" },
+    };
+    for (const auto &[type, setUp] : cases) {
+        const SQLTestDatabase database(type, setUp);
+        TablePager pager;
+        QStringList shown;
+        QObject::connect(&pager, &TablePager::pageArrived, [&](const QueryResult &page) { shown = textsOf(page); });
+        const auto settle = [&] { ASSERT_TRUE(eventually([&] { return !pager.isBusy(); })); };
+        pager.load(*wait(database.engine->fetchSchema()).find(database.schema(), "shown"), database.engine, {});
+        settle();
+        for (const int pageSize : { 500, 200 }) {
+            pager.setPageSize(pageSize);
+            settle();
+            for (const auto direction : { SortDirection::ascending, SortDirection::descending }) {
+                pager.setSorts({ { "amount", direction, NullOrder::last } });
+                settle();
+                const QString first = database.query(QString("SELECT amount FROM shown ORDER BY amount %1 LIMIT 1")
+                                                         .arg(direction == SortDirection::ascending ? "" : "DESC"));
+                EXPECT_EQ(shown.value(0), first);
+                EXPECT_EQ(shown.size(), std::min(pageSize, 400));
+            }
+            EXPECT_EQ(pager.query().isReadInParts, pageSize == 500) << int(type);
+        }
+    }
+}
+
 TEST(PageOrderOnPostgreSQL, IsThatOfTheTableWhereverAnotherScanHasStoppedAndWhicheverIndexFits)
 {
     // The server lets scans join each other only in tables of a quarter of its buffers.
@@ -124,7 +163,7 @@ TEST(PageOrderOnPostgreSQL, IsThatOfTheTableWhereverAnotherScanHasStoppedAndWhic
     const SchemaInfo schema = wait(database.engine->fetchSchema());
     const TableInfo table = *schema.find("public", "logged");
     const auto firstId = [&](const TableQuery &query, const PaginationState &page) {
-        return wait(query.fetchPage(*database.engine, page)).rows.value(0, 0).description();
+        return wait(query.fetchPage(*database.engine, { page })).rows.value(0, 0).description();
     };
     wait(database.engine->execute("SET random_page_cost = 1.1; SELECT id FROM logged OFFSET 40000 LIMIT 1"));
     EXPECT_EQ(firstId({ .table = table }, {}), "1");

@@ -223,7 +223,7 @@ QCoro::Task<QueryResult> TableDataTab::fetchRows(std::shared_ptr<SQLDatabaseEngi
     const TableQuery query { m_table, engine->databaseType() };
     // One row more tells whether there are more.
     const QueryResult page
-        = (co_await awaitFor(this, query.fetchPage(*engine, { .pageSize = rowLimit + 1 }, stop))).rows;
+        = (co_await awaitFor(this, query.fetchPage(*engine, { { .pageSize = rowLimit + 1 } }, stop))).rows;
     BrowsedRows rows(m_table, page, rowLimit);
     m_hasMoreRows = page.rows->count() > rowLimit;
     if (!m_coordinator.pendingChanges())

@@ -12,6 +12,7 @@ struct PagePosition {
     /// Why it will not be counted; mostly empty.
     QString countFailure {};
 
+    bool hasAllRowsOnOnePage() const { return isCounted && pagination.totalPages() == 1; }
     /// The last page that is known or likely to have rows.
     qint64 lastPage() const;
     /// "201-400 of 450", and "201-400 of …" before the count, or with the reason why there is none.

@@ -35,6 +35,7 @@ void TablePager::applyFilters(const FilterSet &filters)
 void TablePager::setSorts(const QList<ColumnSort> &sorts)
 {
     m_query.sorts = sorts;
+    m_query.isReadInParts = true;
     showPage(1, true);
 }
 
@@ -95,8 +96,7 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
     launch(followTurn(earlier, stop));
     const bool isToBeCounted = m_needsCount && !m_isCountingPaused;
     try {
-        const FetchedPage page
-            = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position.pagination, stop, isToBeCounted));
+        const FetchedPage page = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position, stop, isToBeCounted));
         if (stop.stop_requested())
             co_return;
         m_workingSorts = m_query.sorts;

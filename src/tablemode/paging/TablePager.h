@@ -37,7 +37,7 @@ public:
     void setPageSize(qint64 pageSize);
     /// Fetches the page and counts again.
     void refresh();
-    /// Counts again only where the changed row may have left the filter.
+    /// Counts again only where a changed row may have left the filter.
     void refreshAfterUpdate();
 
     /// While paused, no count holds the connection that others are waiting for.

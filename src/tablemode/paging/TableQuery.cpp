@@ -8,8 +8,9 @@
 #include "tablemode/paging/PageReach.h"
 
 static QCoro::Task<FetchedPage> fetch(TableQuery query, std::shared_ptr<SQLDatabaseEngine> engine,
-                                      PaginationState pagination, std::stop_token stop, QString countSQL)
+                                      PagePosition position, std::stop_token stop, QString countSQL)
 {
+    const PaginationState &pagination = position.pagination;
     QFuture<QueryResult> count;
     const auto execute = [&](const PageQuery &page) {
         return asTask(engine->work().requestForUser([&] {
@@ -18,7 +19,7 @@ static QCoro::Task<FetchedPage> fetch(TableQuery query, std::shared_ptr<SQLDatab
             return answers.page;
         }));
     };
-    auto part = withoutNull(query);
+    auto part = query.isReadInParts && !position.hasAllRowsOnOnePage() ? withoutNull(query) : std::nullopt;
     if (part && takesMoreThanAnIndex(*part)) {
         const QString reach = pageReachSQL(*part, pagination);
         const QueryResult last = reach.isEmpty() ? QueryResult() : co_await execute({ reach });
@@ -51,10 +52,10 @@ QString TableQuery::pageSQL(const PaginationState &pagination) const
         + QString(" LIMIT %1 OFFSET %2").arg(pagination.pageSize).arg(pagination.offset());
 }
 
-QCoro::Task<FetchedPage> TableQuery::fetchPage(SQLDatabaseEngine &engine, const PaginationState &pagination,
+QCoro::Task<FetchedPage> TableQuery::fetchPage(SQLDatabaseEngine &engine, const PagePosition &position,
                                                std::stop_token stop, bool isToBeCounted) const
 {
-    return fetch(*this, std::static_pointer_cast<SQLDatabaseEngine>(engine.shared_from_this()), pagination,
+    return fetch(*this, std::static_pointer_cast<SQLDatabaseEngine>(engine.shared_from_this()), position,
                  std::move(stop), isToBeCounted ? countSQL() : QString());
 }
 
@@ -65,5 +66,8 @@ bool TableQuery::learnFromRefusal(const DatabaseError &error)
     // Compressed chunks have none, and who may read the columns alone may not read them.
     constexpr auto invalidColumnReference = "42P10", insufficientPrivilege = "42501";
     const bool isOfAddress = error.sqlState() == invalidColumnReference || error.sqlState() == insufficientPrivilege;
-    return isOfAddress && std::exchange(hasRowAddresses, false);
+    if (isOfAddress && std::exchange(hasRowAddresses, false))
+        return true;
+    return error.kind() == DatabaseError::Kind::queryFailed && withoutNull(*this)
+        && std::exchange(isReadInParts, false);
 }
