@@ -136,7 +136,11 @@ void TableModeViewController::connectBars()
     connect(m_footer, &UnifiedFooterView::pageSizePicked, m_pager, &TablePager::setPageSize);
     connect(m_footer, &UnifiedFooterView::filterIndicatorClicked, this,
             [this] { m_filterBar->setVisible(m_filterBar->isHidden()); });
-    connect(m_footer, &UnifiedFooterView::tabPicked, this, &TableModeViewController::showTab);
+    connect(m_footer, &UnifiedFooterView::tabPicked, this, [this](TableViewTab tab) {
+        if (tab == TableViewTab::data)
+            m_pager->refreshAfterUpdate();
+        showTab(tab);
+    });
 }
 
 void TableModeViewController::connectRowPanel()
@@ -230,11 +234,12 @@ void TableModeViewController::showTable()
 
 void TableModeViewController::showTab(TableViewTab tab)
 {
-    m_currentTab = tab;
+    const bool wereRowsShown = std::exchange(m_currentTab, tab) == TableViewTab::data;
     m_rowEditor->open(std::nullopt);
+    pauseCountingIfInTheWay();
     showStructure();
     showState();
-    if (tab != TableViewTab::data)
+    if (wereRowsShown && tab != TableViewTab::data)
         emit structureShown();
 }
 
@@ -251,10 +256,12 @@ void TableModeViewController::showStructure()
         m_pages->setCurrentIndex(m_pages->addWidget(view));
         return view;
     });
+    showStructureProblem(m_structureProblem);
 }
 
 void TableModeViewController::showStructureProblem(const QString &problem)
 {
+    m_structureProblem = problem;
     QWidget *view = m_pages->widget(1);
     if (!view || m_currentTab == TableViewTab::ddl) // that says by itself why it is but a summary
         return;
@@ -307,10 +314,10 @@ void TableModeViewController::showPageFailure(const QString &message)
     m_errorBanner->showError(message);
 }
 
-/// A count would hold up the saving of a row, and whatever the user runs in another tab.
+/// A count would hold up the saving of a row, the DDL, and whatever the user runs in another tab.
 void TableModeViewController::pauseCountingIfInTheWay()
 {
-    m_pager->setCountingPaused(!isVisible() || m_rowEditor->isSaving());
+    m_pager->setCountingPaused(!isVisible() || m_currentTab != TableViewTab::data || m_rowEditor->isSaving());
 }
 
 void TableModeViewController::showEvent(QShowEvent *)

@@ -52,7 +52,8 @@ signals:
     /// The first sort, filter or edit since the table was loaded.
     void userInteracted();
     void busyChanged(bool isBusy);
-    /// The table's columns, indexes, keys or DDL have come into sight. Others may have changed them since they were read.
+    /// The table's columns, indexes, keys or DDL have come into sight, in place of its rows or of another tab. Others may
+    /// have changed them since they were read.
     void structureShown();
 
 protected:
@@ -104,5 +105,6 @@ private:
     std::shared_ptr<RowDraft> m_pickedRow;
     CellInspector m_inspector { JSONInspectorSurface::tableMode };
     TableViewTab m_currentTab = TableViewTab::data;
+    QString m_structureProblem;
     bool m_hasReportedInteraction = false;
 };

@@ -200,8 +200,8 @@ TEST_F(TableTab, TellsOfTheIndexesThatOthersHaveMadeMeanwhile)
     QTest::keyClick(views, Qt::Key_Right);
     EXPECT_FALSE(hasIndex());
     m_database.query("CREATE INDEX named ON pets (name)");
-    QTest::keyClick(views, Qt::Key_Left);
-    QTest::keyClick(views, Qt::Key_Right);
+    for (const Qt::Key key : { Qt::Key_Left, Qt::Key_Left, Qt::Key_Right, Qt::Key_Right }) // by way of the rows
+        QTest::keyClick(views, key);
     EXPECT_TRUE(eventually(hasIndex));
 
     m_database.query("DROP INDEX named");

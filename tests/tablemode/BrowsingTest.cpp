@@ -6,6 +6,8 @@
 
 #include <QApplication>
 #include <QDialog>
+#include <QPlainTextEdit>
+#include <QScrollBar>
 
 namespace {
 
@@ -127,6 +129,15 @@ TEST_P(Browsing, ACountWithoutEndHoldsUpNeitherPagesNorOtherTabs)
     wait(database->engine->execute("SELECT 1"));
     view.show();
     EXPECT_TRUE(view.isBusy());
+
+    pickTab(TableViewTab::ddl);
+    const auto *ddl = view.findChild<QPlainTextEdit *>();
+    EXPECT_TRUE(eventually([&] { return !ddl->toPlainText().isEmpty(); }));
+    EXPECT_FALSE(ddl->toPlainText().contains("summary only")) << ddl->toPlainText();
+    pickTab(TableViewTab::data);
+    const auto *pager = view.findChild<TablePager *>();
+    ASSERT_TRUE(eventually([&] { return !pager->isFetchingPage(); }));
+    EXPECT_TRUE(view.isBusy() && shows("401-600 of …"));
     view.stop();
     wait(database->engine->execute("SELECT 1"));
     EXPECT_EQ(error(), "");
@@ -295,22 +306,29 @@ TEST_P(BrowsingSQLite, TheFilterThatATableWasOpenedWithShowsAndCanBeRemoved)
     }
 }
 
-TEST_P(BrowsingSQLite, ViewTabsReplaceTheRowsWhichAreStillThereAfterwards)
+TEST_P(BrowsingSQLite, ViewTabsReplaceTheRowsWhichComeBackFreshAndInTheirPlace)
 {
     open(items(), "items");
     press("Filter");
-    grid.click(0, 0);
+    grid.table()->selectRow(100);
+    const int place = grid.table()->verticalScrollBar()->value();
+    int readings = 0;
+    QObject::connect(&view, &TableModeViewController::structureShown, [&] { ++readings; });
     pickTab(TableViewTab::structure);
     EXPECT_FALSE(grid.table()->isVisible() || shows("Row Detail") || findButton(&view, "Next page"));
     savePictures(&view, "table-mode-structure");
     pickTab(TableViewTab::ddl);
     EXPECT_TRUE(view.findChild<TableDDLView *>()->isVisible());
+    EXPECT_EQ(readings, 1) << "that of a moment ago still holds";
 
-    database->query("DELETE FROM items WHERE id = 1");
+    database->query("UPDATE items SET name = 'new' WHERE id = 101");
     pickTab(TableViewTab::data);
+    EXPECT_TRUE(grid.table()->isVisible());
+    EXPECT_EQ(grid.column(1).value(100), "item 101") << "the old rows stay in sight meanwhile";
     settle();
-    EXPECT_TRUE(grid.table()->isVisible() && shows("1-200 of 450")) << "nothing is fetched anew";
-    EXPECT_FALSE(findButton(&view, "Add filter"));
+    EXPECT_EQ(grid.column(1).value(100), "new");
+    EXPECT_EQ(grid.table()->verticalScrollBar()->value(), place);
+    EXPECT_FALSE(findButton(&view, "Add filter") || shows("Row Detail"));
 }
 
 }
