@@ -7,6 +7,8 @@
 #include "tablemode/TypedDate.h"
 #include "tablemode/TypedNull.h"
 
+#include <QRegularExpression>
+
 using Kind = DatabaseValue::Kind;
 
 /// Texts are looked for first of all, and one is enough.
@@ -35,6 +37,7 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
                         .dataType = loaded.dataType,
                         .currentValue = changes.value(row, column).value_or(DatabaseValue()) };
     info.isLeftAlone = changes.isLeftAlone(row, column);
+    info.takesDefault = changes.takesDefault(row, column);
     if (databaseType != DatabaseType::sqlite)
         info.reportedType = loaded.dataType;
     if (const ColumnDefinition *definition = changes.tableInfo().column(loaded.name)) {
@@ -79,8 +82,6 @@ QString CellEditInfo::initialText() const { return currentValue.isNull() ? QStri
 
 std::optional<bool> CellEditInfo::initialTruth() const
 {
-    if (currentValue.isNull())
-        return false;
     const DatabaseValue parsed = DatabaseValue::parse(initialText(), "boolean");
     return parsed.kind() == DatabaseValue::Kind::boolean ? std::optional(parsed.asBoolean()) : std::nullopt;
 }
@@ -93,6 +94,14 @@ bool CellEditInfo::meansNull(const QString &text) const
         return !enumValues.contains(text);
     const bool isReported = reportedType && reportedType != "unknown";
     return currentValue.isNumber() || hasNoEmptyText(isReported ? *reportedType : dataType);
+}
+
+bool CellEditInfo::meansEmptyText() const
+{
+    static const QRegularExpression texts("char|text|clob", QRegularExpression::CaseInsensitiveOption);
+    const QString type = dataType + ' ' + reportedType.value_or(QString()); // a domain has a name of its own
+    return isLeftAlone && !isNullable && !takesDefault && editor() == Editor::text && type.contains(texts)
+        && !meansNull({}) && !holdsBytes();
 }
 
 DatabaseValue CellEditInfo::valueOfText(const QString &text) const
@@ -134,6 +143,8 @@ DatabaseValue CellEditInfo::valueOfWord(const QString &text) const
 
 QString CellEditInfo::typeForBytes() const { return currentValue.kind() == Kind::data ? "blob" : dataType; }
 
+bool CellEditInfo::holdsBytes() const { return DatabaseValue::parse("\\x", typeForBytes()).kind() == Kind::data; }
+
 std::optional<QString> CellEditInfo::whyNotStorable(const DatabaseValue &value) const
 {
     if (value.isNull() || value == currentValue)
@@ -141,7 +152,7 @@ std::optional<QString> CellEditInfo::whyNotStorable(const DatabaseValue &value) 
     constexpr int mostCharacters = 40;
     const QString text = value.description();
     const QString typed = '"' + text.left(mostCharacters) + '"';
-    if (text.startsWith("\\x") && DatabaseValue::parse("\\x", typeForBytes()).kind() == Kind::data)
+    if (text.startsWith("\\x") && holdsBytes())
         return typed + " is not made of whole bytes, which have two hexadecimal digits each.";
     if (!reportedType)
         return whySQLiteWouldChange(value, typed);
@@ -176,6 +187,6 @@ std::optional<QString> CellEditInfo::whySQLiteWouldChange(const DatabaseValue &v
 
 DatabaseValue CellEditInfo::valueOfTruth(std::optional<bool> truth) const
 {
-    const bool isUntouched = !truth || (!currentValue.isNull() && truth == initialTruth());
+    const bool isUntouched = !truth || truth == initialTruth();
     return isUntouched ? currentValue : DatabaseValue::boolean(*truth);
 }

@@ -31,8 +31,9 @@ struct CellEditInfo {
     DatabaseValue::Kind columnKind = DatabaseValue::Kind::null;
     /// A generated column, or an identity that is always generated: the server refuses any value for it.
     bool isSetByDatabase = false;
-    /// See `PendingChanges`.
+    // See `PendingChanges`.
     bool isLeftAlone = false;
+    bool takesDefault = false;
 
     /// The cell must lie in the grid.
     static CellEditInfo of(const PendingChanges &changes, qsizetype row, int column, DatabaseType databaseType);
@@ -42,11 +43,14 @@ struct CellEditInfo {
     std::optional<QString> whyNotTypable() const;
     /// Empty for NULL.
     QString initialText() const;
-    /// False for NULL; nothing for a value that is neither true nor false, which SQLite allows.
+    /// Nothing for NULL, nor for a value that is neither true nor false, which SQLite allows.
     std::optional<bool> initialTruth() const;
 
     /// The word NULL does, as a copied cell writes it, and an empty field where the type has no empty text.
     bool meansNull(const QString &text) const;
+    /// Whether to save a cell that was left alone, without any input, makes its text an empty one: else no new row could
+    /// hold that.
+    bool meansEmptyText() const;
     /// What was typed or pasted.
     DatabaseValue valueOfText(const QString &text) const;
     /// The same where NULL has a sign of its own, so that the word is only a word.
@@ -57,5 +61,6 @@ struct CellEditInfo {
 
 private:
     QString typeForBytes() const;
+    bool holdsBytes() const;
     std::optional<QString> whySQLiteWouldChange(const DatabaseValue &value, const QString &typed) const;
 };

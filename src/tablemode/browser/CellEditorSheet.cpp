@@ -59,7 +59,7 @@ CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
 void CellEditorSheet::save()
 {
     const DatabaseValue value = m_nullBox->isChecked() ? DatabaseValue::null() : m_editor.value();
-    if (m_info.isLeftAlone && !m_nullBox->isChecked() && !holdsInput())
+    if (m_info.isLeftAlone && !m_nullBox->isChecked() && !holdsInput() && !m_info.meansEmptyText())
         return accept();
     if (const auto reason = m_info.whyNotStorable(value)) {
         m_refusal->setText(*reason);
@@ -144,11 +144,10 @@ CellEditorSheet::Editor CellEditorSheet::makeBooleanEditor() const
     row->addWidget(new Label("Value", Font::body(), Color::secondaryLabel));
     row->addWidget(yes);
     row->addWidget(no, 1);
-    if (const auto truth = m_info.initialTruth()) {
-        QRadioButton *chosen = *truth ? yes : no;
-        chosen->setChecked(true);
-        group->setFocusProxy(chosen);
-    }
+    const std::optional<bool> truth = m_info.initialTruth();
+    yes->setChecked(truth == true);
+    no->setChecked(truth == false);
+    group->setFocusProxy(truth == false ? no : yes);
     return { group, [this, yes, no] {
                 const bool isChosen = yes->isChecked() || no->isChecked();
                 return m_info.valueOfTruth(isChosen ? std::optional(yes->isChecked()) : std::nullopt);
@@ -179,7 +178,7 @@ CellEditorSheet::Editor CellEditorSheet::makeTextEditor() const
     }
     auto *field = new QLineEdit;
     field->setFont(Font::code());
-    field->setPlaceholderText(m_info.isLeftAlone ? "The column's default" : "Enter value...");
+    field->setPlaceholderText(m_info.takesDefault ? "The column's default" : "Enter value...");
     if (m_info.whyNotTypable()) {
         field->setText(CellText::of(m_info.currentValue, { .previewsJSON = true }).text);
         field->setCursorPosition(0);

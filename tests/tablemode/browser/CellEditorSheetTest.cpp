@@ -81,6 +81,15 @@ CellEditInfo cellOnServer(const QString &reportedType, const QString &dataType, 
     return info;
 }
 
+/// Of a new row.
+CellEditInfo newCell(const QString &dataType, bool isNullable = false, bool takesDefault = false)
+{
+    CellEditInfo info = cell(dataType, {}, isNullable);
+    info.isLeftAlone = true;
+    info.takesDefault = takesDefault;
+    return info;
+}
+
 CellEditInfo generatedCell()
 {
     CellEditInfo info = cell("boolean", V::boolean(true));
@@ -117,7 +126,8 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         const char *name;
         CellEditInfo info;
         QList<Input> inputs;
-        V expected;
+        /// Nothing where it is not to be saved.
+        std::optional<V> expected;
     } cases[] = {
         { "a number", cell("integer", V::integer(1)), { type("42") }, V::integer(42) },
         { "no number", cellOnServer("integer", "integer", V::integer(1)), { type("4x") }, V::text("4x") },
@@ -160,10 +170,16 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         { "a click over NULL", cell("bool", V::null()), { press("true") }, V::boolean(true) },
         { "a letter over a Boolean NULL", cell("bool", V::null()), { typeAtFocus("x") }, V::null() },
         { "a new NOT NULL cell", cell("text", V::null(), false), { type("a") }, V::text("a") },
-        { "a new NOT NULL Boolean", cell("bool", V::null(), false), { leaveAlone }, V::boolean(false) },
-        { "a new identifier left empty", cell("integer", V::null(), false), { leaveAlone }, V::null() },
-        { "a new date left empty", cell("datetime(6)", V::null(), false), { leaveAlone }, V::null() },
-        { "a new text left empty", cell("text", V::null(), false), { leaveAlone }, V::text("") },
+        { "a new text left empty", newCell("varchar"), { leaveAlone }, V::text("") },
+        { "a new text with a default", newCell("varchar", false, true), { leaveAlone }, std::nullopt },
+        { "a new text that can be NULL", newCell("text", true), { leaveAlone }, std::nullopt },
+        { "a new text with a default emptied", newCell("text", false, true), { type("a"), empty }, V::text("") },
+        { "a new Boolean", newCell("bool"), { leaveAlone }, std::nullopt },
+        { "a new Boolean chosen", newCell("bool", false, true), { click("false") }, V::boolean(false) },
+        { "a new label", newCell("mood"), { leaveAlone }, std::nullopt },
+        { "a new identifier left empty", newCell("integer"), { leaveAlone }, std::nullopt },
+        { "a new date left empty", newCell("datetime(6)"), { leaveAlone }, std::nullopt },
+        { "new bytes left empty", newCell("varbinary"), { leaveAlone }, std::nullopt },
         { "a generated value", generatedCell(), { type("x") }, V::boolean(true) },
         { "untouched fraction", cell("datetime(6)", moment), { leaveAlone }, moment },
         { "untouched text in a number column", cell("integer", V::text("007")), { leaveAlone }, V::text("007") },
@@ -185,6 +201,7 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         for (const Input &input : inputs)
             input(sheet);
         QTest::keyClick(sheet, Qt::Key_Return);
+        EXPECT_FALSE(sheet->isVisible()) << name;
         EXPECT_EQ(saved, expected) << name;
     }
 }
