@@ -35,6 +35,8 @@ struct ColumnDefinition {
     std::optional<QString> valueClause;
     /// Sorts the columns of the primary key into the key's order.
     int primaryKeyPosition = 0;
+    /// The server numbers new rows here, and may give one the number of a row that was deleted.
+    bool reusesNumbers = false;
 
     QString id() const { return QString::number(position) + '_' + name; }
     bool operator==(const ColumnDefinition &) const = default;

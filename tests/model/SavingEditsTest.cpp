@@ -122,8 +122,20 @@ protected:
         changes.noteSaved();
     }
 
+    /// Saves them, or shows what the table holds now.
+    QString refusalOf(PendingChanges &changes)
+    {
+        const QString failure = failureOf([&] { wait(database.engine->executeTransaction(changes.send())); });
+        if (failure.isEmpty())
+            changes.noteSaved();
+        else
+            news = changes.noteRefused(wait(database.engine->executeOwnQuery(changes.refusedRowsQuery())));
+        return failure;
+    }
+
     SQLTestDatabase database { GetParam() };
     const SQLMutationBuilder builder { GetParam() };
+    QStringList news;
 };
 
 }
@@ -289,24 +301,32 @@ TEST_P(SavingEdits, AwkwardNamesWorkAndAnEmptyRowTakesTheDefaults)
     EXPECT_EQ(database.query(QString("SELECT SUM(%1) FROM %1").arg(quoted)), "57");
 }
 
-TEST_P(SavingEdits, WhatAnotherClientHasChangedMeanwhileIsNotOverwritten)
+TEST_P(SavingEdits, AnEditIsRefusedOnlyForItsOwnCellWhichIsThenReadAnew)
 {
-    database.query(
-        "CREATE TABLE t (k INT PRIMARY KEY, a TEXT, b TEXT); INSERT INTO t VALUES (1, 'a', 'b'), (2, 'c', NULL)");
+    database.query("CREATE TABLE t (k INT PRIMARY KEY, phone TEXT, visits INT DEFAULT 0);"
+                   "INSERT INTO t (k, phone) VALUES (1, NULL), (2, 'shown')");
     PendingChanges changes = load("t");
-    changes.setValue(0, 1, Value::text("mine"));
-    changes.setValue(1, 2, Value::text("mine"));
-    database.query("UPDATE t SET b = 'theirs' WHERE k = 2");
-    EXPECT_TRUE(
-        failureOf([&] { save(changes); }).endsWith(R"(The value in "b" was changed meanwhile. Nothing was saved.)"));
-    EXPECT_EQ(database.query("SELECT max(a) FROM t"), "c");
-    EXPECT_EQ(database.query("SELECT max(b) FROM t"), "theirs");
+    for (const int row : { 0, 1 })
+        changes.setValue(row, 1, Value::text("mine"));
+    changes.setValue(0, 2, Value::integer(100));
+    database.query("UPDATE t SET visits = 1 WHERE k = 2; UPDATE t SET phone = 'theirs' WHERE k = 1");
+    EXPECT_THAT(refusalOf(changes).toStdString(), testing::HasSubstr(R"(Row k = 1: The value in "phone" was changed)"));
+    EXPECT_THAT(news, testing::ElementsAre(R"(Row k = 1: "phone" holds theirs now)"));
+    EXPECT_EQ(database.query("SELECT phone FROM t WHERE k = 2"), "shown");
+    EXPECT_EQ(changes.loaded().value(0, 1), Value::text("theirs"));
+    EXPECT_EQ(changes.loaded().value(1, 2), Value::integer(1));
+    EXPECT_EQ(changes.value(0, 1), Value::text("mine"));
 
-    // Another cell of the same row is no reason to refuse.
-    changes.setValue(1, 2, Value::null());
-    database.query("UPDATE t SET b = 'theirs' WHERE k = 1");
-    save(changes);
-    EXPECT_EQ(database.query("SELECT max(a) FROM t WHERE b = 'theirs'"), "mine");
+    // The user has seen that this cell does not stand still. Of the others they have not.
+    database.query("UPDATE t SET phone = 'theirs again' WHERE k = 1; UPDATE t SET phone = 'theirs' WHERE k = 2");
+    EXPECT_THAT(refusalOf(changes).toStdString(), testing::HasSubstr(R"(Row k = 2: The value in "phone" was changed)"));
+    EXPECT_EQ(refusalOf(changes), "");
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t WHERE phone = 'mine'"), "2");
+    EXPECT_EQ(database.query("SELECT SUM(visits) FROM t"), "101");
+
+    changes.setValue(0, 1, Value::text("later"));
+    database.query("UPDATE t SET phone = 'theirs'");
+    EXPECT_NE(refusalOf(changes), "");
 }
 
 TEST_P(SavingEdits, ATableThatLosesAColumnMeanwhileKeepsItsCellsUnderTheirNames)
@@ -378,24 +398,52 @@ TEST_P(SavingEdits, ADeletionNeedsTheRowToBeAsItWasShown)
         changes = load("t");
         changes.deleteRows({ 0 });
         database.query(QString("UPDATE t SET %1 = %2 WHERE k = 2").arg(column, value));
-        EXPECT_THAT(failureOf([&] { save(changes); }).toStdString(),
+        EXPECT_THAT(refusalOf(changes).toStdString(),
                     testing::HasSubstr(QString("The value in \"%1\" was changed meanwhile").arg(column).toStdString()));
     }
     EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "2");
 }
 
-TEST_P(SavingEdits, AnEmptyCellOrADefaultDoesNotTellThatItIsStillTheSameRow)
+TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesOneDeletionAtMost)
 {
-    database.query("CREATE TABLE t (k INT PRIMARY KEY, name TEXT, amount DECIMAL(9, 2) DEFAULT 7, word VARCHAR(9) "
-                   "DEFAULT 'it''s', "
-                   "note TEXT)");
-    for (const int column : { 2, 3, 4 }) {
-        database.query("DELETE FROM t; INSERT INTO t (k, name) VALUES (1, 'shown')");
-        PendingChanges changes = load("t");
-        changes.setValue(0, column, column == 2 ? Value::integer(8) : Value::text("mine"));
-        database.query("DELETE FROM t; INSERT INTO t (k, name) VALUES (1, 'another')");
-        EXPECT_THAT(failureOf([&] { save(changes); }).toStdString(), testing::HasSubstr("\"name\" was changed"))
-            << column;
+    database.query("CREATE TABLE t (k INT PRIMARY KEY, seen INT, visits INT, state VARCHAR(9));"
+                   "INSERT INTO t VALUES (1, 0, 0, 'a'), (2, 0, 0, 'a'), (3, 0, 0, 'a'), (4, 0, 0, 'a')");
+    const auto touch = [this] { database.query("UPDATE t SET seen = seen + 1, visits = visits + 1"); };
+    PendingChanges changes = load("t");
+    changes.deleteRows({ 0, 1 });
+    touch();
+    EXPECT_NE(refusalOf(changes), "");
+    EXPECT_THAT(news, testing::ElementsAre(R"(Row k = 2: "seen" holds 1 now)", R"(Row k = 2: "visits" holds 1 now)"));
+    touch();
+    EXPECT_EQ(refusalOf(changes), "");
+
+    PendingChanges next = load("t");
+    next.learnFrom(changes);
+    next.deleteRows({ 0, 1 });
+    touch();
+    database.query("UPDATE t SET state = 'paid' WHERE k = 4; DELETE FROM t WHERE k = 3");
+    EXPECT_NE(refusalOf(next), "");
+    EXPECT_THAT(news, testing::ElementsAre(R"(Row k = 4: "state" holds paid now)"));
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "1");
+    // The other one is gone already.
+    EXPECT_EQ(refusalOf(next), "");
+    EXPECT_EQ(next.rowCount(), 0);
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "0");
+}
+
+TEST(SavingEditsInSQLite, WhereARowMayHaveGotTheNumberOfAnotherOneItIsComparedAsAWhole)
+{
+    for (const QString key : { "INTEGER PRIMARY KEY", "INTEGER PRIMARY KEY AUTOINCREMENT", "TEXT PRIMARY KEY" }) {
+        const SQLTestDatabase database(DatabaseType::sqlite,
+                                       "CREATE TABLE t (k " + key
+                                           + ", name TEXT, state TEXT);"
+                                             "INSERT INTO t VALUES (1, 'shown', 'open')");
+        PendingChanges changes(*wait(database.engine->fetchSchema()).find("main", "t"),
+                               wait(database.engine->execute("SELECT * FROM t")), DatabaseType::sqlite, true);
+        changes.setValue(0, 2, Value::text("closed"));
+        database.query("DELETE FROM t; INSERT INTO t VALUES (1, 'another', 'open')");
+        const QString failure = failureOf([&] { wait(database.engine->executeTransaction(changes.send())); });
+        EXPECT_EQ(failure.contains("\"name\" was changed"), key == "INTEGER PRIMARY KEY") << key << failure;
     }
 }
 

@@ -34,11 +34,13 @@ protected:
             { DatabaseType::sqlite, "seen DATETIME, doc JSON, raw BLOB" },
         };
         const QString bytes = GetParam() == DatabaseType::postgresql ? "'ab'" : "x'6162'";
-        // An empty cell would be compared together with its row, which the other program changes.
         const QMap<DatabaseType, QString> specialValues { { DatabaseType::postgresql, ", 'glad', '{7}'" },
                                                           { DatabaseType::mysql, ", 'glad'" } };
-        const QString columns = "(id INTEGER PRIMARY KEY, n INTEGER, price DECIMAL(10, 2), ratio DOUBLE PRECISION, "
-                                "due DATE, clock TIME, flag BOOLEAN, word VARCHAR(200), note TEXT, "
+        // As web frameworks make it. Without that word, SQLite may give the number to another row.
+        const QString key = GetParam() == DatabaseType::sqlite ? "PRIMARY KEY AUTOINCREMENT" : "PRIMARY KEY";
+        const QString columns = "(id INTEGER " + key
+            + ", n INTEGER, price DECIMAL(10, 2), ratio DOUBLE PRECISION, "
+              "due DATE, clock TIME, flag BOOLEAN, word VARCHAR(200), note TEXT, "
             + special[GetParam()] + ", visits INTEGER DEFAULT 0);";
         QStringList rows;
         for (int id = 1; id <= rowCount; ++id)
@@ -53,7 +55,10 @@ protected:
             = "id, n, price, ratio, due, clock, flag, word, note, seen, doc, raw" + specialNames[GetParam()];
         for (const QString table : { "items", "wanted" })
             setUp += "CREATE TABLE " + table + columns + "INSERT INTO " + table + " (" + names + ") VALUES "
-                + rows.join(',') + ';';
+                + rows.join(',') + ";UPDATE " + table
+                + " SET n = NULL, price = NULL, ratio = NULL, due = NULL, clock = NULL, flag = NULL, note = NULL, seen "
+                  "= NULL "
+                  "WHERE id % 3 = 0;";
         database.emplace(GetParam(), setUp);
         otherProgram = std::jthread([this](const std::stop_token &stop) {
             while (!stop.stop_requested()) {

@@ -125,7 +125,8 @@ inline void requireShownCells(const TransactionStatement &statement, const Query
         const DatabaseValue value = current.value(0, column);
         if (value != cells[column].shown && value != cells[column].next) {
             throw DatabaseError::queryFailed("The value in \"" + current.columns.value(column).name
-                                             + "\" was changed meanwhile. Nothing was saved.");
+                                             + "\" was changed meanwhile. Nothing was saved. Try again if your "
+                                               "change still holds.");
         }
     }
 }

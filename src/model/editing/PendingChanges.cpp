@@ -4,7 +4,6 @@
 #include "model/result/AlteredTable.h"
 
 #include <ranges>
-#include <set>
 
 /// The changes as they were when they were sent, and what the server has made of them.
 struct PendingChanges::Sent {
@@ -72,7 +71,7 @@ std::optional<QString> PendingChanges::whyNotEditable(qsizetype row) const
     if (row < 0 || row >= loadedRowCount())
         return "This row is not loaded.";
     if (std::ranges::any_of(m_primaryKeyColumns, [&](int column) { return m_loaded.rows->isNull(row, column); }))
-        return "The primary key of this row holds NULL, so the row cannot be told from others.";
+        return "The primary key of this row is NULL or not known yet, so the row cannot be told from others.";
     return std::nullopt;
 }
 
@@ -117,6 +116,16 @@ bool PendingChanges::isCellModified(qsizetype row, int column) const { return is
 qsizetype PendingChanges::changeCount() const
 {
     qsizetype count = m_insertedRows.size() + std::ssize(m_deletedRows);
+    for (const auto &[row, edits] : m_editedRows)
+        count += std::ssize(edits.values);
+    return count;
+}
+
+qsizetype PendingChanges::valueCount() const
+{
+    qsizetype count = 0;
+    for (const RowEdits &added : m_insertedRows)
+        count += std::ssize(added.values);
     for (const auto &[row, edits] : m_editedRows)
         count += std::ssize(edits.values);
     return count;
@@ -185,7 +194,8 @@ QList<qsizetype> PendingChanges::changedRows() const
 {
     QList<qsizetype> rows;
     for (const auto &[row, turn] : m_deletedRows) {
-        if (!isRowInserted(row))
+        const bool isGone = !isRowInserted(row) && m_overtakenCells.contains({ row, m_primaryKeyColumns.first() });
+        if (!isRowInserted(row) && !isGone)
             rows.append(row);
     }
     for (const auto &[row, edits] : m_editedRows)
@@ -239,16 +249,13 @@ ShownCells PendingChanges::shownCells(qsizetype row) const
     const auto size = [](const DatabaseValue &value) {
         return value.kind() == DatabaseValue::Kind::data ? value.asData().size() : value.description().size();
     };
-    const auto edited = m_editedRows.find(row);
-    const bool needsWholeRow
-        = edited == m_editedRows.end() || std::ranges::any_of(edited->second.values, [&](const auto &cell) {
-              return !isTelling(m_loaded.value(row, cell.first), cell.first);
-          });
     ShownCells shown;
     QStringList terms;
     for (int column = 0; column < columns().size(); ++column) {
         const DatabaseValue *next = edit(row, column);
-        if (!needsWholeRow && !next)
+        const bool isCompared = next ? !m_overtakenCells.contains({ row, column })
+                                     : comparesWholeRow(row) && !m_restlessColumns.contains(columns()[column].name);
+        if (!isCompared)
             continue;
         const DatabaseValue value = m_loaded.value(row, column);
         const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
@@ -264,11 +271,11 @@ ShownCells PendingChanges::shownCells(qsizetype row) const
     return shown;
 }
 
-/// Half of all rows may hold NULL or the default: the server may have given the key to another row since.
-bool PendingChanges::isTelling(const DatabaseValue &value, int column) const
+bool PendingChanges::comparesWholeRow(qsizetype row) const
 {
-    const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
-    return !value.isNull() && !value.description().isEmpty() && !(definition && isDefault(value, *definition));
+    // Another row may have got the key since.
+    const auto reusesNumbers = [this](int column) { return m_tableInfo.column(columns()[column].name)->reusesNumbers; };
+    return isRowDeleted(row) || std::ranges::any_of(m_primaryKeyColumns, reusesNumbers);
 }
 
 QList<TransactionStatement> PendingChanges::send()
@@ -347,6 +354,30 @@ PendingChanges::Outcome PendingChanges::outcome(const QueryResult &found) const
         (!isSaved ? outcome.unknown : *isSaved ? outcome.saved : outcome.unsaved).append(sent);
     }
     return outcome;
+}
+
+QList<PendingChanges::SentRow> PendingChanges::lostRows() const
+{
+    QList<SentRow> rows = sentRows();
+    rows.removeIf([this](const SentRow &sent) {
+        const auto stored = m_sent->storedRow(sent.row);
+        const bool isTold = stored ? stored->rowCount > 0 : m_primaryKeyColumns.isEmpty();
+        return isTold || sent.values.isEmpty();
+    });
+    return rows;
+}
+
+void PendingChanges::noteFound(const SentRow &lost, const QueryResult &alike)
+{
+    // Without any, a row that the server counts as added holds other values by now. Else a trigger has kept it out.
+    if (alike.rows->count() == 0)
+        return;
+    auto stored = std::make_shared<StoredRow>();
+    if (alike.rows->count() == 1)
+        stored->answer = std::make_shared<const QueryResult>(alike);
+    Sent sent = *m_sent;
+    sent.storedRows[lost.row] = stored;
+    m_sent = std::make_shared<const Sent>(std::move(sent));
 }
 
 void PendingChanges::noteUnsaved(const QList<SentRow> &rows)
@@ -438,15 +469,69 @@ void PendingChanges::noteSaved()
     m_deletedRows = std::move(deletedSince);
     m_loaded = QueryResult::fromValues(m_loaded.columns, rows);
     m_sent.reset();
+    m_overtakenCells.clear();
 }
 
-void PendingChanges::noteRefused()
+QString PendingChanges::refusedRowsQuery() const
 {
-    m_sent.reset();
+    QStringList conditions;
+    for (const qsizetype row : m_sent ? m_sent->changes.changedRows() : QList<qsizetype>()) {
+        if (!isRowInserted(row))
+            conditions.append('(' + m_sqlBuilder.keyCondition(m_tableInfo, keyValues(row)) + ')');
+    }
+    return conditions.isEmpty()
+        ? QString()
+        : "SELECT * FROM " + m_sqlBuilder.qualifiedTableName(m_tableInfo.schema, m_tableInfo.name) + " WHERE "
+            + conditions.join(" OR ");
+}
+
+QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
+{
+    const std::shared_ptr<const Sent> sent = std::exchange(m_sent, nullptr);
     while (!m_deletedRows.empty() && isRowInserted(m_deletedRows.begin()->first)) {
         m_insertedRows.removeAt(m_deletedRows.begin()->first - loadedRowCount());
         m_deletedRows.erase(m_deletedRows.begin());
     }
+    if (!sent || !found)
+        return {};
+
+    const QueryResult current = underColumns(columns(), *found);
+    QList<QList<DatabaseValue>> rows;
+    for (qsizetype row = 0; row < loadedRowCount(); ++row)
+        rows.append(m_loaded.rows->values(row));
+    const auto placeOf = [&](const QList<DatabaseValue> &values) {
+        const auto places = std::views::iota(qsizetype(0), current.rows->count());
+        return std::ranges::find_if(places,
+                                    [&](qsizetype place) {
+                                        return std::ranges::all_of(m_primaryKeyColumns, [&](int column) {
+                                            return current.value(place, column) == values[column];
+                                        });
+                                    })
+            - places.begin();
+    };
+    QStringList news;
+    for (const qsizetype row : sent->changes.changedRows()) {
+        if (isRowInserted(row))
+            continue;
+        const qsizetype place = placeOf(rows[row]);
+        if (place == current.rows->count()) {
+            m_overtakenCells.insert({ row, m_primaryKeyColumns.first() });
+            continue;
+        }
+        const QList<DatabaseValue> now = current.rows->values(place);
+        for (int column = 0; column < columns().size(); ++column) {
+            const QString &name = columns()[column].name;
+            const DatabaseValue *typed = edit(row, column);
+            if (now[column] == (typed ? *typed : rows[row][column]) || now[column] == rows[row][column])
+                continue;
+            if (typed ? m_overtakenCells.insert({ row, column }).second
+                      : comparesWholeRow(row) && m_restlessColumns.insert(name).second)
+                news.append(QString("Row %1: \"%2\" holds %3 now").arg(rowName(row), name, excerptOf(now[column])));
+        }
+        rows[row] = now;
+    }
+    m_loaded = QueryResult::fromValues(m_loaded.columns, rows);
+    return news;
 }
 
 const DatabaseValue *PendingChanges::edit(qsizetype row, int column) const

@@ -4,6 +4,7 @@
 #include "model/engine/DatabaseEngine.h"
 
 #include <map>
+#include <set>
 
 /// The edits to one table's loaded rows that are not committed yet. Rows count as in the grid: the loaded ones, which
 /// keep their place when they are marked for deletion, then the added ones.
@@ -12,6 +13,8 @@
 class PendingChanges {
 public:
     PendingChanges(TableInfo tableInfo, QueryResult loaded, DatabaseType databaseType, bool allowsWrites);
+    /// For newer rows of the same table: what its refusals have told holds on.
+    void learnFrom(const PendingChanges &earlier) { m_restlessColumns = earlier.m_restlessColumns; }
 
     const TableInfo &tableInfo() const { return m_tableInfo; }
     const QList<ColumnInfo> &columns() const { return m_loaded.columns; }
@@ -42,6 +45,8 @@ public:
     bool isRowDeleted(qsizetype row) const { return m_deletedRows.contains(row); }
     /// Edited cells of loaded rows, added rows and rows marked for deletion.
     qsizetype changeCount() const;
+    /// Values that were typed or chosen, also in added rows.
+    qsizetype valueCount() const;
 
     /// False when the cell cannot be edited. Setting the loaded value takes the edit back. In an added row NULL means
     /// NULL, and a cell that is left alone the column's default.
@@ -78,6 +83,10 @@ public:
     /// Of a commit of which nobody knows what was saved, going by the rows that the table holds now: all that have one of
     /// those keys.
     Outcome outcome(const QueryResult &found) const;
+    /// Added rows that were saved, but of which the server has not told where they are. They are found by their values, if
+    /// two at most have those.
+    QList<SentRow> lostRows() const;
+    void noteFound(const SentRow &lost, const QueryResult &alike);
     /// `noteSaved` leaves these pending.
     void noteUnsaved(const QList<SentRow> &rows);
     /// For the user: the cells in which the table holds another value than was typed, and the rows that it has not taken.
@@ -86,7 +95,11 @@ public:
     qsizetype placeOnceSaved(qsizetype row) const;
     /// The rows are now as the table holds them, and what was changed since they were sent is still pending.
     void noteSaved();
-    void noteRefused();
+    /// Reads the rows anew of which a commit was refused. Empty if it had only new ones.
+    QString refusedRowsQuery() const;
+    /// Loaded rows show what that has found, beside what was typed. What others have changed refuses no further commit.
+    /// For the user it gives the new values of the cells that count.
+    QStringList noteRefused(const std::optional<QueryResult> &found = {});
 
 private:
     struct RowEdits {
@@ -100,9 +113,9 @@ private:
     /// In the order in which they are committed.
     QList<qsizetype> changedRows() const;
     TransactionStatement statementFor(qsizetype row) const;
-    /// All cells, unless the edited ones alone tell that it is still the same row.
     ShownCells shownCells(qsizetype row) const;
-    bool isTelling(const DatabaseValue &value, int column) const;
+    /// Or only the edited cells.
+    bool comparesWholeRow(qsizetype row) const;
     QList<ColumnValue> named(const RowEdits &edits) const;
     /// As loaded, so that a row whose key was edited is still found.
     QList<ColumnValue> keyValues(qsizetype row) const;
@@ -121,4 +134,10 @@ private:
     std::map<qsizetype, int, std::greater<>> m_deletedRows;
     int m_latestTurn = 0;
     std::shared_ptr<const Sent> m_sent;
+
+    // What refusals have told that others change. It is not compared again.
+    /// By row and column. A row that is gone has lost its key.
+    std::set<std::pair<qsizetype, int>> m_overtakenCells;
+    /// In no row, unless they are edited there.
+    std::set<QString> m_restlessColumns;
 };

@@ -190,8 +190,9 @@ QString SQLMutationBuilder::lockingQuery(const TableInfo &table, const QStringLi
     // PostgreSQL locks only for those who may update, and shows them only the rows that they may update.
     const bool locks
         = m_databaseType == DatabaseType::mysql || (m_databaseType == DatabaseType::postgresql && !isToBeDeleted);
-    return "SELECT " + cells.join(", ") + " FROM " + qualifiedTableName(table.schema, table.name) + " WHERE "
-        + keyCondition(table, key) + (locks ? " FOR UPDATE" : "");
+    return "SELECT " + (cells.isEmpty() ? "1" : cells.join(", ")) + " FROM "
+        + qualifiedTableName(table.schema, table.name) + " WHERE " + keyCondition(table, key)
+        + (locks ? " FOR UPDATE" : "");
 }
 
 QString SQLMutationBuilder::digest(const ColumnDefinition &column) const
@@ -233,29 +234,22 @@ QString SQLMutationBuilder::addedRowQuery(const TableInfo &table, const QList<Co
 {
     if (m_databaseType == DatabaseType::postgresql)
         return storedRowQuery(table, {});
-    const auto isGenerated = [&](const ColumnDefinition &column) {
-        return m_databaseType == DatabaseType::mysql
-            ? column.valueClause.value_or("").contains("AUTO_INCREMENT")
-            : column.dataType.compare("integer", Qt::CaseInsensitive) == 0 && table.primaryKeyColumns().size() == 1;
-    };
-    const QString generated = m_databaseType == DatabaseType::mysql
-        ? " = LAST_INSERT_ID()"
-        // A trigger can make the server ignore the row, and the number is then that of an earlier one.
-        : " = last_insert_rowid() AND changes() > 0";
+    const QString start = "SELECT * FROM " + qualifiedTableName(table.schema, table.name) + " WHERE ";
+    // A trigger can make the server ignore the row, and the number is then that of an earlier one.
+    if (m_databaseType == DatabaseType::sqlite)
+        return start + "_rowid_ = last_insert_rowid() AND changes() > 0";
     QStringList conditions;
     for (const QString &name : table.primaryKeyColumns()) {
-        const ColumnDefinition &column = *table.column(name);
         const auto typed = std::ranges::find(values, name, &ColumnValue::column);
         const bool isTyped = typed != values.end() && !typed->value.isNull();
-        // MySQL takes a zero for a number that is left to it, or not, as its SQL mode says.
-        const bool isZero = isTyped && isGenerated(column) && typed->value == DatabaseValue::integer(0);
-        if (isZero || (!isTyped && !isGenerated(column)))
+        const bool isNumbered = table.column(name)->valueClause.value_or("").contains("AUTO_INCREMENT");
+        // The server takes a zero for a number that is left to it, or not, as its SQL mode says.
+        const bool isZero = isTyped && isNumbered && typed->value == DatabaseValue::integer(0);
+        if (isZero || (!isTyped && !isNumbered))
             return {};
-        conditions.append(isTyped ? keyCondition(table, { *typed }) : quoteIdentifier(name) + generated);
+        conditions.append(isTyped ? keyCondition(table, { *typed }) : quoteIdentifier(name) + " = LAST_INSERT_ID()");
     }
-    return conditions.isEmpty()
-        ? QString()
-        : "SELECT * FROM " + qualifiedTableName(table.schema, table.name) + " WHERE " + conditions.join(" AND ");
+    return conditions.isEmpty() ? QString() : start + conditions.join(" AND ");
 }
 
 QString SQLMutationBuilder::keyCondition(const TableInfo &table, const QList<ColumnValue> &key) const

@@ -78,19 +78,3 @@ bool isStoredAs(const DatabaseValue &stored, const DatabaseValue &typed, const C
     return areSame(magnitude, now, before) || areSame(parseWrittenNumber, now, before)
         || piecesOf(now) == piecesOf(before);
 }
-
-bool isDefault(const DatabaseValue &value, const ColumnDefinition &column)
-{
-    if (!column.defaultValue)
-        return false;
-    // 'it''s'::text
-    static const QRegularExpression quoted(R"(^'((?:[^']|'')*)'(::.*)?$)"), cast(R"(::[^']*$)");
-    const auto match = quoted.match(*column.defaultValue);
-    const QString text
-        = match.hasMatch() ? match.captured(1).replace("''", "'") : QString(*column.defaultValue).remove(cast);
-    const QString shown = value.description();
-    if (value.kind() == DatabaseValue::Kind::boolean && isNumberInSQL(text))
-        return value.asBoolean() == (text.toDouble() != 0);
-    return shown.compare(text, Qt::CaseInsensitive) == 0
-        || (value.isNumber() && isNumberInSQL(text) && isSameNumber(shown, text));
-}

@@ -7,6 +7,3 @@
 /// only for one that is not known to be the same. `format` is that of the column as read.
 bool isStoredAs(const DatabaseValue &stored, const DatabaseValue &typed, const ColumnDefinition &column,
                 const ColumnFormat &format);
-
-/// Whether the column's default is this very value. No expression is worked out.
-bool isDefault(const DatabaseValue &value, const ColumnDefinition &column);

@@ -1,7 +1,6 @@
 #include "tablemode/browser/CommitOutcomeSheet.h"
 
 #include "grid/DataGridViewController.h"
-#include "model/export/ResultExport.h"
 #include "tablemode/browser/DataTabCoordinator.h"
 #include "tablemode/filter/FilterSQL.h"
 #include "ui/controls/WrappingLabel.h"
@@ -10,18 +9,6 @@
 #include <QVBoxLayout>
 
 using namespace DesignTokens;
-
-static QString holdsValues(const QList<ColumnValue> &values, const TableInfo &table, DatabaseType type)
-{
-    FilterSet filters;
-    for (const auto &[column, value] : values) {
-        filters.conditions.append({ .column = column,
-                                    .op = value.isNull() ? FilterOperator::isNull : FilterOperator::equals,
-                                    .value = wholeText(value),
-                                    .state = FilterState::applied });
-    }
-    return combinedWhereClause(filters, table, type).section(' ', 1);
-}
 
 QStringList CommitOutcomeSheet::queries(const PendingChanges &changes, DatabaseType databaseType)
 {

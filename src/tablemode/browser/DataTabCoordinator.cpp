@@ -21,7 +21,10 @@ void DataTabCoordinator::loadResult(const QueryResult &result, const TableInfo &
                                     bool allowsWrites)
 {
     m_databaseType = databaseType;
-    m_changes.emplace(table, result, databaseType, allowsWrites);
+    PendingChanges changes(table, result, databaseType, allowsWrites);
+    if (m_changes)
+        changes.learnFrom(*m_changes);
+    m_changes = std::move(changes);
     showRows();
 }
 
@@ -60,10 +63,11 @@ QStringList DataTabCoordinator::noteSaved()
     return differences;
 }
 
-void DataTabCoordinator::noteRefused()
+QStringList DataTabCoordinator::noteRefused(const std::optional<QueryResult> &found)
 {
-    m_changes->noteRefused();
-    showChanges();
+    const QStringList news = m_changes->noteRefused(found);
+    showRows();
+    return news;
 }
 
 void DataTabCoordinator::setAllowsWrites(bool allowsWrites)

@@ -26,8 +26,9 @@ public:
     QList<TransactionStatement> send();
     /// Gives what was stored otherwise.
     QStringList noteSaved();
+    void noteFound(const PendingChanges::SentRow &lost, const QueryResult &alike) { m_changes->noteFound(lost, alike); }
     void noteUnsaved(const QList<PendingChanges::SentRow> &rows) { m_changes->noteUnsaved(rows); }
-    void noteRefused();
+    QStringList noteRefused(const std::optional<QueryResult> &found);
 
     const PendingChanges *pendingChanges() const override { return m_changes ? &*m_changes : nullptr; }
     void setCellValue(qsizetype row, int column, const DatabaseValue &value) override;

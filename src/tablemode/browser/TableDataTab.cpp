@@ -10,6 +10,7 @@
 #include "tablemode/browser/CommitOutcomeSheet.h"
 #include "tablemode/browser/DataEditorBar.h"
 #include "tablemode/browser/SQLPreviewSheet.h"
+#include "tablemode/filter/FilterSQL.h"
 #include "tablemode/paging/TableQuery.h"
 #include "ui/FocusOrder.h"
 #include "ui/Labels.h"
@@ -22,6 +23,7 @@
 #include <QPushButton>
 #include <QRegularExpression>
 #include <QStackedLayout>
+#include <ranges>
 
 using namespace DesignTokens;
 
@@ -200,8 +202,10 @@ QCoro::Task<> TableDataTab::loadRows()
 QCoro::Task<> TableDataTab::readAnew(QString commitNote)
 {
     // Added rows without a key could not be found again. Out of sight, they would be typed a second time.
-    const bool wouldHideRows
-        = m_table.primaryKeyColumns().isEmpty() && m_coordinator.pendingChanges()->loadedRowCount() > rowLimit;
+    const PendingChanges &shown = *m_coordinator.pendingChanges();
+    const bool wouldHideRows = shown.loadedRowCount() > rowLimit
+        && !std::ranges::all_of(std::views::iota(qsizetype(0), shown.loadedRowCount()),
+                                [&shown](qsizetype row) { return shown.canEditRow(row); });
     if (m_coordinator.isBeingEdited() || wouldHideRows)
         co_return;
     const auto stop = m_loadRequest.begin();
@@ -251,7 +255,10 @@ void TableDataTab::showRows(const QueryResult &rows, const SQLDatabaseEngine &en
 
 QCoro::Task<> TableDataTab::discardChanges()
 {
-    const auto questions = [this] { return changeCount() > 1 ? discardQuestions() : QList<Question>(); };
+    const auto questions = [this] {
+        const bool isMuch = std::max(changeCount(), m_coordinator.pendingChanges()->valueCount()) > 1;
+        return isMuch ? discardQuestions() : QList<Question>();
+    };
     if (!co_await awaitFor(this, agreeToAll(this, m_discarding.begin(), questions)))
         co_return;
     m_grid->setFocus(); // the button goes, and would pass the focus on, out of the tab
@@ -275,13 +282,48 @@ QCoro::Task<> TableDataTab::commitChanges()
         return engine.executeTransaction(m_coordinator.send(), std::move(stop));
     };
     const RunReport<> report = co_await awaitFor(this, m_commit.run(m_engine, {}, start));
-    if (report.end == RunEnd::done)
+    if (report.end == RunEnd::done) {
+        co_await awaitFor(this, findLostRows());
         co_return showSaved();
-    if (report.end != RunEnd::unknown)
-        m_coordinator.noteRefused();
+    }
+    QString message = report.message;
+    if (report.end != RunEnd::unknown) {
+        const auto rows = report.end == RunEnd::failed ? co_await awaitFor(this, fetchRefusedRows()) : std::nullopt;
+        const QStringList news = m_coordinator.noteRefused(rows);
+        message = (QStringList(message) + news).join(' ');
+    }
     setState(report.end == RunEnd::unknown ? State::outcomeUnknown : State::refused);
     m_barNamesLostLine = report.isConnectionLost || report.end == RunEnd::unknown;
-    updateBar(report.message);
+    updateBar(message);
+}
+
+QCoro::Task<> TableDataTab::findLostRows()
+{
+    const auto engine = m_engine;
+    const auto stop = m_loadRequest.begin();
+    try {
+        for (const PendingChanges::SentRow &lost : m_coordinator.pendingChanges()->lostRows()) {
+            const QString sql = selectAllStatement(m_table, engine->databaseType()) + " WHERE "
+                + holdsValues(lost.values, m_table, engine->databaseType()) + " LIMIT 2";
+            m_coordinator.noteFound(lost, co_await awaitFor(this, fetchForUser(*engine, sql, stop)));
+        }
+    } catch (const Error &error) {
+        logError("TableDataTab", "A new row could not be looked for: " + error.message());
+    }
+}
+
+QCoro::Task<std::optional<QueryResult>> TableDataTab::fetchRefusedRows()
+{
+    const auto engine = m_engine;
+    const QString sql = m_coordinator.pendingChanges()->refusedRowsQuery();
+    if (!engine || sql.isEmpty())
+        co_return std::nullopt;
+    try {
+        co_return co_await awaitFor(this, fetchForUser(*engine, sql, m_loadRequest.begin()));
+    } catch (const Error &error) {
+        logError("TableDataTab", "The refused rows could not be read anew: " + error.message());
+        co_return std::nullopt;
+    }
 }
 
 void TableDataTab::showSaved()

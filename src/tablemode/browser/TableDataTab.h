@@ -63,6 +63,9 @@ private:
 
     QCoro::Task<> discardChanges();
     QCoro::Task<> commitChanges();
+    QCoro::Task<> findLostRows();
+    /// What the table holds in the place of the rows of which the commit was refused. Nothing where that cannot be read.
+    QCoro::Task<std::optional<QueryResult>> fetchRefusedRows();
     /// Asks whether the changes are in the table already. False when they are not to be committed now.
     QCoro::Task<bool> settleOutcome();
     /// Those that tell whether the changes were saved.

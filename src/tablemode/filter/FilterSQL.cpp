@@ -1,6 +1,6 @@
 #include "tablemode/filter/FilterSQL.h"
 
-#include "model/editing/SQLMutationBuilder.h"
+#include "model/export/ResultExport.h"
 #include "platform/text/NumberText.h"
 #include "tablemode/TypedDate.h"
 #include "tablemode/TypedNull.h"
@@ -235,6 +235,16 @@ QString combinedWhereClause(const FilterSet &filters, const TableInfo &table, Da
     if (parts.isEmpty())
         return {};
     return parts.size() == 1 ? "WHERE " + parts[0] : "WHERE (" + parts.join(") AND (") + ')';
+}
+
+QString holdsValues(const QList<ColumnValue> &values, const TableInfo &table, DatabaseType type)
+{
+    QStringList conditions;
+    for (const auto &[column, value] : values) {
+        const FilteredColumn filtered(column, table, type);
+        conditions.append(value.isNull() ? filtered.name() + " IS NULL" : filtered.isEqual(wholeText(value)));
+    }
+    return conditions.join(" AND ");
 }
 
 std::optional<QString> whyNotFilterable(const FilterSet &filters, const TableInfo &table, DatabaseType type)

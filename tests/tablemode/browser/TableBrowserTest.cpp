@@ -204,9 +204,17 @@ TEST_P(BrowserOnEngine, SavesAllOrNothingAndKeepsWhatWasTyped)
     database.query("UPDATE stock SET note = 'theirs' WHERE amount = 10");
     commit();
     EXPECT_THAT(texts(), HasSubstr("The value in \"note\" was changed meanwhile"));
+    EXPECT_THAT(texts(), HasSubstr("\"note\" holds theirs now"));
     EXPECT_EQ(grid().cellValue(0, note), V::text("typed"));
     clickButton(&*browser, "Discard");
     EXPECT_EQ(grid().cellValue(0, note), V::text("theirs"));
+
+    edit(0, note, "mine");
+    database.query("UPDATE stock SET note = 'new' WHERE amount = 10");
+    commit();
+    database.query("UPDATE stock SET note = 'newer' WHERE amount = 10");
+    commit();
+    EXPECT_EQ(database.query("SELECT note FROM stock WHERE amount = 10"), "mine");
 
     // A row that already holds the new value is no lost race.
     edit(0, note, "typed");
@@ -253,6 +261,44 @@ TEST_P(BrowserOnEngine, ACommitKeepsThePlaceAndShowsTheNewRow)
         return table().model()->index(0, 0).data() == "301" && grid().selectedRows() == QList<qsizetype> { 20 }
         && table().rowAt(0) > 100;
     }));
+}
+
+TEST_P(BrowserOnEngine, ANewRowIsFoundWhateverMakesItsKeyAndWhereverATriggerPutsIt)
+{
+    const QMap<DatabaseType, QString> tables {
+        { DatabaseType::postgresql, R"(
+            CREATE TABLE words (id serial PRIMARY KEY, word text, price numeric(9, 2));
+            CREATE TABLE newer_words (PRIMARY KEY (id)) INHERITS (words);
+            CREATE FUNCTION divert() RETURNS trigger LANGUAGE plpgsql AS
+                'BEGIN INSERT INTO newer_words SELECT NEW.*; RETURN NULL; END';
+            CREATE TRIGGER divert BEFORE INSERT ON words FOR EACH ROW EXECUTE FUNCTION divert();)" },
+        { DatabaseType::mysql,
+          "CREATE TABLE words (id char(36) DEFAULT (uuid()) PRIMARY KEY, word varchar(20), price decimal(9, 2));" },
+        { DatabaseType::sqlite,
+          "CREATE TABLE words (id TEXT DEFAULT (hex(randomblob(16))) PRIMARY KEY, word TEXT, price REAL);" },
+    };
+    const SQLTestDatabase database(
+        GetParam(), tables[GetParam()] + "INSERT INTO words (word) VALUES " + QStringList(300, "('old')").join(','));
+    open(database, "words");
+    const auto add = [this](qsizetype row, const QString &word) {
+        clickButton(&*browser, "Insert Row");
+        edit(row, 1, word);
+        edit(row, 2, "1.50");
+    };
+    add(200, "new");
+    commit();
+    EXPECT_EQ(grid().cellValue(200, 0).description(), database.query("SELECT id FROM words WHERE word = 'new'"));
+    edit(200, 1, "newer");
+    commit();
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM words WHERE word = 'newer'"), "1");
+
+    // Only SQLite tells these two apart.
+    add(201, "twin");
+    add(202, "twin");
+    commit();
+    EXPECT_THAT(texts(), Not(HasSubstr("is not in the table")));
+    EXPECT_EQ(grid().cellValue(202, 1), V::text("twin"));
+    EXPECT_EQ(chooseFromMenu(202, 1, "Set NULL"), GetParam() == DatabaseType::sqlite);
 }
 
 TEST_F(BrowserTest, RowsStayUnderThePointerWhateverIsSaidOrReadAnew)
@@ -580,6 +626,13 @@ INSERT INTO "main"."stock" DEFAULT VALUES;)");
     ASSERT_TRUE(eventually([this] { return !offers("Commit"); }));
     EXPECT_EQ(table().model()->rowCount(), 4);
     EXPECT_EQ(grid().cellValue(0, note), V::text("a"));
+
+    clickButton(&*browser, "Insert Row");
+    edit(4, item, "typed");
+    edit(4, note, "typed");
+    clickButton(&*browser, "Discard");
+    clickButton(waitForSheet(), "Cancel");
+    EXPECT_EQ(grid().cellValue(4, note), V::text("typed"));
     EXPECT_EQ(contentOf(database), untouchedStock);
 }
 

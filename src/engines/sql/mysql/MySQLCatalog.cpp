@@ -99,8 +99,10 @@ std::optional<QStringList> parseEnumValues(const QString &columnType)
 
 using TablesByName = QHash<QString, TableInfo>;
 
-void addColumns(TablesByName &tables, const QList<Row> &databases, const QList<Row> &columns, bool isMariaDB)
+void addColumns(TablesByName &tables, const QList<Row> &databases, const QList<Row> &columns,
+                const MySQLConnection &connection)
 {
+    const bool isMariaDB = connection.isMariaDB();
     // The records hold no options of tables, so a column names its collation wherever it is not the database's.
     const QString usualCollation = databases.isEmpty() ? QString() : databases.first().text(0);
     const MySQLDeclarations declarations(isMariaDB);
@@ -118,6 +120,7 @@ void addColumns(TablesByName &tables, const QList<Row> &databases, const QList<R
                                   .declaredType = row.text(2) + (hasOwnCollation ? " COLLATE " + row.text(9) : "") };
         column.valueClause = !row.text(10).isEmpty() ? declarations.generatedClause(row.text(10), row.text(8))
                                                      : declarations.valueClause(column, row.text(8));
+        column.reusesNumbers = column.valueClause == "AUTO_INCREMENT" && connection.reusesNumbers();
         tables[row.text(0)].columns << column;
     }
 }
@@ -180,7 +183,7 @@ SchemaInfo readSchema(MySQLConnection &connection, const QString &database)
     const QList<Row> tableRows = rowsOf(answers.next());
     const QList<Row> databases = rowsOf(answers.next());
     TablesByName tables;
-    addColumns(tables, databases, rowsOf(answers.next()), connection.isMariaDB());
+    addColumns(tables, databases, rowsOf(answers.next()), connection);
     addIndexes(tables, rowsOf(answers.next()), connection.isMariaDB());
     addForeignKeys(tables, rowsOf(answers.next()), database);
 

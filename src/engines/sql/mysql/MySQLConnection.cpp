@@ -451,6 +451,11 @@ unsigned MySQLConnection::serverStatus() const
 
 bool MySQLConnection::isMariaDB() const { return mariadb_connection(handle()); }
 
+bool MySQLConnection::reusesNumbers() const
+{
+    return mysql_get_server_version(handle()) < (isMariaDB() ? 100'204 : 80'000);
+}
+
 QString MySQLConnection::database() const
 {
     const char *name = nullptr;

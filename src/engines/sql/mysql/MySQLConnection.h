@@ -49,6 +49,8 @@ public:
     /// False under the SQL mode NO_BACKSLASH_ESCAPES.
     bool hasBackslashEscapes() const;
     bool isMariaDB() const;
+    /// A server that was started anew counts on from the rows that it still has.
+    bool reusesNumbers() const;
     /// The one that is in use now. Nothing is sent.
     QString database() const;
     /// The latest SET ROLE that succeeded.

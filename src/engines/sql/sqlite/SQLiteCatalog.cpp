@@ -52,16 +52,24 @@ QString collationClause(SQLiteConnection &connection, const QString &table, cons
     return " COLLATE " + quotedWhereNeeded(collation, DatabaseType::sqlite);
 }
 
+bool isAutoincrement(SQLiteConnection &connection, const QString &table, const QString &column)
+{
+    int isAutoincrement = 0;
+    sqlite3_table_column_metadata(connection.handle(), "main", table.toUtf8(), column.toUtf8(), nullptr, nullptr,
+                                  nullptr, nullptr, &isAutoincrement);
+    return isAutoincrement;
+}
+
 QList<ColumnDefinition> readColumns(SQLiteConnection &connection, const QString &table, const QString &createTable)
 {
     enum Hidden { no, byVirtualTable, generatedVirtual, generatedStored };
     QList<ColumnDefinition> columns;
     // A primary key without an index is the row's own number, which is never NULL.
     auto row = connection.prepare(R"(
-        SELECT name, type,
-               "notnull" OR (pk > 0 AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1, 'main') WHERE origin = 'pk')),
-               dflt_value, pk, cid, hidden
-        FROM pragma_table_xinfo(?1, 'main'))",
+        SELECT name, type, "notnull" OR is_row_number, dflt_value, pk, cid, hidden, is_row_number
+        FROM (SELECT *, pk > 0 AND NOT EXISTS (SELECT 1 FROM pragma_index_list(?1, 'main') WHERE origin = 'pk')
+                        AS is_row_number
+              FROM pragma_table_xinfo(?1, 'main')))",
                                   table);
     while (row.step()) {
         const auto hidden = Hidden(row.integer(6));
@@ -75,7 +83,9 @@ QList<ColumnDefinition> readColumns(SQLiteConnection &connection, const QString 
                                   .isPrimaryKey = row.integer(4) > 0,
                                   .position = int(row.integer(5)),
                                   .declaredType = (type + collationClause(connection, table, row.text(0))).trimmed(),
-                                  .primaryKeyPosition = int(row.integer(4)) };
+                                  .primaryKeyPosition = int(row.integer(4)),
+                                  .reusesNumbers
+                                  = row.integer(7) == 1 && !isAutoincrement(connection, table, row.text(0)) };
         if (convertsNothing(type))
             column.underlyingDataType = "ANY";
         if (hidden != no) {

@@ -171,6 +171,19 @@ void executeForRow(SQLiteConnection &connection, const QString &sql)
     }
 }
 
+/// Null for a table that gives its rows no numbers, by which a new one is found.
+std::shared_ptr<const QueryResult> readStoredRow(SQLiteConnection &connection, const QString &sql)
+{
+    try {
+        SQLiteStatement query = connection.prepare(sql);
+        return std::make_shared<const QueryResult>(readResult(connection, query));
+    } catch (const SQLiteError &error) {
+        if (error.code() != SQLITE_ERROR)
+            throw;
+        return nullptr;
+    }
+}
+
 }
 
 namespace SQLiteExecution {
@@ -203,9 +216,8 @@ void runTransaction(SQLiteConnection &connection, const QList<TransactionStateme
                 runForRow(statement, [&] {
                     executeForRow(connection, statement.sql);
                     checkRowCount(statement, connection.changes(), read);
-                    if (statement.storedRow && !statement.storedRow->query.isEmpty())
-                        statement.storedRow->answer
-                            = std::make_shared<const QueryResult>(read(statement.storedRow->query));
+                    if (statement.storedRow)
+                        statement.storedRow->answer = readStoredRow(connection, statement.storedRow->query);
                 });
                 EngineQueue::throwIfCancelled(stop);
             }
