@@ -287,6 +287,8 @@ void DataGridViewController::markRow(qsizetype row)
 
 void DataGridViewController::clearSelection() { m_table->clearSelection(); }
 
+void DataGridViewController::setUnsavedRows(const QList<qsizetype> &rows) { m_table->setUnsavedRows(rows); }
+
 void DataGridViewController::search(const QString &query) { m_search->search(query); }
 
 qsizetype DataGridViewController::nextSearchMatch() { return m_search->step(true); }

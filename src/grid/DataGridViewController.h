@@ -79,6 +79,8 @@ public:
     /// The same without scrolling.
     void markRow(qsizetype row);
     void clearSelection();
+    /// They are tinted as edited cells are.
+    void setUnsavedRows(const QList<qsizetype> &rows);
 
     /// Searches on a worker, goes to the first match and answers with `searchChanged`. Rows that are shown later are
     /// searched too, which leaves the selection alone. An empty query ends the search.

@@ -4,8 +4,10 @@
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
 #include "model/connection/ConnectionDestination.h"
+#include "platform/text/CountText.h"
 #include "platform/waiting/Await.h"
 #include "tablemode/TableModeViewController.h"
+#include "ui/Labels.h"
 #include "ui/feedback/EmptyStateView.h"
 
 #include <QStackedLayout>
@@ -57,6 +59,17 @@ void TableTabViewController::didAppear()
 void TableTabViewController::stopExecution() { m_inner->stop(); }
 
 bool TableTabViewController::holdsUncommittedWork() const { return m_inner->holdsRowEdits(); }
+
+QList<Question> TableTabViewController::lossQuestions()
+{
+    const QStringList rows = m_inner->unsavedRows();
+    if (rows.isEmpty())
+        return {};
+    return { { "Discard the changes to " + counted(rows.size(), "row") + '?',
+               "They have not been saved in the table “" + kind().tableRef().name
+                   + "”: " + excerpt(rows.join("; "), 200, 1) + whereabouts(),
+               "Discard" } };
+}
 
 QString TableTabViewController::connectionName() const
 {

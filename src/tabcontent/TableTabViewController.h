@@ -25,6 +25,7 @@ public:
     void didAppear() override;
     void stopExecution() override;
     bool holdsUncommittedWork() const override;
+    QList<Question> lossQuestions() override;
 
 protected:
     QString connectionName() const override;

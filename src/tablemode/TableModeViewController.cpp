@@ -8,7 +8,7 @@
 #include "tablemode/filter/FilterBarView.h"
 #include "tablemode/paging/TablePager.h"
 #include "tablemode/row/RowDetailPanel.h"
-#include "tablemode/row/RowEditor.h"
+#include "tablemode/row/RowEditors.h"
 #include "ui/Commands.h"
 #include "ui/FocusOrder.h"
 #include "ui/Layouts.h"
@@ -16,12 +16,9 @@
 #include "ui/feedback/InsetErrorBanner.h"
 #include "ui/feedback/ProgressBarView.h"
 #include "ui/feedback/ToastManager.h"
-#include "ui/overlays/Alerts.h"
-#include "ui/overlays/Sheet.h"
 
 #include <QGridLayout>
 #include <QGuiApplication>
-#include <QPushButton>
 #include <QStackedWidget>
 
 using namespace DesignTokens;
@@ -38,14 +35,14 @@ static void showInPlaceOf(QWidget *view, QWidget *other)
 TableModeViewController::TableModeViewController(QWidget *parent)
     : BNThemedView(Color::controlBackground, {}, parent),
       m_pager(new TablePager(this)),
-      m_rowEditor(new RowEditor(this)),
+      m_rows(new RowEditors(this)),
       m_pages(new QStackedWidget),
       m_grid(new DataGridViewController),
       m_filterBar(new FilterBarView),
       m_failureView(new EmptyStateView("exclamationmark.triangle", "The rows could not be loaded",
                                        "Change the filters, or try again.", "Try Again")),
       m_footer(new UnifiedFooterView),
-      m_rowPanel(new RowDetailPanel(m_rowEditor)),
+      m_rowPanel(new RowDetailPanel(m_rows)),
       m_progressBar(new ProgressBarView(this)),
       m_toasts(new ToastManager(this))
 {
@@ -106,13 +103,7 @@ void TableModeViewController::connectGrid()
         if (QGuiApplication::mouseButtons()
             && m_grid->currentCellRect().right() >= m_grid->width() - m_rowPanel->width())
             m_rowPanel->waitForDoubleClick();
-        if (!m_rowEditor->holdsChanges())
-            return m_rowEditor->open(rowAt(row));
-        if (row == placeOf(*m_rowEditor->draft()))
-            return;
-        // The grid has yet to finish its own selecting, and tells of one click twice if a page arrives meanwhile.
-        if (!std::exchange(m_pickedRow, std::make_shared<RowDraft>(rowAt(row))))
-            QMetaObject::invokeMethod(this, &TableModeViewController::leaveOpenRow, Qt::QueuedConnection);
+        m_rows->open(rowAt(row));
     };
     m_grid->onCellCommandClick = [this](qsizetype row, int column) { browseReferencedRow(row, column); };
     m_grid->onCellInspect = [this](qsizetype row, int column) {
@@ -145,33 +136,29 @@ void TableModeViewController::connectBars()
 
 void TableModeViewController::connectRowPanel()
 {
-    connect(m_rowPanel, &RowDetailPanel::saveRequested, this, [this] { launch(m_rowEditor->save(m_pager->engine())); });
-    handleCommand(this, Command::save, [this] { m_rowPanel->pressSave(); }, [this] { return holdsRowEdits(); });
+    connect(m_rowPanel, &RowDetailPanel::saveRequested, this,
+            [this] { launch(m_rows->current()->save(m_pager->engine())); });
+    handleCommand(this, Command::save, [this] { m_rowPanel->pressSave(); }, [this] { return m_rows->isEditing(); });
     connect(m_rowPanel, &RowDetailPanel::followRequested, this, &TableModeViewController::queryReferencedRow);
-    connect(m_rowPanel, &RowDetailPanel::bringToLocalRequested, this, [this] { bringToLocal(*m_rowEditor->draft()); });
+    connect(m_rowPanel, &RowDetailPanel::bringToLocalRequested, this,
+            [this] { bringToLocal(m_rows->current()->draft()); });
     connect(m_rowPanel, &RowDetailPanel::focusReleased, m_grid, qOverload<>(&QWidget::setFocus));
-    connect(m_rowEditor, &RowEditor::saved, this, [this](const QStringList &storedOtherwise) {
-        pauseCountingIfInTheWay();
+    connect(m_footer, &UnifiedFooterView::unsavedRowsClicked, this, [this] {
+        m_rows->returnToLeftBehind();
+        markOpenRow();
+    });
+    connect(m_rows, &RowEditors::rowSettled, this, [this](const QStringList &storedOtherwise) {
         m_pager->refreshAfterUpdate();
         if (!storedOtherwise.isEmpty())
             m_toasts->show("Saved with another value", storedOtherwise.join('\n'), ToastStyle::info);
     });
-    connect(m_rowEditor, &RowEditor::closedAfterRefusal, m_pager, &TablePager::refreshAfterUpdate);
-    connect(m_rowEditor, &RowEditor::rowChanged, this, [this] {
-        if (m_rowEditor->draft() && !m_nextRow)
-            return;
-        // Another row was picked during the save, and then more was typed into this one.
-        if (m_rowEditor->holdsChanges())
-            return launch(askToLeaveOpenRow());
+    connect(m_rows, &RowEditors::rowChanged, this, [this] {
         // A click on a row that is still selected would not open it again.
-        m_grid->clearSelection();
-        if (const auto next = std::exchange(m_nextRow, nullptr))
-            openRow(*next);
+        if (!m_rows->current())
+            m_grid->clearSelection();
     });
-    connect(m_rowEditor, &RowEditor::stateChanged, this, [this] {
-        if (!m_rowEditor->failure().isEmpty())
-            m_nextRow = nullptr;
-        if (m_rowEditor->holdsChanges())
+    connect(m_rows, &RowEditors::stateChanged, this, [this] {
+        if (holdsRowEdits())
             reportUserInteraction();
         pauseCountingIfInTheWay();
         showState();
@@ -204,16 +191,27 @@ bool TableModeViewController::setEngine(std::shared_ptr<SQLDatabaseEngine> engin
 
 void TableModeViewController::refresh() { m_pager->refresh(); }
 
-void TableModeViewController::strandRowEdits() { m_rowEditor->strand(); }
+void TableModeViewController::strandRowEdits()
+{
+    for (RowEditor *row : m_rows->unsaved())
+        row->strand();
+}
 
-bool TableModeViewController::holdsRowEdits() const { return m_rowEditor->holdsChanges(); }
+QStringList TableModeViewController::unsavedRows() const
+{
+    QStringList names;
+    for (const RowEditor *row : m_rows->unsaved())
+        names.append(row->draft().name());
+    return names;
+}
 
-bool TableModeViewController::isBusy() const { return m_pager->isBusy() || m_rowEditor->isSaving(); }
+bool TableModeViewController::isBusy() const { return m_pager->isBusy() || m_rows->isSaving(); }
 
 void TableModeViewController::stop()
 {
     m_pager->stop();
-    m_rowEditor->stopSaving();
+    for (RowEditor *row : m_rows->unsaved())
+        row->stopSaving();
 }
 
 void TableModeViewController::showTable()
@@ -235,7 +233,8 @@ void TableModeViewController::showTable()
 void TableModeViewController::showTab(TableViewTab tab)
 {
     const bool wereRowsShown = std::exchange(m_currentTab, tab) == TableViewTab::data;
-    m_rowEditor->open(std::nullopt);
+    if (!m_rows->isEditing())
+        m_rows->close();
     pauseCountingIfInTheWay();
     showStructure();
     showState();
@@ -272,16 +271,22 @@ void TableModeViewController::showStructureProblem(const QString &problem)
 
 void TableModeViewController::showState()
 {
-    // What is typed after the pick is meant for the other row.
-    m_rowPanel->setTakesText(!m_nextRow || !m_rowEditor->isSaving());
+    QStringList unsavedRows;
+    QList<qsizetype> places;
+    for (const RowEditor *row : m_rows->leftBehind()) {
+        unsavedRows.append(row->draft().name() + (row->failure().isEmpty() ? "" : ": " + row->failure()));
+        places.append(placeOf(*row));
+    }
+    m_grid->setUnsavedRows(places);
     const PagePosition &position = m_pager->position();
     m_footer->setState({ .selectedTab = m_currentTab,
                          .position = position,
                          .showsEarlierRows = m_pager->isFetchingPage() && m_grid->queryResult(),
                          .activeFilterCount = m_pager->query().filters.activeCount(),
-                         .delay = m_pager->isWaiting() ? UserRun::waitingText : "" });
+                         .delay = m_pager->isWaiting() ? UserRun::waitingText : "",
+                         .unsavedRows = unsavedRows });
     m_grid->setTotalRows(position.isCounted ? std::optional(position.pagination.totalRows) : std::nullopt);
-    if (m_pager->isFetchingPage() || m_rowEditor->isSaving())
+    if (m_pager->isFetchingPage() || m_rows->isSaving())
         m_progressBar->startAnimating();
     else
         m_progressBar->stopAnimating();
@@ -298,11 +303,13 @@ void TableModeViewController::showPage(const QueryResult &page, const QString &s
         m_grid->refreshResult(page, sql);
     else
         m_grid->showResult(page, sql);
+    if (!m_rows->current())
+        return;
     // A row that is gone, or not known to be the same, would go on showing its old values beside the new ones.
-    if (m_rowEditor->holdsChanges())
+    if (areTheSameRows && !m_rows->isEditing() && placeOf(*m_rows->current()) < 0)
+        m_rows->close();
+    else
         markOpenRow();
-    else if (areTheSameRows && m_grid->selectedRows().isEmpty())
-        m_rowEditor->open(std::nullopt);
 }
 
 void TableModeViewController::showPageFailure(const QString &message)
@@ -317,7 +324,7 @@ void TableModeViewController::showPageFailure(const QString &message)
 /// A count would hold up the saving of a row, the DDL, and whatever the user runs in another tab.
 void TableModeViewController::pauseCountingIfInTheWay()
 {
-    m_pager->setCountingPaused(!isVisible() || m_currentTab != TableViewTab::data || m_rowEditor->isSaving());
+    m_pager->setCountingPaused(!isVisible() || m_currentTab != TableViewTab::data || m_rows->isSaving());
 }
 
 void TableModeViewController::showEvent(QShowEvent *)
@@ -340,64 +347,18 @@ RowDraft TableModeViewController::rowAt(qsizetype row) const
     return { m_pager->query().table, *m_grid->queryResult(), row, *m_pager->engine() };
 }
 
-qsizetype TableModeViewController::placeOf(const RowDraft &row) const
+qsizetype TableModeViewController::placeOf(const RowEditor &row) const
 {
-    const bool isOfThisTable = !m_rowEditor->isStranded() && row.table().id() == m_pager->query().table.id();
-    return isOfThisTable ? m_grid->findAgain(row.page(), row.row()) : -1;
-}
-
-void TableModeViewController::openRow(const RowDraft &row)
-{
-    if (const qsizetype place = placeOf(row); place >= 0)
-        m_grid->markRow(place);
+    return row.isStranded() ? -1 : m_grid->findAgain(row.draft().page(), row.draft().row());
 }
 
 /// Whoever types into the panel has to see which row gets it.
 void TableModeViewController::markOpenRow()
 {
-    if (const qsizetype place = placeOf(*m_rowEditor->draft()); place >= 0)
+    if (const qsizetype place = placeOf(*m_rows->current()); place >= 0)
         m_grid->markRow(place);
     else
         m_grid->clearSelection();
-}
-
-void TableModeViewController::leaveOpenRow()
-{
-    const auto next = std::exchange(m_pickedRow, nullptr);
-    if (!m_rowEditor->holdsChanges())
-        return openRow(*next);
-    const qsizetype place = placeOf(*next);
-    if (place < 0 || place == placeOf(*m_rowEditor->draft()))
-        return;
-    markOpenRow();
-    if (!m_grid->hasFocus()) // a search steps on without having the keyboard there
-        return;
-    m_nextRow = next;
-    if (m_rowEditor->isSaving())
-        return showState();
-    launch(askToLeaveOpenRow());
-}
-
-QCoro::Task<> TableModeViewController::askToLeaveOpenRow()
-{
-    enum Answer { keepEditing = QDialog::Rejected, discard, save };
-    Sheet *sheet = Sheet::alert("exclamationmark.triangle.fill",
-                                "Save the changes to the row " + m_rowEditor->draft()->name() + '?',
-                                "They have not been saved, and another row was picked.", this);
-    for (const auto &[button, answer] :
-         { std::pair(sheet->addButton("Cancel"), keepEditing), std::pair(sheet->addButton("Discard"), discard),
-           std::pair(sheet->addDefaultButton("Save"), save) })
-        connect(button, &QPushButton::clicked, sheet, [sheet, answer] { sheet->done(answer); });
-    // By the time of the answer another row may be open, or another one have been picked.
-    const auto next = m_nextRow = std::make_shared<RowDraft>(*m_nextRow);
-    const StillSo isStillSo = [this, next] { return m_nextRow == next && m_rowEditor->holdsChanges(); };
-    switch (co_await awaitFor(this, openAndAwait(sheet, isStillSo))) {
-    case save: co_return m_rowPanel->pressSave();
-    case discard: co_return m_rowEditor->close();
-    default:
-        if (m_nextRow == next)
-            m_nextRow = nullptr;
-    }
 }
 
 void TableModeViewController::browseReferencedRow(qsizetype row, int column)
@@ -411,7 +372,7 @@ void TableModeViewController::browseReferencedRow(qsizetype row, int column)
 
 void TableModeViewController::queryReferencedRow(int column)
 {
-    if (const auto navigation = m_rowEditor->draft()->navigation(column))
+    if (const auto navigation = m_rows->current()->draft().navigation(column))
         notifications().post(brindleRunSQL, { navigation->query(m_pager->query().databaseType) });
 }
 

@@ -17,6 +17,7 @@ class QStackedWidget;
 class RowDetailPanel;
 class RowDraft;
 class RowEditor;
+class RowEditors;
 class TablePager;
 class ToastManager;
 
@@ -40,7 +41,9 @@ public:
     /// Fetches the page and counts again.
     void refresh();
 
-    bool holdsRowEdits() const;
+    /// Of the rows that hold texts which are not saved.
+    QStringList unsavedRows() const;
+    bool holdsRowEdits() const { return !unsavedRows().isEmpty(); }
     /// Before a table of another database is loaded: what was typed stays to be read, and can no longer be saved.
     void strandRowEdits();
     bool isBusy() const;
@@ -78,18 +81,15 @@ private:
 
     RowDraft rowAt(qsizetype row) const;
     /// Where the row stands among those that are shown; -1 when it is not one of them.
-    qsizetype placeOf(const RowDraft &row) const;
-    void openRow(const RowDraft &row);
+    qsizetype placeOf(const RowEditor &row) const;
     void markOpenRow();
-    void leaveOpenRow();
-    QCoro::Task<> askToLeaveOpenRow();
     void browseReferencedRow(qsizetype row, int column);
     void queryReferencedRow(int column);
     void bringToLocal(const RowDraft &row);
     void reportUserInteraction();
 
     TablePager *m_pager;
-    RowEditor *m_rowEditor;
+    RowEditors *m_rows;
     QStackedWidget *m_pages;
     DataGridViewController *m_grid;
     FilterBarView *m_filterBar;
@@ -99,10 +99,6 @@ private:
     RowDetailPanel *m_rowPanel;
     ProgressBarView *m_progressBar;
     ToastManager *m_toasts;
-    /// The one that was picked while the row panel held another's changes. It is opened once these are settled.
-    std::shared_ptr<RowDraft> m_nextRow;
-    /// The same, before the grid has finished its selecting.
-    std::shared_ptr<RowDraft> m_pickedRow;
     CellInspector m_inspector { JSONInspectorSurface::tableMode };
     TableViewTab m_currentTab = TableViewTab::data;
     QString m_structureProblem;

@@ -1,5 +1,6 @@
 #include "tablemode/UnifiedFooterView.h"
 
+#include "platform/text/CountText.h"
 #include "ui/Labels.h"
 #include "ui/look/Symbols.h"
 #include "ui/controls/SegmentedPicker.h"
@@ -20,11 +21,12 @@ UnifiedFooterView::UnifiedFooterView(QWidget *parent)
       m_next(makeSymbolButton("chevron.right", "Next page")),
       m_pageSizeCaption(new Label("Rows:", Font::caption(), Color::secondaryLabel)),
       m_pageSize(new QComboBox),
+      m_unsavedRows(new QPushButton(symbol("exclamationmark.triangle.fill", Color::systemOrange), {})),
       m_filterIndicator(new QPushButton)
 {
     setFixedHeight(Metric::footer);
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed); // opening a row must not widen the window
-    for (QWidget *control : std::initializer_list<QWidget *> { m_tabs, m_pageSize, m_filterIndicator }) {
+    for (QWidget *control : std::initializer_list<QWidget *> { m_tabs, m_pageSize, m_unsavedRows, m_filterIndicator }) {
         control->setProperty("small", true);
         control->setFont(Font::caption());
     }
@@ -48,6 +50,8 @@ QWidget *UnifiedFooterView::makeRowControls()
     m_pageSize->addItems({ "50", "100", "200", "500" });
     connect(m_pageSize, &QComboBox::currentTextChanged, this,
             [this](const QString &size) { emit pageSizePicked(size.toLongLong()); });
+    m_unsavedRows->setIconSize({ 12, 12 });
+    connect(m_unsavedRows, &QPushButton::clicked, this, &UnifiedFooterView::unsavedRowsClicked);
     m_filterIndicator->setIconSize({ 12, 12 });
     connect(m_filterIndicator, &QPushButton::clicked, this, &UnifiedFooterView::filterIndicatorClicked);
 
@@ -59,6 +63,7 @@ QWidget *UnifiedFooterView::makeRowControls()
     for (QWidget *control : std::initializer_list<QWidget *> { m_previous, m_page, m_next, m_range })
         row->addWidget(control);
     row->addStretch();
+    row->addWidget(m_unsavedRows);
     row->addWidget(m_pageSizeCaption);
     row->addWidget(m_pageSize);
     row->addWidget(m_filterIndicator);
@@ -79,6 +84,9 @@ void UnifiedFooterView::setState(const State &state)
     m_next->setEnabled(m_currentPage < state.position.lastPage());
     const QSignalBlocker notByTheUser(m_pageSize);
     m_pageSize->setCurrentText(QString::number(state.position.pagination.pageSize));
+    m_unsavedRows->setVisible(!state.unsavedRows.isEmpty());
+    m_unsavedRows->setText(counted(state.unsavedRows.size(), "unsaved row"));
+    m_unsavedRows->setToolTip(plainToolTip(errorExcerpt(state.unsavedRows.join('\n'))));
     showActiveFilters(state.activeFilterCount);
 }
 

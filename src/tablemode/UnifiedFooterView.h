@@ -22,6 +22,8 @@ public:
         qsizetype activeFilterCount = 0;
         /// Why the page takes its time; mostly empty.
         QString delay {};
+        /// Other than the one that is open, each with the reason if there is one.
+        QStringList unsavedRows {};
     };
 
     explicit UnifiedFooterView(QWidget *parent = nullptr);
@@ -32,6 +34,7 @@ signals:
     void tabPicked(TableViewTab tab);
     void pagePicked(qint64 page);
     void pageSizePicked(qint64 pageSize);
+    void unsavedRowsClicked();
     void filterIndicatorClicked();
 
 protected:
@@ -51,5 +54,6 @@ private:
     QToolButton *m_next;
     Label *m_pageSizeCaption;
     QComboBox *m_pageSize;
+    QPushButton *m_unsavedRows;
     QPushButton *m_filterIndicator;
 };

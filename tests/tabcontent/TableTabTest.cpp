@@ -16,6 +16,7 @@
 #include "ui/controls/SegmentedPicker.h"
 
 #include <QClipboard>
+#include <QDialog>
 #include <QGuiApplication>
 #include <QLineEdit>
 
@@ -113,6 +114,23 @@ TEST_F(TableTab, NeverSavesARowToTheDatabaseThatItsConnectionWasPointedAtSince)
     clickButton(&m_container, "Save");
     EXPECT_EQ(shownIds(), "1");
     EXPECT_EQ(other.query("SELECT name FROM pets"), "xc");
+}
+
+TEST_F(TableTab, AsksOnceAboutAllRowsThatAreNotSavedBeforeItCloses)
+{
+    connectTo(m_database.connection);
+    open();
+    EXPECT_EQ(shownIds(), "1 2 3");
+    for (const int row : { 0, 2 }) {
+        grid().click(row, 0);
+        QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
+    }
+    m_tabs.closeActiveTab();
+    QDialog *question = waitForSheet();
+    EXPECT_TRUE(visibleTexts(question).contains("Discard the changes to 2 rows?"));
+    EXPECT_FALSE(visibleTexts(question).filter("id = 1; id = 3").isEmpty());
+    clickButton(question, "Discard");
+    EXPECT_TRUE(eventually([this] { return m_tabs.activeTab()->kind.type() != TabKind::Type::table; }));
 }
 
 TEST_F(TableTab, SavingARowCountsAsRunningWork)

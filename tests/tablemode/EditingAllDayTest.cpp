@@ -4,6 +4,7 @@
 #include "TableModeTest.h"
 #include "grid/DataGridViewController.h"
 #include "model/editing/SQLMutationBuilder.h"
+#include "platform/text/CountText.h"
 #include "tablemode/browser/TableBrowserView.h"
 
 #include <QClipboard>
@@ -156,24 +157,21 @@ TEST_P(EditingAllDay, InTheRowPanel)
 {
     load("items");
     const QList<Edit> all = edits();
+    int leftUnsaved = 0;
     for (int id = 1; id <= rowCount; ++id) {
         const Edit &edit = all[id % all.size()];
         clickRow(id - 1);
         ASSERT_TRUE(eventually([&] { return control("id") && control("id")->text() == QString::number(id); }));
         enter(control(edit.column), edit.typed);
         want(edit, id);
-        if (!findButton(&view, "Save"))
-            continue; // the row holds it already
-        if (id % 10 == 0) {
-            clickRow(id % rowCount);
-            clickButton(waitForSheet(), id % 20 ? "Save" : "Cancel");
-        }
-        if (id % 10 != 0 || id % 20 == 0)
+        if (id % 10 != 0)
             QTest::keyClick(control(edit.column), Qt::Key_Return);
-        ASSERT_TRUE(eventually([this] { return !view.holdsRowEdits() || !error().isEmpty(); }));
-        ASSERT_EQ(error(), "") << edit.column << ' ' << edit.typed;
+        else if (findButton(&view, "Save")) // else the row holds it already
+            ++leftUnsaved;
     }
     settle();
+    for (press("Save"); --leftUnsaved > 0; press("Save"))
+        press(counted(leftUnsaved, "unsaved row"));
     expectExactlyWhatWasWanted();
 }
 

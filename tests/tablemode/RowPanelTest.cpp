@@ -5,7 +5,7 @@
 #include "support/CuttingRelay.h"
 #include "tablemode/LinesField.h"
 #include "tablemode/row/RowDetailPanel.h"
-#include "tablemode/row/RowEditor.h"
+#include "tablemode/row/RowEditors.h"
 #include "ui/Commands.h"
 
 #include <QApplication>
@@ -37,7 +37,7 @@ TEST_P(RowPanel, SavesTheRowThatItShowsWhateverTheGridShowsByThen)
     sortBy(0);
     press("Next page");
     grid.click(1, 0);
-    clickButton(waitForSheet(), "Cancel");
+    press("1 unsaved row");
     pickTab(TableViewTab::indexes);
     pickTab(TableViewTab::data);
     load("items", "lot = 2");
@@ -51,69 +51,45 @@ TEST_P(RowPanel, SavesTheRowThatItShowsWhateverTheGridShowsByThen)
     EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name LIKE 'item %'"), "449");
 }
 
-TEST_P(RowPanel, AsksBeforeAnotherRowIsOpenedOverUnsavedTexts)
+TEST_P(RowPanel, EachRowKeepsWhatWasTypedIntoItUntilItIsSaved)
 {
     open(items(), "items");
-    const auto openedRow = [this] {
-        const QModelIndexList selected = grid.table()->selectionModel()->selectedRows();
-        return selected.size() == 1 && control("id") && shows("id = " + control("id")->text())
-                && control("id")->text() == selected[0].data().toString()
-            ? selected[0].data().toString()
-            : "none";
-    };
-    const auto leaveFor = [&](int row, const QString &answer) {
+    sortBy(0);
+    const auto openRow = [this](int row) {
         grid.click(row, 0);
-        const QDialog *question = waitForSheet();
-        EXPECT_EQ(openedRow(), "1");
-        if (GetParam() == DatabaseType::postgresql)
-            savePictures(&view, "row-panel-question");
-        clickButton(question, answer);
-        settle();
+        return control("id")->text();
     };
-    grid.click(0, 0);
-    type("name", "mine");
-    leaveFor(3, "Cancel");
-    EXPECT_EQ(openedRow(), "1");
-    EXPECT_EQ(control("name")->text(), "mine");
-
-    leaveFor(3, "Save");
-    EXPECT_TRUE(eventually([&] { return openedRow() == "4"; }));
-    EXPECT_EQ(control("name")->text(), "item 4");
-    EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name = 'mine' AND id = 1"), "1");
-
-    grid.click(0, 0);
-    type("name", "dropped");
-    leaveFor(4, "Discard");
-    EXPECT_TRUE(eventually([&] { return openedRow() == "5"; }));
-
-    grid.click(0, 0);
-    type("name", "saved");
-    grid.click(1, 0);
-    waitForSheet();
-    findButton(view.findChild<RowDetailPanel *>(), "Save")->click(); // as whoever types on may do under the question
-    EXPECT_TRUE(eventually([&] { return !frontSheet() && openedRow() == "2"; })) << "it would now speak of another row";
-
-    // What cannot be saved stays open.
-    grid.click(0, 0);
+    openRow(0);
+    type("name", "left");
+    EXPECT_EQ(openRow(1), "2");
+    EXPECT_EQ(control("name")->text(), "item 2");
     type("name", "NULL");
-    leaveFor(4, "Save");
-    EXPECT_TRUE(eventually([this] { return !error().isEmpty(); }));
-    EXPECT_EQ(openedRow(), "1");
-    EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name NOT LIKE 'item %'"), "1");
-}
+    press("Save");
+    EXPECT_NE(error(), "");
 
-TEST_P(RowPanel, ASearchLeavesTheMarkOnTheRowWithUnsavedTexts)
-{
-    open(items(), "items");
-    grid.click(0, 0);
-    type("name", "mine");
-    view.setFocus();
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_F, Qt::ControlModifier);
-    QTest::keyClicks(QApplication::focusWidget(), "item 150");
-    ASSERT_TRUE(eventually([this] { return shows("1 of 1") && grid.table()->rowAt(0) > 100; }));
-    EXPECT_TRUE(eventually([this] { return grid.table()->selectionModel()->isRowSelected(0); }));
-    EXPECT_GT(grid.table()->rowAt(0), 100);
-    EXPECT_FALSE(frontSheet());
+    EXPECT_EQ(openRow(2), "3");
+    EXPECT_EQ(error(), "") << "it was said of another row";
+    type("name", "saved");
+    press("Save");
+    EXPECT_FALSE(shows("Row Detail"));
+    savePictures(&view, "row-panel-unsaved");
+
+    press("Next page");
+    EXPECT_EQ(openRow(0), "201");
+    press("2 unsaved rows");
+    EXPECT_EQ(control("id")->text() + control("name")->text(), "1left");
+    press("1 unsaved row");
+    EXPECT_EQ(control("id")->text() + control("name")->text(), "2NULL");
+    EXPECT_NE(error(), "");
+    discardRow();
+    press("Previous page");
+    openRow(0);
+    EXPECT_EQ(control("name")->text(), "left");
+    press("Save");
+    EXPECT_FALSE(view.holdsRowEdits());
+    EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 1"), "left");
+    EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 3"), "saved");
+    EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name NOT LIKE 'item %'"), "2");
 }
 
 TEST_P(RowPanel, SavesByReturnAndByTheSaveCommand)
@@ -565,18 +541,18 @@ TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
     EXPECT_EQ(control("name")->text(), "typed more");
     EXPECT_EQ(control("lot")->text(), "1");
 
-    // Another row that is picked meanwhile waits for the answer.
+    // A second Return is for that.
     database->query("DELETE FROM go");
-    clickButton(&view, "Save");
+    QTest::keyClick(control("name"), Qt::Key_Return);
     type("lot", "2");
-    grid.click(1, 0);
+    QTest::keyClick(control("lot"), Qt::Key_Return);
     database->query("INSERT INTO go DEFAULT VALUES");
-    clickButton(waitForSheet(), "Save");
-    EXPECT_TRUE(eventually([this] { return control("id") && control("id")->text() == "2"; }));
+    settle();
     EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 1"), "typed more2");
 
-    // So does the next field, for whoever has gone on to it.
+    // The next field stays for whoever has gone on to it.
     database->query("DELETE FROM go");
+    grid.click(1, 0);
     type("name", "second");
     clickButton(&view, "Save");
     QTest::mouseClick(control("lot"), Qt::LeftButton);
@@ -590,42 +566,34 @@ TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
     EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 2"), "second8");
 }
 
-TEST_P(RowPanelPostgreSQL, WhatIsTypedForTheRowThatWasPickedDuringASaveReachesNoOtherRow)
+TEST_P(RowPanelPostgreSQL, ARowThatIsPickedWhileOthersAreSavedTakesTextAtOnce)
 {
-    open(items() + savesOnceThereIsGo, "items");
+    open(items() + savesOnceThereIsGo + ";ALTER TABLE items ADD UNIQUE (name)", "items");
     sortBy(0);
-    const auto typeByHand = [this] {
+    const auto typeByHand = [this](const QString &text) {
         const QLineEdit *name = control("name");
         QTest::mouseClick(view.windowHandle(), Qt::LeftButton, {}, name->mapTo(&view, name->rect().center()));
         QTest::keyClick(view.windowHandle(), Qt::Key_A, Qt::ControlModifier);
-        for (const char letter : std::string_view("for the next"))
-            QTest::keyClick(view.windowHandle(), letter);
+        for (const QChar letter : text)
+            QTest::keyClick(view.windowHandle(), letter.toLatin1());
     };
-    const std::function<void()> waysOn[] { [this] {
-                                              clickButton(&view, "Save");
-                                              grid.click(1, 0);
-                                          },
-                                           [this] {
-                                               grid.click(1, 0);
-                                               clickButton(waitForSheet(), "Save");
-                                           } };
-    for (const auto &goOn : waysOn) {
-        database->query("DELETE FROM go");
-        grid.click(0, 0);
-        type("name", "first" + control("name")->text());
-        goOn();
-        ASSERT_TRUE(eventually([this] { return view.isBusy() && grid.table()->selectionModel()->isRowSelected(0); }));
-        typeByHand();
-        database->query("INSERT INTO go DEFAULT VALUES");
-        EXPECT_TRUE(eventually([this] { return control("id") && control("id")->text() == "2"; }));
-        settle();
-        EXPECT_FALSE(frontSheet());
-        EXPECT_EQ(control("name")->text(), "item 2");
-        typeByHand();
-        EXPECT_EQ(control("name")->text(), "for the next");
-        discardRow();
+    const QStringList names { "first", "item 9", "third", "fourth" };
+    for (int row = 0; row < names.size(); ++row) {
+        grid.click(row, 0);
+        EXPECT_EQ(control("id")->text(), QString::number(row + 1));
+        typeByHand(names[row]);
+        if (names[row] != "fourth")
+            QTest::keyClick(view.windowHandle(), Qt::Key_Return);
     }
-    EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 1"), "firstfirstitem 1");
+    database->query("INSERT INTO go DEFAULT VALUES");
+    settle();
+    EXPECT_EQ(control("id")->text() + control("name")->text(), "4fourth");
+    EXPECT_TRUE(QApplication::focusWidget() == control("name"));
+    press("1 unsaved row");
+    EXPECT_EQ(control("id")->text() + control("name")->text(), "2item 9");
+    EXPECT_TRUE(error().contains("unique")) << error();
+    EXPECT_EQ(database->query("SELECT string_agg(name, ',' ORDER BY id) FROM items WHERE id < 5"),
+              "first,item 2,third,item 4");
 }
 
 using RowPanelSQLite = TableModeTest;
@@ -739,11 +707,11 @@ TEST(RowPanelValues, AreDecodedOnce)
     const SQLTestDatabase database(DatabaseType::sqlite, "CREATE TABLE notes (id INTEGER PRIMARY KEY, body TEXT)");
     const TableInfo notes = *wait(database.engine->fetchSchema()).find(database.schema(), "notes");
 
-    RowEditor editor;
-    const RowDetailPanel panel(&editor);
-    editor.open(RowDraft(notes, page, 0, *database.engine));
+    RowEditors editors;
+    const RowDetailPanel panel(&editors);
+    editors.open(RowDraft(notes, page, 0, *database.engine));
     EXPECT_EQ(decodings, 1);
-    EXPECT_EQ(editor.draft()->text(1), "a long document");
+    EXPECT_EQ(editors.current()->draft().text(1), "a long document");
 }
 
 }

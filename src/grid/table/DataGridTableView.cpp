@@ -90,6 +90,12 @@ void DataGridTableView::showCell(const QModelIndex &index)
     scrollTo(index);
 }
 
+void DataGridTableView::setUnsavedRows(const QList<qsizetype> &rows)
+{
+    if (std::exchange(m_unsavedRows, rows) != rows)
+        viewport()->update();
+}
+
 // "Delete Row" and the row beside the table go by the selection, and people by the cursor. So where the cursor is, the
 // selection is: Ctrl with a key or the right button does not leave it behind, and a click beside the rows takes nothing.
 QItemSelectionModel::SelectionFlags DataGridTableView::selectionCommand(const QModelIndex &index,
@@ -256,6 +262,8 @@ void DataGridTableView::paintRow(QPainter &painter, int position, bool isSelecte
         painter.fillRect(line, Color::alternatingRow);
     if (isDeleted)
         painter.fillRect(line, Color::systemRed.withAlpha(0.08));
+    if (m_unsavedRows.contains(row))
+        painter.fillRect(line, Color::systemOrange.withAlpha(0.10));
 
     for (const VisibleColumn &column : columns) {
         const QRect cell(column.left, line.top(), column.width, line.height());

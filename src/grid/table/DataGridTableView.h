@@ -26,6 +26,9 @@ public:
     /// Selects its row alone and scrolls to it.
     void showCell(const QModelIndex &index);
 
+    /// The result's own, as the host counts them.
+    void setUnsavedRows(const QList<qsizetype> &rows);
+
     void keyboardSearch(const QString &) override { } // would read every row
 
 signals:
@@ -66,5 +69,6 @@ private:
     const GridSearch *m_search;
     TypedHeaderView *m_header;
     CellTextPainter m_textPainter;
+    QList<qsizetype> m_unsavedRows;
     bool m_isPressTaken = false;
 };

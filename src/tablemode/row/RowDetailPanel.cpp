@@ -1,6 +1,6 @@
 #include "tablemode/row/RowDetailPanel.h"
 
-#include "tablemode/row/RowEditor.h"
+#include "tablemode/row/RowEditors.h"
 #include "tablemode/row/RowFieldView.h"
 #include "platform/waiting/Await.h"
 #include "ui/Commands.h"
@@ -29,9 +29,9 @@ static QHBoxLayout *makeBar(Qt::Edge hairline)
     return row;
 }
 
-RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
+RowDetailPanel::RowDetailPanel(RowEditors *rows, QWidget *parent)
     : BNThemedView(Color::controlBackground, Qt::LeftEdge, parent),
-      m_editor(editor),
+      m_rows(rows),
       m_rowName(new ElidedLabel({}, Font::caption(), Color::secondaryLabel))
 {
     setFixedWidth(widest);
@@ -41,13 +41,13 @@ RowDetailPanel::RowDetailPanel(RowEditor *editor, QWidget *parent)
     layout->addWidget(makeBringToLocalBar());
     layout->addWidget(makeNotice());
 
-    connect(editor, &RowEditor::rowChanged, this, &RowDetailPanel::showRow);
-    connect(editor, &RowEditor::stateChanged, this, &RowDetailPanel::showState);
+    connect(rows, &RowEditors::rowChanged, this, &RowDetailPanel::showRow);
+    connect(rows, &RowEditors::stateChanged, this, &RowDetailPanel::showState);
     connect(&m_doubleClickWait, &QTimer::timeout, this, [this] {
         if (QApplication::activePopupWidget())
             return;
         m_doubleClickWait.stop();
-        setVisible(m_editor->draft().has_value());
+        setVisible(m_rows->current());
     });
     hide();
 }
@@ -72,16 +72,15 @@ QWidget *RowDetailPanel::makeHeader()
 
 QCoro::Task<> RowDetailPanel::closeRow()
 {
-    if (m_editor->holdsChanges()) {
-        const QString name = m_editor->draft()->name();
-        const StillSo isStillSo
-            = [this, name] { return m_editor->holdsChanges() && m_editor->draft()->name() == name; };
-        if (!co_await awaitFor(this,
-                               confirmDestructive(this, "Discard the changes to the row " + name + '?',
-                                                  "They have not been saved.", "Discard", isStillSo)))
-            co_return;
-    }
-    m_editor->close();
+    const QPointer<RowEditor> row = m_rows->current();
+    const StillSo isStillSo
+        = [=, this] { return row && row == m_rows->current() && row->holdsChanges() && !row->isSaving(); };
+    const bool mayDiscard = !isStillSo()
+        || co_await awaitFor(this,
+                             confirmDestructive(this, "Discard the changes to the row " + row->draft().name() + '?',
+                                                "They have not been saved.", "Discard", isStillSo));
+    if (mayDiscard && row && row == m_rows->current())
+        m_rows->discard();
 }
 
 QWidget *RowDetailPanel::makeFieldList()
@@ -126,18 +125,10 @@ QWidget *RowDetailPanel::makeNotice()
 
 void RowDetailPanel::setOffersBringToLocal(bool offers) { m_bringToLocalBar->setVisible(offers); }
 
-void RowDetailPanel::setTakesText(bool takesText)
-{
-    QWidget *fields = m_scrollArea->widget();
-    if (!takesText && fields->isAncestorOf(window()->focusWidget()))
-        emit focusReleased();
-    fields->setEnabled(takesText);
-}
-
 void RowDetailPanel::pressSave()
 {
     if (m_save->isVisible())
-        m_save->click();
+        emit saveRequested();
 }
 
 void RowDetailPanel::waitForDoubleClick()
@@ -148,28 +139,30 @@ void RowDetailPanel::waitForDoubleClick()
 
 void RowDetailPanel::showRow()
 {
-    const std::optional<RowDraft> &draft = m_editor->draft();
-    if (!draft) {
+    m_shownFailure.clear();
+    m_failure->hide();
+    if (!m_rows->current()) {
         if (isAncestorOf(window()->focusWidget()))
             emit focusReleased();
         return hide();
     }
-    if (draft->table() != m_table || draft->columns() != m_columns) {
+    const RowDraft &draft = m_rows->current()->draft();
+    if (draft.table() != m_table || draft.columns() != m_columns) {
         const auto focused = std::ranges::find_if(
             m_fields, [this](const RowFieldView *field) { return field->isAncestorOf(window()->focusWidget()); });
         const QString focusedName = focused == m_fields.end() ? QString() : (*focused)->name();
         qDeleteAll(std::exchange(m_fields, {}));
-        m_table = draft->table();
-        m_columns = draft->columns();
+        m_table = draft.table();
+        m_columns = draft.columns();
         addFields();
         if (const auto same = std::ranges::find(m_fields, focusedName, &RowFieldView::name); same != m_fields.end())
             (*same)->setFocus();
     } else {
         for (RowFieldView *field : std::as_const(m_fields))
-            field->showValue(*draft);
+            field->showValue(draft);
     }
-    m_rowName->setText(draft->name());
-    const std::optional<QString> whyNotEditable = draft->whyNotEditable();
+    m_rowName->setText(draft.name());
+    const std::optional<QString> whyNotEditable = draft.whyNotEditable();
     m_noticeText->setText(whyNotEditable.value_or(""));
     m_notice->setVisible(whyNotEditable.has_value());
     setVisible(!m_doubleClickWait.isActive());
@@ -177,15 +170,15 @@ void RowDetailPanel::showRow()
 
 void RowDetailPanel::showState()
 {
-    if (!m_editor->draft())
+    const RowEditor *row = m_rows->current();
+    if (!row)
         return;
     for (RowFieldView *field : std::as_const(m_fields))
-        field->setState(*m_editor->draft());
-    m_save->setVisible(m_editor->holdsChanges());
-    m_save->setEnabled(!m_editor->isSaving());
-    m_close->setEnabled(!m_editor->isSaving());
+        field->setState(row->draft());
+    m_save->setVisible(row->holdsChanges());
+    m_close->setEnabled(!row->isSaving());
     // Once dismissed it stays away, though each key brings a new state.
-    if (std::exchange(m_shownFailure, m_editor->failure()) == m_editor->failure())
+    if (std::exchange(m_shownFailure, row->failure()) == row->failure())
         return;
     if (m_shownFailure.isEmpty())
         return m_failure->hide();
@@ -197,7 +190,7 @@ void RowDetailPanel::showState()
 void RowDetailPanel::addFieldsNearView()
 {
     const QScrollBar *bar = m_scrollArea->verticalScrollBar();
-    if (!m_editor->draft() || m_fields.size() == m_columns.size() || bar->value() + bar->pageStep() < bar->maximum())
+    if (!m_rows->current() || m_fields.size() == m_columns.size() || bar->value() + bar->pageStep() < bar->maximum())
         return;
     addFields();
     showState();
@@ -208,9 +201,9 @@ void RowDetailPanel::addFields()
     constexpr int moreThanAScreenHolds = 60;
     const qsizetype end = std::min(m_fields.size() + moreThanAScreenHolds, m_columns.size());
     for (int column = int(m_fields.size()); column < end; ++column) {
-        auto *field = new RowFieldView(*m_editor->draft(), column);
+        auto *field = new RowFieldView(m_rows->current()->draft(), column);
         connect(field, &RowFieldView::edited, this,
-                [=, this](const QString &text) { m_editor->setText(column, text); });
+                [=, this](const QString &text) { m_rows->current()->setText(column, text); });
         connect(field, &RowFieldView::returnPressed, this, &RowDetailPanel::pressSave);
         connect(field, &RowFieldView::followRequested, this, [=, this] { emit followRequested(column); });
         m_fieldList->insertWidget(column, field);

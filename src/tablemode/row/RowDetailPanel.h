@@ -14,21 +14,19 @@ class QPushButton;
 class QScrollArea;
 class QToolButton;
 class QVBoxLayout;
-class RowEditor;
+class RowEditors;
 class RowFieldView;
 
-/// Shows the editor's row, a field for each column. Hidden while no row is open.
+/// Shows the open row, a field for each column. Hidden while there is none.
 class RowDetailPanel final : public BNThemedView {
     Q_OBJECT
 public:
     static constexpr int widest = 320;
 
-    explicit RowDetailPanel(RowEditor *editor, QWidget *parent = nullptr);
+    explicit RowDetailPanel(RowEditors *rows, QWidget *parent = nullptr);
 
     void setOffersBringToLocal(bool offers);
-    /// Not while the user has already gone on to another row, which has yet to appear here.
-    void setTakesText(bool takesText);
-    /// Nothing happens while there is nothing to save, or saving is under way.
+    /// Nothing happens while there is nothing to save.
     void pressSave();
     /// After a click where the closed panel would appear: it stays away for the second click, and for what that opens.
     void waitForDoubleClick();
@@ -52,7 +50,7 @@ private:
     void addFieldsNearView();
     void addFields();
 
-    RowEditor *m_editor;
+    RowEditors *m_rows;
     ElidedLabel *m_rowName;
     QPushButton *m_save = nullptr;
     QToolButton *m_close = nullptr;

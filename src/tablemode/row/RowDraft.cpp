@@ -11,6 +11,12 @@ RowDraft::RowDraft(TableInfo table, const QueryResult &page, qsizetype row, cons
 {
 }
 
+bool RowDraft::isSameRow(const RowDraft &other) const
+{
+    const auto key = snapshotRoot();
+    return key && key == other.snapshotRoot();
+}
+
 const CellEditInfo &RowDraft::cell(int column) const
 {
     const auto known = m_cells.find(column);
@@ -67,15 +73,15 @@ PendingChanges RowDraft::changes() const
     return changes;
 }
 
-std::optional<RowDraft> RowDraft::onceSaved(const RowDraft &sent, PendingChanges saved) const
+RowDraft RowDraft::onceSaved(const RowDraft &sent, PendingChanges saved) const
 {
     saved.noteSaved();
-    if (saved.loadedRowCount() < m_page.rows->count())
-        return std::nullopt;
     RowDraft now = *this;
+    now.m_changedTexts.clear();
+    if (saved.loadedRowCount() < m_page.rows->count())
+        return now;
     now.m_page = saved.loaded();
     now.m_unchanged = std::move(saved);
-    now.m_changedTexts.clear();
     now.m_cells.clear();
     for (const int column : m_changedTexts.keys() + sent.m_changedTexts.keys()) {
         if (text(column) != sent.text(column))

@@ -18,6 +18,8 @@ public:
     /// The rows among which it was shown, and its place there.
     const QueryResult &page() const { return m_page; }
     qsizetype row() const { return m_row; }
+    /// The same row of the table, whatever else it holds by now. Never for one without a key.
+    bool isSameRow(const RowDraft &other) const;
     /// By its key: "id = 2". Empty for a row without one.
     QString name() const { return m_unchanged.rowName(m_row); }
     const DatabaseValue &loadedValue(int column) const { return cell(column).currentValue; }
@@ -37,9 +39,9 @@ public:
 
     /// Of this row alone. Throws MutationError when there is nothing that can be saved.
     PendingChanges changes() const;
-    /// The row as the table holds it once `saved` is, with what was typed after `sent`. Nothing if a trigger has taken the
-    /// row away.
-    std::optional<RowDraft> onceSaved(const RowDraft &sent, PendingChanges saved) const;
+    /// The row as the table holds it once `saved` is, with what was typed after `sent`. If a trigger has taken the row away,
+    /// as it was loaded.
+    RowDraft onceSaved(const RowDraft &sent, PendingChanges saved) const;
     /// Where the column points to, with what was typed.
     std::optional<ForeignKeyNavigation> navigation(int column) const;
     /// Nothing unless the whole primary key is loaded.

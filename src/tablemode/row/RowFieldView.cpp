@@ -76,9 +76,7 @@ void RowFieldView::showValue(const RowDraft &draft)
     const bool isNull = draft.loadedValue(m_column).isNull();
     const bool isEditable = draft.canEdit(m_column);
 
-    // Of a row that is saved only in part, the user is still typing the rest.
-    if (const bool isBeingTyped = draft.hasChanges() && input()->hasFocus(); !isBeingTyped)
-        setText(isEditable ? text : QString());
+    setText(isEditable ? text : QString());
     m_field->setVisible(isEditable && input() == m_field);
 
     QFont font = Font::monoSmall();
@@ -96,10 +94,18 @@ void RowFieldView::showValue(const RowDraft &draft)
 
 void RowFieldView::setText(const QString &text)
 {
-    if (!LinesField::isFor(text) && !(m_lines && m_lines->hasFocus())) {
+    // The row may be read anew at any moment, and whoever has the caret here types on.
+    const bool isInUse = input()->hasFocus();
+    if (isInUse && text == (m_lines ? m_lines->text() : m_field->text()))
+        return;
+    if (!LinesField::isFor(text) && !(m_lines && isInUse)) {
         delete std::exchange(m_lines, nullptr);
+        const bool isToBeReplaced = isInUse && m_field->selectedText() == m_field->text();
         m_field->setText(text);
-        return m_field->setCursorPosition(0);
+        m_field->setCursorPosition(0);
+        if (isToBeReplaced)
+            m_field->selectAll();
+        return;
     }
     if (!m_lines) {
         m_lines = new LinesField;

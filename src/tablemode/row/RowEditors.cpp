@@ -1,0 +1,75 @@
+#include "tablemode/row/RowEditors.h"
+
+#include "platform/waiting/Cause.h"
+
+void RowEditors::open(const RowDraft &row)
+{
+    const auto isForRow = [&row](const RowEditor *each) { return !each->isStranded() && each->draft().isSameRow(row); };
+    const QList<RowEditor *> known = unsaved();
+    const auto same = std::ranges::find_if(known, isForRow);
+    turnTo(same == known.end() ? add(row) : *same);
+}
+
+void RowEditors::discard()
+{
+    const bool wasRefused = !m_current->failure().isEmpty() && !m_current->isStranded();
+    drop(m_current);
+    close();
+    if (wasRefused)
+        emit rowSettled();
+}
+
+QList<RowEditor *> RowEditors::unsaved() const
+{
+    QList<RowEditor *> rows = m_editors;
+    rows.removeIf([](const RowEditor *each) { return !each->holdsChanges(); });
+    return rows;
+}
+
+QList<RowEditor *> RowEditors::leftBehind() const
+{
+    QList<RowEditor *> rows = unsaved();
+    rows.removeIf([this](const RowEditor *each) { return each == m_current || each->isSaving(); });
+    return rows;
+}
+
+void RowEditors::returnToLeftBehind() { turnTo(leftBehind().value(0, m_current)); }
+
+RowEditor *RowEditors::add(const RowDraft &row)
+{
+    auto *editor = new RowEditor(row, this);
+    connect(editor, &RowEditor::stateChanged, this, [=, this] {
+        if (editor != m_current && !editor->holdsChanges())
+            drop(editor);
+        emit stateChanged();
+    });
+    connect(editor, &RowEditor::saved, this, [=, this](const QStringList &storedOtherwise) {
+        // Who has gone on to the next field would type into nothing.
+        if (editor == m_current && !editor->holdsChanges() && Cause::current().isLatest())
+            close();
+        else if (editor == m_current)
+            emit rowChanged();
+        emit rowSettled(storedOtherwise);
+    });
+    return editor;
+}
+
+void RowEditors::turnTo(RowEditor *editor)
+{
+    if (editor == m_current)
+        return;
+    RowEditor *former = std::exchange(m_current, editor);
+    m_editors.removeOne(editor);
+    if (editor)
+        m_editors.append(editor);
+    if (former && !former->holdsChanges())
+        drop(former);
+    emit rowChanged();
+    emit stateChanged();
+}
+
+void RowEditors::drop(RowEditor *editor)
+{
+    m_editors.removeOne(editor);
+    editor->deleteLater();
+}
