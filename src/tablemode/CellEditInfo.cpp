@@ -11,10 +11,9 @@
 
 using Kind = DatabaseValue::Kind;
 
-/// Texts are looked for first of all, and one is enough.
-static Kind kindOfCells(const QueryResult &page, int column)
+/// Texts are looked for first of all, and one is enough: that may be `found` already.
+static Kind kindOfCells(const QueryResult &page, int column, Kind found)
 {
-    Kind found = Kind::null;
     for (qsizetype row = 0; row < page.rows->count() && found != Kind::text; ++row) {
         if (const Kind kind = page.value(row, column).kind(); kind != Kind::null)
             found = kind;
@@ -49,7 +48,7 @@ CellEditInfo CellEditInfo::of(const PendingChanges &changes, qsizetype row, int 
             info.storedKind = (isEdited ? changes.loaded().value(row, column) : info.currentValue).kind();
         }
         if (databaseType == DatabaseType::sqlite && !info.isUntyped)
-            info.columnKind = kindOfCells(changes.loaded(), column);
+            info.columnKind = kindOfCells(changes.loaded(), column, info.storedKind);
         info.isSetByDatabase = definition->valueClause.value_or("").startsWith("GENERATED ALWAYS");
         // An array of an enumeration has labels too, but is not one of them.
         if (definition->underlyingDataType != "ARRAY")
