@@ -107,6 +107,7 @@ void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_i
     for (; token != end; ++token) {
         isIdentified |= token->isWord(u"IDENTIFIED");
         const bool isString = token->kind == Kind::string, isQuotedName = token->kind == Kind::quotedName;
+        // CREATE ROLE me PASSWORD "x" is refused, but the password may be the right one.
         const bool mayBeMeantAsString = isPragma || (isQuotedName && !isOfColumns && token->depth == name.depth);
         if (token->kind == Kind::symbol) {
             if (!token->isSymbol('(') && !token->isSymbol('&') && (isOfColumns || !token->isSymbol('=')))
@@ -148,8 +149,7 @@ void hideSettings(Masking &masking, Tokens::const_iterator token, Tokens::const_
         } else if (value == end && leadsToValue(*token)) {
             value = std::next(token);
         } else {
-            isSecret |= value == end ? isSecretName(*token)
-                                     : token->kind == Kind::string && givesSecret(token->text.toString());
+            isSecret |= value == end ? isSecretName(*token) : token->kind == Kind::string && namesSecret(token->text);
         }
     }
     hideValue(end);
