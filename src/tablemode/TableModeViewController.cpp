@@ -147,7 +147,7 @@ void TableModeViewController::connectRowPanel()
         m_rows->returnToLeftBehind();
         markOpenRow();
     });
-    connect(m_rows, &RowEditors::rowSettled, this, [this](const QStringList &storedOtherwise) {
+    connect(m_rows, &RowEditors::valuesChanged, this, [this](const QStringList &storedOtherwise) {
         m_pager->refreshAfterUpdate();
         if (!storedOtherwise.isEmpty())
             m_toasts->show("Saved with another value", storedOtherwise.join('\n'), ToastStyle::info);

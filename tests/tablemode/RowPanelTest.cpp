@@ -293,12 +293,12 @@ TEST_P(RowPanel, ShowsWhatAnotherClientHasWrittenMeanwhileInsteadOfOverwritingIt
     type("guest", "mine");
     database->query("UPDATE seats SET guest = 'theirs'");
     press("Save");
-    EXPECT_TRUE(error().contains("changed meanwhile")) << error();
+    EXPECT_TRUE(error().contains("changed meanwhile") && error().contains("\"guest\" holds theirs now")) << error();
     EXPECT_EQ(control("guest")->text(), "mine");
+    EXPECT_EQ(grid.column(1), QStringList("theirs"));
     EXPECT_EQ(database->query("SELECT guest FROM seats"), "theirs");
-
-    discardRow();
-    EXPECT_TRUE(eventually([this] { return grid.column(1) == QStringList("theirs"); }));
+    press("Save"); // in the knowledge of that
+    EXPECT_EQ(database->query("SELECT guest FROM seats"), "mine");
 }
 
 TEST_P(RowPanel, ForeignKeysLeadToTheirRowWhateverTheCellHolds)

@@ -80,14 +80,29 @@ RowDraft RowDraft::onceSaved(const RowDraft &sent, PendingChanges saved) const
     now.m_changedTexts.clear();
     if (saved.loadedRowCount() < m_page.rows->count())
         return now;
-    now.m_page = saved.loaded();
-    now.m_unchanged = std::move(saved);
-    now.m_cells.clear();
+    now.load(std::move(saved));
     for (const int column : m_changedTexts.keys() + sent.m_changedTexts.keys()) {
         if (text(column) != sent.text(column))
             now.setText(column, text(column));
     }
     return now;
+}
+
+RowDraft RowDraft::onceRefused(PendingChanges refused) const
+{
+    refused.clear();
+    RowDraft now = *this;
+    now.load(std::move(refused));
+    for (const int column : m_changedTexts.keys())
+        now.setText(column, m_changedTexts[column]);
+    return now;
+}
+
+void RowDraft::load(PendingChanges unchanged)
+{
+    m_page = unchanged.loaded();
+    m_unchanged = std::move(unchanged);
+    m_cells.clear();
 }
 
 std::optional<ForeignKeyNavigation> RowDraft::navigation(int column) const

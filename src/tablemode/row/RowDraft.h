@@ -42,6 +42,10 @@ public:
     /// The row as the table holds it once `saved` is, with what was typed after `sent`. If a trigger has taken the row away,
     /// as it was loaded.
     RowDraft onceSaved(const RowDraft &sent, PendingChanges saved) const;
+    /// With the values that `refused` has read anew, beside what was typed. What others have changed refuses no further save.
+    RowDraft onceRefused(PendingChanges refused) const;
+    /// For another row of the same table: what its refusals have told holds on.
+    void learnFrom(const RowDraft &earlier) { m_unchanged.learnFrom(earlier.m_unchanged); }
     /// Where the column points to, with what was typed.
     std::optional<ForeignKeyNavigation> navigation(int column) const;
     /// Nothing unless the whole primary key is loaded.
@@ -49,6 +53,7 @@ public:
 
 private:
     DatabaseValue value(int column) const;
+    void load(PendingChanges unchanged);
 
     TableInfo m_table;
     QueryResult m_page;

@@ -24,14 +24,29 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
         return engine.executeTransaction(changes->send(), std::move(stop));
     };
     const auto report = co_await awaitFor(this, m_saving.run(engine, {}, start));
-    if (report.end != RunEnd::done)
-        co_return setState(false, report.message);
+    if (report.end != RunEnd::done) {
+        const bool isRefused = report.end == RunEnd::failed && changes && !report.isConnectionLost;
+        const QStringList news = isRefused ? co_await awaitFor(this, readAnew(engine, *changes)) : QStringList();
+        co_return setState(false, (QStringList(report.message) + news).join(' '));
+    }
     const QStringList storedOtherwise = changes->storedOtherwise();
     m_draft = m_draft.onceSaved(*sent, *changes);
     setState(false);
-    emit saved(storedOtherwise);
+    emit valuesChanged(storedOtherwise);
     if (m_isToBeSavedAgain)
         co_await save(engine);
+}
+
+QCoro::Task<QStringList> RowEditor::readAnew(std::shared_ptr<SQLDatabaseEngine> engine, PendingChanges refused)
+{
+    const auto start = [sql = refused.refusedRowsQuery()](SQLDatabaseEngine &engine, std::stop_token stop) {
+        return engine.executeOwnQuery(sql, stop);
+    };
+    const auto found = co_await awaitFor(this, m_saving.run(engine, { .isReading = true }, start));
+    const QStringList news = refused.noteRefused(found.answer);
+    m_draft = m_draft.onceRefused(refused);
+    emit valuesChanged();
+    co_return news;
 }
 
 void RowEditor::setState(bool isSaving, const QString &failure)

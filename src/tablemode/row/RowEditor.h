@@ -28,11 +28,13 @@ public:
 signals:
     /// The texts, `isSaving` or `failure`.
     void stateChanged();
-    /// The row has the stored values by now, and what was typed since. With what the server has stored otherwise than it was
-    /// typed.
-    void saved(const QStringList &storedOtherwise);
+    /// The row was saved, or read anew after a refusal. What was typed since stays. With what the server has stored
+    /// otherwise than it was typed.
+    void valuesChanged(const QStringList &storedOtherwise = {});
 
 private:
+    /// Gives what others have written into its cells.
+    QCoro::Task<QStringList> readAnew(std::shared_ptr<SQLDatabaseEngine> engine, PendingChanges refused);
     void setState(bool isSaving, const QString &failure = {});
 
     RowDraft m_draft;

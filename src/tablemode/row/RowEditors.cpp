@@ -12,11 +12,11 @@ void RowEditors::open(const RowDraft &row)
 
 void RowEditors::discard()
 {
-    const bool wasRefused = !m_current->failure().isEmpty() && !m_current->isStranded();
+    const bool mayBeSaved = !m_current->failure().isEmpty();
     drop(m_current);
     close();
-    if (wasRefused)
-        emit rowSettled();
+    if (mayBeSaved)
+        emit valuesChanged();
 }
 
 QList<RowEditor *> RowEditors::unsaved() const
@@ -35,21 +35,24 @@ QList<RowEditor *> RowEditors::leftBehind() const
 
 void RowEditors::returnToLeftBehind() { turnTo(leftBehind().value(0, m_current)); }
 
-RowEditor *RowEditors::add(const RowDraft &row)
+RowEditor *RowEditors::add(RowDraft row)
 {
-    auto *editor = new RowEditor(row, this);
+    if (m_latest)
+        row.learnFrom(*m_latest);
+    auto *editor = new RowEditor(std::move(row), this);
     connect(editor, &RowEditor::stateChanged, this, [=, this] {
         if (editor != m_current && !editor->holdsChanges())
             drop(editor);
         emit stateChanged();
     });
-    connect(editor, &RowEditor::saved, this, [=, this](const QStringList &storedOtherwise) {
+    connect(editor, &RowEditor::valuesChanged, this, [=, this](const QStringList &storedOtherwise) {
+        m_latest = editor->draft();
         // Who has gone on to the next field would type into nothing.
         if (editor == m_current && !editor->holdsChanges() && Cause::current().isLatest())
             close();
         else if (editor == m_current)
             emit rowChanged();
-        emit rowSettled(storedOtherwise);
+        emit valuesChanged(storedOtherwise);
     });
     return editor;
 }

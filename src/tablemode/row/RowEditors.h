@@ -31,15 +31,17 @@ signals:
     void rowChanged();
     /// Any row's texts, `isSaving` or `failure`.
     void stateChanged();
-    /// The table may hold other values than the grid shows: a row was saved, or closed after a refusal.
-    void rowSettled(const QStringList &storedOtherwise = {});
+    /// The table may hold other values than the grid shows: see `RowEditor`.
+    void valuesChanged(const QStringList &storedOtherwise = {});
 
 private:
-    RowEditor *add(const RowDraft &row);
+    RowEditor *add(RowDraft row);
     void turnTo(RowEditor *editor);
     void drop(RowEditor *editor);
 
     /// The one that was opened last comes last.
     QList<RowEditor *> m_editors;
     RowEditor *m_current = nullptr;
+    /// The row that was saved or refused last.
+    std::optional<RowDraft> m_latest;
 };
