@@ -9,7 +9,6 @@ inline void noteHiddenResults(QueryResult &last, qsizetype count)
     const bool isOneOfThem = !last.columns.isEmpty();
     if (count <= (isOneOfThem ? 1 : 0))
         return;
-    ++last.warnings.count;
-    last.warnings.first = isOneOfThem ? QString("These rows are the last of %1 results").arg(count)
-                                      : counted(count, "result") + " not shown";
+    last.warnings.add(isOneOfThem ? QString("These rows are the last of %1 results").arg(count)
+                                  : counted(count, "result") + " not shown");
 }

@@ -2,6 +2,12 @@
 
 #include "model/result/LastResult.h"
 
+void ServerWarnings::add(const QString &own)
+{
+    ++count;
+    first += (first.isEmpty() ? "" : "; ") + own;
+}
+
 QString ServerWarnings::text() const
 {
     if (count == 0)

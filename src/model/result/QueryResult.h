@@ -34,6 +34,8 @@ struct ServerWarnings {
     qint64 count = 0;
     QString first;
 
+    /// Our own, behind the server's.
+    void add(const QString &own);
     /// "2 warnings: Data truncated for column 'name' at row 1". Empty without any.
     QString text() const;
     bool operator==(const ServerWarnings &) const = default;

@@ -188,6 +188,12 @@ bool beginsTransaction(QStringView sql, DatabaseType dialect)
     });
 }
 
+bool mayCommit(QStringView code)
+{
+    static const QRegularExpression words(R"((?i)\b(COMMIT|CALL)\b)");
+    return code.contains(words);
+}
+
 bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction)
 {
     const QList<Tokens> statements = SQLLexer::statements(sql, dialect);
@@ -201,9 +207,8 @@ bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction)
         return command.isAnyWord({ u"CALL", u"EXECUTE" })
             || (command.isWord(u"BEGIN") && statement.value(1).isWord(u"NOT"));
     case DatabaseType::postgresql: {
-        static const QRegularExpression committing(R"((?i)\b(COMMIT|CALL)\b)");
         const bool isCommittingBlock = command.isWord(u"DO")
-            && std::ranges::any_of(statement, [](const SQLToken &code) { return code.text.contains(committing); });
+            && std::ranges::any_of(statement, [](const SQLToken &code) { return mayCommit(code.text); });
         return command.isWord(u"CALL") || isCommittingBlock || hasAnyWord(statement, { u"CONCURRENTLY" });
     }
     default: return false;

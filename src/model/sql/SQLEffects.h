@@ -40,6 +40,8 @@ bool beginsTransaction(QStringView sql, DatabaseType dialect);
 
 /// Whether a part may be saved for good though the statement is ended early: what runs by itself can commit as it goes.
 bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction);
+/// The same of the code of a block or procedure in PostgreSQL.
+bool mayCommit(QStringView code);
 
 /// Whether tables, views or routines may be others afterwards, or found by other names.
 bool mayChangeSchema(QStringView sql, DatabaseType dialect);

@@ -185,7 +185,8 @@ std::optional<QString> peerAddress(int socket)
 DatabaseError queryFailure(unsigned code, const char *message, const char *sqlState)
 {
     const QString text = mySQLErrorText(code, message);
-    const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST || code == CR_SSL_CONNECTION_ERROR;
+    const bool isLost = code == CR_SERVER_GONE_ERROR || code == CR_SERVER_LOST || code == CR_SSL_CONNECTION_ERROR
+        || code == ER_CONNECTION_KILLED;
     if (code == ER_LOCK_WAIT_TIMEOUT)
         return DatabaseError::queryFailed(text, lockNotAvailable);
     return isLost ? DatabaseError::connectionLost(text, sqlState) : DatabaseError::queryFailed(text, sqlState);
@@ -403,7 +404,7 @@ bool MySQLConnection::isInTransaction()
 {
     settle();
     if (mysql_errno(handle()) != 0)
-        execute("DO 0");
+        execute("SHOW WARNINGS LIMIT 0"); // which leaves them there for the user
     return wasInTransaction();
 }
 
@@ -461,6 +462,15 @@ QString MySQLConnection::database() const
     const char *name = nullptr;
     mariadb_get_infov(handle(), MARIADB_CONNECTION_SCHEMA, &name);
     return QString::fromUtf8(name);
+}
+
+QueryResult MySQLConnection::executeBeside(const QString &sql) const
+{
+    const StopWhenHungUp gone(m_socket);
+    const ConnectDeadline deadline(usualLimit, gone.token());
+    MySQLConnection other(m_loginForCancelling, deadline);
+    const LimitedWaits limited(other.handle(), deadline);
+    return other.execute(sql);
 }
 
 void MySQLConnection::cancelStatement() const

@@ -64,6 +64,9 @@ public:
     /// Of its engine, which outlives it.
     const Leaving *leaving = nullptr;
 
+    /// On a short connection of its own, without a database, so that this session keeps its state.
+    QueryResult executeBeside(const QString &sql) const;
+
     /// From any thread: ends the running statement through a second connection. When that does not reach the server, it
     /// cuts this one, so that nobody waits for an answer that may never come.
     void cancelStatement() const;

@@ -67,36 +67,100 @@ bool neverBegan(const QString &sql, const DatabaseError &error)
     return error.sqlState() == "42000" && error.detail().contains('.' + name);
 }
 
-/// Whether a statement that has not ended well may have changed a table without transactions, like those of MyISAM, where nothing
-/// is taken back.
-bool mayBeHalfDone(MySQLConnection &connection, const QString &sql)
+/// "shop.basket", or only "basket".
+QStringList tablesIn(const QList<SQLToken> &statement)
 {
-    if (!maySaveChanges(sql, DatabaseType::mysql, false))
-        return false;
-    QStringList names;
-    for (const SQLToken &token : SQLLexer::tokenize(sql, DatabaseType::mysql)) {
-        if (token.kind == SQLToken::Kind::word)
-            names << token.text.toString();
-        else if (token.kind == SQLToken::Kind::quotedName)
-            names << withoutQuotes(token.text);
+    QStringList tables;
+    bool isTableNext = false, isInList = false;
+    SQLToken previous;
+    for (const SQLToken &token : statement) {
+        const bool isQuoted = token.kind == SQLToken::Kind::quotedName;
+        const bool isName = isQuoted || token.kind == SQLToken::Kind::word;
+        const QString name = isQuoted ? withoutQuotes(token.text) : token.text.toString();
+        if (token.isAnyWord({ u"UPDATE", u"INSERT", u"REPLACE", u"DELETE", u"INTO", u"FROM", u"JOIN", u"TABLE" })) {
+            isTableNext = true;
+        } else if (token.isAnyWord({ u"LOW_PRIORITY", u"HIGH_PRIORITY", u"DELAYED", u"QUICK", u"IGNORE" })) {
+            continue;
+        } else if (token.isAnyWord({ u"SET", u"VALUES", u"SELECT", u"WHERE", u"ON", u"USING" })
+                   || token.isSymbol('(')) {
+            isTableNext = isInList = false;
+        } else if (isName && previous.isSymbol('.') && isInList) {
+            tables.last() += '.' + name;
+        } else if (isName && isTableNext) {
+            tables << name;
+            isTableNext = false;
+            isInList = true;
+        } else if (token.isSymbol(',') && isInList) {
+            isTableNext = true;
+        }
+        previous = token;
     }
-    names.removeDuplicates();
-    const QString query = "SELECT 1 FROM information_schema.TABLES JOIN information_schema.ENGINES USING (ENGINE) "
-                          "WHERE TRANSACTIONS = 'NO' AND FIND_IN_SET(TABLE_NAME, %1) "
-                          "AND (TABLE_SCHEMA = DATABASE() OR FIND_IN_SET(TABLE_SCHEMA, %1)) LIMIT 1";
-    const DatabaseValue list = DatabaseValue::text(names.join(','));
-    return connection.execute(query.arg(SQLMutationBuilder(DatabaseType::mysql).literal(list))).rowCount > 0;
+    return tables;
+}
+
+/// Such a one has changed nothing when it fails.
+bool addsOneRow(const QList<SQLToken> &statement)
+{
+    const auto values = std::ranges::find_if(
+        statement, [](const SQLToken &token) { return token.isAnyWord({ u"VALUES", u"VALUE", u"SET", u"SELECT" }); });
+    return statement.first().isAnyWord({ u"INSERT", u"REPLACE" }) && values != statement.end()
+        && !values->isWord(u"SELECT") && std::none_of(values, statement.end(), [](const SQLToken &token) {
+               return token.isSymbol(',') && token.depth == 0;
+           });
+}
+
+/// Whether a statement that has not ended well may have changed a table without transactions, like those of MyISAM, where
+/// nothing is taken back. Asked beside the session, in which the user may go on to ask for the server's warnings.
+bool mayBeHalfDone(const MySQLConnection &connection, const QString &sql)
+{
+    const QList<SQLToken> statement = SQLLexer::statements(sql, DatabaseType::mysql).value(0);
+    if (!maySaveChanges(sql, DatabaseType::mysql, false) || addsOneRow(statement))
+        return false;
+    const SQLMutationBuilder builder(DatabaseType::mysql);
+    const auto literal = [&](const QString &text) { return builder.literal(DatabaseValue::text(text)); };
+    QStringList places;
+    for (const QString &table : tablesIn(statement))
+        places << literal(table.contains('.') ? table : connection.database() + '.' + table);
+    if (places.isEmpty())
+        return false;
+    try {
+        const QString query = "SELECT 1 FROM information_schema.TABLES JOIN information_schema.ENGINES USING (ENGINE) "
+                              "WHERE TRANSACTIONS = 'NO' AND CONCAT(TABLE_SCHEMA, '.', TABLE_NAME) IN (%1) LIMIT 1";
+        return connection.executeBeside(query.arg(places.join(", "))).rowCount > 0;
+    } catch (const DatabaseError &error) {
+        logError("MySQLEngine", "Could not ask how the tables are stored: " + error.detail());
+        return false;
+    }
+}
+
+/// In an open transaction, before what can commit it: only a commit takes it away.
+constexpr auto markTransaction = "SAVEPOINT brindle_uncommitted", findMark = "RELEASE SAVEPOINT brindle_uncommitted";
+
+bool succeeds(MySQLConnection &connection, const QString &sql)
+{
+    try {
+        connection.execute(sql);
+        return true;
+    } catch (const DatabaseError &) {
+        return false;
+    }
 }
 
 QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
+    const bool mayCommit = maySavePart(sql, DatabaseType::mysql, false);
+    const bool isMarked = mayCommit && (connection.wasInTransaction() || !connection.hasAutocommit())
+        && succeeds(connection, markTransaction);
     try {
         return MySQLExecution::runStatement(connection, sql, stop);
     } catch (const DatabaseError &error) {
         if (error.kind() != DatabaseError::Kind::queryFailed || neverBegan(sql, error))
             throw;
-        if (maySavePart(sql, DatabaseType::mysql, false))
+        if (mayCommit) {
+            if (isMarked && succeeds(connection, findMark))
+                throw;
             throw afterSavingPart(error);
+        }
         if (!mayBeHalfDone(connection, sql))
             throw;
         throw error.after("It may have changed rows of a table without transactions, which stay changed. How many is "
@@ -153,13 +217,15 @@ QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const 
 /// The words cost a round trip, and ROW_COUNT() its answer to the user's next statement.
 void describeWarnings(MySQLConnection &connection, QueryResult &latest, const std::stop_token &stop)
 {
-    if (latest.changedRowCount || !connection.hasWarnings() || !latest.warnings.first.isEmpty())
+    if (!connection.hasWarnings())
         return;
     try {
         const QueryResult first = MySQLExecution::runStatement(connection, "SHOW WARNINGS LIMIT 1", stop);
         constexpr int message = 2;
-        if (first.rowCount > 0)
-            latest.warnings.first = first.value(0, message).description();
+        if (first.rowCount > 0) {
+            const QString own = std::exchange(latest.warnings.first, first.value(0, message).description());
+            latest.warnings.first += (own.isEmpty() ? "" : "; ") + own;
+        }
     } catch (const DatabaseError &error) {
         logError("MySQLEngine", "Could not read a warning: " + error.detail()); // the statement has succeeded
     }
@@ -192,7 +258,7 @@ OpenTransaction transactionAfter(MySQLConnection &connection, const QString &sql
     if (isStillInTransaction(connection)) {
         if (afterFailure == MySQLExecution::AfterFailure::staysOpen)
             return stands;
-        return maySavePart(sql, DatabaseType::mysql, true) && !neverBegan(sql, error) ? isUnknown : isUndone;
+        return maySavePart(sql, DatabaseType::mysql, true) && !error.carriedOut().isEmpty() ? isUnknown : isUndone;
     }
     const QList<SQLToken> statement = SQLLexer::statements(sql, DatabaseType::mysql).value(0);
     const SQLEffects effects = effectsOf(statement, DatabaseType::mysql);
@@ -247,6 +313,7 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
 {
     QList<SQLStatementResult> results;
     ScriptProgress progress(DatabaseType::mysql);
+    bool hasBegunTransaction = false;
     for (const QStringView statement : splitSQLStatements(script)) {
         // From here on a cut may lie inside a text or a comment. The server takes the rest only if it is one statement.
         const bool isMisread = !connection.hasBackslashEscapes() && hasEscapedQuote(statement);
@@ -260,9 +327,14 @@ QList<SQLStatementResult> runScript(MySQLConnection &connection, QStringView scr
                 : isOpen                               ? transactionAfter(connection, sql, error, afterFailure)
                                                        : OpenTransaction::stands;
             const bool isUntold = transaction == OpenTransaction::isUnknown && !isLost && error.carriedOut().isEmpty();
-            const QString rest = (isUntold ? afterSavingPart(error) : error).carriedOut();
-            throw error.after((progress.carriedOut(transaction) + ' ' + rest).trimmed());
+            QString rest = (isUntold ? afterSavingPart(error) : error).carriedOut();
+            // To begin anew would commit what was done so far.
+            if (hasBegunTransaction && transaction == OpenTransaction::stands && isStillInTransaction(connection))
+                rest += " The transaction is still open. Roll it back before you run the script again.";
+            throw error.after((progress.carriedOut(transaction) + ' ' + rest.trimmed()).trimmed());
         }
+        hasBegunTransaction = connection.wasInTransaction()
+            && (hasBegunTransaction || !isOpen || beginsTransaction(sql, DatabaseType::mysql));
         progress.add(sql, results.last().result.changedRowCount, connection.wasInTransaction());
         if (isMisread)
             break;

@@ -8,9 +8,11 @@
 #include "model/engine/RequestOwner.h"
 #include "model/sql/SQLEffects.h"
 #include "model/sql/SQLLexer.h"
+#include "model/sql/SQLNames.h"
 #include "platform/Log.h"
 
 #include <QRegularExpression>
+#include <ranges>
 
 using namespace std::chrono_literals;
 using Access = PostgreSQLTransaction::Access;
@@ -103,6 +105,28 @@ bool neverBegan(const DatabaseError &error)
     return error.sqlState().startsWith("42") && !error.detail().contains("PL/pgSQL");
 }
 
+/// Whether the procedure that `sql` calls, or one of the same name, can commit. Where that is not known it may.
+bool mayHaveCommitted(PostgreSQLConnection &connection, const QString &sql)
+{
+    const QList<SQLToken> call = SQLLexer::statements(sql, DatabaseType::postgresql).first();
+    if (!call.first().isWord(u"CALL"))
+        return true;
+    const auto bracket = std::ranges::find_if(call, [](const SQLToken &token) { return token.isSymbol('('); });
+    const SQLToken &name = *std::prev(bracket);
+    const bool isQuoted = name.kind == SQLToken::Kind::quotedName;
+    const QString known = isQuoted ? withoutQuotes(name.text) : name.text.toString().toLower();
+    try {
+        const auto reply = connection.runStatement(
+            "SELECT prosrc FROM pg_catalog.pg_proc WHERE prokind = 'p' AND proname = $1", {}, { known });
+        const QueryResult &sources = reply.result;
+        return sources.rowCount == 0
+            || std::ranges::any_of(std::views::iota(qsizetype(0), sources.rowCount),
+                                   [&](qsizetype row) { return mayCommit(sources.value(row, 0).description()); });
+    } catch (const DatabaseError &) {
+        return true;
+    }
+}
+
 QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)
 {
     logInfo("PGEngine", QString("execute: %1 characters").arg(sql.size()));
@@ -112,7 +136,8 @@ QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, S
             return connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
                                                       : connection.runScript(sql, stop).result;
         } catch (const DatabaseError &error) {
-            if (neverBegan(error) || !maySavePart(sql, DatabaseType::postgresql, isInTransaction))
+            if (neverBegan(error) || !maySavePart(sql, DatabaseType::postgresql, isInTransaction)
+                || !mayHaveCommitted(connection, sql))
                 throw;
             throw afterSavingPart(error);
         }

@@ -11,7 +11,9 @@
 #include <future>
 
 using MariaDBServer::isMySQL;
+using testing::EndsWith;
 using testing::HasSubstr;
+using testing::Not;
 using testing::StartsWith;
 
 namespace {
@@ -107,8 +109,61 @@ TEST_F(MySQLEngineTest, TellsWhatTheServerWarnsOf)
     EXPECT_EQ(run("SELECT 'a' + 1").counts().text(), "1 row, 1 warning: " + number);
     EXPECT_EQ(totalCounts(wait(engine.executeStatements("INSERT INTO names VALUES ('longer'); SELECT 'a' + 1"))).text(),
               "1 row, 1 changed, 2 warnings: " + number);
-    EXPECT_EQ(run("UPDATE names SET name = 'toolong', name = 'other'").counts().text(), "1 row changed, 2 warnings");
-    EXPECT_EQ(run("SELECT row_count()").value(0, 0), DatabaseValue::integer(1)) << "the answer is to the user's own";
+    const QString cut = "Data truncated for column 'name' at row 1";
+    EXPECT_EQ(run("UPDATE names SET name = 'toolong', name = 'other'").counts().text(),
+              "1 row changed, 2 warnings: " + cut);
+    run("CREATE PROCEDURE report() BEGIN SELECT 1; SELECT 2; UPDATE names SET name = 'longer'; END");
+    run("UPDATE names SET name = 'x'");
+    EXPECT_THAT(run("CALL report()").counts().text().toStdString(),
+                EndsWith(cut.toStdString() + "; These rows are the last of 2 results"));
+}
+
+TEST_F(MySQLEngineTest, LeavesTheServersWordsOnAFailureToTheUser)
+{
+    // A column is no table, also if one without transactions has its name.
+    database.query("CREATE TABLE u (id int PRIMARY KEY, name int); INSERT INTO u VALUES (1, 1), (5, 1);"
+                   "CREATE TABLE name (id int PRIMARY KEY) ENGINE = MyISAM; INSERT INTO name VALUES (5)");
+    for (const QString begin : { "DO 1", "BEGIN" }) {
+        run(begin);
+        for (const auto &[sql, isHalfDone] : {
+                 std::pair { "ALTER TABLE u ADD FOREIGN KEY (name) REFERENCES missing (id)", false },
+                 { "INSERT INTO u (id, name) VALUES (1, 2)", false },
+                 { "UPDATE u SET id = id + 4, name = 2", false },
+                 { "INSERT INTO name VALUES (5)", false },
+                 { "INSERT INTO name VALUES (4), (5)", true },
+             }) {
+            const std::string failure = failureOfRunning(sql);
+            EXPECT_EQ(QString::fromStdString(failure).contains("a table without transactions"), isHalfDone)
+                << sql << ": " << failure;
+            EXPECT_GT(run("SHOW WARNINGS").rowCount, 0) << sql;
+            database.query("DELETE FROM name WHERE id = 4");
+        }
+    }
+}
+
+TEST_F(MySQLEngineTest, SaysOfAFailedCallInATransactionThatItMayHaveSavedOnlyIfItCommitted)
+{
+    database.query("CREATE PROCEDURE half() BEGIN INSERT INTO t VALUES (7); SELECT missing; END;"
+                   "CREATE PROCEDURE whole() BEGIN INSERT INTO t VALUES (8); COMMIT; SELECT missing; END");
+    for (const auto &[call, mayHaveSaved] : { std::pair { "CALL half()", false }, { "CALL whole()", true } }) {
+        run("BEGIN");
+        EXPECT_EQ(QString::fromStdString(failureOfRunning(call)).contains("may already have saved"), mayHaveSaved)
+            << call;
+        run("ROLLBACK");
+    }
+    EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "1,2,8");
+}
+
+TEST_F(MySQLEngineTest, ATransactionThatAFailedScriptHasLeftOpenIsNamed)
+{
+    const auto failureOfScript
+        = [&](const QString &sql) { return failureOf([&] { wait(engine.executeStatements(sql)); }).toStdString(); };
+    constexpr auto advice = "Roll it back before you run the script again.";
+    EXPECT_THAT(failureOfScript("START TRANSACTION; UPDATE t SET id = id + 5; UPDATE missing SET id = 1; COMMIT"),
+                HasSubstr(advice));
+    EXPECT_THAT(failureOfScript("DO 1; SELECT missing"), Not(HasSubstr(advice))) << "another run has begun it";
+    run("ROLLBACK");
+    EXPECT_THAT(failureOfScript("BEGIN; COMMIT; SELECT missing"), Not(HasSubstr(advice)));
 }
 
 TEST_F(MySQLEngineTest, SaysHowMuchOfAScriptWasCarriedOutBeforeItsFailure)
@@ -141,6 +196,8 @@ TEST_F(MySQLEngineTest, SaysOfATransactionThatAFailureHasEndedOnlyWhatIsSure)
                    "INSERT INTO u VALUES (1)");
     const std::string carriedOut
         = "Query failed: Statement 3 did not complete; the 2 before it were carried out.\nMySQL: ";
+    const std::string stillOpen = "Query failed: Statement 3 did not complete; the 2 before it were carried out. "
+                                  "The transaction is still open. ";
     const std::string unknown = "Query failed: It may already have saved changes, and these stay.\nMySQL: ";
     const std::string undone = "Query failed: The whole script was undone.\nMySQL: ";
     const std::tuple<QString, std::string, std::string, QString> cases[] {
@@ -149,8 +206,8 @@ TEST_F(MySQLEngineTest, SaysOfATransactionThatAFailureHasEndedOnlyWhatIsSure)
         { "TRUNCATE missing", carriedOut, carriedOut, "1" },
         { "CALL halfway()", unknown, unknown, "1" },
         { "GRANT SELECT ON missing TO tester", unknown, unknown, "1" },
-        { "SELECT missing", carriedOut, undone, "0" }, // the user's transaction stays open, an agent's does not
-        { "CALL missing(1)", carriedOut, undone, "0" },
+        { "SELECT missing", stillOpen, undone, "0" }, // the user's transaction stays open, an agent's does not
+        { "CALL missing(1)", stillOpen, undone, "0" },
     };
     for (const auto &[last, forUser, forAgent, savedRows] : cases) {
         const QString script = "BEGIN; INSERT INTO t VALUES (5); " + last;

@@ -286,6 +286,20 @@ TEST_F(PostgreSQLEngineTest, AStopOrAFailureAfterACommitOfTheStatementItselfSays
     EXPECT_THAT(failureOfRunning("DO $$ BEGIN COMMIT; PERFORM missing(); END $$"),
                 HasSubstr("It may already have saved changes, and these stay.\nERROR"));
     EXPECT_THAT(failureOfRunning("CALL missing()"), Not(HasSubstr("saved")));
+    for (const auto &[commit, mayHaveSaved] : { std::pair { "", false }, { "COMMIT;", true } }) {
+        execute(QString("CREATE OR REPLACE PROCEDURE \"Tidy\"() LANGUAGE plpgsql AS "
+                        "'BEGIN INSERT INTO t VALUES (7); %1 PERFORM 1 / 0; END'")
+                    .arg(commit));
+        EXPECT_EQ(QString::fromStdString(failureOfRunning("CALL public.\"Tidy\"()")).contains("may already have saved"),
+                  mayHaveSaved)
+            << commit;
+    }
+}
+
+TEST_F(PostgreSQLEngineTest, TheServersWarningComesBeforeOurOwn)
+{
+    EXPECT_EQ(wait(engine->execute("SELECT 1; DO $$ BEGIN RAISE WARNING 'careful'; END $$")).warnings.text(),
+              "2 warnings: careful; 1 result not shown");
 }
 
 TEST_F(PostgreSQLEngineTest, DisconnectingEndsWhatRunsOnTheServer)
