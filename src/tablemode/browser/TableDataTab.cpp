@@ -289,8 +289,8 @@ QCoro::Task<> TableDataTab::commitChanges()
     QString message = report.message;
     if (report.end != RunEnd::unknown) {
         const auto rows = report.end == RunEnd::failed ? co_await awaitFor(this, fetchRefusedRows()) : std::nullopt;
-        const QStringList news = m_coordinator.noteRefused(rows);
-        message = (QStringList(message) + news).join(' ');
+        if (const QStringList news = m_coordinator.noteRefused(rows); !news.isEmpty())
+            message += ' ' + news.join("; ");
     }
     setState(report.end == RunEnd::unknown ? State::outcomeUnknown : State::refused);
     m_barNamesLostLine = report.isConnectionLost || report.end == RunEnd::unknown;
