@@ -176,15 +176,14 @@ TEST_P(RowPanel, SaysWhyNothingWasSavedAndKeepsWhatWasTyped)
          "seats");
     grid.click(0, 0);
     type("seat", "01");
-    const QPoint place = control("guest")->mapTo(&view, QPoint());
-    press("Save");
-    EXPECT_TRUE(error().contains("no change")) << error();
-    EXPECT_EQ(control("guest")->mapTo(&view, QPoint()), place);
+    EXPECT_FALSE(shows("Save")) << "the same number is no change";
 
     type("seat", "9");
     type("guest", "NULL");
+    const QPoint place = control("guest")->mapTo(&view, QPoint());
     press("Save");
     EXPECT_TRUE(error().contains("guest")) << error();
+    EXPECT_EQ(control("guest")->mapTo(&view, QPoint()), place);
     EXPECT_EQ(control("seat")->text(), "9");
     const QWidget *banner = control<ErrorBannerView>("Query error");
     EXPECT_TRUE(eventually([banner] { return banner->height() >= banner->heightForWidth(banner->width()); }));

@@ -36,7 +36,7 @@ bool RowDraft::canEdit(int column) const { return m_unchanged.canEditRow(m_row) 
 
 QString RowDraft::text(int column) const
 {
-    if (isChanged(column))
+    if (m_changedTexts.contains(column))
         return m_changedTexts[column];
     return canEdit(column) ? wholeText(loadedValue(column)) : loadedValue(column).description();
 }
@@ -52,12 +52,12 @@ void RowDraft::setText(int column, const QString &text)
 
 bool RowDraft::isNull(int column) const
 {
-    return isChanged(column) ? value(column).isNull() : m_page.rows->isNull(m_row, column);
+    return m_changedTexts.contains(column) ? value(column).isNull() : m_page.rows->isNull(m_row, column);
 }
 
 DatabaseValue RowDraft::value(int column) const
 {
-    return isChanged(column) ? cell(column).valueOfText(m_changedTexts[column]) : loadedValue(column);
+    return m_changedTexts.contains(column) ? cell(column).valueOfText(m_changedTexts[column]) : loadedValue(column);
 }
 
 PendingChanges RowDraft::changes() const
@@ -68,8 +68,6 @@ PendingChanges RowDraft::changes() const
             throw MutationError(*reason);
         changes.setValue(m_row, column, value(column));
     }
-    if (changes.changeCount() == 0)
-        throw MutationError("There is no change to save: the row already holds these values.");
     return changes;
 }
 

@@ -34,10 +34,14 @@ public:
     void setText(int column, const QString &text);
     /// Whether the text stands for NULL, and not for the word.
     bool isNull(int column) const;
-    bool isChanged(int column) const { return m_changedTexts.contains(column); }
-    bool hasChanges() const { return !m_changedTexts.isEmpty(); }
+    /// Not by "f" over false, which is the same value.
+    bool isChanged(int column) const { return m_changedTexts.contains(column) && value(column) != loadedValue(column); }
+    bool hasChanges() const
+    {
+        return std::ranges::any_of(m_changedTexts.keys(), [this](int column) { return isChanged(column); });
+    }
 
-    /// Of this row alone. Throws MutationError when there is nothing that can be saved.
+    /// Of this row alone. Throws MutationError for a value that would be stored otherwise.
     PendingChanges changes() const;
     /// The row as the table holds it once `saved` is, with what was typed after `sent`. If a trigger has taken the row away,
     /// as it was loaded.
