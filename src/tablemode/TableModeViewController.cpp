@@ -265,8 +265,11 @@ void TableModeViewController::showStructureProblem(const QString &problem)
     if (!view || m_currentTab == TableViewTab::ddl) // that says by itself why it is but a summary
         return;
     delete view->findChild<InsetErrorBanner *>();
-    if (!problem.isEmpty())
-        (new InsetErrorBanner(view))->showError("This is what was read before, and may have changed.", problem);
+    if (problem.isEmpty())
+        return;
+    auto *banner = new InsetErrorBanner(view);
+    view->layout()->addWidget(banner); // the list ends above it
+    banner->showError("This is what was read before, and may have changed.", problem);
 }
 
 void TableModeViewController::showState()

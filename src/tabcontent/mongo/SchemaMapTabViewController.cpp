@@ -32,6 +32,7 @@ SchemaMapTabViewController::SchemaMapTabViewController(const TabModel &tab, Tabs
     auto *column = flushColumn(this);
     column->addWidget(m_progressBar);
     column->addWidget(m_canvas, 1);
+    column->addWidget(m_errorBanner); // the map ends above it
     setFocusProxy(m_canvas);
 }
 
