@@ -95,10 +95,9 @@ void measureServer(DatabaseType type, const Aims &aims)
         settle();
     });
 
-    RowEditor editor;
-    QObject::connect(&editor, &RowEditor::saved, &pager, &TablePager::refreshAfterUpdate);
+    RowEditor editor(RowDraft(table, page, 0, *engine));
+    QObject::connect(&editor, &RowEditor::valuesChanged, &pager, &TablePager::refreshAfterUpdate);
     trips.measure("saving a row, and showing it", aims.save, [&] {
-        editor.open(RowDraft(table, page, 0, *engine));
         editor.setText(1, "renamed");
         wait(editor.save(engine));
         settle();

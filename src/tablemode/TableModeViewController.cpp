@@ -308,8 +308,9 @@ void TableModeViewController::showPage(const QueryResult &page, const QString &s
         m_grid->showResult(page, sql);
     if (!m_rows->current())
         return;
+    const bool isInUse = m_rows->isEditing() || m_rowPanel->isAncestorOf(window()->focusWidget());
     // A row that is gone, or not known to be the same, would go on showing its old values beside the new ones.
-    if (areTheSameRows && !m_rows->isEditing() && placeOf(*m_rows->current()) < 0)
+    if (areTheSameRows && !isInUse && placeOf(*m_rows->current()) < 0)
         m_rows->close();
     else
         markOpenRow();

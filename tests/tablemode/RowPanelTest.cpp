@@ -549,9 +549,10 @@ TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
     settle();
     EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 1"), "typed more2");
 
-    // The next field stays for whoever has gone on to it.
+    // The next field stays for whoever has gone on to it, also where the row moves to another page.
     database->query("DELETE FROM go");
     grid.click(1, 0);
+    type("id", "900");
     type("name", "second");
     clickButton(&view, "Save");
     QTest::mouseClick(control("lot"), Qt::LeftButton);
@@ -562,7 +563,7 @@ TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
     type("lot", "8");
     press("Save");
     EXPECT_FALSE(shows("Row Detail"));
-    EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 2"), "second8");
+    EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 900"), "second8");
 }
 
 TEST_P(RowPanelPostgreSQL, ARowThatIsPickedWhileOthersAreSavedTakesTextAtOnce)
