@@ -308,13 +308,22 @@ TEST_F(QueryEditor, ReturnCompletesAPartOfAWordOrWhatWasChosen)
 TEST_F(QueryEditor, ACompleteWordStaysWhatItIs)
 {
     editor.setSchema({ .database = "shop" },
-                     { { { "public", { tableWith("film", { "description", "id" }), tableWith("film_actor", {}) } } } });
+                     { { { "public",
+                           { tableWith("film", { "description", "id", "limit" }), tableWith("film_actor", {}),
+                             tableWith("order", {}), tableWith("orders", {}), tableWith("groups", {}) } } } });
     const std::tuple<QString, QStringList, QString> cases[] = {
         { "select", {}, "select\t" },
         { "select 1 from film order by id desc", {}, "select 1 from film order by id desc\t" },
         { "select 1 from film where film.id", {}, "select 1 from film where film.id\t" },
         { "select 1 from film", { "film", "film_actor" }, "select 1 from film" },
+        { "select 1 from FILM", { "film", "film_actor" }, "select 1 from film" },
         { "select desc", { "DESC", "description" }, "select DESC" },
+        { "select 1 from order", { "\"order\"", "orders", "ORDER" }, "select 1 from \"order\"" },
+        { "select 1 from group", { "groups", "GROUP" }, "select 1 from groups" },
+        { "select sum(limit", { "\"limit\"", "LIMIT" }, "select sum(\"limit\"" },
+        { "select 1 from film f limit", { "LIMIT", "\"limit\"" }, "select 1 from film f LIMIT" },
+        { "select 1 from film\nlimit", { "LIMIT", "\"limit\"" }, "select 1 from film\nLIMIT" },
+        { "limit", { "LIMIT", "\"limit\"" }, "LIMIT" },
     };
     for (const auto &[typed, expectedOffer, afterTab] : cases) {
         typedAnew(typed);

@@ -1,7 +1,6 @@
 #include "editor/completion/CompletionList.h"
 
 #include "editor/text/DocumentText.h"
-#include "platform/text/FullNameFirst.h"
 #include "ui/EventFilters.h"
 #include "ui/look/Look.h"
 #include "ui/accessibility/AccessibleContent.h"
@@ -89,10 +88,6 @@ void CompletionList::showReplacements(QList<CompletionRow> rows, const Completio
 {
     const int end = m_view->textCursor().selectionStart();
     const int start = end - int(length);
-    QTextCursor typed = m_view->textCursor();
-    typed.setPosition(start);
-    typed.setPosition(end, QTextCursor::KeepAnchor);
-    putFullNameFirst(rows, typed.selectedText(), &CompletionRow::text);
     show({ rows, style, start,
            [this, rows, start, end](int row) { replaceAsOneStep(*m_view, start, end, rows[row].text); } });
 }

@@ -78,13 +78,17 @@ bool isNamingAlias(QStringView textBeforeCaret)
     return !hasAliasAlready && isOneOfIgnoringCase(clauseAtEnd(before), clausesWithAliases);
 }
 
+bool expectsKeyword(QStringView textBeforeCaret)
+{
+    QStringView before = textBeforeCaret.chopped(trailingWord(textBeforeCaret).size());
+    const QStringView last = takeLastToken(before);
+    return last.isEmpty() || last == u";" || (endsTableOrValue(last) && !isOneOfIgnoringCase(last, infixWords));
+}
+
 bool followsValue(QStringView textBeforeCaret)
 {
     const QStringView before = textBeforeCaret.chopped(trailingWord(textBeforeCaret).size());
-    QStringView rest = before;
-    const QStringView last = takeLastToken(rest);
-    return endsTableOrValue(last) && !isOneOfIgnoringCase(last, infixWords)
-        && isOneOfIgnoringCase(clauseAtEnd(before), otherClauses);
+    return expectsKeyword(textBeforeCaret) && isOneOfIgnoringCase(clauseAtEnd(before), otherClauses);
 }
 
 bool mayBeNewName(QStringView textBeforeCaret)

@@ -5,6 +5,10 @@
 /// Whether the word with which the SQL ends may be a new name for the table or the column before it on its line.
 bool isNamingAlias(QStringView textBeforeCaret);
 
+/// Whether the word with which the SQL ends stands where a keyword goes on: at the beginning of a statement, or behind a
+/// table or a value.
+bool expectsKeyword(QStringView textBeforeCaret);
+
 /// Whether the word with which the SQL ends stands behind a value in a condition or an order, where no name can stand.
 bool followsValue(QStringView textBeforeCaret);
 
