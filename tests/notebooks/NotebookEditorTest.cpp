@@ -209,7 +209,7 @@ TEST_F(NotebookEditor, AClickThatComesTooLateForStopStartsNothing)
     connectTo(database);
     open();
     QApplication::setDoubleClickInterval(10'000);
-    run("SELECT pg_sleep(0.1)");
+    run("SELECT pg_sleep(0.6)");
     view(0)->editorTextView()->setPlainText("DROP VIEW IF EXISTS v; INSERT INTO price VALUES ('plum', 1)");
     QTest::mouseClick(findButton(view(0), "Done"), Qt::LeftButton);
     QCoreApplication::processEvents();

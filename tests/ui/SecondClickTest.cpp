@@ -1,4 +1,6 @@
+#include "support/Testing.h"
 #include "support/Widgets.h"
+#include "ui/controls/SecondClick.h"
 
 #include <QPushButton>
 
@@ -36,4 +38,41 @@ TEST(SecondClick, DoesNothingToWhatLiesUnderAPopupThatTheFirstOneHasClosed)
     EXPECT_EQ(presses, 0);
     click(beneath);
     EXPECT_EQ(presses, 1);
+}
+
+TEST(SecondClick, TooLateForStopStartsNothingUntilThePointerHasLeft)
+{
+    QPushButton button;
+    int clicks = 0;
+    QObject::connect(&button, &QPushButton::clicked, [&clicks] { ++clicks; });
+    showAndActivate(&button);
+    const QPoint place = button.rect().center();
+    const auto click = [&] { QTest::mouseClick(&button, Qt::LeftButton, {}, place); };
+    const auto run = [&button](int time) {
+        setMeansStop(&button, true);
+        QTest::qWait(time);
+        setMeansStop(&button, false);
+    };
+    QTest::mouseMove(&button, place);
+    run(10);
+    click();
+    EXPECT_EQ(clicks, 1) << "nobody could have pressed Stop";
+
+    run(510);
+    QTest::qWait(QApplication::doubleClickInterval() + 10);
+    click();
+    EXPECT_EQ(clicks, 1);
+    QEvent leave(QEvent::Leave);
+    QApplication::sendEvent(&button, &leave);
+    click();
+    EXPECT_EQ(clicks, 2);
+
+    run(510);
+    EXPECT_TRUE(eventually([&] { return click(), clicks == 3; })) << "a second is enough";
+
+    setMeansStop(&button, true);
+    QTest::mousePress(&button, Qt::LeftButton, {}, place);
+    setMeansStop(&button, false);
+    QTest::mouseRelease(&button, Qt::LeftButton, {}, place);
+    EXPECT_EQ(clicks, 3) << "the click began on Stop";
 }

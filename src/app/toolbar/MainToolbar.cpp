@@ -45,8 +45,7 @@ MainToolbar::MainToolbar(Services &services)
 void MainToolbar::setExecuting(bool isExecuting)
 {
     auto &[view, command] = m_buttons[runStop];
-    if (command == Command::stopQuery && !isExecuting)
-        ignoreLateStop(view);
+    setMeansStop(view, isExecuting);
     command = isExecuting ? Command::stopQuery : Command::executeQuery;
     view->setIcon(isExecuting ? symbol("stop.fill", Color::systemRed) : symbol("play.fill", Color::accent));
     view->setAccessibleName(isExecuting ? "Stop Query" : "Run Query");

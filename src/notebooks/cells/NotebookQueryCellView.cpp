@@ -71,8 +71,7 @@ void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunStat
 {
     const bool isNewResult = std::exchange(m_result, cell.result) != cell.result;
     const bool isNewChart = std::exchange(m_chart, cell.chart) != cell.chart;
-    if (m_run.isRunning && !run.isRunning)
-        ignoreLateStop(stateIcon());
+    setMeansStop(stateIcon(), run.isRunning);
     m_run = run;
     if (run.ranSource.isEmpty()) // it ran before the notebook was opened
         m_runName = cell.isStale() ? "of an earlier text" : "";

@@ -4,10 +4,11 @@
 
 #include <QAbstractButton>
 #include <QApplication>
+#include <QDeadlineTimer>
+#include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPointer>
-#include <QTimer>
 
 namespace {
 
@@ -23,8 +24,40 @@ public:
 
 class LateStopFilter final : public QObject {
 public:
-    using QObject::QObject;
-    bool eventFilter(QObject *, QEvent *event) override { return event->type() == QEvent::MouseButtonPress; }
+    static constexpr auto name = "lateStop";
+
+    explicit LateStopFilter(QAbstractButton *button) : QObject(button), m_button(button)
+    {
+        setObjectName(name);
+        button->installEventFilter(this);
+    }
+
+    void setStop(bool isStop)
+    {
+        if (std::exchange(m_isStop, isStop) == isStop)
+            return;
+        m_late = {};
+        if (isStop)
+            return m_sinceStop.start();
+        m_button->setDown(false); // for a click that has begun already
+        const bool isUnderPointer = m_button->rect().contains(m_button->mapFromGlobal(QCursor::pos()));
+        if (m_sinceStop.hasExpired(500))
+            m_late.setRemainingTime(isUnderPointer ? 1000 : QApplication::doubleClickInterval());
+    }
+
+    bool eventFilter(QObject *, QEvent *event) override
+    {
+        if (event->type() == QEvent::Leave)
+            m_late = {};
+        return !m_late.hasExpired()
+            && (event->type() == QEvent::MouseButtonPress || event->type() == QEvent::MouseButtonDblClick);
+    }
+
+private:
+    QAbstractButton *m_button;
+    bool m_isStop = false;
+    QElapsedTimer m_sinceStop;
+    QDeadlineTimer m_late;
 };
 
 class HeldKeyFilter final : public QObject {
@@ -94,12 +127,10 @@ bool isHeldReturn(const QKeyEvent &event) { return event.isAutoRepeat() && isRet
 
 void ignoreSecondClick(QAbstractButton *button) { button->installEventFilter(new SecondClickFilter(button)); }
 
-void ignoreLateStop(QAbstractButton *button)
+void setMeansStop(QAbstractButton *button, bool meansStop)
 {
-    button->setDown(false); // for a click that has begun already
-    auto *filter = new LateStopFilter(button);
-    button->installEventFilter(filter);
-    QTimer::singleShot(QApplication::doubleClickInterval(), filter, &QObject::deleteLater);
+    auto *filter = button->findChild<QObject *>(LateStopFilter::name, Qt::FindDirectChildrenOnly);
+    static_cast<LateStopFilter *>(filter ? filter : new LateStopFilter(button))->setStop(meansStop);
 }
 
 void endHeldKeysWithTheirControl() { addEventFilter(EventFilter::heldKey, new HeldKeyFilter(qApp)); }

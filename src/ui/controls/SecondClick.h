@@ -13,9 +13,10 @@ bool isHeldReturn(const QKeyEvent &event);
 /// turned into.
 void ignoreSecondClick(QAbstractButton *button);
 
-/// For a button that has just turned from "Stop" into what starts something: a click that comes at once was still meant
-/// for "Stop", and does nothing.
-void ignoreLateStop(QAbstractButton *button);
+/// For a button that starts something, and in whose place "Stop" stands while that runs. Who comes too late for "Stop" has
+/// not meant the button: unless all was over before anybody could react, it takes no click until the pointer has left it
+/// or a second has gone by.
+void setMeansStop(QAbstractButton *button, bool meansStop);
 
 /// A key that has closed a sheet, chosen a row or pressed a button, and is still down, does nothing more to what has the
 /// keyboard next.

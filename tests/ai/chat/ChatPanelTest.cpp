@@ -343,7 +343,11 @@ TEST(AIInlineQueryResultView, TellsWhatTheServerSaysOfTheRows)
 
 TEST_F(ChatPanel, AClickThatComesTooLateForStopSendsNothing)
 {
-    ask("q1", "a1");
+    server.replyWith({ .body = line("Half"), .end = End::heldOpen });
+    send("q1");
+    QTest::qWait(600); // so long that somebody could want to stop it
+    server.continueReply(line(" and all") + end, End::complete);
+    waitForAnswer();
     QTextEdit *input = panel.findChildren<QTextEdit *>().last();
     input->setPlainText("half a dra");
     QTest::mouseClick(findButton(&panel, "Send"), Qt::LeftButton);

@@ -74,8 +74,7 @@ void ChatInputBar::setLoading(bool isLoading)
 {
     for (const QWidget *button : { m_send, m_stop })
         handOverKeyboard(button, [this] { return m_field; });
-    if (!isLoading)
-        ignoreLateStop(m_send); // which now comes under the pointer
+    setMeansStop(m_send, isLoading);
     m_send->setVisible(!isLoading);
     m_stop->setVisible(isLoading);
 }
