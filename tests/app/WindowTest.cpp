@@ -308,10 +308,22 @@ TEST_F(Window, NoKeyRunsAQueryWhoseEndWasTypedBesideIt)
     run("SELECT count(*) FROM fruit WHERE name = 'x'");
     EXPECT_EQ(cell(0, 0), "0");
 
-    write("SELECT 'again'");
-    grid()->setFocus(); // where nothing is typed, the key still runs the query
-    press("Ctrl+Return");
-    EXPECT_TRUE(eventually([this] { return cell(0, 0) == "again"; }));
+    const std::pair<const char *, std::function<void()>> honest[] {
+        { "looked at", [] {} },
+        { "scrolled", [] { std::ranges::for_each(QStringList { "Space", "Backspace", "Del" }, press); } },
+        { "searched",
+          [] {
+              press("Ctrl+F");
+              type("1");
+          } },
+    };
+    for (const auto &[name, use] : honest) {
+        write(QString("SELECT '%1'").arg(name));
+        grid()->setFocus();
+        use();
+        press("Ctrl+Return");
+        EXPECT_TRUE(eventually([&, name = QString(name)] { return cell(0, 0) == name; })) << name;
+    }
 }
 
 TEST_F(Window, AnExportPanelKeepsItsNameAndTheKeyboardWhenBrinOpensAnotherDatabase)
