@@ -140,11 +140,27 @@ TEST_F(UserRuns, ASecondPressBelongsToTheFirstAndALaterOneIsRefusedWhileThatRuns
     const auto second = wait(run([](auto) { return 2; }, { "INSERT" }));
     EXPECT_EQ(second.end, RunEnd::refused);
     EXPECT_EQ(second.message, "");
+    EXPECT_TRUE(eventually([this] { return wait(run([](auto) { return 3; }, { "INSERT" })).answer == 3; }))
+        << "however quickly the presses follow each other";
     QTest::qWait(doubleClickTime + 1);
     auto later = run([](auto stop) { return endless(stop); }, { "INSERT" });
     EXPECT_TRUE(wait(run([](auto) { return 4; }, { "UPDATE" })).message.startsWith("Nothing was run"));
     stopOnceBegun();
     EXPECT_EQ(wait(std::move(later)).answer, 7);
+}
+
+TEST_F(UserRuns, WhatOnlyReadsRunsAsOftenAsItIsPressedButOnceAtATime)
+{
+    QApplication::setDoubleClickInterval(60'000);
+    const UserRun::Request reading { "SELECT count(*) FROM t" };
+    for (const int answer : { 1, 2 })
+        EXPECT_EQ(wait(run([answer](auto) { return answer; }, reading)).answer, answer);
+    auto running = run([](auto stop) { return endless(stop); }, reading);
+    const auto meanwhile = wait(run([](auto) { return 3; }, reading));
+    EXPECT_EQ(meanwhile.end, RunEnd::refused);
+    EXPECT_EQ(meanwhile.message, "");
+    stopOnceBegun();
+    EXPECT_EQ(wait(std::move(running)).answer, 7);
 }
 
 TEST_F(UserRuns, AQuestionHoldsForTheTextAndTheSessionThatWereThere)

@@ -241,6 +241,15 @@ QFuture<QueryResult> MongoEngine::execute(MongoRequest request, QString database
     });
 }
 
+bool MongoEngine::onlyReads(const QString &text) const
+{
+    try {
+        return !MongoShellParser::mayChangeData(MongoShellParser::parse(text));
+    } catch (const MongoShellParserError &) {
+        return false;
+    }
+}
+
 bool MongoEngine::hasCutRows(const MongoRequest &request, qint64 rowCount)
 {
     const auto *find = std::get_if<MongoRequest::Find>(&request.operation);

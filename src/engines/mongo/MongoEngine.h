@@ -17,6 +17,7 @@ public:
     ~MongoEngine() override;
 
     DatabaseType databaseType() const override { return DatabaseType::mongodb; }
+    bool onlyReads(const QString &text) const override;
     QFuture<void> connect(std::stop_token stop = {}) override;
     /// Ends within three seconds, also when the server no longer answers.
     QFuture<void> disconnect() override;

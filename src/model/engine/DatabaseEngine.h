@@ -31,6 +31,8 @@ public:
 
     virtual DatabaseType databaseType() const = 0;
     virtual bool isReadOnly() const { return false; }
+    /// Whether a text changes nothing, for all that its words tell.
+    virtual bool onlyReads(const QString &text) const;
 
     virtual QFuture<void> connect(std::stop_token stop = {}) = 0;
     /// Stops what runs, then closes. Does nothing without a connection.

@@ -1,11 +1,14 @@
 #include "model/engine/SessionWork.h"
 
 #include "model/engine/DatabaseEngine.h"
+#include "model/sql/PlainReading.h"
 #include "platform/waiting/Await.h"
 
 #include <QPromise>
 
 DatabaseEngine::DatabaseEngine() : m_work(std::make_shared<SessionWork>()) { }
+
+bool DatabaseEngine::onlyReads(const QString &text) const { return plainlyReads(text, databaseType()); }
 
 SessionWork::Piece::Piece(std::weak_ptr<SessionWork> work, QString text, const std::stop_token &stop,
                           RequestOwner owner)
@@ -97,6 +100,23 @@ QList<QFuture<void>> SessionWork::usersRequests() const
     QList<QFuture<void>> unanswered = m_usersRequests;
     unanswered.removeIf([](const QFuture<void> &each) { return each.isFinished(); });
     return unanswered;
+}
+
+static QCoro::Task<> followTurn(const QObject *owner, QList<QFuture<void>> earlier, std::stop_token stop,
+                                std::function<void()> onTurn)
+{
+    for (const QFuture<void> &each : earlier)
+        co_await awaitFor(owner, each);
+    if (!stop.stop_requested())
+        onTurn();
+}
+
+bool SessionWork::awaitTurn(const QObject *owner, std::stop_token stop, std::function<void()> onTurn) const
+{
+    const QList<QFuture<void>> earlier = usersRequests();
+    if (!earlier.isEmpty())
+        launch(followTurn(owner, earlier, stop, onTurn));
+    return !earlier.isEmpty();
 }
 
 void SessionWork::noteStop(std::chrono::seconds limit)

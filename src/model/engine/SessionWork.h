@@ -55,6 +55,9 @@ public:
     /// The ends of those that the session has not answered yet. It does one thing after the other, so the next one waits
     /// for them all.
     QList<QFuture<void>> usersRequests() const;
+    /// To be asked before the next one is made: whether that will wait. If so, `onTurn` is called when the session comes to
+    /// it, unless `owner` is gone or it was stopped.
+    bool awaitTurn(const QObject *owner, std::stop_token stop, std::function<void()> onTurn) const;
 
     /// In which a server that has heard a stop must have ended what runs.
     static constexpr std::chrono::seconds timeToStop { 5 };

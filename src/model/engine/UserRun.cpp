@@ -54,19 +54,27 @@ QString UserRun::delay() const
     return m_phase == Phase::waiting ? waitingText : m_phase == Phase::stopping ? "Stopping…" : "";
 }
 
-bool UserRun::isSecondPress(const QString &text)
+bool UserRun::isSecondPress(const DatabaseEngine &engine, const Request &request)
 {
-    const int doubleClickTime = qApp->property("doubleClickInterval").toInt();
-    const bool isSecond = m_sincePress.isValid() && m_sincePress.elapsed() < doubleClickTime && text == m_pressedText;
-    m_sincePress.start();
-    m_pressedText = text;
-    return isSecond;
+    if (request.text.isEmpty())
+        return false;
+    if (request.text == m_pressedText) {
+        const int doubleClickTime = qApp->property("doubleClickInterval").toInt();
+        const bool onlyReads = request.isReading || engine.onlyReads(request.text);
+        if (onlyReads ? isRunning() : m_sincePress.elapsed() < doubleClickTime)
+            return true;
+    }
+    if (!isRunning()) {
+        m_pressedText = request.text;
+        m_sincePress.start();
+    }
+    return false;
 }
 
 QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine, Request request,
                                          std::function<QFuture<void>(std::stop_token)> start)
 {
-    if (!request.text.isEmpty() && isSecondPress(request.text))
+    if (isSecondPress(*engine, request))
         co_return RunReport<>();
     if (!isRunning() && request.question) {
         const StillSo isTextSame = request.question->isTextSame;
@@ -84,10 +92,13 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
         co_return RunReport<> { .message = "Nothing was run: the connection changed while you were asked." };
 
     m_stop = {};
-    const QList<QFuture<void>> earlier = engine->work().usersRequests();
+    const bool waits = engine->work().awaitTurn(this, m_stop.get_token(), [this] {
+        if (m_phase == Phase::waiting)
+            setPhase(Phase::running);
+    });
     auto piece = engine->work().begin(request.text, m_stop.get_token());
     const std::stop_token stop = piece->stop();
-    setPhase(earlier.isEmpty() ? Phase::running : Phase::waiting);
+    setPhase(waits ? Phase::waiting : Phase::running);
     const auto end = qScopeGuard([self = QPointer(this)] {
         if (self)
             self->setPhase(Phase::idle);
@@ -97,7 +108,6 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
         const QFuture<void> work = engine->work().requestForUser(
             [&] { return start(stop); }, isInTurn ? RequestOwner::userInTurn : RequestOwner::user);
         launch(holdUntilEnd(std::move(piece), work));
-        launch(followTurn(earlier, m_stop.get_token()));
         co_await awaitFor(this, awaitEnd(work, stop));
         m_openOutcome.clear();
         co_return RunReport<> { RunEnd::done };
@@ -120,15 +130,6 @@ RunReport<> UserRun::withOpenOutcome(RunReport<> report, const QString &text)
         report.isConnectionLost = false;
     }
     return report;
-}
-
-/// Tells when the session has come to it.
-QCoro::Task<> UserRun::followTurn(QList<QFuture<void>> earlier, std::stop_token stop)
-{
-    for (const QFuture<void> &each : earlier)
-        co_await awaitFor(this, each);
-    if (m_phase == Phase::waiting && m_stop.get_token() == stop)
-        setPhase(Phase::running);
 }
 
 void UserRun::setPhase(Phase phase)

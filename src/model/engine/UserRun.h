@@ -86,8 +86,7 @@ private:
     }
     QCoro::Task<RunReport<>> follow(std::shared_ptr<DatabaseEngine> engine, Request request,
                                     std::function<QFuture<void>(std::stop_token)> start);
-    bool isSecondPress(const QString &text);
-    QCoro::Task<> followTurn(QList<QFuture<void>> earlier, std::stop_token stop);
+    bool isSecondPress(const DatabaseEngine &engine, const Request &request);
     void setPhase(Phase phase);
     /// What was said of a run that may have been saved stays in sight while later ones only find the line dead.
     RunReport<> withOpenOutcome(RunReport<> report, const QString &text);
@@ -95,6 +94,7 @@ private:
     Phase m_phase = Phase::idle;
     std::stop_source m_stop { std::nostopstate };
     LatestRequest m_asking;
+    /// Of the last press that was none too many.
     QString m_pressedText;
     QElapsedTimer m_sincePress;
     QString m_openOutcome;

@@ -90,10 +90,11 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
     if (const auto reason = whyNotFilterable(m_query.filters, m_query.table, m_query.databaseType))
         co_return fail(*reason);
     const QString sql = m_query.pageSQL(m_position.pagination);
-    const QList<QFuture<void>> earlier = m_engine->work().usersRequests();
-    m_isWaiting = !earlier.isEmpty();
+    m_isWaiting = m_engine->work().awaitTurn(this, stop, [this] {
+        m_isWaiting = false;
+        emit changed();
+    });
     setActivity(Activity::fetchingPage);
-    launch(followTurn(earlier, stop));
     const bool isToBeCounted = m_needsCount && !m_isCountingPaused;
     try {
         const FetchedPage page = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position, stop, isToBeCounted));
@@ -113,15 +114,6 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
             co_return showPage(m_position.pagination.currentPage, keepColumns);
         fail(error.message());
     }
-}
-
-QCoro::Task<> TablePager::followTurn(QList<QFuture<void>> earlier, std::stop_token stop)
-{
-    for (const QFuture<void> &each : earlier)
-        co_await awaitFor(this, each);
-    if (stop.stop_requested() || !std::exchange(m_isWaiting, false))
-        co_return;
-    emit changed();
 }
 
 void TablePager::fail(const QString &message)

@@ -57,7 +57,6 @@ private:
 
     void showPage(qint64 page, bool keepColumns = false);
     QCoro::Task<> fetchPage(bool keepColumns);
-    QCoro::Task<> followTurn(QList<QFuture<void>> earlier, std::stop_token stop);
     void fail(const QString &message);
     void learnFromPage(qint64 loadedRows);
     void countIfNeeded();
