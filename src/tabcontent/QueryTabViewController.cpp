@@ -101,9 +101,9 @@ void QueryTabViewController::showRefusal(const QString &message)
         m_results->showRefusal(message);
 }
 
-QString QueryTabViewController::nameOfHidden(const QString &run) const
+QString QueryTabViewController::nameOf(const QString &run, const StillSo &isTextSame)
 {
-    return m_editor->text().contains(run) ? QString() : "“" + beginningOf(run) + "”";
+    return isTextSame() ? QString() : "“" + beginningOf(run) + "”";
 }
 
 void QueryTabViewController::noteRun(const QString &text)

@@ -48,10 +48,10 @@ protected:
     virtual void showProgress();
     /// Nothing when there is nothing to say.
     void showRefusal(const QString &message);
-    /// For a question about a run: the editor shows what it did when that was pressed.
+    /// Whether the editor shows what it does now, when a run is pressed.
     StillSo whileTextIsSame() const;
-    /// For an outcome: what ran, if the editor shows it no more. Else empty.
-    QString nameOfHidden(const QString &run) const;
+    /// For an outcome: empty if it is plain to see of what.
+    static QString nameOf(const QString &run, const StillSo &isTextSame);
     /// The tab closes unasked for as long as it holds just this text.
     void noteRun(const QString &text);
 

@@ -66,7 +66,7 @@ void SQLTabViewController::explain(bool analyze)
 {
     if (refusesWhileCommitting())
         return;
-    if (const QString sql = editor().text().trimmed(); !sql.isEmpty())
+    if (const QString sql = editor().activeText().trimmed(); !sql.isEmpty())
         launch(runExplain(sql, analyze));
 }
 
@@ -169,17 +169,18 @@ QCoro::Task<> SQLTabViewController::runSQL(QString sql)
         return run.start(engine, stop);
     };
     const auto ask = [=, this](StillSo isStillSo) { return mayRun(confirmIfDestructive, sql, isStillSo); };
-    const UserRun::Question question { ask, whileTextIsSame() };
+    const StillSo isTextSame = whileTextIsSame();
+    const UserRun::Question question { ask, isTextSame };
     const auto report = co_await awaitFor(this, userRun().run(sqlEngine, { sql, question }, start));
     if (report.answer) {
         const RunOutcome outcome = run.outcomeOf(*report.answer);
-        results().showStatementResults(outcome.results, outcome.reachedRowLimit, nameOfHidden(sql));
-        showSummary(*m_toasts, outcome, nameOfHidden(sql));
+        results().showStatementResults(outcome.results, outcome.reachedRowLimit, nameOf(sql, isTextSame));
+        showSummary(*m_toasts, outcome, nameOf(sql, isTextSame));
     } else if (report.end == RunEnd::refused) {
         showRefusal(report.message);
     } else {
         m_toasts->dismissAll(); // they would cover the error, and speak of success
-        results().showFailedRun(report.message, nameOfHidden(sql), report.isConnectionLost);
+        results().showFailedRun(report.message, nameOf(sql, isTextSame), report.isConnectionLost);
         if (report.end != RunEnd::stopped)
             emit queryRan(sql, report.message);
     }
@@ -201,21 +202,22 @@ QCoro::Task<> SQLTabViewController::runExplain(QString sql, bool analyze)
     const auto askAboutLoss = [=, this](StillSo isStillSo) { return mayRun(nullptr, sql, isStillSo); };
     // MariaDB may run functions for a plan.
     const bool isReading = analyze || sqlEngine->databaseType() != DatabaseType::mysql;
-    const UserRun::Request reading { sql, UserRun::Question { askAboutLoss, isTextSame }, isReading };
+    const QString command = analyze ? "EXPLAIN ANALYZE " : "EXPLAIN ";
+    const UserRun::Request reading { command + sql, UserRun::Question { askAboutLoss, isTextSame }, isReading };
     auto report = co_await awaitFor(this, userRun().run(sqlEngine, reading, start));
     if (analyze && report.wouldChange) {
         const auto change
             = [=](SQLDatabaseEngine &engine, std::stop_token stop) { return engine.explain(sql, true, stop); };
         const auto ask = [=, this](StillSo isStillSo) { return mayRun(confirmAnalysis, sql, isStillSo); };
         const UserRun::Question question { ask, isTextSame };
-        report = co_await awaitFor(this, userRun().run(sqlEngine, { "EXPLAIN ANALYZE " + sql, question }, change));
+        report = co_await awaitFor(this, userRun().run(sqlEngine, { sql, question }, change));
     }
     if (report.answer)
         results().showPlan(*report.answer, sqlEngine->databaseType());
     else if (report.end == RunEnd::refused)
         showRefusal(report.message);
     else
-        results().showFailedPlan(QStringList { "Explain failed", nameOfHidden(sql) }.join(' ').trimmed(),
+        results().showFailedPlan(QStringList { "Explain failed", nameOf(sql, isTextSame) }.join(' ').trimmed(),
                                  report.message, report.isConnectionLost);
     notifications().post(brindleAvailableCommandsChanged);
 }

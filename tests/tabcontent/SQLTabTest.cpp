@@ -234,6 +234,30 @@ TEST_P(SQLTabOnEachEngine, AsksBeforeExplainAnalyzeChangesData)
     finish();
 }
 
+TEST_F(SQLTab, ExplainsWhatIsSelectedAndLeavesEditsAloneWhenItCannot)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, threeRows);
+    open(database);
+    wait(tab().editTableData(*connections.currentSchema()->find("main", "t")));
+    ASSERT_TRUE(eventually([this] { return findButton(&tab(), "Insert Row"); }));
+    clickButton(&tab(), "Insert Row");
+    run("SELECT 1; SELECT * FROM t", Command::explain);
+    EXPECT_EQ(banner(), "Explain failed | Explain takes one statement at a time.");
+    EXPECT_TRUE(tab().holdsUncommittedWork());
+    EXPECT_TRUE(findButton(&tab(), "Commit"));
+
+    auto *text = tab().findChild<QPlainTextEdit *>("queryText");
+    QTextCursor second = text->textCursor();
+    second.setPosition(9);
+    second.movePosition(QTextCursor::End, QTextCursor::KeepAnchor);
+    text->setTextCursor(second);
+    dispatchCommand(Command::explain);
+    clickButton(waitForSheet(), "Discard");
+    EXPECT_TRUE(eventually([this] { return tab().findChild<QueryPlanViewController *>(); }));
+    run("SELECT * FROM nothing", Command::explain);
+    EXPECT_FALSE(tab().findChild<QueryPlanViewController *>()) << "the plan of another statement";
+}
+
 TEST_F(SQLTab, RunsOnceHoweverOftenItIsAskedToBeforeTheEnd)
 {
     const SQLTestDatabase database(DatabaseType::postgresql, threeRows);
@@ -254,7 +278,7 @@ TEST_F(SQLTab, SaysThatAnotherStatementStillRunsAndOfWhichOneAnOutcomeIs)
     open(database);
     wait(database.engine->execute("BEGIN; LOCK TABLE t"));
     start("INSERT INTO t VALUES (7)");
-    start("UPDATE t SET id = id + 10");
+    start("INSERT INTO t VALUES (7), (8)"); // it only goes on
     EXPECT_TRUE(banner().startsWith("Nothing was run")) << banner();
     EXPECT_TRUE(tab().isExecuting());
     wait(database.engine->execute("COMMIT"));

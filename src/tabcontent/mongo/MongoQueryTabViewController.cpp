@@ -160,7 +160,8 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
     const auto ask = [=, this](StillSo isStillSo) {
         return confirmIfDestructive(this, request, text, *connections().activeConnection(), isStillSo);
     };
-    const UserRun::Question question { ask, whileTextIsSame() };
+    const StillSo isTextSame = whileTextIsSame();
+    const UserRun::Question question { ask, isTextSame };
     const QString database = m_state.selectedDatabase;
     const auto start = [=, this](MongoEngine &engine, std::stop_token stop) {
         noteRun(text);
@@ -171,11 +172,12 @@ QCoro::Task<> MongoQueryTabViewController::runRequest(MongoRequest request, QStr
     const auto report = co_await awaitFor(this, userRun().run(engine<MongoEngine>(), { text, question }, start));
     if (report.answer) {
         results().showStatementResults({ { text, *report.answer } },
-                                       MongoEngine::hasCutRows(request, report.answer->rowCount), nameOfHidden(text));
+                                       MongoEngine::hasCutRows(request, report.answer->rowCount),
+                                       nameOf(text, isTextSame));
         m_shownDatabase = database;
         showOrigin();
     } else if (!showUnfinished(report)) {
-        results().showFailedRun(report.message, nameOfHidden(text));
+        results().showFailedRun(report.message, nameOf(text, isTextSame));
         m_shownDatabase.clear();
         emit queryRan(text, report.message);
     }
@@ -190,13 +192,15 @@ QCoro::Task<> MongoQueryTabViewController::explainRequest(MongoRequest request, 
         return engine.explain(request, database, verbosity, stop);
     };
     const QString text = editor().activeText();
-    const auto report = co_await awaitFor(this, userRun().run(engine<MongoEngine>(), { text }, start));
+    const StillSo isTextSame = whileTextIsSame();
+    const UserRun::Request run { .text = "explain " + text, .isReading = true };
+    const auto report = co_await awaitFor(this, userRun().run(engine<MongoEngine>(), run, start));
     if (report.answer) {
         results().showPlan(*report.answer, DatabaseType::mongodb);
         m_shownDatabase = database;
         showOrigin();
     } else if (!showUnfinished(report)) {
-        results().showFailedPlan(report.message, nameOfHidden(text));
+        results().showFailedPlan(report.message, nameOf(text, isTextSame));
     }
     notifications().post(brindleAvailableCommandsChanged);
 }

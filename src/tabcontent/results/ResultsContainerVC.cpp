@@ -151,7 +151,7 @@ void ResultsContainerVC::showFailedRun(const QString &message, const QString &de
 
 void ResultsContainerVC::showFailedPlan(const QString &message, const QString &detail, bool isConnectionProblem)
 {
-    if (m_replacement)
+    if (qobject_cast<QueryPlanViewController *>(m_replacement))
         return showFailedRun(message, detail, isConnectionProblem);
     showError(message, detail);
     m_showsConnectionProblem = isConnectionProblem;

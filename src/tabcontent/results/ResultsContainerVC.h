@@ -49,7 +49,7 @@ public:
     void dismissConnectionProblem();
     /// The banner alone: the rows or the plan of an earlier run must not pass for this one's.
     void showFailedRun(const QString &message, const QString &detail = {}, bool isConnectionProblem = false);
-    /// The same, but rows stay: nobody takes them for a plan.
+    /// The same, but only a plan goes: nobody takes rows, or a table that is edited, for one.
     void showFailedPlan(const QString &message, const QString &detail = {}, bool isConnectionProblem = false);
 
     /// Takes over a view that stands in place of the grid: a plan, a table browser. Results, a failed run, `showGrid`
