@@ -327,6 +327,12 @@ TEST_P(SavingEdits, AnEditIsRefusedOnlyForItsOwnCellWhichIsThenReadAnew)
     changes.setValue(0, 1, Value::text("later"));
     database.query("UPDATE t SET phone = 'theirs'");
     EXPECT_NE(refusalOf(changes), "");
+
+    // An edit that begins anew comes from the value that was seen.
+    for (const char *typed : { "theirs", "latest" })
+        changes.setValue(0, 1, Value::text(typed));
+    database.query("UPDATE t SET phone = 'unseen'");
+    EXPECT_NE(refusalOf(changes), "");
 }
 
 TEST_P(SavingEdits, ATableThatLosesAColumnMeanwhileKeepsItsCellsUnderTheirNames)

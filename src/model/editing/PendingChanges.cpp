@@ -143,9 +143,10 @@ bool PendingChanges::setValue(qsizetype row, int column, DatabaseValue value)
         edits.turn = ++m_latestTurn;
     const bool isLeftAlone
         = isInserted ? value.isNull() && definition && !definition->isNullable : value == m_loaded.value(row, column);
-    if (isLeftAlone)
+    if (isLeftAlone) {
         edits.values.erase(column);
-    else
+        m_overtakenCells.erase({ row, column });
+    } else
         edits.values[column] = std::move(value);
     if (!isInserted && edits.values.empty())
         m_editedRows.erase(row);
@@ -367,17 +368,29 @@ QList<PendingChanges::SentRow> PendingChanges::lostRows() const
     return rows;
 }
 
-void PendingChanges::noteFound(const SentRow &lost, const QueryResult &alike)
+void PendingChanges::noteFound(const SentRow &lost, const std::optional<QueryResult> &alike)
 {
+    const qsizetype count = alike ? alike->rows->count() : 2;
     // Without any, a row that the server counts as added holds other values by now. Else a trigger has kept it out.
-    if (alike.rows->count() == 0)
+    if (count == 0 || (count == 1 && isLoaded(underColumns(columns(), *alike))))
         return;
     auto stored = std::make_shared<StoredRow>();
-    if (alike.rows->count() == 1)
-        stored->answer = std::make_shared<const QueryResult>(alike);
+    if (count == 1)
+        stored->answer = std::make_shared<const QueryResult>(*alike);
     Sent sent = *m_sent;
     sent.storedRows[lost.row] = stored;
     m_sent = std::make_shared<const Sent>(std::move(sent));
+}
+
+bool PendingChanges::isLoaded(const QueryResult &found) const
+{
+    const auto isThisRow = [&](qsizetype row) {
+        return std::ranges::all_of(std::views::iota(0, int(columns().size())), [&](int column) {
+            const bool tells = m_primaryKeyColumns.isEmpty() || m_primaryKeyColumns.contains(column);
+            return !tells || found.value(0, column) == m_loaded.value(row, column);
+        });
+    };
+    return std::ranges::any_of(std::views::iota(qsizetype(0), loadedRowCount()), isThisRow);
 }
 
 void PendingChanges::noteUnsaved(const QList<SentRow> &rows)

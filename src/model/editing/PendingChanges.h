@@ -84,9 +84,9 @@ public:
     /// those keys.
     Outcome outcome(const QueryResult &found) const;
     /// Added rows that were saved, but of which the server has not told where they are. They are found by their values, if
-    /// two at most have those.
+    /// two at most have those, or nothing if that could not be asked.
     QList<SentRow> lostRows() const;
-    void noteFound(const SentRow &lost, const QueryResult &alike);
+    void noteFound(const SentRow &lost, const std::optional<QueryResult> &alike);
     /// `noteSaved` leaves these pending.
     void noteUnsaved(const QList<SentRow> &rows);
     /// For the user: the cells in which the table holds another value than was typed, and the rows that it has not taken.
@@ -114,6 +114,8 @@ private:
     QList<qsizetype> changedRows() const;
     TransactionStatement statementFor(qsizetype row) const;
     ShownCells shownCells(qsizetype row) const;
+    /// Whether its only row was there before the new ones.
+    bool isLoaded(const QueryResult &found) const;
     /// Or only the edited cells.
     bool comparesWholeRow(qsizetype row) const;
     QList<ColumnValue> named(const RowEdits &edits) const;

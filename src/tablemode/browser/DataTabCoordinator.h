@@ -26,7 +26,10 @@ public:
     QList<TransactionStatement> send();
     /// Gives what was stored otherwise.
     QStringList noteSaved();
-    void noteFound(const PendingChanges::SentRow &lost, const QueryResult &alike) { m_changes->noteFound(lost, alike); }
+    void noteFound(const PendingChanges::SentRow &lost, const std::optional<QueryResult> &alike)
+    {
+        m_changes->noteFound(lost, alike);
+    }
     void noteUnsaved(const QList<PendingChanges::SentRow> &rows) { m_changes->noteUnsaved(rows); }
     QStringList noteRefused(const std::optional<QueryResult> &found);
 

@@ -206,7 +206,7 @@ QCoro::Task<> TableDataTab::readAnew(QString commitNote)
     const bool wouldHideRows = shown.loadedRowCount() > rowLimit
         && !std::ranges::all_of(std::views::iota(qsizetype(0), shown.loadedRowCount()),
                                 [&shown](qsizetype row) { return shown.canEditRow(row); });
-    if (m_coordinator.isBeingEdited() || wouldHideRows)
+    if (!m_engine || m_coordinator.isBeingEdited() || wouldHideRows)
         co_return;
     const auto stop = m_loadRequest.begin();
     const auto engine = m_engine;
@@ -301,14 +301,18 @@ QCoro::Task<> TableDataTab::findLostRows()
 {
     const auto engine = m_engine;
     const auto stop = m_loadRequest.begin();
-    try {
-        for (const PendingChanges::SentRow &lost : m_coordinator.pendingChanges()->lostRows()) {
+    for (const PendingChanges::SentRow &lost : m_coordinator.pendingChanges()->lostRows()) {
+        std::optional<QueryResult> alike;
+        try {
+            if (!engine)
+                throw DatabaseError::notConnected();
             const QString sql = selectAllStatement(m_table, engine->databaseType()) + " WHERE "
                 + holdsValues(lost.values, m_table, engine->databaseType()) + " LIMIT 2";
-            m_coordinator.noteFound(lost, co_await awaitFor(this, fetchForUser(*engine, sql, stop)));
+            alike = co_await awaitFor(this, fetchForUser(*engine, sql, stop));
+        } catch (const Error &error) {
+            logError("TableDataTab", "A new row could not be looked for: " + error.message());
         }
-    } catch (const Error &error) {
-        logError("TableDataTab", "A new row could not be looked for: " + error.message());
+        m_coordinator.noteFound(lost, alike);
     }
 }
 

@@ -301,6 +301,22 @@ TEST_P(BrowserOnEngine, ANewRowIsFoundWhateverMakesItsKeyAndWhereverATriggerPuts
     EXPECT_EQ(chooseFromMenu(202, 1, "Set NULL"), GetParam() == DatabaseType::sqlite);
 }
 
+TEST_F(BrowserTest, ANewRowThatATriggerKeepsOutIsNotTakenForAnEarlierOneLikeIt)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, R"(
+        CREATE TABLE words (id serial PRIMARY KEY, word text);
+        INSERT INTO words (word) VALUES ('old'), ('other');
+        CREATE FUNCTION keep_twins_out() RETURNS trigger LANGUAGE plpgsql AS
+            'BEGIN IF EXISTS (SELECT FROM words WHERE word = NEW.word) THEN RETURN NULL; END IF; RETURN NEW; END';
+        CREATE TRIGGER keep_twins_out BEFORE INSERT ON words FOR EACH ROW EXECUTE FUNCTION keep_twins_out();)");
+    open(database, "words");
+    clickButton(&*browser, "Insert Row");
+    edit(2, 1, "old");
+    commit();
+    EXPECT_THAT(texts(), HasSubstr("is not in the table"));
+    EXPECT_EQ(grid().queryResult()->rows->count(), 2);
+}
+
 TEST_F(BrowserTest, RowsStayUnderThePointerWhateverIsSaidOrReadAnew)
 {
     const SQLTestDatabase database(DatabaseType::sqlite,
@@ -412,6 +428,19 @@ TEST_F(BrowserTest, CommitsOnlyToTheDatabaseWhoseRowsItShows)
     browser->setEngine(database.connection, reconnected);
     commit();
     EXPECT_EQ(database.query("SELECT note FROM stock WHERE amount = 10"), "kept");
+}
+
+TEST_F(BrowserTest, ACommitOutlivesASwitchToAnotherDatabase)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, stock);
+    const SQLTestDatabase other(DatabaseType::sqlite, stock);
+    open(database);
+    edit(0, note, "kept");
+    clickButton(&*browser, "Commit");
+    browser->setEngine(other.connection, other.engine);
+    ASSERT_TRUE(eventually([this] { return !browser->isCommitting(); }));
+    EXPECT_EQ(database.query("SELECT note FROM stock WHERE amount = 10"), "kept");
+    EXPECT_EQ(grid().cellValue(0, note), V::text("kept"));
 }
 
 TEST_P(BrowserOnServer, ShowsWhatWasSavedBeforeACommitWithoutAnAnswerIsRepeated)
