@@ -20,6 +20,8 @@ TEST(SQLSecrets, AreWhatStatementsGiveToLoginsSettingsAndPrograms)
           "CREATE SUBSCRIPTION s CONNECTION * PUBLICATION p" },
         { postgresql, "ALTER USER MAPPING FOR u SERVER s OPTIONS (SET user 'me', SET password 'abc')",
           "ALTER USER MAPPING FOR u SERVER s OPTIONS (SET user 'me', SET password *)" },
+        { postgresql, "CREATE USER MAPPING FOR u SERVER s OPTIONS (\"user\" 'me', \"password\" 'abc')",
+          "CREATE USER MAPPING FOR u SERVER s OPTIONS (\"user\" 'me', \"password\" *)" },
         { postgresql, "ALTER ROLE loop PASSWORD $$abc$$", "ALTER ROLE loop PASSWORD *" },
         { postgresql,
           "DO $do$ BEGIN IF NOT EXISTS (SELECT 'me') THEN CREATE ROLE me PASSWORD 'abc'; END IF; "
@@ -39,11 +41,13 @@ TEST(SQLSecrets, AreWhatStatementsGiveToLoginsSettingsAndPrograms)
         { mysql, "PREPARE s FROM 'CREATE USER me IDENTIFIED BY \"abc\"'", "PREPARE s FROM *" },
         { mysql, "SET PASSWORD FOR 'me'@'h' = PASSWORD('abc'), @a = 'b'", "SET PASSWORD FOR 'me'@'h' = *, @a = 'b'" },
         { mysql, "CREATE USER 'me'@'h' IDENTIFIED WITH x BY 'abc'", "CREATE USER 'me'@'h' IDENTIFIED WITH x BY *" },
+        { mysql, "CLONE INSTANCE FROM 'me'@'h':3306 IDENTIFIED BY 'abc'",
+          "CLONE INSTANCE FROM 'me'@'h':3306 IDENTIFIED BY *" },
         { mysql, "CHANGE MASTER TO MASTER_HOST='h', MASTER_PASSWORD='abc'",
           "CHANGE MASTER TO MASTER_HOST='h', MASTER_PASSWORD=*" },
         { sqlite, "ATTACH 'f' AS g KEY \"abc\"; ATTACH 'f' AS g KEY X'2f'; PRAGMA key('abc')",
           "ATTACH 'f' AS g KEY *; ATTACH 'f' AS g KEY X*; PRAGMA key(*)" },
-        { sqlite, "PRAGMA key(\"abc\"); PRAGMA g.rekey = abc", "PRAGMA key(*); PRAGMA g.rekey = *" },
+        { sqlite, "PRAGMA key(\"abc\"); PRAGMA g.hexrekey = 'abc'", "PRAGMA key(*); PRAGMA g.hexrekey = *" },
         { postgresql, "ALTER USER u SET PASSWORD 'abc'", "ALTER USER u SET PASSWORD *" },
         { postgresql,
           "CREATE ROLE u PASSWORD = 'abc'; CREATE ROLE u PASSWORD \"abc\"", // refused, but maybe the right one

@@ -29,7 +29,7 @@ bool isSecretName(const SQLToken &token)
 bool isCommand(const SQLToken &token)
 {
     return token.isAnyWord({ u"CREATE", u"ALTER", u"SET", u"GRANT", u"CHANGE", u"START", u"ATTACH", u"PRAGMA", u"COPY",
-                             u"DO", u"PREPARE", u"EXECUTE" });
+                             u"DO", u"PREPARE", u"EXECUTE", u"CLONE" });
 }
 
 /// In a procedure it may stand behind "BEGIN" or "IF … THEN", and a query reaches other servers from its midst.
@@ -101,7 +101,7 @@ void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_i
     bool isIdentified = false;
     SQLToken name;
     const auto isSecret = [&] {
-        return isSecretName(name) || (takesKey && name.isAnyWord({ u"KEY", u"REKEY", u"HEXKEY" }))
+        return isSecretName(name) || (takesKey && name.text.endsWith(u"KEY", Qt::CaseInsensitive))
             || (isIdentified && name.isAnyWord({ u"BY", u"AS", u"USING", u"REPLACE" }));
     };
     for (; token != end; ++token) {
@@ -115,7 +115,7 @@ void hideStrings(Masking &masking, Tokens::const_iterator token, Tokens::const_i
         } else if ((isString || mayBeMeantAsString) && isSecret()) {
             masking.hide(*token, *token);
         } else if (isString || isQuotedName) {
-            name = {};
+            name = isQuotedName ? *token : SQLToken(); // OPTIONS ("password" 'x')
             if (token->text.startsWith(u'$'))
                 hideSecrets(masking, bodyOf(*token), dialect);
             else if (givesSecret(token->text.toString()))
