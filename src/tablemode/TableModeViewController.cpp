@@ -128,7 +128,7 @@ void TableModeViewController::connectBars()
     connect(m_footer, &UnifiedFooterView::filterIndicatorClicked, this,
             [this] { m_filterBar->setVisible(m_filterBar->isHidden()); });
     connect(m_footer, &UnifiedFooterView::tabPicked, this, [this](TableViewTab tab) {
-        if (tab == TableViewTab::data)
+        if (tab == TableViewTab::data && !m_pager->isFetchingPage())
             m_pager->refreshAfterUpdate();
         showTab(tab);
     });

@@ -214,6 +214,17 @@ TEST_P(BrowsingPostgreSQL, SaysThatItWaitsForAnotherTablesPage)
     EXPECT_TRUE(shows("201-400 of 450"));
 }
 
+TEST_P(BrowsingPostgreSQL, APageThatIsStillFetchedDoesNotBeginAnewBehindTheStructure)
+{
+    database.emplace(GetParam(), "CREATE VIEW slow AS SELECT pg_sleep(600)::text AS nothing");
+    view.loadTable(describe("slow"), database->engine);
+    for (const TableViewTab tab : { TableViewTab::structure, TableViewTab::data })
+        pickTab(tab);
+    EXPECT_FALSE(shows("Waiting for another query on this connection…")) << "for itself";
+    EXPECT_TRUE(view.isBusy());
+    view.stop();
+}
+
 TEST_P(BrowsingPostgreSQL, ACountThatFailsSaysSoAndLeavesThePages)
 {
     open(items() + "CREATE VIEW brittle AS SELECT * FROM items WHERE 1 / (id - 440) < 2", "brittle");
