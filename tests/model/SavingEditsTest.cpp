@@ -591,6 +591,49 @@ TEST(SavingEditsInPostgreSQL, ANewRowThatTheUserMayNotReadIsToldFromOneThatWasKe
     wait(database.engine->execute("RESET ROLE; DROP OWNED BY clerk; DROP ROLE clerk"));
 }
 
+TEST(SavingEditsInPostgreSQL, ARowWhoseKeyReadsOtherwiseByNowIsNotTakenForDeleted)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql,
+                                   "CREATE TABLE t (at timestamptz PRIMARY KEY); INSERT INTO t VALUES (now())");
+    const auto read = [&] { return wait(database.engine->executeOwnQuery("SELECT * FROM t")); };
+    PendingChanges changes(*wait(database.engine->fetchSchema()).find("public", "t"), read(), DatabaseType::postgresql,
+                           true);
+    wait(database.engine->execute("SET TIME ZONE 'Asia/Tokyo'"));
+    changes.deleteRows({ 0 });
+    EXPECT_NE(failureOf([&] { wait(database.engine->executeTransaction(changes.send())); }), "");
+    changes.noteRefused(read());
+    EXPECT_FALSE(changes.buildStatements().isEmpty());
+}
+
+TEST(SavingEditsInMySQL, ANewRowWhoseNumberComesFromATriggerIsNotTakenForAnother)
+{
+    const SQLTestDatabase database(DatabaseType::mysql, R"(
+        CREATE TABLE earlier (id INT AUTO_INCREMENT PRIMARY KEY);
+        CREATE TABLE t (id INT AUTO_INCREMENT PRIMARY KEY, name VARCHAR(9)); INSERT INTO t VALUES (1, 'first');
+        CREATE TRIGGER number BEFORE INSERT ON t FOR EACH ROW SET NEW.id = 1000)");
+    wait(database.engine->execute("INSERT INTO earlier VALUES ()"));
+    PendingChanges changes(*wait(database.engine->fetchSchema()).find(database.schema(), "t"),
+                           wait(database.engine->executeOwnQuery("SELECT * FROM t")), DatabaseType::mysql, true);
+    changes.setValue(changes.addRow().value(), 1, Value::text("mine"));
+    wait(database.engine->executeTransaction(changes.send()));
+    EXPECT_EQ(changes.lostRows().size(), 1);
+    EXPECT_THAT(changes.storedOtherwise(), testing::IsEmpty());
+}
+
+TEST(SavingEditsInSQLite, ANewRowThatATriggerKeepsOutIsNamedAlsoWhereRowsHaveNoNumbers)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, R"(
+        CREATE TABLE t (k TEXT PRIMARY KEY) WITHOUT ROWID;
+        CREATE TRIGGER ignore BEFORE INSERT ON t WHEN NEW.k = 'none' BEGIN SELECT RAISE(IGNORE); END)");
+    PendingChanges changes(*wait(database.engine->fetchSchema()).find("main", "t"),
+                           wait(database.engine->executeOwnQuery("SELECT * FROM t")), DatabaseType::sqlite, true);
+    for (const char *key : { "new", "none" })
+        changes.setValue(changes.addRow().value(), 0, Value::text(key));
+    wait(database.engine->executeTransaction(changes.send()));
+    EXPECT_THAT(changes.storedOtherwise(),
+                testing::ElementsAre("New row k = none is not in the table: a trigger has kept it out."));
+}
+
 TEST(SavingEditsInMySQL, AYearThatTheServerCompletesIsNamed)
 {
     const SQLTestDatabase database(DatabaseType::mysql,

@@ -523,14 +523,17 @@ QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
             - places.begin();
     };
     QStringList news;
+    QList<qsizetype> missing;
+    qsizetype foundCount = 0;
     for (const qsizetype row : sent->changes.changedRows()) {
         if (isRowInserted(row))
             continue;
         const qsizetype place = placeOf(rows[row]);
         if (place == current.rows->count()) {
-            m_overtakenCells.insert({ row, m_primaryKeyColumns.first() });
+            missing.append(row);
             continue;
         }
+        ++foundCount;
         const QList<DatabaseValue> now = current.rows->values(place);
         for (int column = 0; column < columns().size(); ++column) {
             const QString &name = columns()[column].name;
@@ -542,6 +545,11 @@ QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
                 news.append(QString("Row %1: \"%2\" holds %3 now").arg(rowName(row), name, excerptOf(now[column])));
         }
         rows[row] = now;
+    }
+    // Else one of them may be there, under a key that reads otherwise by now: after SET TIME ZONE, for instance.
+    if (foundCount == current.rows->count()) {
+        for (const qsizetype row : missing)
+            m_overtakenCells.insert({ row, m_primaryKeyColumns.first() });
     }
     m_loaded = QueryResult::fromValues(m_loaded.columns, rows);
     return news;

@@ -117,6 +117,8 @@ private:
     {
         QStringList texts;
         for (const TransactionStatement &statement : portion) {
+            if (asksForNumber(statement))
+                texts << "DO LAST_INSERT_ID(0)";
             texts << statement.sql << "SHOW WARNINGS";
             if (asksForRow(statement))
                 texts << statement.storedRow->query;
@@ -137,6 +139,8 @@ private:
 
     void checkChange(const TransactionStatement &statement, MySQLPipeline &answers) const
     {
+        if (asksForNumber(statement))
+            next(answers);
         next(answers);
         const qint64 changedRows = m_connection.foundRows();
         const QueryResult warnings = next(answers);
@@ -155,6 +159,12 @@ private:
     static bool asksForRow(const TransactionStatement &statement)
     {
         return statement.storedRow && !statement.storedRow->query.isEmpty();
+    }
+
+    /// Where a trigger gives the number, the server still names the one of an earlier row.
+    static bool asksForNumber(const TransactionStatement &statement)
+    {
+        return asksForRow(statement) && statement.storedRow->query.contains("LAST_INSERT_ID()");
     }
 
     QueryResult next(MySQLPipeline &answers) const

@@ -171,7 +171,7 @@ void executeForRow(SQLiteConnection &connection, const QString &sql)
     }
 }
 
-/// Null for a table that gives its rows no numbers, by which a new one is found.
+/// Null for a table that gives its rows no numbers, by which a new one is found, unless a trigger has kept it out.
 std::shared_ptr<const QueryResult> readStoredRow(SQLiteConnection &connection, const QString &sql)
 {
     try {
@@ -180,7 +180,7 @@ std::shared_ptr<const QueryResult> readStoredRow(SQLiteConnection &connection, c
     } catch (const SQLiteError &error) {
         if (error.code() != SQLITE_ERROR)
             throw;
-        return nullptr;
+        return connection.changes() > 0 ? nullptr : std::make_shared<const QueryResult>();
     }
 }
 
