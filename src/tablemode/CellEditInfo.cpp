@@ -11,11 +11,12 @@
 
 using Kind = DatabaseValue::Kind;
 
-/// Texts are looked for first of all, and one is enough: that may be `found` already.
+/// Texts are looked for first of all, then fractions, and one is enough: that may be `found` already.
 static Kind kindOfCells(const QueryResult &page, int column, Kind found)
 {
     for (qsizetype row = 0; row < page.rows->count() && found != Kind::text; ++row) {
-        if (const Kind kind = page.value(row, column).kind(); kind != Kind::null)
+        const Kind kind = page.value(row, column).kind();
+        if (kind == Kind::text || (kind != Kind::null && found != Kind::double_))
             found = kind;
     }
     return found;
@@ -179,7 +180,9 @@ std::optional<QString> CellEditInfo::whySQLiteWouldChange(const DatabaseValue &v
         return isNumber ? std::optional(typed + " is not a number" + keeps + " Decimals are written with a point: 1.5")
                         : std::nullopt;
     }
-    if (isNumber ? isSameNumber(text.trimmed(), kept) : text == kept)
+    // Among whole numbers, "01067" may be a code.
+    const bool isAmount = isForNumbers(dataType) || columnKind == Kind::double_;
+    if (isAmount ? isSameNumber(text.trimmed(), kept) : text == kept)
         return std::nullopt;
     return '"' + columnName + "\" would make " + kept + " of " + typed + ", because its type is " + dataType + '.';
 }
