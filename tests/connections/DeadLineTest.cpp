@@ -34,6 +34,7 @@ public:
         wait(manager.activeEngineAs<SQLDatabaseEngine>()->executeOwnQuery("SELECT 1"));
     }
     void fallSilent() const { m_relay.fallSilent(); }
+    void goOn() const { m_relay.goOn(); }
     QFuture<QueryResult> request(const QString &sql, const std::stop_token &stop = {}) const
     {
         const auto engine = manager.activeEngineAs<SQLDatabaseEngine>();
@@ -79,6 +80,33 @@ TEST(DeadLine, IsNoticedWhetherOrNotAQueryWaitsForItAndAStopEndsTheWait)
         session->connect();
         EXPECT_EQ(session->run("SELECT 1").rowCount, 1);
         EXPECT_FALSE(session->manager.isSessionOutOfReach());
+    }
+}
+
+TEST(DeadLine, ThatComesBackStillHasTheTransactionThoughAPageWasGivenUpMeanwhile)
+{
+    SKIP_WITHOUT_SILENCE();
+    FarSession postgreSQL(PostgreSQLServer::createDatabase()), mySQL(MariaDBServer::createDatabase());
+    std::stop_source next;
+    std::vector<QFuture<QueryResult>> pages;
+    for (const FarSession *session : { &postgreSQL, &mySQL }) {
+        session->run("CREATE TABLE t (id int)");
+        session->run("BEGIN");
+        session->run("INSERT INTO t VALUES (1)");
+        session->fallSilent();
+        const auto engine = session->manager.activeEngineAs<SQLDatabaseEngine>();
+        pages.push_back(engine->work().requestForUser(
+            [&] { return engine->executePage({ "SELECT * FROM t" }, next.get_token()).page; }, RequestOwner::view));
+    }
+    for (const FarSession *session : { &postgreSQL, &mySQL })
+        ASSERT_TRUE(eventually([&] { return session->manager.activeEngine()->isServerSilent(); }));
+    next.request_stop();
+    for (const auto &page : pages)
+        EXPECT_FALSE(eventually([&] { return page.isFinished(); }, 1000));
+    for (const FarSession *session : { &postgreSQL, &mySQL }) {
+        session->goOn();
+        session->run("COMMIT");
+        EXPECT_EQ(session->run("SELECT * FROM t").rowCount, 1);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "connections/ConnectionManager.h"
 #include "model/engine/SessionWork.h"
+#include "model/engine/UserRun.h"
 #include "support/MariaDBServer.h"
 #include "support/MongoServer.h"
 #include "support/PostgreSQLServer.h"
@@ -11,6 +12,7 @@
 #include <QTcpSocket>
 #include <QtEndian>
 #include <ctime>
+#include <sys/stat.h>
 
 namespace {
 
@@ -223,6 +225,35 @@ TEST(SilentServer, ThatIgnoresAStopCanBeLeftWithWhatItHolds)
         EXPECT_EQ(wait(start("SELECT balance FROM accounts")).value(0, 0).description(), "11");
         EXPECT_NE(failureOf([&] { wait(running); }), "");
     }
+}
+
+TEST(SilentServer, IsNoneThatStillUndoesWhatWasStopped)
+{
+    if (MariaDBServer::isMySQL())
+        GTEST_SKIP() << "MySQL reads files in a folder of its own only.";
+    const TestDatabase database = MariaDBServer::createDatabase();
+    ConnectionManager manager;
+    wait(manager.connect(database.connection, { { database.password } }));
+    // Like an undoing, the opening of a pipe without a writer heeds no stop.
+    const QString pipe = TestRun::makeFolder() + "/pipe";
+    ASSERT_EQ(mkfifo(pipe.toUtf8(), 0666), 0);
+    ASSERT_EQ(chmod(pipe.toUtf8(), 0666), 0);
+    UserRun place;
+    const auto start = [&pipe](SQLDatabaseEngine &engine, std::stop_token stop) {
+        return engine.execute("SELECT LOAD_FILE('" + pipe + "')", stop);
+    };
+    auto running = place.run(manager.activeEngineAs<SQLDatabaseEngine>(), {}, start);
+    const QString opening
+        = "SELECT count(*) FROM information_schema.processlist WHERE info LIKE '%/pipe%' AND id <> connection_id()";
+    ASSERT_TRUE(eventually([&] { return MariaDBServer::query(database, opening) == "1"; }));
+    place.stop();
+    ASSERT_TRUE(eventually([&] { return place.delay().contains("still undoing"); }));
+    EXPECT_FALSE(eventually([&] { return manager.isSessionOutOfReach(); }, 4000))
+        << "a reconnect would give up a sound session";
+    QFile writer(pipe);
+    EXPECT_TRUE(writer.open(QIODevice::WriteOnly));
+    writer.close();
+    EXPECT_NE(wait(std::move(running)).end, RunEnd::unknown);
 }
 
 /// A session on PostgreSQL, behind such a relay.

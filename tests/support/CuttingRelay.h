@@ -39,23 +39,30 @@ public:
     }
 
     /// As when a laptop has woken up in a dead spot: nothing gets through, old or new, and nobody says so.
-    void fallSilent() const
-    {
-        silence(m_listener.socketDescriptor());
-        for (const auto *client : m_listener.findChildren<QTcpSocket *>(Qt::FindDirectChildrenOnly)) {
-            if (const qintptr socket = client->socketDescriptor(); socket >= 0)
-                silence(socket);
-        }
-    }
+    void fallSilent() const { forEachSocket(silence); }
+    /// As when the network is back.
+    void goOn() const { forEachSocket(endSilence); }
     /// For new connections only: those of before are forgotten.
     void answerAgain() const { endSilence(m_listener.socketDescriptor()); }
 
     /// New connections lead to this server, as a load balancer may lead them.
     void leadTo(qint64 targetPort) { m_targetPort = quint16(targetPort); }
 
+    /// Like a tunnel that carries the connections of before and no further.
+    void refuseOthers() { m_listener.close(); }
+
     std::function<void()> onConnection = [] { };
 
 private:
+    void forEachSocket(void (*change)(qintptr)) const
+    {
+        change(m_listener.socketDescriptor());
+        for (const auto *client : m_listener.findChildren<QTcpSocket *>(Qt::FindDirectChildrenOnly)) {
+            if (const qintptr socket = client->socketDescriptor(); socket >= 0)
+                change(socket);
+        }
+    }
+
     void join(QTcpSocket *client)
     {
         onConnection();

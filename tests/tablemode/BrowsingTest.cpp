@@ -245,6 +245,26 @@ TEST_P(BrowsingPostgreSQL, ANameIsNotTakenForTheFunctionThatMustNotRun)
     EXPECT_EQ(grid.column(0), (QStringList { "1", "2" })) << error();
 }
 
+using BrowsingMySQL = TableModeTest;
+INSTANTIATE_TEST_SUITE_P(, BrowsingMySQL, testing::Values(DatabaseType::mysql));
+
+TEST_P(BrowsingMySQL, WhatTellsItsNumberOfRowsByItselfIsNotReadAgainToBeCounted)
+{
+    open("CREATE TABLE looks (count int); INSERT INTO looks VALUES (0);"
+         "CREATE FUNCTION look() RETURNS int BEGIN UPDATE looks SET count = count + 1; RETURN 1; END;"
+             + items() + "CREATE VIEW few AS SELECT id FROM items WHERE id <= 4 AND look()",
+         "few");
+    const auto looks = [this] {
+        wait(database->engine->execute("DO 0")); // behind whatever runs
+        return database->query("SELECT count FROM looks");
+    };
+    EXPECT_TRUE(shows("1-4 of 4"));
+    EXPECT_EQ(looks(), "4");
+    load("items", "id <= 4 AND look()");
+    EXPECT_TRUE(shows("1-4 of 4"));
+    EXPECT_EQ(looks(), "8");
+}
+
 using BrowsingSQLite = TableModeTest;
 INSTANTIATE_TEST_SUITE_P(, BrowsingSQLite, testing::Values(DatabaseType::sqlite));
 

@@ -22,13 +22,19 @@ public:
     {
     }
 
-    /// In its turn. After a stop, a server that is not within reach any more is not waited for.
+    /// In its turn. Once the user has stopped it, a server that is not within reach any more is not waited for.
     void run(const DatabaseEngine &engine)
     {
         if (m_isTaken.test_and_set())
             return;
+        requestOwner = m_owner;
         const auto end = qScopeGuard([&engine] { engine.work().noteEnd(); });
-        const CancelOnStop giveUp(m_source.get_token(), [&engine] {
+        m_queue.m_isReadingForNobody = m_owner == RequestOwner::program;
+        const CancelOnStop giveUp(m_source.get_token(), [this, &engine] {
+            if (!isStatement()) {
+                m_queue.m_isReadingForNobody = true;
+                return;
+            }
             engine.work().noteStop();
             if (engine.isServerSilent())
                 engine.cut();
@@ -36,9 +42,9 @@ public:
         m_work();
     }
 
-    bool isUsers() const { return m_owner == RequestOwner::user || m_owner == RequestOwner::userInTurn; }
+    bool isStatement() const { return isUsersStatement(m_owner); }
+    bool isUsers() const { return isStatement() || m_owner == RequestOwner::view; }
     bool isInTurn() const { return m_owner == RequestOwner::userInTurn; }
-    bool isPrograms() const { return m_owner == RequestOwner::program; }
 
 private:
     void cancel()
@@ -47,7 +53,7 @@ private:
         if (m_isTaken.test_and_set())
             return;
         // Nobody stops what they have waited for. A server that has fallen silent over it would go unnoticed.
-        if (isUsers() && m_queue.m_isReadingForProgram)
+        if (isStatement() && m_queue.m_isReadingForNobody)
             m_queue.m_engine.work().noteStop(SessionWork::timeToRead);
         m_work();
     }
@@ -83,7 +89,7 @@ EngineQueue::~EngineQueue() = default;
 
 std::stop_token EngineQueue::nextWay()
 {
-    if (requestOwner == RequestOwner::user || requestOwner == RequestOwner::userInTurn)
+    if (isUsersStatement(requestOwner) || requestOwner == RequestOwner::view)
         stopAgents();
     const std::lock_guard lock(m_mutex);
     return requestOwner == RequestOwner::agent ? m_way.get_token() : std::stop_token();
@@ -110,9 +116,8 @@ void EngineQueue::enqueue(std::stop_token stop, std::stop_token way, std::stop_s
     m_usersRequest.notify_one();
     m_queue.run([this, engine = m_engine.shared_from_this()] {
         const std::unique_ptr<Request> next = takeNext();
-        m_isReadingForProgram = next->isPrograms();
         next->run(m_engine);
-        m_isReadingForProgram = false;
+        m_isReadingForNobody = false;
         if (next->isUsers())
             notePause();
     });

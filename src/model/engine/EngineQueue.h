@@ -81,7 +81,8 @@ private:
     std::stop_source m_way;
     std::deque<std::unique_ptr<Request>> m_waiting;
     std::condition_variable m_usersRequest;
-    std::atomic<bool> m_isReadingForProgram = false;
+    /// What runs is read by itself, or nobody wants it any more.
+    std::atomic<bool> m_isReadingForNobody = false;
     /// Until which the program lets the user go on.
     std::chrono::steady_clock::time_point m_endOfPause;
     SerialQueue m_queue;

@@ -9,12 +9,20 @@ enum class RequestOwner {
     user,
     /// For what opens a transaction, and so passes nothing: all that would be read inside it.
     userInTurn,
+    /// For what they look at, such as a page of a table: the next one takes its place without a word from them.
+    view,
     program,
     agent,
 };
 
-/// Of the requests that this thread makes.
+/// Of the requests that this thread makes, and of the one that an engine's queue carries out on it.
 inline thread_local RequestOwner requestOwner = RequestOwner::program;
+
+/// A statement of theirs, which only they stop.
+inline bool isUsersStatement(RequestOwner owner)
+{
+    return owner == RequestOwner::user || owner == RequestOwner::userInTurn;
+}
 
 /// Makes a request that is not the program's own. It is one future and no coroutine, which would make its later requests
 /// without the mark.

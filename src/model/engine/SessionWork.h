@@ -65,9 +65,17 @@ public:
     static constexpr std::chrono::seconds timeToRead { 10 };
     // For any thread, about whatever the session was last told to stop.
     void noteStop(std::chrono::seconds limit = timeToStop);
-    void noteEnd() { m_endOfStop = never; }
-    /// The server may still undo a large change. Or it has ended long ago, and a relay on the way has forgotten this session.
-    bool isStopOverdue() const { return Clock::now() > m_endOfStop.load(); }
+    void noteEnd()
+    {
+        m_endOfStop = never;
+        m_isBeingUndone = false;
+    }
+    /// The server has just told through another session whether it still works on it.
+    void noteUndoing(bool isBeingUndone) { m_isBeingUndone = isBeingUndone; }
+    /// A large change takes as long to undo as it took to make.
+    bool isBeingUndone() const { return m_isBeingUndone; }
+    /// It may have ended long ago, and a relay on the way has forgotten this session.
+    bool isStopOverdue() const { return !m_isBeingUndone && Clock::now() > m_endOfStop.load(); }
 
     /// Another session has taken this one's place, or none.
     bool isOver() const { return m_isOver; }
@@ -87,6 +95,7 @@ private:
     QList<QFuture<void>> m_usersRequests;
     std::weak_ptr<const void> m_agentsBan;
     std::atomic<Clock::time_point> m_endOfStop = never;
+    std::atomic<bool> m_isBeingUndone = false;
     int m_usersBeginCount = 0;
     bool m_isOver = false;
 };

@@ -26,6 +26,8 @@ public:
         running,
         /// Until the outcome is known.
         stopping,
+        /// The same, and the server says that it works on it.
+        undoing,
     };
 
     /// Asked before it begins. No refuses it.
@@ -87,6 +89,7 @@ private:
     QCoro::Task<RunReport<>> follow(std::shared_ptr<DatabaseEngine> engine, Request request,
                                     std::function<QFuture<void>(std::stop_token)> start);
     bool isSecondPress(const DatabaseEngine &engine, const Request &request);
+    QCoro::Task<> awaitEnd(std::shared_ptr<DatabaseEngine> engine, QFuture<void> work, std::stop_token stop);
     void setPhase(Phase phase);
     /// What was said of a run that may have been saved stays in sight while later ones only find the line dead.
     RunReport<> withOpenOutcome(RunReport<> report, const QString &text);

@@ -32,7 +32,7 @@ static constexpr auto unknownOutcome = "It is not known whether the changes were
 
 static QFuture<QueryResult> fetchForUser(SQLDatabaseEngine &engine, const QString &sql, const std::stop_token &stop)
 {
-    return engine.work().requestForUser([&] { return engine.executeOwnQuery(sql, stop); });
+    return engine.work().requestForUser([&] { return engine.executeOwnQuery(sql, stop); }, RequestOwner::view);
 }
 
 static QWidget *makeNoticePage(QWidget *above, Label *text, QWidget *below = nullptr)

@@ -69,8 +69,10 @@ void TablePager::setCountingPaused(bool isPaused)
 
 void TablePager::stop()
 {
-    m_request.stop();
     const bool wasFetchingPage = isFetchingPage();
+    if (wasFetchingPage)
+        m_engine->work().noteStop();
+    m_request.stop();
     setActivity(Activity::none);
     if (wasFetchingPage)
         emit pageFailed(DatabaseError::queryCancelled().message());
@@ -95,7 +97,9 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
         emit changed();
     });
     setActivity(Activity::fetchingPage);
-    const bool isToBeCounted = m_needsCount && !m_isCountingPaused;
+    // A page of a view or a filter may tell the number long before a count would, and alone.
+    const bool isWholeTable = !m_query.table.isView() && m_query.whereClause().isEmpty();
+    const bool isToBeCounted = isWholeTable && m_needsCount && !m_isCountingPaused;
     try {
         const FetchedPage page = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position, stop, isToBeCounted));
         if (stop.stop_requested())

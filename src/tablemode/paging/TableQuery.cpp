@@ -13,11 +13,12 @@ static QCoro::Task<FetchedPage> fetch(TableQuery query, std::shared_ptr<SQLDatab
     const PaginationState &pagination = position.pagination;
     QFuture<QueryResult> count;
     const auto execute = [&](const PageQuery &page) {
-        return asTask(engine->work().requestForUser([&] {
+        const auto request = [&] {
             const PageAnswers answers = engine->executePage(page, stop);
             count = answers.count;
             return answers.page;
-        }));
+        };
+        return asTask(engine->work().requestForUser(request, RequestOwner::view));
     };
     auto part = query.isReadInParts && !position.hasAllRowsOnOnePage() ? withoutNull(query) : std::nullopt;
     if (part && takesMoreThanAnIndex(*part)) {

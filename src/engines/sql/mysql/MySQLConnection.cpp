@@ -235,7 +235,7 @@ bool MySQLConnection::prepare(const std::stop_token &stop)
     try {
         // The login names a collation, which need not be that of new tables, and variables would not compare with them.
         // It comes last: a proxy answers it by itself, and would not show that it takes no statement ahead.
-        MySQLPipeline statements(*this, { clientQuery(), utf8Names });
+        MySQLPipeline statements(*this, { sessionQuery() + " AND ID = connection_id()", utf8Names });
         m_clientPort = clientPort(statements.next());
         statements.next();
         return true;
@@ -246,14 +246,15 @@ bool MySQLConnection::prepare(const std::stop_token &stop)
     }
 }
 
-QString MySQLConnection::clientQuery() const
+QString MySQLConnection::sessionQuery() const
 {
-    return QString("SELECT HOST FROM information_schema.PROCESSLIST WHERE ID = %1").arg(m_sessionID);
+    return QString("SELECT HOST, IF(INFO IS NULL, COMMAND, 'Query') FROM information_schema.PROCESSLIST WHERE ID = %1")
+        .arg(m_sessionID);
 }
 
-QString MySQLConnection::clientPort(const QueryResult &client)
+QString MySQLConnection::clientPort(const QueryResult &listed)
 {
-    return client.rowCount > 0 ? client.value(0, 0).description().section(':', -1) : QString();
+    return listed.rowCount > 0 ? listed.value(0, 0).description().section(':', -1) : QString();
 }
 
 MySQLConnection::~MySQLConnection() { close(m_socket); }
@@ -323,7 +324,7 @@ std::optional<QueryResult> MySQLConnection::readResult()
         try {
             rows->append(cells);
         } catch (const DatabaseError &) {
-            abandonStatement();
+            endAtAnyCost(*this);
             throw;
         }
     }
@@ -473,35 +474,31 @@ QueryResult MySQLConnection::executeBeside(const QString &sql) const
     return other.execute(sql);
 }
 
-void MySQLConnection::cancelStatement() const
+void MySQLConnection::endStatement(const MayCut &mayCut) const
 {
-    if (leaving && leaving->isOverdue()) {
-        shutdown(m_socket, SHUT_RDWR);
-        return;
-    }
     try {
         const StopWhenHungUp gone(m_socket);
         const ConnectDeadline deadline(usualLimit, gone.token());
         MySQLConnection other(m_loginForCancelling, deadline);
         const LimitedWaits limited(other.handle(), deadline);
-        // Behind a load balancer this may be another server, where the number is that of somebody else's session.
-        if (m_clientPort.isEmpty() || clientPort(other.execute(clientQuery())) != m_clientPort)
+        // Behind a load balancer this may be another server, where the number is that of somebody else's session. A proxy
+        // that numbers sessions by itself translates it, unless it passes all on: then it may hit whoever is listed.
+        const QueryResult listed = other.execute(sessionQuery());
+        const QString work = listed.rowCount > 0 ? listed.value(0, 1).description() : "Sleep";
+        const bool isOurs = !m_clientPort.isEmpty() && clientPort(listed) == m_clientPort;
+        if (leaving && leaving->users())
+            leaving->users()->noteUndoing(isOurs && work == "Query");
+        if (!isOurs && (!m_clientPort.isEmpty() || work != "Sleep"))
             throw DatabaseError::connectionFailed("The server that answers does not list the session.");
         other.execute(QString("KILL QUERY %1").arg(m_sessionID));
     } catch (const DatabaseError &) {
-        shutdown(m_socket, SHUT_RDWR);
+        if (mayCut())
+            cut();
         throw;
     }
 }
 
-void MySQLConnection::abandonStatement() const noexcept
-{
-    try {
-        cancelStatement();
-    } catch (const std::exception &error) {
-        logError("MySQLEngine", "Could not end the statement: " + errorMessage(error));
-    }
-}
+void MySQLConnection::cut() const { shutdown(m_socket, SHUT_RDWR); }
 
 void MySQLConnection::throwLastError() const
 {

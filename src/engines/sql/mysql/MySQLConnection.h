@@ -10,7 +10,7 @@ class ConnectDeadline;
 struct st_mysql;
 
 /// One session with a MySQL or MariaDB server. It is synchronous and takes no locks: its owner uses it from one
-/// queue, `cancelStatement` excepted. Failures are thrown as DatabaseError.
+/// queue, `endStatement` excepted. Failures are thrown as DatabaseError.
 class MySQLConnection {
 public:
     explicit MySQLConnection(const MySQLLogin &login, std::stop_token stop = {});
@@ -67,9 +67,11 @@ public:
     /// On a short connection of its own, without a database, so that this session keeps its state.
     QueryResult executeBeside(const QString &sql) const;
 
-    /// From any thread: ends the running statement through a second connection. When that does not reach the server, it
-    /// cuts this one, so that nobody waits for an answer that may never come.
-    void cancelStatement() const;
+    // From any thread
+    /// Ends the running statement through a second connection. Throws DatabaseError when that does not reach the server,
+    /// and this one is cut if that may be.
+    void endStatement(const MayCut &mayCut) const;
+    void cut() const;
 
 private:
     friend class MySQLPipeline;
@@ -89,14 +91,12 @@ private:
     /// For the port from which the session came to the server. It tells the session from one of the same number on another
     /// server. The text and the host do not: inside a procedure, function or trigger the list shows another text, and the
     /// host of its definer.
-    QString clientQuery() const;
+    QString sessionQuery() const;
     /// Empty for a session that the server does not list.
-    static QString clientPort(const QueryResult &client);
+    static QString clientPort(const QueryResult &listed);
     /// Nothing for a result without columns.
     std::optional<QueryResult> readResult();
     void skipRemainingResults();
-    /// Rows that found no room may go on for hours, and the library would read them all.
-    void abandonStatement() const noexcept;
     [[noreturn]] void throwLastError() const;
 
     std::unique_ptr<st_mysql, void (*)(st_mysql *)> m_handle;

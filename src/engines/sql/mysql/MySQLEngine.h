@@ -56,7 +56,7 @@ private:
     auto readCatalog(std::stop_token stop, Read read, Arguments... arguments);
 
     const MySQLLogin m_login;
-    Leaving m_leaving;
+    Leaving m_leaving { &work() };
     std::optional<MySQLConnection> m_connection;
     MySQLReader m_reader;
     EngineQueue m_queue { *this, "MySQL" };

@@ -280,7 +280,7 @@ namespace MySQLExecution {
 CancelOnStop cancelling(const MySQLConnection &connection, const std::stop_token &stop)
 {
     EngineQueue::throwIfCancelled(stop);
-    return { stop, [&connection] { connection.cancelStatement(); } };
+    return { stop, endingStatement(connection, connection.leaving) };
 }
 
 QueryResult runStatement(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)

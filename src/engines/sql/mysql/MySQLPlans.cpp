@@ -38,7 +38,7 @@ QueryPlanResult read(MySQLConnection &connection, const QString &sql, bool analy
     // A stop must not hit it, since the statement is on its way.
     if (!opening.isEmpty())
         statements.next();
-    const CancelOnStop cancel(stop, [&connection] { connection.cancelStatement(); });
+    const CancelOnStop cancel(stop, endingStatement(connection, connection.leaving));
     const QueryResult result = statements.next();
     if (!isUndone) {
         statements.next();

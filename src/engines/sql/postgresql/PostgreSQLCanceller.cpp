@@ -1,7 +1,6 @@
 #include "engines/sql/postgresql/PostgreSQLCanceller.h"
 
 #include "engines/sql/LostConnection.h"
-#include "platform/Log.h"
 #include "platform/waiting/AbandonableCall.h"
 #include "platform/waiting/SerialQueue.h"
 
@@ -9,7 +8,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
-static constexpr std::chrono::seconds deliveryLimit(10);
+using namespace std::chrono_literals;
 
 PostgreSQLCanceller::PostgreSQLCanceller(PGconn *connection)
     : m_request(PQgetCancel(connection), PQfreeCancel),
@@ -19,7 +18,7 @@ PostgreSQLCanceller::PostgreSQLCanceller(PGconn *connection)
 
 PostgreSQLCanceller::~PostgreSQLCanceller() { close(m_socket); }
 
-void PostgreSQLCanceller::cancel() const
+void PostgreSQLCanceller::endStatement(const MayCut &mayCut) const
 {
     // PQcancel has no time limit, so it gets a thread that can be left behind.
     auto [deliver, isDelivered] = packageJob([request = m_request] {
@@ -27,10 +26,17 @@ void PostgreSQLCanceller::cancel() const
         return PQcancel(request.get(), problem, sizeof problem) == 1;
     });
     const StopWhenHungUp gone(m_socket);
-    if (!AbandonableCall(std::move(deliver)).waitFor(deliveryLimit, gone.token()) || !isDelivered.result()) {
-        logError("PGEngine", "The server took no cancel request; closing the connection");
+    AbandonableCall delivery(std::move(deliver));
+    const auto isOver
+        = [&](auto limit) { return delivery.waitFor(limit, gone.token()) || gone.token().stop_requested(); };
+    // Given up sooner, it could still arrive, and hit another statement on a line that goes on.
+    if (!isOver(10s) && !mayCut())
+        isOver(50s);
+    if (isDelivered.isFinished() && isDelivered.result())
+        return;
+    if (mayCut())
         cut();
-    }
+    throw DatabaseError::connectionFailed("The server took no request to cancel.");
 }
 
 void PostgreSQLCanceller::cut() const { shutdown(m_socket, SHUT_RDWR); }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engines/sql/Leaving.h"
+
 #include <libpq-fe.h>
 #include <memory>
 
@@ -11,9 +13,9 @@ public:
     PostgreSQLCanceller(const PostgreSQLCanceller &) = delete;
     PostgreSQLCanceller &operator=(const PostgreSQLCanceller &) = delete;
 
-    /// Returns once the server has the request. When it cannot be reached, the connection is cut instead: else the
-    /// wait for the answer would never end, or the request would arrive late and hit another statement.
-    void cancel() const;
+    /// Returns once the server has the request. Throws DatabaseError when it cannot be reached, and the connection is cut
+    /// if that may be.
+    void endStatement(const MayCut &mayCut) const;
     void cut() const;
 
 private:

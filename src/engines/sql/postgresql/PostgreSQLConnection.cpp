@@ -240,7 +240,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<v
     EngineQueue::throwIfCancelled(stop);
     QElapsedTimer timer;
     timer.start();
-    const CancelOnStop cancelOnStop(stop, canceller());
+    const CancelOnStop cancelOnStop(stop, endingStatement(m_canceller, leaving));
     returnToUTF8();
     send();
     PQsetSingleRowMode(m_handle.get());
@@ -252,16 +252,6 @@ PostgreSQLConnection::Reply PostgreSQLConnection::exchange(const std::function<v
         discardResults();
         throw;
     }
-}
-
-std::function<void()> PostgreSQLConnection::canceller()
-{
-    return [this] {
-        if (leaving && leaving->isOverdue())
-            m_canceller.cut();
-        else
-            m_canceller.cancel();
-    };
 }
 
 PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, Decoding decoding)
@@ -361,7 +351,7 @@ void PostgreSQLConnection::discardResults()
             return;
         // Rows that found no room may go on for hours.
         if (PQresultStatus(result.get()) == PGRES_SINGLE_TUPLE && !std::exchange(isCancelled, true))
-            m_canceller.cancel();
+            endAtAnyCost(m_canceller);
         else if (PQresultStatus(result.get()) == PGRES_COPY_IN)
             refuseCopyInput(m_handle.get());
         else if (PQresultStatus(result.get()) == PGRES_COPY_OUT)

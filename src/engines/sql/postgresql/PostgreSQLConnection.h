@@ -62,8 +62,6 @@ private:
     void sendToParse(const QString &sql);
     Result nextResult();
     Reply receive(const QString &sql, Decoding decoding);
-    /// For CancelOnStop.
-    std::function<void()> canceller();
     /// Null for other types. Asks the server, once for each type. In a pipeline `noteGeometries` has to come before.
     const ColumnFormat *geometryFormat(Oid type);
     /// Older dumps begin by choosing another encoding, but our texts stay UTF-8. Needed before every exchange, since a

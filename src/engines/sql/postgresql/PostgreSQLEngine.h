@@ -71,7 +71,7 @@ private:
     template <typename Read> auto runReadOnly(std::stop_token stop, Read read);
 
     const PostgreSQLLogin m_login;
-    Leaving m_leaving;
+    Leaving m_leaving { &work() };
     std::atomic<bool> m_hasTLS = false;
     /// Touched only on the queue.
     std::optional<PostgreSQLConnection> m_connection;

@@ -42,10 +42,15 @@ void PostgreSQLPipeline::sendAside(const QString &sql, const std::stop_token &st
 
 void PostgreSQLPipeline::send(const std::function<void()> &statement, const std::stop_token &stop, Sent kind)
 {
-    const CancelOnStop cancelOnStop(stop, m_connection.canceller());
+    const CancelOnStop cancelOnStop(stop, ending());
     statement();
     m_unanswered.push_back(kind);
     m_needsSync = true;
+}
+
+std::function<void()> PostgreSQLPipeline::ending() const
+{
+    return endingStatement(m_connection.m_canceller, m_connection.leaving, m_owner);
 }
 
 void PostgreSQLPipeline::flush()
@@ -73,7 +78,7 @@ bool PostgreSQLPipeline::sendSync()
 PostgreSQLConnection::Reply PostgreSQLPipeline::receive(const std::stop_token &stop,
                                                         PostgreSQLConnection::Decoding decoding)
 {
-    const CancelOnStop cancelOnStop(stop, m_connection.canceller());
+    const CancelOnStop cancelOnStop(stop, ending());
     try {
         while (true) {
             if (m_unanswered.front() == Sent::sync) {
@@ -100,17 +105,17 @@ void PostgreSQLPipeline::skipToSync(bool mayStillRun)
     const auto nextSync = [this] { return std::ranges::find(m_unanswered, Sent::sync); };
     if (nextSync() == m_unanswered.end())
         sendSync();
+    std::stop_source isLeft;
+    const CancelOnStop cancelOnceLeft(isLeft.get_token(), ending());
     bool isCancelled = false;
     while (PQstatus(handle) == CONNECTION_OK && nextSync() != m_unanswered.end()) {
-        const bool isWorking = mayStillRun && PQconsumeInput(handle) && PQisBusy(handle);
-        if (isWorking && !std::exchange(isCancelled, true))
-            m_connection.m_canceller.cancel();
+        if (mayStillRun && PQconsumeInput(handle) && PQisBusy(handle))
+            isLeft.request_stop();
         PQsetSingleRowMode(handle); // else it would gather all rows
         const auto result = m_connection.nextResult();
         const ExecStatusType status = PQresultStatus(result.get());
-        // Rows that found no room may go on for hours.
-        if (status == PGRES_SINGLE_TUPLE && !std::exchange(isCancelled, true))
-            m_connection.m_canceller.cancel();
+        if (status == PGRES_SINGLE_TUPLE && !mayStillRun && !std::exchange(isCancelled, true))
+            endAtAnyCost(m_connection.m_canceller);
         if (status == PGRES_PIPELINE_SYNC) {
             m_unanswered.erase(m_unanswered.begin(), nextSync() + 1);
             return;

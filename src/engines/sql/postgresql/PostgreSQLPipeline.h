@@ -35,10 +35,13 @@ private:
 
     void send(const std::function<void()> &statement, const std::stop_token &stop, Sent kind);
     bool sendSync();
+    std::function<void()> ending() const;
     /// Passes over all answers up to the next `sync`. What `mayStillRun` is ended, unless the answer is there.
     void skipToSync(bool mayStillRun);
 
     PostgreSQLConnection &m_connection;
+    /// Of what runs here, also when it is left in the turn of another.
+    const RequestOwner m_owner = requestOwner;
     QElapsedTimer m_timer;
     std::deque<Sent> m_unanswered;
     bool m_needsSync = false;

@@ -323,7 +323,9 @@ TEST_F(MySQLEngineTest, AStopSparesTheSessionOfTheSameNumberOnAnotherServer)
     balancer.leadTo(elsewhere.connection.port);
 
     std::stop_source source;
-    const auto change = behindBalancer.engine->execute("INSERT INTO t SELECT SLEEP(600)", source.get_token());
+    const auto change = requestFor(RequestOwner::user, [&] {
+        return behindBalancer.engine->execute("INSERT INTO t SELECT SLEEP(600)", source.get_token());
+    });
     EXPECT_TRUE(eventually([&] {
         return database.query("SELECT count(*) FROM information_schema.PROCESSLIST "
                               "WHERE INFO LIKE 'INSERT INTO t%'")

@@ -215,7 +215,8 @@ TEST(MySQLLogin, StopGivesUpTheConnectionWhenNoSecondOneCanBeOpened)
     wait(engine->connect());
 
     std::stop_source source;
-    const auto endless = engine->execute("SELECT SLEEP(600)", source.get_token());
+    const auto endless
+        = requestFor(RequestOwner::user, [&] { return engine->execute("SELECT SLEEP(600)", source.get_token()); });
     ASSERT_TRUE(eventually([&] { return secondsAsleep(database) > 0; }));
     source.request_stop();
     EXPECT_EQ(failureOf([&] { wait(endless); }), DatabaseError::cancelUnconfirmed(true).message());
@@ -331,7 +332,7 @@ TEST_F(MySQLStranger, WhoFallsSilentAfterTheLoginCanBeStopped)
     const auto expectStop = [&](const auto &start, const QString &outcome) {
         unanswered = 0;
         std::stop_source source;
-        const auto work = start(source.get_token());
+        const auto work = requestFor(RequestOwner::user, [&] { return start(source.get_token()); });
         ASSERT_TRUE(eventually([&] { return unanswered > 0; }));
         source.request_stop();
         EXPECT_EQ(failureOf([&] { wait(work); }), outcome);

@@ -5,9 +5,6 @@
 #include "support/PostgreSQLServer.h"
 #include "support/Testing.h"
 
-#include <QTcpServer>
-#include <QTcpSocket>
-
 using namespace PostgreSQLServer;
 using testing::HasSubstr;
 using Value = DatabaseValue;
@@ -311,29 +308,6 @@ TEST_F(PostgreSQLEngineTest, DisconnectingEndsWhatRunsOnTheServer)
     EXPECT_FALSE(isSleeping());
     EXPECT_EQ(failureOfRunning("SELECT 1"), "Not connected to database");
     wait(engine->rollback());
-}
-
-TEST_F(PostgreSQLEngineTest, StopsEvenWhenTheCancelRequestCannotReachTheServer)
-{
-    // Like a tunnel that carries the one connection and no further.
-    QTcpServer relay;
-    ASSERT_TRUE(relay.listen(QHostAddress::LocalHost));
-    TestDatabase relayed = database;
-    relayed.connection.port = relay.serverPort();
-    QObject::connect(&relay, &QTcpServer::newConnection, [&] {
-        QTcpSocket *client = relay.nextPendingConnection();
-        relay.close();
-        auto *server = new QTcpSocket(client);
-        server->connectToHost(QHostAddress::LocalHost, quint16(database.connection.port));
-        QObject::connect(client, &QTcpSocket::readyRead, server, [=] { server->write(client->readAll()); });
-        QObject::connect(server, &QTcpSocket::readyRead, client, [=] { client->write(server->readAll()); });
-    });
-
-    std::stop_source stop;
-    const auto sleeping = connectedEngine(relayed)->execute("SELECT pg_sleep(600)", stop.get_token());
-    ASSERT_TRUE(eventually([&] { return isSleeping(); }));
-    stop.request_stop();
-    EXPECT_EQ(failureOf([&] { wait(sleeping); }), DatabaseError::cancelUnconfirmed(true).message());
 }
 
 TEST_F(PostgreSQLEngineTest, ReportsALostConnectionUntilItIsOpenedAgain)
