@@ -114,12 +114,12 @@ bool SidebarViewController::eventFilter(QObject *, QEvent *event)
 
 void SidebarViewController::reset(std::optional<Connection> connection)
 {
+    if (!connection || !m_activeConnection || connection->id != m_activeConnection->id)
+        m_filterField->clear();
     m_activeConnection = std::move(connection);
     m_routinesRequest.stop();
     m_savedQueriesRequest.stop();
     m_outline->clear();
-    if (!m_activeConnection || !m_filterField->hasFocus()) // else it is being typed
-        m_filterField->clear();
     m_filterField->setVisible(m_activeConnection.has_value());
     // A MySQL server is connected to without one as well.
     const bool namesNoDatabase = m_activeConnection && m_activeConnection->type == DatabaseType::mysql

@@ -154,6 +154,7 @@ TEST_F(SchemaTree, FilterOutlastsTheRoutinesButNotTheConnection)
     EXPECT_THAT(rows(),
                 ElementsAre("SCHEMA", " Tables (2)", "  refunds", " Functions (1)", "  refund", "SAVED QUERIES"));
 
+    filter->setFocus();
     connectTo(saveShop());
     EXPECT_EQ(filter->text(), "");
     EXPECT_THAT(rows(), Contains("  stock"));
