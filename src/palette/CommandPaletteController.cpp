@@ -69,10 +69,11 @@ void CommandPaletteController::setSelectedCategory(Category category)
 
 void CommandPaletteController::refilter()
 {
-    const QString text = m_searchText.trimmed().toLower();
+    const QString text = m_searchText.trimmed();
     const std::optional<Category> named = categoryNamedBy(text);
     const Category category = named.value_or(m_selectedCategory);
-    const QString query = named ? text.sliced(1).trimmed() : text;
+    const QString typed = named ? text.sliced(1).trimmed() : text;
+    const QString query = typed.toLower();
 
     m_ranking.clear();
     for (int item = 0; item < m_items.size(); ++item) {
@@ -83,7 +84,7 @@ void CommandPaletteController::refilter()
             m_ranking.append({ item, *match * key.frecency });
     }
     std::ranges::stable_sort(m_ranking, std::greater(), &Ranked::score);
-    putFullNameFirst(m_ranking, query, [this](const Ranked &ranked) { return m_keys.at(ranked.item).title; });
+    putFullNameFirst(m_ranking, typed, [this](const Ranked &ranked) { return m_items.at(ranked.item).title; });
     if (text.isEmpty())
         m_ranking.resize(std::min(count(), mostRecentItems));
     else if (category == Category::all)

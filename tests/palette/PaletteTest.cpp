@@ -102,6 +102,16 @@ TEST_F(Palette, RanksTitlesWithinTheCategoryThatPrefixOrChipNames)
     }
 }
 
+TEST_F(Palette, OfTwoNamesThatDifferInCaseTheTypedOneComesFirst)
+{
+    CommandPaletteController controller;
+    controller.setItems({ { .title = "Northwind" }, { .title = "northwind" } });
+    for (const QString typed : { "northwind", "Northwind" }) {
+        controller.setSearchText(typed);
+        EXPECT_EQ(controller.itemAt(0).title, typed);
+    }
+}
+
 TEST_F(Palette, UsesOutlastARestartFadeAndAreForgotten)
 {
     settings().setValue(SettingKey<QByteArray> { "commandPaletteFrecency" }, "[broken");

@@ -144,6 +144,13 @@ TEST_F(Switcher, ConnectsByKeyboard)
     for (const Qt::Key key : { Qt::Key_Down, Qt::Key_Return })
         QTest::keyClick(list->focusWidget(), key);
     EXPECT_TRUE(eventually([this] { return shownConnection().startsWith("Second"); }));
+
+    saveFile("FIRST");
+    for (const QString name : { "First", "FIRST" }) {
+        list = openList();
+        QTest::keyClicks(list->focusWidget(), name + '\r');
+        EXPECT_TRUE(eventually([&] { return shownConnection().startsWith(name); })) << name;
+    }
 }
 
 TEST_F(Switcher, AddsAndEditsThroughTheEditor)

@@ -27,7 +27,8 @@ QString folded(const QString &text)
     });
 }
 
-QString foldedName(const ConnectionRow *row) { return folded(row->connection().name); }
+QString nameOf(const ConnectionRow *row) { return row->connection().name; }
+QString foldedName(const ConnectionRow *row) { return folded(nameOf(row)); }
 
 bool matches(const Connection &connection, const QString &foldedQuery)
 {
@@ -155,19 +156,23 @@ void ConnectionListView::showMenu(const Connection &connection, const QPoint &gl
 
 QList<ConnectionRow *> ConnectionListView::matchingRows() const
 {
-    const QString query = folded(m_search->text().trimmed());
+    const QString typed = m_search->text().trimmed();
+    const QString query = folded(typed);
     QList<ConnectionRow *> rows = m_rows;
     rows.removeIf([&query](const ConnectionRow *row) { return !matches(row->connection(), query); });
     putFullNameFirst(rows, query, &foldedName);
+    putFullNameFirst(rows, typed, &nameOf);
     return rows;
 }
 
-/// The only one that matches, or else the only one that is called so.
+/// The only one that matches, or else the only one that is called so, if need be to the letter.
 ConnectionRow *ConnectionListView::rowForReturn() const
 {
     const auto rows = matchingRows();
-    const auto calledSo = std::ranges::count(rows, folded(m_search->text().trimmed()), &foldedName);
-    return rows.size() == 1 || calledSo == 1 ? rows.first() : nullptr;
+    const QString typed = m_search->text().trimmed();
+    const bool isClear = rows.size() == 1 || std::ranges::count(rows, folded(typed), &foldedName) == 1
+        || std::ranges::count(rows, typed, &nameOf) == 1;
+    return isClear ? rows.first() : nullptr;
 }
 
 void ConnectionListView::applySearch()
