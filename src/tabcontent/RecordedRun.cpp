@@ -47,10 +47,10 @@ static HistoryEntry entryFor(const Connection &connection, const QString &sql)
 }
 
 /// USE may have led the session to another than that of its connection.
-static void noteDatabase(HistoryEntry &entry, const QueryResult &result)
+static void noteDatabase(HistoryEntry &entry, const QString &sessionsOwn)
 {
-    if (!result.database.isEmpty())
-        entry.databaseName = result.database;
+    if (!sessionsOwn.isEmpty())
+        entry.databaseName = sessionsOwn;
 }
 
 RecordedRun::RecordedRun(const Connection &connection, const QString &sql)
@@ -74,7 +74,7 @@ static QCoro::Task<> recordEnd(RecordedRun run, QFuture<QList<SQLStatementResult
         const RunOutcome outcome = run.outcomeOf(co_await asTask(answer));
         run.entry.durationMs = qint64(outcome.totalTime() * 1000);
         run.entry.rowsAffected = outcome.totalRows().affected();
-        noteDatabase(run.entry, outcome.results.last().result);
+        noteDatabase(run.entry, outcome.results.last().result.database);
         if (const QString warnings = outcome.totalRows().warnings.text(); !warnings.isEmpty())
             run.entry.errorMessage = warnings;
         launch(record(run.entry, run.dialect));
@@ -85,8 +85,10 @@ static QCoro::Task<> recordEnd(RecordedRun run, QFuture<QList<SQLStatementResult
 
 QFuture<QList<SQLStatementResult>> RecordedRun::start(SQLDatabaseEngine &engine, std::stop_token stop) const
 {
+    RecordedRun run = *this;
+    noteDatabase(run.entry, engine.database());
     auto answer = engine.executeStatements(limitedSQL.value_or(entry.sql), stop);
-    launch(recordEnd(*this, answer));
+    launch(recordEnd(run, answer));
     return answer;
 }
 
@@ -105,7 +107,7 @@ static QCoro::Task<> recordAnswer(HistoryEntry entry, DatabaseType dialect, QFut
         const QueryResult result = co_await asTask(answer);
         entry.durationMs = qint64(result.executionTime * 1000);
         entry.rowsAffected = result.rows->count();
-        noteDatabase(entry, result);
+        noteDatabase(entry, result.database);
         launch(record(entry, dialect));
     } catch (const std::exception &error) {
         recordFailure(entry, dialect, error);
@@ -116,7 +118,8 @@ QCoro::Task<RunReport<QueryResult>> runReadOnlyAndRecord(UserRun &run, std::shar
                                                          Connection connection, QString sql, qint64 limit)
 {
     const QString query = ReadOnlySQLQuery::prepare(sql, limit, connection.type);
-    const HistoryEntry entry = entryFor(connection, query);
+    HistoryEntry entry = entryFor(connection, query);
+    noteDatabase(entry, engine->database());
     const auto plan = [=](SQLDatabaseEngine &engine, std::stop_token stop) {
         const auto answer = engine.explainReadOnly(query, false, stop);
         launch(recordPlan(entry, connection.type, answer));

@@ -137,11 +137,17 @@ TEST_F(Leaving, WhatIsShownNamesTheDatabaseThatUseHasLedTo)
         EXPECT_TRUE(status().endsWith(" · " + other.connection.database));
         EXPECT_TRUE(eventually([&] { return window->windowTitle().endsWith('/' + other.connection.database); }));
         EXPECT_EQ(wait(HistoryStore::shared().recent(1)).first().databaseName, other.connection.database);
+        run("SELECT nonsense");
+        EXPECT_EQ(wait(HistoryStore::shared().recent(1)).first().databaseName, other.connection.database);
         write("place");
         press("Tab");
         press("Return");
         EXPECT_EQ(editor()->toPlainText(), "FROM " + other.connection.database + ".t");
     }
+    press("Ctrl+K");
+    type("SELECT database()\r");
+    ASSERT_TRUE(eventually([this] { return tabTitles().size() == 2; }));
+    EXPECT_EQ(cell(0, 0), other.connection.database) << "where that ran before, so it runs again at once";
     wait(SnippetStore::shared().remove(snippet));
 }
 

@@ -13,7 +13,7 @@ static KeyablePanel *openPalette(const ConnectionManager &connections, MainWindo
     auto *view = new CommandPaletteView(loadPaletteItems({
         .tables = connections.currentSchema().value_or(SchemaInfo()).tables(),
         .connections = connections.connections(),
-        .activeConnection = connections.activeConnection(),
+        .activeConnection = connections.activePlace(),
         .connectTo = [&window](const Connection &connection) { window.sidebar().connectTo(connection); },
     }));
     auto *panel = new KeyablePanel(view, &window, lift);
