@@ -1,6 +1,7 @@
 // The slots that features fill.
 
 #include "app/features/Features.h"
+#include "app/window/MainSplitViewController.h"
 #include "app/window/SidePane.h"
 #include "platform/waiting/Await.h"
 #include "sidebar/SidebarContainerViewController.h"
@@ -169,6 +170,39 @@ TEST_F(Seams, TheRightColumnGivesWayBeforeTheTabs)
         EXPECT_TRUE(eventually([&] { return column.currentSize() == expected; }))
             << width << ' ' << column.currentSize();
     }
+}
+
+TEST_F(Seams, TheRightColumnKeepsTheWidthThatTheUserGaveIt)
+{
+    SidePane &column = window.rightColumn();
+    column.setContentMaker([] { return new QLineEdit; });
+    column.setOpen(true);
+    auto *split = window.findChild<MainSplitViewController *>();
+    const auto drag = [&](int divider, int by) {
+        QWidget *handle = split->handle(divider);
+        ASSERT_TRUE(eventually([handle] { return handle->isVisible(); }));
+        const auto send = [handle](QEvent::Type type, int x) {
+            const QPointF place(x, 100);
+            QMouseEvent event(type, place, handle->mapToGlobal(place), Qt::LeftButton, Qt::LeftButton, {});
+            QCoreApplication::sendEvent(handle, &event);
+        };
+        send(QEvent::MouseButtonPress, 0);
+        send(QEvent::MouseMove, by);
+        send(QEvent::MouseButtonRelease, 0);
+    };
+    const auto widthIn = [&](int windowWidth) {
+        window.resize(windowWidth, 700);
+        EXPECT_TRUE(eventually([&] { return split->width() == windowWidth; }));
+        return column.currentSize();
+    };
+    ASSERT_EQ(widthIn(1024), 280);
+    drag(2, -70);
+    const int given = column.currentSize();
+    EXPECT_GT(given, 340);
+    EXPECT_EQ(widthIn(1023), given - 1) << "the centre keeps what the user has left it";
+    drag(1, -20);
+    EXPECT_EQ(widthIn(1400), given);
+    EXPECT_EQ(widthIn(920), 280);
 }
 
 TEST_F(Seams, TheSwitcherOffersWhatFeaturesAdd)

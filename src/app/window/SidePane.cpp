@@ -27,10 +27,12 @@ SidePane::SidePane(QSplitter *split, QWidget *centre, Sizes sizes) : m_split(spl
 
 int SidePane::currentSize() const { return m_split->sizes().at(m_split->indexOf(const_cast<SidePane *>(this))); }
 
+int SidePane::centreSize() const { return m_split->sizes().at(m_split->indexOf(m_centre)); }
+
 int SidePane::fittingSize() const
 {
-    const int room = currentSize() + m_split->sizes().at(m_split->indexOf(m_centre));
-    return room == 0 ? m_sizes.open : std::clamp(room - m_sizes.centre, m_sizes.smallest, m_sizes.open);
+    const int room = currentSize() + centreSize();
+    return room == 0 ? m_sizes.open : std::clamp(room - m_centreShare, m_sizes.smallest, m_sizes.open);
 }
 
 void SidePane::fit()
@@ -94,13 +96,16 @@ void SidePane::noteOpen(bool isOpen)
     emit openChanged(isOpen);
 }
 
-void SidePane::followDivider()
+void SidePane::followDivider(int, int divider)
 {
     if (!m_content)
         return;
     const int size = currentSize();
-    if (size > 0)
+    const bool isOwn = divider == std::max(1, m_split->indexOf(this)); // the first pane's lies behind it
+    if (size > 0 && isOwn) {
         setOpenSize(size);
+        m_centreShare = std::min(m_sizes.centre, centreSize());
+    }
     if (m_isOpen != (size > 0)) {
         noteOpen(size > 0);
         m_content->setVisible(m_isOpen);

@@ -49,11 +49,12 @@ signals:
     void sizeChanged(int size);
 
 private:
+    int centreSize() const;
     int fittingSize() const;
     void makeContent();
     void holdContentSize();
     void noteOpen(bool isOpen);
-    void followDivider();
+    void followDivider(int position, int divider);
     void takeSize(int size);
     void settle();
     void setSmallestSize(int size);
@@ -61,6 +62,8 @@ private:
     QSplitter *m_split;
     QWidget *m_centre;
     Sizes m_sizes;
+    /// Less than the usual one once the user has widened the pane at its cost.
+    int m_centreShare = m_sizes.centre;
     std::function<QWidget *()> m_makeContent;
     QWidget *m_content = nullptr;
     bool m_isOpen = false;
