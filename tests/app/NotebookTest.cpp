@@ -220,6 +220,19 @@ TEST_F(Notebook, IsKeptWhenTheQuitThatGaveItUpIsCalledOff)
     EXPECT_EQ(files().size(), 2);
 }
 
+TEST_F(Notebook, TakesTheKeyboardAlsoAtADoubleClick)
+{
+    saveNotebook(pathOf("first"), "SELECT 1");
+    start();
+    connectTo("North");
+    const QPoint place = tree->viewport()->mapTo(window, tree->visualRect(row("first")).center());
+    QApplication::setDoubleClickInterval(400);
+    QTest::mouseDClick(window->windowHandle(), Qt::LeftButton, {}, place);
+    EXPECT_EQ(cellText(), "SELECT 1");
+    type("0");
+    EXPECT_EQ(cellText(), "SELECT 10");
+}
+
 TEST_F(Notebook, OneFileHasOneTab)
 {
     saveNotebook(pathOf("first"), "SELECT 1");

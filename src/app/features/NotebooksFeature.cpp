@@ -15,8 +15,8 @@ static SidebarSection sectionOf(const NotebookStore &store, MainWindowController
     for (const NotebookEntry &entry : store.notebooks()) {
         const auto open = [path = entry.path, &window] {
             notifications().post(brindleOpenNotebook, { path });
-            if (TabViewController *tab = window.visibleTab(); tab && !Sheet::topmostIn(&window))
-                (tab->focusWidget() ? tab->focusWidget() : tab)->setFocus();
+            if (!Sheet::topmostIn(&window))
+                window.setFocus();
         };
         section.items.push_back(
             { .id = entry.name, .title = notebookTitle(entry.path), .symbolName = "book", .onOpen = open });

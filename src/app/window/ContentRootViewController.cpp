@@ -82,7 +82,7 @@ void ContentRootViewController::offerTabCommands()
 void ContentRootViewController::focusVisibleTab()
 {
     if (QWidget *tab = m_tabContents->currentChild())
-        tab->setFocus();
+        (tab->focusWidget() ? tab->focusWidget() : tab)->setFocus();
 }
 
 void ContentRootViewController::toggleHistory()

@@ -50,6 +50,7 @@ MainWindowController::MainWindowController(Services &services)
     column->addWidget(toolbar);
     column->addWidget(m_split, 1);
 
+    setFocusProxy(m_content); // which hands it to the visible tab
     setFallbackResponders(this, [this]() -> QList<QObject *> {
         if (!tabContents().isInUse())
             return { m_split, m_sidebar, this };

@@ -318,7 +318,11 @@ void SidebarOutline::mouseMoveEvent(QMouseEvent *event)
 
 void SidebarOutline::mouseDoubleClickEvent(QMouseEvent *event)
 {
-    if (event->button() == Qt::LeftButton && !opensOnClick(indexAt(event->pos())))
+    if (event->button() != Qt::LeftButton)
+        return;
+    if (opensOnClick(indexAt(event->pos())))
+        callLater([this] { window()->setFocus(); }); // back to what the first click opens
+    else
         SourceList::mouseDoubleClickEvent(event);
 }
 
