@@ -56,10 +56,9 @@ void replaceAll(QPlainTextEdit &view, const QString &text)
 
 }
 
-QueryEditorViewController::QueryEditorViewController(EditorLanguage language, QWidget *parent)
-    : QWidget(parent),
-      m_language(language),
-      m_textView(new QueryTextView(language, this)),
+QueryEditorViewController::QueryEditorViewController(EditorLanguage language, std::shared_ptr<QTextDocument> document)
+    : m_language(language),
+      m_textView(new QueryTextView(language, this, std::move(document))),
       m_assistant(new TypingAssistant(m_textView, language))
 {
     m_textView->setObjectName("queryText");
@@ -77,9 +76,9 @@ QueryEditorViewController::QueryEditorViewController(EditorLanguage language, QW
     handleCommand(
         this, Command::executeSelection, [this] { executeSelection(); },
         [this] { return m_textView->textCursor().hasSelection(); });
-    notifications().observe(brindleConnected, this,
-                            [this](const ConnectedInfo &info) { setSchema(info.connection, info.schema); });
 }
+
+std::shared_ptr<QTextDocument> QueryEditorViewController::document() const { return m_textView->sharedDocument(); }
 
 QString QueryEditorViewController::text() const { return wholeText(*m_textView->document()); }
 
@@ -101,7 +100,8 @@ void QueryEditorViewController::setText(const QString &text)
 void QueryEditorViewController::replaceText(const QString &text, int caret)
 {
     const QSignalBlocker unreported(this);
-    replaceAll(*m_textView, text);
+    if (text != this->text())
+        replaceAll(*m_textView, text);
     selectRange(*m_textView, caret, caret);
 }
 

@@ -2,11 +2,13 @@
 
 #include "editor/EditorLanguage.h"
 #include "editor/completion/MongoAutoCompleteController.h"
-#include "model/NotificationNames.h"
+#include "model/SchemaInfo.h"
+#include "model/connection/Connection.h"
 
 #include <QWidget>
 
 class QMenu;
+class QTextDocument;
 class QueryTextView;
 class TypingAssistant;
 struct Snippet;
@@ -16,7 +18,12 @@ struct Snippet;
 class QueryEditorViewController final : public QWidget {
     Q_OBJECT
 public:
-    explicit QueryEditorViewController(EditorLanguage language = EditorLanguage::sql, QWidget *parent = nullptr);
+    /// The document is one that another such editor has left, or else a new one.
+    explicit QueryEditorViewController(EditorLanguage language = EditorLanguage::sql,
+                                       std::shared_ptr<QTextDocument> document = nullptr);
+
+    /// The text with its undo, which may outlive the editor.
+    std::shared_ptr<QTextDocument> document() const;
 
     /// Takes time in a long text: ask when running or saving, never at each `textChanged`.
     QString text() const;
@@ -30,7 +37,7 @@ public:
     // step: undoing never goes behind it.
     /// Reported, like the user's own edits. The caret ends behind the text.
     void setText(const QString &text);
-    /// Not reported.
+    /// Not reported. The same text stays as it is, with what can be undone there.
     void replaceText(const QString &text, int caret);
     /// In place of the selection, or at the caret: there a query gets lines of its own where it would touch other words.
     /// Beside other statements a whole one stays one of its own, and is selected, so that the next run runs only that;
@@ -46,7 +53,7 @@ public:
     /// One step to undo, and reported. In MongoDB text that cannot be read it throws MongoFormatterError.
     void formatQuery();
 
-    /// For an editor that is made after connecting; later `brindleConnected` notifications it follows by itself.
+    /// What is completed, and how the text is coloured.
     void setSchema(const Connection &connection, const SchemaInfo &schema);
     /// The owner sets its collections and capabilities.
     MongoAutoCompleteController &mongoAutoComplete();

@@ -16,7 +16,7 @@ QueryTabViewController::QueryTabViewController(const TabModel &tab, TabsCoordina
                                                ConnectionManager &connections, EditorLanguage language)
     : TabViewController(tab, tabs),
       m_connections(connections),
-      m_editor(new QueryEditorViewController(language)),
+      m_editor(new QueryEditorViewController(language, tab.document)),
       m_results(new ResultsContainerVC),
       m_split(new QSplitter(Qt::Vertical))
 {
@@ -125,6 +125,7 @@ void QueryTabViewController::saveText()
     const QString text = m_editor->text();
     const bool hasRun = !m_lastRun.isEmpty() && QStringView(text).trimmed() == m_lastRun;
     savePayload(makePayload(text, m_editor->caret(), hasRun));
+    tabs().keepDocument(tabId(), m_editor->document());
 }
 
 void QueryTabViewController::noteUnsavedChange()

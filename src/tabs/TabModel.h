@@ -2,6 +2,8 @@
 
 #include "tabs/TabPayload.h"
 
+class QTextDocument;
+
 /// One open tab. `TabModel { .connectionId = id, .kind = kind }` is a new one with the defaults of its kind.
 struct TabModel {
     QUuid id = QUuid::createUuid();
@@ -15,6 +17,8 @@ struct TabModel {
     bool hasUnsavedChanges = false;
     Timestamp createdAt = currentTimestamp();
     TabPayload payload = defaultPayload(kind);
+    /// The payload's text with its undo, for the next content of the tab; null until somebody has written there. Not saved.
+    std::shared_ptr<QTextDocument> document {};
 
     bool operator==(const TabModel &) const = default;
 };

@@ -86,6 +86,12 @@ void TabSet::updatePayload(QUuid id, const TabPayload &payload)
         tabs[*index].payload = payload;
 }
 
+void TabSet::keepDocument(QUuid id, const std::shared_ptr<QTextDocument> &document)
+{
+    if (const auto index = indexOf(id))
+        tabs[*index].document = document;
+}
+
 void to_json(Json &json, const TabSet &set)
 {
     json = { { "connectionId", set.connectionId }, { "tabs", set.tabs }, { "closedRecently", set.closedRecently } };

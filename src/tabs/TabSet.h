@@ -35,6 +35,7 @@ struct TabSet {
     void promote(QUuid id);
     void rename(QUuid id, const QString &title);
     void updatePayload(QUuid id, const TabPayload &payload);
+    void keepDocument(QUuid id, const std::shared_ptr<QTextDocument> &document);
 
     bool operator==(const TabSet &) const = default;
 };

@@ -111,6 +111,12 @@ void TabsCoordinator::updatePayload(QUuid tabId, const TabPayload &payload)
     emit payloadDidChange();
 }
 
+void TabsCoordinator::keepDocument(QUuid tabId, const std::shared_ptr<QTextDocument> &document)
+{
+    for (TabSet &set : m_registry.sets)
+        set.keepDocument(tabId, document);
+}
+
 void TabsCoordinator::activateConnection(QUuid id)
 {
     const bool isNew = !m_registry.tabSet(id);

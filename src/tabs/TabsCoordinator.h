@@ -58,6 +58,7 @@ public:
 
     /// For a tab of any connection: its content may outlive a switch.
     void updatePayload(QUuid tabId, const TabPayload &payload);
+    void keepDocument(QUuid tabId, const std::shared_ptr<QTextDocument> &document);
     /// For a payload that is too costly to make at every key: its tab says that it has changed, and hands it in on
     /// `payloadsWanted`.
     void announcePayloadChange() { emit payloadDidChange(); }

@@ -407,8 +407,7 @@ TEST_F(QueryEditor, OffersNothingInLiteralsQuotedNamesAndComments)
 
 TEST_F(QueryEditor, FollowsTheConnection)
 {
-    notifications().post(brindleConnected,
-                         { { .type = DatabaseType::mysql }, { { { "zoo", { tableWith("zebras", {}) } } } } });
+    editor.setSchema({ .type = DatabaseType::mysql }, { { { "zoo", { tableWith("zebras", {}) } } } });
     type("from ze");
     EXPECT_THAT(offered(), ElementsAre("zebras"));
     type(" # ze");

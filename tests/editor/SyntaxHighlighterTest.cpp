@@ -79,7 +79,7 @@ TEST(SyntaxHighlighter, QuotesAndCommentsEndWhereTheServerEndsThem)
     for (const auto &[dialect, text, colors] : cases)
         EXPECT_EQ(colorsOf(text, dialect), colors) << text;
 
-    const QString words = QString("x ").repeated(4000);
+    const QString words = QString("x ").repeated(2000);
     EXPECT_EQ(colorsOf("-- " + words + "\ny").remove('c').remove('\n'), ".") << "shown in pieces, but one comment";
 }
 

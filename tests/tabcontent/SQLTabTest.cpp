@@ -454,7 +454,7 @@ TEST_F(SQLTab, AlsoTheQuestionAboutPendingEditsHoldsOnlyForTheSessionThatAskedIt
     EXPECT_TRUE(findButton(&tab(), "Insert Row")) << "the edits are still there";
 }
 
-TEST_F(SQLTab, KeepsTextAndCaretThatWereTypedJustBeforeASwitch)
+TEST_F(SQLTab, KeepsTextCaretAndUndoOverASwitchOfConnection)
 {
     const QUuid first = QUuid::createUuid();
     tabs.activateConnection(first);
@@ -465,4 +465,16 @@ TEST_F(SQLTab, KeepsTextAndCaretThatWereTypedJustBeforeASwitch)
     tab().findChild<QPlainTextEdit *>("queryText")->undo(); // it has not been edited since
     EXPECT_EQ(tab().editor().text(), "SELECT 'a\u00A0😀'");
     EXPECT_EQ(tab().editor().caret(), 13);
+
+    auto *editor = tab().findChild<QPlainTextEdit *>("queryText");
+    editor->selectAll();
+    QTest::keyClicks(editor, "typed too early");
+    tabs.activateConnection(QUuid::createUuid());
+    tabs.activateConnection(first);
+    editor = tab().findChild<QPlainTextEdit *>("queryText");
+    QTest::keyClicks(editor, "!");
+    EXPECT_EQ(tab().editor().text(), "typed too early!");
+    while (editor->document()->isUndoAvailable())
+        editor->undo();
+    EXPECT_EQ(tab().editor().text(), "SELECT 'a\u00A0😀'");
 }

@@ -60,6 +60,7 @@ SyntaxHighlighter::SyntaxHighlighter(QPlainTextEdit *view, DatabaseType dialect)
     settings().observe(UserSettings::editorSyntaxHighlight, this, followSetting);
 
     connect(view->document(), &QTextDocument::contentsChange, this, &SyntaxHighlighter::forgetChangedLines);
+    forgetChangedLines(0, 0, view->document()->characterCount()); // what another view has coloured
     // Colouring asks for a new painting: done before the one that an edit causes, it costs no second one.
     connect(view, &QPlainTextEdit::textChanged, this, &SyntaxHighlighter::colorVisibleLines);
     view->viewport()->installEventFilter(this);

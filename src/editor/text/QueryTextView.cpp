@@ -11,6 +11,7 @@
 #include <QMimeData>
 #include <QPainter>
 #include <QTextBlock>
+#include <QThread>
 #include <QVBoxLayout>
 
 using namespace DesignTokens;
@@ -20,16 +21,30 @@ namespace {
 constexpr int narrowestGutter = 40;
 constexpr int numberInset = 7;
 
+std::shared_ptr<QTextDocument> makeDocument()
+{
+    auto *document = new QTextDocument;
+    setTextMargin(*document, 0);
+    // The last to hold it may be a thread that saves the tabs.
+    return { document, [](QTextDocument *document) {
+                document->thread() == QThread::currentThread() ? delete document : document->deleteLater();
+            } };
 }
 
-QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent)
+}
+
+QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent, std::shared_ptr<QTextDocument> document)
     : QPlainTextEdit(parent),
-      m_highlighter(new SyntaxHighlighter(this, assumedDialect(language))),
+      m_document(document ? std::move(document) : makeDocument()),
       m_hint(new QLabel)
 {
+    auto *textLayout = new QPlainTextDocumentLayout(m_document.get()); // the former belongs to the view that has gone
+    textLayout->setPaintDevice(viewport());
+    m_document->setDocumentLayout(textLayout);
+    setDocument(m_document.get());
+    m_highlighter = new SyntaxHighlighter(this, assumedDialect(language));
     setFrameShape(NoFrame);
     setCursorWidth(2);
-    setTextMargin(*document(), 0);
     keepWrappedLinesInPlace(*this);
 
     m_hint->setObjectName("editorHint");
@@ -42,7 +57,9 @@ QueryTextView::QueryTextView(EditorLanguage language, QWidget *parent)
     auto *layout = new QVBoxLayout(viewport());
     layout->setContentsMargins(4, 1, 0, 0);
     layout->addWidget(m_hint);
-    connect(this, &QPlainTextEdit::textChanged, this, [this] { m_hint->setVisible(document()->isEmpty()); });
+    const auto showHint = [this] { m_hint->setVisible(m_document->isEmpty()); };
+    showHint();
+    connect(this, &QPlainTextEdit::textChanged, this, showHint);
 
     connect(this, &QPlainTextEdit::selectionChanged, this, [this] { m_isInsertedSelected = false; });
     connect(this, &QPlainTextEdit::blockCountChanged, this, &QueryTextView::layOutMargins);

@@ -13,7 +13,12 @@ class SyntaxHighlighter;
 class QueryTextView : public QPlainTextEdit {
     Q_OBJECT
 public:
-    explicit QueryTextView(EditorLanguage language, QWidget *parent = nullptr);
+    /// The document is one that another such view has left, or else a new one.
+    explicit QueryTextView(EditorLanguage language, QWidget *parent = nullptr,
+                           std::shared_ptr<QTextDocument> document = nullptr);
+
+    /// The text with its undo, which may outlive the view.
+    const std::shared_ptr<QTextDocument> &sharedDocument() const { return m_document; }
 
     /// The lines that an empty view shows.
     void setHint(const QString &hint);
@@ -49,7 +54,8 @@ private:
     void layOutMargins();
     void paintMargins();
 
-    SyntaxHighlighter *m_highlighter;
+    const std::shared_ptr<QTextDocument> m_document;
+    SyntaxHighlighter *m_highlighter = nullptr;
     QLabel *m_hint;
     /// 0 without line numbers.
     int m_gutterWidth = 0;
