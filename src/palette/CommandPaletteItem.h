@@ -29,4 +29,6 @@ struct CommandPaletteItem {
     /// Only shown; empty for none.
     QString shortcut;
     std::function<void()> action;
+    /// It means the connection with which the palette was opened, and does nothing once another one is open.
+    bool isOfConnection = true;
 };

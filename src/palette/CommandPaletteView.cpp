@@ -50,8 +50,9 @@ QWidget *makeFooter()
 
 }
 
-CommandPaletteView::CommandPaletteView(QCoro::Task<QList<CommandPaletteItem>> items)
-    : m_search(new QLineEdit),
+CommandPaletteView::CommandPaletteView(QCoro::Task<QList<CommandPaletteItem>> items, StillSo isSameConnection)
+    : m_isSameConnection(std::move(isSameConnection)),
+      m_search(new QLineEdit),
       m_chips(new QButtonGroup(this)),
       m_list(new CommandPaletteList(m_controller)),
       m_footer(makeFooter())
@@ -193,5 +194,8 @@ void CommandPaletteView::showRanking()
 void CommandPaletteView::run(int position)
 {
     emit dismissed();
-    m_controller.runItem(position);
+    if (position < m_controller.count() && m_controller.itemAt(position).isOfConnection && !m_isSameConnection())
+        emit outdated();
+    else
+        m_controller.runItem(position);
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "palette/CommandPaletteController.h"
+#include "platform/waiting/StillSo.h"
 
 #include <QCoroTask>
 #include <QWidget>
@@ -14,13 +15,16 @@ class CommandPaletteView final : public QWidget {
     Q_OBJECT
 public:
     /// It takes keys before the items have come, so that what is typed ahead does not land in an editor.
-    explicit CommandPaletteView(QCoro::Task<QList<CommandPaletteItem>> items);
+    /// `isSameConnection` is asked about the choice.
+    explicit CommandPaletteView(QCoro::Task<QList<CommandPaletteItem>> items, StillSo isSameConnection = alwaysSo);
 
     const CommandPaletteController &controller() const { return m_controller; }
 
 signals:
     /// Also just before an item runs, so that its command finds the focus where it was.
     void dismissed();
+    /// The choice was one of the connection before, and nothing was done.
+    void outdated();
 
 protected:
     bool eventFilter(QObject *watched, QEvent *event) override;
@@ -34,6 +38,7 @@ private:
     void showRanking();
     void run(int position);
 
+    StillSo m_isSameConnection;
     CommandPaletteController m_controller;
     QLineEdit *m_search;
     QButtonGroup *m_chips;

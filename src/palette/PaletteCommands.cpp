@@ -36,7 +36,8 @@ constexpr CommandRow commandTable[] {
     { Command::settings, "settings", "gearshape" },
 };
 
-/// Such a command must be named each time: the palette opens with the one that is used most.
+/// Such a command must be named each time: the palette opens with the one that is used most. And it must not reach the text
+/// of another connection.
 bool runsTypedText(Command command)
 {
     return command == Command::executeQuery || command == Command::executeSelection
@@ -53,7 +54,8 @@ CommandPaletteItem itemFor(const CommandRow &row)
              .subtitle = "action",
              .iconName = row.iconName,
              .shortcut = isNumberedTab ? QString() : shortcutText(row.command),
-             .action = [command = row.command] { dispatchCommand(command); } };
+             .action = [command = row.command] { dispatchCommand(command); },
+             .isOfConnection = runsTypedText(row.command) };
 }
 
 }

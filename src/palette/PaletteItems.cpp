@@ -82,7 +82,8 @@ Item itemFor(const Snippet &snippet)
              .subtitle = "snippet · " + snippet.keyword,
              .iconName = "chevron.left.forwardslash.chevron.right",
              .category = Category::queries,
-             .action = [snippet] { notifications().post(brindleOpenSnippet, snippet); } };
+             .action = [snippet] { notifications().post(brindleOpenSnippet, snippet); },
+             .isOfConnection = false };
 }
 
 /// Where the entry ran; nothing when that is the database which is open now.
@@ -135,7 +136,8 @@ Item itemFor(const Connection &connection, const PaletteSources &sources)
              .subtitle = displayName(connection.type) + " · " + (isActive ? "connected" : place),
              .iconName = "bolt.fill",
              .category = Category::actions,
-             .action = std::bind_front(sources.connectTo, connection) };
+             .action = std::bind_front(sources.connectTo, connection),
+             .isOfConnection = false };
 }
 
 }

@@ -94,6 +94,9 @@ void SQLTabViewController::showNotConnected(const QString &advice)
 {
     if (engine<DocumentDatabaseEngine>())
         results().showError("This tab runs SQL only", "For a MongoDB query tab, click “SQL” in the toolbar.");
+    else if (connections().activeConnection())
+        results().showConnectionProblem(
+            "Not connected", "This tab belongs to “" + connectionName() + "”. Choose that in the sidebar first.");
     else
         results().showConnectionProblem("Not connected", advice);
 }

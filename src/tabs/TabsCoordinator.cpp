@@ -29,6 +29,7 @@ TabKind TabsCoordinator::queryKind() const { return m_queryKind(activeConnection
 
 bool TabsCoordinator::requireConnection()
 {
+    emit openingTab();
     if (activeTabSet())
         return true;
     emit connectionNeeded();
@@ -45,6 +46,12 @@ void TabsCoordinator::openTab(const TabKind &kind, bool preview, const std::opti
         launch(changeSetIfTabMayGo(tab.connectionId, replaced->id, open));
     else
         changeActiveSet(open);
+}
+
+void TabsCoordinator::openQueryTab()
+{
+    if (requireConnection())
+        openTab(queryKind());
 }
 
 void TabsCoordinator::addTab(TabModel tab)

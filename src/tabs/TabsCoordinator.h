@@ -38,7 +38,7 @@ public:
     /// also gets `brindleApplyInitialFilter`.
     void openTab(const TabKind &kind, bool preview = false, const std::optional<QString> &initialFilter = {});
 
-    void openQueryTab() { openTab(queryKind()); }
+    void openQueryTab();
 
     /// For a tab that needs its title or payload from the start. It gets the active connection.
     void addTab(TabModel tab);
@@ -72,6 +72,8 @@ public:
     void restore(const TabRegistry &registry);
 
 signals:
+    /// Before it is looked whose tabs are shown, for one will be opened there.
+    void openingTab();
     void connectionNeeded();
     void payloadDidChange();
     void payloadsWanted();

@@ -17,8 +17,8 @@ enum class EventFilter {
     digitKey,
     /// Notes where the user types, and takes a key that would run a query without its end.
     typing,
-    /// Takes the click that was meant for the connection before.
-    switchGuard,
+    /// Waits for a pause, in which another connection's tabs may come up.
+    pause,
     /// Closes the list at a turn of the wheel, wherever that goes then.
     completionList,
     /// Takes the wheel from what slides under the pointer.

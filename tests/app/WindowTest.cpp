@@ -278,15 +278,27 @@ TEST_F(Window, WhatIsTypedDuringAConnectStaysWithTheConnectionItWasMeantFor)
     clickButton(window, "Choose connection");
     clickButton(QApplication::activePopupWidget(), "South");
     QTest::keyClicks(editor(), "= ''");
-    waitUntilConnectedTo("South");
-    type("||id");
+    {
+        const QObject hand;
+        notifications().observe(brindleConnected, &hand, [this] {
+            type("||id");
+            press("Ctrl+Return");
+            EXPECT_TRUE(shows("This tab belongs to “North”. Choose that in the sidebar first."));
+        });
+        waitUntilConnectedTo("South");
+    }
+    EXPECT_TRUE(eventually([this] { return editor()->toPlainText().isEmpty(); }));
+    type("SELECT name FROM fruit");
     press("Ctrl+Return");
-    EXPECT_EQ(editor()->toPlainText(), "");
-    press("Esc");
-    type("SELECT 1");
-    EXPECT_EQ(editor()->toPlainText(), "SELECT 1");
+    EXPECT_EQ(cell(0, 0), "fig");
+
     connectTo("North");
-    EXPECT_EQ(editor()->toPlainText(), "UPDATE fruit SET name = ''");
+    EXPECT_EQ(editor()->toPlainText(), "UPDATE fruit SET name = ''||id");
+    while (editor()->document()->isUndoAvailable())
+        press("Ctrl+Z");
+    EXPECT_EQ(editor()->toPlainText(), "");
+    run("SELECT name FROM fruit");
+    EXPECT_EQ(cell(0, 0), "fig");
 }
 
 TEST_F(Window, NoKeyRunsAQueryWhoseEndWasTypedBesideIt)

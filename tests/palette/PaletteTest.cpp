@@ -30,7 +30,14 @@ protected:
         QList<CommandPaletteItem> items;
         const auto add = [&](CommandPaletteCategory category, const QStringList &titles) {
             for (const QString &title : titles)
-                items.append({ title, title, "users", "clock", category, {}, [this, title] { ran << title; } });
+                items.append({ title,
+                               title,
+                               "users",
+                               "clock",
+                               category,
+                               {},
+                               [this, title] { ran << title; },
+                               category != actions });
         };
         add(tables, { "abusers", "old_users", "users_2", "Users", "a", "b", "c", "d" });
         add(queries, { "Active users" });
@@ -42,7 +49,7 @@ protected:
     void open()
     {
         loading.start();
-        view = std::make_unique<CommandPaletteView>(asTask(loading.future()));
+        view = std::make_unique<CommandPaletteView>(asTask(loading.future()), [this] { return isSameConnection; });
         QObject::connect(view.get(), &CommandPaletteView::dismissed, [this] { ran << "dismissed"; });
         showAndActivate(view.get());
         field = view->findChild<QLineEdit *>();
@@ -55,6 +62,7 @@ protected:
     }
 
     QStringList ran;
+    bool isSameConnection = true;
     QPromise<QList<CommandPaletteItem>> loading;
     std::unique_ptr<CommandPaletteView> view;
     QLineEdit *field = nullptr;
@@ -204,6 +212,19 @@ TEST_F(Palette, WhatIsTypedAfterTheChoiceIsForWhatItOpens)
     finishLoading();
     EXPECT_EQ(ran, (QStringList { "dismissed", "Toggle History" }));
     EXPECT_EQ(opened.text(), "select 1");
+}
+
+TEST_F(Palette, WhatBelongsToTheConnectionBeforeDoesNothing)
+{
+    open();
+    QObject::connect(view.get(), &CommandPaletteView::outdated, [this] { ran << "outdated"; });
+    finishLoading();
+    isSameConnection = false;
+    QTest::keyClicks(field, "users\r");
+    EXPECT_EQ(std::exchange(ran, {}), (QStringList { "dismissed", "outdated" }));
+    field->setText("toggle");
+    QTest::keyClick(field, Qt::Key_Return);
+    EXPECT_EQ(ran, (QStringList { "dismissed", "Toggle History" }));
 }
 
 TEST_F(Palette, ShortensTheLastTwentyQueriesAndOpensThemWhole)

@@ -4,6 +4,7 @@
 #include "inspectors/plan/QueryPlanViewController.h"
 #include "model/UserSettings.h"
 #include "model/store/HistoryStore.h"
+#include "platform/waiting/Cause.h"
 #include "support/KeyRing.h"
 #include "support/SQLTestDatabase.h"
 #include "support/Widgets.h"
@@ -389,7 +390,9 @@ TEST_F(SQLTab, NeverRunsOnAnotherConnection)
 
     start("DELETE FROM t");
     QDialog *question = waitForSheet();
-    wait(connections.connect(other.connection));
+    auto connecting = connections.connect(other.connection);
+    Cause::noteInput(); // so this tab stays in front for a moment
+    wait(std::move(connecting));
     clickButton(question, "Run");
     EXPECT_TRUE(eventually([this] { return banner().startsWith("Nothing was run"); }));
     EXPECT_EQ(other.query("SELECT count(*) FROM t"), "3");

@@ -10,6 +10,7 @@
 #include "tabs/TabsCoordinator.h"
 #include "ui/Commands.h"
 #include "ui/feedback/EmptyStateView.h"
+#include "ui/feedback/ToastView.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/QuestionBar.h"
 #include "ui/overlays/Sheet.h"
@@ -21,6 +22,7 @@
 #include <QLineEdit>
 #include <QPushButton>
 #include <QThreadPool>
+#include <QTimer>
 #include <QToolButton>
 
 namespace {
@@ -233,99 +235,118 @@ TEST_F(TabContent, SwitchingConnectionsLosesNoWork)
     EXPECT_EQ(container->findChildren<TabViewController *>().size(), 1);
 }
 
-TEST_F(TabContent, NoKeyReachesAnotherConnectionsTabBeforeTheUserHasSeenIt)
-{
-    auto *beside = new QLineEdit;
-    window.layout()->addWidget(beside);
-    beside->show();
-    showAndActivate(&window, 800, 360);
-    const auto type = [] { QTest::keyClicks(QApplication::focusWidget(), "x"); };
-    const auto connectTo = [this](const QUuid &id, ConnectOrigin origin, const std::function<void()> &meanwhile) {
+class ChangingConnections : public TabContent {
+protected:
+    ChangingConnections()
+    {
+        window.layout()->addWidget(beside);
+        beside->show();
+        showAndActivate(&window, 800, 360);
+    }
+
+    static void type() { QTest::keyClicks(QApplication::focusWidget(), "x"); }
+
+    void connectTo(
+        const QUuid &id, const std::function<void()> &meanwhile = [] { }, ConnectOrigin origin = ConnectOrigin::window)
+    {
         notifications().post(brindleConnecting, { {}, origin });
         const Cause cause = Cause::current();
         meanwhile();
         const Cause::Resumption resumption(cause);
-        tabs.activateConnection(id);
+        notifications().post(brindleConnected, { { .id = id, .name = "Shop" } });
         deletePendingObjects();
-    };
-    const auto wait = [] { };
+    }
 
-    connectTo(shop, ConnectOrigin::window, wait);
-    connectTo(billing, ConnectOrigin::window, [] { QTest::keyClick(QApplication::focusWidget(), Qt::Key_Alt); });
-    type();
-    EXPECT_EQ(current()->field->text(), "x") << "who waits goes on at once, also after a look at another window";
+    bool comesUp(const QUuid &id)
+    {
+        return eventually([&] { return tabs.activeConnectionId() == id; });
+    }
 
-    connectTo(shop, ConnectOrigin::window, type);
-    QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, current()->field->mapTo(&window, QPoint(5, 5)));
-    EXPECT_FALSE(container->isInUse()) << "the click was aimed at the tab that has gone";
-    EXPECT_TRUE(eventually([this] { return container->isInUse(); })) << "the next click may well be for this one";
+    QLineEdit *beside = new QLineEdit;
+};
+
+TEST_F(ChangingConnections, WhatIsTypedMeanwhileStaysTogetherUntilAPause)
+{
+    connectTo(shop);
+    connectTo(billing, [] { QTest::keyClick(QApplication::focusWidget(), Qt::Key_Alt); });
     type();
-    EXPECT_EQ(current()->field->text(), "");
-    int palettes = 0;
-    handleCommand(&window, Command::commandPalette, [&palettes] { ++palettes; });
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_K, Qt::ControlModifier);
-    EXPECT_EQ(palettes, 1) << "the next choice is not lost";
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
-    EXPECT_TRUE(container->isInUse());
+    ASSERT_EQ(tabs.activeConnectionId(), billing) << "who waits goes on at once, also after a look at another window";
+
+    const auto before = current();
+    connectTo(shop, type);
+    type();
+    EXPECT_EQ(before->field->text(), "xxx");
+    EXPECT_TRUE(window.findChild<ToastView *>()->accessibleName().startsWith("“Shop” is open now"));
+    EXPECT_TRUE(comesUp(shop));
     type();
     EXPECT_EQ(current()->field->text(), "x");
 
-    connectTo(billing, ConnectOrigin::outside, wait);
-    type();
-    EXPECT_EQ(current()->field->text(), "xx") << "only what was typed there before";
+    connectTo(billing, type);
+    tabs.openTab(table("orders"));
+    EXPECT_EQ(tabs.activeConnectionId(), billing) << "a tab is opened there, and not on the connection before";
+    EXPECT_TRUE(current()->field->hasFocus());
 
-    beside->setFocus();
-    connectTo(shop, ConnectOrigin::outside, wait);
+    connectTo(shop, [this] {
+        beside->setFocus();
+        type();
+    });
     type();
-    EXPECT_EQ(beside->text(), "x");
-    QTest::mouseClick(current()->field, Qt::LeftButton);
-    EXPECT_TRUE(container->isInUse());
+    EXPECT_TRUE(comesUp(shop));
+    type();
+    EXPECT_EQ(beside->text(), "xxx") << "who has turned elsewhere goes on there";
+}
+
+TEST_F(ChangingConnections, AnotherProgramTakesTheKeyboardFromNobody)
+{
+    connectTo(shop);
+    const auto before = current();
+    type();
+    const auto connectFromOutside = [this](const QUuid &id) { connectTo(id, [] { }, ConnectOrigin::outside); };
+    connectFromOutside(billing);
+    bool hasPaused = false;
+    QTimer::singleShot(std::chrono::seconds(1), &window, [&hasPaused] { hasPaused = true; });
+    ASSERT_TRUE(eventually([&hasPaused] { return hasPaused; }));
+    type();
+    EXPECT_EQ(before->field->text(), "xx");
+    beside->setFocus();
+    type();
+    EXPECT_TRUE(comesUp(billing));
+    EXPECT_TRUE(beside->hasFocus());
 
     const QPointer form = new Sheet("Value", current());
     auto *value = new QLineEdit;
     form->content()->addWidget(value);
     form->open();
     type();
-    connectTo(billing, ConnectOrigin::outside, wait);
+    connectFromOutside(shop);
+    EXPECT_TRUE(comesUp(shop));
     type();
     ASSERT_TRUE(form);
     EXPECT_EQ(value->text(), "xx");
     form->accept();
-    type();
-    EXPECT_EQ(current()->field->text(), "xx");
+    EXPECT_TRUE(beside->hasFocus());
 }
 
-TEST_F(TabContent, TheFirstTabTakesNoTextWhoseBeginningWentNowhere)
+TEST_F(ChangingConnections, TheFirstTabTakesTheKeyboardFromAButton)
 {
     auto *button = new QPushButton("New tab");
     window.layout()->addWidget(button);
-    showAndActivate(&window, 800, 360);
+    button->show();
     button->setFocus();
-    const Cause cause = Cause::current();
-    QTest::keyClick(button, Qt::Key_B);
-    {
-        const Cause::Resumption resumption(cause);
-        tabs.activateConnection(shop);
-    }
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_E);
-    EXPECT_EQ(current()->field->text(), "");
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Escape);
-    QTest::keyClick(QApplication::focusWidget(), Qt::Key_X);
+    connectTo(shop, type);
+    EXPECT_TRUE(comesUp(shop));
+    type();
     EXPECT_EQ(current()->field->text(), "x");
-
-    tabs.closeActiveTab();
-    tabs.openTab(table("orders"));
-    EXPECT_TRUE(container->isInUse());
 }
 
 TEST_F(TabContent, TheVisibleTabAppearsAgainWhenItsOwnConnectionIsEstablished)
 {
     tabs.activateConnection(shop);
     steps.clear();
-    notifications().post(brindleConnected, { { .id = billing } });
-    EXPECT_TRUE(steps.isEmpty());
     notifications().post(brindleConnected, { { .id = shop } });
-    EXPECT_EQ(steps.join(", "), "appear Untitled");
+    EXPECT_EQ(std::exchange(steps, {}).join(", "), "appear Untitled");
+    notifications().post(brindleConnected, { { .id = billing } });
+    EXPECT_EQ(steps.join(", "), "disappear Untitled, appear Untitled") << "the one before loads nothing from there";
 }
 
 TEST_F(TabContent, ReportsWhetherTheVisibleTabExecutesAndStopsOneThatGoes)

@@ -1,6 +1,7 @@
 #include "connections/ConnectionManager.h"
 #include "model/NotificationNames.h"
 #include "model/UserSettings.h"
+#include "platform/waiting/Cause.h"
 #include "support/KeyRing.h"
 #include "support/SQLTestDatabase.h"
 #include "support/ShownGrid.h"
@@ -69,7 +70,12 @@ TEST_F(TableTab, FillsOnceItsOwnConnectionIsThereAndKeepsItsSortOverAReconnect)
     open(false, "id > 1");
     Connection other = m_database.connection;
     other.id = QUuid::createUuid();
-    connectTo(other);
+    {
+        const Cause cause = Cause::current();
+        const Cause::Resumption resumption(cause);
+        Cause::noteInput(); // so this tab stays in front for a moment
+        connectTo(other);
+    }
     leaveAndComeBack();
     EXPECT_TRUE(visibleTexts(&m_container).contains("Not connected"));
 

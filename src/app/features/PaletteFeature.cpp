@@ -2,22 +2,35 @@
 #include "palette/CommandPaletteView.h"
 #include "palette/PaletteItems.h"
 #include "sidebar/SidebarContainerViewController.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "ui/Commands.h"
+#include "ui/feedback/ToastManager.h"
 #include "ui/overlays/KeyablePanel.h"
 #include "ui/overlays/Popover.h"
 #include "ui/overlays/Sheet.h"
 
-static KeyablePanel *openPalette(const ConnectionManager &connections, MainWindowController &window)
+static KeyablePanel *openPalette(const ConnectionManager &connections, MainWindowController &window,
+                                 ToastManager *toasts)
 {
+    const auto isSameConnection = whileSame([&connections] {
+        const auto &active = connections.activeConnection();
+        return active ? active->id : QUuid();
+    });
     constexpr int lift = 50;
-    auto *view = new CommandPaletteView(loadPaletteItems({
-        .tables = connections.currentSchema().value_or(SchemaInfo()).tables(),
-        .connections = connections.connections(),
-        .activeConnection = connections.activePlace(),
-        .connectTo = [&window](const Connection &connection) { window.sidebar().connectTo(connection); },
-    }));
+    auto *view = new CommandPaletteView(
+        loadPaletteItems({
+            .tables = connections.currentSchema().value_or(SchemaInfo()).tables(),
+            .connections = connections.connections(),
+            .activeConnection = connections.activePlace(),
+            .connectTo = [&window](const Connection &connection) { window.sidebar().connectTo(connection); },
+        }),
+        isSameConnection);
     auto *panel = new KeyablePanel(view, &window, lift);
     QObject::connect(view, &CommandPaletteView::dismissed, panel, &KeyablePanel::dismiss);
+    QObject::connect(view, &CommandPaletteView::outdated, toasts, [toasts] {
+        toasts->show("Nothing was done", "The choice belongs to the connection that was open before.",
+                     ToastStyle::info);
+    });
     return panel;
 }
 
@@ -56,14 +69,15 @@ void addPalette(Services &services, MainWindowController &window)
 {
     offerModeCommands(services, window);
     const auto panel = std::make_shared<QPointer<KeyablePanel>>();
-    const auto toggle = [panel, &services, &window] {
+    auto *toasts = new ToastManager(&window.tabContents());
+    const auto toggle = [panel, toasts, &services, &window] {
         // The key may come from a popover or from the settings window.
         closePopups();
         window.bringForward();
         if (*panel && (*panel)->isVisible())
             (*panel)->dismiss();
         else
-            *panel = openPalette(services.connections, window);
+            *panel = openPalette(services.connections, window, toasts);
     };
     handleCommand(&window, Command::commandPalette, toggle, [&window] { return !Sheet::topmostIn(&window); });
 }

@@ -51,11 +51,8 @@ MainWindowController::MainWindowController(Services &services)
     column->addWidget(m_split, 1);
 
     setFocusProxy(m_content); // which hands it to the visible tab
-    setFallbackResponders(this, [this]() -> QList<QObject *> {
-        if (!tabContents().isInUse())
-            return { m_split, m_sidebar, this };
-        return { visibleTab(), m_content, m_split, m_sidebar, this };
-    });
+    setFallbackResponders(this,
+                          [this] { return QList<QObject *> { visibleTab(), m_content, m_split, m_sidebar, this }; });
     handleCommand(this, Command::newConnection, [] { notifications().post(brindleAddConnectionRequested); });
 
     const auto showTitle = [this, &connections = services.connections] {

@@ -14,8 +14,6 @@ TabRequests::TabRequests(TabsCoordinator &tabs, TabContentContainer &contents, Q
       m_tabs(tabs),
       m_contents(contents)
 {
-    notifications().observe(brindleConnected, this,
-                            [this](const ConnectedInfo &info) { m_tabs.activateConnection(info.connection.id); });
     notifications().observe(brindleRunSQL, this, [this](const RunSQLRequest &request) {
         request.run ? runSQL(request.sql) : openSQL(request.sql);
     });
@@ -76,6 +74,8 @@ void TabRequests::openSnippet(const Snippet &snippet)
 /// What the user has typed stays in its tab.
 void TabRequests::runSQL(const QString &sql)
 {
+    if (!m_tabs.requireConnection())
+        return;
     const auto *visible = qobject_cast<SQLTabViewController *>(m_contents.currentChild());
     if (SQLTabViewController *tab = visible && visible->holdsTypedText() ? newSQLTab() : idleOrNewSQLTab())
         tab->showAndRun(sql);
@@ -83,6 +83,6 @@ void TabRequests::runSQL(const QString &sql)
 
 void TabRequests::editTableData(const TableInfo &table)
 {
-    if (SQLTabViewController *tab = idleOrNewSQLTab())
+    if (SQLTabViewController *tab = m_tabs.requireConnection() ? idleOrNewSQLTab() : nullptr)
         launch(tab->editTableData(table));
 }

@@ -1,47 +1,41 @@
 #pragma once
 
 #include <QTimer>
-#include <QWidget>
+#include <QUuid>
+#include <optional>
 
+class QWidget;
+class TabsCoordinator;
 class ToastManager;
+struct Connection;
 
-/// Keeps what is typed away from another connection's tab until the user has seen that it came up.
+/// Brings up the tabs of a connection that has opened. Who has waited for it gets them at once. Everybody else is busy: all
+/// that they type stays together in the tab where they are, and the others come up at the first pause, or with the next
+/// tab that is opened.
 ///
-/// Who asks for a connection and waits for it is given the keyboard when it opens. Everybody else is busy: they have
-/// turned to something since, or another program has asked. Then the keyboard stays where it is, and if that is the tab
-/// which goes, it rests here.
-class SwitchGuard final : public QWidget {
-    Q_OBJECT
+/// If another program has asked for the connection, they also wait for as long as the keyboard is in that tab.
+class SwitchGuard final : public QObject {
 public:
-    /// `tabArea` is what holds the tabs.
-    explicit SwitchGuard(QWidget *tabArea);
-    ~SwitchGuard() override;
+    /// `tabArea` is what shows the tabs.
+    SwitchGuard(TabsCoordinator &tabs, QWidget *tabArea);
 
-    /// Whether the user has been waiting for the connection that has just opened.
-    bool isAwaited() const;
-
-    /// For a tab that comes up unawaited, while the one before it is still visible; `isFirst` if there was none.
-    void begin(bool isFirst);
-    /// Comes by itself when the keyboard enters the tabs.
-    void end();
-    /// What is pressed now was meant for the tab that has gone, so neither clicks nor commands may reach the visible one.
-    bool isActive() const { return m_reaction.isActive(); }
-
-signals:
-    /// The user wants to type in the visible tab.
-    void acknowledged();
+    /// Whether the tab that is coming up was not waited for.
+    bool isLate() const { return m_isLate; }
 
 protected:
-    bool event(QEvent *event) override;
-    void focusInEvent(QFocusEvent *event) override;
-    void keyPressEvent(QKeyEvent *event) override;
     bool eventFilter(QObject *watched, QEvent *event) override;
 
 private:
-    bool m_isAskedFromOutside = false;
-    /// Whoever comes from another program may still be typing what was meant for that; after a pause they no longer are.
-    bool m_endsWithPause = false;
-    QTimer m_pause;
-    QTimer m_reaction;
+    void follow(const Connection &connection);
+    void bringUp();
+    bool isTabInUse() const;
+
+    TabsCoordinator &m_tabs;
+    QWidget *m_tabArea;
     ToastManager *m_toasts;
+    /// Whose tabs wait.
+    std::optional<QUuid> m_next;
+    bool m_isAskedFromOutside = false;
+    bool m_isLate = false;
+    QTimer m_pause;
 };

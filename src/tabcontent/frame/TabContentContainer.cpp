@@ -2,7 +2,6 @@
 
 #include "model/NotificationNames.h"
 #include "platform/waiting/Await.h"
-#include "platform/waiting/Cause.h"
 #include "tabcontent/frame/HalfQueryGuard.h"
 #include "tabcontent/frame/SwitchGuard.h"
 #include "tabs/TabsCoordinator.h"
@@ -11,7 +10,7 @@
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Sheet.h"
 
-#include <QApplication>
+#include <QAbstractButton>
 #include <QBoxLayout>
 
 TabContentContainer::TabContentContainer(TabsCoordinator &tabs, Factory factory, QWidget *parent)
@@ -20,8 +19,7 @@ TabContentContainer::TabContentContainer(TabsCoordinator &tabs, Factory factory,
       m_factory(std::move(factory)),
       m_emptyState(new EmptyStateView("cylinder.split.1x2", "Start exploring your data",
                                       "Connect your database or open a safe, ready-to-query demo.", "Explore Demo",
-                                      "Add Connection")),
-      m_switchGuard(new SwitchGuard(this))
+                                      "Add Connection"))
 {
     new HalfQueryGuard(this);
     // Only what is visible lies in the layout, so that hidden tabs cost nothing.
@@ -38,7 +36,7 @@ TabContentContainer::TabContentContainer(TabsCoordinator &tabs, Factory factory,
         if (m_currentChild && m_currentChild->connectionId() == info.connection.id)
             m_currentChild->didAppear();
     });
-    connect(m_switchGuard, &SwitchGuard::acknowledged, this, &TabContentContainer::focusCurrentChild);
+    m_switchGuard = new SwitchGuard(m_tabs, this); // whose tabs come up only then
     m_tabs.setCloseGuard([this](QUuid tabId) { return confirmClose(tabId); });
     refresh();
 }
@@ -151,12 +149,12 @@ TabViewController *TabContentContainer::controllerFor(const TabModel &original)
     return controller;
 }
 
-bool TabContentContainer::isInUse() const { return !m_switchGuard->isActive(); }
-
-void TabContentContainer::focusCurrentChild()
+/// Nobody types there, or what they typed stays behind with the tab that goes. On a button the next space would do something
+/// that nobody wants.
+bool TabContentContainer::isKeyboardFree() const
 {
-    if (m_currentChild)
-        (m_currentChild->focusWidget() ? m_currentChild->focusWidget() : m_currentChild)->setFocus();
+    const QWidget *holder = Sheet::focusBehindSheets(this);
+    return !holder || holder->isWindow() || isAncestorOf(holder) || qobject_cast<const QAbstractButton *>(holder);
 }
 
 void TabContentContainer::setCurrentChild(TabViewController *controller)
@@ -169,18 +167,9 @@ void TabContentContainer::setCurrentChild(TabViewController *controller)
         controller->setAccessibleName(m_tabs.activeTab()->title); // a tab without a field has the keyboard itself
         layout()->addWidget(controller);
         controller->show();
-        // What was typed before there was any tab went nowhere, and its rest must not run as if it were the whole.
-        const bool isExpected = previous
-            ? previous->connectionId() == controller->connectionId() || m_switchGuard->isAwaited()
-            : Cause::current().isLatest();
-        if (!isExpected) {
-            m_switchGuard->begin(!previous);
-        } else {
-            m_switchGuard->end();
-            // Who looks through previews from the sidebar keeps the keyboard there.
-            if (!m_tabs.activeTab()->isPreview || isAncestorOf(QApplication::focusWidget()))
-                focusCurrentChild();
-        }
+        // Who looks through previews from the sidebar, or has turned elsewhere meanwhile, keeps the keyboard there.
+        if (isKeyboardFree() || (!m_tabs.activeTab()->isPreview && !m_switchGuard->isLate()))
+            Sheet::setFocusBehindSheets(controller->focusWidget() ? controller->focusWidget() : controller);
     } else {
         handOverKeyboard(this, [this] { return m_emptyState; }); // else it would leap to the toolbar
     }

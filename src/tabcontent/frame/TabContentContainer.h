@@ -24,8 +24,6 @@ public:
 
     /// Null while there is no active tab. It is up to date as soon as the coordinator has made its change.
     TabViewController *currentChild() const { return m_currentChild; }
-    /// Whether the visible tab may get keys and commands: not before the user has seen that it is another connection's.
-    bool isInUse() const;
 
     /// What is lost at quit, in the tabs of all connections.
     QList<Question> quitQuestions() const;
@@ -45,7 +43,7 @@ private:
     void refresh();
     TabViewController *controllerFor(const TabModel &tab);
     void setCurrentChild(TabViewController *controller);
-    void focusCurrentChild();
+    bool isKeyboardFree() const;
     bool isOpen(const TabViewController &controller) const;
     bool isStillNeeded(const TabViewController &controller) const;
     void drop(TabViewController *controller);

@@ -45,7 +45,10 @@ void KeyablePanel::dismiss()
 {
     if (isHidden())
         return;
-    handOverKeyboard(this, [this] { return m_previousFocus; });
+    // A tab may have come up beneath in place of the one that had it.
+    handOverKeyboard(this, [this] {
+        return m_previousFocus && m_previousFocus->isVisible() ? m_previousFocus.get() : parentWidget();
+    });
     hide();
     deleteLater();
 }
