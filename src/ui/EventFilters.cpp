@@ -48,4 +48,4 @@ static Filters &filters()
 
 void addEventFilter(EventFilter place, QObject *filter) { filters().add(place, filter); }
 
-void removeEventFilter(QObject *filter) { filters().remove(filter); }
+void dropEventFilter(QObject *filter) { filters().remove(filter); }

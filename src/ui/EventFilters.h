@@ -11,6 +11,8 @@ enum class EventFilter {
     strayClick,
     /// Counts keys and clicks, also those that are taken below.
     cause,
+    /// Takes the answer to a question that has just gone by itself.
+    lateAnswer,
     /// Puts a sheet aside that has opened under the user's hands, so that the key goes where it was meant.
     lateSheet,
     /// Lets Ctrl+1 be what it is on every keyboard, before anybody looks for a command.
@@ -27,6 +29,7 @@ enum class EventFilter {
     menuKey,
 };
 
-/// Until it is removed or deleted. Of several in the same place, the one that was added last comes first.
+/// Until it is dropped or deleted. Of several in the same place, the one that was added last comes first.
 void addEventFilter(EventFilter place, QObject *filter);
-void removeEventFilter(QObject *filter);
+/// Qt's `removeEventFilter` would be found first inside a QObject, and knows nothing of these.
+void dropEventFilter(QObject *filter);

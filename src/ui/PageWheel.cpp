@@ -16,7 +16,7 @@ public:
         // Who reads along turns the wheel notch by notch.
         m_end.setInterval(std::chrono::seconds(1));
         m_end.setSingleShot(true);
-        connect(&m_end, &QTimer::timeout, this, [this] { removeEventFilter(this); });
+        connect(&m_end, &QTimer::timeout, this, [this] { dropEventFilter(this); });
         m_page->installEventFilter(this);
     }
 

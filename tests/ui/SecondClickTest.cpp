@@ -11,33 +11,59 @@ Q_GUI_EXPORT void qt_handleMouseEvent(QWindow *window, const QPointF &local, con
                                       Qt::KeyboardModifiers modifiers, int timestamp);
 QT_END_NAMESPACE
 
-TEST(SecondClick, DoesNothingToWhatLiesUnderAPopupThatTheFirstOneHasClosed)
-{
-    int presses = 0;
-    QPushButton beneath;
-    QObject::connect(&beneath, &QPushButton::pressed, [&presses] { ++presses; });
-    showAndActivate(&beneath);
-    QWidget popup(nullptr, Qt::Popup);
-    QPushButton chosen(&popup);
-    QObject::connect(&chosen, &QPushButton::clicked, &popup, &QWidget::close);
-    popup.setGeometry(beneath.geometry());
-    popup.show();
+namespace {
 
-    auto click = [time = 1000](QWidget &widget) mutable {
-        const QPoint place(5, 5);
+class PopupClicks : public testing::Test {
+protected:
+    PopupClicks()
+    {
+        time += 10000;
+        QObject::connect(&beneath, &QPushButton::pressed, [this] { ++presses; });
+        showAndActivate(&beneath);
+        popup.setGeometry(QRect(beneath.geometry().topLeft(), QSize(100, 100)));
+        popup.show();
+    }
+
+    /// Each soon after the one before.
+    void click(QWidget &widget, QPoint place)
+    {
         for (const auto type : { QEvent::MouseButtonPress, QEvent::MouseButtonRelease }) {
             qt_handleMouseEvent(widget.windowHandle(), place, widget.mapToGlobal(place),
                                 type == QEvent::MouseButtonPress ? Qt::LeftButton : Qt::NoButton, Qt::LeftButton, type,
                                 {}, time += 50);
             QCoreApplication::processEvents();
         }
-    };
-    click(popup);
+    }
+
+    QPushButton beneath;
+    QWidget popup { nullptr, Qt::Popup };
+    int presses = 0;
+    static inline int time = 1000;
+};
+
+}
+
+TEST_F(PopupClicks, DoesNothingToWhatLiesUnderAPopupThatTheFirstOneHasClosed)
+{
+    QPushButton chosen(&popup);
+    QObject::connect(&chosen, &QPushButton::clicked, &popup, &QWidget::close);
+    chosen.show();
+    click(popup, { 5, 5 });
     ASSERT_FALSE(popup.isVisible());
-    click(beneath);
+    click(beneath, { 5, 5 });
     EXPECT_EQ(presses, 0);
-    click(beneath);
+    click(beneath, { 5, 5 });
     EXPECT_EQ(presses, 1);
+}
+
+TEST_F(PopupClicks, CountsWhereTheFirstOneHasClosedAPopupFromBesideIt)
+{
+    const QPoint place(300, 300);
+    click(popup, popup.mapFromGlobal(beneath.mapToGlobal(place)));
+    ASSERT_FALSE(popup.isVisible());
+    const int before = presses;
+    click(beneath, place);
+    EXPECT_EQ(presses, before + 1);
 }
 
 TEST(SecondClick, TooLateForStopStartsNothingUntilThePointerHasLeft)

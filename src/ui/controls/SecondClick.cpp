@@ -9,6 +9,7 @@
 #include <QKeyEvent>
 #include <QMouseEvent>
 #include <QPointer>
+#include <QWindow>
 
 namespace {
 
@@ -108,15 +109,20 @@ public:
             return false;
         if (event->type() != QEvent::MouseButtonPress && event->type() != QEvent::MouseButtonDblClick)
             return false;
-        const bool isSecond = event->type() == QEvent::MouseButtonDblClick
-            || static_cast<QMouseEvent *>(event)->flags().testFlag(Qt::MouseEventCreatedDoubleClick);
-        if (!isSecond)
+        const auto *click = static_cast<const QMouseEvent *>(event);
+        if (event->type() != QEvent::MouseButtonDblClick
+            && !click->flags().testFlag(Qt::MouseEventCreatedDoubleClick)) {
             m_pressed = receiver;
-        return receiver != m_pressed;
+            // An open popup is told of the clicks beside it, too.
+            const QSize size = static_cast<const QWindow *>(receiver)->size();
+            m_isBeside = !QRect({}, size).contains(click->position().toPoint());
+        }
+        return receiver != m_pressed && !m_isBeside;
     }
 
 private:
     QPointer<QObject> m_pressed;
+    bool m_isBeside = false;
 };
 
 }

@@ -23,5 +23,5 @@ void setMeansStop(QAbstractButton *button, bool meansStop);
 void endHeldKeysWithTheirControl();
 
 /// The second click of a double-click that has chosen from a popup or a menu, or opened one, does nothing to what lies
-/// at that place now.
+/// at that place now. Where the first one has only closed it, from beside it, the second counts.
 void endDoubleClicksWithTheirPopup();
