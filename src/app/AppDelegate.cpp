@@ -8,6 +8,7 @@
 #include "model/engine/SessionWork.h"
 #include "model/store/AppDatabase.h"
 #include "platform/waiting/Await.h"
+#include "platform/waiting/Cause.h"
 #include "platform/Keychain.h"
 #include "platform/OwnerCheck.h"
 #include "platform/SettingsFailure.h"
@@ -23,6 +24,8 @@
 #include <QWindow>
 
 using namespace std::chrono_literals;
+
+static const char *const notQuit = "Brindle did not quit";
 
 static QList<Question> questionsOfOpenForms()
 {
@@ -52,8 +55,7 @@ AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_uniq
     addFeatures(m_services, *m_window);
 
     const StartupBehavior startup = settings().value(UserSettings::startupBehavior);
-    if (startup == StartupBehavior::restore)
-        restoreTabs();
+    const bool areTabsMissing = startup == StartupBehavior::restore && !restoreTabs();
     showMainWindow(arguments);
     if (startup == StartupBehavior::picker) {
         // Qt misses an activation while a popover is open, and the window would then show no caret and no focus.
@@ -61,6 +63,8 @@ AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_uniq
                 &SidebarContainerViewController::showConnectionSwitcher, Qt::SingleShotConnection);
     }
 
+    const Cause start = Cause::current();
+    const Cause::Resumption unasked(start); // whoever types meanwhile answers none of these
     if (areSettingsMissing) {
         showAlert(m_window.get(), "Some settings of last time are missing",
                   "The file settings.ini is damaged. Brindle keeps it, as settings.ini.unreadable.");
@@ -69,6 +73,12 @@ AppDelegate::AppDelegate(const QStringList &arguments) : m_window(std::make_uniq
         showAlert(m_window.get(), "Some connections of last time are missing",
                   "The file connections.json could not be read as a whole. Brindle keeps it, as "
                   "connections.json.unreadable.");
+    }
+    if (areTabsMissing) {
+        showAlert(
+            m_window.get(), "The last changes of your tabs are missing",
+            "The file tabs.json could not be read. Brindle keeps it, as tabs.json.unreadable, and shows the tabs of "
+            "its backup where there is one.");
     }
 
     notifications().observe(brindleConnected, this, [this] {
@@ -90,10 +100,10 @@ void AppDelegate::setConnectionHooks()
     m_services.connections.setHostKeyPrompt(askAboutHostKey);
     ConnectionManager::Hooks &hooks = m_services.connections.hooks();
     hooks.forgetConnection = [this](const QUuid &id) { m_services.tabs.forgetConnection(id); };
-    hooks.confirmLeaving = [this](const UnfinishedWork &work) {
-        if (!work.asker && !QApplication::activeWindow())
+    hooks.confirmLeaving = [this](const Asker &asker, const QString &undone) {
+        if (!asker && !QApplication::activeWindow())
             showMainWindow();
-        return askBeforeLeaving(work);
+        return askBeforeLeaving(&m_services.connections, &m_window->tabContents(), asker, undone);
     };
 }
 
@@ -119,17 +129,12 @@ void AppDelegate::reportFailedSaves()
     reportOnce(brindleHistorySaveFailed, "The history cannot be saved");
 }
 
-void AppDelegate::restoreTabs()
+bool AppDelegate::restoreTabs()
 {
-    if (!m_tabPersistence.restore()) {
-        QTimer::singleShot(0, this, [this] { // over the window, which is not shown yet
-            showAlert(m_window.get(), "The last changes of your tabs are missing",
-                      "The file tabs.json could not be read. Brindle keeps it, as tabs.json.unreadable, and shows the "
-                      "tabs of its backup where there is one.");
-        });
-    }
+    const bool areReadable = m_tabPersistence.restore();
     if (const auto connectionId = m_services.tabs.activeConnectionId())
         m_window->sidebar().offerToReconnect(*connectionId);
+    return areReadable;
 }
 
 void AppDelegate::showMainWindow(const QStringList &arguments)
@@ -147,7 +152,8 @@ QCoro::Task<> AppDelegate::quit()
     if (m_phase != Phase::running)
         co_return;
     m_phase = Phase::askingToQuit;
-    if (co_await awaitFor(this, agreeToAll(m_window.get(), alwaysSo, [this] { return quitQuestions(); }))) {
+    const auto questions = [this] { return quitQuestions(); };
+    if (co_await awaitFor(this, agreeToAll(&m_window->tabContents(), alwaysSo, questions, notQuit))) {
         endWork();
     } else if (m_phase == Phase::askingToQuit) {
         m_phase = Phase::running;
@@ -173,7 +179,7 @@ QList<Question> AppDelegate::quitQuestions()
 
 QCoro::Task<bool> AppDelegate::agreeToLeave()
 {
-    m_leave = co_await awaitFor(this, m_services.connections.confirmLeaving());
+    m_leave = co_await awaitFor(this, m_services.connections.confirmLeaving(notQuit));
     co_return m_leave != nullptr;
 }
 

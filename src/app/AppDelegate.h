@@ -30,7 +30,8 @@ private:
 
     void setConnectionHooks();
     void reportFailedSaves();
-    void restoreTabs();
+    /// False when there are some that cannot be read.
+    bool restoreTabs();
     QCoro::Task<> quit();
     void endWork();
     QList<Question> quitQuestions();

@@ -7,7 +7,6 @@
 #include "model/engine/UserTransactionState.h"
 #include "model/sql/SQLEffects.h"
 #include "platform/waiting/Await.h"
-#include "platform/waiting/Cause.h"
 #include "platform/files/Files.h"
 #include "platform/files/Folders.h"
 #include "platform/Keychain.h"
@@ -106,7 +105,7 @@ QCoro::Task<> ConnectionManager::removeConnection(Connection connection)
         co_await awaitFor(this, m_connectEnd.future());
     }
     if (m_activeConnection && m_activeConnection->id == connection.id) {
-        const Leave leave = co_await awaitFor(this, confirmLeaving());
+        const Leave leave = co_await awaitFor(this, confirmLeaving("“" + connection.name + "” was not deleted"));
         if (!leave)
             throw UserCancelled();
         co_await awaitFor(this, disconnect());
@@ -149,7 +148,8 @@ std::optional<UnfinishedWork> ConnectionManager::unfinishedWork() const
 {
     const bool isRunningScript = m_activeEngine && m_activeEngine->work().isRunning();
     const auto session = activeEngineAs<UserTransactionState>();
-    const bool hasOpenTransaction = session && session->hasOpenTransaction() && !isSessionLost();
+    const bool hasOpenTransaction = session && !isSessionLost()
+        && (session->hasOpenTransaction() || m_activeEngine->work().isBeginningTransaction());
     if (!m_activeConnection || (!isRunningScript && !hasOpenTransaction))
         return std::nullopt;
     return UnfinishedWork { .connectionName = m_activeConnection->name,
@@ -159,73 +159,44 @@ std::optional<UnfinishedWork> ConnectionManager::unfinishedWork() const
                             .isOutOfReach = isSessionOutOfReach() };
 }
 
-/// One answer must not count for two requests: an asker's is refused meanwhile, and the user's last one counts.
-bool ConnectionManager::isAskingToLeave() const { return m_usersQuestion || m_askersQuestion; }
-
-/// One that is open.
-struct ConnectionManager::LeavingQuestion {
-    std::shared_ptr<DatabaseEngine> engine;
-    int usersWorkBegun = 0;
-    UnfinishedWork about;
-    std::stop_source withdrawal {};
-    bool isMoot = false;
-};
-
-int ConnectionManager::usersWorkBegun() const { return m_activeEngine ? m_activeEngine->work().usersBeginCount() : 0; }
-
-QCoro::Task<ConnectionManager::Leave> ConnectionManager::confirmLeaving(Asker asker)
+QCoro::Task<ConnectionManager::Leave> ConnectionManager::confirmLeaving(QString undone, Asker asker)
 {
-    const Cause cause = Cause::current();
-    while (std::optional<UnfinishedWork> work = unfinishedWork()) {
-        if (!m_hooks.confirmLeaving)
-            break;
-        if (asker && isAskingToLeave())
+    if (unfinishedWork() && m_hooks.confirmLeaving) {
+        // One answer must not count for two requests: an asker's is refused meanwhile, and the user's last one counts.
+        if (asker && m_leavingQuestion.stop_possible())
             co_return Leave();
-        for (const auto &earlier : { m_usersQuestion, m_askersQuestion }) {
-            if (earlier)
-                earlier->withdrawal.request_stop();
-        }
-
-        const auto question = std::make_shared<LeavingQuestion>(m_activeEngine, usersWorkBegun(), *work);
-        auto &place = asker ? m_askersQuestion : m_usersQuestion;
-        place = question;
-        const auto withdraw = [question] { question->withdrawal.request_stop(); };
-        const std::stop_callback onGone(asker.gone, withdraw);
-        work->asker = { asker.request, question->withdrawal.get_token(), asker.question };
-        const bool mayLeave = co_await awaitFor(this, m_hooks.confirmLeaving(*work));
-        const bool isLatest = place == question;
-        if (isLatest)
-            place.reset();
-        if (!isLatest || (!mayLeave && !question->isMoot))
+        m_leavingQuestion.request_stop();
+        std::stop_source question;
+        m_leavingQuestion = question;
+        const std::stop_callback onGone(asker.gone, [&question] { question.request_stop(); });
+        const Asker whileLatest { asker.request, question.get_token(), asker.question };
+        const bool mayLeave = co_await awaitFor(this, m_hooks.confirmLeaving(whileLatest, undone));
+        if (m_leavingQuestion == question)
+            m_leavingQuestion = std::stop_source(std::nostopstate);
+        if (!mayLeave || question.stop_requested())
             co_return Leave();
-        // Who has worked on instead, perhaps until COMMIT, expects to be taken nowhere.
-        if (!mayLeave && !asker && !cause.isLatest())
-            co_return Leave();
-        if (mayLeave && question->engine == m_activeEngine && question->usersWorkBegun == usersWorkBegun()) {
+        if (m_activeEngine)
             m_activeEngine->work().stopAll();
-            break;
-        }
     }
     co_return m_activeEngine ? m_activeEngine->work().keepAgentsOut() : std::make_shared<bool>();
 }
 
-void ConnectionManager::reviewQuestions()
+int ConnectionManager::usersWorkBegun() const { return m_activeEngine ? m_activeEngine->work().usersBeginCount() : 0; }
+
+QCoro::Task<ConnectionManager::Leave> ConnectionManager::leaveFor(Connection connection, Asker asker)
 {
-    const auto work = unfinishedWork();
-    for (const auto &question : { m_usersQuestion, m_askersQuestion }) {
-        if (!question)
-            continue;
-        question->isMoot = !work || question->engine != m_activeEngine
-            || (question->about.isRunningScript && !work->isRunningScript);
-        if (question->isMoot)
-            question->withdrawal.request_stop();
-    }
+    const Leave leave = co_await awaitFor(this, confirmLeaving("“" + connection.name + "” was not opened", asker));
+    if (!leave && asker && !unfinishedWork())
+        throw Error("What Brindle asked the user about was over before the answer. Try again.");
+    if (!leave)
+        throw UserCancelled();
+    co_return std::as_const(leave);
 }
 
 QCoro::Task<> ConnectionManager::connect(Connection connection, ConnectOptions options)
 {
     Asker &asker = options.asker;
-    if (asker && isAskingToLeave())
+    if (asker && m_leavingQuestion.stop_possible())
         throw UserCancelled();
     stopConnecting(); // the last choice counts
     m_connectStop = {};
@@ -244,9 +215,7 @@ QCoro::Task<> ConnectionManager::connect(Connection connection, ConnectOptions o
         co_await awaitFor(this, m_connectEnd.future());
         throwIfStopped(stop);
     }
-    const Leave leave = co_await awaitFor(this, confirmLeaving(asker));
-    if (!leave)
-        throw UserCancelled();
+    const Leave leave = co_await awaitFor(this, leaveFor(connection, asker));
     throwIfStopped(stop);
     const int workAgreedOn = usersWorkBegun();
 
@@ -351,10 +320,9 @@ QCoro::Task<> ConnectionManager::openAndActivate(Connection connection, ConnectO
         const auto request = [&] { return fetchFirstSchema(*session.engine(), stop); };
         schema = co_await awaitFor(this, untilStopped(requestFor(RequestOwner::user, request), stop));
         // The old session stays in use while the new one opens, and work may have begun on it meanwhile.
-        const bool isAgreed
-            = usersWorkBegun() == workAgreedOn || co_await awaitFor(this, confirmLeaving(options.asker));
-        if (stop.stop_requested() || !isAgreed)
-            throw UserCancelled();
+        const Leave leave
+            = usersWorkBegun() == workAgreedOn ? Leave() : co_await awaitFor(this, leaveFor(connection, options.asker));
+        throwIfStopped(stop);
         if (options.save)
             connection = co_await awaitFor(this, options.save());
         areLocksFree = co_await awaitFor(this, freeLocks(session.engine(), connection.id, stop));
@@ -470,13 +438,10 @@ void ConnectionManager::setActiveSession(std::optional<Connection> connection, s
     m_sessionMark = {};
     if (m_activeEngine) {
         m_activeEngine->work().onEnded = [manager = QPointer(this)](const QString &text) {
-            if (!manager)
-                return;
-            manager->reviewQuestions();
-            launch(manager->refreshSchemaAfter(text));
+            if (manager)
+                launch(manager->refreshSchemaAfter(text));
         };
     }
-    reviewQuestions();
     m_watch.watch(m_activeEngine);
     emit activeSessionChanged();
     emit currentSchemaChanged();

@@ -14,8 +14,6 @@ struct UnfinishedWork {
     QString connectionName;
     bool isRunningScript = false;
     bool hasOpenTransaction = false;
-    /// Who wants to end it. The question goes when they have gone, or the work is over.
-    Asker asker {};
     /// The script is an AI agent's, and not the user's own.
     bool isAgents = false;
     /// The server does not answer, so nobody knows what it goes on doing.
@@ -34,8 +32,9 @@ public:
 
     /// What the floors above contribute. Each may be left out.
     struct Hooks {
-        /// Whether the active session may end nevertheless.
-        std::function<QCoro::Task<bool>(const UnfinishedWork &)> confirmLeaving;
+        /// Whether the active session may end although there is `unfinishedWork`. Asks until the asker has gone, and else
+        /// says what was not done, like "“Ledger” was not opened".
+        std::function<QCoro::Task<bool>(Asker asker, QString undone)> confirmLeaving;
         /// Drops the tabs of a connection that was removed.
         std::function<void(const QUuid &)> forgetConnection;
         /// Before connecting to a snapshot that lives in Docker; gets its password.
@@ -101,10 +100,10 @@ public:
     /// The same whatever was run, for a view that tells of the schema: others may have changed it. Needs an active engine.
     QCoro::Task<> readSchema();
 
-    /// Asks the user if a script runs or a transaction is open, for as long as that is so; else the answer is yes at once.
-    /// A yes stops what runs, and holds for nothing that the user begins later. What the user does takes the place of every
-    /// question that still waits, whose answer is no then.
-    QCoro::Task<Leave> confirmLeaving(Asker asker = {});
+    std::optional<UnfinishedWork> unfinishedWork() const;
+    /// Asks the user if there is some; else the answer is yes at once. A yes stops what runs. What the user does takes the
+    /// place of a question that still waits, whose answer is no then. For `undone` see the hook.
+    QCoro::Task<Leave> confirmLeaving(QString undone, Asker asker = {});
 
     /// Opens a session with the stored secrets and reads its schema; only then does it replace the active one, which
     /// a failure or a stop leaves untouched. Secrets among the options hold over the stored ones, for this session only.
@@ -157,8 +156,9 @@ private:
     void saveTimeOfConnect(const Connection &connection);
     /// The active connection takes on what it was named and the like.
     void followEdit();
-    std::optional<UnfinishedWork> unfinishedWork() const;
-    bool isAskingToLeave() const;
+    int usersWorkBegun() const;
+    /// `confirmLeaving` before a connect. Throws in place of a no.
+    QCoro::Task<Leave> leaveFor(Connection connection, Asker asker);
     QCoro::Task<> openAndActivate(Connection connection, ConnectOptions options, int workAgreedOn);
     void activate(Connection connection, const ConnectionSession &session, SchemaInfo schema);
     QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
@@ -186,13 +186,8 @@ private:
     LatestRequest m_schemaRequest;
     /// The schema was last asked for inside the user's transaction.
     bool m_isSchemaUncommitted = false;
-    struct LeavingQuestion;
-    int usersWorkBegun() const;
-    /// Takes questions back that are about nothing any more.
-    void reviewQuestions();
-
-    std::shared_ptr<LeavingQuestion> m_usersQuestion;
-    std::shared_ptr<LeavingQuestion> m_askersQuestion;
+    /// Takes the question back that is open, if any.
+    std::stop_source m_leavingQuestion { std::nostopstate };
     std::optional<Connection> m_pendingConnection;
     std::stop_source m_connectStop;
     /// Finishes also when this object is destroyed.

@@ -212,7 +212,7 @@ QCoro::Task<> NotebookViewController::deleteCell(QString cellId)
             : "This will permanently remove the cell and its content.";
         return QList { Question { "Delete Cell?", explanation, "Delete", source } };
     };
-    if (!co_await awaitFor(this, agreeToAll(this, canGo, questions)))
+    if (!co_await awaitFor(this, agreeToAll(this, canGo, questions, "The cell was not deleted")))
         co_return;
     const qsizetype index = m_document.indexOf(cellId);
     m_document.cells.removeAt(index);

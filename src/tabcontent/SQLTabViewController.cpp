@@ -77,7 +77,9 @@ TabPayload SQLTabViewController::makePayload(const QString &text, int caret, boo
 
 QCoro::Task<> SQLTabViewController::editTableData(TableInfo table)
 {
-    if (!co_await awaitFor(this, agreeToAll(this, m_browsing.begin(), [this] { return lossQuestions(); })))
+    const auto questions = [this] { return lossQuestions(); };
+    const QString undone = "“" + table.name + "” was not opened";
+    if (!co_await awaitFor(this, agreeToAll(this, m_browsing.begin(), questions, undone)))
         co_return;
     const auto sqlEngine = engine<SQLDatabaseEngine>();
     if (!sqlEngine)
@@ -138,7 +140,7 @@ void SQLTabViewController::takeSchema()
 QCoro::Task<bool> SQLTabViewController::mayRun(Confirmation ask, QString sql, StillSo isStillSo)
 {
     co_return (!ask || co_await awaitFor(this, ask(this, sql, *connections().activeConnection(), isStillSo)))
-        && co_await awaitFor(this, agreeToAll(this, isStillSo, [this] { return lossQuestions(); }));
+        && co_await awaitFor(this, agreeToAll(this, isStillSo, [this] { return lossQuestions(); }, "Nothing was run"));
 }
 
 bool SQLTabViewController::refusesWhileCommitting()

@@ -123,6 +123,18 @@ TEST_F(Asking, LeavesTheKeyboardWhereItIsAndEndsWithTheAsker)
     }
 }
 
+TEST_F(Asking, IsToldAtOnceWhenTheQuestionIsOverWithoutAnAnswer)
+{
+    run("BEGIN");
+    SocketCall call = brinOpensProject();
+    ASSERT_TRUE(eventually([] { return waitingQuestion(); }));
+    run("COMMIT");
+    ASSERT_TRUE(eventually([&call] { return call.receive(); }));
+    EXPECT_THAT(call.reply<CLIConnectResponse>().value().error->toStdString(), testing::HasSubstr("Try again."));
+    EXPECT_FALSE(waitingQuestion());
+    EXPECT_TRUE(window->windowTitle().startsWith("Brindle — Ledger"));
+}
+
 TEST_F(Asking, OneAfterTheOtherUntilTheUserRefuses)
 {
     const auto headline = [] { return waitingQuestion() ? visibleTexts(waitingQuestion()).first() : QString(); };

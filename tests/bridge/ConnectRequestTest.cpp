@@ -214,8 +214,8 @@ TEST_F(ConnectRequests, OneWhoseQuestionWaitsIsToldSoAndOpensWithTheAnswer)
     const auto script = connections.activeEngine()->work().begin({}, {});
     QPromise<bool> answer;
     const std::shared_ptr<const void> question = std::make_shared<int>();
-    connections.hooks().confirmLeaving = [&](const UnfinishedWork &work) {
-        *work.asker.question = question;
+    connections.hooks().confirmLeaving = [&](const Asker &asker, const QString &) {
+        *asker.question = question;
         return asTask(answer.future());
     };
 

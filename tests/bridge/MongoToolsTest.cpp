@@ -68,15 +68,14 @@ TEST_F(MongoTools, APipelineKeepsItsOrderAndWritesOnlyWhenAllowed)
 TEST_F(MongoTools, APipelineThatWritesCountsAsTheUsersWorkAndKeepsOffConnectionsThatTheAgentDoesNotMean)
 {
     settings().setValue(mcpAllowWrites, true);
-    connections.hooks().confirmLeaving = [](const UnfinishedWork &) -> QCoro::Task<bool> { co_return false; };
     const Json writing { { "database", "shop" }, { "collection", "orders" }, { "pipeline", R"([{"$out": "copy"}])" } };
     mongo.holdBack("aggregate");
     SocketCall call = beginTool("mongo_aggregate", writing);
     ASSERT_TRUE(eventually([this] { return mongo.heldCount() == 1; }));
-    EXPECT_FALSE(wait(connections.confirmLeaving()));
+    EXPECT_TRUE(connections.unfinishedWork());
     mongo.release();
     textOf(std::move(call));
-    EXPECT_TRUE(wait(connections.confirmLeaving()));
+    EXPECT_FALSE(connections.unfinishedWork());
 
     MongoServer production;
     const QUuid meant = mongo.database().connection.id;

@@ -174,12 +174,12 @@ TEST_F(Socket, OneStopHoldsForAllThatAgentsDoUntilTheSessionIsLeft)
     ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "1"; }));
     int questions = 0;
     std::shared_ptr<const SessionWork::Piece> later;
-    connections.hooks().confirmLeaving = [&](const UnfinishedWork &) -> QCoro::Task<bool> {
+    connections.hooks().confirmLeaving = [&](const Asker &, const QString &) -> QCoro::Task<bool> {
         ++questions;
         later = connections.activeEngine()->work().begin({}, {}, RequestOwner::agent);
         co_return true;
     };
-    ConnectionManager::Leave leave = wait(connections.confirmLeaving());
+    ConnectionManager::Leave leave = wait(connections.confirmLeaving({}));
     EXPECT_TRUE(leave);
     EXPECT_EQ(questions, 1);
     EXPECT_TRUE(later->stop().stop_requested());
@@ -195,19 +195,15 @@ TEST_F(Socket, LeavingTheWindowsSessionAsksWhileAnAgentMayBeWritingThere)
     const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE t (id int)");
     openInWindow(database);
     settings().setValue(mcpAllowWrites, true);
-    connections.hooks().confirmLeaving = [](const UnfinishedWork &work) -> QCoro::Task<bool> {
-        EXPECT_TRUE(work.isAgents);
-        co_return false;
-    };
     const std::pair<const char *, Json> cases[] { { "execute_query", Json::object() },
                                                   { "explain_query", { { "analyze", true } } } };
     for (auto [name, arguments] : cases) {
         arguments["sql"] = "INSERT INTO t SELECT 1 FROM pg_sleep(600)";
         std::optional<SocketCall> call = beginTool(name, arguments);
         ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "1"; })) << name;
-        EXPECT_FALSE(wait(connections.confirmLeaving())) << name;
+        EXPECT_TRUE(connections.unfinishedWork() && connections.unfinishedWork()->isAgents) << name;
         call.reset();
         ASSERT_TRUE(eventually([&] { return sleeperCount(database) == "0"; })) << name;
-        EXPECT_TRUE(wait(connections.confirmLeaving())) << name;
+        EXPECT_FALSE(connections.unfinishedWork()) << name;
     }
 }

@@ -221,7 +221,7 @@ TEST_F(ActiveSession, AYesToLeavingStopsTheWorkAtOnceAndHoldsForNothingThatBegin
     slow.holdBack("listDatabases");
     int questions = 0;
     m_manager.hooks().confirmLeaving
-        = [&](const UnfinishedWork &) { return asTask(QtFuture::makeReadyFuture(++questions == 1)); };
+        = [&](const Asker &, const QString &) { return asTask(QtFuture::makeReadyFuture(++questions == 1)); };
     SessionWork &work = m_manager.activeEngine()->work();
     const auto insert = work.begin("INSERT", {});
     auto connecting = m_manager.connect(save(slow.database()));
@@ -251,8 +251,8 @@ TEST_F(ActiveSession, TheUsersNextChoiceTakesThePlaceOfAQuestionWhichNobodyElseD
     const Connection active = save(sqliteFile()), other = save(sqliteFile()), last = save(sqliteFile());
     ASSERT_EQ(failureToConnect(active), "");
     int questions = 0;
-    m_manager.hooks().confirmLeaving = [&](const UnfinishedWork &work) {
-        return ++questions < 3 ? askUntilWithdrawn(work.asker.gone) : asTask(QtFuture::makeReadyFuture(true));
+    m_manager.hooks().confirmLeaving = [&](const Asker &asker, const QString &) {
+        return ++questions < 3 ? askUntilWithdrawn(asker.gone) : asTask(QtFuture::makeReadyFuture(true));
     };
     const auto running = m_manager.activeEngine()->work().begin({}, {});
     auto removing = m_manager.removeConnection(active);
@@ -264,18 +264,6 @@ TEST_F(ActiveSession, TheUsersNextChoiceTakesThePlaceOfAQuestionWhichNobodyElseD
     EXPECT_THROW(wait(std::move(choosing)), UserCancelled);
     EXPECT_EQ(questions, 3);
     EXPECT_EQ(m_manager.activeConnection()->id, last.id);
-}
-
-TEST_F(ActiveSession, AQuestionAboutWorkThatIsOverGoesAway)
-{
-    ASSERT_EQ(failureToConnect(save(sqliteFile())), "");
-    m_manager.hooks().confirmLeaving = [](const UnfinishedWork &work) { return askUntilWithdrawn(work.asker.gone); };
-    for (const Asker &asker : { Asker {}, Asker { "An agent wants to connect." } }) {
-        auto running = m_manager.activeEngine()->work().begin("INSERT", {});
-        auto leaving = m_manager.confirmLeaving(asker);
-        running.reset();
-        EXPECT_TRUE(wait(std::move(leaving)));
-    }
 }
 
 TEST_F(ActiveSession, AnEditedConnectionIsShownAsItsSessionIsUntilThatIsOpenedAnew)

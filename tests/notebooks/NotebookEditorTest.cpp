@@ -491,16 +491,15 @@ TEST_F(NotebookEditor, LeavingTheConnectionAsksWhileAMongoCellRuns)
 {
     MongoServer server;
     connectTo(server.database());
-    connections.hooks().confirmLeaving = [](const UnfinishedWork &) -> QCoro::Task<bool> { co_return false; };
     open();
     server.holdBack("aggregate");
     view(0)->editorTextView()->setPlainText("db.orders.aggregate([{$merge: 'copy'}])");
     press("Ctrl+Return");
     ASSERT_TRUE(eventually([&server] { return server.heldCount() == 1; }));
-    EXPECT_FALSE(wait(connections.confirmLeaving()));
+    EXPECT_TRUE(connections.unfinishedWork());
     server.release();
     waitUntilIdle();
-    EXPECT_TRUE(wait(connections.confirmLeaving()));
+    EXPECT_FALSE(connections.unfinishedWork());
 }
 
 TEST_F(NotebookEditor, TheWheelStaysWithThePageOnWhichItBegan)

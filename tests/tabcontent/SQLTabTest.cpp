@@ -335,7 +335,7 @@ TEST_F(SQLTab, AStopEndsTheRunAndLeavesTheNextOneAlone)
     EXPECT_EQ(banner(), "");
 }
 
-TEST_F(SQLTab, TheQuestionWhetherToStopItGoesWithTheRun)
+TEST_F(SQLTab, TheQuestionWhetherToStopItGoesWithTheRunAndTheTabStays)
 {
     const SQLTestDatabase database(DatabaseType::sqlite, threeRows);
     open(database);
@@ -345,7 +345,9 @@ TEST_F(SQLTab, TheQuestionWhetherToStopItGoesWithTheRun)
     const QPointer<QDialog> question = waitForSheet();
     EXPECT_TRUE(tabs.registry().tab(closing));
     tab().stopExecution();
-    EXPECT_TRUE(eventually([&] { return !question && !tabs.registry().tab(closing); }));
+    EXPECT_TRUE(eventually([&] { return !question && !tab().isExecuting(); }));
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(tabs.registry().tab(closing));
 }
 
 TEST_F(SQLTab, ADoubleClickInspectsTheCellThatIsShownThereAlsoAfterSorting)
@@ -402,20 +404,14 @@ TEST_F(SQLTab, ACommitOfEditedRowsCountsAsRunningWork)
 {
     const SQLTestDatabase database(DatabaseType::sqlite, threeRows);
     open(database);
-    int questions = 0;
-    connections.hooks().confirmLeaving = [&questions](const UnfinishedWork &work) -> QCoro::Task<bool> {
-        questions += work.isRunningScript;
-        co_return false;
-    };
     wait(tab().editTableData(*connections.currentSchema()->find("main", "t")));
     ASSERT_TRUE(eventually([this] { return findButton(&tab(), "Insert Row"); }));
     clickButton(&tab(), "Insert Row");
-    EXPECT_TRUE(wait(connections.confirmLeaving()));
+    EXPECT_FALSE(connections.unfinishedWork());
     clickButton(&tab(), "Commit");
-    EXPECT_FALSE(wait(connections.confirmLeaving()));
+    EXPECT_TRUE(connections.unfinishedWork());
     finish();
-    EXPECT_TRUE(wait(connections.confirmLeaving()));
-    EXPECT_EQ(questions, 1);
+    EXPECT_FALSE(connections.unfinishedWork());
 }
 
 TEST_F(SQLTab, AQuestionHoldsOnlyForTheSessionAndTheTabThatAskedIt)

@@ -137,7 +137,7 @@ protected:
 
     QCoro::Task<bool> mayQuitNow()
     {
-        return agreeToAll(container, alwaysSo, [this] { return container->quitQuestions(); });
+        return agreeToAll(container, alwaysSo, [this] { return container->quitQuestions(); }, {});
     }
 
     /// Gives the folder of the file.
@@ -481,7 +481,7 @@ TEST_F(TabContent, ARunningExportEndsOnlyAfterAYes)
     EXPECT_TRUE(QDir(folder).isEmpty());
 }
 
-TEST_F(TabContent, AQuitGoesOnWhenTheContentThatItAsksAboutHasGone)
+TEST_F(TabContent, AQuitEndsWhenTheContentThatItAsksAboutHasGone)
 {
     for (const bool exports : { false, true }) {
         tabs.activateConnection(shop);
@@ -493,7 +493,7 @@ TEST_F(TabContent, AQuitGoesOnWhenTheContentThatItAsksAboutHasGone)
         busy->hasEdits = false;
         delete busy->findChild<DataGridViewController *>(); // and with it the export
         tabs.activateConnection(billing);
-        EXPECT_TRUE(wait(std::move(mayQuit)));
+        EXPECT_FALSE(wait(std::move(mayQuit)));
         EXPECT_FALSE(busy);
     }
 }

@@ -141,22 +141,16 @@ TEST_F(TableTab, AsksOnceAboutAllRowsThatAreNotSavedBeforeItCloses)
 
 TEST_F(TableTab, SavingARowCountsAsRunningWork)
 {
-    int questions = 0;
-    m_connections.hooks().confirmLeaving = [&questions](const UnfinishedWork &work) -> QCoro::Task<bool> {
-        questions += work.isRunningScript;
-        co_return false;
-    };
     connectTo(m_database.connection);
     open();
     EXPECT_EQ(shownIds(), "1 2 3");
-    EXPECT_TRUE(wait(m_connections.confirmLeaving()));
+    EXPECT_FALSE(m_connections.unfinishedWork());
     grid().click(0, 0);
     QTest::keyClicks(m_container.findChildren<QLineEdit *>().last(), "x");
     clickButton(&m_container, "Save");
-    EXPECT_FALSE(wait(m_connections.confirmLeaving()));
+    EXPECT_TRUE(m_connections.unfinishedWork());
     EXPECT_EQ(shownIds(), "1 2 3");
-    EXPECT_TRUE(wait(m_connections.confirmLeaving()));
-    EXPECT_EQ(questions, 1);
+    EXPECT_FALSE(m_connections.unfinishedWork());
 }
 
 TEST_F(TableTab, KeepsARowEditOverAChangeOfItsTable)

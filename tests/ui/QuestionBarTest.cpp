@@ -5,6 +5,7 @@
 #include "ui/Commands.h"
 #include "ui/accessibility/AccessibleContent.h"
 #include "ui/controls/SecondClick.h"
+#include "ui/feedback/ToastView.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Questions.h"
 #include "ui/overlays/Sheet.h"
@@ -83,7 +84,6 @@ TEST_F(LateAlerts, TakeTheKeyboardFromWhoeverWaitsForThem)
     clickButton(waitForSheet(), "Try"); // an answer is no other work
     ASSERT_TRUE(eventually([] { return frontSheet() && visibleTexts(frontSheet()).contains("Connection Failed"); }));
     EXPECT_FALSE(waitingQuestion());
-    QTest::qWait(2 * int(QuestionBar::reactionTime.count()));
     press(Qt::Key_Return);
     EXPECT_FALSE(frontSheet());
     EXPECT_TRUE(field->hasFocus());
@@ -115,19 +115,34 @@ TEST_F(LateAlerts, GiveWayToWhoeverBeginsToTypeJustThen)
     EXPECT_TRUE(field->hasFocus());
 }
 
-TEST_F(LateAlerts, GiveWayAsThoseDoThatOpenAtOnce)
+TEST_F(LateAlerts, AreAnsweredAtOnceWhereTheUsersOwnKeyHasOpenedThem)
 {
     QFuture<bool> answer;
     QObject::connect(field, &QLineEdit::textChanged, &window, [&](const QString &text) {
-        if (text == "a")
-            answer = confirmDestructive(&window, "Stop the running query?", {}, "Stop", alwaysSo);
+        if (text != "a")
+            return;
+        field->selectAll();
+        answer = confirmDestructive(&window, "Run a destructive query?", {}, "Run", alwaysSo);
     });
-    for (const Qt::Key key : { Qt::Key_A, Qt::Key_Space, Qt::Key_B })
-        press(key);
-    EXPECT_EQ(field->text(), "a b");
-    EXPECT_FALSE(answer.isFinished());
-    clickButton(waitForSheet(), "Stop");
-    EXPECT_TRUE(answer.result());
+    const std::tuple<QList<Qt::Key>, std::optional<bool>, QString> cases[] {
+        { { Qt::Key_Return }, false, "a" },
+        { { Qt::Key_Escape }, false, "a" },
+        { { Qt::Key_Space }, false, "a" },
+        { { Qt::Key_Tab, Qt::Key_Return }, true, "a" },
+        { { Qt::Key_Right, Qt::Key_Space }, true, "a" },
+        { { Qt::Key_B, Qt::Key_Space, Qt::Key_C }, {}, "ab c" }, // beside what is marked
+    };
+    for (const auto &[keys, expected, text] : cases) {
+        field->clear();
+        press(Qt::Key_A);
+        for (const Qt::Key key : keys)
+            press(key);
+        EXPECT_EQ(field->text(), text);
+        if (!expected)
+            clickButton(waitForSheet(), "Cancel");
+        EXPECT_EQ(answer.isFinished() && answer.result(), expected.value_or(false)) << keys.first();
+        EXPECT_FALSE(frontSheet() || waitingQuestion()) << keys.first();
+    }
 }
 
 TEST_F(LateAlerts, GiveWayToTheKeysOfTheWindow)
@@ -194,11 +209,11 @@ TEST_F(LateAlerts, HandNoKeyOnThatWasMeantForAnotherWindow)
     showAndActivate(&settings, 200, 100);
     const QFuture<bool> answer = confirmDestructive(&window, "Quit?", {}, "Quit", alwaysSo);
     ASSERT_TRUE(eventually([this] { return window.isActiveWindow(); }));
-    for (const Qt::Key key : { Qt::Key_4, Qt::Key_Return })
-        press(key);
+    press(Qt::Key_4);
     EXPECT_EQ(field->text(), "");
-    EXPECT_FALSE(answer.isFinished()) << "nothing so soon is an answer either";
-    clickButton(frontSheet(), "Quit");
+    EXPECT_FALSE(answer.isFinished());
+    press(Qt::Key_Tab);
+    press(Qt::Key_Return);
     EXPECT_TRUE(answer.result());
 }
 
@@ -217,7 +232,6 @@ TEST_F(LateAlerts, LeaveItToWhoeverTypesOn)
     clickButton(waitForSheet(), "Try");
     ASSERT_TRUE(eventually([] { return frontSheet() && visibleTexts(frontSheet()).contains("Connection Failed"); }))
         << "who has answered waits again";
-    QTest::qWait(2 * int(QuestionBar::reactionTime.count()));
     press(Qt::Key_Return);
     EXPECT_TRUE(field->hasFocus());
 }
@@ -266,7 +280,7 @@ TEST_F(LateAlerts, SpeakOfWhatIsStillSo)
     const auto isAsked = [](const QString &title) {
         return eventually([&] { return frontSheet() && visibleTexts(frontSheet()).contains(title); });
     };
-    auto mayGo = agreeToAll(&window, alwaysSo, questions);
+    auto mayGo = agreeToAll(&window, alwaysSo, questions, {});
     ASSERT_TRUE(isAsked("Discard the text?"));
     clickButton(frontSheet(), "Discard");
     ASSERT_TRUE(isAsked("Discard 1 changes?"));
@@ -280,21 +294,45 @@ TEST_F(LateAlerts, SpeakOfWhatIsStillSo)
     ASSERT_TRUE(isAsked("Discard 2 changes?"));
     clickButton(frontSheet(), "Discard");
     EXPECT_TRUE(wait(std::move(mayGo)));
+}
 
+TEST_F(LateAlerts, AreNeverAYesWithoutAnAnswer)
+{
     // Agreed to without a word, like saving the tabs before the program quits.
     const Question silent { .title = "Save?", .ask = [](StillSo) -> QCoro::Task<bool> { co_return true; } };
-    for (const bool isWaitedFor : { true, false }) {
-        bool isRunning = true;
-        auto mayClose = agreeToAll(&window, alwaysSo, [&] {
-            return isRunning ? QList<Question> { { "Stop the running query?", {}, "Stop" }, silent } : QList { silent };
-        });
-        ASSERT_TRUE(isAsked("Stop the running query?"));
-        if (!isWaitedFor)
-            press(Qt::Key_C);
-        isRunning = false;
-        EXPECT_TRUE(eventually([] { return !frontSheet() && !waitingQuestion(); }));
-        EXPECT_EQ(wait(std::move(mayClose)), isWaitedFor) << "nothing closes under the hands of who types on";
-    }
+    const QList<Question> running { { "Stop the running query?", {}, "Stop" }, silent };
+    const QList<Question> open { { "Roll back the open transaction?", {}, "Roll Back" }, silent };
+    const auto notes = [this] {
+        QStringList titles;
+        for (const auto *note : window.findChildren<ToastView *>())
+            titles << note->accessibleName();
+        return titles;
+    };
+    QList<Question> now = running;
+    const auto quit = [&] { return agreeToAll(&window, alwaysSo, [&] { return now; }, "Brindle did not quit"); };
+    field->setText("SELECT");
+
+    auto mayQuit = quit();
+    ASSERT_TRUE(eventually([] { return frontSheet(); }));
+    now = { silent };
+    ASSERT_TRUE(eventually([] { return !frontSheet(); }));
+    field->selectAll();
+    for (const Qt::Key key : { Qt::Key_Space, Qt::Key_Return })
+        press(key); // meant for the question
+    EXPECT_FALSE(wait(std::move(mayQuit)));
+    EXPECT_EQ(notes(), QStringList("Brindle did not quit"));
+    press(Qt::Key_A);
+    press(Qt::Key_Space);
+    EXPECT_EQ(field->text(), "a ");
+
+    now = running;
+    mayQuit = quit();
+    ASSERT_TRUE(eventually([] { return frontSheet(); }));
+    now = open;
+    ASSERT_TRUE(eventually([] { return frontSheet() && findButton(frontSheet(), "Roll Back"); }));
+    clickButton(frontSheet(), "Roll Back");
+    EXPECT_TRUE(wait(std::move(mayQuit))) << "what it turned into was answered";
+    EXPECT_EQ(notes().size(), 1);
 }
 
 TEST_F(LateAlerts, GoWithTheViewThatAsks)
@@ -302,19 +340,16 @@ TEST_F(LateAlerts, GoWithTheViewThatAsks)
     const auto ask = [](QWidget *view, StillSo isStillSo) -> QCoro::Task<bool> {
         co_return co_await awaitFor(view, confirmDestructive(view, "Save this notebook?", {}, "Save", isStillSo));
     };
-    for (const bool isWaitedFor : { true, false }) {
-        auto notebook = std::make_unique<QWidget>(&window);
-        auto mayQuit = agreeToAll(&window, alwaysSo, [&] {
-            return notebook ? QList { Question { .title = "Save?", .ask = std::bind_front(ask, notebook.get()) } }
-                            : QList<Question>();
-        });
-        ASSERT_TRUE(eventually([] { return frontSheet(); }));
-        if (!isWaitedFor)
-            press(Qt::Key_C);
-        notebook.reset();
-        EXPECT_EQ(wait(std::move(mayQuit)), isWaitedFor);
-        EXPECT_FALSE(frontSheet() || waitingQuestion());
-    }
+    auto notebook = std::make_unique<QWidget>(&window);
+    const auto questions = [&] {
+        return notebook ? QList { Question { .title = "Save?", .ask = std::bind_front(ask, notebook.get()) } }
+                        : QList<Question>();
+    };
+    auto mayQuit = agreeToAll(&window, alwaysSo, questions, {});
+    ASSERT_TRUE(eventually([] { return frontSheet(); }));
+    notebook.reset();
+    EXPECT_FALSE(wait(std::move(mayQuit)));
+    EXPECT_FALSE(frontSheet() || waitingQuestion());
 }
 
 TEST_F(LateAlerts, HideNoQuestionBehindAMessage)

@@ -43,7 +43,7 @@ protected:
 
 }
 
-TEST_F(PopupClicks, DoesNothingToWhatLiesUnderAPopupThatTheFirstOneHasClosed)
+TEST_F(PopupClicks, TheSecondDoesNothingToWhatLiesUnderAPopupThatTheFirstOneHasClosed)
 {
     QPushButton chosen(&popup);
     QObject::connect(&chosen, &QPushButton::clicked, &popup, &QWidget::close);
@@ -56,7 +56,7 @@ TEST_F(PopupClicks, DoesNothingToWhatLiesUnderAPopupThatTheFirstOneHasClosed)
     EXPECT_EQ(presses, 1);
 }
 
-TEST_F(PopupClicks, CountsWhereTheFirstOneHasClosedAPopupFromBesideIt)
+TEST_F(PopupClicks, TheSecondCountsWhereTheFirstOneHasClosedAPopupFromBesideIt)
 {
     const QPoint place(300, 300);
     click(popup, popup.mapFromGlobal(beneath.mapToGlobal(place)));

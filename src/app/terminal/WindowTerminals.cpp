@@ -8,6 +8,7 @@
 #include "platform/Settings.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "snapshot/copy/provisioning/docker/ManagedContainer.h"
+#include "tabcontent/frame/TabContentContainer.h"
 #include "terminal/TerminalPane.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Sheet.h"
@@ -152,7 +153,8 @@ QCoro::Task<bool> WindowTerminals::mayTypeInto(QUuid sessionID, CliPreset preset
               "Type It Anyway" }
         };
     };
-    co_return co_await awaitFor(this, agreeToAll(&m_window, alwaysSo, questions));
+    co_return co_await awaitFor(
+        this, agreeToAll(&m_window.tabContents(), alwaysSo, questions, rawValue(preset) + " was not started"));
 }
 
 QCoro::Task<> WindowTerminals::runPreset(CliPreset preset, QUuid chosenSession)

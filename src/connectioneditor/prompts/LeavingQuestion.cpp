@@ -1,28 +1,40 @@
 #include "connectioneditor/prompts/LeavingQuestion.h"
 
-#include "platform/waiting/Await.h"
+#include "model/engine/SessionWork.h"
 #include "ui/overlays/Alerts.h"
+#include "ui/overlays/Questions.h"
 
-// Each is taken back through the asker once its work is over.
-QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work)
+static Question questionAbout(const UnfinishedWork &work)
 {
     if (work.isRunningScript && work.isOutOfReach) {
-        const QString explanation
-            = QString("“%1” does not answer. It may still carry out what runs there.").arg(work.connectionName);
-        return asTask(
-            confirmDestructive(frontWindow(), "Leave the running query?", explanation, "Leave", alwaysSo, work.asker));
+        return { "Leave the running query?",
+                 QString("“%1” does not answer. It may still carry out what runs there.").arg(work.connectionName),
+                 "Leave" };
     }
     if (work.isRunningScript) {
-        const QString explanation
-            = QString("%1 is still running on “%2”. What it has committed so far stays, and the rest is not done.%3")
-                  .arg(work.isAgents ? "A query of an AI agent" : "A query", work.connectionName,
-                       work.hasOpenTransaction ? " The open transaction is rolled back." : "");
-        return asTask(
-            confirmDestructive(frontWindow(), "Stop the running query?", explanation, "Stop", alwaysSo, work.asker));
+        return { "Stop the running query?",
+                 QString("%1 is still running on “%2”. What it has committed so far stays, and the rest is not done.%3")
+                     .arg(work.isAgents ? "A query of an AI agent" : "A query", work.connectionName,
+                          work.hasOpenTransaction ? " The open transaction is rolled back." : ""),
+                 "Stop" };
     }
     const char *explanation = work.isOutOfReach
         ? "A transaction is open on “%1”, which does not answer. What it has changed is lost."
         : "A transaction is open on “%1”. What it has changed is lost unless you run COMMIT first.";
-    return asTask(confirmDestructive(frontWindow(), "Roll back the open transaction?",
-                                     QString(explanation).arg(work.connectionName), "Roll Back", alwaysSo, work.asker));
+    return { "Roll back the open transaction?", QString(explanation).arg(work.connectionName), "Roll Back" };
+}
+
+QCoro::Task<bool> askBeforeLeaving(const ConnectionManager *manager, QWidget *view, Asker asker, QString undone)
+{
+    const auto questions = [=, window = QPointer(frontWindow())] {
+        const auto work = manager->unfinishedWork();
+        if (!work)
+            return QList<Question>();
+        Question question = questionAbout(*work);
+        question.state = manager->activeEngine()->work().usersBeginCount();
+        question.view = window;
+        question.asker = asker;
+        return QList { question };
+    };
+    return agreeToAll(view, asker.gone, questions, undone);
 }

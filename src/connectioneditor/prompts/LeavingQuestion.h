@@ -2,5 +2,8 @@
 
 #include "connections/ConnectionManager.h"
 
-/// Asks, over the window in front, whether the active session may end although this would be lost.
-QCoro::Task<bool> askBeforeLeaving(const UnfinishedWork &work);
+class QWidget;
+
+/// Asks, over the window in front, whether the active session may end although something there would be lost. A hook of the
+/// manager; the note appears in the view.
+QCoro::Task<bool> askBeforeLeaving(const ConnectionManager *manager, QWidget *view, Asker asker, QString undone);

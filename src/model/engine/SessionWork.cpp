@@ -67,6 +67,11 @@ bool SessionWork::isRunningForAgentsOnly() const
            });
 }
 
+bool SessionWork::isBeginningTransaction() const
+{
+    return std::ranges::any_of(pieces(), [](const auto &piece) { return piece->m_owner == RequestOwner::userInTurn; });
+}
+
 void SessionWork::stopAll()
 {
     for (const auto &piece : pieces())

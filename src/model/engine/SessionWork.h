@@ -41,6 +41,8 @@ public:
     bool isRunning() const;
     /// The same, where all of it is an agent's.
     bool isRunningForAgentsOnly() const;
+    /// It may leave a transaction open.
+    bool isBeginningTransaction() const;
     void stopAll();
     /// For as long as the caller holds what it gives, agents are to begin nothing here.
     std::shared_ptr<const void> keepAgentsOut();

@@ -105,7 +105,9 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
         if (m_phase == Phase::waiting)
             setPhase(Phase::running);
     });
-    auto piece = engine->work().begin(request.text, m_stop.get_token());
+    const RequestOwner owner
+        = beginsTransaction(request.text, engine->databaseType()) ? RequestOwner::userInTurn : RequestOwner::user;
+    auto piece = engine->work().begin(request.text, m_stop.get_token(), owner);
     const std::stop_token stop = piece->stop();
     setPhase(waits ? Phase::waiting : Phase::running);
     const auto end = qScopeGuard([self = QPointer(this)] {
@@ -113,9 +115,7 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
             self->setPhase(Phase::idle);
     });
     try {
-        const bool isInTurn = beginsTransaction(request.text, engine->databaseType());
-        const QFuture<void> work = engine->work().requestForUser(
-            [&] { return start(stop); }, isInTurn ? RequestOwner::userInTurn : RequestOwner::user);
+        const QFuture<void> work = engine->work().requestForUser([&] { return start(stop); }, owner);
         launch(holdUntilEnd(std::move(piece), work));
         co_await awaitFor(this, awaitEnd(engine, work, stop));
         m_openOutcome.clear();

@@ -7,7 +7,7 @@
 class Cause {
 public:
     static Cause current();
-    /// What runs has waited since its cause.
+    /// What runs has waited since its cause, and for something else than the user's answer.
     static bool isLate();
     /// To be called for each key and click.
     static void noteInput();
@@ -16,6 +16,8 @@ public:
     bool isLatest() const;
     /// The user has answered a question about what was begun, and waits again.
     void renew() const;
+    /// They have done so since this was taken along.
+    bool isAnswered() const { return m_input->answers != m_answers; }
 
     /// While it lives, what runs has the cause of what has waited.
     class Resumption {
@@ -30,8 +32,17 @@ public:
     };
 
 private:
-    explicit Cause(std::shared_ptr<int> input) : m_input(std::move(input)) { }
+    /// Shared by all that the key or click has begun.
+    struct Input {
+        int number = 0;
+        int answers = 0;
+    };
 
-    /// The number of the key or click; shared by all that it has begun.
-    std::shared_ptr<int> m_input;
+    explicit Cause(std::shared_ptr<Input> input) : m_input(std::move(input)), m_answers(m_input->answers) { }
+
+    static std::shared_ptr<Input> latestInput;
+
+    std::shared_ptr<Input> m_input;
+    /// Those that had been given when this was taken along.
+    int m_answers;
 };

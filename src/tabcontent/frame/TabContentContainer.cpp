@@ -96,7 +96,8 @@ QCoro::Task<bool> TabContentContainer::confirmClose(QUuid tabId)
     // Only its content knows what a tab has to lose, so one that has not been shown yet gets it now.
     controllerFor(*m_tabs.registry().tab(tabId));
     const auto questions = [=, this] { return questionsOf(tabId, Occasion::close); };
-    const bool mayClose = co_await awaitFor(this, agreeToAll(this, m_closing.begin(), questions));
+    const bool mayClose
+        = co_await awaitFor(this, agreeToAll(this, m_closing.begin(), questions, "The tab was not closed"));
     if (!mayClose && m_cache.contains(tabId))
         m_cache.value(tabId)->forgetAnswer();
     co_return mayClose;

@@ -104,7 +104,8 @@ QCoro::Task<> TableBrowserView::pickTab(TableViewTab tab)
     if (tab == m_selectedTab)
         co_return;
     m_picker->setCurrentIndex(int(m_selectedTab));
-    if (co_await awaitFor(this, agreeToAll(this, m_picking.begin(), [this] { return discardQuestions(); })))
+    const auto questions = [this] { return discardQuestions(); };
+    if (co_await awaitFor(this, agreeToAll(this, m_picking.begin(), questions, "The rows stay open")))
         showTab(tab);
 }
 

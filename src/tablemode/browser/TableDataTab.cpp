@@ -259,7 +259,7 @@ QCoro::Task<> TableDataTab::discardChanges()
         const bool isMuch = std::max(changeCount(), m_coordinator.pendingChanges()->valueCount()) > 1;
         return isMuch ? discardQuestions() : QList<Question>();
     };
-    if (!co_await awaitFor(this, agreeToAll(this, m_discarding.begin(), questions)))
+    if (!co_await awaitFor(this, agreeToAll(this, m_discarding.begin(), questions, "Nothing was discarded")))
         co_return;
     m_grid->setFocus(); // the button goes, and would pass the focus on, out of the tab
     m_coordinator.discardChanges();

@@ -18,6 +18,12 @@ ToastManager::ToastManager(QWidget *parentView, Reach reach)
     parentView->installEventFilter(this);
 }
 
+ToastManager &ToastManager::of(QWidget *view)
+{
+    auto *own = view->findChild<ToastManager *>({}, Qt::FindDirectChildrenOnly);
+    return own ? *own : *new ToastManager(view);
+}
+
 void ToastManager::show(const QString &title, const QString &subtitle, ToastStyle style)
 {
     for (const QWidget *view = m_parentView; !view->isWindow();) {

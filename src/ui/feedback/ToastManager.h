@@ -16,6 +16,8 @@ public:
     enum class Reach { ownNotices, alsoViewsWithin };
 
     explicit ToastManager(QWidget *parentView, Reach reach = Reach::ownNotices);
+    /// One that the view has already, or a new one.
+    static ToastManager &of(QWidget *view);
 
     void show(const QString &title, const QString &subtitle = {}, ToastStyle style = ToastStyle::success);
     void dismissAll();

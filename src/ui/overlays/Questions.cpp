@@ -3,6 +3,7 @@
 #include "platform/waiting/Await.h"
 #include "platform/waiting/Cause.h"
 #include "ui/InSight.h"
+#include "ui/feedback/ToastManager.h"
 #include "ui/overlays/Alerts.h"
 
 bool Question::readsLike(const Question &other) const
@@ -22,21 +23,30 @@ static QCoro::Task<bool> answerWhileAsked(QCoro::Task<bool> answer)
     }
 }
 
-QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QList<Question>()> questions)
+QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QList<Question>()> questions,
+                             QString undone)
 {
-    const Cause cause = Cause::current();
     QList<Question> agreed;
     const auto isNew = [&agreed](const Question &question) {
         return std::ranges::none_of(agreed, [&question](const Question &each) {
             return each.readsLike(question) && each.state == question.state;
         });
     };
-    bool isTakenBack = false;
+    struct Gone {
+        QString title;
+        Cause cause;
+    };
+    std::optional<Gone> gone;
     while (isWanted()) {
         const QList<Question> open = questions();
         const auto next = std::ranges::find_if(open, isNew);
+        if (next == open.end() && gone && !gone->cause.isAnswered()) {
+            ToastManager::of(view).show(undone, "“" + gone->title + "” was over before you answered.",
+                                        ToastStyle::info);
+            co_return false;
+        }
         if (next == open.end())
-            co_return !isTakenBack || cause.isLatest();
+            co_return true;
         if (next->view)
             bringIntoSight(*next->view);
         const auto asked = std::make_shared<Question>(*next); // in the end as it stands at the answer
@@ -52,13 +62,13 @@ QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QLis
             view,
             asked->ask ? answerWhileAsked(asked->ask(isOpen))
                        : asTask(confirmDestructive(asked->view ? asked->view.get() : view, asked->title,
-                                                   asked->explanation, asked->action, isOpen)));
+                                                   asked->explanation, asked->action, isOpen, asked->asker)));
         if (isAgreed)
             agreed.append(*asked);
         else if (isOpen())
             co_return false;
         else
-            isTakenBack = true;
+            gone.emplace(asked->title, Cause::current());
     }
     co_return false;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "platform/Asker.h"
 #include "platform/waiting/StillSo.h"
 
 #include <QCoroTask>
@@ -20,7 +21,9 @@ struct Question {
     QUuid place {};
     /// What is at stake, which comes into sight with the question. Without it, that is the view that asks.
     QPointer<QWidget> view {};
-    /// For other answers than `action` and "Cancel".
+    /// If it is not the user.
+    Asker asker {};
+    /// For other answers than `action` and "Cancel". It may also settle the matter without a word.
     std::function<QCoro::Task<bool>(StillSo)> ask {};
 
     bool readsLike(const Question &other) const;
@@ -29,6 +32,8 @@ struct Question {
 /// Asks what `questions` gives, one after the other, until the user has agreed to all or says no to one.
 ///
 /// They may work on under each, also in what they have agreed to give up. So the questions are looked at again all the
-/// time: one that is gone or reads otherwise now is taken back, and a new one is asked. When nothing is left to ask after
-/// that, the answer is yes only for who still waits for it. `isWanted` is for a request that can be overtaken.
-QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QList<Question>()> questions);
+/// time: one that is gone or reads otherwise now is taken back, and a new one is asked. What nobody has answered is never a
+/// yes: when the last question has gone by itself, nothing happens, and a note in the corner of the view says so, like
+/// "The tab was not closed". `isWanted` is for a request that can be overtaken.
+QCoro::Task<bool> agreeToAll(QWidget *view, StillSo isWanted, std::function<QList<Question>()> questions,
+                             QString undone);

@@ -127,8 +127,12 @@ void Sheet::setAsker(const Asker &asker)
 
 void Sheet::takeBack()
 {
-    if (!isVisible() || m_request.isEmpty())
+    if (!isVisible())
         return reject();
+    if (m_request.isEmpty()) {
+        ignoreLateAnswer(this, QuestionBar::reactionTime);
+        return reject();
+    }
     m_question.reset();
     m_requestLabel->setText(m_request + "\nThis request is over, and no answer is needed any more.");
     emit finished(Rejected);
@@ -287,7 +291,7 @@ void Sheet::open()
     if (!m_request.isEmpty() || !Cause::current().isLatest())
         return waitInBar();
     openNow();
-    handOnStrayKeys(this, QuestionBar::reactionTime);
+    handOnStrayKeys(this, Cause::isLate() ? QuestionBar::reactionTime : std::chrono::milliseconds());
 }
 
 void Sheet::waitInBar()

@@ -13,6 +13,8 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QShortcut>
+#include <QTimer>
+#include <QWindow>
 
 namespace {
 
@@ -71,6 +73,14 @@ bool isTypingElsewhere(const QWidget *window)
     return active && active != window;
 }
 
+/// The caret stays, and what is typed there replaces nothing.
+void unmark(QWidget *field)
+{
+    const int caret = field->inputMethodQuery(Qt::ImCursorPosition).toInt();
+    QInputMethodEvent event({}, { { QInputMethodEvent::Selection, caret, 0, {} } });
+    QCoreApplication::sendEvent(field, &event);
+}
+
 class StrayKeyFilter final : public QObject {
 public:
     StrayKeyFilter(Sheet *sheet, std::chrono::milliseconds reactionTime)
@@ -92,12 +102,16 @@ public:
             return false;
         if (m_isForOtherWindow)
             return event->type() == QEvent::KeyPress; // so it does nothing
+        const bool isForWindow = isWindowKey(keyOf(*static_cast<const QKeyEvent *>(event)));
         const bool isOverTerminal = isTerminal(Sheet::focusBehindSheets(m_window));
-        if (isOverTerminal && !isWindowKey(keyOf(*static_cast<const QKeyEvent *>(event))))
+        if (isOverTerminal && !isForWindow)
             return event->type() == QEvent::KeyPress;
         deleteLater();
         m_sheet->hide();
         m_sheet->waitInBar();
+        QWidget *field = m_window->focusWidget();
+        if (field && !isForWindow && m_reactionTime.count() == 0)
+            unmark(field);     // the question may be about the very text
         return isOverTerminal; // which would claim it from the window
     }
 
@@ -132,6 +146,45 @@ private:
     QElapsedTimer m_sinceOpened;
 };
 
+class LateAnswerFilter final : public QObject {
+public:
+    LateAnswerFilter(const QWidget *message, std::chrono::milliseconds reactionTime)
+        : QObject(message->window()),
+          m_window(message->window()->windowHandle()),
+          m_place(message->mapTo(message->window(), QPoint()), message->size())
+    {
+        addEventFilter(EventFilter::lateAnswer, this);
+        QTimer::singleShot(reactionTime, this, &QObject::deleteLater);
+    }
+
+    bool eventFilter(QObject *receiver, QEvent *event) override
+    {
+        if (receiver != m_window)
+            return false;
+        if (event->type() == QEvent::MouseButtonPress)
+            return m_place.contains(static_cast<const QMouseEvent *>(event)->position().toPoint());
+        if (event->type() != QEvent::ShortcutOverride && event->type() != QEvent::KeyPress)
+            return false;
+        const auto &key = static_cast<const QKeyEvent &>(*event);
+        if (isForMessage(key)) {
+            event->accept(); // else it might be a shortcut
+            return true;
+        }
+        if (!isModifier(key.key()))
+            deleteLater(); // the user has turned to what lies below
+        return false;
+    }
+
+private:
+    const QWindow *m_window;
+    const QRect m_place;
+};
+
+}
+
+void ignoreLateAnswer(const QWidget *message, std::chrono::milliseconds reactionTime)
+{
+    new LateAnswerFilter(message, reactionTime);
 }
 
 void handOnStrayKeys(Sheet *sheet, std::chrono::milliseconds reactionTime)

@@ -606,8 +606,8 @@ TEST_F(BrowserTest, AsksBeforeEditsAreLost)
 {
     const SQLTestDatabase database(DatabaseType::sqlite, stock);
     open(database);
-    const auto mayGo
-        = [this] { return agreeToAll(&*browser, alwaysSo, [this] { return browser->discardQuestions(); }); };
+    const auto questions = [this] { return browser->discardQuestions(); };
+    const auto mayGo = [&] { return agreeToAll(&*browser, alwaysSo, questions, {}); };
     EXPECT_TRUE(wait(mayGo()));
     edit(0, note, "x");
     edit(0, amount, "1");

@@ -61,7 +61,8 @@ QCoro::Task<> stopManagedSnapshot(Connection connection, ConnectionManager *mana
     if (!isDockerSnapshot(connection))
         co_return;
     if (manager->activeConnection() && manager->activeConnection()->id == connection.id) {
-        const auto leave = co_await awaitFor(manager, manager->confirmLeaving());
+        const auto leave
+            = co_await awaitFor(manager, manager->confirmLeaving("“" + connection.name + "” was not stopped"));
         if (!leave)
             throw UserCancelled();
         co_await manager->disconnect();
