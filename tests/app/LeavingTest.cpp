@@ -16,6 +16,7 @@
 #include "tabcontent/frame/TabCellView.h"
 #include "tabcontent/frame/TabViewController.h"
 #include "ui/controls/ConnectionStatusDotView.h"
+#include "ui/feedback/ToastView.h"
 
 #include <csignal>
 #include <QAbstractButton>
@@ -116,6 +117,32 @@ TEST_P(LeavingAServer, AnOpenTransactionIsNeverRolledBackUnasked)
     EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "1");
 }
 
+TEST_P(LeavingAServer, TheWindowLeavesNoTransactionBehind)
+{
+    const SQLTestDatabase database(GetParam(), "CREATE TABLE t (id int)");
+    saveLedger(database);
+    start();
+    connectTo("Ledger");
+    run("BEGIN; INSERT INTO t VALUES (1)");
+    window->close();
+    EXPECT_TRUE(shows("Roll back the open transaction?"));
+    answer("Cancel");
+    EXPECT_TRUE(window->isVisible());
+
+    window->close();
+    clickButton(waitForSheet(), "Roll Back");
+    ASSERT_TRUE(eventually([this] { return window->isHidden(); }));
+    ASSERT_TRUE(eventually([this] { return dotText() == "Not connected"; }));
+    database.query("DROP TABLE t"); // which would wait for its locks
+    app->showMainWindow();
+    EXPECT_TRUE(window->isVisible());
+    clickButton(window, "&Reconnect");
+    ASSERT_TRUE(eventually([this] { return dotText() == "Ledger"; }));
+    window->close();
+    EXPECT_TRUE(window->isHidden());
+    EXPECT_EQ(dotText(), "Ledger");
+}
+
 TEST_F(Leaving, WhatIsShownNamesTheDatabaseThatUseHasLedTo)
 {
     const SQLTestDatabase database(DatabaseType::mysql), other(DatabaseType::mysql);
@@ -207,6 +234,39 @@ TEST_P(LeavingAServer, ARunningScriptIsNeverStoppedUnasked)
     waitUntilConnectedTo("North");
     press("Ctrl+Q");
     waitForEnd();
+}
+
+TEST_F(Leaving, AQuestionThatNobodyAnswersChangesNothing)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql);
+    saveLedger(database);
+    saveOrchard("North");
+    start();
+    connectTo("Ledger");
+    const std::pair<QString, std::function<void()>> waysToLeave[] {
+        { "The tab was not closed", [] { press("Ctrl+W"); } },
+        { "Brindle did not quit", [] { press("Ctrl+Q"); } },
+        { "“North” was not opened", [this] { clickInSwitcher("North"); } },
+    };
+    for (const auto &[note, leave] : waysToLeave) {
+        write("SELECT pg_sleep(600)");
+        press("Ctrl+Return");
+        ASSERT_TRUE(eventually([this] { return visibleTab()->isExecuting(); }));
+        leave();
+        ASSERT_TRUE(shows("Stop the running query?"));
+        database.query("SELECT pg_cancel_backend(pid) FROM pg_stat_activity"
+                       " WHERE datname = current_database() AND query = 'SELECT pg_sleep(600)'");
+        ASSERT_TRUE(eventually([] { return !frontSheet(); }));
+        EXPECT_TRUE(eventually([&] {
+            const auto notes = window->findChildren<ToastView *>();
+            return std::ranges::find(notes, note, &QWidget::accessibleName) != notes.end();
+        })) << note;
+        waitUntilIdle();
+        activate();
+        EXPECT_EQ(editor()->toPlainText(), "SELECT pg_sleep(600)");
+        EXPECT_EQ(dotText(), "Ledger");
+        EXPECT_FALSE(hasEnded);
+    }
 }
 
 TEST_F(Leaving, ClosingATabAsksOnlyForTextThatHasNotRun)

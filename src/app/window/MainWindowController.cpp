@@ -8,6 +8,7 @@
 #include "model/NotificationNames.h"
 #include "model/connection/ConnectionDestination.h"
 #include "platform/Settings.h"
+#include "platform/waiting/Await.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "tabcontent/frame/TabContentContainer.h"
 #include "ui/Commands.h"
@@ -29,7 +30,8 @@ static QString titleFor(const Connection &connection)
 }
 
 MainWindowController::MainWindowController(Services &services)
-    : m_sidebar(new SidebarContainerViewController(services.connections)),
+    : m_connections(services.connections),
+      m_sidebar(new SidebarContainerViewController(services.connections)),
       m_content(new ContentRootViewController(services)),
       m_split(new MainSplitViewController(m_sidebar, m_content))
 {
@@ -99,6 +101,27 @@ TabViewController *MainWindowController::visibleTab() const { return tabContents
 SidePane &MainWindowController::drawer() const { return m_content->drawer(); }
 
 SidePane &MainWindowController::rightColumn() const { return m_split->rightColumn(); }
+
+/// A transaction would go on holding its locks, and nobody would see it.
+void MainWindowController::closeEvent(QCloseEvent *event)
+{
+    const auto work = m_connections.unfinishedWork();
+    event->setAccepted(!work || !work->hasOpenTransaction);
+    if (!event->isAccepted())
+        launch(endSessionAndClose());
+}
+
+QCoro::Task<> MainWindowController::endSessionAndClose()
+{
+    const auto leave = co_await awaitFor(this, m_connections.confirmLeaving("The window was not closed"));
+    if (!leave)
+        co_return;
+    const auto connection = m_connections.activeConnection();
+    hide();
+    co_await awaitFor(this, m_connections.disconnect());
+    if (connection)
+        m_sidebar->offerToReconnect(connection->id);
+}
 
 void MainWindowController::hideEvent(QHideEvent *) { settings().setValue(windowGeometry, saveGeometry()); }
 

@@ -1,7 +1,9 @@
 #pragma once
 
+#include <QCoroTask>
 #include <QWidget>
 
+class ConnectionManager;
 class ContentRootViewController;
 class MainSplitViewController;
 class SidePane;
@@ -11,7 +13,7 @@ class TabViewController;
 struct Services;
 
 /// The one window: menus, toolbar, sidebar and tabs. It is the last to be asked for a command, so a feature's own
-/// commands are answered here: `handleCommand(&window, …)`.
+/// commands are answered here: `handleCommand(&window, …)`. The program runs on when it is closed.
 class MainWindowController final : public QWidget {
     Q_OBJECT
 public:
@@ -31,13 +33,16 @@ public:
     SidePane &rightColumn() const;
 
 protected:
+    void closeEvent(QCloseEvent *event) override;
     bool focusNextPrevChild(bool next) override;
     void keyPressEvent(QKeyEvent *event) override;
     void hideEvent(QHideEvent *event) override;
 
 private:
+    QCoro::Task<> endSessionAndClose();
     void placeOnScreen();
 
+    ConnectionManager &m_connections;
     SidebarContainerViewController *m_sidebar;
     ContentRootViewController *m_content;
     MainSplitViewController *m_split;

@@ -184,14 +184,20 @@ void QuestionBar::lieIn(const QRect &room)
     setGeometry(room.right() + 1 - size.width(), room.top(), size.width(), size.height());
 }
 
+void QuestionBar::refuseUnseen()
+{
+    if (m_place->isVisible())
+        return;
+    for (Sheet *sheet : QList(m_sheets))
+        sheet->reject();
+}
+
 bool QuestionBar::eventFilter(QObject *watched, QEvent *event)
 {
     if (watched == m_place && event->type() == QEvent::Resize && isVisible() && !isWindow())
         settle();
-    if (watched != m_place && event->type() == QEvent::Close) {
-        for (Sheet *sheet : QList(m_sheets))
-            sheet->reject(); // nobody would see it any more
-    }
+    if (watched != m_place && event->type() == QEvent::Close) // which the window may yet refuse
+        QMetaObject::invokeMethod(this, &QuestionBar::refuseUnseen, Qt::QueuedConnection);
     return false;
 }
 

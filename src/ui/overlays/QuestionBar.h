@@ -37,6 +37,7 @@ private:
     bool forget(const QObject *sheet);
     void remove(const QObject *sheet);
     void showFirst();
+    void refuseUnseen();
     void settle();
     void lieIn(const QRect &room);
     void answer(void (*action)(Sheet *));
