@@ -17,10 +17,12 @@ PathPanel::PathPanel(QWidget *view, const QString &title, const QString &folder,
 QString PathPanel::path() const
 {
     const QString typed = findChild<QLineEdit *>("fileNameEdit")->text();
-    // Of a path to a file that exists, the field keeps only the name when the keyboard is elsewhere, as on "Save".
+    // Of a path to a file that exists, the field keeps only the name when the keyboard is elsewhere, as on "Save". Of a
+    // folder that is chosen it says nothing.
     for (const QModelIndex &selected : findChild<QListView *>("listView")->selectionModel()->selectedRows()) {
-        if (selected.data() == typed)
-            return selected.data(QFileSystemModel::FilePathRole).toString();
+        const QString path = selected.data(QFileSystemModel::FilePathRole).toString();
+        if (selected.data() == typed || QFileInfo(path).isDir())
+            return path;
     }
     return directory().absoluteFilePath(expandTilde(typed));
 }
