@@ -36,12 +36,12 @@ Json tool(const char *name, Effect effect, const char *description, std::initial
 Json makeCatalog()
 {
     const Argument savedConnection { "connection_id", "string", "An id from list_connections.", required };
-    const Argument anyConnection {
-        "connection_id", "string",
-        "An id from list_connections; runs in a session apart from the user's. Default: the connection that is open in "
-        "Brindle's window, where you also read what the user has not committed yet, except on MySQL. In both the user "
-        "comes first, and may end what runs."
-    };
+    const Argument anyConnection { "connection_id", "string",
+                                   "An id from list_connections; runs in a session apart from the user's, which keeps "
+                                   "what you set there. Default: "
+                                   "the connection that is open in Brindle's window; where an answer lacks what the "
+                                   "user has not committed yet, it "
+                                   "says so. In both the user comes first, and may end what runs." };
     const Argument windowsConnection { "connection_id", "string",
                                        "When given, it must be the id of the window's connection." };
     const Argument database { "database", "string", "A name from mongo_list_databases.", required };
@@ -64,7 +64,8 @@ Json makeCatalog()
         tool("execute_query", Effect::mayWrite,
              "Runs SQL on PostgreSQL, MySQL or SQLite and gives a text table, then the number of rows read or changed. "
              "Unless the user has allowed writes in Brindle, only a single statement that reads will run. Each call "
-             "stands alone: send a transaction whole, from BEGIN to COMMIT, and with a connection_id.",
+             "stands alone: send a transaction whole, from BEGIN to COMMIT, and with a connection_id. The answer to an "
+             "INSERT names the new key; on PostgreSQL ask for it with RETURNING.",
              { { "sql", "string", "The statement, in the database's dialect.", required },
                { "limit", "integer",
                  "Most rows of a SELECT that has no LIMIT of its own. Default 100; capped by the user's setting." },

@@ -24,17 +24,21 @@ struct AgentSessions : BridgeTest {
         return eventually(
             [&] { return database.query("SELECT count(*) FROM pg_stat_activity WHERE pid = " + process) == "0"; });
     }
-    bool isSleeping() const
+    static bool isSleeping(const SQLTestDatabase &database)
     {
-        return database.query("SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
-                              "AND datname = current_database()")
+        const bool isMySQL = database.connection.type == DatabaseType::mysql;
+        return database.query(isMySQL
+                                  ? "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep' "
+                                    "AND db = database()"
+                                  : "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' "
+                                    "AND datname = current_database()")
             == "1";
     }
     QueryResult runAsUser(const QString &sql) const
     {
         const auto window = connections.activeEngineAs<SQLDatabaseEngine>();
         const auto owner = sql.startsWith("BEGIN") ? RequestOwner::userInTurn : RequestOwner::user;
-        return wait(requestFor(owner, [&] { return window->execute(sql); }));
+        return wait(window->work().requestForUser([&] { return window->execute(sql); }, owner));
     }
     /// In the window's connection, also when the user has turned to it.
     static QString write(const QString &sql)
@@ -184,7 +188,7 @@ TEST_F(AgentSessions, OneWhoseServerFallsSilentFailsOneCallOnly)
     EXPECT_EQ(firstRow(query("SELECT 1", id)), "1");
 
     settings().setValue(mcpAllowWrites, true);
-    relay.cutAt("INSERT", CuttingRelay::LastWord::unanswered);
+    relay.cutAt("COMMIT", CuttingRelay::LastWord::unanswered);
     EXPECT_THAT(query("INSERT INTO t VALUES (1)", id).toStdString(), HasSubstr("not known whether it was carried out"));
     EXPECT_EQ(firstRow(query("SELECT count(*) FROM t", id)), "1");
 
@@ -205,13 +209,13 @@ TEST_F(AgentSessions, TheUserDoesNotWaitForTheAnswerThatAnAgentsLineHasLost)
         shared->connection.port = relay.port();
         openInWindow(*shared);
         shared->connection.port = port;
-        relay.cutAt("INSERT", CuttingRelay::LastWord::unanswered);
+        relay.cutAt(shared == &other ? "INSERT" : "COMMIT", CuttingRelay::LastWord::unanswered);
         SocketCall writing = beginQuery("INSERT INTO t VALUES (1)", connection);
         EXPECT_TRUE(eventually([&] { return shared->query("SELECT count(*) FROM t") != "0"; }));
 
         QElapsedTimer timer;
         timer.start();
-        runAsUser("SELECT 1");
+        runAsUser("BEGIN");
         EXPECT_FALSE(timer.hasExpired(std::chrono::milliseconds(SessionWork::timeToStop).count()))
             << "or the window's line seems dead";
         EXPECT_THAT(textOf(std::move(writing)).toStdString(), HasSubstr("It is not known whether"));
@@ -257,7 +261,9 @@ TEST_F(AgentSessions, InTheWindowTheTransactionIsTheUsers)
     for (const char *sql : { "INSERT INTO t VALUES (2)", "SELECT f()" })
         EXPECT_THAT(query(sql, id).toStdString(), HasSubstr("the user has a transaction open"));
     EXPECT_EQ(firstRow(query("SELECT count(*) FROM t", id)), "0");
-    EXPECT_EQ(firstRow(query("SELECT count(*) FROM t")), "1");
+    const QString besideTransaction = query("SELECT count(*) FROM t");
+    EXPECT_EQ(firstRow(besideTransaction), "0");
+    EXPECT_THAT(besideTransaction.toStdString(), HasSubstr("without the changes of the open transaction"));
     EXPECT_EQ(database.query("SELECT count(*) FROM t"), "0");
     wait(window->execute("COMMIT"));
     EXPECT_EQ(database.query("SELECT sum(id) FROM t"), "1");
@@ -364,6 +370,80 @@ TEST_F(AgentSessions, WhatAnAgentWritesLeavesTheWindowsSessionAsItWas)
     EXPECT_EQ(cases[0].database.query("SELECT DISTINCT owner FROM sales.t"), "pg_write_all_data");
 }
 
+TEST_F(AgentSessions, AnAgentReadsWhatItWouldChange)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const std::pair<DatabaseType, QStringList> cases[] = {
+        { DatabaseType::postgresql, { "CREATE TEMP TABLE t AS SELECT '7' AS day", "SET datestyle = 'SQL, DMY'" } },
+        { DatabaseType::mysql, { "CREATE TEMPORARY TABLE t SELECT '7' AS day" } },
+        { DatabaseType::sqlite, { "CREATE TEMP TABLE t AS SELECT '7' AS day" } },
+    };
+    for (const auto &[type, usersWork] : cases) {
+        const SQLTestDatabase shared(type, "CREATE TABLE t (day date); INSERT INTO t VALUES ('2024-03-05')");
+        openInWindow(shared);
+        for (const QString &sql : usersWork)
+            runAsUser(sql);
+        const QString day = firstRow(query("SELECT day FROM t"));
+        EXPECT_EQ(day, "2024-03-05");
+        write("DELETE FROM t WHERE day = '" + day + '\'');
+        EXPECT_EQ(shared.query("SELECT count(*) FROM t"), "0");
+        EXPECT_THAT(tool("explain_query", { { "sql", "SELECT * FROM t WHERE day = '2024-03-05'" } }).toStdString(),
+                    testing::Not(testing::StartsWith("-")));
+    }
+}
+
+TEST_F(AgentSessions, ANamedSessionKeepsWhatTheAgentHasSet)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const std::tuple<DatabaseType, const char *, const char *, const char *> cases[] = {
+        { DatabaseType::postgresql, "SET statement_timeout = '7min'",
+          "SELECT concat_ws(' ', current_setting('statement_timeout'), lastval())", "7min 1" },
+        { DatabaseType::mysql, "SET @x = 7", "SELECT concat_ws(' ', @x, last_insert_id())", "7 1" },
+    };
+    for (const auto &[type, setting, question, answer] : cases) {
+        const SQLTestDatabase shared(type, "CREATE TABLE t (id serial, PRIMARY KEY (id))");
+        const QUuid connection = save(shared);
+        for (const bool isBesideWindow : { false, true }) {
+            if (isBesideWindow)
+                openInWindow(shared);
+            query(setting, connection);
+            query(type == DatabaseType::mysql ? "INSERT INTO t VALUES ()" : "INSERT INTO t DEFAULT VALUES", connection);
+            EXPECT_EQ(firstRow(query(question, connection)), answer);
+            shared.query(type == DatabaseType::mysql ? "TRUNCATE t" : "TRUNCATE t RESTART IDENTITY");
+        }
+    }
+}
+
+TEST_F(AgentSessions, TheAnswerToAnInsertNamesTheNewKey)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const std::tuple<DatabaseType, QString, const char *> cases[] = {
+        { DatabaseType::mysql, "CREATE TABLE t (id int AUTO_INCREMENT PRIMARY KEY, n int)", "— new key 1" },
+        { DatabaseType::sqlite, "CREATE TABLE t (id INTEGER PRIMARY KEY, n int)", "— last_insert_rowid() is 1" },
+    };
+    for (const auto &[type, table, answer] : cases) {
+        openInWindow(SQLTestDatabase(type, table));
+        EXPECT_THAT(write("INSERT INTO t (n) VALUES (5)").toStdString(), testing::EndsWith(answer));
+        EXPECT_THAT(write("UPDATE t SET n = 6").toStdString(), testing::EndsWith("ms"));
+    }
+}
+
+TEST_F(AgentSessions, WhatCannotRunInATransactionRunsOnlyAsTheUserHasLoggedIn)
+{
+    settings().setValue(mcpAllowWrites, true);
+    database.query("CREATE SCHEMA sales; CREATE TABLE sales.t (id int);"
+                   "CREATE PROCEDURE add() LANGUAGE plpgsql AS 'BEGIN INSERT INTO t VALUES (1); COMMIT; END'");
+    openInWindow(database);
+    const char *const texts[] { "VACUUM t", "CREATE INDEX CONCURRENTLY ON t (id)", "CALL public.add()" };
+    for (const char *sql : texts)
+        EXPECT_THAT(query(sql).toStdString(), testing::Not(testing::StartsWith("-"))) << sql;
+    runAsUser("SET search_path = sales");
+    for (const char *sql : texts)
+        EXPECT_THAT(write(sql).toStdString(), HasSubstr("the user has set another role, search path")) << sql;
+    write("INSERT INTO t VALUES (2)");
+    EXPECT_EQ(database.query("SELECT concat_ws(' ', sum(t.id), sum(s.id)) FROM t, sales.t s"), "1 2");
+}
+
 TEST_F(AgentSessions, NoAgentWritesWhereTheUserHasMadeTheWindowsSessionReadOnly)
 {
     settings().setValue(mcpAllowWrites, true);
@@ -444,7 +524,7 @@ TEST_F(AgentSessions, TakingThePermissionBackEndsWhatRunsAndWhatWaits)
     for (const auto connection : { std::optional<QUuid>(), std::optional(id) }) {
         std::vector<SocketCall> calls;
         calls.push_back(beginQuery("INSERT INTO t SELECT 1 FROM pg_sleep(600)", connection));
-        ASSERT_TRUE(eventually([this] { return isSleeping(); }));
+        ASSERT_TRUE(eventually([this] { return isSleeping(database); }));
         for (int count = 0; count < 5; ++count)
             calls.push_back(beginQuery("INSERT INTO t VALUES (1)", connection));
         settings().setValue(mcpAllowWrites, false);
@@ -499,49 +579,57 @@ TEST_F(AgentSessions, WritesAreRefusedOnceTheUserHasTurnedToAnotherConnection)
     EXPECT_EQ(count(), "3");
 }
 
-TEST_F(AgentSessions, TheUserDoesNotWaitForAnAgentsStatement)
+TEST_F(AgentSessions, AnAgentsStatementEndsOnlyWhenTheUserWouldWaitForIt)
 {
     openInWindow(database);
-    for (const bool allowsWrites : { false, true }) {
-        settings().setValue(mcpAllowWrites, allowsWrites);
-        SocketCall sleeping = beginQuery("SELECT pg_sleep(600)");
-        ASSERT_TRUE(eventually([this] { return isSleeping(); }));
-        EXPECT_EQ(runAsUser("SELECT 7").rowCount, 1);
-        EXPECT_THAT(textOf(std::move(sleeping)).toStdString(), HasSubstr("the user needed this connection"));
-    }
+    const auto begin = [this](const QString &sql) {
+        SocketCall call = beginQuery(sql);
+        EXPECT_TRUE(eventually([this] { return isSleeping(database); }));
+        return call;
+    };
+    SocketCall inUsersSession = begin("SELECT pg_sleep(600)");
+    EXPECT_EQ(runAsUser("SELECT 7").rowCount, 1);
+    EXPECT_THAT(textOf(std::move(inUsersSession)).toStdString(), HasSubstr("the user needed this connection"));
+
+    settings().setValue(mcpAllowWrites, true);
+    SocketCall reading = begin("SELECT 'read' FROM pg_sleep(3)");
+    EXPECT_EQ(runAsUser("BEGIN; SELECT 7; COMMIT").rowCount, 0);
+    EXPECT_EQ(firstRow(textOf(std::move(reading))), "read");
+    SocketCall writing = begin("INSERT INTO t SELECT 1 FROM pg_sleep(3)");
+    runAsUser("INSERT INTO t SELECT 2 FROM generate_series(1, 10)");
+    EXPECT_THAT(textOf(std::move(writing)).toStdString(), HasSubstr("1 rows"));
+    SocketCall interrupted = begin("INSERT INTO t SELECT 1 FROM pg_sleep(600)");
+    runAsUser("BEGIN");
+    EXPECT_THAT(textOf(std::move(interrupted)).toStdString(), HasSubstr("the user needed this connection"));
 }
 
-TEST_F(AgentSessions, AnAgentThatNamesTheWindowsConnectionGivesWayToTheUsersChanges)
+TEST_F(AgentSessions, AnAgentGivesWayAsSoonAsTheServerSaysThatTheUserWaits)
 {
     for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
         const bool isMySQL = type == DatabaseType::mysql;
         const SQLTestDatabase shared(type, "CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2)");
         openInWindow(shared);
-        const auto user = connections.activeEngine();
-        const std::tuple<bool, QString, QString> cases[] = {
-            { true,
-              isMySQL ? "UPDATE t SET id = 3 WHERE id = 2 OR sleep(600)" : "UPDATE t SET id = 3 FROM pg_sleep(600)",
-              "UPDATE t SET id = 4" },
-            { true, isMySQL ? "SELECT sleep(600) FROM t" : "SELECT pg_sleep(600) FROM t", "ALTER TABLE t ADD a int" },
-            { false, isMySQL ? "SELECT sleep(600) FROM t" : "SELECT pg_sleep(600) FROM t", "ALTER TABLE t ADD b int" },
+        settings().setValue(mcpAllowWrites, true);
+        write("DELETE FROM t WHERE id = 9"); // which confirms that the window has turned
+        const QString writing = isMySQL
+            ? "UPDATE t SET id = 3 WHERE id = 2 OR sleep(600)"
+            : "WITH changed AS (UPDATE t SET id = 3 RETURNING id) SELECT pg_sleep(600) FROM changed LIMIT 1";
+        const QString reading = isMySQL ? "SELECT sleep(600) FROM t" : "SELECT pg_sleep(600) FROM t";
+        const std::tuple<bool, std::optional<QUuid>, QString, QString> cases[] = {
+            { true, shared.connection.id, writing, "UPDATE t SET id = 4" },
+            { true, std::nullopt, writing, "UPDATE t SET id = 4" },
+            { true, shared.connection.id, reading, "ALTER TABLE t ADD a int" },
+            { true, std::nullopt, reading, "ALTER TABLE t ADD b int" },
+            { false, shared.connection.id, reading, "ALTER TABLE t ADD c int" },
         };
-        for (const auto &[allowsWrites, agents, users] : cases) {
+        for (const auto &[allowsWrites, connection, agents, users] : cases) {
             SCOPED_TRACE(agents);
             settings().setValue(mcpAllowWrites, allowsWrites);
-            SocketCall call = beginQuery(agents, shared.connection.id);
-            ASSERT_TRUE(eventually([&] {
-                return shared.query(
-                           isMySQL
-                               ? "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep' AND "
-                                 "db = database()"
-                               : "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND "
-                                 "datname = current_database()")
-                    == "1";
-            }));
-            {
-                const auto running = user->work().begin(users, {});
-                runAsUser(users);
-            }
+            SocketCall call = beginQuery(agents, connection);
+            ASSERT_TRUE(eventually([&] { return isSleeping(shared); }));
+            runAsUser(isMySQL ? "SELECT count(*) FROM information_schema.tables" : "SELECT count(*) FROM pg_class");
+            EXPECT_FALSE(call.receive());
+            runAsUser(users);
             EXPECT_THAT(textOf(std::move(call)).toStdString(), HasSubstr("the user needed this connection"));
         }
         EXPECT_EQ(shared.query("SELECT sum(id) FROM t"), "8");
@@ -597,12 +685,15 @@ TEST_F(AgentSessions, AStopThatLeavesATableHalfChangedSaysSo)
                                  "CREATE TABLE safe (id int, pause int) ENGINE=InnoDB;"
                                  "INSERT INTO plain VALUES (1, 0), (2, 600); INSERT INTO safe SELECT * FROM plain");
     openInWindow(tables);
-    const auto runStatement = [this] { runAsUser("SELECT 1"); };
+    const auto beginTransaction = [this] {
+        runAsUser("BEGIN");
+        runAsUser("COMMIT");
+    };
     const auto withdraw
         = [](const SettingKey<bool> &permission) { return [&permission] { settings().setValue(permission, false); }; };
     const std::tuple<const char *, std::function<void()>, QStringList> cases[] = {
-        { "safe", runStatement, { "Try again" } },
-        { "plain", runStatement, { "The user needed this connection", "How many is not known" } },
+        { "safe", beginTransaction, { "Try again" } },
+        { "plain", beginTransaction, { "The user needed this connection", "How many is not known" } },
         { "plain", withdraw(mcpEnabled), { "The user has switched MCP off", "How many is not known" } },
         { "plain", withdraw(mcpAllowWrites), { "Write operations disabled", "How many is not known" } },
     };

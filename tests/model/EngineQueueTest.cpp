@@ -3,6 +3,7 @@
 #include "support/Testing.h"
 
 #include <latch>
+#include <semaphore>
 
 namespace {
 
@@ -32,11 +33,13 @@ TEST(EngineQueue, DropsAWaitingJobAtOnceAndRepeatsALostCancel)
     EXPECT_FALSE(wait(engine->queue.run({}, [](std::stop_token stop) { return stop.stop_requested(); })));
 }
 
-TEST(EngineQueue, StopsAgentsAsSoonAsTheUserAsks)
+TEST(EngineQueue, StopsTheAgentsForWhichTheUserWouldWait)
 {
     const auto engine = std::make_shared<IdleEngine>();
-    const auto sleep = [&engine] {
-        return engine->queue.run({}, [](std::stop_token stop) {
+    std::binary_semaphore started(0);
+    const auto sleep = [&] {
+        return engine->queue.run({}, [&started](std::stop_token stop) {
+            started.release();
             while (!stop.stop_requested())
                 std::this_thread::yield();
             throw DatabaseError::queryFailed("canceling statement");
@@ -45,11 +48,15 @@ TEST(EngineQueue, StopsAgentsAsSoonAsTheUserAsks)
     const auto answer = [&engine] { return engine->queue.run({}, [](std::stop_token) { return 7; }); };
     const auto running = requestFor(RequestOwner::agent, sleep), waiting = requestFor(RequestOwner::agent, sleep);
     const auto programs = requestFor(RequestOwner::program, answer);
-    EXPECT_FALSE(waiting.isFinished());
+    started.acquire();
 
-    EXPECT_EQ(wait(requestFor(RequestOwner::user, answer)), 7);
-    for (const auto &agents : { running, waiting })
+    const std::pair<RequestOwner, QFuture<void>> cases[]
+        = { { RequestOwner::user, running }, { RequestOwner::userInTurn, waiting } };
+    for (const auto &[users, agents] : cases) {
+        EXPECT_FALSE(agents.isFinished());
+        EXPECT_EQ(wait(requestFor(users, answer)), 7);
         EXPECT_TRUE(failureOf([&] { wait(agents); }).contains("the user needed this connection"));
+    }
     EXPECT_EQ(wait(programs), 7);
 }
 

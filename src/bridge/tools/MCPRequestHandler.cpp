@@ -45,6 +45,9 @@ MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPCo
       m_sessions(sessions),
       m_drift(drift)
 {
+    // Servers look for deadlocks after a second, and may end the user's transaction over one.
+    m_look.setInterval(std::chrono::milliseconds(250));
+    connect(&m_look, &QTimer::timeout, this, &MCPRequestHandler::lookForWaitingUser);
     for (const auto changed : { &ConnectionManager::activeSessionChanged, &ConnectionManager::currentSchemaChanged }) {
         connect(&connectionManager, changed, this, [this] {
             for (auto &[agent, writes] : m_writes)
@@ -109,6 +112,8 @@ QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, p
     if (const auto id = call.argument<QString>("connection_id"))
         end->connection = QUuid(*id);
     m_calls.push_back(end);
+    if (!m_look.isActive())
+        m_look.start();
     std::optional<ToolWarning> warning;
     MCPError failure;
     try {
@@ -189,11 +194,10 @@ Connection MCPRequestHandler::savedConnection(const QUuid &id) const
 QCoro::Task<std::shared_ptr<DatabaseEngine>> MCPRequestHandler::resolveEngine(ToolCall call)
 {
     auto engine = m_connectionManager.activeEngine();
-    if (const auto id = call.connectionSelection()) {
+    if (const auto id = call.connectionSelection())
         engine = co_await awaitFor(this, m_sessions.engine(savedConnection(*id), call.stop));
-        launch(giveWay(call.end));
-    }
     if (!engine)
         throw ToolError::noConnection();
+    call.end->engine = std::dynamic_pointer_cast<SQLDatabaseEngine>(engine);
     co_return engine;
 }

@@ -7,6 +7,8 @@
 
 #include "platform/waiting/Await.h"
 
+#include <QTimer>
+
 class DriftChecker;
 class MongoEngine;
 
@@ -45,8 +47,7 @@ private:
     /// Reads where that will do.
     template <typename Answer>
     QCoro::Task<Answer> readOrWrite(ToolCall call, std::shared_ptr<SQLDatabaseEngine> engine, AgentText text,
-                                    std::function<QFuture<Answer>()> read,
-                                    std::function<QFuture<Answer>(std::stop_token)> write);
+                                    std::function<QFuture<Answer>(AgentAccess, std::stop_token)> run);
     /// Comes before whatever may write. Throws ToolError.
     void checkWrite(const ToolCall &call, const AgentText &text = {});
     /// `engine` is the one in whose turn it runs.
@@ -65,8 +66,9 @@ private:
     // UsersTurn.cpp
     /// The window's session, where the user could wait for what an agent does on that connection in a session apart.
     std::shared_ptr<SQLDatabaseEngine> sessionBeside(const std::optional<QUuid> &connection) const;
-    /// Ends the call as soon as a change of the user's takes long beside it.
-    QCoro::Task<> giveWay(std::weak_ptr<CallEnd> call) const;
+    void lookForWaitingUser();
+    /// Ends the call if the user waits for what it does.
+    QCoro::Task<> giveWay(std::shared_ptr<CallEnd> call) const;
 
     // SchemaTools.cpp
     QCoro::Task<QString> getSchema(ToolCall call);
@@ -85,6 +87,8 @@ private:
     MCPConnectionSessionStore &m_sessions;
     DriftChecker &m_drift;
     std::vector<std::weak_ptr<CallEnd>> m_calls;
+    /// While there are any.
+    QTimer m_look;
     /// By the agent's process.
     std::map<pid_t, AgentWrites> m_writes;
 };

@@ -179,6 +179,8 @@ QString formatQueryResult(const QueryResult &result, std::optional<qint64> rowLi
     const qint64 affected = result.counts().affected();
     text.add((affected == unknownRowCount ? "Changes not counted" : QString("%1 rows").arg(affected))
              + QString(" — %1ms").arg(qint64(result.executionTime * 1000)));
+    if (!result.newKey.isEmpty())
+        text.add(" — " + result.newKey);
     if (result.warnings.count > 0)
         text.add(" — " + result.warnings.text());
     if (row < shown)

@@ -11,6 +11,8 @@ template <typename Request> auto forAgent(Request request)
     return requestFor(RequestOwner::agent, std::move(request));
 }
 
+class SQLDatabaseEngine;
+
 /// Ends a call before its time. What its agent reads begins with the reason.
 struct CallEnd {
     void request(const MCPError &why);
@@ -21,8 +23,9 @@ struct CallEnd {
     std::optional<QUuid> connection;
     /// It needs the user's permission for that as long as it runs.
     bool isWriting = false;
-    /// It runs, or waits, among the user's own statements.
-    bool isInUsersTurn = false;
+    /// Where its SQL runs, for asking whether the user waits for it.
+    std::shared_ptr<SQLDatabaseEngine> engine;
+    bool hasAsked = false;
 };
 
 /// One call of a tool, with the arguments that several tools share.

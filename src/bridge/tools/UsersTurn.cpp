@@ -1,8 +1,4 @@
-#include "bridge/tools/AgentSQL.h"
 #include "bridge/tools/MCPRequestHandler.h"
-#include "platform/waiting/SerialQueue.h"
-
-#include <QCoroTimer>
 
 std::shared_ptr<SQLDatabaseEngine> MCPRequestHandler::sessionBeside(const std::optional<QUuid> &connection) const
 {
@@ -10,32 +6,28 @@ std::shared_ptr<SQLDatabaseEngine> MCPRequestHandler::sessionBeside(const std::o
     return isBeside ? m_connectionManager.activeEngineAs<SQLDatabaseEngine>() : nullptr;
 }
 
-/// A plain query waits for nobody who reads. What has no text is an edit of rows.
-static bool mayWaitForReaders(const QString &text, DatabaseType dialect)
+void MCPRequestHandler::lookForWaitingUser()
 {
-    return text.isEmpty() || readAgentText(text, dialect).mayWrite;
+    std::erase_if(m_calls, [](const auto &call) { return call.expired(); });
+    if (m_calls.empty())
+        m_look.stop();
+    for (const auto &each : m_calls) {
+        if (const auto call = each.lock(); call && call->engine)
+            launch(giveWay(call));
+    }
 }
 
-QCoro::Task<> MCPRequestHandler::giveWay(std::weak_ptr<CallEnd> call) const
+QCoro::Task<> MCPRequestHandler::giveWay(std::shared_ptr<CallEnd> call) const
 {
-    // Servers look for deadlocks after a second, and may end the user's transaction over one.
-    constexpr std::chrono::milliseconds longestWait(400);
-    const auto isApart = [&call] { return !call.expired() && !call.lock()->isInUsersTurn; };
-    while (isApart()) {
-        const auto engine = sessionBeside(call.lock()->connection);
-        const auto pieces = engine ? engine->work().usersPieces() : SessionWork::Pieces();
-        co_await awaitFor(this, QCoro::sleepFor(longestWait));
-        for (const auto &piece : pieces) {
-            if (piece.expired())
-                continue;
-            const auto isWaiting = [text = piece.lock()->text(), dialect = engine->databaseType()] {
-                return mayWaitForReaders(text, dialect);
-            };
-            if (!co_await awaitFor(this, runInBackground(isWaiting)))
-                continue;
-            if (isApart())
-                call.lock()->request({ MCPError::toolFailed, DatabaseError::gaveWay().message() });
-            co_return;
-        }
-    }
+    const auto user
+        = call->connection ? sessionBeside(call->connection) : m_connectionManager.activeEngineAs<SQLDatabaseEngine>();
+    const auto isUserBusy = [&user] { return !user->work().usersRequests().isEmpty(); };
+    // To open the session in which the server is asked can take long. So the first question comes in advance.
+    if (!user || (std::exchange(call->hasAsked, true) && !isUserBusy()))
+        co_return;
+    const auto engine = std::exchange(call->engine, nullptr); // one question at a time, and none after a failure
+    const bool isWaiting = co_await awaitFor(this, user->waitsForAgent(*engine, call->isWriting));
+    call->engine = engine;
+    if (isWaiting && isUserBusy())
+        call->request({ MCPError::toolFailed, DatabaseError::gaveWay().message() });
 }

@@ -14,6 +14,13 @@ inline DatabaseError transactionIsOpen()
     return DatabaseError::queryFailed("A transaction is open on this connection. Commit it or roll it back first.");
 }
 
+/// For what is read beside the session in which a transaction is open.
+inline void noteMissingChanges(QueryResult &result)
+{
+    ++result.warnings.count;
+    result.warnings.first = "Read without the changes of the open transaction";
+}
+
 /// The user must not wait behind an agent that waits for the user.
 constexpr std::chrono::seconds agentsLockWait(2);
 

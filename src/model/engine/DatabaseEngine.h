@@ -102,6 +102,14 @@ struct PageAnswers {
     QFuture<QueryResult> count {};
 };
 
+/// What the text of an agent may do.
+enum class AgentAccess {
+    /// As `executeReadOnly` does. The result says if it lacks what an open transaction has changed.
+    reads,
+    /// As `executeWhole` does. What opens a transaction of the user ends it first.
+    writes,
+};
+
 class SQLDatabaseEngine : public DatabaseEngine {
 public:
     /// Runs the text as the user wrote it.
@@ -130,19 +138,31 @@ public:
         return explainReadOnly(std::move(sql), true, std::move(stop));
     }
 
-    // For the text of an agent, which may write. While a transaction is open nothing runs. Nor does the text leave one open:
-    // that is rolled back, and a failure. It waits for a lock no longer than `agentsLockWait`.
+    // For the text of an agent in a session of the agents' own.
 
+    /// It may write. While a transaction is open nothing runs. Nor does the text leave one open: that is rolled back, and a
+    /// failure.
     virtual QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) = 0;
-    /// The same on a connection of its own, with the database, the role and the search path of this one. So the user's next
-    /// statement finds the session as the user has left it: its settings, its locks, the last identifier that it made.
-    virtual QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) = 0;
-    /// The measured plan of a statement that may write.
-    virtual QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) = 0;
-    /// Does `work`, which blocks, in its turn among the requests of this session: for what an agent writes through another
-    /// one to the same database. So it meets neither a statement of the user nor the locks of their transaction; in a
-    /// deadlock the server could take that for the one to give up.
+    /// The rows of a statement that changes nothing. Of any other the error `isRefusedAsReadOnly`.
+    virtual QFuture<QueryResult> executeReading(QString sql, std::stop_token stop = {})
+    {
+        return executeReadOnly(std::move(sql), std::move(stop));
+    }
+
+    // For an agent who works beside the user, in a session apart: with the database, the role and the search path of this
+    // one, but without its temporary tables and its settings. It begins in its turn among the requests of this session,
+    // whose next ones do not wait for it where there is a server.
+
+    virtual QFuture<QueryResult> executeBeside(QString sql, AgentAccess access, std::stop_token stop = {}) = 0;
+    virtual QFuture<QueryPlanResult> explainBeside(QString sql, bool analyze, AgentAccess access,
+                                                   std::stop_token stop = {})
+        = 0;
+    /// Does `work`, which blocks, as one that may write: for what an agent writes through another engine to the same
+    /// database.
     virtual QFuture<void> lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop = {}) = 0;
+    /// Whether the user waits here for what an agent does: beside, or through that engine. The server is asked, in another
+    /// session.
+    virtual QFuture<bool> waitsForAgent(const SQLDatabaseEngine &agent, bool isWriting, std::stop_token stop = {}) = 0;
 
     // For text that nobody has checked, as from a model or an agent: one statement, which leaves data, files, locks
     // and sessions as they were. Only the database's own stored functions and views can still reach further.

@@ -11,14 +11,15 @@ using namespace std::chrono_literals;
 /// nothing but fail.
 class EngineQueue::Request {
 public:
-    Request(EngineQueue &queue, const std::stop_token &stop, const std::stop_token &stopAll, const std::stop_token &way,
+    Request(EngineQueue &queue, const std::stop_token &stop, const std::stop_token &stopAll, std::stop_source giveWay,
             std::stop_source source, std::function<void()> work)
         : m_queue(queue),
+          m_giveWay(std::move(giveWay)),
           m_source(std::move(source)),
           m_work(std::move(work)),
           m_onStop(stop, [this] { cancel(); }),
           m_onStopAll(stopAll, [this] { cancel(); }),
-          m_onWay(way, [this] { cancel(); })
+          m_onWay(m_giveWay.get_token(), [this] { cancel(); })
     {
     }
 
@@ -45,6 +46,11 @@ public:
     bool isStatement() const { return isUsersStatement(m_owner); }
     bool isUsers() const { return isStatement() || m_owner == RequestOwner::view; }
     bool isInTurn() const { return m_owner == RequestOwner::userInTurn; }
+    /// Makes an agent's give way.
+    std::stop_source agentsStop() const
+    {
+        return m_owner == RequestOwner::agent ? m_giveWay : std::stop_source(std::nostopstate);
+    }
 
 private:
     void cancel()
@@ -60,6 +66,7 @@ private:
 
     EngineQueue &m_queue;
     const RequestOwner m_owner = requestOwner;
+    std::stop_source m_giveWay;
     std::stop_source m_source;
     std::function<void()> m_work;
     std::atomic_flag m_isTaken;
@@ -87,32 +94,41 @@ EngineQueue::EngineQueue(DatabaseEngine &engine, std::string name) : m_engine(en
 
 EngineQueue::~EngineQueue() = default;
 
-std::stop_token EngineQueue::nextWay()
+void EngineQueue::stopRunningAgent()
 {
-    if (isUsersStatement(requestOwner) || requestOwner == RequestOwner::view)
-        stopAgents();
-    const std::lock_guard lock(m_mutex);
-    return requestOwner == RequestOwner::agent ? m_way.get_token() : std::stop_token();
+    std::unique_lock lock(m_mutex);
+    std::stop_source running = m_runningAgent;
+    lock.unlock();
+    running.request_stop();
 }
 
 void EngineQueue::stopAgents()
 {
     std::unique_lock lock(m_mutex);
-    std::stop_source earlier = std::exchange(m_way, std::stop_source());
+    std::vector<std::stop_source> agents { m_runningAgent };
+    for (const auto &request : m_waiting)
+        agents.push_back(request->agentsStop());
     lock.unlock();
-    earlier.request_stop();
+    for (std::stop_source &agent : agents)
+        agent.request_stop();
 }
 
-void EngineQueue::enqueue(std::stop_token stop, std::stop_token way, std::stop_source source,
+void EngineQueue::enqueue(std::stop_token stop, std::stop_source giveWay, std::stop_source source,
                           std::function<void()> work)
 {
     std::unique_lock lock(m_mutex);
     const std::stop_token stopAll = m_stopAll.get_token();
     lock.unlock();
-    auto request = std::make_unique<Request>(*this, stop, stopAll, way, std::move(source), std::move(work));
+    auto request
+        = std::make_unique<Request>(*this, stop, stopAll, std::move(giveWay), std::move(source), std::move(work));
+    const bool isUsers = request->isUsers(), isInTurn = request->isInTurn();
     lock.lock();
     m_waiting.push_back(std::move(request));
     lock.unlock();
+    if (isInTurn)
+        stopAgents();
+    else if (isUsers)
+        stopRunningAgent();
     m_usersRequest.notify_one();
     m_queue.run([this, engine = m_engine.shared_from_this()] {
         const std::unique_ptr<Request> next = takeNext();
@@ -133,6 +149,7 @@ std::unique_ptr<EngineQueue::Request> EngineQueue::takeNext()
         next = m_waiting.begin();
     std::unique_ptr<Request> request = std::move(*next);
     m_waiting.erase(next);
+    m_runningAgent = request->agentsStop();
     return request;
 }
 

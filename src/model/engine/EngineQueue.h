@@ -28,8 +28,8 @@ public:
     template <typename Job>
     auto run(std::stop_token stop, Job job) -> QFuture<std::invoke_result_t<Job, std::stop_token>>
     {
-        std::stop_source source;
-        const std::stop_token way = nextWay();
+        std::stop_source source, giveWay;
+        const std::stop_token way = giveWay.get_token();
         auto [work, future] = packageJob([job = std::move(job), token = source.get_token(), way]() mutable {
             try {
                 throwIfCancelled(token, way);
@@ -46,12 +46,14 @@ public:
                 throw;
             }
         });
-        enqueue(std::move(stop), way, std::move(source), std::move(work));
+        enqueue(std::move(stop), std::move(giveWay), std::move(source), std::move(work));
         return future;
     }
 
     /// Stops the running job and those that wait; later ones run as usual.
     void stopAll();
+    /// If the running job is an agent's, it gives way. The user's passes those that wait.
+    void stopRunningAgent();
     /// Those of agents give way, running or waiting.
     void stopAgents();
 
@@ -69,16 +71,15 @@ private:
         return way.stop_requested() ? DatabaseError::gaveWay(carriedOut)
                                     : DatabaseError::queryCancelled().after(carriedOut);
     }
-    /// For an agent's request: reports when it must give way to the user's. One of the user stops them.
-    std::stop_token nextWay();
-    void enqueue(std::stop_token stop, std::stop_token way, std::stop_source source, std::function<void()> work);
+    void enqueue(std::stop_token stop, std::stop_source giveWay, std::stop_source source, std::function<void()> work);
     std::unique_ptr<Request> takeNext();
     void notePause();
 
     DatabaseEngine &m_engine;
     std::mutex m_mutex;
     std::stop_source m_stopAll;
-    std::stop_source m_way;
+    /// Stops the running job, if it is an agent's.
+    std::stop_source m_runningAgent { std::nostopstate };
     std::deque<std::unique_ptr<Request>> m_waiting;
     std::condition_variable m_usersRequest;
     /// What runs is read by itself, or nobody wants it any more.

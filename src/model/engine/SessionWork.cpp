@@ -45,16 +45,6 @@ QList<std::shared_ptr<SessionWork::Piece>> SessionWork::pieces() const
     return pieces;
 }
 
-SessionWork::Pieces SessionWork::usersPieces() const
-{
-    Pieces users;
-    for (const auto &piece : pieces()) {
-        if (piece->m_owner != RequestOwner::agent)
-            users << piece;
-    }
-    return users;
-}
-
 bool SessionWork::isRunning() const
 {
     return std::ranges::any_of(pieces(), [](const auto &piece) { return !piece->stop().stop_requested(); });

@@ -35,8 +35,6 @@ public:
                                                      RequestOwner owner = RequestOwner::user);
     /// How many the user has begun. An answer about what runs holds only until there is more.
     int usersBeginCount() const { return m_usersBeginCount; }
-    using Pieces = QList<std::weak_ptr<const Piece>>;
-    Pieces usersPieces() const;
     /// Whether something runs that nobody has stopped.
     bool isRunning() const;
     /// The same, where all of it is an agent's.

@@ -68,6 +68,8 @@ struct QueryResult {
     ServerWarnings warnings {};
     /// In which it ran, where one connection reaches several.
     QString database {};
+    /// "new key 17": after an INSERT, for an agent whose next statement may run in another session.
+    QString newKey {};
 
     /// A result made in memory. The columns get their positions here.
     static QueryResult fromValues(QList<ColumnInfo> columns, const QList<QList<DatabaseValue>> &rows,

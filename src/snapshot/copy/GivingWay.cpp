@@ -1,10 +1,9 @@
 #include "snapshot/copy/GivingWay.h"
 
 #include "engines/sql/postgresql/PostgreSQLEngine.h"
+#include "engines/sql/postgresql/WaitingForLocks.h"
 #include "platform/text/CountText.h"
 #include "snapshot/copy/planning/BlockingWork.h"
-
-#include <QUuid>
 
 using namespace std::chrono_literals;
 
@@ -16,8 +15,8 @@ constexpr auto longestPatience = 300s;
 /// The server itself looks, since it ends one of two that wait for each other after a second: by then, a question might
 /// not have come back over a slow line. It stops looking after half a minute, in case that nobody is left to stop it.
 ///
-/// A row stands for each lock that the session waits for or, first, makes others wait for. Of these, logins without
-/// special rights see no more than this. The session may idle between two statements, which a cancel would not touch.
+/// A row stands for each lock that the session waits for or, first, makes others wait for. The session may idle between two
+/// statements, which a cancel would not touch.
 constexpr auto watch = R"(
 DO $$
 DECLARE
@@ -26,10 +25,8 @@ BEGIN
     FOR look IN 1 .. 150 LOOP
         SELECT own.pid, own.pid = ANY (blockers) AS is_in_the_way INTO met
         FROM pg_catalog.pg_stat_activity own
-        JOIN (SELECT pid, pg_catalog.pg_blocking_pids(pid) AS blockers
-              FROM (SELECT DISTINCT pid FROM pg_catalog.pg_locks WHERE NOT granted) each) waiting
-             ON own.pid = waiting.pid OR own.pid = ANY (blockers)
-        WHERE own.application_name = '%1'
+        JOIN (%1) AS waiting ON own.pid = waiting.pid OR own.pid = ANY (blockers)
+        WHERE own.application_name = '%2'
         ORDER BY is_in_the_way DESC;
         IF FOUND THEN
             PERFORM pg_catalog.set_config('brindle.has_met_locks', 'yes', false);
@@ -72,11 +69,9 @@ constexpr auto hasMetLocks = "SELECT pg_catalog.current_setting('brindle.has_met
 
 }
 
-QString GivingWay::newSessionName() { return "brindle-snapshot-" + QUuid::createUuid().toString(QUuid::Id128); }
-
 GivingWay::GivingWay(std::shared_ptr<PostgreSQLEngine> watcher, const QString &sessionName)
     : m_watcher(std::move(watcher)),
-      m_watch(QString(watch).arg(sessionName)),
+      m_watch(QString(watch).arg(whoWaitsForLocks, sessionName)),
       m_patience(longestPatience)
 {
     beginToWatch();

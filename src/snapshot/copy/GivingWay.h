@@ -16,10 +16,7 @@ public:
     static constexpr auto longestWaitQuery
         = "SELECT least(setting::int, 1000) FROM pg_catalog.pg_settings WHERE name = 'deadlock_timeout'";
 
-    /// For the `application_name` of the session.
-    static QString newSessionName();
-
-    /// `watcher` is connected to the source, and does nothing else meanwhile. Without one nobody looks.
+    /// The name is its `application_name`. `watcher` is connected to the source, and does nothing else meanwhile. Without one nobody looks.
     GivingWay(std::shared_ptr<PostgreSQLEngine> watcher, const QString &sessionName);
     ~GivingWay() { m_stop.request_stop(); }
     GivingWay(const GivingWay &) = delete;

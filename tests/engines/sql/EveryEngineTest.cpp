@@ -214,7 +214,7 @@ TEST_P(EveryEngine, NeverEndsATransactionOfTheUserWithoutSayingSo)
     EXPECT_EQ(failureOfTransaction({ { "DELETE FROM t" } }),
               "Query failed: A transaction is open on this connection. Commit it or roll it back first.");
     const QueryResult read = wait(engine.executeReadOnly("SELECT * FROM t"));
-    EXPECT_NE(read.rowCount == 3, read.warnings.text().contains("without the changes of your open transaction"));
+    EXPECT_NE(read.rowCount == 3, read.warnings.text().contains("without the changes of the open transaction"));
     EXPECT_NE(failureOf([this] { wait(engine.executeReadOnly("DELETE FROM t")); }), "");
     wait(engine.explainReadOnly("SELECT * FROM t", true));
     EXPECT_NE(failureOf([this] { wait(engine.executeOwnQuery("SELECT * FROM missing")); }), "");
@@ -246,7 +246,17 @@ TEST_P(EveryEngine, RunsAnAgentsTextWholeAndApartFromTheUsersTransaction)
     EXPECT_EQ(wait(engine.executeWhole("BEGIN; INSERT INTO t VALUES (3, 'c'); COMMIT")).changedRowCount, 1);
     EXPECT_THAT(failure("BEGIN; INSERT INTO t VALUES (4, 'd')"), HasSubstr("left open and has been rolled back"));
     EXPECT_THAT(failure("BEGIN; INSERT INTO t VALUES (4, 'd'); SELECT * FROM missing"), HasSubstr("missing"));
+    const auto patience = [this] {
+        return wait(
+                   engine.execute(choose("SHOW lock_timeout", "SELECT @@lock_wait_timeout + @@innodb_lock_wait_timeout",
+                                         "PRAGMA query_only")))
+            .value(0, 0);
+    };
+    wait(engine.execute(choose("SET lock_timeout = 77", "SET lock_wait_timeout = 77", "SELECT 1")));
+    const DatabaseValue before = patience();
     wait(engine.executeWhole("UPDATE t SET name = 'x' WHERE id = 1"));
+    EXPECT_EQ(wait(engine.executeReading("SELECT * FROM t")).rowCount, 3);
+    EXPECT_EQ(patience(), before) << "nothing of ours stays in the session";
     EXPECT_EQ(names(), "x,b,c");
     if (GetParam() == DatabaseType::sqlite)
         return;

@@ -9,10 +9,8 @@ TEST(GivingWay, EndsASessionAlsoWhileThatIdlesBetweenTwoStatements)
     const TestDatabase source = PostgreSQLServer::createDatabase("CREATE TABLE orders ()");
     const auto reader = PostgreSQLServer::connectedEngine(source);
     const auto migration = PostgreSQLServer::connectedEngine(source);
-    const QString name = GivingWay::newSessionName();
-    wait(reader->execute("SET application_name = '" + name + "'"));
     wait(reader->execute("BEGIN; SELECT FROM orders"));
-    GivingWay givingWay(PostgreSQLServer::connectedEngine(source), name);
+    GivingWay givingWay(PostgreSQLServer::connectedEngine(source), reader->sessionName());
 
     EXPECT_EQ(failureOf([&] { wait(migration->execute("SET lock_timeout = '2s'; ALTER TABLE orders ADD late int")); }),
               "");

@@ -11,6 +11,9 @@ QString shortenLockWaits();
 /// In a session that only reads, and for which that statement has run.
 QueryResult read(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 
+/// In the agents' own session. Throws `isRefusedAsReadOnly` for a text that changes something.
+QueryResult readHere(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
+
 /// May write. It leaves no transaction open.
 QueryResult run(MySQLConnection &connection, const QString &sql, const std::stop_token &stop);
 /// The plan of one statement, which really runs.

@@ -399,6 +399,8 @@ qint64 MySQLConnection::foundRows() const
     return match.hasMatch() ? match.captured().toLongLong() : affectedRows();
 }
 
+quint64 MySQLConnection::newKey() const { return mysql_insert_id(handle()); }
+
 qint64 MySQLConnection::warningCount() const { return mysql_warning_count(handle()); }
 
 bool MySQLConnection::isInTransaction()

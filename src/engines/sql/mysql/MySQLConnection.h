@@ -39,6 +39,8 @@ public:
     qint64 affectedRows() const;
     /// The rows that it inserted, deleted or found to update, changed or not.
     qint64 foundRows() const;
+    /// That the latest INSERT has made, or the first of several. Zero after other statements.
+    quint64 newKey() const;
     qint64 warningCount() const;
     bool hasWarnings() const { return warningCount() > 0; }
     /// Asks the server only after a failure, which brings no new status, though a deadlock ends the transaction.

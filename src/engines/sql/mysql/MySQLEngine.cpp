@@ -30,8 +30,10 @@ static constexpr auto writesAsBefore = "SET SESSION sql_mode = @brindle_mode, "
                                        "SESSION sql_quote_show_create = @brindle_quotes, "
                                        "SESSION character_set_results = utf8mb4";
 
-auto MySQLEngine::noteStateAfterwards()
+auto MySQLEngine::beginUsersText()
 {
+    if (requestOwner == RequestOwner::userInTurn || !m_connection->hasAutocommit())
+        m_beside.endWriting();
     return noteTransactionAfterwards([this](bool before) {
         noteDatabase(m_connection->database());
         return hasHungUp(m_connection->socket()) ? before : m_connection->wasInTransaction();
@@ -65,6 +67,7 @@ QFuture<void> MySQLEngine::disconnect()
 {
     m_leaving.begin();
     m_queue.stopAll();
+    m_beside.close();
     return m_queue.run({}, [this](std::stop_token) {
         m_reader.close();
         m_connection.reset();
@@ -75,7 +78,7 @@ QFuture<QueryResult> MySQLEngine::execute(QString sql, std::stop_token stop)
 {
     return m_queue.run(stop, [this, sql](std::stop_token stop) {
         MySQLConnection &session = connection();
-        const auto noting = noteStateAfterwards();
+        const auto noting = beginUsersText();
         return MySQLExecution::runAsTyped(session, sql, stop);
     });
 }
@@ -84,7 +87,7 @@ QFuture<QList<SQLStatementResult>> MySQLEngine::executeStatements(QString script
 {
     return m_queue.run(stop, [this, script](std::stop_token stop) {
         MySQLConnection &session = connection();
-        const auto noting = noteStateAfterwards();
+        const auto noting = beginUsersText();
         return MySQLExecution::runScript(session, script, stop);
     });
 }
@@ -94,6 +97,7 @@ QFuture<void> MySQLEngine::executeTransaction(QList<TransactionStatement> statem
     return m_queue.run(stop, [this, statements](std::stop_token stop) {
         MySQLConnection &session = connection();
         const auto run = [&](const auto &ordered) { MySQLTransaction::run(session, ordered, stop); };
+        m_beside.endWriting();
         if (!statements.isEmpty())
             runInEitherOrder(statements, run);
     });
@@ -162,72 +166,133 @@ QFuture<QueryResult> MySQLEngine::executeWhole(QString sql, std::stop_token stop
                        [this, sql](std::stop_token stop) { return MySQLAgentText::run(connection(), sql, stop); });
 }
 
-MySQLLogin MySQLEngine::loginHere() const
+QFuture<QueryResult> MySQLEngine::executeReading(QString sql, std::stop_token stop)
 {
-    MySQLLogin login = m_login;
-    if (m_connection)
-        login.database = m_connection->database();
-    return login;
+    return m_queue.run(stop,
+                       [this, sql](std::stop_token stop) { return MySQLAgentText::readHere(connection(), sql, stop); });
 }
 
-template <typename Run> auto MySQLEngine::runBeside(std::stop_token stop, Run run)
+std::shared_ptr<MySQLEngine> MySQLEngine::sessionFor(Use use)
 {
-    return m_queue.run(stop, [this, run](std::stop_token stop) {
-        const MySQLConnection &session = connection();
-        if (session.wasInTransaction())
+    return m_beside.session(use, [this] { return std::make_shared<MySQLEngine>(m_login); });
+}
+
+MySQLLikeness MySQLEngine::likeness() const
+{
+    MySQLLikeness here { m_login };
+    if (m_connection) {
+        here.login.database = m_connection->database();
+        here.roleChoice = m_connection->roleChoice;
+        here.isReadOnly = m_connection->isReadOnly;
+        here.isInTransaction = m_connection->wasInTransaction();
+    }
+    return here;
+}
+
+template <typename Run> auto MySQLEngine::runBeside(Use use, std::stop_token stop, Run run)
+{
+    const auto begin = [=, this](std::stop_token) {
+        const MySQLLikeness here = (connection(), likeness());
+        if (use == Use::writing && here.isInTransaction)
             throw transactionIsOpen();
-        const LeavingAtStop leaving(stop);
-        MySQLConnection beside(loginHere(), stop);
-        beside.leaving = &leaving;
-        if (!session.roleChoice.isEmpty())
-            beside.execute(session.roleChoice);
-        if (session.isReadOnly)
-            beside.execute("SET SESSION TRANSACTION READ ONLY");
-        return run(beside, stop);
-    });
+        const auto work = [=](std::stop_token stop) {
+            const LeavingAtStop leaving(stop);
+            MySQLConnection beside(here.login, stop);
+            beside.leaving = &leaving;
+            if (!here.roleChoice.isEmpty())
+                beside.execute(here.roleChoice);
+            if (here.isReadOnly)
+                beside.execute("SET SESSION TRANSACTION READ ONLY");
+            return run(beside, stop);
+        };
+        return requestFor(RequestOwner::agent, [&] { return sessionFor(use)->m_queue.run(stop, work); });
+    };
+    // The user's requests pass it, and do not end it.
+    return requestFor(RequestOwner::program, [&] { return m_queue.run(stop, begin); }).unwrap();
 }
 
-QFuture<QueryResult> MySQLEngine::executeBeside(QString sql, std::stop_token stop)
+template <typename Read> auto MySQLEngine::readBeside(const QString &sql, std::stop_token stop, Read read)
 {
-    return runBeside(stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
+    const auto begin = [=, this, owner = requestOwner](std::stop_token) {
+        const auto engine = sessionFor(Use::reading);
+        const auto work = [=, here = likeness(), engine = engine.get()](std::stop_token stop) {
+            auto answer
+                = engine->m_reader.read(here, sql, stop, [&](MySQLConnection &session) { return read(session, stop); });
+            if constexpr (std::is_same_v<decltype(answer), QueryResult>) {
+                if (here.isInTransaction)
+                    noteMissingChanges(answer);
+            }
+            return answer;
+        };
+        return requestFor(owner, [&] { return engine->m_queue.run(stop, work); });
+    };
+    if (requestOwner == RequestOwner::agent)
+        return requestFor(RequestOwner::program, [&] { return m_queue.run(stop, begin); }).unwrap();
+    return m_queue.run(stop, [begin](std::stop_token stop) { return begin(stop).result(); });
+}
+
+QFuture<QueryResult> MySQLEngine::executeBeside(QString sql, AgentAccess access, std::stop_token stop)
+{
+    if (access == AgentAccess::reads)
+        return executeReadOnly(sql, stop);
+    return runBeside(Use::writing, stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
         return MySQLAgentText::run(connection, sql, stop);
     });
 }
 
-QFuture<QueryPlanResult> MySQLEngine::explainBeside(QString sql, std::stop_token stop)
+QFuture<QueryPlanResult> MySQLEngine::explainBeside(QString sql, bool analyze, AgentAccess access, std::stop_token stop)
 {
-    return runBeside(stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
+    if (!analyze) {
+        return runBeside(Use::reading, stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
+            return MySQLPlans::readAndUndo(connection, sql, stop);
+        });
+    }
+    if (access == AgentAccess::reads)
+        return explainReadOnly(sql, true, stop);
+    return runBeside(Use::writing, stop, [sql](MySQLConnection &connection, const std::stop_token &stop) {
         return MySQLAgentText::measure(connection, sql, stop);
     });
 }
 
 QFuture<void> MySQLEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)
 {
-    return m_queue.run(stop, [this, work](std::stop_token stop) {
+    const auto begin = [=, this](std::stop_token) {
         if (m_connection && !hasHungUp(m_connection->socket()) && m_connection->wasInTransaction())
             throw transactionIsOpen();
-        work(stop);
-    });
+        return requestFor(RequestOwner::agent, [&] { return sessionFor(Use::writing)->m_queue.run(stop, work); });
+    };
+    return requestFor(RequestOwner::program, [&] { return m_queue.run(stop, begin); }).unwrap();
+}
+
+QFuture<bool> MySQLEngine::waitsForAgent(const SQLDatabaseEngine &, bool isWriting, std::stop_token stop)
+{
+    // Logins without special rights see no more than this: not who holds the lock, and of rows only that somebody waits.
+    const QString waitsForTable = QString("SELECT 1 FROM information_schema.PROCESSLIST "
+                                          "WHERE ID = %1 AND STATE LIKE 'Waiting for %lock'")
+                                      .arg(sessionNumber());
+    constexpr auto waitsForRow = "SHOW GLOBAL STATUS LIKE 'Innodb_row_lock_current_waits'";
+    const auto engine = sessionFor(Use::watching);
+    const auto ask = [=, engine = engine.get()](std::stop_token stop) {
+        auto &session = engine->m_connection;
+        if (!session || hasHungUp(session->socket()))
+            session.emplace(engine->m_login, stop);
+        return session->execute(waitsForTable).rowCount > 0
+            || (isWriting && session->execute(waitsForRow).value(0, 1).description() != "0");
+    };
+    return requestFor(RequestOwner::agent, [&] { return engine->m_queue.run(stop, ask); });
 }
 
 QFuture<QueryResult> MySQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
-    return m_queue.run(stop, [this, sql](std::stop_token stop) {
-        const auto run = [&](MySQLConnection &session) { return MySQLAgentText::read(session, sql, stop); };
-        QueryResult result = m_reader.read(loginHere(), sql, stop, run);
-        if (m_connection && m_connection->wasInTransaction()) {
-            ++result.warnings.count;
-            result.warnings.first = "Read without the changes of your open transaction";
-        }
-        return result;
+    return readBeside(sql, stop, [sql](MySQLConnection &session, const std::stop_token &stop) {
+        return MySQLAgentText::read(session, sql, stop);
     });
 }
 
 QFuture<QueryPlanResult> MySQLEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)
 {
-    return m_queue.run(stop, [this, sql, analyze](std::stop_token stop) {
-        const auto run = [&](MySQLConnection &session) { return MySQLPlans::read(session, sql, analyze, stop); };
-        return m_reader.read(loginHere(), sql, stop, run);
+    return readBeside(sql, stop, [sql, analyze](MySQLConnection &session, const std::stop_token &stop) {
+        return MySQLPlans::read(session, sql, analyze, stop);
     });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engines/sql/SessionsBeside.h"
 #include "engines/sql/mysql/MySQLReadOnly.h"
 #include "model/engine/EngineQueue.h"
 #include "model/engine/UserTransactionState.h"
@@ -10,6 +11,7 @@ public:
     /// Through a tunnel, `connection` names the tunnel's end and `certificateHost` the saved host.
     MySQLEngine(const Connection &connection, std::optional<QString> password,
                 const std::optional<QString> &certificateHost = {});
+    explicit MySQLEngine(MySQLLogin login) : m_login(std::move(login)) { }
 
     DatabaseType databaseType() const override { return DatabaseType::mysql; }
 
@@ -29,9 +31,12 @@ public:
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> analyzeReading(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
-    QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
-    QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeReading(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeBeside(QString sql, AgentAccess access, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainBeside(QString sql, bool analyze, AgentAccess access,
+                                           std::stop_token stop = {}) override;
     QFuture<void> lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop = {}) override;
+    QFuture<bool> waitsForAgent(const SQLDatabaseEngine &agent, bool isWriting, std::stop_token stop = {}) override;
 
     // These run in a session of their own, so also while the engine is not connected.
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
@@ -46,11 +51,16 @@ private:
     /// For the program's own queries, which need not wait for the answers that are left.
     MySQLConnection &unsettledConnection();
     /// To be held while the user's text runs, which may begin a transaction and change the database.
-    [[nodiscard]] auto noteStateAfterwards();
-    /// With the database that is in use now.
-    MySQLLogin loginHere() const;
-    /// Runs `run(MySQLConnection &, std::stop_token)` on a connection of its own, while this one rests.
-    template <typename Run> auto runBeside(std::stop_token stop, Run run);
+    [[nodiscard]] auto beginUsersText();
+    friend SessionsBeside<MySQLEngine>;
+    using Use = SessionsBeside<MySQLEngine>::Use;
+    std::shared_ptr<MySQLEngine> sessionFor(Use use);
+    MySQLLikeness likeness() const;
+    /// Calls `run(MySQLConnection &, std::stop_token)` in a new session like this one. It is begun in a turn of this session,
+    /// which then goes on.
+    template <typename Run> auto runBeside(Use use, std::stop_token stop, Run run);
+    /// The same in the one that is kept for reading. Whoever is no agent sees this session busy meanwhile.
+    template <typename Read> auto readBeside(const QString &sql, std::stop_token stop, Read read);
     /// Queues `read(connection, arguments...)`, which a stop may cancel at any point.
     template <typename Read, typename... Arguments>
     auto readCatalog(std::stop_token stop, Read read, Arguments... arguments);
@@ -58,6 +68,8 @@ private:
     const MySQLLogin m_login;
     Leaving m_leaving { &work() };
     std::optional<MySQLConnection> m_connection;
+    /// Of a session apart.
     MySQLReader m_reader;
+    SessionsBeside<MySQLEngine> m_beside;
     EngineQueue m_queue { *this, "MySQL" };
 };

@@ -5,6 +5,16 @@
 #include <QScopeGuard>
 #include <chrono>
 
+/// What makes a text mean in another session what it would mean in this one.
+struct MySQLLikeness {
+    /// With the database that is in use now.
+    MySQLLogin login;
+    /// A statement, if the user has made one.
+    QString roleChoice {};
+    bool isReadOnly = false;
+    bool isInTransaction = false;
+};
+
 /// Throws for a text that could change something even in a read-only session.
 void requireBoundByReadOnlySession(const QString &sql);
 
@@ -13,13 +23,16 @@ void requireBoundByReadOnlySession(const QString &sql);
 class MySQLReader {
 public:
     /// Gives what `run(MySQLConnection &)` gives for `sql`, or throws for a text that could change something.
-    template <typename Run> auto read(const MySQLLogin &login, const QString &sql, const std::stop_token &stop, Run run)
+    template <typename Run>
+    auto read(const MySQLLikeness &like, const QString &sql, const std::stop_token &stop, Run run)
     {
-        std::unique_ptr<MySQLConnection> session = takeSession(login, stop);
+        std::unique_ptr<MySQLConnection> session = takeSession(like.login, stop);
         const auto keep = qScopeGuard([&] {
-            if (!stop.stop_requested())
+            if (!stop.stop_requested() && like.roleChoice.isEmpty())
                 keepSession(std::move(session));
         });
+        if (!like.roleChoice.isEmpty())
+            session->execute(like.roleChoice);
         requireKnownCommand(*session, sql);
         requireBoundByReadOnlySession(sql);
         return run(*session);

@@ -46,7 +46,7 @@ public:
         if (m_suspendsAutocommit)
             MySQLTransaction::resumeAutocommit(m_connection);
         if (m_isImpatient)
-            m_connection.runQuietly(usualPatience);
+            m_connection.runQuietly(MySQLTransaction::usualPatience);
     }
 
     Q_DISABLE_COPY_MOVE(Attempt)
@@ -70,7 +70,7 @@ private:
     void goOnOneByOne()
     {
         m_isTogether = false;
-        m_connection.runQuietly(usualPatience);
+        m_connection.runQuietly(MySQLTransaction::usualPatience);
         m_isImpatient = false;
     }
 
@@ -94,7 +94,7 @@ private:
         QStringList texts;
         texts << MySQLUndoing::queries(m_statements);
         if (m_isTogether)
-            texts << shortPatience();
+            texts << MySQLTransaction::shortPatience(m_connection.isMariaDB() ? 0 : 1);
         if (m_suspendsAutocommit)
             texts << MySQLTransaction::suspendingAutocommit;
         return texts;
@@ -125,7 +125,7 @@ private:
         }
         const bool isToBePatient = m_isImpatient && isLast; // the COMMIT may have to wait for a backup
         if (isToBePatient)
-            texts << usualPatience;
+            texts << MySQLTransaction::usualPatience;
         const CancelOnStop cancel = MySQLExecution::cancelling(m_connection, m_stop);
         MySQLPipeline answers(m_connection, texts);
         m_hasSentChanges = true;
@@ -178,22 +178,6 @@ private:
         }
     }
 
-    /// For locks. MySQL waits for a second at least, and so does each statement under way behind the first that waits.
-    QString shortPatience() const
-    {
-        return QString(
-                   "SET @brindle_patience = @@lock_wait_timeout, @brindle_row_patience = @@innodb_lock_wait_timeout, "
-                   "SESSION lock_wait_timeout = %1, SESSION innodb_lock_wait_timeout = %1")
-            .arg(m_connection.isMariaDB() ? 0 : 1);
-    }
-
-    /// Changes nothing when it comes twice, or the other has failed.
-    static constexpr auto usualPatience
-        = "SET SESSION lock_wait_timeout = COALESCE(CAST(@brindle_patience AS UNSIGNED), @@lock_wait_timeout), "
-          "SESSION innodb_lock_wait_timeout = COALESCE(CAST(@brindle_row_patience AS UNSIGNED), "
-          "@@innodb_lock_wait_timeout), "
-          "@brindle_patience = NULL, @brindle_row_patience = NULL";
-
     MySQLConnection &m_connection;
     const QList<TransactionStatement> &m_statements;
     bool m_isTogether;
@@ -207,6 +191,13 @@ private:
 }
 
 namespace MySQLTransaction {
+
+QString shortPatience(qint64 seconds)
+{
+    return QString("SET @brindle_patience = @@lock_wait_timeout, @brindle_row_patience = @@innodb_lock_wait_timeout, "
+                   "SESSION lock_wait_timeout = %1, SESSION innodb_lock_wait_timeout = %1")
+        .arg(seconds);
+}
 
 bool rollBack(MySQLConnection &connection, const QString &command)
 {

@@ -20,6 +20,15 @@ inline void resumeAutocommit(MySQLConnection &connection)
 constexpr auto commit = "COMMIT AND NO CHAIN NO RELEASE";
 constexpr auto rollback = "ROLLBACK AND NO CHAIN NO RELEASE";
 
+/// For locks. MySQL waits for a second at least, and so does each statement under way behind the first that waits.
+QString shortPatience(qint64 seconds);
+/// Changes nothing when it comes twice, or the other has failed.
+constexpr auto usualPatience
+    = "SET SESSION lock_wait_timeout = COALESCE(CAST(@brindle_patience AS UNSIGNED), @@lock_wait_timeout), "
+      "SESSION innodb_lock_wait_timeout = COALESCE(CAST(@brindle_row_patience AS UNSIGNED), "
+      "@@innodb_lock_wait_timeout), "
+      "@brindle_patience = NULL, @brindle_row_patience = NULL";
+
 /// False when changes remain, as they do in tables of engines such as MyISAM.
 bool rollBack(MySQLConnection &connection, const QString &command = rollback);
 

@@ -65,6 +65,7 @@ PostgreSQLHandle startConnecting(const PostgreSQLLogin &login, const Address &ad
         { "sslmode", QString(rawValue(connection.sslMode)).toUtf8() },
         { "sslrootcert", systemAuthoritiesIfNeeded(connection.sslMode).toUtf8() },
         { "client_encoding", "UTF8" },
+        { "application_name", login.sessionName.toUtf8() },
     });
 }
 

@@ -5,6 +5,8 @@
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
+#include "engines/sql/postgresql/WaitingForLocks.h"
+#include "model/editing/SQLMutationBuilder.h"
 #include "model/engine/RequestOwner.h"
 #include "model/sql/SQLEffects.h"
 #include "model/sql/SQLLexer.h"
@@ -50,12 +52,6 @@ QStringList readsAsStored(SchemaTableKind kind)
     if (kind != SchemaTableKind::view)
         settings << "SET LOCAL enable_indexscan = off" << "SET LOCAL enable_indexonlyscan = off";
     return settings;
-}
-
-auto transactionStateOf(const PostgreSQLConnection &connection)
-{
-    return
-        [&connection](bool before) { return hasHungUp(connection.socket()) ? before : connection.isInTransaction(); };
 }
 
 void requireNoTransaction(const PostgreSQLConnection &connection)
@@ -226,6 +222,9 @@ qint64 runAskingIfAllowed(PostgreSQLTransaction &transaction, const TransactionS
     return changedRows;
 }
 
+/// What the names of sessions beside this one end in.
+constexpr auto agents = "-agent", watchers = "-watch";
+
 enum class Sending { together, oneByOne };
 
 /// Gives what is still to be committed. Together, the statements take one trip.
@@ -319,60 +318,139 @@ QString setLimit(const QString &setting, std::chrono::milliseconds limit)
 }
 
 /// The statement runs, and what it changes stays.
-QueryPlanResult readPlanOfRun(PostgreSQLConnection &connection, const QString &sql, Stop stop)
+QueryPlanResult readPlanOfRun(PostgreSQLConnection &connection, const QString &sql, Stop stop,
+                              const QStringList &settings = {})
 {
-    PostgreSQLTransaction transaction(connection, Access::readWrite, stop);
+    PostgreSQLTransaction transaction(connection, Access::readWrite, stop, settings);
     transaction.send(planQuery(sql, true));
     const QueryPlanResult plan = receivePlan(transaction, stop);
     transaction.commit();
     return plan;
 }
 
-template <typename Run> auto withShortLockWaits(PostgreSQLConnection &connection, Stop stop, Run run)
+/// What makes a text mean in another session what it would mean in this one: tables are found by the search path, and the
+/// rest decides what may be done to them.
+struct Likeness {
+    /// Statements that hold until a transaction ends. So they outlive it nowhere, also where a pooler hands the server's
+    /// session on to others.
+    QStringList settings;
+    bool isInTransaction = false;
+};
+
+/// Unlike a query, SHOW takes no snapshot for the user's transaction. A cancel would fail that, so there is no stop.
+QStringList settingsOf(PostgreSQLConnection &connection, const QStringList &names)
 {
-    connection.runScript(QString("SET lock_timeout = '%1s'").arg(agentsLockWait.count()), stop);
-    return namingLocks(run);
+    PostgreSQLPipeline answers(connection);
+    for (const QString &name : names)
+        answers.send("SHOW " + name, {});
+    answers.sync();
+    QStringList values;
+    for (qsizetype index = 0; index < names.size(); ++index)
+        values << fromUtf8(answers.receive({}, Decoding::forDisplay).result.rows->bytes(0, 0));
+    return values;
 }
 
-QueryResult runWholeText(PostgreSQLConnection &connection, const QString &sql, Stop stop)
+Likeness likenessOf(PostgreSQLConnection &connection)
 {
+    if (connection.isInFailedTransaction()) {
+        throw DatabaseError::queryFailed(
+            "The user's transaction has failed, and until it ends the server does not tell "
+            "where names lead there. Try again later.");
+    }
+    static const QStringList names { "session_authorization", "role", "search_path" };
+    const QStringList values = settingsOf(connection, names + QStringList("default_transaction_read_only"));
+    const SQLMutationBuilder builder(DatabaseType::postgresql);
+    QStringList calls;
+    for (qsizetype index = 0; index < names.size(); ++index) {
+        calls << QString("pg_catalog.set_config('%1', %2, true)")
+                     .arg(names[index], builder.literal(DatabaseValue::text(values[index])));
+    }
+    QStringList settings { "SELECT " + calls.join(", ") };
+    if (values.last() == "on")
+        settings << "SET TRANSACTION READ ONLY";
+    return { settings, connection.isInTransaction() };
+}
+
+/// For a transaction of an agent.
+QStringList agentsSettings(const Likeness &here = {})
+{
+    return QStringList(setLimit("lock_timeout", agentsLockWait)) + here.settings;
+}
+
+/// What must be able to commit by itself cannot run inside a transaction.
+bool fitsIntoTransaction(const QString &sql)
+{
+    const auto statements = SQLLexer::statements(sql, DatabaseType::postgresql);
+    const auto endsIt = [](const QList<SQLToken> &statement) {
+        return effectsOf(statement, DatabaseType::postgresql).transaction != SQLEffects::Transaction::none;
+    };
+    return std::ranges::none_of(statements, endsIt) && !maySavePart(sql, DatabaseType::postgresql, false);
+}
+
+QueryResult runInTransaction(PostgreSQLConnection &connection, const Likeness &here, const QString &sql, Stop stop)
+{
+    openTransaction(connection, QStringList("BEGIN") + agentsSettings(here), stop);
+    const auto undo = qScopeGuard([&connection] {
+        if (connection.isInTransaction())
+            connection.runQuietly("ROLLBACK");
+    });
+    const QueryResult result = namingLocks([&] { return runAsWritten(connection, sql, stop); });
+    runAsWritten(connection, "COMMIT", stop);
+    return result;
+}
+
+QueryResult runWholeText(PostgreSQLConnection &connection, const Likeness &here, const QString &sql, Stop stop)
+{
+    constexpr auto refusalInTransaction = "25001";
+    requireNoTransaction(connection);
+    try {
+        if (fitsIntoTransaction(sql))
+            return runInTransaction(connection, here, sql, stop);
+    } catch (const DatabaseError &error) {
+        if (error.sqlState() != refusalInTransaction) // as of VACUUM
+            throw;
+    }
+    if (!here.settings.isEmpty() && here.settings != likenessOf(connection).settings) {
+        throw DatabaseError::queryFailed(
+            "Not run: the user has set another role, search path or read-only state, which "
+            "an agent can take over only for what runs inside a transaction.");
+    }
     const auto rollBack = [&] {
         connection.runQuietly("ROLLBACK");
         return true;
     };
-    const auto run = [&] { return runAsWritten(connection, sql, stop); };
     return runWhole([&] { return connection.isInTransaction(); }, rollBack,
-                    [&] { return withShortLockWaits(connection, stop, run); });
+                    [&] { return runAsWritten(connection, sql, stop); });
 }
 
-/// Unlike a query, SHOW takes no snapshot for the user's transaction. A cancel would fail that, so there is no stop.
-QString settingOf(PostgreSQLConnection &connection, const QString &name)
+/// Of a text that nobody has checked.
+QueryResult readChecked(PostgreSQLTransaction &transaction, const QString &sql, Stop stop)
 {
-    return fromUtf8(connection.runStatement("SHOW " + name, {}).result.rows->bytes(0, 0));
+    requireBoundByReadOnly(transaction, sql, stop);
+    transaction.send(sql);
+    transaction.sendEnd();
+    return resultOfQuery(transaction.receive(stop));
 }
 
-/// Tables are found by the search path, and the rest decides what may be done to them.
-void takeOverSettings(PostgreSQLConnection &connection, PostgreSQLConnection &from, Stop stop)
+QueryPlanResult planOnly(PostgreSQLTransaction &transaction, const QString &sql, Stop stop, bool analyze = false)
 {
-    QStringList values, calls;
-    for (const QString name : { "session_authorization", "role", "search_path", "default_transaction_read_only" }) {
-        values << settingOf(from, name);
-        calls << QString("pg_catalog.set_config('%1', $%2, false)").arg(name).arg(values.size());
-    }
-    connection.runStatement("SELECT " + calls.join(", "), stop, values);
+    transaction.send(planQuery(sql, analyze));
+    transaction.sendEnd();
+    return receivePlan(transaction, stop);
 }
 
 /// Its first query decides what the whole transaction sees, and each can make its COMMIT fail.
 bool remembersReading(PostgreSQLConnection &connection)
 {
-    return connection.isInTransaction() && !settingOf(connection, "transaction_isolation").startsWith("read ");
+    return connection.isInTransaction()
+        && !settingsOf(connection, { "transaction_isolation" }).first().startsWith("read ");
 }
 
 }
 
 PostgreSQLEngine::PostgreSQLEngine(Connection connection, std::optional<QString> password,
                                    std::optional<QString> certificateHost)
-    : m_login { std::move(connection), std::move(password), std::move(certificateHost) }
+    : PostgreSQLEngine(PostgreSQLLogin { std::move(connection), std::move(password), std::move(certificateHost) })
 {
 }
 
@@ -380,6 +458,14 @@ template <typename Work> auto PostgreSQLEngine::dispatchOnQueue(std::stop_token 
 {
     return m_queue.run(std::move(stop),
                        [this, work = std::move(work)](Stop stop) { return work(freeConnection(), stop); });
+}
+
+auto PostgreSQLEngine::beginUsersText(const PostgreSQLConnection &connection)
+{
+    if (requestOwner == RequestOwner::userInTurn)
+        m_beside.endWriting();
+    return noteTransactionAfterwards(
+        [&connection](bool before) { return hasHungUp(connection.socket()) ? before : connection.isInTransaction(); });
 }
 
 PostgreSQLConnection &PostgreSQLEngine::freeConnection()
@@ -390,33 +476,75 @@ PostgreSQLConnection &PostgreSQLEngine::freeConnection()
     return *m_connection;
 }
 
-template <typename Run> auto PostgreSQLEngine::besideSession(PostgreSQLConnection &session, Stop stop, Run run)
+std::shared_ptr<PostgreSQLEngine> PostgreSQLEngine::sessionFor(Use use)
 {
-    const LeavingAtStop leaving(stop);
-    PostgreSQLConnection connection(m_login.open(stop));
-    connection.leaving = &leaving;
-    takeOverSettings(connection, session, stop);
-    return run(connection, stop);
+    return m_beside.session(use, [this, use] {
+        PostgreSQLLogin login = m_login;
+        login.sessionName += use == Use::watching ? watchers : agents;
+        return std::make_shared<PostgreSQLEngine>(std::move(login));
+    });
 }
 
-template <typename Run> auto PostgreSQLEngine::runBeside(std::stop_token stop, Run run)
+PostgreSQLConnection &PostgreSQLEngine::connectionApart(Stop stop)
 {
-    return dispatchOnQueue(stop, [this, run](PostgreSQLConnection &session, Stop stop) {
-        requireNoTransaction(session);
-        return besideSession(session, stop, run);
-    });
+    const auto now = std::chrono::system_clock::now();
+    // After a sleep of this machine a line may be dead, and the system needs a minute to notice.
+    if (!m_connection || hasHungUp(m_connection->socket()) || now - m_lastUse > 1min) {
+        m_connection.reset();
+        m_connection.emplace(m_login.open(stop));
+        noteSession(m_connection->socket(), m_connection->processNumber());
+    }
+    m_lastUse = now;
+    return *m_connection;
+}
+
+template <typename Run> auto PostgreSQLEngine::runApart(Use use, std::stop_token stop, Run run)
+{
+    const auto engine = sessionFor(use);
+    const auto work = [engine = engine.get(), use, run](Stop stop) {
+        const LeavingAtStop leaving(stop);
+        PostgreSQLConnection &connection = engine->connectionApart(stop);
+        connection.leaving = &leaving;
+        const auto end = qScopeGuard([=, &connection] {
+            connection.leaving = nullptr;
+            if (use == Use::writing) // which may have left locks or settings
+                engine->m_connection.reset();
+        });
+        return run(connection, stop);
+    };
+    return requestFor(RequestOwner::agent, [&] { return engine->m_queue.run(stop, work); });
+}
+
+template <typename Run> auto PostgreSQLEngine::runBeside(AgentAccess access, std::stop_token stop, Run run)
+{
+    const auto begin = [=, this](PostgreSQLConnection &session, Stop) {
+        if (access == AgentAccess::writes)
+            requireNoTransaction(session);
+        return runApart(access == AgentAccess::writes ? Use::writing : Use::reading, stop,
+                        [run, here = likenessOf(session)](PostgreSQLConnection &connection, Stop stop) {
+                            return run(connection, here, stop);
+                        });
+    };
+    // The user's requests pass it, and do not end it.
+    return requestFor(RequestOwner::program, [&] { return dispatchOnQueue(stop, begin); }).unwrap();
 }
 
 template <typename Read> auto PostgreSQLEngine::runReadOnly(std::stop_token stop, Read read)
 {
     const bool isForAgent = requestOwner == RequestOwner::agent;
-    const auto run = [=](PostgreSQLConnection &connection, Stop stop) {
-        const QStringList settings = isForAgent ? QStringList(setLimit("lock_timeout", agentsLockWait)) : QStringList();
-        PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings);
-        return namingLocks([&] { return read(transaction, stop); });
-    };
     return dispatchOnQueue(stop, [=, this](PostgreSQLConnection &session, Stop stop) {
-        return isForAgent && remembersReading(session) ? besideSession(session, stop, run) : run(session, stop);
+        const auto run = [=](PostgreSQLConnection &connection, Stop stop, const QStringList &settings) {
+            PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings);
+            return namingLocks([&] { return read(transaction, stop); });
+        };
+        if (!isForAgent)
+            return run(session, stop, {});
+        if (!remembersReading(session))
+            return run(session, stop, agentsSettings());
+        return runApart(Use::reading, stop,
+                        [run, settings = agentsSettings(likenessOf(session))](
+                            PostgreSQLConnection &connection, Stop stop) { return run(connection, stop, settings); })
+            .result();
     });
 }
 
@@ -441,6 +569,7 @@ QFuture<void> PostgreSQLEngine::disconnect()
 {
     m_leaving.begin();
     m_queue.stopAll();
+    m_beside.close();
     return m_queue.run({}, [this](Stop) {
         m_counting.reset();
         m_connection.reset();
@@ -466,7 +595,7 @@ QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
 QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [this, sql](PostgreSQLConnection &connection, Stop stop) {
-        const auto noting = noteTransactionAfterwards(transactionStateOf(connection));
+        const auto noting = beginUsersText(connection);
         return runAsTyped(connection, sql, stop);
     });
 }
@@ -474,14 +603,15 @@ QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop
 QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString script, std::stop_token stop)
 {
     return dispatchOnQueue(stop, [this, script](PostgreSQLConnection &connection, Stop stop) {
-        const auto noting = noteTransactionAfterwards(transactionStateOf(connection));
+        const auto noting = beginUsersText(connection);
         return QList<SQLStatementResult> { { script, runAsTyped(connection, script, stop) } };
     });
 }
 
 QFuture<void> PostgreSQLEngine::executeTransaction(QList<TransactionStatement> statements, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [statements](PostgreSQLConnection &connection, Stop stop) {
+    return dispatchOnQueue(stop, [this, statements](PostgreSQLConnection &connection, Stop stop) {
+        m_beside.endWriting();
         runTransaction(connection, statements, stop);
     });
 }
@@ -538,59 +668,78 @@ QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, st
             stop, [sql](PostgreSQLConnection &connection, Stop stop) { return readPlanOfRun(connection, sql, stop); });
     }
     // Even planning calls functions, and they may write.
-    return runReadOnly(stop, [sql](PostgreSQLTransaction &transaction, Stop stop) {
-        transaction.send(planQuery(sql, false));
-        transaction.sendEnd();
-        return receivePlan(transaction, stop);
-    });
-}
-
-QFuture<QueryResult> PostgreSQLEngine::executeWhole(QString sql, std::stop_token stop)
-{
-    return dispatchOnQueue(
-        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runWholeText(connection, sql, stop); });
-}
-
-QFuture<QueryResult> PostgreSQLEngine::executeBeside(QString sql, std::stop_token stop)
-{
-    return runBeside(
-        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runWholeText(connection, sql, stop); });
-}
-
-QFuture<QueryPlanResult> PostgreSQLEngine::explainBeside(QString sql, std::stop_token stop)
-{
-    return runBeside(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
-        return withShortLockWaits(connection, stop, [&] { return readPlanOfRun(connection, sql, stop); });
-    });
-}
-
-QFuture<void> PostgreSQLEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)
-{
-    return m_queue.run(stop, [this, work](Stop stop) {
-        m_counting.reset();
-        if (m_connection && !hasHungUp(m_connection->socket()))
-            requireNoTransaction(*m_connection);
-        work(stop);
-    });
+    return runReadOnly(
+        stop, [sql](PostgreSQLTransaction &transaction, Stop stop) { return planOnly(transaction, sql, stop); });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_token stop)
 {
-    return runReadOnly(stop, [sql](PostgreSQLTransaction &transaction, Stop stop) {
-        requireBoundByReadOnly(transaction, sql, stop);
-        transaction.send(sql);
-        transaction.sendEnd();
-        return resultOfQuery(transaction.receive(stop));
-    });
+    return runReadOnly(
+        stop, [sql](PostgreSQLTransaction &transaction, Stop stop) { return readChecked(transaction, sql, stop); });
 }
 
 QFuture<QueryPlanResult> PostgreSQLEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)
 {
     return runReadOnly(stop, [sql, analyze](PostgreSQLTransaction &transaction, Stop stop) {
         requireBoundByReadOnly(transaction, sql, stop);
-        transaction.send(planQuery(sql, analyze));
-        transaction.sendEnd();
-        return receivePlan(transaction, stop);
+        return planOnly(transaction, sql, stop, analyze);
+    });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::executeWhole(QString sql, std::stop_token stop)
+{
+    return dispatchOnQueue(
+        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runWholeText(connection, {}, sql, stop); });
+}
+
+QFuture<QueryResult> PostgreSQLEngine::executeBeside(QString sql, AgentAccess access, std::stop_token stop)
+{
+    return runBeside(access, stop, [=](PostgreSQLConnection &connection, const Likeness &here, Stop stop) {
+        if (access == AgentAccess::writes)
+            return runWholeText(connection, here, sql, stop);
+        PostgreSQLTransaction transaction(connection, Access::readOnly, stop, agentsSettings(here));
+        QueryResult result = namingLocks([&] { return readChecked(transaction, sql, stop); });
+        if (here.isInTransaction)
+            noteMissingChanges(result);
+        return result;
+    });
+}
+
+QFuture<QueryPlanResult> PostgreSQLEngine::explainBeside(QString sql, bool analyze, AgentAccess access,
+                                                         std::stop_token stop)
+{
+    return runBeside(access, stop, [=](PostgreSQLConnection &connection, const Likeness &here, Stop stop) {
+        return namingLocks([&] {
+            if (access == AgentAccess::writes)
+                return readPlanOfRun(connection, sql, stop, agentsSettings(here));
+            PostgreSQLTransaction transaction(connection, Access::readOnly, stop, agentsSettings(here));
+            if (analyze)
+                requireBoundByReadOnly(transaction, sql, stop);
+            return planOnly(transaction, sql, stop, analyze);
+        });
+    });
+}
+
+QFuture<void> PostgreSQLEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)
+{
+    const auto begin = [=, this](Stop) {
+        if (m_connection && !hasHungUp(m_connection->socket()))
+            requireNoTransaction(*m_connection);
+        return requestFor(RequestOwner::agent, [&] { return sessionFor(Use::writing)->m_queue.run(stop, work); });
+    };
+    return requestFor(RequestOwner::program, [&] { return m_queue.run(stop, begin); }).unwrap();
+}
+
+QFuture<bool> PostgreSQLEngine::waitsForAgent(const SQLDatabaseEngine &agent, bool, std::stop_token stop)
+{
+    const QString named = static_cast<const PostgreSQLEngine &>(agent).sessionName();
+    const QString question
+        = QString("SELECT FROM (%1) AS waiting JOIN pg_catalog.pg_stat_activity AS session USING (pid) "
+                  "WHERE application_name = '%2' AND EXISTS (SELECT FROM pg_catalog.pg_stat_activity "
+                  "WHERE pid = ANY (blockers) AND application_name IN ('%3', '%4'))")
+              .arg(whoWaitsForLocks, sessionName(), sessionName() + agents, named);
+    return runApart(Use::watching, stop, [question](PostgreSQLConnection &connection, Stop stop) {
+        return connection.runStatement(question, stop).result.rowCount > 0;
     });
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engines/sql/SessionsBeside.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 #include "model/engine/DatabaseEngine.h"
 #include "model/engine/EngineQueue.h"
@@ -11,6 +12,7 @@ public:
     /// Through a tunnel `connection` names the tunnel's address, and `certificateHost` the host that the user saved.
     PostgreSQLEngine(Connection connection, std::optional<QString> password,
                      std::optional<QString> certificateHost = std::nullopt);
+    explicit PostgreSQLEngine(PostgreSQLLogin login) : m_login(std::move(login)) { }
 
     DatabaseType databaseType() const override { return DatabaseType::postgresql; }
 
@@ -26,9 +28,11 @@ public:
     PageAnswers executePage(PageQuery query, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
-    QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
-    QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
+    QFuture<QueryResult> executeBeside(QString sql, AgentAccess access, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainBeside(QString sql, bool analyze, AgentAccess access,
+                                           std::stop_token stop = {}) override;
     QFuture<void> lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop = {}) override;
+    QFuture<bool> waitsForAgent(const SQLDatabaseEngine &agent, bool isWriting, std::stop_token stop = {}) override;
 
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
@@ -38,6 +42,8 @@ public:
 
     /// Of this session. For any thread.
     bool hasTLS() const { return m_hasTLS; }
+    /// See `PostgreSQLLogin`.
+    const QString &sessionName() const { return m_login.sessionName; }
 
     // For copying rows from one database to another. These transactions stay open from call to call, so the caller
     // needs an engine of its own, and rolls back after a failure.
@@ -60,10 +66,17 @@ public:
 private:
     /// Runs `work(PostgreSQLConnection &, std::stop_token)` in its turn, or fails with `notConnected`.
     template <typename Work> auto dispatchOnQueue(std::stop_token stop, Work work);
-    /// Calls `run(PostgreSQLConnection &, std::stop_token)` with a connection of its own that has the session's settings.
-    template <typename Run> auto besideSession(PostgreSQLConnection &session, const std::stop_token &stop, Run run);
-    /// The same in its turn, while this one rests.
-    template <typename Run> auto runBeside(std::stop_token stop, Run run);
+    friend SessionsBeside<PostgreSQLEngine>;
+    using Use = SessionsBeside<PostgreSQLEngine>::Use;
+    std::shared_ptr<PostgreSQLEngine> sessionFor(Use use);
+    /// Of such a session, on its queue.
+    PostgreSQLConnection &connectionApart(const std::stop_token &stop);
+    /// Calls `run(PostgreSQLConnection &, std::stop_token)` there.
+    template <typename Run> auto runApart(Use use, std::stop_token stop, Run run);
+    /// The same, begun in a turn of this session, which `run` also gets the likeness of.
+    template <typename Run> auto runBeside(AgentAccess access, std::stop_token stop, Run run);
+    /// To be held while the user's text runs, which may begin a transaction.
+    [[nodiscard]] auto beginUsersText(const PostgreSQLConnection &connection);
     /// For whatever comes next: a count still under way is ended.
     PostgreSQLConnection &freeConnection();
     /// Calls `read(PostgreSQLTransaction &, std::stop_token)` with a read-only one. An agent reads beside one of the user's
@@ -78,5 +91,8 @@ private:
     /// The transaction of a page that has arrived, while the count behind it has not.
     std::unique_ptr<PostgreSQLTransaction> m_counting;
     QString m_countSQL;
+    /// Of a session apart.
+    std::chrono::system_clock::time_point m_lastUse;
+    SessionsBeside<PostgreSQLEngine> m_beside;
     EngineQueue m_queue { *this, "brindle.libpq" };
 };

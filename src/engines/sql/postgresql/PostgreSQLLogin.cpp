@@ -8,6 +8,7 @@
 #include "model/engine/Login.h"
 
 #include <QRegularExpression>
+#include <QUuid>
 #include <poll.h>
 
 namespace {
@@ -76,6 +77,8 @@ PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &
 }
 
 }
+
+QString PostgreSQLLogin::newSessionName() { return "brindle-" + QUuid::createUuid().toString(QUuid::Id128); }
 
 PostgreSQLHandle PostgreSQLLogin::open(const std::stop_token &stop) const
 {

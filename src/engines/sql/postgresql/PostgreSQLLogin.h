@@ -17,6 +17,10 @@ struct PostgreSQLLogin {
     std::optional<QString> password;
     /// Through a tunnel: the name that the certificate must bear. The connection's host is then the tunnel's address.
     std::optional<QString> certificateHost;
+    /// By which others find the session on the server. A pooler, which hands the server's sessions on, tells each its client.
+    QString sessionName = newSessionName();
+
+    static QString newSessionName();
 
     /// Within the time that the user's settings allow. Throws `connectionFailed`, with the server's code when it was the
     /// server that refused.

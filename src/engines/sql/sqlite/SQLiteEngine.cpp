@@ -88,6 +88,23 @@ template <typename Run> QueryResult measured(Run run)
     return result;
 }
 
+QueryPlanResult readPlan(SQLiteConnection &connection, const QString &sql)
+{
+    const QueryResult plan = SQLiteExecution::runReadOnly(connection, "EXPLAIN QUERY PLAN " + sql);
+    const auto number = [&plan](qsizetype row, const char *column) {
+        return plan.value(row, plan.columnIndex(column).value()).description().toInt();
+    };
+    const int detail = plan.columnIndex("detail").value();
+    QHash<int, int> levels;
+    QStringList lines;
+    for (qsizetype row = 0; row < plan.rowCount; ++row) {
+        const int level = levels.value(number(row, "parent"), -1) + 1;
+        levels[number(row, "id")] = level;
+        lines << QString(2 * level, ' ') + plan.value(row, detail).description();
+    }
+    return { QueryPlanResult::Kind::text, lines.join('\n') };
+}
+
 }
 
 SQLiteEngine::SQLiteEngine(QString filePath, PassphraseProvider passphraseProvider, bool readOnly)
@@ -273,25 +290,42 @@ QFuture<QueryResult> SQLiteEngine::executeWhole(QString sql, std::stop_token sto
     });
 }
 
-QFuture<QueryResult> SQLiteEngine::executeBeside(QString sql, std::stop_token stop)
+template <typename Work> auto SQLiteEngine::runBeside(std::stop_token stop, Work work)
 {
-    return run(stop, queryFailed, [this, sql](SQLiteConnection &session, std::stop_token stop) {
+    return run(stop, queryFailed, [this, work](SQLiteConnection &session, std::stop_token stop) {
         SQLiteConnection connection = open();
         if (session.isWritingForbidden())
             connection.execute("PRAGMA query_only = 1");
         const CancelOnStop cancel(stop, [&connection] { connection.interrupt(); });
-        return runForAgent(connection, sql, stop);
+        return work(connection, stop);
     });
 }
 
-QFuture<QueryPlanResult> SQLiteEngine::explainBeside(QString sql, std::stop_token stop)
+QFuture<QueryResult> SQLiteEngine::executeBeside(QString sql, AgentAccess access, std::stop_token stop)
 {
-    return explain(sql, true, stop);
+    return runBeside(stop, [=, this](SQLiteConnection &connection, std::stop_token stop) {
+        if (access == AgentAccess::reads)
+            return measured([&] { return SQLiteExecution::runReadOnly(connection, sql); });
+        QueryResult result = runForAgent(connection, sql, stop);
+        if (const qint64 row = sqlite3_last_insert_rowid(connection.handle()))
+            result.newKey = "last_insert_rowid() is " + QString::number(row);
+        return result;
+    });
+}
+
+QFuture<QueryPlanResult> SQLiteEngine::explainBeside(QString sql, bool, AgentAccess, std::stop_token stop)
+{
+    return runBeside(stop, [sql](SQLiteConnection &connection, std::stop_token) { return readPlan(connection, sql); });
 }
 
 QFuture<void> SQLiteEngine::lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop)
 {
     return m_queue.run(stop, std::move(work));
+}
+
+QFuture<bool> SQLiteEngine::waitsForAgent(const SQLDatabaseEngine &, bool, std::stop_token)
+{
+    return QtFuture::makeReadyFuture(false);
 }
 
 QFuture<QueryResult> SQLiteEngine::executeReadOnly(QString sql, std::stop_token stop)
@@ -303,21 +337,8 @@ QFuture<QueryResult> SQLiteEngine::executeReadOnly(QString sql, std::stop_token 
 
 QFuture<QueryPlanResult> SQLiteEngine::explain(QString sql, bool, std::stop_token stop)
 {
-    return run(stop, queryFailed, [sql](SQLiteConnection &connection, std::stop_token) {
-        const QueryResult plan = SQLiteExecution::runReadOnly(connection, "EXPLAIN QUERY PLAN " + sql);
-        const auto number = [&plan](qsizetype row, const char *column) {
-            return plan.value(row, plan.columnIndex(column).value()).description().toInt();
-        };
-        const int detail = plan.columnIndex("detail").value();
-        QHash<int, int> levels;
-        QStringList lines;
-        for (qsizetype row = 0; row < plan.rowCount; ++row) {
-            const int level = levels.value(number(row, "parent"), -1) + 1;
-            levels[number(row, "id")] = level;
-            lines << QString(2 * level, ' ') + plan.value(row, detail).description();
-        }
-        return QueryPlanResult { QueryPlanResult::Kind::text, lines.join('\n') };
-    });
+    return run(stop, queryFailed,
+               [sql](SQLiteConnection &connection, std::stop_token) { return readPlan(connection, sql); });
 }
 
 QFuture<QueryPlanResult> SQLiteEngine::explainReadOnly(QString sql, bool analyze, std::stop_token stop)

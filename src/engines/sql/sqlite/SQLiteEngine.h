@@ -28,9 +28,13 @@ public:
     /// The statement never runs: SQLite cannot measure one.
     QFuture<QueryPlanResult> explain(QString sql, bool analyze, std::stop_token stop = {}) override;
     QFuture<QueryResult> executeWhole(QString sql, std::stop_token stop = {}) override;
-    QFuture<QueryResult> executeBeside(QString sql, std::stop_token stop = {}) override;
-    QFuture<QueryPlanResult> explainBeside(QString sql, std::stop_token stop = {}) override;
+    // These keep the session busy, since a file has one lock for all.
+    QFuture<QueryResult> executeBeside(QString sql, AgentAccess access, std::stop_token stop = {}) override;
+    QFuture<QueryPlanResult> explainBeside(QString sql, bool analyze, AgentAccess access,
+                                           std::stop_token stop = {}) override;
     QFuture<void> lendTurn(std::function<void(std::stop_token)> work, std::stop_token stop = {}) override;
+    /// Does not ask: a statement of the user that meets a lock ends agents by itself.
+    QFuture<bool> waitsForAgent(const SQLDatabaseEngine &agent, bool isWriting, std::stop_token stop = {}) override;
 
     QFuture<QueryResult> executeReadOnly(QString sql, std::stop_token stop = {}) override;
     QFuture<QueryPlanResult> explainReadOnly(QString sql, bool analyze, std::stop_token stop = {}) override;
@@ -46,6 +50,8 @@ private:
     void close();
     /// Queues `work(connection, stop)`, which a stop interrupts, and reports SQLite's errors as `failure`.
     template <typename Work> auto run(std::stop_token stop, DatabaseError::Kind failure, Work work);
+    /// The same with a connection of its own.
+    template <typename Work> auto runBeside(std::stop_token stop, Work work);
     /// SQLite calls it, again and again, while another connection holds a lock that the running statement needs.
     static int waitForLock(void *engine, int attempt);
     QueryResult runText(SQLiteConnection &connection, const QString &sql, const std::stop_token &stop);

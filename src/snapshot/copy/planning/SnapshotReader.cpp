@@ -20,12 +20,9 @@ SnapshotSelection SnapshotReader::select(const SchemaRelationshipGraph &graph, c
                                          const QList<SnapshotRoot> &roots, const SnapshotRelationshipPolicies &policies,
                                          const std::stop_token &stop) const
 {
-    const QString name = GivingWay::newSessionName();
-    const auto nameSession = [&] { blockFor(engine->executeCommand("SET application_name = '" + name + '\'', stop)); };
-    nameSession();
     const DatabaseValue longestWait
         = blockFor(engine->queryPreservingNumerics(GivingWay::longestWaitQuery, stop)).value(0, 0);
-    GivingWay givingWay(watcher, name);
+    GivingWay givingWay(watcher, engine->sessionName());
     while (true) {
         bool isOutrun = false;
         try {
@@ -44,6 +41,5 @@ SnapshotSelection SnapshotReader::select(const SchemaRelationshipGraph &graph, c
                 throw;
         }
         blockFor(engine->connect(stop));
-        nameSession();
     }
 }

@@ -659,7 +659,7 @@ TEST(LocalSnapshotExecutor, GivesWayToAMigrationAndBeginsAnew)
     copy.source.connection.user = reader;
     const auto running = copy.start();
     const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = '%1' "
-                             "AND application_name LIKE 'brindle-snapshot%'";
+                             "AND query LIKE 'SELECT%'";
     ASSERT_TRUE(eventually([&] { return query(copy.source, sleepers.arg(reader)) == "1"; }));
 
     // The copy has read "users", and would hold it for some seconds more.
@@ -685,7 +685,7 @@ TEST(LocalSnapshotExecutor, ReadsAnewWhatWasWrittenAnewMeanwhile)
     copy.review(rowOf("users"));
     const auto running = copy.start();
     const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = '%1' "
-                             "AND application_name LIKE 'brindle-snapshot%'";
+                             "AND query LIKE 'SELECT%'";
     ASSERT_TRUE(eventually([&] { return query(copy.source, sleepers.arg(reader)) == "1"; }));
 
     // To the copy's transaction, which has not come to it yet, the table then looks empty.

@@ -24,7 +24,7 @@ Environment clientEnvironment(const SnapshotPostgreSQLEndpoint &endpoint)
 {
     Environment environment = postgreSQLVariables(endpoint.connection, endpoint.password);
     environment["PGCLIENTENCODING"] = "UTF8";
-    environment["PGAPPNAME"] = GivingWay::newSessionName();
+    environment["PGAPPNAME"] = PostgreSQLLogin::newSessionName();
     environment["PGCONNECT_TIMEOUT"] = QString::number(userConnectionTimeout().value_or(10s).count());
     if (endpoint.tunnelPort) {
         environment["PGHOSTADDR"] = "127.0.0.1"; // the certificate must still name the saved host
