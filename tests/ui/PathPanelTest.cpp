@@ -70,6 +70,9 @@ TEST_F(PathPanels, EnterTheFolderThatIsChosen)
     path = typing->askForPath();
     click(typing, "reports");
     auto *name = typing->findChild<QLineEdit *>("fileNameEdit");
+    typing->activateWindow();
+    name->setFocus();
+    ASSERT_TRUE(eventually([name] { return name->hasFocus(); }));
     name->selectAll();
     QTest::keyClicks(name, "later.csv");
     pressMainButton(typing);
