@@ -382,7 +382,8 @@ TEST_P(SavingEdits, NothingIsSavedWhenARowIsGoneMeanwhile)
     changes.deleteRows({ 0 });
     changes.setValue(1, 0, Value::integer(50));
     database.query("DELETE FROM t WHERE k = 2");
-    EXPECT_TRUE(failureOf([&] { save(changes); }).endsWith("changed or deleted meanwhile. Nothing was saved."));
+    EXPECT_TRUE(refusalOf(changes).endsWith("changed or deleted meanwhile. Nothing was saved."));
+    EXPECT_THAT(news, testing::ElementsAre("Row k = 2 is gone, so its edits can only be undone"));
     EXPECT_EQ(database.query("SELECT SUM(k) FROM t"), "1");
 }
 

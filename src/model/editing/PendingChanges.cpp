@@ -548,8 +548,11 @@ QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
     }
     // Else one of them may be there, under a key that reads otherwise by now: after SET TIME ZONE, for instance.
     if (foundCount == current.rows->count()) {
-        for (const qsizetype row : missing)
+        for (const qsizetype row : missing) {
             m_overtakenCells.insert({ row, m_primaryKeyColumns.first() });
+            if (!isRowDeleted(row))
+                news.append(QString("Row %1 is gone, so its edits can only be undone").arg(rowName(row)));
+        }
     }
     m_loaded = QueryResult::fromValues(m_loaded.columns, rows);
     return news;
