@@ -314,11 +314,13 @@ TEST_F(LateAlerts, AreNeverAYesWithoutAnAnswer)
 
     auto mayQuit = quit();
     ASSERT_TRUE(eventually([] { return frontSheet(); }));
+    const auto answerTooLate = [this] {
+        field->selectAll();
+        for (const Qt::Key key : { Qt::Key_Space, Qt::Key_Return })
+            press(key);
+    };
+    QObject::connect(frontSheet(), &QDialog::finished, field, answerTooLate, Qt::QueuedConnection);
     now = { silent };
-    ASSERT_TRUE(eventually([] { return !frontSheet(); }));
-    field->selectAll();
-    for (const Qt::Key key : { Qt::Key_Space, Qt::Key_Return })
-        press(key); // meant for the question
     EXPECT_FALSE(wait(std::move(mayQuit)));
     EXPECT_EQ(notes(), QStringList("Brindle did not quit"));
     press(Qt::Key_A);
