@@ -299,6 +299,7 @@ void TableModeViewController::showState()
 void TableModeViewController::showPage(const QueryResult &page, const QString &sql, bool keepColumns)
 {
     const bool areTheSameRows = sql == m_grid->sql();
+    m_rows->notePageArrived();
     m_errorBanner->hide();
     showInPlaceOf(m_grid, m_failureView);
     m_grid->setColumnDefinitions(m_pager->query().table.columns);

@@ -92,6 +92,20 @@ TEST_P(RowPanel, EachRowKeepsWhatWasTypedIntoItUntilItIsSaved)
     EXPECT_EQ(database->query("SELECT COUNT(*) FROM items WHERE name NOT LIKE 'item %'"), "2");
 }
 
+TEST_P(RowPanel, ARowThatIsOpenedAgainBeforeTheGridHasItsNewValuesIsSavedToo)
+{
+    database.emplace(GetParam(), items());
+    const QueryResult shown = wait(database->engine->executeOwnQuery("SELECT * FROM items WHERE id = 1"));
+    RowEditors rows;
+    for (const QString &name : { "first", "second", "third" }) {
+        rows.open({ describe("items"), shown, 0, *database->engine });
+        rows.current()->setText(1, name);
+        QCoro::waitFor(rows.current()->save(database->engine));
+        EXPECT_EQ(database->query("SELECT name FROM items WHERE id = 1"), name);
+        rows.close();
+    }
+}
+
 TEST_P(RowPanel, SavesByReturnAndByTheSaveCommand)
 {
     open(items(), "items");

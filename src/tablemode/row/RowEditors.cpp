@@ -7,7 +7,11 @@ void RowEditors::open(const RowDraft &row)
     const auto isForRow = [&row](const RowEditor *each) { return !each->isStranded() && each->draft().isSameRow(row); };
     const QList<RowEditor *> known = unsaved();
     const auto same = std::ranges::find_if(known, isForRow);
-    turnTo(same == known.end() ? add(row) : *same);
+    if (same != known.end())
+        return turnTo(*same);
+    const auto isNewer = [&row](const RowDraft &each) { return each.isSameRow(row); };
+    const auto newer = std::ranges::find_if(m_readSincePage, isNewer);
+    turnTo(add(newer == m_readSincePage.end() ? row : *newer));
 }
 
 void RowEditors::discard()
@@ -47,6 +51,9 @@ RowEditor *RowEditors::add(RowDraft row)
     });
     connect(editor, &RowEditor::valuesChanged, this, [=, this](const QStringList &storedOtherwise) {
         m_latest = editor->draft();
+        m_latest->discardTexts();
+        if (!editor->isStranded())
+            m_readSincePage.prepend(*m_latest);
         // Who has gone on to the next field would type into nothing.
         if (editor == m_current && !editor->holdsChanges() && Cause::current().isLatest())
             close();

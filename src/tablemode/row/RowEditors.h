@@ -15,6 +15,8 @@ public:
     void open(const RowDraft &row);
     /// What was typed into the open row stays.
     void close() { turnTo(nullptr); }
+    /// The grid shows the rows as the table holds them now.
+    void notePageArrived() { m_readSincePage.clear(); }
     /// Closes the open row without what was typed into it. Not for one that is being saved.
     void discard();
 
@@ -44,4 +46,6 @@ private:
     RowEditor *m_current = nullptr;
     /// The row that was saved or refused last.
     std::optional<RowDraft> m_latest;
+    /// All such rows that the grid may still show with their former values. Who opens one again changes the new ones.
+    QList<RowDraft> m_readSincePage;
 };
