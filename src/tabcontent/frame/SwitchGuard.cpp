@@ -52,7 +52,7 @@ void SwitchGuard::follow(const Connection &connection)
 
 void SwitchGuard::bringUp()
 {
-    removeEventFilter(this);
+    dropEventFilter(this);
     m_pause.stop();
     if (m_next)
         m_tabs.activateConnection(*std::exchange(m_next, {}));
