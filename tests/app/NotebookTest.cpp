@@ -225,10 +225,11 @@ TEST_F(Notebook, TakesTheKeyboardAlsoAtADoubleClick)
     saveNotebook(pathOf("first"), "SELECT 1");
     start();
     connectTo("North");
-    const QPoint place = tree->viewport()->mapTo(window, tree->visualRect(row("first")).center());
-    QApplication::setDoubleClickInterval(400);
-    QTest::mouseDClick(window->windowHandle(), Qt::LeftButton, {}, place);
+    click("first");
     EXPECT_EQ(cellText(), "SELECT 1");
+    tree->setFocus(Qt::MouseFocusReason); // as the second press does
+    QTest::mouseDClick(tree->viewport(), Qt::LeftButton, {}, tree->visualRect(row("first")).center());
+    cellText();
     type("0");
     EXPECT_EQ(cellText(), "SELECT 10");
 }
