@@ -559,9 +559,11 @@ TEST_P(RowPanelPostgreSQL, WhatIsTypedWhileASaveWaitsIsStillToBeSaved)
     QTest::keyClick(control("name"), Qt::Key_Return);
     type("lot", "2");
     QTest::keyClick(control("lot"), Qt::Key_Return);
+    type("name", "not yet who");
     database->query("INSERT INTO go DEFAULT VALUES");
     settle();
     EXPECT_EQ(database->query("SELECT name || lot FROM items WHERE id = 1"), "typed more2");
+    EXPECT_EQ(control("name")->text(), "not yet who");
 
     // The next field stays for whoever has gone on to it, also where the row moves to another page.
     database->query("DELETE FROM go");

@@ -10,17 +10,23 @@ void RowEditor::setText(int column, const QString &text)
 
 QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
 {
-    m_isToBeSavedAgain = m_isSaving;
-    if (m_isSaving || !m_draft.hasChanges())
+    if (m_isSaving)
+        m_next = m_draft;
+    else
+        co_await awaitFor(this, send(m_draft, engine));
+}
+
+QCoro::Task<> RowEditor::send(RowDraft sent, std::shared_ptr<SQLDatabaseEngine> engine)
+{
+    m_next.reset();
+    if (!sent.hasChanges())
         co_return;
     if (m_isStranded)
         co_return setState(false, "Not connected to the database that this row came from");
     setState(true);
-    std::optional<RowDraft> sent;
     std::optional<PendingChanges> changes;
     const auto start = [&](SQLDatabaseEngine &engine, std::stop_token stop) {
-        sent = m_draft;
-        changes = sent->changes();
+        changes = sent.changes();
         return engine.executeTransaction(changes->send(), std::move(stop));
     };
     const auto report = co_await awaitFor(this, m_saving.run(engine, {}, start));
@@ -30,11 +36,12 @@ QCoro::Task<> RowEditor::save(std::shared_ptr<SQLDatabaseEngine> engine)
         co_return setState(false, (QStringList(report.message) + news).join(' '));
     }
     const QStringList storedOtherwise = changes->storedOtherwise();
-    m_draft = m_draft.onceSaved(*sent, *changes);
-    setState(false);
+    m_draft = m_draft.onceSaved(sent, *changes);
+    const RowDraft next = m_next ? m_next->onceSaved(sent, *changes) : sent;
+    setState(m_next && next.hasChanges());
     emit valuesChanged(storedOtherwise);
-    if (m_isToBeSavedAgain)
-        co_await save(engine);
+    if (m_isSaving)
+        co_await awaitFor(this, send(next, engine));
 }
 
 QCoro::Task<QStringList> RowEditor::readAnew(std::shared_ptr<SQLDatabaseEngine> engine, PendingChanges refused)

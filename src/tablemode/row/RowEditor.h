@@ -17,7 +17,7 @@ public:
     const QString &failure() const { return m_failure; }
 
     void setText(int column, const QString &text);
-    /// Pressed again during a save, it saves what was typed since.
+    /// Pressed again during a save, it saves what was typed until then.
     QCoro::Task<> save(std::shared_ptr<SQLDatabaseEngine> engine);
     void stopSaving() { m_saving.stop(); }
 
@@ -33,14 +33,16 @@ signals:
     void valuesChanged(const QStringList &storedOtherwise = {});
 
 private:
+    QCoro::Task<> send(RowDraft sent, std::shared_ptr<SQLDatabaseEngine> engine);
     /// Gives what others have written into its cells.
     QCoro::Task<QStringList> readAnew(std::shared_ptr<SQLDatabaseEngine> engine, PendingChanges refused);
     void setState(bool isSaving, const QString &failure = {});
 
     RowDraft m_draft;
+    /// As it was when saving was pressed again.
+    std::optional<RowDraft> m_next;
     UserRun m_saving;
     bool m_isSaving = false;
-    bool m_isToBeSavedAgain = false;
     bool m_isStranded = false;
     QString m_failure;
 };
