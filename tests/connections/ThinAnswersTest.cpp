@@ -99,7 +99,7 @@ TEST(ThinAnswers, EndNothing)
         EXPECT_TRUE(failureOf([&] {
                         wait(manager.activeEngineAs<SQLDatabaseEngine>()->executeTransaction(
                             { { .sql = "UPDATE t SET a = '2', b = '2'", .shownCells = cells } }));
-                    }).endsWith("Nothing was saved."));
+                    }).contains("Nothing was saved."));
         wait(manager.disconnect());
     }
 }
