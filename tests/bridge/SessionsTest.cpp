@@ -437,6 +437,7 @@ TEST_F(AgentSessions, WhatCannotRunInATransactionRunsOnlyAsTheUserHasLoggedIn)
     const char *const texts[] { "VACUUM t", "CREATE INDEX CONCURRENTLY ON t (id)", "CALL public.add()" };
     for (const char *sql : texts)
         EXPECT_THAT(query(sql).toStdString(), testing::Not(testing::StartsWith("-"))) << sql;
+    EXPECT_THAT(query("LOCK t").toStdString(), HasSubstr("can only be used in transaction blocks"));
     runAsUser("SET search_path = sales");
     for (const char *sql : texts)
         EXPECT_THAT(write(sql).toStdString(), HasSubstr("the user has set another role, search path")) << sql;

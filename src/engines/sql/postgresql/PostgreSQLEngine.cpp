@@ -381,6 +381,9 @@ QStringList agentsSettings(const Likeness &here = {})
 bool fitsIntoTransaction(const QString &sql)
 {
     const auto statements = SQLLexer::statements(sql, DatabaseType::postgresql);
+    // Alone these would be of no use, which the server then says.
+    if (statements.size() == 1 && statements.first().first().isAnyWord({ u"LOCK", u"SAVEPOINT" }))
+        return false;
     const auto endsIt = [](const QList<SQLToken> &statement) {
         return effectsOf(statement, DatabaseType::postgresql).transaction != SQLEffects::Transaction::none;
     };
