@@ -120,4 +120,26 @@ TEST(UsersLine, IsCutByNothingButTheStopOfTheirOwnStatement)
     }
 }
 
+TEST(UsersLine, WaitsForAnAgentOnlyWhileTheServerSaysSo)
+{
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
+        const bool isMySQL = type == DatabaseType::mysql;
+        SQLTestDatabase agents(type, "CREATE TABLE t (id int); INSERT INTO t VALUES (1)");
+        SQLTestDatabase database = agents;
+        const NumberingProxy proxy(agents.connection.port, false);
+        database.reconnectThrough(isMySQL ? proxy.port() : quint16(agents.connection.port));
+        std::stop_source stop;
+        const auto reading = agents.engine->execute(
+            isMySQL ? "SELECT sleep(600) FROM t" : "SELECT pg_sleep(600) FROM t", stop.get_token());
+        const auto isWaiting = [&] { return wait(database.engine->waitsForAgent(*agents.engine, false)); };
+        EXPECT_FALSE(isWaiting());
+        const auto changing = database.engine->execute("ALTER TABLE t ADD a int");
+        EXPECT_TRUE(eventually(isWaiting));
+        stop.request_stop();
+        wait(changing);
+        EXPECT_FALSE(isWaiting());
+        EXPECT_NE(failureOf([&] { wait(reading); }), "");
+    }
+}
+
 }

@@ -235,7 +235,9 @@ bool MySQLConnection::prepare(const std::stop_token &stop)
     try {
         // The login names a collation, which need not be that of new tables, and variables would not compare with them.
         // It comes last: a proxy answers it by itself, and would not show that it takes no statement ahead.
-        MySQLPipeline statements(*this, { sessionQuery() + " AND ID = connection_id()", utf8Names });
+        MySQLPipeline statements(*this,
+                                 { "SELECT connection_id()", sessionQuery() + " AND ID = connection_id()", utf8Names });
+        m_listedNumber = statements.next().value(0, 0).description().toLongLong();
         m_clientPort = clientPort(statements.next());
         statements.next();
         return true;

@@ -63,6 +63,8 @@ public:
     bool isReadOnly = false;
     int socket() const { return m_socket; }
     qint64 sessionNumber() const { return qint64(m_sessionID); }
+    /// By which the server itself lists the session. A proxy may have greeted it with another.
+    qint64 listedNumber() const { return m_listedNumber; }
     /// Of its engine, which outlives it.
     const Leaving *leaving = nullptr;
 
@@ -104,6 +106,7 @@ private:
     std::unique_ptr<st_mysql, void (*)(st_mysql *)> m_handle;
     MySQLLogin m_loginForCancelling;
     quint64 m_sessionID = 0;
+    qint64 m_listedNumber = 0;
     QString m_clientPort;
     QStringList m_unanswered;
     QStringList m_failedQuietly;

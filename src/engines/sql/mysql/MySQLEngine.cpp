@@ -60,6 +60,7 @@ QFuture<void> MySQLEngine::connect(std::stop_token stop)
         m_connection.emplace(m_login, stop).leaving = &m_leaving;
         noteSession(m_connection->socket(), m_connection->sessionNumber());
         noteDatabase(m_connection->database());
+        m_listedNumber = m_connection->listedNumber();
     });
 }
 
@@ -269,7 +270,7 @@ QFuture<bool> MySQLEngine::waitsForAgent(const SQLDatabaseEngine &, bool isWriti
     // Logins without special rights see no more than this: not who holds the lock, and of rows only that somebody waits.
     const QString waitsForTable = QString("SELECT 1 FROM information_schema.PROCESSLIST "
                                           "WHERE ID = %1 AND STATE LIKE 'Waiting for %lock'")
-                                      .arg(sessionNumber());
+                                      .arg(m_listedNumber);
     constexpr auto waitsForRow = "SHOW GLOBAL STATUS LIKE 'Innodb_row_lock_current_waits'";
     const auto engine = sessionFor(Use::watching);
     const auto ask = [=, engine = engine.get()](std::stop_token stop) {

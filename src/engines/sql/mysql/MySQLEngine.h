@@ -68,6 +68,8 @@ private:
     const MySQLLogin m_login;
     Leaving m_leaving { &work() };
     std::optional<MySQLConnection> m_connection;
+    /// See `MySQLConnection`.
+    std::atomic<qint64> m_listedNumber = 0;
     /// Of a session apart.
     MySQLReader m_reader;
     SessionsBeside<MySQLEngine> m_beside;
