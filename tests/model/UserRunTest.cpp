@@ -163,6 +163,16 @@ TEST_F(UserRuns, WhatOnlyReadsRunsAsOftenAsItIsPressedButOnceAtATime)
     EXPECT_EQ(wait(std::move(running)).answer, 7);
 }
 
+TEST_F(UserRuns, APressThatOnlyLedToAQuestionMayBeRepeatedAtOnce)
+{
+    QApplication::setDoubleClickInterval(60'000);
+    for (const bool answer : { false, true }) {
+        const auto ask = [answer](StillSo) { return asTask(QtFuture::makeReadyFuture(answer)); };
+        const auto report = wait(run([](auto) { return 7; }, { "DELETE", UserRun::Question { ask, alwaysSo } }));
+        EXPECT_EQ(report.end, answer ? RunEnd::done : RunEnd::refused);
+    }
+}
+
 TEST_F(UserRuns, AQuestionHoldsForTheTextAndTheSessionThatWereThere)
 {
     QApplication::setDoubleClickInterval(0);

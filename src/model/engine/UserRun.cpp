@@ -63,21 +63,13 @@ QString UserRun::delay() const
     }
 }
 
-bool UserRun::isSecondPress(const DatabaseEngine &engine, const Request &request)
+bool UserRun::isSecondPress(const DatabaseEngine &engine, const Request &request) const
 {
-    if (request.text.isEmpty())
+    if (request.text.isEmpty() || request.text != m_ranText)
         return false;
-    if (request.text == m_pressedText) {
-        const int doubleClickTime = qApp->property("doubleClickInterval").toInt();
-        const bool onlyReads = request.isReading || engine.onlyReads(request.text);
-        if (onlyReads ? isRunning() : m_sincePress.elapsed() < doubleClickTime)
-            return true;
-    }
-    if (!isRunning()) {
-        m_pressedText = request.text;
-        m_sincePress.start();
-    }
-    return false;
+    const int doubleClickTime = qApp->property("doubleClickInterval").toInt();
+    const bool onlyReads = request.isReading || engine.onlyReads(request.text);
+    return onlyReads ? isRunning() : m_sinceRun.elapsed() < doubleClickTime;
 }
 
 QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine, Request request,
@@ -100,6 +92,8 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
     if (engine->work().isOver())
         co_return RunReport<> { .message = "Nothing was run: the connection changed while you were asked." };
 
+    m_ranText = request.text;
+    m_sinceRun.start();
     m_stop = {};
     const bool waits = engine->work().awaitTurn(this, m_stop.get_token(), [this] {
         if (m_phase == Phase::waiting)

@@ -88,7 +88,7 @@ private:
     }
     QCoro::Task<RunReport<>> follow(std::shared_ptr<DatabaseEngine> engine, Request request,
                                     std::function<QFuture<void>(std::stop_token)> start);
-    bool isSecondPress(const DatabaseEngine &engine, const Request &request);
+    bool isSecondPress(const DatabaseEngine &engine, const Request &request) const;
     QCoro::Task<> awaitEnd(std::shared_ptr<DatabaseEngine> engine, QFuture<void> work, std::stop_token stop);
     void setPhase(Phase phase);
     /// What was said of a run that may have been saved stays in sight while later ones only find the line dead.
@@ -97,8 +97,8 @@ private:
     Phase m_phase = Phase::idle;
     std::stop_source m_stop { std::nostopstate };
     LatestRequest m_asking;
-    /// Of the last press that was none too many.
-    QString m_pressedText;
-    QElapsedTimer m_sincePress;
+    /// Of the last press that ran something: one that only led to a question may be repeated at once.
+    QString m_ranText;
+    QElapsedTimer m_sinceRun;
     QString m_openOutcome;
 };
