@@ -1,6 +1,6 @@
 #include "ui/FocusOrder.h"
 
-#include "ui/overlays/Sheet.h"
+#include "ui/overlays/SheetShade.h"
 
 #include <QAbstractButton>
 #include <QKeyEvent>
@@ -80,10 +80,10 @@ bool pressFocusedButton(const QWidget *window, const QKeyEvent &event)
 
 void handOverKeyboard(const QWidget *view, const std::function<QWidget *()> &change)
 {
-    const bool hadKeyboard = view && view->isAncestorOf(Sheet::focusBehindSheets(view));
+    const bool hadKeyboard = view && view->isAncestorOf(focusBehindSheets(view));
     QWidget *successor = change();
     if (hadKeyboard && successor)
-        Sheet::setFocusBehindSheets(successor);
+        setFocusBehindSheets(successor);
 }
 
 void setEnabledKeepingFocus(QWidget *button, bool isEnabled)

@@ -5,7 +5,7 @@
 #include "tabs/TabsCoordinator.h"
 #include "ui/EventFilters.h"
 #include "ui/feedback/ToastManager.h"
-#include "ui/overlays/Sheet.h"
+#include "ui/overlays/SheetShade.h"
 
 #include <QApplication>
 #include <QScopedValueRollback>
@@ -60,7 +60,7 @@ void SwitchGuard::bringUp()
 
 bool SwitchGuard::isTabInUse() const
 {
-    return QApplication::activeWindow() && m_tabArea->isAncestorOf(Sheet::focusBehindSheets(m_tabArea));
+    return QApplication::activeWindow() && m_tabArea->isAncestorOf(focusBehindSheets(m_tabArea));
 }
 
 bool SwitchGuard::eventFilter(QObject *, QEvent *event)

@@ -9,6 +9,7 @@
 #include "ui/InSight.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/overlays/Sheet.h"
+#include "ui/overlays/SheetShade.h"
 
 #include <QAbstractButton>
 #include <QBoxLayout>
@@ -154,7 +155,7 @@ TabViewController *TabContentContainer::controllerFor(const TabModel &original)
 /// that nobody wants.
 bool TabContentContainer::isKeyboardFree() const
 {
-    const QWidget *holder = Sheet::focusBehindSheets(this);
+    const QWidget *holder = focusBehindSheets(this);
     return !holder || holder->isWindow() || isAncestorOf(holder) || qobject_cast<const QAbstractButton *>(holder);
 }
 
@@ -170,7 +171,7 @@ void TabContentContainer::setCurrentChild(TabViewController *controller)
         controller->show();
         // Who looks through previews from the sidebar, or has turned elsewhere meanwhile, keeps the keyboard there.
         if (isKeyboardFree() || (!m_tabs.activeTab()->isPreview && !m_switchGuard->isLate()))
-            Sheet::setFocusBehindSheets(controller->focusWidget() ? controller->focusWidget() : controller);
+            setFocusBehindSheets(controller->focusWidget() ? controller->focusWidget() : controller);
     } else {
         handOverKeyboard(this, [this] { return m_emptyState; }); // else it would leap to the toolbar
     }

@@ -5,11 +5,11 @@
 #include "ui/controls/SecondClick.h"
 #include "ui/look/Look.h"
 #include "ui/look/Symbols.h"
-#include "ui/overlays/Sheet.h"
-#include "ui/overlays/StrayKeys.h"
+#include "ui/overlays/SheetShade.h"
 
 #include <QApplication>
 #include <QBoxLayout>
+#include <QDialog>
 #include <QPainter>
 #include <QPushButton>
 #include <QScreen>
@@ -19,15 +19,6 @@
 using namespace DesignTokens;
 
 static QPointer<QuestionBar> theOne;
-
-/// The user has turned to it, and so may answer at once.
-static void openSeen(Sheet *sheet)
-{
-    if (!sheet->returnToOwner())
-        return sheet->reject();
-    sheet->openNow();
-    handOnStrayKeys(sheet, {});
-}
 
 QuestionBar *QuestionBar::shared() { return theOne; }
 
@@ -57,8 +48,9 @@ QuestionBar::QuestionBar(QWidget *place)
         button->setFocusPolicy(Qt::TabFocus); // a click leaves the keyboard where it is
         ignoreSecondClick(button);
     }
-    connect(m_open, &QPushButton::clicked, this, [this] { answer(openSeen); });
-    connect(m_refuse, &QToolButton::clicked, this, [this] { answer([](Sheet *sheet) { sheet->reject(); }); });
+    connect(m_open, &QPushButton::clicked, this, [this] { answer([](const Waiting &first) { first.open(); }); });
+    connect(m_refuse, &QToolButton::clicked, this,
+            [this] { answer([](const Waiting &first) { first.sheet->reject(); }); });
 
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget *before, QWidget *now) {
         if (isAncestorOf(now) && !isAncestorOf(before))
@@ -75,11 +67,12 @@ QuestionBar::QuestionBar(QWidget *place)
     connect(place, &QObject::destroyed, this, [this] { delete this; }); // it need not lie there
 }
 
-void QuestionBar::add(Sheet *sheet)
+void QuestionBar::add(Waiting waiting)
 {
+    QDialog *sheet = waiting.sheet;
     // What is only to be read hides no question.
-    const auto place = sheet->isNotice() ? m_sheets.end() : std::ranges::find_if(m_sheets, &Sheet::isNotice);
-    m_sheets.insert(place, sheet);
+    const auto place = waiting.isNotice ? m_waiting.end() : std::ranges::find_if(m_waiting, &Waiting::isNotice);
+    m_waiting.insert(place, std::move(waiting));
     connect(sheet, &QDialog::finished, this, [this, sheet] { remove(sheet); });
     // With a file dialog go all that wait for it. If each of them came first for an instant, the desktop might leave an empty
     // window behind.
@@ -90,7 +83,7 @@ void QuestionBar::add(Sheet *sheet)
 
 bool QuestionBar::forget(const QObject *sheet)
 {
-    return m_sheets.removeIf([sheet](const Sheet *each) { return each == sheet; }) > 0;
+    return m_waiting.removeIf([sheet](const Waiting &each) { return each.sheet == sheet; }) > 0;
 }
 
 void QuestionBar::remove(const QObject *sheet)
@@ -101,42 +94,41 @@ void QuestionBar::remove(const QObject *sheet)
 
 bool QuestionBar::openOwn()
 {
-    const auto own = std::ranges::find_if(m_sheets, [](const Sheet *sheet) { return sheet->request().isEmpty(); });
-    if (own == m_sheets.end())
+    const auto found = std::ranges::find_if(m_waiting, &QString::isEmpty, &Waiting::request);
+    if (found == m_waiting.end())
         return false;
-    Sheet *sheet = *own;
-    remove(sheet);
-    openSeen(sheet);
+    const Waiting own = *found;
+    remove(own.sheet);
+    own.open();
     return true;
 }
 
-void QuestionBar::answer(void (*action)(Sheet *))
+void QuestionBar::answer(const std::function<void(const Waiting &)> &action)
 {
-    if (m_sheets.isEmpty() || !m_sinceShown.hasExpired(reactionTime.count()))
+    if (m_waiting.isEmpty() || !m_sinceShown.hasExpired(reactionTime.count()))
         return;
     handOverKeyboard(this, [this] { return m_focusBefore; });
-    Sheet *sheet = m_sheets.first();
-    remove(sheet);
-    action(sheet);
+    const Waiting first = m_waiting.first();
+    remove(first.sheet);
+    action(first);
 }
 
 // What is shown
 
 void QuestionBar::showFirst()
 {
-    if (m_sheets.isEmpty()) {
+    if (m_waiting.isEmpty()) {
         m_place->setMinimumHeight(0);
         return hide();
     }
-    const Sheet &sheet = *m_sheets.first();
-    const QString &request = sheet.request();
-    const QString headline = request.isEmpty() ? sheet.windowTitle() : request;
+    const auto &[sheet, request, isNotice, open] = m_waiting.first();
+    const QString headline = request.isEmpty() ? sheet->windowTitle() : request;
     if (!isVisible() || headline != m_headline->text())
         m_sinceShown.start();
     m_headline->setText(headline);
-    m_detail->setText(request.isEmpty() ? sheet.accessibleDescription() : sheet.windowTitle());
-    m_further->setText(QString("%1 more").arg(m_sheets.size() - 1));
-    m_further->setVisible(m_sheets.size() > 1);
+    m_detail->setText(request.isEmpty() ? sheet->accessibleDescription() : sheet->windowTitle());
+    m_further->setText(QString("%1 more").arg(m_waiting.size() - 1));
+    m_further->setVisible(m_waiting.size() > 1);
     m_refuse->setToolTip(request.isEmpty() ? "Close" : "Refuse");
     m_refuse->setAccessibleName(m_refuse->toolTip());
     // Only there does the keyboard come, and with it a screen reader.
@@ -162,7 +154,7 @@ void QuestionBar::settle()
         m_place->setMinimumHeight(sizeHint().height()); // where the desktop shows the menus elsewhere
         lieIn({ m_place->mapTo(window, QPoint()), m_place->size() });
         show();
-        Sheet *sheet = Sheet::topmostIn(window);
+        QWidget *sheet = topmostSheetIn(window);
         sheet ? stackUnder(sheet) : raise();
         QApplication::alert(window);
     } else if (!isWindow() || !isVisible()) {
@@ -188,8 +180,8 @@ void QuestionBar::refuseUnseen()
 {
     if (m_place->isVisible())
         return;
-    for (Sheet *sheet : QList(m_sheets))
-        sheet->reject();
+    for (const Waiting &each : QList(m_waiting))
+        each.sheet->reject();
 }
 
 bool QuestionBar::eventFilter(QObject *watched, QEvent *event)

@@ -6,9 +6,9 @@
 
 class ElidedLabel;
 class Label;
+class QDialog;
 class QPushButton;
 class QToolButton;
-class Sheet;
 
 /// The place for what the user has not asked for, or no longer waits for: questions of agents, a connect that has failed
 /// meanwhile. There the sheets wait, one after the other, each as one line that covers nothing and takes the keyboard from
@@ -25,7 +25,16 @@ public:
     /// Null without a main window.
     static QuestionBar *shared();
 
-    void add(Sheet *sheet);
+    struct Waiting {
+        QDialog *sheet;
+        /// Begins with who asks, like "An AI agent wants to connect to “Ledger”." Empty for what the user's own doing waits for.
+        QString request;
+        /// It asks nothing.
+        bool isNotice = false;
+        /// The user has turned to it.
+        std::function<void()> open;
+    };
+    void add(Waiting waiting);
     /// Opens the sheet that the user's own doing waits for. False if there is none.
     bool openOwn();
 
@@ -40,7 +49,7 @@ private:
     void refuseUnseen();
     void settle();
     void lieIn(const QRect &room);
-    void answer(void (*action)(Sheet *));
+    void answer(const std::function<void(const Waiting &)> &action);
 
     QWidget *m_place;
     ElidedLabel *m_headline;
@@ -48,7 +57,7 @@ private:
     Label *m_further;
     QPushButton *m_open;
     QToolButton *m_refuse;
-    QList<Sheet *> m_sheets;
+    QList<Waiting> m_waiting;
     QElapsedTimer m_sinceShown;
     /// Where the keyboard was before the user went to the bar.
     QPointer<QWidget> m_focusBefore;

@@ -15,6 +15,7 @@
 #include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QPainter>
 #include <QPushButton>
 #include <QScreen>
@@ -224,12 +225,7 @@ Sheet *Sheet::notice(const QString &symbolName, const QString &title, const QStr
     return sheet;
 }
 
-Sheet *Sheet::topmostIn(const QWidget *window)
-{
-    auto sheets = window->findChildren<Sheet *>(Qt::FindDirectChildrenOnly);
-    sheets.removeIf([](const Sheet *sheet) { return !sheet->isVisible(); });
-    return sheets.isEmpty() ? nullptr : sheets.last();
-}
+Sheet *Sheet::topmostIn(const QWidget *window) { return static_cast<Sheet *>(topmostSheetIn(window)); }
 
 void Sheet::showWaiting()
 {
@@ -256,33 +252,6 @@ bool Sheet::isFormOpenFrom(const QWidget *view)
     });
 }
 
-/// The lowest that lies over the view, which may itself be in a sheet.
-static SheetShade *shadeOver(const QWidget *view)
-{
-    const QWidget *window = view->window();
-    while (view != window && view->parentWidget() != window)
-        view = view->parentWidget();
-    const auto shades = window->findChildren<SheetShade *>(Qt::FindDirectChildrenOnly);
-    const auto isOver
-        = [&](SheetShade *shade) { return window->children().indexOf(shade) > window->children().indexOf(view); };
-    const auto lowest = std::ranges::find_if(shades, isOver);
-    return lowest == shades.end() ? nullptr : *lowest;
-}
-
-QWidget *Sheet::focusBehindSheets(const QWidget *view)
-{
-    const SheetShade *shade = shadeOver(view);
-    return shade ? shade->focusBehind() : view->window()->focusWidget();
-}
-
-void Sheet::setFocusBehindSheets(QWidget *view)
-{
-    if (SheetShade *shade = shadeOver(view))
-        shade->setFocusBehind(view);
-    else
-        view->setFocus();
-}
-
 // Opening and closing
 
 void Sheet::open()
@@ -290,17 +259,38 @@ void Sheet::open()
     m_wasOwnerInSight = m_owner && m_owner->isVisible();
     if (!m_request.isEmpty() || !Cause::current().isLatest())
         return waitInBar();
-    openNow();
-    handOnStrayKeys(this, Cause::isLate() ? QuestionBar::reactionTime : std::chrono::milliseconds());
+    QDialog::open();
+    giveWayToTyping(Cause::isLate() ? QuestionBar::reactionTime : std::chrono::milliseconds());
 }
 
 void Sheet::waitInBar()
 {
-    QuestionBar *bar = QuestionBar::shared();
-    bar ? bar->add(this) : openNow();
+    if (QuestionBar *bar = QuestionBar::shared())
+        bar->add({ this, m_request, m_isNotice, [this] { openFromBar(); } });
+    else
+        QDialog::open();
 }
 
-bool Sheet::returnToOwner() { return !m_owner || bringIntoSight(*m_owner) || !m_wasOwnerInSight; }
+/// Its words speak of what was seen where it was asked, and would fit what has come into that place. So that comes into
+/// sight again, or the sheet goes.
+void Sheet::openFromBar()
+{
+    if (m_owner && !bringIntoSight(*m_owner) && m_wasOwnerInSight)
+        return reject();
+    QDialog::open();
+    giveWayToTyping({}); // the user has turned to it
+}
+
+void Sheet::giveWayToTyping(std::chrono::milliseconds reactionTime)
+{
+    if (!QuestionBar::shared())
+        return;
+    const bool isMessage = (m_isAlert || Cause::isLate()) && !findChild<QLineEdit *>();
+    handOnStrayKeys(this, isMessage, reactionTime, [this] {
+        hide();
+        waitInBar();
+    });
+}
 
 void Sheet::setVisible(bool visible)
 {
@@ -367,6 +357,7 @@ void Sheet::enter(QWidget *window)
     if (m_owner != window)
         connect(m_owner, &QObject::destroyed, this, [this] { delete this; });
     m_shade = new SheetShade(this, window);
+    window->installEventFilter(this);
     setParent(window, Qt::SubWindow); // Tab goes round within a subwindow
     raise();
     firstFocus->setFocus();
@@ -457,6 +448,12 @@ bool Sheet::eventFilter(QObject *watched, QEvent *event)
         keepFocusInSight(m_scrollArea, focusWidget(), static_cast<const QResizeEvent &>(*event));
     if (watched == m_scrollArea->widget() && event->type() == QEvent::LayoutRequest)
         fitToContent();
+    if (m_shade && watched == m_shade->parentWidget() && event->type() == QEvent::Resize) {
+        m_shade->setGeometry(parentWidget()->rect());
+        fitToContent();
+    } else if (m_shade && watched == m_shade->parentWidget() && event->type() == QEvent::Close && m_isAlert) {
+        reject();
+    }
     return QDialog::eventFilter(watched, event);
 }
 

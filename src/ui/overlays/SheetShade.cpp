@@ -1,21 +1,24 @@
 #include "ui/overlays/SheetShade.h"
 
 #include "ui/look/Look.h"
-#include "ui/overlays/Sheet.h"
 
 #include <QApplication>
 #include <QPainter>
 
 using namespace DesignTokens;
 
-SheetShade::SheetShade(Sheet *sheet, QWidget *window)
+static QList<SheetShade *> shadesIn(const QWidget *window)
+{
+    return window->findChildren<SheetShade *>(Qt::FindDirectChildrenOnly);
+}
+
+SheetShade::SheetShade(QWidget *sheet, QWidget *window)
     : QWidget(window),
       m_sheet(sheet),
       m_focusBehind(window->focusWidget())
 {
     setAttribute(Qt::WA_NoMousePropagation);
     setGeometry(window->rect());
-    window->installEventFilter(this);
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget *, QWidget *now) { keepFocusInSheet(now); });
     show();
 }
@@ -25,17 +28,6 @@ SheetShade::~SheetShade()
     qApp->disconnect(this);
     if (m_focusBehind && m_focusBehind->isVisible())
         m_focusBehind->setFocus();
-}
-
-bool SheetShade::eventFilter(QObject *, QEvent *event)
-{
-    if (event->type() == QEvent::Resize) {
-        setGeometry(window()->rect());
-        m_sheet->fitToContent();
-    } else if (event->type() == QEvent::Close && m_sheet->isAlert()) {
-        m_sheet->reject(); // and with it goes this
-    }
-    return false;
 }
 
 void SheetShade::paintEvent(QPaintEvent *)
@@ -48,10 +40,8 @@ void SheetShade::paintEvent(QPaintEvent *)
 void SheetShade::keepFocusInSheet(QWidget *focus)
 {
     const QWidget *windowInUse = focus ? focus->window() : QApplication::activeWindow();
-    if (windowInUse != window() || Sheet::topmostIn(window()) != m_sheet)
-        return;
     // A sheet that opens over this one takes the keyboard before it is visible.
-    if (window()->findChildren<SheetShade *>(Qt::FindDirectChildrenOnly).last() != this)
+    if (windowInUse != window() || !m_sheet->isVisible() || shadesIn(window()).last() != this)
         return;
     if (focus == m_sheet || m_sheet->isAncestorOf(focus)) {
         m_focusInSheet = focus;
@@ -64,4 +54,38 @@ void SheetShade::keepFocusInSheet(QWidget *focus)
         const bool canReturn = m_focusInSheet && m_focusInSheet->isVisible() && m_focusInSheet->isEnabled();
         (canReturn ? m_focusInSheet.data() : m_sheet)->setFocus();
     }
+}
+
+QWidget *topmostSheetIn(const QWidget *window)
+{
+    QList<SheetShade *> shades = shadesIn(window);
+    shades.removeIf([](const SheetShade *shade) { return !shade->sheet()->isVisible(); });
+    return shades.isEmpty() ? nullptr : shades.last()->sheet();
+}
+
+/// The lowest that lies over the view, which may itself be in a sheet.
+static SheetShade *shadeOver(const QWidget *view)
+{
+    const QWidget *window = view->window();
+    while (view != window && view->parentWidget() != window)
+        view = view->parentWidget();
+    const QList<SheetShade *> shades = shadesIn(window);
+    const auto isOver
+        = [&](SheetShade *shade) { return window->children().indexOf(shade) > window->children().indexOf(view); };
+    const auto lowest = std::ranges::find_if(shades, isOver);
+    return lowest == shades.end() ? nullptr : *lowest;
+}
+
+QWidget *focusBehindSheets(const QWidget *view)
+{
+    const SheetShade *shade = shadeOver(view);
+    return shade ? shade->focusBehind() : view->window()->focusWidget();
+}
+
+void setFocusBehindSheets(QWidget *view)
+{
+    if (SheetShade *shade = shadeOver(view))
+        shade->setFocusBehind(view);
+    else
+        view->setFocus();
 }

@@ -1,14 +1,13 @@
 #include "ui/overlays/StrayKeys.h"
 
-#include "platform/waiting/Cause.h"
 #include "ui/Commands.h"
 #include "ui/EventFilters.h"
 #include "ui/controls/SecondClick.h"
-#include "ui/overlays/QuestionBar.h"
-#include "ui/overlays/Sheet.h"
+#include "ui/overlays/SheetShade.h"
 
 #include <QAccessible>
 #include <QApplication>
+#include <QDialog>
 #include <QElapsedTimer>
 #include <QKeyEvent>
 #include <QLineEdit>
@@ -83,11 +82,13 @@ void unmark(QWidget *field)
 
 class StrayKeyFilter final : public QObject {
 public:
-    StrayKeyFilter(Sheet *sheet, std::chrono::milliseconds reactionTime)
+    StrayKeyFilter(QDialog *sheet, bool isMessage, std::chrono::milliseconds reactionTime,
+                   std::function<void()> putAside)
         : QObject(sheet),
           m_sheet(sheet),
+          m_putAside(std::move(putAside)),
           m_reactionTime(reactionTime),
-          m_isMessage((sheet->isAlert() || Cause::isLate()) && !sheet->findChild<QLineEdit *>()),
+          m_isMessage(isMessage),
           m_isForOtherWindow(isTypingElsewhere(sheet->window()))
     {
         addEventFilter(EventFilter::lateSheet, this);
@@ -97,18 +98,17 @@ public:
     bool eventFilter(QObject *receiver, QEvent *event) override
     {
         const bool isKey = event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress;
-        if (!isKey || !receiver->isWindowType() || Sheet::topmostIn(m_window) != m_sheet
+        if (!isKey || !receiver->isWindowType() || topmostSheetIn(m_window) != m_sheet
             || !isStray(*static_cast<const QKeyEvent *>(event)))
             return false;
         if (m_isForOtherWindow)
             return event->type() == QEvent::KeyPress; // so it does nothing
         const bool isForWindow = isWindowKey(keyOf(*static_cast<const QKeyEvent *>(event)));
-        const bool isOverTerminal = isTerminal(Sheet::focusBehindSheets(m_window));
+        const bool isOverTerminal = isTerminal(focusBehindSheets(m_window));
         if (isOverTerminal && !isForWindow)
             return event->type() == QEvent::KeyPress;
         deleteLater();
-        m_sheet->hide();
-        m_sheet->waitInBar();
+        m_putAside();
         QWidget *field = m_window->focusWidget();
         if (field && !isForWindow && m_reactionTime.count() == 0)
             unmark(field);     // the question may be about the very text
@@ -138,8 +138,9 @@ private:
         return field && field->echoMode() == QLineEdit::Password && !isSheetsOwn && isWindowKey(key);
     }
 
-    Sheet *m_sheet;
+    QDialog *m_sheet;
     const QWidget *m_window = m_sheet->window();
+    const std::function<void()> m_putAside;
     const std::chrono::milliseconds m_reactionTime;
     const bool m_isMessage;
     const bool m_isForOtherWindow;
@@ -187,8 +188,8 @@ void ignoreLateAnswer(const QWidget *message, std::chrono::milliseconds reaction
     new LateAnswerFilter(message, reactionTime);
 }
 
-void handOnStrayKeys(Sheet *sheet, std::chrono::milliseconds reactionTime)
+void handOnStrayKeys(QDialog *sheet, bool isMessage, std::chrono::milliseconds reactionTime,
+                     std::function<void()> putAside)
 {
-    if (QuestionBar::shared())
-        new StrayKeyFilter(sheet, reactionTime);
+    new StrayKeyFilter(sheet, isMessage, reactionTime, std::move(putAside));
 }
