@@ -160,6 +160,9 @@ private:
     /// `confirmLeaving` before a connect. Throws in place of a no.
     QCoro::Task<Leave> leaveFor(Connection connection, Asker asker);
     QCoro::Task<> openAndActivate(Connection connection, ConnectOptions options, int workAgreedOn);
+    /// Chooses for the next session on the same connection what the user has chosen for the active one. What cannot be
+    /// given back is said before anything runs there.
+    QCoro::Task<> continueSession(std::shared_ptr<DatabaseEngine> next, Connection connection, std::stop_token stop);
     void activate(Connection connection, const ConnectionSession &session, SchemaInfo schema);
     QCoro::Task<> retire(std::shared_ptr<DatabaseEngine> engine, QUuid tunnelID);
     QCoro::Task<> markSession(std::shared_ptr<DatabaseEngine> engine);
@@ -181,6 +184,8 @@ private:
     std::optional<SchemaInfo> m_currentSchema;
     SessionWatch m_watch;
     SessionMark m_sessionMark;
+    /// The user has made what ends with the active session: see `furnishesSession`.
+    bool m_isSessionFurnished = false;
     /// By connection: those whose server may not know yet that they are over.
     QHash<QUuid, QList<SessionMark>> m_sessionsLeft;
     LatestRequest m_schemaRequest;

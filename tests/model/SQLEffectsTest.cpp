@@ -133,3 +133,23 @@ TEST(SQLEffects, TellWhatMayChangeTheSchemaOrHowItsNamesAreFound)
     for (const auto &[dialect, sql, expected] : cases)
         EXPECT_EQ(mayChangeSchema(sql, dialect), expected) << sql;
 }
+
+TEST(SQLEffects, KnowWhatASessionIsGivenThatNoOtherCanBe)
+{
+    using enum DatabaseType;
+    const std::tuple<DatabaseType, QString, bool> cases[] {
+        { postgresql, "SELECT 1; CREATE TEMP TABLE people AS SELECT * FROM people", true },
+        { postgresql, "SELECT temp, * INTO TEMPORARY copy FROM weather", true },
+        { postgresql, "SELECT temp FROM weather", false },
+        { postgresql, "SET app.tenant = 5", true },
+        { postgresql, "SET search_path = shop", false },
+        { mysql, "CREATE OR REPLACE TEMPORARY TABLE t (id int)", true },
+        { mysql, "SET @id = 5", true },
+        { mysql, "SET autocommit = 0", true },
+        { mysql, "USE shop; SET SESSION TRANSACTION READ ONLY; UPDATE t SET id = 1", false },
+        { sqlite, "ATTACH 'a.sqlite' AS a", true },
+        { sqlite, "PRAGMA table_info(t)", false },
+    };
+    for (const auto &[dialect, sql, expected] : cases)
+        EXPECT_EQ(furnishesSession(sql, dialect), expected) << sql;
+}

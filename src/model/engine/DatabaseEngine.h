@@ -55,6 +55,13 @@ public:
         const std::scoped_lock lock(m_databaseMutex);
         return m_database;
     }
+    /// What the user has chosen for the session, such as its database or role: statements that choose it again in another.
+    /// For any thread.
+    QStringList choices() const
+    {
+        const std::scoped_lock lock(m_databaseMutex);
+        return m_choices;
+    }
 
 protected:
     void noteSession(int socket, qint64 number)
@@ -67,6 +74,11 @@ protected:
         const std::scoped_lock lock(m_databaseMutex);
         m_database = name;
     }
+    void noteChoices(const QStringList &choices)
+    {
+        const std::scoped_lock lock(m_databaseMutex);
+        m_choices = choices;
+    }
 
 private:
     const std::shared_ptr<SessionWork> m_work;
@@ -75,6 +87,7 @@ private:
     std::atomic<qint64> m_sessionNumber = 0;
     mutable std::mutex m_databaseMutex;
     QString m_database;
+    QStringList m_choices;
 };
 
 /// Names one function or procedure; the arguments tell PostgreSQL's overloads apart.

@@ -77,6 +77,10 @@ public:
     /// It may have ended long ago, and a relay on the way has forgotten this session.
     bool isStopOverdue() const { return !m_isBeingUndone && Clock::now() > m_endOfStop.load(); }
 
+    /// What the session before had that this one lacks. The first text that the user runs is refused for it.
+    void setLoss(const QString &loss) { m_loss = loss; }
+    QString takeLoss() { return std::exchange(m_loss, {}); }
+
     /// Another session has taken this one's place, or none.
     bool isOver() const { return m_isOver; }
     void setOver() { m_isOver = true; }
@@ -97,5 +101,6 @@ private:
     std::atomic<Clock::time_point> m_endOfStop = never;
     std::atomic<bool> m_isBeingUndone = false;
     int m_usersBeginCount = 0;
+    QString m_loss;
     bool m_isOver = false;
 };

@@ -227,6 +227,34 @@ static bool mayFindOtherNames(const Tokens &statement)
         || std::ranges::any_of(statement, isAboutPath);
 }
 
+static bool furnishesSession(const Tokens &statement, DatabaseType dialect)
+{
+    const auto makesTemporary = [](const SQLToken &before, const SQLToken &word) {
+        return word.isAnyWord({ u"TEMP", u"TEMPORARY" })
+            && before.isAnyWord({ u"CREATE", u"REPLACE", u"INTO", u"GLOBAL", u"LOCAL" });
+    };
+    if (std::ranges::adjacent_find(statement, makesTemporary) != statement.end())
+        return true;
+    const SQLToken command = statement.first();
+    const SQLToken next = statement.value(statement.value(1).isWord(u"SESSION") ? 2 : 1);
+    switch (dialect) {
+    case DatabaseType::postgresql: // that of an application: the server does not list it
+        return command.isWord(u"SET") && (statement.value(2).isSymbol('.') || statement.value(3).isSymbol('.'));
+    case DatabaseType::mysql:
+        return command.isWord(u"SET")
+            && !next.isAnyWord({ u"ROLE", u"NAMES", u"PASSWORD", u"GLOBAL", u"PERSIST", u"TRANSACTION" });
+    default:
+        return command.isAnyWord({ u"ATTACH", u"PRAGMA" })
+            && effectsOf(statement, dialect).trace != SQLEffects::Trace::none;
+    }
+}
+
+bool furnishesSession(QStringView sql, DatabaseType dialect)
+{
+    return std::ranges::any_of(SQLLexer::statements(sql, dialect),
+                               [dialect](const Tokens &statement) { return furnishesSession(statement, dialect); });
+}
+
 bool mayChangeSchema(QStringView sql, DatabaseType dialect)
 {
     SQLLexer lexer(sql, dialect);

@@ -43,5 +43,9 @@ bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction);
 /// The same of the code of a block or procedure in PostgreSQL.
 bool mayCommit(QStringView code);
 
+/// Whether it gives the session what ends with it, and is not among its engine's `choices`: variables and other settings,
+/// temporary tables.
+bool furnishesSession(QStringView sql, DatabaseType dialect);
+
 /// Whether tables, views or routines may be others afterwards, or found by other names.
 bool mayChangeSchema(QStringView sql, DatabaseType dialect);

@@ -9,6 +9,7 @@
 #include "engines/sql/mysql/MySQLPlans.h"
 #include "engines/sql/mysql/MySQLReadOnly.h"
 #include "engines/sql/mysql/MySQLTransaction.h"
+#include "model/editing/SQLMutationBuilder.h"
 
 MySQLEngine::MySQLEngine(const Connection &connection, std::optional<QString> password,
                          const std::optional<QString> &certificateHost)
@@ -36,8 +37,21 @@ auto MySQLEngine::beginUsersText()
         m_beside.endWriting();
     return noteTransactionAfterwards([this](bool before) {
         noteDatabase(m_connection->database());
+        noteChoices(choicesMade());
         return hasHungUp(m_connection->socket()) ? before : m_connection->wasInTransaction();
     });
+}
+
+QStringList MySQLEngine::choicesMade() const
+{
+    QStringList choices;
+    if (const QString database = m_connection->database(); database != m_login.database)
+        choices << "USE " + SQLMutationBuilder(DatabaseType::mysql).quoteIdentifier(database);
+    if (!m_connection->roleChoice.isEmpty())
+        choices << m_connection->roleChoice;
+    if (m_connection->isReadOnly)
+        choices << "SET SESSION TRANSACTION READ ONLY";
+    return choices;
 }
 
 MySQLConnection &MySQLEngine::unsettledConnection()

@@ -52,6 +52,8 @@ private:
     MySQLConnection &unsettledConnection();
     /// To be held while the user's text runs, which may begin a transaction and change the database.
     [[nodiscard]] auto beginUsersText();
+    /// See `choices`.
+    QStringList choicesMade() const;
     friend SessionsBeside<MySQLEngine>;
     using Use = SessionsBeside<MySQLEngine>::Use;
     std::shared_ptr<MySQLEngine> sessionFor(Use use);

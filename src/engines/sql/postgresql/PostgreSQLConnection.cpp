@@ -279,6 +279,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
                            .commandTag = PQcmdStatus(result.get()),
                            .affectedRowCount = parseInteger(PQcmdTuples(result.get())).value_or(0),
                            .isQuery = rows.has_value() };
+            mayHaveNewSettings |= QStringList { "SET", "RESET", "DISCARD ALL" }.contains(last->commandTag);
             progress.add(commands.behind(last->commandTag), changedRowCount(*last));
             resultCount += last->result.columns.isEmpty() ? 0 : 1;
             lastRows = std::exchange(rows, std::nullopt);
@@ -291,6 +292,7 @@ PostgreSQLConnection::Reply PostgreSQLConnection::receive(const QString &sql, De
     }
     if (!last)
         throw failure(nullptr);
+    mayHaveNewSettings |= sql.contains("set_config", Qt::CaseInsensitive);
     last->result.changedRowCount = progress.changedRows();
     last->result.warnings = warnings;
     noteHiddenResults(last->result, resultCount);

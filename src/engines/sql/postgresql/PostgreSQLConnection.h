@@ -49,6 +49,8 @@ public:
     static constexpr auto geometriesQuery = "SELECT oid, typname FROM pg_catalog.pg_type "
                                             "WHERE typname IN ('geometry', 'geography') AND typtype = 'b'";
     void noteGeometries(const QueryResult &types);
+    /// The server has carried out a SET, or what may be one.
+    bool mayHaveNewSettings = false;
     /// Of its engine, which outlives it.
     const Leaving *leaving = nullptr;
 

@@ -54,6 +54,27 @@ QStringList readsAsStored(SchemaTableKind kind)
     return settings;
 }
 
+/// All that the user has set: see `choices`. Nobody is told of a role in the list of settings.
+constexpr auto choicesQuery = R"(
+SELECT 'SET SESSION AUTHORIZATION ' || pg_catalog.quote_ident(session_user)
+FROM pg_catalog.pg_stat_activity WHERE pid = pg_catalog.pg_backend_pid() AND usename <> session_user
+UNION ALL
+SELECT 'SET ROLE ' || pg_catalog.quote_ident(pg_catalog.current_setting('role'))
+WHERE pg_catalog.current_setting('role') <> 'none'
+UNION ALL
+SELECT pg_catalog.format('SET %s = %s', name, CASE WHEN name = 'search_path' AND setting <> '' THEN setting
+                                                   ELSE pg_catalog.quote_literal(setting) END)
+FROM pg_catalog.pg_settings WHERE source = 'session' AND name <> 'client_encoding')";
+
+QStringList choicesMade(PostgreSQLConnection &connection)
+{
+    QStringList choices;
+    const QueryResult made = connection.runStatement(choicesQuery, {}).result;
+    for (qsizetype row = 0; row < made.rows->count(); ++row)
+        choices << fromUtf8(made.rows->bytes(row, 0));
+    return choices;
+}
+
 void requireNoTransaction(const PostgreSQLConnection &connection)
 {
     if (connection.isInTransaction())
@@ -463,12 +484,25 @@ template <typename Work> auto PostgreSQLEngine::dispatchOnQueue(std::stop_token 
                        [this, work = std::move(work)](Stop stop) { return work(freeConnection(), stop); });
 }
 
-auto PostgreSQLEngine::beginUsersText(const PostgreSQLConnection &connection)
+auto PostgreSQLEngine::beginUsersText(PostgreSQLConnection &connection)
 {
     if (requestOwner == RequestOwner::userInTurn)
         m_beside.endWriting();
-    return noteTransactionAfterwards(
-        [&connection](bool before) { return hasHungUp(connection.socket()) ? before : connection.isInTransaction(); });
+    connection.mayHaveNewSettings = false;
+    return noteTransactionAfterwards([this, &connection](bool before) {
+        if (hasHungUp(connection.socket()))
+            return before;
+        m_mayHaveNewChoices |= connection.mayHaveNewSettings;
+        // Until a transaction has ended well, its settings are not sure.
+        if (!connection.isInTransaction() && std::exchange(m_mayHaveNewChoices, false)) {
+            try {
+                noteChoices(choicesMade(connection));
+            } catch (const DatabaseError &error) {
+                logError("PGEngine", "The settings could not be read: " + error.detail());
+            }
+        }
+        return connection.isInTransaction();
+    });
 }
 
 PostgreSQLConnection &PostgreSQLEngine::freeConnection()

@@ -75,8 +75,8 @@ private:
     template <typename Run> auto runApart(Use use, std::stop_token stop, Run run);
     /// The same, begun in a turn of this session, which `run` also gets the likeness of.
     template <typename Run> auto runBeside(AgentAccess access, std::stop_token stop, Run run);
-    /// To be held while the user's text runs, which may begin a transaction.
-    [[nodiscard]] auto beginUsersText(const PostgreSQLConnection &connection);
+    /// To be held while the user's text runs, which may begin a transaction and choose settings.
+    [[nodiscard]] auto beginUsersText(PostgreSQLConnection &connection);
     /// For whatever comes next: a count still under way is ended.
     PostgreSQLConnection &freeConnection();
     /// Calls `read(PostgreSQLTransaction &, std::stop_token)` with a read-only one. An agent reads beside one of the user's
@@ -88,6 +88,7 @@ private:
     std::atomic<bool> m_hasTLS = false;
     /// Touched only on the queue.
     std::optional<PostgreSQLConnection> m_connection;
+    bool m_mayHaveNewChoices = false;
     /// The transaction of a page that has arrived, while the count behind it has not.
     std::unique_ptr<PostgreSQLTransaction> m_counting;
     QString m_countSQL;

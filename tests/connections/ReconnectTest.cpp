@@ -1,0 +1,97 @@
+#include "connections/ConnectionManager.h"
+#include "model/engine/UserRun.h"
+#include "support/SQLTestDatabase.h"
+
+using testing::HasSubstr;
+
+namespace {
+
+struct UsersSession {
+    explicit UsersSession(DatabaseType type) : database(type) { connect(); }
+
+    void connect() { wait(manager.connect(database.connection, { { database.password } })); }
+    /// The first cell, or why there is none.
+    QString run(const QString &sql)
+    {
+        UserRun place;
+        const auto start
+            = [&sql](SQLDatabaseEngine &engine, std::stop_token stop) { return engine.execute(sql, stop); };
+        const auto report = wait(place.run(manager.activeEngineAs<SQLDatabaseEngine>(), { sql }, start));
+        return report.answer && report.answer->rowCount > 0 ? report.answer->value(0, 0).description() : report.message;
+    }
+    void loseLine()
+    {
+        const bool isMySQL = database.connection.type == DatabaseType::mysql;
+        const QString number = run(isMySQL ? "SELECT connection_id()" : "SELECT pg_backend_pid()");
+        database.query(QString(isMySQL ? "KILL %1" : "SELECT pg_terminate_backend(%1)").arg(number));
+    }
+    void reconnect()
+    {
+        loseLine();
+        connect();
+    }
+
+    const SQLTestDatabase database;
+    ConnectionManager manager;
+};
+
+TEST(Reconnect, LeadsToWhereTheUserWasInTheLostSession)
+{
+    UsersSession mySQL(DatabaseType::mysql);
+    const QString other = mySQL.database.schema() + "_other";
+    mySQL.database.query("CREATE DATABASE " + other + "; CREATE ROLE " + other);
+    for (const QString &choice : { "USE " + other, "SET ROLE " + other, QString("SET SESSION TRANSACTION READ ONLY") })
+        EXPECT_EQ(mySQL.run(choice), "");
+    for (int round = 0; round < 2; ++round) {
+        mySQL.reconnect();
+        EXPECT_EQ(mySQL.manager.activePlace()->database, other);
+        EXPECT_EQ(mySQL.run("SELECT concat(database(), current_role())"), other + other);
+        EXPECT_THAT(mySQL.run("CREATE TABLE t (id int)").toStdString(), HasSubstr("READ ONLY"));
+    }
+
+    UsersSession postgreSQL(DatabaseType::postgresql);
+    const QString role = mySQL.database.schema() + "_role";
+    postgreSQL.database.query("CREATE ROLE " + role);
+    const auto place = [&] {
+        return postgreSQL.run(
+            "SELECT concat_ws(' ', current_user, current_setting('search_path'), current_setting('DateStyle'))");
+    };
+    for (const QString &choice : QStringList { "SET search_path = \"Shop, new\", public", "SET datestyle = German",
+                                               "BEGIN", "SET search_path = nowhere", "ROLLBACK", "SET ROLE " + role })
+        EXPECT_EQ(postgreSQL.run(choice), "");
+    for (int round = 0; round < 2; ++round) {
+        postgreSQL.reconnect();
+        EXPECT_EQ(place(), role + " \"Shop, new\", public German, DMY");
+    }
+    postgreSQL.run("RESET ALL");
+    postgreSQL.run("RESET ROLE");
+    postgreSQL.reconnect();
+    EXPECT_EQ(place(), "tester \"$user\", public ISO, MDY");
+    postgreSQL.database.query("DROP ROLE " + role);
+}
+
+TEST(Reconnect, SaysWhatItCannotGiveBackBeforeAnythingRuns)
+{
+    UsersSession session(DatabaseType::mysql);
+    const QString other = session.database.schema() + "_other";
+    session.database.query("CREATE DATABASE " + other);
+    session.run("USE " + other);
+    session.database.query("DROP DATABASE " + other);
+    session.reconnect();
+    EXPECT_THAT(session.run("SELECT 1").toStdString(),
+                HasSubstr("Nothing was run: this is a new session. Here “USE `" + other.toStdString() + "`” fails"));
+    EXPECT_EQ(session.run("SELECT 1"), "1");
+
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
+        UsersSession session(type);
+        session.run("CREATE TABLE people AS SELECT 1 AS id");
+        session.reconnect();
+        EXPECT_EQ(session.run("SELECT 1"), "1");
+        session.run("CREATE TEMPORARY TABLE people AS SELECT 2 AS id");
+        session.reconnect();
+        EXPECT_THAT(session.run("DELETE FROM people").toStdString(), HasSubstr("temporary tables"));
+        EXPECT_EQ(session.run("SELECT id FROM people"), "1");
+    }
+}
+
+}
