@@ -14,6 +14,7 @@
 #include <QDialog>
 #include <QKeyEvent>
 #include <QLineEdit>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
 
@@ -119,10 +120,8 @@ TEST_F(LateAlerts, AreAnsweredAtOnceWhereTheUsersOwnKeyHasOpenedThem)
 {
     QFuture<bool> answer;
     QObject::connect(field, &QLineEdit::textChanged, &window, [&](const QString &text) {
-        if (text != "a")
-            return;
-        field->selectAll();
-        answer = confirmDestructive(&window, "Run a destructive query?", {}, "Run", alwaysSo);
+        if (text == "a")
+            answer = confirmDestructive(&window, "Run a destructive query?", {}, "Run", alwaysSo);
     });
     const std::tuple<QList<Qt::Key>, std::optional<bool>, QString> cases[] {
         { { Qt::Key_Return }, false, "a" },
@@ -130,7 +129,7 @@ TEST_F(LateAlerts, AreAnsweredAtOnceWhereTheUsersOwnKeyHasOpenedThem)
         { { Qt::Key_Space }, false, "a" },
         { { Qt::Key_Tab, Qt::Key_Return }, true, "a" },
         { { Qt::Key_Right, Qt::Key_Space }, true, "a" },
-        { { Qt::Key_B, Qt::Key_Space, Qt::Key_C }, {}, "ab c" }, // beside what is marked
+        { { Qt::Key_B, Qt::Key_Space, Qt::Key_C }, {}, "ab c" },
     };
     for (const auto &[keys, expected, text] : cases) {
         field->clear();
@@ -143,6 +142,19 @@ TEST_F(LateAlerts, AreAnsweredAtOnceWhereTheUsersOwnKeyHasOpenedThem)
         EXPECT_EQ(answer.isFinished() && answer.result(), expected.value_or(false)) << keys.first();
         EXPECT_FALSE(frontSheet() || waitingQuestion()) << keys.first();
     }
+}
+
+TEST_F(LateAlerts, GiveWayToALetterThatReplacesNothingOfWhatTheyAskAbout)
+{
+    auto *editor = new QPlainTextEdit("DELETE");
+    window.layout()->addWidget(editor);
+    editor->show();
+    editor->setFocus();
+    editor->selectAll();
+    confirmDestructive(editor, "Run a destructive query?", {}, "Run", alwaysSo);
+    press(Qt::Key_S);
+    EXPECT_EQ(editor->toPlainText(), "DELETEs");
+    clickButton(waitForSheet(), "Cancel");
 }
 
 TEST_F(LateAlerts, GiveWayToTheKeysOfTheWindow)
