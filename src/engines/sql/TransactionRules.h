@@ -17,8 +17,7 @@ inline DatabaseError transactionIsOpen()
 /// For what is read beside the session in which a transaction is open.
 inline void noteMissingChanges(QueryResult &result)
 {
-    ++result.warnings.count;
-    result.warnings.first = "Read without the changes of the open transaction";
+    result.warnings.add("Read without the changes of the open transaction");
 }
 
 /// The user must not wait behind an agent that waits for the user.
