@@ -22,7 +22,7 @@ add_link_options(-fuse-ld=lld-19 -Wl,--as-needed)
 
 set(CMAKE_CXX_COMPILER_LAUNCHER env CCACHE_DIR=${BRINDLE_CACHE}/ccache CCACHE_MAXSIZE=10G CCACHE_DEPEND=1
     CCACHE_BASEDIR=${CMAKE_SOURCE_DIR} CCACHE_NOHASHDIR=1 CCACHE_PCH_EXTSUM=1
-    CCACHE_SLOPPINESS=pch_defines,time_macros,include_file_mtime,include_file_ctime ccache)
+    CCACHE_SLOPPINESS=pch_defines,time_macros ccache)
 
 # A precompiled header holds other people's headers only, so it is renewed when their packages or the flags change.
 execute_process(COMMAND dpkg-query -W clang-19 libc6-dev linux-libc-dev libstdc++-*-dev qt6-base-dev qcoro-qt6-dev
