@@ -198,7 +198,7 @@ void NotebookTabViewController::showEditor(const std::optional<NotebookDocument>
     connect(m_inner, &NotebookViewController::queryRan, this, &TabViewController::queryRan);
     showContent(m_inner);
     if (document && document->connection && document->connection->id != uuidText(m_session.connectionId)) {
-        m_toasts->show(QString("Last run on “%1”").arg(document->sources().join("”, “")),
+        m_toasts->show(QString("Last run on “%1”").arg(document->connection->source.value_or(document->connection->id)),
                        QString("Here its cells run on “%1”.").arg(m_session.connection().value_or(Connection()).name),
                        ToastStyle::info);
     }

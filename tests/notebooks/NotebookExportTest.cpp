@@ -66,7 +66,7 @@ TEST(HTMLExport, EscapesWhatItShowsAndSaysWhatItLeavesOut)
 {
     const QString html = NotebookExporter::html(sampleNotebook());
     for (const char *expected :
-         { "<dt>Connections</dt><dd>Shop, &lt;Shop&gt; test</dd>", "SQL · &lt;Shop&gt; test<",
+         { "<dt>Connections</dt><dd>not known, Shop, &lt;Shop&gt; test</dd>", " on &lt;Shop&gt; test<",
            "6 (4 SQL · 1 Markdown · 1 Mongo)", "<h1>Title</h1>", ">[6]<", "<td>r1000c2</td>",
            "Showing 1,000 of 1,500 rows · Result truncated for export", "ms · 1,500 rows<",
            "SELECT &#39;&lt;b&gt;&#39; &amp; &quot;x&quot;", "<strong>Error</strong><pre>no &lt;such&gt;",
@@ -99,12 +99,31 @@ TEST(JupyterExport, IsAValidNotebookWithTheKeptResults)
     EXPECT_EQ(cells[1]["source"], Json::array({ "a\n", "b" }));
     EXPECT_EQ(cells[1]["execution_count"], 2);
     const Json table = cells[1]["outputs"][0]["data"];
-    EXPECT_EQ(table["text/plain"].size(), 1002u);
+    EXPECT_EQ(table["text/plain"].size(), 1003u);
     EXPECT_EQ(table["text/plain"][1], "r1c1\tr1c2\n");
     EXPECT_TRUE(table["text/html"][0].get<QString>().endsWith("Showing 1000 of 1500 rows</div>"));
-    EXPECT_EQ(cells[2]["outputs"][0]["traceback"], Json::array({ "no <such>", "table" }));
+    EXPECT_EQ(cells[2]["outputs"][0]["traceback"][1], "table");
     EXPECT_EQ(cells[3]["metadata"]["brindle_cell_type"], "mongoShell");
     EXPECT_TRUE(cells[4]["execution_count"].is_null());
+}
+
+TEST(NotebookExporter, SaysOfEachResultWhenAndWhereItWasMade)
+{
+    const CellResult changed { .rowCount = 1, .changedRowCount = 1 };
+    for (CellResult result : { tableOf(1, 1), CellResult::failure("no such table"), changed }) {
+        result.executedAt = *parseISO8601("2026-01-31T09:05:00Z");
+        for (const auto &[connection, text] :
+             { std::pair { std::optional<QString>("Shop"), "Run 2026-01-31T09:05:00Z on Shop" },
+               { std::nullopt, "Run 2026-01-31T09:05:00Z on an unknown connection" } }) {
+            result.connection = connection;
+            const NotebookDocument document { .connection = NotebookConnection { "id", "Head" },
+                                              .cells = { cellOf(CellType::sql, "", result) } };
+            EXPECT_TRUE(NotebookExporter::html(document).contains(text)) << text;
+            EXPECT_FALSE(NotebookExporter::html(document).contains("Head"));
+            const Json output = parseJson(NotebookExporter::jupyterData(document))["cells"][0]["outputs"][0];
+            EXPECT_TRUE(jsonBytes(output).contains(text)) << jsonBytes(output).toStdString();
+        }
+    }
 }
 
 TEST(NotebookExporter, SaysInEachFormatWhereAResultIsFromAndWhatItLacks)

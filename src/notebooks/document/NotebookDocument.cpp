@@ -32,6 +32,12 @@ bool NotebookCell::isCutByEngine() const
     }
 }
 
+QString NotebookCell::runText() const
+{
+    return "Run " + notebookDateText(result->executedAt) + " on "
+        + result->connection.value_or("an unknown connection");
+}
+
 QString NotebookCell::countsText() const { return (isCutByEngine() ? "first " : "") + result->counts().text(); }
 
 qsizetype NotebookDocument::indexOf(const QString &cellId) const
@@ -46,8 +52,8 @@ QStringList NotebookDocument::sources() const
 {
     QStringList names;
     for (const NotebookCell &cell : cells) {
-        if (cell.result && cell.result->connection)
-            names << *cell.result->connection;
+        if (cell.result)
+            names << cell.result->connection.value_or("not known");
     }
     if (names.isEmpty() && connection)
         names << connection->source.value_or(connection->id);

@@ -22,6 +22,8 @@ struct NotebookCell {
     bool isStale() const { return result && sourceModifiedAt && *sourceModifiedAt > result->executedAt; }
     /// There may be more rows than the result has, as MongoDB's `find` gives a hundred. For a cell with a result.
     bool isCutByEngine() const;
+    /// When and where its result was made, which may be long before the others. For a cell with a result.
+    QString runText() const;
     /// "39 rows", or "first 100 rows" when there may be more. For a cell with a result.
     QString countsText() const;
 };
@@ -54,7 +56,7 @@ struct NotebookDocument {
     qsizetype indexOf(const QString &cellId) const;
     /// Empty while none is chosen.
     QString database() const { return connection ? connection->database.value_or("") : QString(); }
-    /// The connections that the results come from, by name.
+    /// The connections that the results come from, by name; without results the notebook's own.
     QStringList sources() const;
 };
 

@@ -41,11 +41,8 @@ QString queryContent(const NotebookCell &cell)
         return html;
     const CellResult &result = *cell.result;
     html += resultSection(result);
-    if (cell.isStale()) {
-        html
-            += element("footer", "bn-cell-stale",
-                       "⚠ Source modified after execution (last executed " + notebookDateText(result.executedAt) + ')');
-    }
+    if (cell.isStale())
+        html += element("footer", "bn-cell-stale", "⚠ Source modified after execution");
     if (!result.error) {
         html += element("footer", "bn-cell-footer-meta",
                         QString("Executed in %1 ms · %2").arg(result.duration).arg(cell.countsText()));
@@ -56,8 +53,8 @@ QString queryContent(const NotebookCell &cell)
 QString article(const NotebookCell &cell, qsizetype number)
 {
     QString label = std::array { "SQL", "Markdown", "Mongo Shell" }.at(size_t(cell.type));
-    if (cell.result && cell.result->connection)
-        label += " · " + escapedHTML(*cell.result->connection);
+    if (cell.result)
+        label += " · " + escapedHTML(cell.runText());
     const QString content = cell.type == CellType::markdown
         ? element("div", "bn-md-content", markdownAsHTML(cell.source))
         : queryContent(cell);

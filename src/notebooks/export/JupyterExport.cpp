@@ -32,9 +32,7 @@ QStringList plainLines(const ExportedTable &table)
 /// What the table itself does not tell.
 QStringList notesOn(const NotebookCell &cell, const ExportedTable &table)
 {
-    QStringList notes;
-    if (cell.result->connection)
-        notes << "Run on " + *cell.result->connection;
+    QStringList notes { cell.runText() };
     if (const ServerWarnings warnings = cell.result->counts().warnings; warnings.count > 0)
         notes << warnings.text();
     if (cell.isCutByEngine())
@@ -50,7 +48,7 @@ Json representationsOf(const NotebookCell &cell)
 {
     const CellResult &result = *cell.result;
     if (result.columns.isEmpty() && result.changedRowCount)
-        return { { "text/plain", Json::array({ result.counts().text() }) } };
+        return { { "text/plain", Json::array({ result.counts().text() + '\n', cell.runText() }) } };
     const ExportedTable table { result };
     QString html = table.html({ "dataframe", "jp-num", R"(<td class="jp-null"><i>NULL</i></td>)" });
     QStringList lines = plainLines(table);
@@ -68,7 +66,7 @@ Json outputOf(const NotebookCell &cell)
         return { { "ename", "QueryError" },
                  { "evalue", *result.error },
                  { "output_type", "error" },
-                 { "traceback", result.error->split('\n') } };
+                 { "traceback", result.error->split('\n') << cell.runText() } };
     }
     return { { "data", representationsOf(cell) },
              { "execution_count", 1 },
