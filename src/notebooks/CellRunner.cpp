@@ -7,11 +7,18 @@
 
 #include <QWidget>
 
+static constexpr auto afterFailure = "Nothing was run: the cell that you started before it did not succeed.";
+
 CellRunner::CellRunner(NotebookSession session, QWidget *view) : QObject(view), m_session(session), m_view(view) { }
 
 void CellRunner::run(const NotebookCell &cell, const QString &database, StillSo isTextSame)
 {
-    if (cell.type != CellType::markdown && !cell.source.trimmed().isEmpty())
+    if (cell.type == CellType::markdown || cell.source.trimmed().isEmpty())
+        return;
+    const bool isUnnoticed = m_sinceFailure.isValid() && m_sinceFailure.elapsed() < timeToNotice.count();
+    if (isUnnoticed && cell.id != m_lastFailedCell)
+        refuse(cell.id, afterFailure);
+    else
         launch(cell.type == CellType::sql ? runSQL(cell, isTextSame) : runMongoShell(cell, database, isTextSame));
 }
 
@@ -40,12 +47,9 @@ CellRunState CellRunner::stateOf(const QString &cellId) const
         return {};
     const Runs &runs = found->second;
     const bool isRunning = runs.run.isRunning();
-    return { isRunning ? runs.lastStarted : runs.lastFinished,
-             isRunning,
-             runs.awaitsAnswer ? "Waiting for your answer about another cell…" : runs.run.delay(),
-             runs.refusal,
-             runs.shownSource,
-             runs.wasStopped };
+    return { isRunning ? runs.lastStarted : runs.lastFinished, isRunning,
+             runs.awaitsAnswer ? "Waiting for your answer about another cell…" : runs.run.delay(), runs.refusal,
+             runs.shownSource };
 }
 
 CellRunner::Runs &CellRunner::runsOf(const QString &cellId)
@@ -144,7 +148,6 @@ void CellRunner::noteStart(const NotebookCell &cell)
 {
     runsOf(cell.id).lastStarted = ++m_executionCounter;
     runsOf(cell.id).refusal.reset();
-    runsOf(cell.id).wasStopped = false;
     emit stateChanged(cell.id);
     emit queryRan(cell.source);
 }
@@ -158,12 +161,12 @@ void CellRunner::finish(const std::shared_ptr<CellStart> &start, const NotebookC
     if (report.end == RunEnd::refused && !report.message.isEmpty())
         return refuse(cell.id, report.message);
     if (start->isDropped() && (report.end == RunEnd::refused || report.end == RunEnd::stopped))
-        return refuse(cell.id, "Nothing was run: the cell that you started before it did not succeed.");
+        return refuse(cell.id, afterFailure);
     if (report.end == RunEnd::refused)
         return;
     Runs &runs = runsOf(cell.id);
     if (report.end == RunEnd::stopped) {
-        runs.wasStopped = true;
+        runs.refusal = report.message;
         return emit stateChanged(cell.id);
     }
     runs.lastFinished = runs.lastStarted;
@@ -172,13 +175,22 @@ void CellRunner::finish(const std::shared_ptr<CellStart> &start, const NotebookC
     CellResult result = answer ? CellResult::from(*answer) : CellResult::failure(report.message);
     result.connection = connection + (answer && !answer->database.isEmpty() ? " / " + answer->database : "");
     emit finished(cell, result);
-    if (!answer)
+    if (!answer) {
+        noteFailure(cell.id);
         emit queryRan(cell.source, report.message);
+    }
     emit stateChanged(cell.id);
 }
 
 void CellRunner::refuse(const QString &cellId, const QString &reason)
 {
     runsOf(cellId).refusal = reason;
+    noteFailure(cellId);
     emit stateChanged(cellId);
+}
+
+void CellRunner::noteFailure(const QString &cellId)
+{
+    m_lastFailedCell = cellId;
+    m_sinceFailure.start();
 }

@@ -12,12 +12,11 @@ struct CellRunState {
     bool isRunning = false;
     /// Why that takes its time; mostly empty.
     QString delay {};
-    /// Why it did not start when it was last asked to. Shown like an error, but not kept.
+    /// What came of the last run where the result is of an earlier one: it did not start, or was stopped. Shown like an
+    /// error, but not kept.
     std::optional<QString> refusal {};
     /// Of the outcome that was shown last.
     QString ranSource {};
-    /// The last run; what is shown is older.
-    bool wasStopped = false;
 };
 
 /// Runs cells. A run belongs to the cell's id, whatever becomes of the cell's place or view meanwhile. A cell that runs
@@ -26,6 +25,9 @@ struct CellRunState {
 class CellRunner final : public QObject {
     Q_OBJECT
 public:
+    /// Until it has seen a failure, a hand that runs cell after cell goes on.
+    static constexpr std::chrono::milliseconds timeToNotice { 700 };
+
     /// Questions are asked over `view`, with which the runner goes.
     CellRunner(NotebookSession session, QWidget *view);
 
@@ -52,7 +54,6 @@ private:
         int lastFinished = 0;
         std::optional<QString> refusal;
         QString shownSource;
-        bool wasStopped = false;
     };
 
     using Confirmation = std::function<QCoro::Task<bool>(StillSo)>;
@@ -69,6 +70,7 @@ private:
     void finish(const std::shared_ptr<CellStart> &start, const NotebookCell &cell, const QString &connection,
                 const RunReport<> &report, const std::optional<QueryResult> &answer);
     void refuse(const QString &cellId, const QString &reason);
+    void noteFailure(const QString &cellId);
 
     NotebookSession m_session;
     QWidget *m_view;
@@ -76,4 +78,6 @@ private:
     int m_executionCounter = 0;
     /// That have not ended, in order.
     std::vector<std::shared_ptr<CellStart>> m_starts;
+    QString m_lastFailedCell;
+    QElapsedTimer m_sinceFailure;
 };

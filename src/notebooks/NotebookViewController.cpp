@@ -7,6 +7,7 @@
 #include "notebooks/cells/NotebookMarkdownCellView.h"
 #include "notebooks/cells/NotebookQueryCellView.h"
 #include "platform/waiting/Await.h"
+#include "platform/waiting/Cause.h"
 #include "platform/UUID.h"
 #include "ui/Commands.h"
 #include "ui/Layouts.h"
@@ -112,12 +113,13 @@ void NotebookViewController::changeCell(const QString &cellId, const std::functi
     const qsizetype index = m_document.indexOf(cellId);
     if (index < 0)
         return;
-    // What has come of the current cell is to be seen. What comes of others moves nothing.
+    // What has come of the current cell is to be seen, and of the one that was run last until the user goes on. What
+    // comes of others moves nothing.
     const QWidget *changed = m_column->viewOf(cellId);
     const bool isInSight = changed && !changed->visibleRegion().isEmpty();
     change(m_document.cells[index]);
     showStateOf(cellId);
-    if (isInSight && cellId == m_focusedCellId)
+    if (isInSight && (cellId == m_focusedCellId || Cause::current().isLatest()))
         m_column->reveal(cellId);
     emit documentChanged();
 }

@@ -1,8 +1,10 @@
 #include "SampleNotebook.h"
 #include "inspectors/json/JSONInspectorBody.h"
+#include "notebooks/CellRunner.h"
 #include "notebooks/NotebookViewController.h"
 #include "notebooks/cells/CellColumn.h"
 #include "notebooks/cells/NotebookQueryCellView.h"
+#include "platform/waiting/Cause.h"
 #include "support/KeyRing.h"
 #include "support/MongoServer.h"
 #include "support/SQLTestDatabase.h"
@@ -104,6 +106,7 @@ protected:
             EXPECT_FALSE(cell(index).result) << index;
         }
     }
+    static void noticeFailure() { QTest::qWait(CellRunner::timeToNotice.count()); }
     void answer(const QString &button) const
     {
         const QPointer<QDialog> sheet = waitForSheet();
@@ -274,6 +277,7 @@ TEST_F(NotebookEditor, CellsStartedUnderAQuestionWaitForItsAnswer)
     connectTo(database);
     openWith({ "DELETE FROM price", "INSERT INTO price VALUES ('new', 1)", "SELECT name FROM price" });
     const auto runAll = [&] {
+        noticeFailure();
         runCells({ 0, 1, 2 });
         EXPECT_TRUE(eventually([this] { return shown(2, "cellStatus").starts_with("Waiting for your answer"); }));
     };
@@ -311,6 +315,7 @@ TEST_F(NotebookEditor, NothingRunsOnAfterACellThatFailedOrWasStopped)
         EXPECT_TRUE(eventually([this] { return cell(0).result.has_value(); }));
         expectNotRun({ 1, 2 });
         EXPECT_EQ(database.query("SELECT count(*) FROM price WHERE amount = 0"), "0");
+        noticeFailure();
         runCells({ 2 });
         EXPECT_TRUE(eventually([this] { return cell(2).result.has_value(); }));
     }
@@ -338,6 +343,26 @@ TEST_F(NotebookEditor, NothingRunsOnAfterACellThatFailedOrWasStopped)
     EXPECT_THAT(ShownGrid(view(3)).column(0), ElementsAre("fig", "lime", "first"));
 }
 
+TEST_F(NotebookEditor, AQuickHandRunsNothingOnAfterAFailureThatItCannotHaveSeen)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, prices);
+    connectTo(database);
+    openWith({ "INSERT INTO archive SELECT * FROM price", "DELETE FROM price WHERE 1", "SELECT 1" });
+    for (const int cell : { 0, 1, 2 }) {
+        runCells({ cell });
+        ASSERT_TRUE(eventually([&] { return !shown(cell, "cellError").empty(); }));
+    }
+    expectNotRun({ 1, 2 });
+    EXPECT_EQ(database.query("SELECT count(*) FROM price"), "2");
+    runCells({ 2 }); // again
+    EXPECT_TRUE(eventually([this] { return cell(2).result.has_value(); }));
+    runCells({ 0 });
+    noticeFailure();
+    runCells({ 2 });
+    waitUntilIdle();
+    EXPECT_EQ(shown(2, "cellError"), "");
+}
+
 TEST_F(NotebookEditor, RunsSeveralStatementsOfOneCellOnEveryEngine)
 {
     for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql, DatabaseType::sqlite }) {
@@ -355,7 +380,6 @@ TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
     connectTo(database);
     open();
     run("SELECT 7");
-    const auto first = cell(0).result;
 
     view(0)->editorTextView()->setPlainText("SELECT pg_sleep(600)");
     clickButton(view(0), "Done");
@@ -368,11 +392,33 @@ TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
     EXPECT_THAT(shown(0, "cellStatus"), StartsWith("#1 · “SELECT 7” · 1 row · "));
     EXPECT_FALSE(findButton(view(0), "Done")) << "that was the earlier run";
 
+    const std::tuple<DatabaseType, QString, QString> scripts[] {
+        { DatabaseType::postgresql, "SET work_mem = '1MB'; SELECT pg_sleep(600)",
+          "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep'" },
+        { DatabaseType::mysql, "SET @a = 1; SELECT sleep(600)",
+          "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep'" },
+    };
+    for (const auto &[type, text, sleepers] : scripts) {
+        const SQLTestDatabase script(type, prices);
+        connectTo(script);
+        open();
+        run("SELECT 7");
+        const auto kept = cell(0).result;
+        view(0)->editorTextView()->setPlainText(text);
+        runCells({ 0 });
+        EXPECT_TRUE(eventually([&] { return script.query(sleepers) == "1"; }));
+        clickButton(view(0), "Stop");
+        waitUntilIdle();
+        EXPECT_EQ(cell(0).result, kept);
+        EXPECT_THAT(shown(0, "cellError"), testing::AnyOf(HasSubstr("undone"), HasSubstr("carried out")));
+    }
+
     // What was written for one server must not reach the next.
+    const auto last = cell(0).result;
     connectTo(SQLTestDatabase(DatabaseType::sqlite));
     run("SELECT 8");
     EXPECT_EQ(shown(0, "cellError"), "No active database connection.");
-    EXPECT_EQ(cell(0).result, first);
+    EXPECT_EQ(cell(0).result, last);
     EXPECT_TRUE(ShownGrid(view(0)).table()->isVisible());
 }
 
@@ -591,24 +637,35 @@ TEST_F(NotebookEditor, AResultSaysWhichDatabaseItIsFromAfterUse)
     EXPECT_EQ(from("SELECT 3"), "Live (before it was changed) / " + other.connection.database);
 }
 
-TEST_F(NotebookEditor, ShiftReturnKeepsTheNextCellInSight)
+TEST_F(NotebookEditor, ShiftReturnKeepsWhatItRanInSightUntilTheUserGoesOn)
 {
     const SQLTestDatabase database(DatabaseType::sqlite, prices);
     connectTo(database);
-    openWith({ "SELECT * FROM price", "SELECT 2" });
-    notebook->resize(1000, 250);
+    openWith({ "SELECT * FROM price" });
+    notebook->resize(1000, 300);
     view(0)->takeKeyboard();
     press("Shift+Return");
-    const auto topOfNext = [this] { return view(1)->mapTo(&column(), QPoint()).y(); };
-    const int top = topOfNext();
     waitUntilIdle();
     ASSERT_TRUE(cell(0).result);
     EXPECT_EQ(cell(0).result->connection, connections.activeConnection()->name);
-    EXPECT_TRUE(eventually([&] {
-        const QWidget *next = view(1)->editorTextView();
-        return next->hasFocus() && next->visibleRegion().boundingRect() == next->rect()
-            && view(0)->height() > column().height() / 2 && topOfNext() == top;
-    }));
+    const auto isFirstRowInSight = [this] {
+        const QTableView *table = ShownGrid(view(0)).table();
+        const QRect row(0, 0, 1, table->rowHeight(0));
+        return view(0)->mapTo(&column(), QPoint()).y() >= 0 && table->viewport()->visibleRegion().contains(row);
+    };
+    QTest::qWait(50);
+    EXPECT_TRUE(eventually(isFirstRowInSight));
+
+    type("1");
+    const QWidget *next = view(1)->editorTextView();
+    EXPECT_TRUE(next->hasFocus());
+    EXPECT_TRUE(eventually([&] { return !next->visibleRegion().isEmpty(); }));
+    Cause::noteInput();
+    const int top = view(1)->mapTo(&column(), QPoint()).y();
+    runCells({ 0 });
+    Cause::noteInput();
+    waitUntilIdle();
+    EXPECT_EQ(view(1)->mapTo(&column(), QPoint()).y(), top) << "the user works there by now";
 }
 
 TEST_F(NotebookEditor, MakesViewsOnlyForCellsThatComeIntoSight)

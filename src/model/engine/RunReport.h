@@ -7,6 +7,7 @@
 enum class RunEnd {
     /// It never began.
     refused,
+    /// The message also says what of it stays done.
     stopped,
     failed,
     done,

@@ -15,9 +15,7 @@ static RunReport<> reportOf(const std::exception &failure)
     const bool isOpen = refusal
         && (refusal->kind() == DatabaseError::Kind::outcomeUnknown
             || refusal->kind() == DatabaseError::Kind::cancelUnconfirmed);
-    // Whoever stops something must read what of it stays done.
-    const bool isStopped = isCancellation(failure) && (!refusal || refusal->carriedOut().isEmpty());
-    const RunEnd end = isOpen ? RunEnd::unknown : isStopped ? RunEnd::stopped : RunEnd::failed;
+    const RunEnd end = isOpen ? RunEnd::unknown : isCancellation(failure) ? RunEnd::stopped : RunEnd::failed;
     return { end, errorMessage(failure), refusal && refusal->isRefusedAsReadOnly(),
              refusal && refusal->kind() == DatabaseError::Kind::connectionLost };
 }

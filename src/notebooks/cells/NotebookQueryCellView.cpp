@@ -108,7 +108,7 @@ void NotebookQueryCellView::updateStateIcon()
         show({}, "Stop");
     else if (shownError())
         show(symbol("exclamationmark.circle.fill", Color::systemRed), "Error");
-    else if (m_result && m_run.executionOrder > 0 && !m_run.wasStopped)
+    else if (m_result && m_run.executionOrder > 0)
         show(symbol("checkmark", tint), "Done");
     else
         show(symbol("play.fill", tint), "Run");
@@ -137,8 +137,6 @@ void NotebookQueryCellView::updateStatusLabel()
         if (m_result->connection)
             parts << *m_result->connection;
     }
-    if (m_run.wasStopped)
-        parts << (parts.isEmpty() ? "Stopped" : "last run stopped");
     m_statusLabel->setText(parts.join(" · "));
     m_statusLabel->setVisible(m_result || m_run.refusal || !parts.isEmpty());
 }
