@@ -15,6 +15,7 @@
 #include "ui/Commands.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QTextEdit>
 
 namespace {
@@ -140,6 +141,13 @@ TEST_F(Assistant, OffersNoFixForAQueryThatWasStopped)
     editor()->setFocus();
     run("SELECT nam FROM fruit");
     ASSERT_TRUE(shows("Explain this error"));
+    const auto *mark = chat->findChild<QCheckBox *>();
+    EXPECT_TRUE(mark->isChecked()) << "the next question is likely to be about it";
+    dispatchCommand(Command::switchToNotebook);
+    EXPECT_TRUE(eventually([mark] { return !mark->isChecked(); })) << "out of sight";
+    press("Ctrl+PgUp");
+    EXPECT_TRUE(eventually([mark] { return mark->isChecked(); }));
+    editor()->setFocus();
     write("WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n) SELECT max(i) FROM n");
     press("Ctrl+Return");
     ASSERT_TRUE(shows("Explain this query"));

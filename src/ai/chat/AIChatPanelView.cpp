@@ -31,9 +31,13 @@ AIChatPanelView::AIChatPanelView(AIService &service, AIAssistantContext &context
     setFocusProxy(input);
     list->setFocusProxy(input);
 
-    header->showConnection(context);
+    const auto showContext = [header, input, &context] {
+        header->showConnection(context);
+        input->setLastQuery(context.currentSQL(), context.isFailureInSight());
+    };
+    showContext();
     header->setConfiguration(service.configuration());
-    connect(&context, &AIAssistantContext::changed, this, [header, &context] { header->showConnection(context); });
+    connect(&context, &AIAssistantContext::changed, this, showContext);
     connect(&service, &AIService::configurationChanged, this,
             [header, &service] { header->setConfiguration(service.configuration()); });
     connect(&m_conversation, &ChatConversation::loadingChanged, this, [this, header, input] {
@@ -55,10 +59,11 @@ AIChatPanelView::AIChatPanelView(AIService &service, AIAssistantContext &context
         if (!onInsertSQL(code))
             m_toasts->show("Nothing was inserted", "Switch to a query tab or a notebook first.", ToastStyle::info);
     });
-    connect(input, &ChatInputBar::sendRequested, this, [this, input](const QString &text) {
-        if (m_conversation.sendMessage(text))
+    connect(input, &ChatInputBar::sendRequested, this, [this, input](const QString &text, bool bringsLastQuery) {
+        if (m_conversation.sendMessage(text, bringsLastQuery))
             input->clear();
     });
+    connect(&m_conversation, &ChatConversation::questionReturned, input, &ChatInputBar::giveBack);
     connect(input, &ChatInputBar::stopRequested, &m_conversation, &ChatConversation::stopGeneration);
 }
 

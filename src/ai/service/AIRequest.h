@@ -23,7 +23,7 @@ struct AIRequest {
     RequestType requestType = RequestType::textToSQL;
     /// Earlier turns, oldest first.
     QList<AIConversationMessage> conversation;
-    /// The query that the question is about, and what the database said against it.
+    /// The query that the question is about, and what the database said against it. As a model may read them.
     std::optional<QString> currentQuery;
     std::optional<QString> queryError;
 };

@@ -10,8 +10,10 @@
 #include "tabcontent/QueryTabViewController.h"
 #include "tabcontent/RecordedRun.h"
 
-static void followSession(AIAssistantContext *context, Services &services)
+static void followSession(AIAssistantContext *context, Services &services, MainWindowController &window)
 {
+    notifications().observe(brindleTabsDidChange, &window,
+                            [context, &window] { context->setTabInSight(window.visibleTab()); });
     notifications().observe(brindleConnected, context, [context](const ConnectedInfo &info) {
         context->setConnected(info.connection, info.schema);
     });
@@ -22,7 +24,12 @@ static void followSession(AIAssistantContext *context, Services &services)
         context->setSchema(*services.connections.currentSchema(), services.connections.activePlace()->database);
     });
     services.tabFactory.whenMade<TabViewController>([context](TabViewController &tab) {
-        QObject::connect(&tab, &TabViewController::queryRan, context, &AIAssistantContext::noteRun);
+        QObject::connect(&tab, &TabViewController::queryRan, context,
+                         [context, &tab](const QString &query, const std::optional<QString> &error) {
+                             if (tab.isVisible())
+                                 context->setTabInSight(&tab);
+                             context->noteRun(query, error, &tab);
+                         });
     });
 }
 
@@ -53,7 +60,7 @@ static QCoro::Task<RunReport<QueryResult>> runProposedQuery(const ConnectionMana
 void addAssistant(Services &services, MainWindowController &window)
 {
     auto *context = new AIAssistantContext(&services.owner);
-    followSession(context, services);
+    followSession(context, services, window);
 
     SidePane &column = window.rightColumn();
     column.setContentMaker([context, &services, &window] {

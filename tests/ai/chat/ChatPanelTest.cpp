@@ -14,6 +14,7 @@
 #include "ui/controls/Badge.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QComboBox>
 #include <QLineEdit>
 #include <QPlainTextEdit>
@@ -60,6 +61,8 @@ struct ChatPanel : testing::Test {
         waitForAnswer();
     }
     Json lastRequest() const { return parseJson(server.requests().last().body); }
+    QString prompt() const { return lastRequest()["prompt"].get<QString>(); }
+    QCheckBox *lastQueryMark() const { return panel.findChild<QCheckBox *>(); }
 
     /// From top to bottom; a code card reads "[badge|code|Run]".
     QStringList shown() const
@@ -238,8 +241,22 @@ TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
     waitFor("[PGSQL|DELETE FROM fruit]");
     panel.hide();
     panel.show();
-    expectShown({ "five", "[PGSQL|SELECT 1]", "[PGSQL|DELETE FROM fruit]", stopped });
-    EXPECT_FALSE(findButton(&panel, "Insert"));
+    expectShown({ "five", "[PGSQL|SELECT 1|Run]", "[PGSQL|DELETE FROM fruit]", stopped });
+    EXPECT_TRUE(eventually([this] { return !findButton(panel.findChildren<AICodeCard *>().last(), "Insert"); }));
+    EXPECT_TRUE(findButton(&panel, "Insert")) << "that one had ended before";
+
+    for (const auto &[answer, isOffered] :
+         { std::pair { "```sql\nUPDATE fruit SET sold = 1 WHERE name = 'fig'\n```\nThis", true },
+           { "```sql\nUPDATE fruit SET sold = 1;\n```\nThis", false },
+           { "UPDATE fruit SET sold = 1 WHERE name = 'fig'", false } }) {
+        clickButton(&panel, "Start a new conversation");
+        server.replyWith({ .body = line(answer), .end = End::heldOpen });
+        send("six");
+        ASSERT_TRUE(eventually([this] { return panel.findChild<AICodeCard *>(); }));
+        clickButton(&panel, "Stop generating");
+        waitFor(stopped);
+        EXPECT_TRUE(eventually([&] { return bool(findButton(&panel, "Insert")) == isOffered; })) << answer;
+    }
 }
 
 TEST_F(ChatPanel, KeepsCodeInsideItsCardWhenTheTextShrinks)
@@ -277,6 +294,7 @@ TEST_F(ChatPanel, ShowsAFailureAndSendsAgain)
         server.replyWith({ R"({"error":"busy"})", status });
         send("two");
         waitFor("Error: AI request failed: HTTP " + QString::number(status) + ": busy");
+        EXPECT_EQ(panel.findChildren<QTextEdit *>().last()->toPlainText(), "two") << "to be sent again";
         EXPECT_FALSE(findButton(&panel, "Open Settings…"));
     }
     ask("three", "Fine");
@@ -438,36 +456,64 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
     server.replyWith({ line("a0") + end });
     clickButton(&panel, "Show the correct column names");
     waitForAnswer();
-    const QString query = "\n\nCurrent query:\nSELECT nam FROM fruit";
-    EXPECT_EQ(lastRequest()["prompt"].get<QString>(),
-              "Show the correct column names" + query + "\n\nIt failed with error:\nno column nam");
+    EXPECT_EQ(prompt(),
+              "Show the correct column names\n\nCurrent query:\nSELECT nam FROM fruit\n\nIt failed with error:\nno "
+              "column nam");
     EXPECT_TRUE(lastRequest()["system"].get<QString>().endsWith(R"(TABLE "public"."fruit"())"));
+    savePictures(&panel, "chat-last-query");
 
+    lastQueryMark()->click();
     ask("q1", "SELECT 'ran'");
+    EXPECT_TRUE(prompt().endsWith("Current request:\nq1"));
     clickButton(&panel, "Run");
     waitFor("The query completed successfully. 1 row is shown below.");
     ask("q2", "SELECT 'never ran'");
+    EXPECT_TRUE(prompt().endsWith("Current request:\nq2")) << "nothing has failed";
     context.noteRun("SELECT 'never ran'", "no such table");
-    ask("FIX it", "a3");
-    EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
+    ask("Warum?", "a3");
+    EXPECT_TRUE(prompt().endsWith(
         "Recent conversation:\nUser: Show the correct column names\nAssistant: a0\nUser: q1\nAssistant: SELECT "
         "'ran'\nUser: q2\nAssistant: SELECT 'never ran'\nUser: That query failed with error:\nno such table\n\nCurrent "
-        "request:\nThis SQL query failed with error:\nno "
-        "such table\n\nFix the query:\n\nFIX it\n\nCurrent query:\nSELECT 'never ran'"))
-        << lastRequest()["prompt"].get<QString>();
-    ask("Which fixtures?", "a4");
-    EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
-        "\nAssistant: SELECT 'never ran'\nUser: That query failed with error:\nno such table\nUser: FIX it\nAssistant: "
-        "a3\n\nCurrent request:\nWhich fixtures?"))
-        << lastRequest()["prompt"].get<QString>();
+        "request:\nWarum?\n\nCurrent query:\nSELECT 'never ran'\n\nIt failed with error:\nno such table"))
+        << prompt();
+    EXPECT_EQ(visibleTexts(&panel).count("with your last query"), 2) << "of the suggestion and of the last one";
 
-    const auto notes = [this] { return visibleTexts(&panel).count("with your last query"); };
-    EXPECT_EQ(notes(), 2) << "of the suggestion and of the wish to fix it";
-    context.noteRun("SELECT edited", "no column edited");
-    ask("That failed too", "a5");
-    EXPECT_TRUE(lastRequest()["prompt"].get<QString>().endsWith(
-        "That failed too\n\nCurrent query:\nSELECT edited\n\nIt failed with error:\nno column edited"))
-        << lastRequest()["prompt"].get<QString>();
+    context.noteRun("SELECT 1");
+    EXPECT_FALSE(lastQueryMark()->isChecked());
+    lastQueryMark()->click();
+    ask("Faster?", "a4");
+    EXPECT_TRUE(prompt().endsWith("Faster?\n\nCurrent query:\nSELECT 1"));
+    EXPECT_FALSE(lastQueryMark()->isChecked()) << "that was for one question";
+}
+
+TEST_F(ChatPanel, GivesTheUsersTextsBackWhereTheModelMayNotReadThem)
+{
+    context.noteRun("UPDATE login SET status = 'active', passwd = 'hunter7' WHERE nam = 'eve'", "no column nam");
+    ask("Fix it",
+        "Now 'hidden_text_3' counts:\n```sql\nUPDATE login SET status = 'hidden_text_1', passwd = 'hidden_text_2' "
+        "WHERE "
+        "name = 'hidden_text_3';\n```");
+    for (const char *text : { "active", "hunter7", "eve" })
+        EXPECT_FALSE(prompt().contains(text)) << text;
+    const QString fixed = "UPDATE login SET status = 'active', passwd = 'hunter7' WHERE name = 'eve';";
+    expectShown({ "Fix it", "Now ‘eve’ counts:", "[PGSQL|" + fixed + "]" });
+    clickButton(&panel, "Insert");
+    EXPECT_THAT(inserted, ElementsAre(fixed));
+
+    context.noteRun(fixed, "no table login");
+    ask("And now?", "SELECT name FROM fruit WHERE name = 'hidden_text_3'");
+    EXPECT_TRUE(prompt().contains("Assistant: Now 'hidden_text_3' counts:"));
+    for (const char *text : { "active", "hunter7", "eve" })
+        EXPECT_FALSE(prompt().contains(text)) << text;
+    clickButton(panel.findChildren<AICodeCard *>().last(), "Run");
+    waitFor("The query completed successfully but returned no rows.");
+
+    clickButton(&panel, "Start a new conversation");
+    context.noteRun("ALTER ROLE eve PASWORD 'hunter7'; ALTER ROLE eve PASSWORD 'hunter8'", "syntax error");
+    ask("Fix it", "ALTER ROLE eve PASSWORD 'hidden_text_4'");
+    waitFor("Only to be copied. It lacks a text of yours that the assistant was not told.");
+    EXPECT_FALSE(findButton(&panel, "Insert")) << "else the mark would be the password";
+    savePictures(&panel, "chat-doubt");
 }
 
 TEST_F(ChatPanel, AFollowUpQuestionKeepsTheTablesOfTheFirst)

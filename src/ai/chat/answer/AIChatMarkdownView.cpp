@@ -2,6 +2,7 @@
 
 #include "ai/chat/answer/BlockStack.h"
 #include "ai/chat/answer/SettledLayouts.h"
+#include "ai/chat/conversation/BareStatements.h"
 #include "ai/chat/conversation/WholeStatements.h"
 #include "ui/Layouts.h"
 
@@ -31,28 +32,22 @@ QList<AnswerBlock *> textsIn(std::vector<AnswerBlock> &blocks)
     return texts;
 }
 
-/// Only the whole answer tells which code is whole, so until then none is.
-void markCode(std::vector<AnswerBlock> &blocks, AnswerExtent extent, DatabaseType dialect)
+/// Of an answer that broke off, the code counts that has ended before.
+void judgeCode(std::vector<AnswerBlock> &blocks, const QString &source, AnswerExtent extent, DatabaseType dialect)
 {
-    const auto isWhole = [&](const AnswerBlock *block, const QString &besides) {
-        return block->kind == AnswerBlock::Kind::code && extent == AnswerExtent::whole
-            && areSurelyWhole(block->text.first().text, codeBlockLanguage(block->label, dialect), dialect, besides);
-    };
-    QList<AnswerBlock *> statements;
-    QString besides;
-    for (AnswerBlock *block : textsIn(blocks)) {
-        if (isWhole(block, {})) {
-            statements << block;
+    const QList<AnswerBlock *> texts = textsIn(blocks);
+    for (AnswerBlock *block : texts) {
+        if (block->kind != AnswerBlock::Kind::code)
             continue;
+        const bool isWhole = extent == AnswerExtent::whole;
+        const bool hasEnded = isWhole || block != texts.last() || source.trimmed().endsWith("```");
+        block->isGrowing = extent == AnswerExtent::growing;
+        if (!block->isGrowing) {
+            block->doubt = hasEnded ? doubtAbout(block->text.first().text, codeBlockLanguage(block->label, dialect),
+                                                 dialect, !isWhole || block->label.endsWith(guessedEnd))
+                                    : "The answer broke off in its midst.";
         }
-        if (block->kind == AnswerBlock::Kind::code)
-            block->extent = extent == AnswerExtent::growing ? extent : AnswerExtent::brokenOff;
-        for (const StyledRun &run : std::as_const(block->text))
-            besides += run.text;
-        besides += '\n';
     }
-    for (AnswerBlock *block : std::as_const(statements))
-        block->extent = isWhole(block, besides) ? AnswerExtent::whole : AnswerExtent::brokenOff;
 }
 
 }
@@ -83,7 +78,7 @@ void AIChatMarkdownView::drawMore()
     m_length = endOfStep(m_source, std::min(m_length, m_source.size()));
     m_isOutOfDate = m_length < m_source.size();
     std::vector<AnswerBlock> blocks = parseAnswer(m_source.first(m_length));
-    markCode(blocks, m_extent == AnswerExtent::whole && m_isOutOfDate ? AnswerExtent::growing : m_extent, m_dialect);
+    judgeCode(blocks, m_source, m_isOutOfDate ? AnswerExtent::growing : m_extent, m_dialect);
     m_blocks->setBlocks(blocks);
     settleLayouts();
     m_pause.start(m_isOutOfDate ? 8ms : 50ms);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "ai/chat/answer/AICodeCard.h"
+#include "ai/chat/conversation/AnswerExtent.h"
 
 #include <QTimer>
 

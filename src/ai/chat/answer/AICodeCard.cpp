@@ -8,6 +8,7 @@
 #include "ui/controls/CopyButton.h"
 #include "ui/controls/SecondClick.h"
 #include "ui/controls/TextField.h"
+#include "ui/controls/WrappingLabel.h"
 
 #include <QPainter>
 #include <QPlainTextEdit>
@@ -44,7 +45,8 @@ AICodeCard::AICodeCard(const QueryActions &actions)
       m_header(new QHBoxLayout),
       m_insert(makeSmallButton("Insert")),
       m_run(makeSmallButton("Run")),
-      m_code(new TextField<QPlainTextEdit>)
+      m_code(new TextField<QPlainTextEdit>),
+      m_doubt(new WrappingLabel({}, Font::caption(), Color::secondaryLabel))
 {
     auto *copy = new CopyButton("Copy", [this] { return m_query->code; });
     copy->setFlat(true);
@@ -64,6 +66,7 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     connect(m_insert, &QPushButton::clicked, this, [this, insert = actions.insert] { insert(m_query->code); });
     connect(m_run, &QPushButton::clicked, this, [this, run = actions.run] { run(m_query->code); });
 
+    m_doubt->setContentsMargins(codePadding, 0, codePadding, codePadding);
     m_code->setAccessibleName("Query");
     m_code->setReadOnly(true);
     m_code->setUndoRedoEnabled(false);
@@ -82,10 +85,11 @@ AICodeCard::AICodeCard(const QueryActions &actions)
     column->setSpacing(2);
     column->addLayout(m_header);
     column->addWidget(m_code);
+    column->addWidget(m_doubt);
     setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Fixed);
 }
 
-void AICodeCard::setQuery(const ProposedQuery &query, AnswerExtent extent)
+void AICodeCard::setQuery(const ProposedQuery &query, bool isGrowing, const QString &doubt)
 {
     const auto before = std::exchange(m_query, query);
     if (!before || before->safety != query.safety || before->language != query.language) {
@@ -93,14 +97,15 @@ void AICodeCard::setQuery(const ProposedQuery &query, AnswerExtent extent)
         m_header->insertWidget(0, m_badge);
     }
     // While a SELECT grows, it is not always one that could run.
-    const bool isGrowing = extent == AnswerExtent::growing;
-    const bool isOffered = extent != AnswerExtent::brokenOff;
+    const bool isOffered = doubt.isEmpty();
     m_run->setVisible(isOffered && (query.isRunnable || (isGrowing && before && m_run->isVisibleTo(this))));
     m_insert->setVisible(isOffered);
     for (QPushButton *button : { m_insert, m_run }) {
         button->setEnabled(isOffered && !isGrowing);
         button->setToolTip(isGrowing ? "The query is not complete" : "");
     }
+    m_doubt->setText("Only to be copied. " + doubt);
+    m_doubt->setVisible(!isOffered);
     if (before && query.code.startsWith(before->code)) {
         QTextCursor end(m_code->document());
         end.movePosition(QTextCursor::End);

@@ -1,10 +1,10 @@
 #pragma once
 
 #include "ai/chat/conversation/AIQueryLanguage.h"
-#include "ai/chat/conversation/AnswerExtent.h"
 #include "ui/controls/Card.h"
 
 class QHBoxLayout;
+class QLabel;
 class QPlainTextEdit;
 class QPushButton;
 
@@ -21,7 +21,8 @@ class AICodeCard final : public Card {
 public:
     explicit AICodeCard(const QueryActions &actions);
 
-    void setQuery(const ProposedQuery &query, AnswerExtent extent = AnswerExtent::whole);
+    /// With a doubt, which it shows, there are no Insert and no Run.
+    void setQuery(const ProposedQuery &query, bool isGrowing = false, const QString &doubt = {});
 
 protected:
     void paintEvent(QPaintEvent *event) override;
@@ -36,4 +37,5 @@ private:
     QPushButton *m_insert;
     QPushButton *m_run;
     QPlainTextEdit *m_code;
+    QLabel *m_doubt;
 };

@@ -1,7 +1,5 @@
 #pragma once
 
-#include "ai/chat/conversation/AnswerExtent.h"
-
 #include <QList>
 #include <QUrl>
 
@@ -31,7 +29,10 @@ struct AnswerBlock {
     QString label;
     /// Of a heading.
     int level = 0;
-    AnswerExtent extent = AnswerExtent::whole;
+    /// Code that may not be complete yet.
+    bool isGrowing = false;
+    /// Why code is not offered to be inserted and run.
+    QString doubt {};
     /// The cells of a table's row are paragraphs; its first row is the header.
     std::vector<AnswerBlock> children;
 

@@ -74,7 +74,7 @@ BlockStack::Row BlockStack::makeRow(const AnswerBlock &block) const
         auto *card = new AICodeCard(m_actions);
         return { {}, card, [card, dialect = m_dialect](const AnswerBlock &shown) {
                     card->setQuery({ shown.text.first().text, codeBlockLanguage(shown.label, dialect), dialect },
-                                   shown.extent);
+                                   shown.isGrowing, shown.doubt);
                 } };
     }
     case Kind::rule: {

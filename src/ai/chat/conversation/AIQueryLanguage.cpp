@@ -34,9 +34,10 @@ AIQueryLanguage codeBlockLanguage(const QString &info, DatabaseType dialect)
     static const QStringList sqlNames { "sql",   "postgresql", "postgres", "psql",   "pgsql",
                                         "mysql", "mariadb",    "sqlite",   "sqlite3" };
     static const QStringList shellNames { "mongo", "mongoshell", "mongodb" };
-    if (sqlNames.contains(info, Qt::CaseInsensitive))
+    const QString name = info.section(' ', 0, 0);
+    if (sqlNames.contains(name, Qt::CaseInsensitive))
         return AIQueryLanguage::sql;
-    const bool isShell = shellNames.contains(info, Qt::CaseInsensitive) || dialect == DatabaseType::mongodb;
+    const bool isShell = shellNames.contains(name, Qt::CaseInsensitive) || dialect == DatabaseType::mongodb;
     return isShell ? AIQueryLanguage::mongoShell : AIQueryLanguage::sql;
 }
 

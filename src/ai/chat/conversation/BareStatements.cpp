@@ -30,8 +30,10 @@ public:
                 shown << m_lines[line++];
                 continue;
             }
-            shown << (m_lines[line].startsWith("db.") ? "```mongodb" : "```sql") << m_lines.mid(line, end - line)
-                  << "```";
+            const QStringList script = m_lines.mid(line, end - line);
+            const bool isEndSure = textFrom(end) == m_lines.size() || endsInSemicolon(script.join('\n'));
+            shown << (script.first().startsWith("db.") ? "```mongodb" : "```sql") + (isEndSure ? QString() : guessedEnd)
+                  << script << "```";
             line = end;
         }
         return shown.join('\n');

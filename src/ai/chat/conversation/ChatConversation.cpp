@@ -3,6 +3,7 @@
 #include "ai/chat/conversation/BareStatements.h"
 #include "ai/service/AIError.h"
 #include "ai/service/AIService.h"
+#include "ai/service/context/AIContextBuilder.h"
 #include "platform/waiting/Await.h"
 
 #include <QRegularExpression>
@@ -18,13 +19,12 @@ ChatConversation::ChatConversation(AIService &service, AIAssistantContext &conte
     connect(&context, &AIAssistantContext::changed, this, &ChatConversation::nameOtherConnections);
 }
 
-bool ChatConversation::sendMessage(const QString &text, bool isAboutQuery)
+bool ChatConversation::sendMessage(const QString &text, bool bringsLastQuery)
 {
     const QString prompt = text.trimmed();
     if (m_isLoading || prompt.isEmpty())
         return false;
-    const AIRequest request = makeRequest(prompt, isAboutQuery || m_context.isLastQueryMeant(prompt));
-    m_context.noteQuestion(request.currentQuery.has_value());
+    const AIRequest request = makeRequest(prompt, bringsLastQuery);
     for (const auto &[role, content] :
          { std::pair(ChatMessage::Role::user, prompt), { ChatMessage::Role::assistant, {} } })
         m_messages << ChatMessage { role, content, m_context.databaseType(), m_context.connection() };
@@ -36,19 +36,27 @@ bool ChatConversation::sendMessage(const QString &text, bool isAboutQuery)
     return true;
 }
 
-AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery) const
+FailedRun ChatConversation::toldRun(const QString &sql, const QString &error, DatabaseType dialect)
+{
+    const QString told = m_hiddenTexts.hideIn(sql, dialect);
+    return { told, AIContextBuilder::errorForModel(error, sql, told) };
+}
+
+AIRequest ChatConversation::makeRequest(const QString &prompt, bool bringsLastQuery)
 {
     using enum AIRequest::RequestType;
-    constexpr qsizetype schemaBudget = 24000;
     // Not a table "fixtures" or a prefix.
     static const QRegularExpression wordFix(R"(\bfix(e[sd]|ing)?\b)", QRegularExpression::CaseInsensitiveOption);
     const auto mentions = [&prompt](const char *word) { return prompt.contains(word, Qt::CaseInsensitive); };
 
     AIRequest request { prompt };
     // The history does not hold what the user changed before running it.
-    if (isAboutQuery && !m_context.currentSQL().isEmpty()) {
-        request.currentQuery = m_context.currentSQL();
-        request.queryError = m_context.lastError();
+    if (bringsLastQuery && !m_context.currentSQL().isEmpty()) {
+        const std::optional<QString> &error = m_context.lastError();
+        const FailedRun run = toldRun(m_context.currentSQL(), error.value_or(""), m_context.databaseType());
+        request.currentQuery = run.sql;
+        if (error)
+            request.queryError = run.error;
     }
     if (request.queryError && prompt.contains(wordFix))
         request.requestType = fixError;
@@ -56,15 +64,15 @@ AIRequest ChatConversation::makeRequest(const QString &prompt, bool isAboutQuery
         request.requestType = explainQuery;
     else if (request.currentQuery && mentions("optimiz"))
         request.requestType = optimizeQuery;
-    // A follow-up question is about the tables of the first.
-    QString said = prompt + '\n' + request.currentQuery.value_or("");
     for (const ChatMessage &earlier : m_messages) {
         if (earlier.connection == m_context.connection())
             request.conversation << earlier.remembered();
     }
+    // A follow-up question is about the tables of the first.
+    QString said;
     for (const AIConversationMessage &turn : std::as_const(request.conversation))
-        said += '\n' + turn.content;
-    request.schemaContext = m_context.schemaContextFor(said, schemaBudget);
+        said += turn.content + '\n';
+    request.schemaContext = m_context.schemaContextFor(prompt + '\n' + request.currentQuery.value_or(""), said);
     return request;
 }
 
@@ -79,7 +87,9 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
         hasBegun = true;
         // The JSON of a chart is not for reading.
         ChatMessage &answer = m_messages.last();
-        answer.content = withStatementsFenced(AIChartEnvelope::textBeside(text), answer.dialect);
+        answer.told = text;
+        answer.content = m_hiddenTexts.putBackIn(
+            withStatementsFenced(AIChartEnvelope::textBeside(text), answer.dialect), answer.dialect);
         emit messageChanged(m_messages.size() - 1);
     };
     std::optional<AIResponse> response;
@@ -96,11 +106,16 @@ QCoro::Task<> ChatConversation::generateResponse(AIRequest request, std::stop_to
     if (stop.stop_requested())
         co_return;
     ChatMessage &answer = m_messages.last();
-    response ? answer.setAnswer(*response) : answer.breakOff(failure);
+    response ? answer.setAnswer(*response, m_hiddenTexts) : answer.breakOff(failure);
     answer.pointsToSettings = !response && !hasBegun && !isServicesFault;
-    const ChatMessage ended = answer;
+    const bool isReturned = !response && !hasBegun;
+    if (isReturned)
+        m_messages[m_messages.size() - 2].told.clear(); // or it would be sent twice
+    const ChatMessage ended = answer, question = m_messages[m_messages.size() - 2];
     emit messageChanged(m_messages.size() - 1);
     setLoading(false);
+    if (isReturned)
+        emit questionReturned(question.content, question.bringsLastQuery);
     // On another server the same query would draw other data under the old question.
     if (ended.shouldAutoRunChart() && m_context.session() == session)
         startInlineQuery(ended.id, ended.query->code);
@@ -181,7 +196,7 @@ void ChatConversation::noteRun(const QString &sql, const std::optional<QString> 
     const auto proposal = std::find_if(m_messages.rbegin(), m_messages.rend(),
                                        [&sql](const ChatMessage &message) { return message.proposes(sql); });
     if (proposal != m_messages.rend())
-        proposal->failedRun = error ? std::optional(FailedRun { sql, *error }) : std::nullopt;
+        proposal->failedRun = error ? std::optional(toldRun(sql, *error, proposal->dialect)) : std::nullopt;
 }
 
 void ChatConversation::setExecution(const QUuid &messageID, const AIInlineExecutionState &execution)

@@ -23,7 +23,7 @@ public:
     bool isLoading() const { return m_isLoading; }
 
     /// False, and nothing is sent, for a blank text and while an answer is being written.
-    bool sendMessage(const QString &text, bool isAboutQuery = false);
+    bool sendMessage(const QString &text, bool bringsLastQuery = false);
     /// An answer keeps the text that it has, marked as broken off; one without any is removed. Runs go on.
     void stopGeneration();
     /// Also ends the runs.
@@ -38,9 +38,13 @@ signals:
     void messageCountChanged();
     void messageChanged(qsizetype index);
     void loadingChanged();
+    /// Nothing came back for it, so that it may be asked again as it was.
+    void questionReturned(const QString &text, bool bringsLastQuery);
 
 private:
-    AIRequest makeRequest(const QString &prompt, bool isAboutQuery) const;
+    AIRequest makeRequest(const QString &prompt, bool bringsLastQuery);
+    /// As a model may read them.
+    FailedRun toldRun(const QString &sql, const QString &error, DatabaseType dialect);
     QCoro::Task<> generateResponse(AIRequest request, std::stop_token stop);
     QCoro::Task<> runInlineQuery(QUuid messageID, AIInlineExecutionState execution, UserRun *run);
     /// What the answers propose also runs in the editors.
@@ -55,6 +59,7 @@ private:
     AIAssistantContext &m_context;
     ChatQueryRunner m_executeQuery;
     QList<ChatMessage> m_messages;
+    HiddenTexts m_hiddenTexts;
     /// While it is true, the last message is the answer.
     bool m_isLoading = false;
     LatestRequest m_generation;

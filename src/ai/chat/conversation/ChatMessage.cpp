@@ -2,7 +2,6 @@
 
 #include "ai/chat/conversation/BareStatements.h"
 #include "ai/chat/conversation/WholeStatements.h"
-#include "ai/service/context/AIContextBuilder.h"
 
 #include <QRegularExpression>
 
@@ -31,21 +30,22 @@ QString withIntervalsFixedInFences(const QString &text)
 
 }
 
-void ChatMessage::setAnswer(const AIResponse &response)
+void ChatMessage::setAnswer(const AIResponse &response, const HiddenTexts &hiddenTexts)
 {
     extent = AnswerExtent::whole;
-    content = withStatementsFenced(response.text, dialect);
+    told = response.text;
+    content = hiddenTexts.putBackIn(withStatementsFenced(told, dialect), dialect);
     chart = response.chart;
     if (!response.generatedSQL)
         return;
-    const QString &code = *response.generatedSQL;
+    const QString code = hiddenTexts.putBackInQuery(*response.generatedSQL, dialect);
     auto language = chart || isUndivided(content) ? detectQueryLanguage(code, dialect) : std::nullopt;
     if (chart && !language)
         language = codeBlockLanguage({}, dialect);
 
     if (language) {
-        content = chart ? AIChartEnvelope::textBeside(response.text) : QString();
-        if (areSurelyWhole(code, *language, dialect))
+        content = chart ? hiddenTexts.putBackIn(AIChartEnvelope::textBeside(told), dialect) : QString();
+        if (doubtAbout(code, *language, dialect).isEmpty())
             query.emplace(code, *language, dialect);
         else
             content += "\n\n" + fence + '\n' + code + '\n' + fence;
@@ -60,6 +60,9 @@ void ChatMessage::breakOff(const QString &reason)
 {
     extent = AnswerExtent::brokenOff;
     failure = (content.trimmed().isEmpty() ? "Error: " : "This answer is not complete. ") + reason;
+    // A fence of ours does not tell that the statement has ended.
+    if (!told.contains(fence) && content.trimmed().endsWith(fence))
+        content = content.trimmed().chopped(fence.size());
 }
 
 QString ChatMessage::executionStatusText() const
@@ -95,22 +98,13 @@ QString ChatMessage::executionStatusText() const
 
 QList<AIConversationMessage> ChatMessage::remembered() const
 {
-    QStringList parts { content.trimmed() };
-    if (query)
-        parts << (chart ? AIChartEnvelope { query->code, *chart }.text() : query->code);
-    parts.removeAll({});
     QList<AIConversationMessage> turns;
-    if (!parts.isEmpty())
-        turns << AIConversationMessage { role, parts.join('\n') };
+    if (const QString words = told.trimmed(); !words.isEmpty())
+        turns << AIConversationMessage { role, words };
     if (failedRun) {
-        const QString failed = query
-            ? "That query"
-            : "I ran this query:\n" + AIContextBuilder::queryForModel(failedRun->sql, dialect) + "\n\nIt";
+        const QString failed = query ? "That query" : "I ran this query:\n" + failedRun->sql + "\n\nIt";
         // A note of the model's own would teach it to write such notes.
-        turns << AIConversationMessage { Role::user,
-                                         failed + " failed with error:\n"
-                                             + AIContextBuilder::errorForModel(failedRun->error, failedRun->sql,
-                                                                               dialect) };
+        turns << AIConversationMessage { Role::user, failed + " failed with error:\n" + failedRun->error };
     }
     return turns;
 }

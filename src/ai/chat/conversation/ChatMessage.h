@@ -3,6 +3,7 @@
 #include "ai/chat/conversation/AIQueryLanguage.h"
 #include "ai/chat/conversation/AnswerExtent.h"
 #include "ai/service/AIResponse.h"
+#include "ai/service/context/HiddenTexts.h"
 #include "ai/service/context/AIAssistantContext.h"
 #include "model/cell/CellResult.h"
 
@@ -33,6 +34,7 @@ struct AIInlineExecutionState {
     }
 };
 
+/// As a model may read it.
 struct FailedRun {
     QString sql;
     QString error;
@@ -43,14 +45,14 @@ struct ChatMessage {
     using Role = AIConversationMessage::Role;
 
     /// Takes the place of what was shown while the answer grew.
-    void setAnswer(const AIResponse &response);
-    /// What came stays, and nothing of it can be inserted or run.
+    void setAnswer(const AIResponse &response, const HiddenTexts &hiddenTexts);
+    /// What came stays.
     void breakOff(const QString &reason);
 
     /// What the reader is told above the query; empty when there is nothing to tell.
     QString executionStatusText() const;
     bool shouldAutoRunChart() const { return chart && query && query->language == AIQueryLanguage::sql; }
-    /// What the model is reminded of later: the text with the query, and why that failed. Never any rows.
+    /// What the model is reminded of later: its words, and why the query failed. Never any rows.
     QList<AIConversationMessage> remembered() const;
     /// Whether the answer holds this query, or all that it proposes is part of it.
     bool proposes(const QString &sql) const;
@@ -63,6 +65,8 @@ struct ChatMessage {
     AskedConnection connection;
     /// Its name, while another is open.
     QString elsewhere;
+    /// The content as the model wrote or read it.
+    QString told = content;
     /// When the whole answer is one query. Queries amid prose stay in `content`.
     std::optional<ProposedQuery> query;
     std::optional<AIChartSpec> chart;

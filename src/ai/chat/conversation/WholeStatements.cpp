@@ -1,60 +1,33 @@
 #include "ai/chat/conversation/WholeStatements.h"
 
+#include "ai/service/context/HiddenTexts.h"
 #include "engines/mongo/shell/MongoShellParser.h"
 #include "model/sql/SQLEffects.h"
-
-#include <QRegularExpression>
 
 using Tokens = QList<SQLToken>;
 using Kind = SQLToken::Kind;
 
 namespace {
 
-/// What begins a later part of a statement, and never ends one.
-constexpr auto clauses = "WHERE|AND|OR|SET|FROM|(?:(?:LEFT|RIGHT|FULL|INNER|CROSS|OUTER) )*JOIN|USING|UNION|"
-                         "(?:GROUP |ORDER )?BY|HAVING|LIMIT|OFFSET|RETURNING";
+constexpr auto lacksText = "It lacks a text of yours that the assistant was not told.";
 
-bool isLowered(const SQLToken &token)
-{
-    return token.kind == Kind::word
-        && std::ranges::any_of(token.text, [](QChar character) { return character.isLower(); });
-}
+bool isMark(const SQLToken &token) { return !token.isComment() && HiddenTexts::areIn(token.text); }
 
-/// "SELECT ... FROM film", "-- … and so on", "WHERE title = '...'"
+/// "SELECT a, ... FROM film"
 bool leavesOut(const SQLToken &token, QStringView code)
 {
-    const auto isMark = [](QStringView text) { return text == u"..." || text == u"…"; };
-    if (token.kind == Kind::string || token.kind == Kind::quotedName)
-        return token.text.size() > 2 && isMark(token.text.sliced(1).chopped(1));
-    return token.text.contains(u'…') || token.text.contains(u"...") || code.sliced(token.position).startsWith(u"...");
+    return (token.kind == Kind::word && token.text.contains(u'…'))
+        || (token.kind == Kind::symbol && code.sliced(token.position).startsWith(u"..."));
 }
 
-/// "UPDATE film SET rate = 1 only for film 7: WHERE id = 7". Where keywords are in capitals, three words in a row are
-/// none, and no colon of SQL stands before a space.
-bool holdsProse(const Tokens &statement)
-{
-    int words = 0;
-    SQLToken before;
-    for (const SQLToken &token : statement) {
-        words = token.depth == 0 && isLowered(token) ? words + 1 : 0;
-        if ((before.isSymbol(':') && token.position > before.end()) || (words == 3 && !isLowered(statement.first())))
-            return true;
-        before = token;
-    }
-    return false;
-}
+bool isOpen(const SQLToken &token) { return !token.isTerminated || token.depth < 0; }
 
-bool isWhole(const Tokens &statement, DatabaseType dialect)
+bool goesOn(const Tokens &statement)
 {
-    static const QRegularExpression clause(QString(R"(\A(?:%1)\z)").arg(clauses),
-                                           QRegularExpression::CaseInsensitiveOption);
-    const auto isSound = [](const SQLToken &token) { return token.isTerminated && token.depth >= 0; };
     const SQLToken &last = statement.last();
-    const SQLEffects effects = effectsOf(statement, dialect);
-    const bool goesOn = last.depth != 0 || (last.kind == Kind::symbol && !QStringView(u")]*?").contains(last.text))
-        || (last.kind == Kind::word && last.text.contains(clause));
-    return effects.isKnown && !goesOn && std::ranges::all_of(statement, isSound)
-        && !((effects.isQuery || effects.changesRows) && holdsProse(statement));
+    return last.depth != 0 || last.isSymbol('(')
+        || (last.kind == Kind::symbol && last.text.size() == 1 && !QStringView(u")]*?").contains(last.text))
+        || last.isAnyWord({ u"WHERE", u"AND", u"OR", u"SET", u"FROM", u"JOIN", u"BY", u"HAVING", u"LIMIT" });
 }
 
 /// UPDATE or DELETE of all rows.
@@ -68,47 +41,45 @@ bool hasNoCondition(const Tokens &statement)
         && hasWord({ u"UPDATE", u"DELETE" }) && !hasWord({ u"WHERE" });
 }
 
-bool isWholeSQL(const QString &code, DatabaseType dialect, const QString &besides)
+QString doubtAboutSQL(const QString &code, DatabaseType dialect, bool mayGoOn)
 {
-    static const QRegularExpression laterPart(QString(R"(^\s*[,)]|(?:^|:)\s*(?:(?:%1)|(?i:where))\b)").arg(clauses),
-                                              QRegularExpression::MultilineOption);
     const Tokens tokens = SQLLexer::tokenize(code, dialect);
     const QList<Tokens> statements = SQLLexer::statements(code, dialect);
     // The semicolons in a routine end no statement of ours.
     const bool isRoutine = !statements.isEmpty() && statements.first().first().isWord(u"CREATE")
         && std::ranges::any_of(statements.first(), [](const SQLToken &token) { return token.isWord(u"BEGIN"); })
         && statements.last().first().isWord(u"END");
-    if (statements.isEmpty() || std::ranges::any_of(tokens, [&](auto &token) { return leavesOut(token, code); })
-        || !(isRoutine || std::ranges::all_of(statements, [&](auto &each) { return isWhole(each, dialect); })))
-        return false;
+    const auto isKnown = [dialect](const Tokens &statement) { return effectsOf(statement, dialect).isKnown; };
 
-    QString comments;
-    bool isEnded = false;
-    for (const SQLToken &token : tokens) {
-        if (token.isComment())
-            comments += token.text;
-        else
-            isEnded = token.isSymbol(';');
-    }
-    if (isRoutine || std::ranges::none_of(statements, hasNoCondition))
-        return isEnded || !besides.contains(laterPart);
-    return !(comments + besides).contains("where", Qt::CaseInsensitive) && (isEnded || besides.trimmed().isEmpty());
+    if (std::ranges::any_of(tokens, isMark))
+        return lacksText;
+    if (std::ranges::any_of(tokens, [&](const SQLToken &token) { return leavesOut(token, code); }))
+        return "It leaves something out (“...”).";
+    if (std::ranges::any_of(tokens, isOpen))
+        return "A quotation mark, bracket or comment in it has no partner.";
+    if (statements.isEmpty() || !(isRoutine || std::ranges::all_of(statements, isKnown)))
+        return "Not all of it is SQL.";
+    if (!isRoutine && std::ranges::any_of(statements, goesOn))
+        return "A statement in it breaks off.";
+    if (mayGoOn && std::ranges::any_of(statements, hasNoCondition))
+        return "It is about all rows, and a WHERE may be missing.";
+    return {};
 }
 
-bool isMongoRequest(const QString &code)
+QString doubtAboutShell(const QString &code)
 {
     try {
         MongoShellParser::parse(code);
-        return true;
-    } catch (const MongoShellParserError &) {
-        return false;
+        return HiddenTexts::areIn(code) ? lacksText : "";
+    } catch (const MongoShellParserError &error) {
+        return error.message();
     }
 }
 
 }
 
-bool areSurelyWhole(const QString &code, AIQueryLanguage language, DatabaseType dialect, const QString &besides)
+QString doubtAbout(const QString &code, AIQueryLanguage language, DatabaseType dialect, bool mayGoOn)
 {
-    return language == AIQueryLanguage::mongoShell ? isMongoRequest(code)
-                                                   : isWholeSQL(code, sqlDialect(dialect), besides);
+    return language == AIQueryLanguage::mongoShell ? doubtAboutShell(code)
+                                                   : doubtAboutSQL(code, sqlDialect(dialect), mayGoOn);
 }

@@ -2,7 +2,7 @@
 
 #include "ai/chat/conversation/AIQueryLanguage.h"
 
-/// Whether `code` is surely all that an answer wants to be run, so that it can be inserted and run as it is: it reads as
-/// whole statements, and nothing of them stands in `besides`, the rest of the answer. Half an UPDATE may lack its WHERE,
-/// so whatever is in doubt is not.
-bool areSurelyWhole(const QString &code, AIQueryLanguage language, DatabaseType dialect, const QString &besides = {});
+/// Why `code` is not offered to be inserted and run as it is: a sentence for the user. Empty for whole statements, as far
+/// as their tokens tell; what stands in texts and comments does not count. `mayGoOn` when it is not known whether it has
+/// ended where it seems to: half an UPDATE may lack its WHERE.
+QString doubtAbout(const QString &code, AIQueryLanguage language, DatabaseType dialect, bool mayGoOn = false);

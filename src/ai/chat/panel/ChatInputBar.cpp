@@ -2,12 +2,14 @@
 
 #include "ai/chat/panel/GroundButton.h"
 #include "platform/Settings.h"
+#include "platform/text/Characters.h"
 #include "ui/FocusOrder.h"
 #include "ui/controls/SecondClick.h"
 #include "ui/look/Symbols.h"
 #include "ui/controls/TextField.h"
 
 #include <QAbstractTextDocumentLayout>
+#include <QCheckBox>
 #include <QHBoxLayout>
 #include <QKeyEvent>
 #include <QTextEdit>
@@ -31,6 +33,7 @@ static QAbstractButton *makeRoundButton(const QString &name, DynamicColor fill, 
 
 ChatInputBar::ChatInputBar()
     : m_field(new TextField<QTextEdit>),
+      m_bringsLastQuery(new QCheckBox("with your last query")),
       m_send(makeRoundButton("Send", Color::accentFill, "arrow.up", 14)),
       m_stop(makeRoundButton("Stop generating", Color::dangerFill, "stop.fill", 10))
 {
@@ -48,8 +51,14 @@ ChatInputBar::ChatInputBar()
     setFocusPolicy(Qt::ClickFocus);
 
     setRadius(14);
-    auto *row = new QHBoxLayout(this);
-    row->setContentsMargins(12, Metric::gap, Metric::gap, Metric::gap);
+    m_bringsLastQuery->setFont(Font::caption());
+    m_bringsLastQuery->hide();
+    auto *column = new QVBoxLayout(this);
+    column->setContentsMargins(12, Metric::gap, Metric::gap, Metric::gap);
+    column->setSpacing(4);
+    auto *row = new QHBoxLayout;
+    column->addLayout(row);
+    column->addWidget(m_bringsLastQuery, 0, Qt::AlignLeft);
     row->setSpacing(Metric::gap);
     row->addWidget(m_field, 1, Qt::AlignVCenter);
     row->addWidget(m_send, 0, Qt::AlignBottom);
@@ -61,14 +70,39 @@ ChatInputBar::ChatInputBar()
     connect(m_field->document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
             &ChatInputBar::fitHeight);
     connect(m_field, &QTextEdit::textChanged, this, [this] { m_send->setEnabled(!m_field->document()->isEmpty()); });
-    connect(m_send, &QAbstractButton::clicked, this, [this] { emit sendRequested(m_field->toPlainText()); });
+    connect(m_send, &QAbstractButton::clicked, this, &ChatInputBar::requestSend);
     connect(m_stop, &QAbstractButton::clicked, this, &ChatInputBar::stopRequested);
     m_field->setPlainText(settings().value(unsentQuestion));
 }
 
 ChatInputBar::~ChatInputBar() { settings().setValue(unsentQuestion, m_field->toPlainText()); }
 
-void ChatInputBar::clear() { m_field->clear(); }
+void ChatInputBar::setLastQuery(const QString &query, bool hasFailed)
+{
+    const std::pair lastQuery(query.trimmed(), hasFailed);
+    if (std::exchange(m_lastQuery, lastQuery) == lastQuery)
+        return;
+    m_bringsLastQuery->setVisible(!lastQuery.first.isEmpty());
+    m_bringsLastQuery->setToolTip(beginningOf(query));
+    m_bringsLastQuery->setChecked(hasFailed);
+}
+
+void ChatInputBar::clear()
+{
+    m_field->clear();
+    m_bringsLastQuery->setChecked(m_lastQuery.second);
+}
+
+void ChatInputBar::giveBack(const QString &text, bool bringsLastQuery)
+{
+    if (!m_field->document()->isEmpty())
+        return;
+    m_field->setPlainText(text);
+    m_field->moveCursor(QTextCursor::End);
+    m_bringsLastQuery->setChecked(bringsLastQuery);
+}
+
+void ChatInputBar::requestSend() { emit sendRequested(m_field->toPlainText(), m_bringsLastQuery->isChecked()); }
 
 void ChatInputBar::setLoading(bool isLoading)
 {
@@ -91,7 +125,7 @@ bool ChatInputBar::eventFilter(QObject *, QEvent *event)
     // Accepted as an override, Ctrl+Return comes here instead of running the editor's query.
     event->accept();
     if (event->type() == QEvent::KeyPress)
-        emit sendRequested(m_field->toPlainText());
+        requestSend();
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "ui/controls/Card.h"
 
 class QAbstractButton;
+class QCheckBox;
 class QTextEdit;
 
 /// The field for the next question, which grows to four lines, with Send or Stop beside it. What was not sent is there
@@ -13,11 +14,16 @@ public:
     ChatInputBar();
     ~ChatInputBar() override;
 
+    /// Offers to send the query last run along. Until the user says otherwise it goes along once it has failed.
+    void setLastQuery(const QString &query, bool hasFailed);
+    /// For the next question.
     void clear();
+    /// Where nothing else was typed meanwhile.
+    void giveBack(const QString &text, bool bringsLastQuery);
     void setLoading(bool isLoading);
 
 signals:
-    void sendRequested(const QString &text);
+    void sendRequested(const QString &text, bool bringsLastQuery);
     void stopRequested();
 
 protected:
@@ -25,8 +31,11 @@ protected:
 
 private:
     void fitHeight();
+    void requestSend();
 
     QTextEdit *m_field;
+    QCheckBox *m_bringsLastQuery;
+    std::pair<QString, bool> m_lastQuery;
     QAbstractButton *m_send;
     QAbstractButton *m_stop;
 };

@@ -1,7 +1,6 @@
 #include "ai/service/context/AIAssistantContext.h"
 
 #include "ai/service/context/AIContextBuilder.h"
-#include "ai/service/context/LastQueryMentions.h"
 #include "model/connection/ConnectionDestination.h"
 #include "platform/UUID.h"
 #include "platform/text/Characters.h"
@@ -114,27 +113,29 @@ void AIAssistantContext::setActiveTable(const TableInfo &table)
     emit changed();
 }
 
-void AIAssistantContext::noteRun(const QString &sql, const std::optional<QString> &error)
+void AIAssistantContext::setTabInSight(const QObject *tab)
+{
+    if (std::exchange(m_tabInSight, tab) != tab)
+        emit changed();
+}
+
+void AIAssistantContext::noteRun(const QString &sql, const std::optional<QString> &error, const QObject *tab)
 {
     if (!error && sql == m_forgottenSQL)
         m_forgottenSQL.clear();
     if (!error || sql != m_forgottenSQL) {
         m_currentSQL = sql;
         m_lastError = error;
-        m_isQueryTheTopic = true;
+        m_ranIn = tab;
         emit changed();
     }
     emit runNoted(sql, error);
 }
 
-bool AIAssistantContext::isLastQueryMeant(const QString &question) const
+QString AIAssistantContext::schemaContextFor(const QString &question, const QString &conversation) const
 {
-    return speaksOfLastQuery(question, m_schema, { m_lastError.has_value(), m_isQueryTheTopic });
-}
-
-QString AIAssistantContext::schemaContextFor(const QString &conversation, qsizetype budget) const
-{
-    return AIContextBuilder::schemaContext(m_schema, m_activeTable, conversation, m_databaseType, budget);
+    constexpr qsizetype budget = 24000;
+    return AIContextBuilder::schemaContext(m_schema, m_activeTable, question, conversation, m_databaseType, budget);
 }
 
 QList<SuggestedPrompt> AIAssistantContext::suggestedPrompts() const

@@ -38,10 +38,8 @@ public:
     /// The query last run, in an SQL tab or in the chat.
     const QString &currentSQL() const { return m_currentSQL; }
     const std::optional<QString> &lastError() const { return m_lastError; }
-    /// Whether the question is about the query last run. Only then may that go along.
-    bool isLastQueryMeant(const QString &question) const;
-    /// A question was asked, about the query last run or about anything else.
-    void noteQuestion(bool isAboutQuery) { m_isQueryTheTopic = isAboutQuery; }
+    /// Whether the user sees that the query last run has failed: the next question is then likely to be about it.
+    bool isFailureInSight() const { return m_lastError && (!m_ranIn || m_ranIn == m_tabInSight); }
 
     /// A connection without a name of its own is called like its database.
     void setConnected(const Connection &connection, const SchemaInfo &schema);
@@ -49,10 +47,11 @@ public:
     void setSchema(const SchemaInfo &schema, const QString &database);
     /// The user has moved on, so the last error is forgotten.
     void setActiveTable(const TableInfo &table);
-    /// When a run begins, and once more when it has failed.
-    void noteRun(const QString &sql, const std::optional<QString> &error = {});
+    void setTabInSight(const QObject *tab);
+    /// When a run begins, and once more when it has failed. The chat has no tab.
+    void noteRun(const QString &sql, const std::optional<QString> &error = {}, const QObject *tab = nullptr);
 
-    QString schemaContextFor(const QString &conversation, qsizetype budget) const;
+    QString schemaContextFor(const QString &question, const QString &conversation) const;
     /// Up to three requests that fit the moment; none without a connection.
     QList<SuggestedPrompt> suggestedPrompts() const;
 
@@ -72,7 +71,9 @@ private:
     std::optional<TableInfo> m_activeTable;
     QString m_currentSQL;
     std::optional<QString> m_lastError;
-    bool m_isQueryTheTopic = false;
+    /// Only compared.
+    const QObject *m_ranIn = nullptr;
+    const QObject *m_tabInSight = nullptr;
     /// The last query of another connection, where it may still be running.
     QString m_forgottenSQL;
 };

@@ -1,6 +1,6 @@
 #include "ai/service/context/AIContextBuilder.h"
 
-#include "model/sql/SQLLexer.h"
+#include "ai/service/context/HiddenTexts.h"
 #include "model/sql/SQLSecrets.h"
 #include "platform/text/Characters.h"
 #include "platform/text/Redaction.h"
@@ -91,25 +91,6 @@ QString withoutBarePasswords(QString text)
     return text.replace(password, R"(\1\2\3***)");
 }
 
-/// Which string is the secret one, only the server knows, and a comment may hold one too.
-QString withoutStrings(const QString &query, DatabaseType databaseType)
-{
-    using Kind = SQLToken::Kind;
-    const bool isShell = databaseType == DatabaseType::mongodb;
-    QString told;
-    qsizetype end = 0;
-    for (const SQLToken &token : SQLLexer::tokenize(query, isShell ? DatabaseType::mysql : databaseType)) {
-        const bool isString = token.kind == Kind::string || (isShell && token.kind == Kind::quotedName);
-        const bool isField = isShell && QStringView(query).sliced(token.end()).trimmed().startsWith(':');
-        if (isField || !(isString || token.isComment() || token.kind == Kind::executableComment))
-            continue;
-        told += QStringView(query).sliced(end, token.position - end);
-        told += isString ? "'***'" : "";
-        end = token.end();
-    }
-    return told + query.sliced(end);
-}
-
 QString baseText(const AIRequest &request, DatabaseType databaseType)
 {
     // "Explain how stores and staff are related" comes without one.
@@ -120,10 +101,8 @@ QString baseText(const AIRequest &request, DatabaseType databaseType)
     case RequestType::explainQuery: return "Explain this " + query + " in plain language:\n\n" + request.prompt;
     case RequestType::optimizeQuery: return "Optimize this " + query + " for better performance:\n\n" + request.prompt;
     case RequestType::fixError:
-        return "This " + query + " failed with error:\n"
-            + AIContextBuilder::errorForModel(request.queryError.value_or(""), request.currentQuery.value_or(""),
-                                              databaseType)
-            + "\n\nFix the query:\n\n" + request.prompt;
+        return "This " + query + " failed with error:\n" + request.queryError.value_or("") + "\n\nFix the query:\n\n"
+            + request.prompt;
     case RequestType::textToSQL: break;
     }
     return request.prompt;
@@ -150,12 +129,14 @@ QString AIContextBuilder::userPrompt(const AIRequest &request, DatabaseType data
 {
     QString text = baseText(request, databaseType);
     if (request.currentQuery)
-        text += "\n\nCurrent query:\n" + queryForModel(*request.currentQuery, databaseType);
+        text += "\n\nCurrent query:\n" + *request.currentQuery;
     if (request.queryError && request.requestType != RequestType::fixError)
-        text += "\n\nIt failed with error:\n" + errorForModel(*request.queryError, *request.currentQuery, databaseType);
-    if (request.conversation.isEmpty())
-        return text;
-    return "Recent conversation:" + transcript(request.conversation) + "\n\nCurrent request:\n" + text;
+        text += "\n\nIt failed with error:\n" + *request.queryError;
+    if (!request.conversation.isEmpty())
+        text = "Recent conversation:" + transcript(request.conversation) + "\n\nCurrent request:\n" + text;
+    if (HiddenTexts::areIn(text))
+        text += "\n\nEach 'hidden_text_…' stands for a text that you are not told. Copy it exactly, with its number.";
+    return text;
 }
 
 /// Names that the server quotes stay, and so does what the model is told of the query. Any other quotation is a row's
@@ -177,20 +158,13 @@ static QString withoutRowValues(const QString &message, const QString &toldQuery
     return told + message.sliced(end);
 }
 
-QString AIContextBuilder::errorForModel(const QString &message, const QString &query, DatabaseType databaseType)
+QString AIContextBuilder::errorForModel(const QString &message, const QString &query, const QString &toldQuery)
 {
     // PostgreSQL quotes the row in the details, MySQL the key's value.
     static const QRegularExpression row(R"((?s)\nDETAIL:.*?(?=\n(?:HINT|QUERY|CONTEXT):|$))");
     static const QRegularExpression key(R"((?s)(Duplicate entry) '.*'(?= for key))");
-    const QString toldQuery = queryForModel(query, databaseType);
     QString told = withoutRowValues(QString(message).remove(row).replace(key, "\\1"), toldQuery);
     if (toldQuery != query || namesSecret(told))
         told = withoutExcerpts(told);
     return redactSecrets(withoutBarePasswords(told));
-}
-
-QString AIContextBuilder::queryForModel(const QString &sql, DatabaseType databaseType)
-{
-    const QString told = withoutSecrets(sql, databaseType, "'***'");
-    return maskSecrets(namesSecret(told) ? withoutBarePasswords(withoutStrings(told, databaseType)) : told);
 }

@@ -2,6 +2,7 @@
 #include "ai/service/context/CatalogObject.h"
 #include "ai/service/context/Singular.h"
 #include "platform/text/Characters.h"
+#include "platform/text/CountText.h"
 
 #include <QMap>
 #include <QRegularExpression>
@@ -83,13 +84,18 @@ Keys relatedKeys(const Objects &objects, const Keys &focus)
     return keys;
 }
 
-Objects inCatalogOrder(const Objects &objects, const Keys &requested, const QString &activeKey)
+/// First what the question is about, then the open table, then what was spoken of before and what belongs to the first two.
+Objects inCatalogOrder(const Objects &objects, const Keys &requested, const QString &activeKey, const Keys &earlier)
 {
     const Keys related = relatedKeys(objects, Keys(requested) << activeKey);
     std::vector<std::tuple<int, QByteArray, qsizetype>> places;
     for (const CatalogObject &object : objects) {
         const QString &key = object.key();
-        const int rank = requested.contains(key) ? 0 : key == activeKey ? 1 : related.contains(key) ? 2 : 3;
+        const int rank = requested.contains(key) ? 0
+            : key == activeKey                   ? 1
+            : earlier.contains(key)              ? 2
+            : related.contains(key)              ? 3
+                                                 : 4;
         places.emplace_back(rank, key.normalized(QString::NormalizationForm_C).toUtf8(), qsizetype(places.size()));
     }
     std::sort(places.begin(), places.end());
@@ -99,38 +105,40 @@ Objects inCatalogOrder(const Objects &objects, const Keys &requested, const QStr
     return sorted;
 }
 
-/// Names every object. Those that come first also get their columns, as far as the room lasts.
+/// Never longer than its budget. What comes first gets its columns; of the rest as many are named as have room.
 class Catalog {
 public:
-    Catalog(const Objects &objects, qsizetype budget) : m_budget(budget)
-    {
-        Keys schemas;
-        for (const CatalogObject &object : objects) {
-            m_names += lengthOfName(object);
-            schemas << object.quotedSchema();
-        }
-        for (const QString &schema : std::as_const(schemas))
-            m_names += beginningOfNames(schema).size() + 1;
-        // The names of thousands of tables leave no room, and what was asked about still gets some.
-        m_limit = std::max(budget, m_names + budget / 2);
-    }
+    explicit Catalog(qsizetype budget) : m_budget(budget), m_room(budget - countOf(1'000'000).size()) { }
 
     /// Where they do not all fit, each gets an equal share of the room.
     void addRequested(const Objects &objects)
     {
-        addHeader("Requested schema objects:");
+        addLine("Requested schema objects:");
         qsizetype needed = 0;
         for (const CatalogObject &object : objects) {
-            const auto detail = object.detail(m_limit);
-            needed += (detail ? characterCount(*detail) : m_limit) + 1 - lengthOfName(object);
+            const auto detail = object.detail(m_room);
+            needed += detail ? characterCount(*detail) + 1 : m_room + 1;
         }
-        const bool doAllFit = needed <= room();
+        const bool doAllFit = needed <= m_room;
         for (qsizetype index = 0; index < objects.size(); ++index) {
-            const CatalogObject &object = objects[index];
-            const qsizetype share = roomFor(object) / (doAllFit ? 1 : objects.size() - index);
-            const auto detail = object.detail(share);
-            describe(object, detail ? detail : object.reducedDetail(share));
+            const qsizetype share = m_room / (doAllFit ? 1 : objects.size() - index) - 1;
+            const auto detail = objects[index].detail(share);
+            describe(objects[index], detail ? detail : objects[index].reducedDetail(share));
         }
+    }
+
+    /// Other names take up to half of what is left.
+    void keepRoomForNames(const Objects &objects)
+    {
+        Keys schemas;
+        for (const CatalogObject &object : objects) {
+            if (!m_described.contains(object.key()))
+                m_names += lengthOfName(object);
+            schemas << object.quotedSchema();
+        }
+        for (const QString &schema : std::as_const(schemas))
+            m_names += beginningOfNames(schema).size();
+        m_mostForNames = m_room / 2;
     }
 
     void addActive(const CatalogObject &object)
@@ -149,7 +157,7 @@ public:
                 continue;
             const auto detail = object.detail(roomFor(object) - (hasHeader ? 0 : header.size() + 1));
             if (detail && !std::exchange(hasHeader, true))
-                addHeader(header);
+                addLine(header);
             describe(object, detail);
         }
     }
@@ -157,12 +165,24 @@ public:
     void nameTheRest(const Objects &objects)
     {
         QMap<QString, QStringList> names;
+        qsizetype unnamed = 0;
         for (const CatalogObject &object : objects) {
-            if (!m_described.contains(object.key()))
-                names[object.quotedSchema()] << object.quotedTable();
+            if (m_described.contains(object.key()))
+                continue;
+            const QString schema = object.quotedSchema();
+            const qsizetype length
+                = lengthOfName(object) + (names.contains(schema) ? 0 : beginningOfNames(schema).size());
+            if (length > m_room) {
+                ++unnamed;
+                continue;
+            }
+            m_room -= length;
+            names[schema] << object.quotedTable();
         }
         for (const auto &[schema, tables] : names.asKeyValueRange())
             m_lines << beginningOfNames(schema) + tables.join(", ");
+        if (unnamed > 0)
+            m_lines << countOf(unnamed);
     }
 
     QString text() const { return m_lines.join('\n'); }
@@ -172,56 +192,61 @@ private:
     {
         return "Also in " + schema + ", without room here for the columns: ";
     }
+    static QString countOf(qsizetype tables) { return "and " + counted(tables, "more table"); }
     /// With the comma behind it.
     static qsizetype lengthOfName(const CatalogObject &object) { return characterCount(object.quotedTable()) + 2; }
 
-    qsizetype room() const { return m_limit - m_used - m_names; }
-    /// Whose name then needs none.
+    /// Without its name, which then needs none.
     qsizetype roomFor(const CatalogObject &object) const
     {
-        return room() + (m_described.contains(object.key()) ? 0 : lengthOfName(object)) - 1;
+        const qsizetype own = m_described.contains(object.key()) ? 0 : lengthOfName(object);
+        return m_room - std::min(m_names - own, m_mostForNames) - 1;
     }
 
-    void addHeader(const QString &line)
+    void addLine(const QString &line)
     {
         m_lines << line;
-        m_used += line.size() + 1;
+        m_room -= characterCount(line) + 1;
     }
 
     void describe(const CatalogObject &object, const std::optional<QString> &description)
     {
         if (!description)
             return;
-        m_lines << *description;
-        m_used += characterCount(*description) + 1;
+        addLine(*description);
         if (!m_described.contains(object.key()))
             m_names -= lengthOfName(object);
         m_described << object.key();
     }
 
     qsizetype m_budget;
-    qsizetype m_limit = 0;
-    QStringList m_lines;
-    qsizetype m_used = 0;
-    /// What the names of all that is not described will take.
+    qsizetype m_room;
+    /// What the names of all that is not described would take.
     qsizetype m_names = 0;
+    qsizetype m_mostForNames = 0;
+    QStringList m_lines;
     Keys m_described;
 };
 
 }
 
 QString AIContextBuilder::schemaContext(const SchemaInfo &schema, const std::optional<TableInfo> &activeTable,
-                                        const QString &conversation, DatabaseType databaseType, qsizetype budget)
+                                        const QString &question, const QString &conversation, DatabaseType databaseType,
+                                        qsizetype budget)
 {
     Objects objects = objectsOf(schema, databaseType);
+    const Keys requested = requestedKeys(objects, question);
+    // A partitioned table stands for its partitions.
+    objects.removeIf(
+        [&](const CatalogObject &object) { return object.table().partitionRoot && !requested.contains(object.key()); });
     if (objects.isEmpty())
         return {};
-    const Keys requested = requestedKeys(objects, conversation);
     const QString activeKey = activeTable ? activeTable->id() : QString();
-    objects = inCatalogOrder(objects, requested, activeKey);
-    Catalog catalog(objects, budget);
+    objects = inCatalogOrder(objects, requested, activeKey, requestedKeys(objects, conversation));
+    Catalog catalog(budget);
     if (!requested.isEmpty())
         catalog.addRequested(objects.first(requested.size()));
+    catalog.keepRoomForNames(objects);
     const auto active = std::ranges::find(objects, activeKey, &CatalogObject::key);
     if (active != objects.end())
         catalog.addActive(*active);
