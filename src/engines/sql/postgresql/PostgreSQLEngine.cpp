@@ -2,19 +2,15 @@
 
 #include "engines/sql/LostConnection.h"
 #include "engines/sql/TransactionRules.h"
+#include "engines/sql/postgresql/PostgreSQLAgentText.h"
 #include "engines/sql/postgresql/PostgreSQLCatalog.h"
+#include "engines/sql/postgresql/PostgreSQLExecution.h"
+#include "engines/sql/postgresql/PostgreSQLPlans.h"
 #include "engines/sql/postgresql/PostgreSQLReadOnly.h"
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 #include "engines/sql/postgresql/WaitingForLocks.h"
-#include "model/editing/SQLMutationBuilder.h"
 #include "model/engine/RequestOwner.h"
-#include "model/sql/SQLEffects.h"
-#include "model/sql/SQLLexer.h"
-#include "model/sql/SQLNames.h"
 #include "platform/Log.h"
-
-#include <QRegularExpression>
-#include <ranges>
 
 using namespace std::chrono_literals;
 using Access = PostgreSQLTransaction::Access;
@@ -73,108 +69,6 @@ QStringList choicesMade(PostgreSQLConnection &connection)
     for (qsizetype row = 0; row < made.rows->count(); ++row)
         choices << fromUtf8(made.rows->bytes(row, 0));
     return choices;
-}
-
-void requireNoTransaction(const PostgreSQLConnection &connection)
-{
-    if (connection.isInTransaction())
-        throw transactionIsOpen();
-}
-
-/// Leaves none open when a step fails.
-void openTransaction(PostgreSQLConnection &connection, const QStringList &steps, Stop stop)
-{
-    requireNoTransaction(connection);
-    try {
-        connection.runScript(steps.join("; "), stop);
-    } catch (...) {
-        connection.runQuietly("ROLLBACK");
-        throw;
-    }
-}
-
-/// The server sees no error in being asked to commit a failed transaction: it answers ROLLBACK.
-QueryResult runCommit(PostgreSQLConnection &connection, const QString &sql, Stop stop)
-{
-    const PostgreSQLConnection::Reply reply = connection.runScript(sql, stop);
-    if (reply.commandTag == "ROLLBACK") {
-        throw DatabaseError::queryFailed(
-            "Nothing was saved: a statement of the transaction had failed, so the server rolled it back.");
-    }
-    return reply.result;
-}
-
-/// Only a script's first statement can meet a failed transaction, and it goes alone: what follows may count on a
-/// COMMIT having saved, and cannot be told its encoding before the transaction has been left.
-QueryResult runInFailedTransaction(PostgreSQLConnection &connection, const QString &sql, Stop stop)
-{
-    const auto statements = SQLLexer::statements(sql, DatabaseType::postgresql);
-    const qsizetype end = statements.size() > 1 ? statements.first().last().end() : sql.size();
-    if (effectsOf(statements.value(0), DatabaseType::postgresql).transaction == SQLEffects::Transaction::commits)
-        return runCommit(connection, sql.left(end), stop);
-    const QueryResult first = connection.runScript(sql.left(end), stop).result;
-    return end == sql.size() ? first : connection.runScript(sql.mid(end), stop).result;
-}
-
-/// What is misspelt or missing is noticed first, and elsewhere than in the code of a procedure, which would be named.
-bool neverBegan(const DatabaseError &error)
-{
-    return error.sqlState().startsWith("42") && !error.detail().contains("PL/pgSQL");
-}
-
-/// Whether the procedure that `sql` calls, or one of the same name, can commit. Where that is not known it may.
-bool mayHaveCommitted(PostgreSQLConnection &connection, const QString &sql)
-{
-    const QList<SQLToken> call = SQLLexer::statements(sql, DatabaseType::postgresql).first();
-    if (!call.first().isWord(u"CALL"))
-        return true;
-    const auto bracket = std::ranges::find_if(call, [](const SQLToken &token) { return token.isSymbol('('); });
-    const SQLToken &name = *std::prev(bracket);
-    const bool isQuoted = name.kind == SQLToken::Kind::quotedName;
-    const QString known = isQuoted ? withoutQuotes(name.text) : name.text.toString().toLower();
-    try {
-        const auto reply = connection.runStatement(
-            "SELECT prosrc FROM pg_catalog.pg_proc WHERE prokind = 'p' AND proname = $1", {}, { known });
-        const QueryResult &sources = reply.result;
-        return sources.rowCount == 0
-            || std::ranges::any_of(std::views::iota(qsizetype(0), sources.rowCount),
-                                   [&](qsizetype row) { return mayCommit(sources.value(row, 0).description()); });
-    } catch (const DatabaseError &) {
-        return true;
-    }
-}
-
-QueryResult runAsWritten(PostgreSQLConnection &connection, const QString &sql, Stop stop)
-{
-    logInfo("PGEngine", QString("execute: %1 characters").arg(sql.size()));
-    const bool isInTransaction = connection.isInTransaction();
-    const auto run = [&] {
-        try {
-            return connection.isInFailedTransaction() ? runInFailedTransaction(connection, sql, stop)
-                                                      : connection.runScript(sql, stop).result;
-        } catch (const DatabaseError &error) {
-            if (neverBegan(error) || !maySavePart(sql, DatabaseType::postgresql, isInTransaction)
-                || !mayHaveCommitted(connection, sql))
-                throw;
-            throw afterSavingPart(error);
-        }
-    };
-    return reportingUnknownOutcome(connection, run,
-                                   [&] { return maySaveChanges(sql, DatabaseType::postgresql, isInTransaction); });
-}
-
-/// The transaction may have begun long before, and its next statements are refused without a word of why.
-QueryResult runAsTyped(PostgreSQLConnection &connection, const QString &sql, Stop stop)
-{
-    const bool hadFailed = connection.isInFailedTransaction();
-    try {
-        return runAsWritten(connection, sql, stop);
-    } catch (const DatabaseError &error) {
-        if (hadFailed || !connection.isInFailedTransaction())
-            throw;
-        constexpr auto isLost = " The server rolls back the whole transaction, unless you go back to a savepoint.";
-        throw error.after((error.carriedOut() + isLost).trimmed());
-    }
 }
 
 QueryResult resultOfQuery(const PostgreSQLConnection::Reply &reply)
@@ -288,7 +182,7 @@ void runTransaction(PostgreSQLConnection &connection, const QList<TransactionSta
 {
     if (statements.isEmpty())
         return;
-    requireNoTransaction(connection);
+    PostgreSQLExecution::requireNoTransaction(connection);
     runInEitherOrder(statements, [&](const QList<TransactionStatement> &ordered) {
         try {
             return runChanges(connection, ordered, Sending::together, stop)->commit();
@@ -300,153 +194,6 @@ void runTransaction(PostgreSQLConnection &connection, const QList<TransactionSta
     });
 }
 
-/// The message quotes the line with the fault, which counts from the line of the EXPLAIN.
-DatabaseError aboutExplained(const DatabaseError &error)
-{
-    static const QRegularExpression lineNumber(R"(\n\w+\s(\d+)\s?: )", QRegularExpression::UseUnicodePropertiesOption);
-    QString detail = error.detail();
-    if (const auto found = lineNumber.match(detail); found.hasMatch())
-        detail.replace(found.capturedStart(1), found.capturedLength(1), QString::number(found.captured(1).toInt() - 1));
-    return DatabaseError::queryFailed(detail, error.sqlState());
-}
-
-QString planQuery(const QString &sql, bool analyze)
-{
-    return (analyze ? "EXPLAIN (ANALYZE, FORMAT JSON, VERBOSE, BUFFERS)\n" : "EXPLAIN (FORMAT JSON, VERBOSE)\n") + sql;
-}
-
-QueryPlanResult receivePlan(PostgreSQLTransaction &transaction, Stop stop)
-{
-    const auto rows = [&] {
-        try {
-            return transaction.receive(stop).result.rows;
-        } catch (const DatabaseError &error) {
-            if (error.kind() == DatabaseError::Kind::queryFailed)
-                throw aboutExplained(error);
-            throw;
-        }
-    }();
-    QueryPlanResult plan { .kind = QueryPlanResult::Kind::json };
-    for (qsizetype row = 0; row < rows->count(); ++row)
-        plan.content += fromUtf8(rows->bytes(row, 0));
-    return plan;
-}
-
-QString setLimit(const QString &setting, std::chrono::milliseconds limit)
-{
-    // 0 would mean no limit at all.
-    return QString("SET LOCAL %1 = '%2ms'").arg(setting).arg(std::max(limit, 1ms).count());
-}
-
-/// The statement runs, and what it changes stays.
-QueryPlanResult readPlanOfRun(PostgreSQLConnection &connection, const QString &sql, Stop stop,
-                              const QStringList &settings = {})
-{
-    PostgreSQLTransaction transaction(connection, Access::readWrite, stop, settings);
-    transaction.send(planQuery(sql, true));
-    const QueryPlanResult plan = receivePlan(transaction, stop);
-    transaction.commit();
-    return plan;
-}
-
-/// What makes a text mean in another session what it would mean in this one: tables are found by the search path, and the
-/// rest decides what may be done to them.
-struct Likeness {
-    /// Statements that hold until a transaction ends. So they outlive it nowhere, also where a pooler hands the server's
-    /// session on to others.
-    QStringList settings;
-    bool isInTransaction = false;
-};
-
-/// Unlike a query, SHOW takes no snapshot for the user's transaction. A cancel would fail that, so there is no stop.
-QStringList settingsOf(PostgreSQLConnection &connection, const QStringList &names)
-{
-    PostgreSQLPipeline answers(connection);
-    for (const QString &name : names)
-        answers.send("SHOW " + name, {});
-    answers.sync();
-    QStringList values;
-    for (qsizetype index = 0; index < names.size(); ++index)
-        values << fromUtf8(answers.receive({}, Decoding::forDisplay).result.rows->bytes(0, 0));
-    return values;
-}
-
-Likeness likenessOf(PostgreSQLConnection &connection)
-{
-    if (connection.isInFailedTransaction()) {
-        throw DatabaseError::queryFailed(
-            "The user's transaction has failed, and until it ends the server does not tell "
-            "where names lead there. Try again later.");
-    }
-    static const QStringList names { "session_authorization", "role", "search_path" };
-    const QStringList values = settingsOf(connection, names + QStringList("default_transaction_read_only"));
-    const SQLMutationBuilder builder(DatabaseType::postgresql);
-    QStringList calls;
-    for (qsizetype index = 0; index < names.size(); ++index) {
-        calls << QString("pg_catalog.set_config('%1', %2, true)")
-                     .arg(names[index], builder.literal(DatabaseValue::text(values[index])));
-    }
-    QStringList settings { "SELECT " + calls.join(", ") };
-    if (values.last() == "on")
-        settings << "SET TRANSACTION READ ONLY";
-    return { settings, connection.isInTransaction() };
-}
-
-/// For a transaction of an agent.
-QStringList agentsSettings(const Likeness &here = {})
-{
-    return QStringList(setLimit("lock_timeout", agentsLockWait)) + here.settings;
-}
-
-/// What must be able to commit by itself cannot run inside a transaction.
-bool fitsIntoTransaction(const QString &sql)
-{
-    const auto statements = SQLLexer::statements(sql, DatabaseType::postgresql);
-    // Alone these would be of no use, which the server then says.
-    if (statements.size() == 1 && statements.first().first().isAnyWord({ u"LOCK", u"SAVEPOINT" }))
-        return false;
-    const auto endsIt = [](const QList<SQLToken> &statement) {
-        return effectsOf(statement, DatabaseType::postgresql).transaction != SQLEffects::Transaction::none;
-    };
-    return std::ranges::none_of(statements, endsIt) && !maySavePart(sql, DatabaseType::postgresql, false);
-}
-
-QueryResult runInTransaction(PostgreSQLConnection &connection, const Likeness &here, const QString &sql, Stop stop)
-{
-    openTransaction(connection, QStringList("BEGIN") + agentsSettings(here), stop);
-    const auto undo = qScopeGuard([&connection] {
-        if (connection.isInTransaction())
-            connection.runQuietly("ROLLBACK");
-    });
-    const QueryResult result = namingLocks([&] { return runAsWritten(connection, sql, stop); });
-    runAsWritten(connection, "COMMIT", stop);
-    return result;
-}
-
-QueryResult runWholeText(PostgreSQLConnection &connection, const Likeness &here, const QString &sql, Stop stop)
-{
-    constexpr auto refusalInTransaction = "25001";
-    requireNoTransaction(connection);
-    try {
-        if (fitsIntoTransaction(sql))
-            return runInTransaction(connection, here, sql, stop);
-    } catch (const DatabaseError &error) {
-        if (error.sqlState() != refusalInTransaction) // as of VACUUM
-            throw;
-    }
-    if (!here.settings.isEmpty() && here.settings != likenessOf(connection).settings) {
-        throw DatabaseError::queryFailed(
-            "Not run: the user has set another role, search path or read-only state, which "
-            "an agent can take over only for what runs inside a transaction.");
-    }
-    const auto rollBack = [&] {
-        connection.runQuietly("ROLLBACK");
-        return true;
-    };
-    return runWhole([&] { return connection.isInTransaction(); }, rollBack,
-                    [&] { return runAsWritten(connection, sql, stop); });
-}
-
 /// Of a text that nobody has checked.
 QueryResult readChecked(PostgreSQLTransaction &transaction, const QString &sql, Stop stop)
 {
@@ -454,20 +201,6 @@ QueryResult readChecked(PostgreSQLTransaction &transaction, const QString &sql, 
     transaction.send(sql);
     transaction.sendEnd();
     return resultOfQuery(transaction.receive(stop));
-}
-
-QueryPlanResult planOnly(PostgreSQLTransaction &transaction, const QString &sql, Stop stop, bool analyze = false)
-{
-    transaction.send(planQuery(sql, analyze));
-    transaction.sendEnd();
-    return receivePlan(transaction, stop);
-}
-
-/// Its first query decides what the whole transaction sees, and each can make its COMMIT fail.
-bool remembersReading(PostgreSQLConnection &connection)
-{
-    return connection.isInTransaction()
-        && !settingsOf(connection, { "transaction_isolation" }).first().startsWith("read ");
 }
 
 }
@@ -556,11 +289,10 @@ template <typename Run> auto PostgreSQLEngine::runBeside(AgentAccess access, std
 {
     const auto begin = [=, this](PostgreSQLConnection &session, Stop) {
         if (access == AgentAccess::writes)
-            requireNoTransaction(session);
+            PostgreSQLExecution::requireNoTransaction(session);
         return runApart(access == AgentAccess::writes ? Use::writing : Use::reading, stop,
-                        [run, here = likenessOf(session)](PostgreSQLConnection &connection, Stop stop) {
-                            return run(connection, here, stop);
-                        });
+                        [run, here = PostgreSQLAgentText::likenessOf(session)](
+                            PostgreSQLConnection &connection, Stop stop) { return run(connection, here, stop); });
     };
     // The user's requests pass it, and do not end it.
     return requestFor(RequestOwner::program, [&] { return dispatchOnQueue(stop, begin); }).unwrap();
@@ -576,10 +308,10 @@ template <typename Read> auto PostgreSQLEngine::runReadOnly(std::stop_token stop
         };
         if (!isForAgent)
             return run(session, stop, {});
-        if (!remembersReading(session))
-            return run(session, stop, agentsSettings());
+        if (!PostgreSQLAgentText::remembersReading(session))
+            return run(session, stop, PostgreSQLAgentText::settings());
         return runApart(Use::reading, stop,
-                        [run, settings = agentsSettings(likenessOf(session))](
+                        [run, settings = PostgreSQLAgentText::settings(PostgreSQLAgentText::likenessOf(session))](
                             PostgreSQLConnection &connection, Stop stop) { return run(connection, stop, settings); })
             .result();
     });
@@ -633,7 +365,7 @@ QFuture<QueryResult> PostgreSQLEngine::execute(QString sql, std::stop_token stop
 {
     return dispatchOnQueue(stop, [this, sql](PostgreSQLConnection &connection, Stop stop) {
         const auto noting = beginUsersText(connection);
-        return runAsTyped(connection, sql, stop);
+        return PostgreSQLExecution::runAsTyped(connection, sql, stop);
     });
 }
 
@@ -641,7 +373,7 @@ QFuture<QList<SQLStatementResult>> PostgreSQLEngine::executeStatements(QString s
 {
     return dispatchOnQueue(stop, [this, script](PostgreSQLConnection &connection, Stop stop) {
         const auto noting = beginUsersText(connection);
-        return QList<SQLStatementResult> { { script, runAsTyped(connection, script, stop) } };
+        return QList<SQLStatementResult> { { script, PostgreSQLExecution::runAsTyped(connection, script, stop) } };
     });
 }
 
@@ -701,12 +433,14 @@ PageAnswers PostgreSQLEngine::executePage(PageQuery query, std::stop_token stop)
 QFuture<QueryPlanResult> PostgreSQLEngine::explain(QString sql, bool analyze, std::stop_token stop)
 {
     if (analyze) {
-        return dispatchOnQueue(
-            stop, [sql](PostgreSQLConnection &connection, Stop stop) { return readPlanOfRun(connection, sql, stop); });
+        return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+            return PostgreSQLPlans::measure(connection, sql, stop);
+        });
     }
     // Even planning calls functions, and they may write.
-    return runReadOnly(
-        stop, [sql](PostgreSQLTransaction &transaction, Stop stop) { return planOnly(transaction, sql, stop); });
+    return runReadOnly(stop, [sql](PostgreSQLTransaction &transaction, Stop stop) {
+        return PostgreSQLPlans::read(transaction, sql, false, stop);
+    });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeReadOnly(QString sql, std::stop_token stop)
@@ -719,22 +453,23 @@ QFuture<QueryPlanResult> PostgreSQLEngine::explainReadOnly(QString sql, bool ana
 {
     return runReadOnly(stop, [sql, analyze](PostgreSQLTransaction &transaction, Stop stop) {
         requireBoundByReadOnly(transaction, sql, stop);
-        return planOnly(transaction, sql, stop, analyze);
+        return PostgreSQLPlans::read(transaction, sql, analyze, stop);
     });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeWhole(QString sql, std::stop_token stop)
 {
-    return dispatchOnQueue(
-        stop, [sql](PostgreSQLConnection &connection, Stop stop) { return runWholeText(connection, {}, sql, stop); });
+    return dispatchOnQueue(stop, [sql](PostgreSQLConnection &connection, Stop stop) {
+        return PostgreSQLAgentText::run(connection, {}, sql, stop);
+    });
 }
 
 QFuture<QueryResult> PostgreSQLEngine::executeBeside(QString sql, AgentAccess access, std::stop_token stop)
 {
-    return runBeside(access, stop, [=](PostgreSQLConnection &connection, const Likeness &here, Stop stop) {
+    return runBeside(access, stop, [=](PostgreSQLConnection &connection, const PostgreSQLLikeness &here, Stop stop) {
         if (access == AgentAccess::writes)
-            return runWholeText(connection, here, sql, stop);
-        PostgreSQLTransaction transaction(connection, Access::readOnly, stop, agentsSettings(here));
+            return PostgreSQLAgentText::run(connection, here, sql, stop);
+        PostgreSQLTransaction transaction(connection, Access::readOnly, stop, PostgreSQLAgentText::settings(here));
         QueryResult result = namingLocks([&] { return readChecked(transaction, sql, stop); });
         if (here.isInTransaction)
             noteMissingChanges(result);
@@ -745,14 +480,14 @@ QFuture<QueryResult> PostgreSQLEngine::executeBeside(QString sql, AgentAccess ac
 QFuture<QueryPlanResult> PostgreSQLEngine::explainBeside(QString sql, bool analyze, AgentAccess access,
                                                          std::stop_token stop)
 {
-    return runBeside(access, stop, [=](PostgreSQLConnection &connection, const Likeness &here, Stop stop) {
+    return runBeside(access, stop, [=](PostgreSQLConnection &connection, const PostgreSQLLikeness &here, Stop stop) {
         return namingLocks([&] {
             if (access == AgentAccess::writes)
-                return readPlanOfRun(connection, sql, stop, agentsSettings(here));
-            PostgreSQLTransaction transaction(connection, Access::readOnly, stop, agentsSettings(here));
+                return PostgreSQLPlans::measure(connection, sql, stop, PostgreSQLAgentText::settings(here));
+            PostgreSQLTransaction transaction(connection, Access::readOnly, stop, PostgreSQLAgentText::settings(here));
             if (analyze)
                 requireBoundByReadOnly(transaction, sql, stop);
-            return planOnly(transaction, sql, stop, analyze);
+            return PostgreSQLPlans::read(transaction, sql, analyze, stop);
         });
     });
 }
@@ -761,7 +496,7 @@ QFuture<void> PostgreSQLEngine::lendTurn(std::function<void(std::stop_token)> wo
 {
     const auto begin = [=, this](Stop) {
         if (m_connection && !hasHungUp(m_connection->socket()))
-            requireNoTransaction(*m_connection);
+            PostgreSQLExecution::requireNoTransaction(*m_connection);
         return requestFor(RequestOwner::agent, [&] { return sessionFor(Use::writing)->m_queue.run(stop, work); });
     };
     return requestFor(RequestOwner::program, [&] { return m_queue.run(stop, begin); }).unwrap();
@@ -799,22 +534,25 @@ QFuture<void> PostgreSQLEngine::beginReadOnlySnapshot(std::chrono::milliseconds 
 {
     // The statement's limit comes last, so that it cannot hit the settings themselves.
     const QStringList steps = QStringList("BEGIN ISOLATION LEVEL REPEATABLE READ READ ONLY") + settingsForCopying
-        + QStringList { setLimit("lock_timeout", lockTimeout), setLimit("statement_timeout", statementTimeout) };
-    return dispatchOnQueue(
-        stop, [steps](PostgreSQLConnection &connection, Stop stop) { openTransaction(connection, steps, stop); });
+        + QStringList { PostgreSQLExecution::setLimit("lock_timeout", lockTimeout),
+                        PostgreSQLExecution::setLimit("statement_timeout", statementTimeout) };
+    return dispatchOnQueue(stop, [steps](PostgreSQLConnection &connection, Stop stop) {
+        PostgreSQLExecution::openTransaction(connection, steps, stop);
+    });
 }
 
 QFuture<void> PostgreSQLEngine::begin(std::stop_token stop)
 {
     return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
-        openTransaction(connection, QStringList("BEGIN") + settingsForCopying, stop);
+        PostgreSQLExecution::openTransaction(connection, QStringList("BEGIN") + settingsForCopying, stop);
     });
 }
 
 QFuture<void> PostgreSQLEngine::commit(std::stop_token stop)
 {
-    return dispatchOnQueue(
-        stop, [](PostgreSQLConnection &connection, Stop stop) { runAsWritten(connection, "COMMIT", stop); });
+    return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
+        PostgreSQLExecution::runAsWritten(connection, "COMMIT", stop);
+    });
 }
 
 QFuture<void> PostgreSQLEngine::rollback()
