@@ -316,6 +316,8 @@ QCoro::Task<> ConnectionManager::continueSession(std::shared_ptr<DatabaseEngine>
         || m_activeConnection->user != connection.user)
         co_return;
     QStringList losses;
+    if (const QString &untold = m_activeEngine->work().loss(); !untold.isEmpty())
+        losses << untold;
     if (m_isSessionFurnished)
         losses << "It lacks the variables, settings and temporary tables of the one before.";
     for (const QString &choice : m_activeEngine->choices()) {
@@ -329,7 +331,7 @@ QCoro::Task<> ConnectionManager::continueSession(std::shared_ptr<DatabaseEngine>
         }
     }
     if (!losses.isEmpty())
-        engine->work().setLoss("this is a new session. " + losses.join('\n') + "\nRun it again to go on all the same.");
+        engine->work().setLoss(losses.join('\n'));
 }
 
 QCoro::Task<> ConnectionManager::openAndActivate(Connection connection, ConnectOptions options, int workAgreedOn)

@@ -2,6 +2,8 @@
 #include "model/engine/UserRun.h"
 #include "support/SQLTestDatabase.h"
 
+#include <QSignalSpy>
+
 using testing::HasSubstr;
 
 namespace {
@@ -65,9 +67,25 @@ TEST(Reconnect, LeadsToWhereTheUserWasInTheLostSession)
     }
     postgreSQL.run("RESET ALL");
     postgreSQL.run("RESET ROLE");
+    // As a pooler does, which hands the server's sessions on. By its name a session is found there.
+    const QString name = postgreSQL.run("SHOW application_name");
+    postgreSQL.run("SET application_name = '" + name + '\'');
     postgreSQL.reconnect();
+    EXPECT_NE(postgreSQL.run("SHOW application_name"), name);
     EXPECT_EQ(place(), "tester \"$user\", public ISO, MDY");
     postgreSQL.database.query("DROP ROLE " + role);
+}
+
+TEST(UsersSession, KeepsTheServersWordsOnARefusedTableWhenTheSchemaIsReadAnew)
+{
+    UsersSession session(DatabaseType::mysql);
+    for (const char *sql :
+         { "CREATE TABLE t (id int)", "ALTER TABLE t ADD FOREIGN KEY (id) REFERENCES missing (id)" }) {
+        const QSignalSpy refreshed(&session.manager, &ConnectionManager::schemaRefreshed);
+        session.run(sql);
+        ASSERT_TRUE(eventually([&] { return !refreshed.isEmpty(); }));
+    }
+    EXPECT_NE(session.run("SHOW WARNINGS"), "");
 }
 
 TEST(Reconnect, SaysWhatItCannotGiveBackBeforeAnythingRuns)
@@ -82,6 +100,12 @@ TEST(Reconnect, SaysWhatItCannotGiveBackBeforeAnythingRuns)
                 HasSubstr("Nothing was run: this is a new session. Here “USE `" + other.toStdString() + "`” fails"));
     EXPECT_EQ(session.run("SELECT 1"), "1");
 
+    const QString own = session.database.schema();
+    session.run("DROP DATABASE " + own);
+    session.run("CREATE DATABASE " + own);
+    session.reconnect();
+    EXPECT_EQ(session.run("SELECT database()"), own);
+
     for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
         UsersSession session(type);
         session.run("CREATE TABLE people AS SELECT 1 AS id");
@@ -89,6 +113,7 @@ TEST(Reconnect, SaysWhatItCannotGiveBackBeforeAnythingRuns)
         EXPECT_EQ(session.run("SELECT 1"), "1");
         session.run("CREATE TEMPORARY TABLE people AS SELECT 2 AS id");
         session.reconnect();
+        session.connect(); // without a run in between
         EXPECT_THAT(session.run("DELETE FROM people").toStdString(), HasSubstr("temporary tables"));
         EXPECT_EQ(session.run("SELECT id FROM people"), "1");
     }

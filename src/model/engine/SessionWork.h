@@ -79,6 +79,7 @@ public:
 
     /// What the session before had that this one lacks. The first text that the user runs is refused for it.
     void setLoss(const QString &loss) { m_loss = loss; }
+    const QString &loss() const { return m_loss; }
     QString takeLoss() { return std::exchange(m_loss, {}); }
 
     /// Another session has taken this one's place, or none.

@@ -76,7 +76,8 @@ QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine,
     if (isSecondPress(*engine, request))
         co_return RunReport<>();
     if (const QString loss = request.text.isEmpty() ? QString() : engine->work().takeLoss(); !loss.isEmpty())
-        co_return RunReport<> { .message = "Nothing was run: " + loss };
+        co_return RunReport<> { .message = "Nothing was run: this is a new session. " + loss
+                                    + "\nRun it again to go on all the same." };
     if (!isRunning() && request.question) {
         const StillSo isTextSame = request.question->isTextSame;
         const StillSo isLatest = m_asking.begin(); // what is pressed anew is asked about anew

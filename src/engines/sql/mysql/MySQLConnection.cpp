@@ -235,10 +235,12 @@ bool MySQLConnection::prepare(const std::stop_token &stop)
     try {
         // The login names a collation, which need not be that of new tables, and variables would not compare with them.
         // It comes last: a proxy answers it by itself, and would not show that it takes no statement ahead.
-        MySQLPipeline statements(*this,
-                                 { "SELECT connection_id()", sessionQuery() + " AND ID = connection_id()", utf8Names });
-        m_listedNumber = statements.next().value(0, 0).description().toLongLong();
-        m_clientPort = clientPort(statements.next());
+        MySQLPipeline statements(*this, { sessionQuery("connection_id()"), utf8Names });
+        const QueryResult listed = statements.next();
+        if (listed.rowCount > 0)
+            m_listedNumber = listed.value(0, 2).description().toLongLong();
+        if (m_listedNumber == sessionNumber())
+            m_clientPort = clientPort(listed);
         statements.next();
         return true;
     } catch (const DatabaseError &error) {
@@ -248,10 +250,10 @@ bool MySQLConnection::prepare(const std::stop_token &stop)
     }
 }
 
-QString MySQLConnection::sessionQuery() const
+QString MySQLConnection::sessionQuery(const QString &number)
 {
-    return QString("SELECT HOST, IF(INFO IS NULL, COMMAND, 'Query') FROM information_schema.PROCESSLIST WHERE ID = %1")
-        .arg(m_sessionID);
+    return "SELECT HOST, IF(INFO IS NULL, COMMAND, 'Query'), ID FROM information_schema.PROCESSLIST WHERE ID = "
+        + number;
 }
 
 QString MySQLConnection::clientPort(const QueryResult &listed)
@@ -469,25 +471,21 @@ QString MySQLConnection::database() const
     return QString::fromUtf8(name);
 }
 
-QueryResult MySQLConnection::executeBeside(const QString &sql) const
+void MySQLConnection::runBeside(const std::function<void(MySQLConnection &)> &work) const
 {
     const StopWhenHungUp gone(m_socket);
     const ConnectDeadline deadline(usualLimit, gone.token());
     MySQLConnection other(m_loginForCancelling, deadline);
     const LimitedWaits limited(other.handle(), deadline);
-    return other.execute(sql);
+    work(other);
 }
 
 void MySQLConnection::endStatement(const MayCut &mayCut) const
 {
-    try {
-        const StopWhenHungUp gone(m_socket);
-        const ConnectDeadline deadline(usualLimit, gone.token());
-        MySQLConnection other(m_loginForCancelling, deadline);
-        const LimitedWaits limited(other.handle(), deadline);
+    const auto end = [this](MySQLConnection &other) {
         // Behind a load balancer this may be another server, where the number is that of somebody else's session. A proxy
         // that numbers sessions by itself translates it, unless it passes all on: then it may hit whoever is listed.
-        const QueryResult listed = other.execute(sessionQuery());
+        const QueryResult listed = other.execute(sessionQuery(QString::number(m_sessionID)));
         const QString work = listed.rowCount > 0 ? listed.value(0, 1).description() : "Sleep";
         const bool isOurs = !m_clientPort.isEmpty() && clientPort(listed) == m_clientPort;
         if (leaving && leaving->users())
@@ -495,6 +493,9 @@ void MySQLConnection::endStatement(const MayCut &mayCut) const
         if (!isOurs && (!m_clientPort.isEmpty() || work != "Sleep"))
             throw DatabaseError::connectionFailed("The server that answers does not list the session.");
         other.execute(QString("KILL QUERY %1").arg(m_sessionID));
+    };
+    try {
+        runBeside(end);
     } catch (const DatabaseError &) {
         if (mayCut())
             cut();

@@ -69,7 +69,7 @@ public:
     const Leaving *leaving = nullptr;
 
     /// On a short connection of its own, without a database, so that this session keeps its state.
-    QueryResult executeBeside(const QString &sql) const;
+    void runBeside(const std::function<void(MySQLConnection &)> &work) const;
 
     // From any thread
     /// Ends the running statement through a second connection. Throws DatabaseError when that does not reach the server,
@@ -95,7 +95,7 @@ private:
     /// For the port from which the session came to the server. It tells the session from one of the same number on another
     /// server. The text and the host do not: inside a procedure, function or trigger the list shows another text, and the
     /// host of its definer.
-    QString sessionQuery() const;
+    static QString sessionQuery(const QString &number);
     /// Empty for a session that the server does not list.
     static QString clientPort(const QueryResult &listed);
     /// Nothing for a result without columns.

@@ -70,6 +70,9 @@ private:
     const MySQLLogin m_login;
     Leaving m_leaving { &work() };
     std::optional<MySQLConnection> m_connection;
+    /// The latest text of the user has failed, or the server has warned of something. They may still ask for it, but not
+    /// once tables have been read there.
+    bool m_hasWarnings = false;
     /// See `MySQLConnection`.
     std::atomic<qint64> m_listedNumber = 0;
     /// Of a session apart.

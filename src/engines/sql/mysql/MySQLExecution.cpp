@@ -126,7 +126,10 @@ bool mayBeHalfDone(const MySQLConnection &connection, const QString &sql)
     try {
         const QString query = "SELECT 1 FROM information_schema.TABLES JOIN information_schema.ENGINES USING (ENGINE) "
                               "WHERE TRANSACTIONS = 'NO' AND CONCAT(TABLE_SCHEMA, '.', TABLE_NAME) IN (%1) LIMIT 1";
-        return connection.executeBeside(query.arg(places.join(", "))).rowCount > 0;
+        bool hasFound = false;
+        connection.runBeside(
+            [&](MySQLConnection &other) { hasFound = other.execute(query.arg(places.join(", "))).rowCount > 0; });
+        return hasFound;
     } catch (const DatabaseError &error) {
         logError("MySQLEngine", "Could not ask how the tables are stored: " + error.detail());
         return false;
@@ -157,7 +160,9 @@ QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const s
         if (error.kind() != DatabaseError::Kind::queryFailed || neverBegan(sql, error))
             throw;
         if (mayCommit) {
-            if (isMarked && succeeds(connection, findMark))
+            // The mark is looked for last: where it is gone, nothing but this would be left of the server's warnings.
+            if (isMarked && (!connection.hasAutocommit() || connection.isInTransaction())
+                && succeeds(connection, findMark))
                 throw;
             throw afterSavingPart(error);
         }
@@ -205,9 +210,21 @@ QueryResult runInTransaction(MySQLConnection &connection, const QString &sql, co
 QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     const bool isInTransaction = connection.wasInTransaction() || !connection.hasAutocommit();
+    const auto run = [&] {
+        try {
+            return runInTransaction(connection, sql, stop);
+        } catch (const DatabaseError &error) {
+            // InnoDB looks for deadlocks at once, and spares whoever has changed more, which an agent may have. The user's
+            // statement has then changed nothing, and runs as if it had come a moment later.
+            constexpr auto isDeadlock = "40001";
+            if (isInTransaction || error.sqlState() != isDeadlock || !error.carriedOut().isEmpty()
+                || !isUsersStatement(requestOwner))
+                throw;
+            return runInTransaction(connection, sql, stop);
+        }
+    };
     QueryResult result = reportingUnknownOutcome(
-        connection, [&] { return runInTransaction(connection, sql, stop); },
-        [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
+        connection, run, [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
     result.warnings.count += connection.warningCount();
     if (mayChooseAccess(sql))
         connection.isReadOnly = isSetReadOnly(connection);

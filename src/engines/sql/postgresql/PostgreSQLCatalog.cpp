@@ -266,9 +266,9 @@ SchemaInfo groupedBySchema(const QList<TableInfo> &tables)
 
 }
 
-PostgreSQLCatalog::PostgreSQLCatalog(PostgreSQLConnection &connection, std::stop_token stop)
+PostgreSQLCatalog::PostgreSQLCatalog(PostgreSQLTransaction &transaction, std::stop_token stop)
     : m_stop(std::move(stop)),
-      m_transaction(connection, PostgreSQLTransaction::Access::readOnly, m_stop)
+      m_transaction(transaction)
 {
 }
 

@@ -3,11 +3,10 @@
 #include "engines/sql/postgresql/PostgreSQLTransaction.h"
 #include "model/engine/DatabaseEngine.h"
 
-/// Describes a database from its system catalogs, in a read-only transaction. Each object answers one question, for which
-/// it waits once.
+/// Describes a database from its system catalogs. Each object answers one question, for which it waits once.
 class PostgreSQLCatalog {
 public:
-    PostgreSQLCatalog(PostgreSQLConnection &connection, std::stop_token stop);
+    PostgreSQLCatalog(PostgreSQLTransaction &transaction, std::stop_token stop);
 
     SchemaInfo readSchema();
     SchemaInfo readRoutines(SchemaInfo schema);
@@ -17,5 +16,5 @@ private:
     PostgreSQLConnection::Reply run(const char *query, const QStringList &parameters = {});
 
     std::stop_token m_stop;
-    PostgreSQLTransaction m_transaction;
+    PostgreSQLTransaction &m_transaction;
 };

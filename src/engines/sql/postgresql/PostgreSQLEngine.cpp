@@ -50,7 +50,8 @@ QStringList readsAsStored(SchemaTableKind kind)
     return settings;
 }
 
-/// All that the user has set: see `choices`. Nobody is told of a role in the list of settings.
+/// All that the user has set: see `choices`. Nobody is told of a role in the list of settings, and a pooler sets the name of
+/// the session there, which the next one must not take over.
 constexpr auto choicesQuery = R"(
 SELECT 'SET SESSION AUTHORIZATION ' || pg_catalog.quote_ident(session_user)
 FROM pg_catalog.pg_stat_activity WHERE pid = pg_catalog.pg_backend_pid() AND usename <> session_user
@@ -60,12 +61,12 @@ WHERE pg_catalog.current_setting('role') <> 'none'
 UNION ALL
 SELECT pg_catalog.format('SET %s = %s', name, CASE WHEN name = 'search_path' AND setting <> '' THEN setting
                                                    ELSE pg_catalog.quote_literal(setting) END)
-FROM pg_catalog.pg_settings WHERE source = 'session' AND name <> 'client_encoding')";
+FROM pg_catalog.pg_settings WHERE source = 'session' AND name <> 'client_encoding' AND setting <> $1)";
 
-QStringList choicesMade(PostgreSQLConnection &connection)
+QStringList choicesMade(PostgreSQLConnection &connection, const QString &sessionName)
 {
     QStringList choices;
-    const QueryResult made = connection.runStatement(choicesQuery, {}).result;
+    const QueryResult made = connection.runStatement(choicesQuery, {}, { sessionName }).result;
     for (qsizetype row = 0; row < made.rows->count(); ++row)
         choices << fromUtf8(made.rows->bytes(row, 0));
     return choices;
@@ -229,7 +230,7 @@ auto PostgreSQLEngine::beginUsersText(PostgreSQLConnection &connection)
         // Until a transaction has ended well, its settings are not sure.
         if (!connection.isInTransaction() && std::exchange(m_mayHaveNewChoices, false)) {
             try {
-                noteChoices(choicesMade(connection));
+                noteChoices(choicesMade(connection, sessionName()));
             } catch (const DatabaseError &error) {
                 logError("PGEngine", "The settings could not be read: " + error.detail());
             }
@@ -302,12 +303,14 @@ template <typename Read> auto PostgreSQLEngine::runReadOnly(std::stop_token stop
 {
     const bool isForAgent = requestOwner == RequestOwner::agent;
     return dispatchOnQueue(stop, [=, this](PostgreSQLConnection &session, Stop stop) {
+        if (!isForAgent) {
+            PostgreSQLTransaction transaction(session, Access::readOnly, stop);
+            return read(transaction, stop);
+        }
         const auto run = [=](PostgreSQLConnection &connection, Stop stop, const QStringList &settings) {
             PostgreSQLTransaction transaction(connection, Access::readOnly, stop, settings);
             return namingLocks([&] { return read(transaction, stop); });
         };
-        if (!isForAgent)
-            return run(session, stop, {});
         if (!PostgreSQLAgentText::remembersReading(session))
             return run(session, stop, PostgreSQLAgentText::settings());
         return runApart(Use::reading, stop,
@@ -356,8 +359,8 @@ QFuture<void> PostgreSQLEngine::checkConnection()
 
 QFuture<SchemaInfo> PostgreSQLEngine::fetchSchema(std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [](PostgreSQLConnection &connection, Stop stop) {
-        return PostgreSQLCatalog(connection, stop).readSchema();
+    return runReadOnly(stop, [](PostgreSQLTransaction &transaction, Stop stop) {
+        return PostgreSQLCatalog(transaction, stop).readSchema();
     });
 }
 
@@ -517,15 +520,15 @@ QFuture<bool> PostgreSQLEngine::waitsForAgent(const SQLDatabaseEngine &agent, bo
 
 QFuture<SchemaInfo> PostgreSQLEngine::fetchRoutines(SchemaInfo schema, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [schema](PostgreSQLConnection &connection, Stop stop) {
-        return PostgreSQLCatalog(connection, stop).readRoutines(schema);
+    return runReadOnly(stop, [schema](PostgreSQLTransaction &transaction, Stop stop) {
+        return PostgreSQLCatalog(transaction, stop).readRoutines(schema);
     });
 }
 
 QFuture<QString> PostgreSQLEngine::fetchRoutineSource(RoutineRef routine, std::stop_token stop)
 {
-    return dispatchOnQueue(stop, [routine](PostgreSQLConnection &connection, Stop stop) {
-        return PostgreSQLCatalog(connection, stop).readRoutineSource(routine);
+    return runReadOnly(stop, [routine](PostgreSQLTransaction &transaction, Stop stop) {
+        return PostgreSQLCatalog(transaction, stop).readRoutineSource(routine);
     });
 }
 

@@ -149,6 +149,9 @@ TEST_F(MySQLEngineTest, SaysOfAFailedCallInATransactionThatItMayHaveSavedOnlyIfI
         run("BEGIN");
         EXPECT_EQ(QString::fromStdString(failureOfRunning(call)).contains("may already have saved"), mayHaveSaved)
             << call;
+        // To look whether a transaction is still the same takes the words away on MySQL.
+        if (mayHaveSaved || !isMySQL())
+            EXPECT_THAT(run("SHOW WARNINGS").value(0, 2).description().toStdString(), HasSubstr("missing")) << call;
         run("ROLLBACK");
     }
     EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "1,2,8");
@@ -266,6 +269,24 @@ TEST_F(MySQLEngineTest, SaysThatATransactionWasNotSavedWhichADeadlockHasEnded)
     loseToOther();
     run("ROLLBACK");
     EXPECT_EQ(failureOfRunning("COMMIT"), "");
+}
+
+TEST_F(MySQLEngineTest, AChangeOfTheUserOutlivesADeadlockUnlessItWasPartOfATransaction)
+{
+    const auto other = std::make_shared<MySQLEngine>(database.connection, database.password);
+    wait(other->connect());
+    database.query("CREATE TABLE u (id int)");
+    wait(other->executeStatements("BEGIN; INSERT INTO u VALUES (1), (2), (3), (4), (5), (6), (7), (8); "
+                                  "UPDATE t SET id = 20 WHERE id = 2"));
+    const auto change = requestFor(RequestOwner::user, [&] { return engine.execute("UPDATE t SET id = id + 100"); });
+    EXPECT_TRUE(eventually([&] {
+        return database.query("SELECT count(*) + sleep(0.2) FROM information_schema.innodb_trx "
+                              "WHERE trx_state = 'LOCK WAIT'")
+            == "1";
+    }));
+    wait(other->executeStatements("UPDATE t SET id = 10 WHERE id = 1; COMMIT"));
+    EXPECT_EQ(wait(change).changedRowCount, 2);
+    EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "110,120");
 }
 
 TEST_F(MySQLEngineTest, AStoppedQueryGivesNoMadeUpValue)

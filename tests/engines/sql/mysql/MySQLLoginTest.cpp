@@ -341,7 +341,7 @@ TEST_F(MySQLStranger, WhoFallsSilentAfterTheLoginCanBeStopped)
     expectStop([&](std::stop_token stop) { return engine->connect(stop); }, "Query was cancelled");
 
     // Here the connection that is to end the statement is not answered either.
-    replies << packet(1, done) + packet(1, done) + packet(1, done);
+    replies << packet(1, done) + packet(1, done);
     wait(engine->connect());
     replies.resize(1);
     expectStop([&](std::stop_token stop) { return engine->execute("SELECT 1", stop); },
@@ -415,7 +415,7 @@ TEST_F(MySQLStranger, WhoSpeaksLikeMySQL8GetsASHA2LoginAndSendsJSONCells)
     const QByteArray endOfList = "\xfe\0\0\2\0"_ba;
     const QByteArray jsonColumn = "\3def\0\0\0\1j\0\x0c\x3f\0\xff\xff\xff\xff\xf5\x90\0\0\0\0"_ba;
     const QByteArray done = "\0\0\0\2\0\0\0"_ba;
-    QByteArrayList replies { packet(2, "\1\3") + packet(3, done), packet(1, done) + packet(1, done) + packet(1, done),
+    QByteArrayList replies { packet(2, "\1\3") + packet(3, done), packet(1, done) + packet(1, done),
                              packet(1, "\1") + packet(2, jsonColumn) + packet(3, endOfList) + packet(4, "\6[\"é\"]")
                                  + packet(5, endOfList) };
     QByteArray heard;
