@@ -299,7 +299,8 @@ TEST_F(AgentSessions, WhatAnAgentReadsLeavesNoTraceInTheUsersTransaction)
 {
     openInWindow(database);
     for (const auto &read : { std::function([] { return query("SELECT count(*) FROM t"); }),
-                              std::function([] { return tool("explain_query", { { "sql", "SELECT * FROM t" } }); }) }) {
+                              std::function([] { return tool("explain_query", { { "sql", "SELECT * FROM t" } }); }),
+                              std::function([] { return tool("get_schema"); }) }) {
         database.query("TRUNCATE t");
         runAsUser("BEGIN ISOLATION LEVEL REPEATABLE READ");
         EXPECT_FALSE(read().startsWith('-'));
@@ -412,6 +413,44 @@ TEST_F(AgentSessions, ANamedSessionKeepsWhatTheAgentHasSet)
             shared.query(type == DatabaseType::mysql ? "TRUNCATE t" : "TRUNCATE t RESTART IDENTITY");
         }
     }
+}
+
+TEST_F(AgentSessions, AnAgentHearsThatItsSessionIsANewOneBeforeAnythingRunsThere)
+{
+    settings().setValue(mcpAllowWrites, true);
+    const SQLTestDatabase live(DatabaseType::mysql, "CREATE TABLE t (id int); INSERT INTO t VALUES (1)");
+    const SQLTestDatabase trial(DatabaseType::mysql, "CREATE TABLE t (id int); INSERT INTO t VALUES (1), (2)");
+    const QUuid connection = save(live);
+    const QString use = "USE " + trial.connection.database, count = "SELECT count(*) FROM t";
+    const auto loseSession = [&] { live.query("KILL " + firstRow(query("SELECT connection_id()", connection))); };
+    query(use, connection);
+    for (const QString &sql : { QString("DELETE FROM t"), count }) {
+        loseSession();
+        EXPECT_THAT(query(sql, connection).toStdString(), HasSubstr("this is a new session")) << sql.toStdString();
+        query(use, connection);
+        EXPECT_EQ(firstRow(query(count, connection)), "2");
+    }
+    tool("disconnect_connection", { { "connection_id", connection } });
+    EXPECT_EQ(firstRow(query(count, connection)), "1") << "the agent itself has closed it";
+    loseSession();
+    EXPECT_EQ(firstRow(query(count, connection)), "1") << "nothing was set there";
+}
+
+TEST_F(AgentSessions, TheWindowMayTurnToAnotherServerWhileAnAgentsCallEnds)
+{
+    SKIP_WITHOUT_SILENCE();
+    const SQLTestDatabase other(DatabaseType::mysql);
+    CuttingRelay relay(other.connection.port);
+    TestDatabase behind { other.connection, other.password };
+    behind.connection.port = relay.port();
+    openInWindow(behind);
+    SocketCall call = beginQuery("SELECT sleep(600)");
+    ASSERT_TRUE(eventually([&] { return isSleeping(other); }));
+    runAsUser("SELECT sleep(0.5)");
+    relay.fallSilent(); // so it is not ended at once
+    openInWindow(database);
+    runAsUser("SELECT pg_sleep(1)");
+    EXPECT_THAT(textOf(std::move(call)).toStdString(), testing::StartsWith("-"));
 }
 
 TEST_F(AgentSessions, TheAnswerToAnInsertNamesTheNewKey)

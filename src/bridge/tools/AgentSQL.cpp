@@ -38,6 +38,7 @@ AgentText readAgentText(const QString &sql, DatabaseType dialect)
         parts << effects.transaction;
     }
     text.mayWrite |= parts.size() > 1;
+    text.furnishesSession = text.trace != SQLEffects::Trace::none || furnishesSession(sql, dialect);
     const auto ends = [](SQLEffects::Transaction part) { return part > SQLEffects::Transaction::begins; };
     if (parts.value(0) == SQLEffects::Transaction::begins)
         text.part = ends(parts.last()) ? TransactionPart::whole : TransactionPart::beginning;

@@ -20,6 +20,8 @@ struct AgentText {
     bool mayWrite = true;
     TransactionPart part = TransactionPart::none;
     SQLEffects::Trace trace = SQLEffects::Trace::none;
+    /// Whether it leaves something in the session that ends with it.
+    bool furnishesSession = false;
 };
 AgentText readAgentText(const QString &sql, DatabaseType dialect);
 

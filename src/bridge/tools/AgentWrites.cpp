@@ -2,6 +2,10 @@
 
 #include "model/connection/ConnectionDestination.h"
 
+static const QString sessionIsNew
+    = "Not run: this is a new session, since the one before has ended. It lacks what you had set there, such as the "
+      "database in use, variables, settings and temporary tables. Set that again, or go on without.";
+
 static QByteArray textOf(const ToolCall &call) { return jsonBytes(static_cast<const MCPToolRequest &>(call)); }
 
 void AgentWrites::showWindow(const Connection &connection, const QStringList &schemas)
@@ -25,6 +29,8 @@ ToolCall AgentWrites::received(ToolCall call)
 
 void AgentWrites::noteAnswer(const ToolCall &call, const ToolWarning &warning)
 {
+    if (warning.message() == sessionIsNew)
+        return forgetSession(call.connectionSelection().value());
     m_warnings.insert_or_assign(textOf(call), warning.message());
 }
 
@@ -64,4 +70,14 @@ void AgentWrites::checkInSession(const ToolCall &call, const QUuid &connection, 
         }
     }
     m_begunTransactions.erase(connection);
+}
+
+void AgentWrites::checkIsSameSession(const QUuid &connection, const std::shared_ptr<SQLDatabaseEngine> &session,
+                                     bool furnishes)
+{
+    const auto furnished = m_furnished.find(connection);
+    if (furnished != m_furnished.end() && furnished->second.lock() != session)
+        throw ToolWarning(sessionIsNew);
+    if (furnishes)
+        m_furnished[connection] = session;
 }

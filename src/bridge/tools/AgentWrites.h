@@ -25,6 +25,11 @@ public:
     /// In the agents' own session on the connection.
     void checkInSession(const ToolCall &call, const QUuid &connection, const AgentText &text);
 
+    /// Of any text for that session, and whether it leaves something there that ends with the session.
+    void checkIsSameSession(const QUuid &connection, const std::shared_ptr<SQLDatabaseEngine> &session, bool furnishes);
+    /// The agent itself has closed it.
+    void forgetSession(const QUuid &connection) { m_furnished.erase(connection); }
+
 private:
     std::optional<Connection> m_window;
     /// The latest that had tables.
@@ -33,6 +38,8 @@ private:
     bool m_hasWindowTurned = false;
     /// Where it has sent the beginning of a transaction.
     std::set<QUuid> m_begunTransactions;
+    /// The sessions in which it has set something, by their connections.
+    std::map<QUuid, std::weak_ptr<SQLDatabaseEngine>> m_furnished;
     /// By the calls that they were given to.
     std::map<QByteArray, QString> m_warnings;
 };

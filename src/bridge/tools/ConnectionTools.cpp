@@ -54,6 +54,7 @@ QCoro::Task<QString> MCPRequestHandler::disconnectConnection(ToolCall call)
     // First, so that the session of a connection that was deleted meanwhile can be ended too.
     endCalls({ MCPError::toolFailed, "Query was cancelled: an agent has closed this session" },
              [&](const CallEnd &other) { return other.connection == id && &other != call.end.get(); });
+    m_writes[call.agent].forgetSession(id);
     co_await awaitFor(this, m_sessions.close(id));
     co_return describe({ savedConnection(id) });
 }

@@ -19,8 +19,8 @@ void MCPRequestHandler::lookForWaitingUser()
 
 QCoro::Task<> MCPRequestHandler::giveWay(std::shared_ptr<CallEnd> call) const
 {
-    const auto user
-        = call->connection ? sessionBeside(call->connection) : m_connectionManager.activeEngineAs<SQLDatabaseEngine>();
+    // The window may have turned to another server since the call has begun.
+    const auto user = call->connection ? sessionBeside(call->connection) : call->engine;
     const auto isUserBusy = [&user] { return !user->work().usersRequests().isEmpty(); };
     // To open the session in which the server is asked can take long. So the first question comes in advance.
     if (!user || (std::exchange(call->hasAsked, true) && !isUserBusy()))
