@@ -216,13 +216,18 @@ QString formatDriftResult(const DriftResult &result)
 {
     if (result.prismaReport)
         return prismaReportText(*result.prismaReport, result.schemaFilePath);
-    QStringList lines { result.items.isEmpty() ? "Schema in sync — " + result.ormName
-                                + QString(" matches database (%1 tables checked)").arg(result.totalDBTables)
-                                               : QString("Drift detected: %1 differences").arg(result.items.size()) };
+    QStringList lines { "Nothing was compared: the database has none of the tables in the code" };
+    if (!result.items.isEmpty())
+        lines = { QString("Drift detected: %1 differences").arg(result.items.size()) };
+    else if (result.totalDBTables > 0)
+        lines = { "Schema in sync — " + result.ormName
+                  + QString(" matches database (%1 tables checked)").arg(result.totalDBTables) };
     for (const DriftItem &item : result.items) {
         lines << QString::number(lines.size()) + ". " + driftMarker(item) + ' ' + item.tableName + '.' + item.objectName
                 + (item.detail ? " — " + *item.detail : "") + driftValueSuffix(item);
     }
+    if (const QString ofPackages = result.packagesText(); !ofPackages.isEmpty())
+        lines << ofPackages;
     lines << result.notes;
     if (!result.items.isEmpty()) {
         lines << (result.resolveCommand.isForCopying ? "Migration command (copy only): " : "Suggested fix: ")

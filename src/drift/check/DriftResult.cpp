@@ -1,5 +1,7 @@
 #include "drift/check/DriftResult.h"
 
+#include "platform/text/CountText.h"
+
 DriftDirection driftDirection(const QList<DriftItem> &items)
 {
     const auto allAre = [&items](DriftStatus status) {
@@ -8,6 +10,14 @@ DriftDirection driftDirection(const QList<DriftItem> &items)
     if (allAre(DriftStatus::missingInDB))
         return DriftDirection::codeAhead;
     return allAre(DriftStatus::missingInCode) ? DriftDirection::dbAhead : DriftDirection::diverged;
+}
+
+QString DriftResult::packagesText() const
+{
+    if (packageTables == 0)
+        return {};
+    return counted(packageTables, "table")
+        + (packageTables == 1 ? " belongs to a package and was" : " belong to packages and were") + " not compared";
 }
 
 QStringList DriftResult::driftedTables() const

@@ -63,7 +63,11 @@ struct DriftResult {
     std::optional<PrismaDriftReport> prismaReport;
     /// Sentences on what was not compared. They go wherever the result is shown.
     QStringList notes;
+    /// Those of the database that belong to packages, and took no part.
+    int packageTables = 0;
 
+    /// "8 tables belong to packages and were not compared", or nothing.
+    QString packagesText() const;
     /// Sorted, each once.
     QStringList driftedTables() const;
     QList<DriftItem> itemsForTable(const QString &tableName) const;

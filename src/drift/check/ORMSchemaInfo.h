@@ -25,6 +25,8 @@ struct ORMSchemaInfo {
     std::optional<QString> sourceVersion;
     /// A live table that the project does not answer for is never missing in its code.
     std::function<bool(const QString &tableName)> owns = [](const QString &) { return true; };
+    /// The tables that it does not own are mostly those of packages, which each such project has.
+    bool hasPackageTables = false;
     /// The tables that the parser does not fully understand, declared or not, by their names, each with the reason:
     /// "the call userstamps() in 1_add.php", or nothing. Of such a table it declares only what is sure. What else the
     /// database has there is no drift, and the result names the table.

@@ -2,6 +2,7 @@
 
 #include "drift/views/DriftControls.h"
 #include "drift/views/DriftTexts.h"
+#include "platform/text/CountText.h"
 #include "ui/Labels.h"
 #include "ui/look/Symbols.h"
 #include "ui/controls/CopyButton.h"
@@ -97,15 +98,27 @@ void DriftHeroBanner::showHeadline(const DriftViewState &state)
 
     const qsizetype drifted = state.result->driftedTables().size();
     const qsizetype inSync = std::max<qsizetype>(0, state.result->totalDBTables - drifted);
-    if (drifted == 0) {
-        return setHeadline(tinted("checkmark.seal.fill", Color::systemGreen), "Everything matches",
-                           QString("%1 tables checked · ").arg(inSync) + state.result->ormName.toHtmlEscaped(),
-                           QString("Drift status: all %1 tables are in sync").arg(inSync));
+    const QString ofPackages = state.result->packagesText();
+    const auto withPackages
+        = [&](const QString &text) { return text + (ofPackages.isEmpty() ? "" : ", ") + ofPackages; };
+    if (drifted > 0) {
+        return setHeadline(
+            tinted("exclamationmark.triangle.fill", Color::systemOrange),
+            QString("%1 %2 match your database").arg(drifted).arg(drifted == 1 ? "table doesn't" : "tables don't"),
+            withPackages(QString("%1 %2 in sync").arg(inSync).arg(inSync == 1 ? "table is" : "tables are")),
+            withPackages(QString("Drift status: %1 tables out of sync, %2 in sync").arg(drifted).arg(inSync)));
     }
-    setHeadline(tinted("exclamationmark.triangle.fill", Color::systemOrange),
-                QString("%1 %2 match your database").arg(drifted).arg(drifted == 1 ? "table doesn't" : "tables don't"),
-                QString("%1 %2 in sync").arg(inSync).arg(inSync == 1 ? "table is" : "tables are"),
-                QString("Drift status: %1 tables out of sync, %2 in sync").arg(drifted).arg(inSync));
+    const QString orm = " · " + state.result->ormName.toHtmlEscaped();
+    if (inSync == 0) {
+        const QString reason = withPackages("Your database has none of the tables in your code");
+        return setHeadline(new SymbolView("questionmark.circle", Color::secondaryLabel, iconSize),
+                           "Nothing was compared", reason + orm, "Drift status: nothing was compared. " + reason);
+    }
+    setHeadline(tinted("checkmark.seal.fill", Color::systemGreen),
+                ofPackages.isEmpty() ? "Everything matches"
+                                     : counted(inSync, "table") + (inSync == 1 ? " matches" : " match"),
+                (ofPackages.isEmpty() ? QString("%1 tables checked").arg(inSync) : ofPackages) + orm,
+                withPackages(QString("Drift status: all %1 tables are in sync").arg(inSync)));
 }
 
 void DriftHeroBanner::setHeadline(QWidget *icon, const QString &title, const QString &subtitle, const QString &spoken)

@@ -151,6 +151,37 @@ TEST_F(DriftViews, FollowTheOutcomesOfTheirOwnConnection)
     EXPECT_THAT(textsOf(&foreign), Contains(QString("Connect your project")));
 }
 
+TEST_F(DriftViews, SayWhatWasNotCompared)
+{
+    const struct {
+        int compared, ofPackages;
+        QList<DriftItem> items;
+        QStringList texts;
+    } cases[] {
+        { 6, 9, {}, { "6 tables match", "9 tables belong to packages and were not compared · Django" } },
+        { 1, 1, {}, { "1 table matches", "1 table belongs to a package and was not compared · Django" } },
+        { 0,
+          9,
+          {},
+          { "Nothing was compared",
+            "Your database has none of the tables in your code, 9 tables belong to packages and were not compared · "
+            "Django" } },
+        { 2,
+          9,
+          { newTable },
+          { "1 table doesn't match your database",
+            "1 table is in sync, 9 tables belong to packages and were not compared" } },
+    };
+    for (const auto &[compared, ofPackages, items, texts] : cases) {
+        const DriftResult result {
+            .ormName = "Django", .items = items, .totalDBTables = compared, .packageTables = ofPackages
+        };
+        notifications().post(brindleDriftChecked, { result, project, connectionID });
+        EXPECT_THAT(textsOf(&view), testing::IsSupersetOf(texts));
+        savePictures(&view, "drift-compared-" + QString::number(compared));
+    }
+}
+
 TEST_F(DriftViews, SayInPlainWordsWhatDiffersAndKeepCardsOpen)
 {
     announce(changedUsers + QList { newTable, strayTable });

@@ -34,10 +34,13 @@ public:
                 if (table.isView() || (isSchemaScoped && !scope.contains(table.schema)))
                     continue;
                 const TableInfo *partner = declared.value(key(table));
-                if (!partner
-                    && (table.partitionRoot || bookkeeping.contains(table.name)
-                        || partlyKnown.contains(table.name.toLower()) || !orm.owns(table.name)))
+                if (!partner && (table.partitionRoot || partlyKnown.contains(table.name.toLower())))
                     continue;
+                if (!partner && (bookkeeping.contains(table.name) || !orm.owns(table.name))) {
+                    if (orm.hasPackageTables)
+                        ofPackages << &table;
+                    continue;
+                }
                 const QString preferredSchema = partner ? partner->schema : "public";
                 const TableInfo *&chosen = live[key(table)];
                 if (!chosen || (chosen->schema != preferredSchema && table.schema == preferredSchema))
@@ -52,6 +55,7 @@ public:
 
     TablesByKey declared;
     TablesByKey live;
+    QList<const TableInfo *> ofPackages;
 
 private:
     QString key(const TableInfo &table) const { return m_isSchemaScoped ? table.id() : table.name.toLower(); }
@@ -64,8 +68,10 @@ private:
             if (declared.contains(key))
                 usedSchemas.insert(table->schema);
         }
-        if (!usedSchemas.isEmpty())
-            live.removeIf([&](TablesByKey::iterator each) { return !usedSchemas.contains(each.value()->schema); });
+        if (usedSchemas.isEmpty())
+            return;
+        live.removeIf([&](TablesByKey::iterator each) { return !usedSchemas.contains(each.value()->schema); });
+        ofPackages.removeIf([&](const TableInfo *each) { return !usedSchemas.contains(each->schema); });
     }
 
     bool m_isSchemaScoped;
@@ -155,5 +161,6 @@ DriftResult DriftComparator::compare(const ORMSchemaInfo &orm, const SchemaInfo 
              .checkedAt = currentTimestamp(),
              .totalDBTables = int(takingPart + onlyLive.size()),
              .sourceVersion = orm.sourceVersion,
-             .notes = notesOn(orm, partlyKnown, live) };
+             .notes = notesOn(orm, partlyKnown, live),
+             .packageTables = int(tables.ofPackages.size()) };
 }

@@ -93,6 +93,7 @@ ORMSchemaInfo DjangoSchemaParser::read(const ORMProject &project, const std::sto
         schema.notes << "Not compared, " + computed;
     for (QString &label : labels)
         label += '_';
+    schema.hasPackageTables = true;
     schema.owns = [labels, foreignTables, foreignPrefixes = models.decoratedPrefixes()](const QString &name) {
         const auto begins = [&name](const QString &prefix) { return name.startsWith(prefix, Qt::CaseInsensitive); };
         return std::ranges::any_of(labels, begins) && !foreignTables.contains(name)
