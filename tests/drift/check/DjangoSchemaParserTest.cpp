@@ -259,8 +259,6 @@ TEST(DjangoSchemaParser, CountsAPackageWithoutConfigurationToTheAppAroundIt)
 TEST(DjangoSchemaParser, ExpectsNoTableThatMayLieElsewhereOrBeNotInstalled)
 {
     const std::pair<QByteArray, bool> cases[] {
-        { "DATABASE_ROUTERS = ['shop.Router']\nclass Router:\n def allow_migrate(self, db, label): pass", true },
-        { "DATABASE_ROUTERS = ['shop.Router']\nclass Router:\n def db_for_read(self, model): pass", false },
         { "INSTALLED_APPS = ['shop.apps.Shop']", true },
         { "INSTALLED_APPS = ['shop.apps.Shop', 'users']", false },
         { "DEBUG = True", false },
@@ -271,6 +269,52 @@ TEST(DjangoSchemaParser, ExpectsNoTableThatMayLieElsewhereOrBeNotInstalled)
         EXPECT_EQ(schema.optionalTables.contains("users_user"), mayLack) << settings.constData();
         EXPECT_EQ(schema.notes.isEmpty(), !mayLack);
     }
+}
+
+TEST(DjangoSchemaParser, ExpectsEachTableUnlessARouterChoosesTheDatabaseByItsModel)
+{
+    const std::tuple<QByteArray, QByteArray, bool> cases[] {
+        { "DATABASE_ROUTERS = ['users.routers.Main']", "def allow_migrate(self, db, label, **hints): return True",
+          false },
+        { "DATABASE_ROUTERS = ['users.routers.Main']",
+          "def allow_migrate(self, db, label):\n  'Of any label.'\n  log.debug('asked', label)\n  return db == "
+          "'default'",
+          false },
+        { "DATABASE_ROUTERS = ['users.routers.Main']",
+          "def allow_migrate(self, db, label):\n  if label == 'logs':\n   return db == 'logs'", true },
+        { "DATABASE_ROUTERS = ['users.routers.Main']",
+          "def allow_migrate(self, db, label):\n  if label == 'logs':\n   return True\n  return None", false },
+        { "class Live:\n DATABASE_ROUTERS = ['users.routers.Child']",
+          "def allow_migrate(self, db, *, model=None): return self.databases[model] == db", true },
+        { "DATABASE_ROUTERS = ['package.Router']", "def allow_migrate(self, db, label): return label == db", false },
+    };
+    for (const auto &[settings, method, mayLack] : cases) {
+        const QByteArray routers = "class Main:\n " + method + "\nclass Child(Main): pass";
+        const ORMSchemaInfo schema = parsed(projectFolder({ { "settings.py", settings },
+                                                            { "users/routers.py", routers },
+                                                            { "users/models.py", "class User(AbstractUser): pass" } }));
+        EXPECT_EQ(schema.optionalTables.contains("users_user"), mayLack) << method.constData();
+        EXPECT_EQ(schema.notes.isEmpty(), !mayLack);
+    }
+}
+
+TEST(DjangoSchemaParser, FindsAnAppThatIsNamedWithACapital)
+{
+    const ORMSchemaInfo schema = parsed(projectFolder({ { "settings.py", "INSTALLED_APPS = ['apps.Users', 'shop']" },
+                                                        { "shop/models.py", "class Item(Model): pass" },
+                                                        { "apps/Users/models.py", "class Person(Model): pass" } }));
+    EXPECT_EQ(outline(schema), "Users_person(id*) shop_item(id*)");
+    EXPECT_EQ(schema.notes, QStringList());
+}
+
+TEST(DjangoSchemaParser, CountsTheTablesOfPackagesApart)
+{
+    const StoredProject project(
+        "Django", { projectFolder({ { "app/models.py", "class A(Model): pass" } }), {}, sqlite },
+        "CREATE TABLE app_a (id integer PRIMARY KEY); CREATE TABLE auth_permission (id integer);"
+        "CREATE TABLE wiki_page (id integer)");
+    EXPECT_EQ(project.compare().totalDBTables, 1);
+    EXPECT_EQ(project.compare().packagesText(), "2 tables belong to packages and were not compared");
 }
 
 TEST(DjangoSchemaParser, ExpectsNoTableOfAModelThatNothingImports)

@@ -1,11 +1,11 @@
 #include "drift/check/django/DjangoModels.h"
 
 #include "drift/check/ORMSchemaInfo.h"
+#include "drift/check/django/DatabaseRouters.h"
 #include "model/sql/CanonicalSQL.h"
 
 #include <QCryptographicHash>
 #include <QDir>
-#include <QRegularExpression>
 
 namespace {
 
@@ -72,14 +72,12 @@ QString appFolder(const QString &path)
 /// "shop" for "apps.shop" and "shop.apps.ShopConfig". Every string counts, since the list of apps is often pieced together.
 void addPackageNames(SourceTokens tokens, QSet<QString> &names)
 {
-    for (const SourceToken &token : tokens) {
-        addPackageNames(token.children, names);
-        const QStringList words = token.value.split('.');
-        if (words.size() < 2 || words.last().isLower()) {
-            names << words.last();
-        } else if (words.last().endsWith(u"Config") || words[words.size() - 2] == u"apps") {
-            names << words[words.size() - 2] << words.value(words.size() - 3);
-        }
+    for (const QString &text : stringsIn(tokens)) {
+        const QStringList words = text.split('.');
+        const QString above = words.value(words.size() - 2);
+        names << words.last();
+        if (words.last().endsWith(u"Config") || (above == u"apps" && !words.last().isLower()))
+            names << above << words.value(words.size() - 3);
     }
 }
 
@@ -158,9 +156,8 @@ void DjangoModels::findApps()
     for (const PythonModule *settings : settingsModules()) {
         addPackageNames(settings->code.tokens(), named);
         m_mayLackApps |= settings->constants.contains("INSTALLED_APPS");
-        m_hasSeveralDatabases |= settings->constants.contains("DATABASE_ROUTERS");
+        m_hasSeveralDatabases |= hasRouterByModel(m_python, *settings);
     }
-    m_hasSeveralDatabases = m_hasSeveralDatabases && m_python.hasText(QRegularExpression("\\bdef allow_migrate\\b"));
     const auto isNamed = [&named](const QString &folder) { return named.contains(QFileInfo(folder).fileName()); };
     // Django counts a package that is no app to the one around it.
     const auto appAround = [&](const QString &path) {
@@ -211,9 +208,7 @@ bool DjangoModels::mayBeUnloaded(const QString &path)
     const QString app = appOf(path);
     if (path == app + "/models.py" || path == app + "/models/__init__.py")
         return false;
-    const auto known = m_mayBeUnloaded.constFind(path);
-    return known != m_mayBeUnloaded.constEnd() ? *known
-                                               : *m_mayBeUnloaded.insert(path, !m_python.isNamedElsewhere(path));
+    return !m_python.isNamedElsewhere(path);
 }
 
 const DjangoModel *DjangoModels::model(const PythonClass *source)

@@ -86,8 +86,6 @@ private:
     QList<const DjangoModel *> m_all;
     QMultiHash<QString, const DjangoModel *> m_byName;
     QSet<QString> m_doubtfulTables;
-    /// By the file's path.
-    QHash<QString, bool> m_mayBeUnloaded;
     QStringList m_decoratedPrefixes;
     std::optional<DjangoTarget> m_user;
     int m_openClasses = 0;

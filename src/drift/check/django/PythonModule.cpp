@@ -69,6 +69,10 @@ PythonClass readClass(const PythonModule &module, SourceTokens head, Lines body,
             read.addedArguments = readAddedArguments(below);
         if (startsWith(line, { u"def", u"" }))
             read.assignments.append({ line[1].text.toString(), {} });
+        if (startsWith(line, { u"def", u"", u"(" })) {
+            const SourceTokens::iterator end = below.empty() ? line.end() : below.back().end();
+            read.methods.insert(line[1].text.toString(), { line.begin() + 2, end });
+        }
         for (const SourceTokens statement : splitAt(line, u";")) {
             if (const auto assignment = readAssignment(statement))
                 read.assignments << *assignment;
@@ -136,6 +140,17 @@ QStringList dottedName(SourceTokens tokens)
             words << tokens[index].text.toString();
     }
     return words;
+}
+
+QStringList stringsIn(SourceTokens tokens)
+{
+    QStringList strings;
+    for (const SourceToken &token : tokens) {
+        if (token.kind == SourceToken::Kind::string)
+            strings << token.value;
+        strings << stringsIn(token.children);
+    }
+    return strings;
 }
 
 std::optional<PythonCall> PythonCall::read(SourceTokens tokens)

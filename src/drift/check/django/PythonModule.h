@@ -11,6 +11,9 @@ struct PythonModule;
 /// `models.Model` as its words; empty where the tokens are anything else.
 QStringList dottedName(SourceTokens tokens);
 
+/// All strings, at any depth.
+QStringList stringsIn(SourceTokens tokens);
+
 /// `models.CharField(max_length=5)`
 struct PythonCall {
     static std::optional<PythonCall> read(SourceTokens tokens);
@@ -30,6 +33,8 @@ struct PythonClass {
     /// Those that stand right in its body, in their order. A method is a name without a value.
     QList<std::pair<QString, SourceTokens>> assignments;
     std::vector<PythonClass> innerClasses;
+    /// From their parameters to their end.
+    QHash<QString, SourceTokens> methods;
     /// What its `__init__` adds to the arguments with a name.
     QList<std::pair<QString, SourceTokens>> addedArguments;
     /// Its body has an "if" or a loop, so that only a run would tell all that it assigns.

@@ -4,8 +4,14 @@
 #include "platform/files/Files.h"
 #include "platform/waiting/Stopping.h"
 
-#include <QFileInfo>
-#include <QRegularExpression>
+/// "order" for shop/order.py, and for shop/order/models.py too.
+static QStringView importedName(QStringView path)
+{
+    path.chop(3);
+    if (path.endsWith(u"/__init__") || path.endsWith(u"/models"))
+        path.truncate(path.lastIndexOf('/'));
+    return path.sliced(path.lastIndexOf('/') + 1);
+}
 
 PythonProject::PythonProject(const QString &root, std::stop_token stop) : m_root(root), m_stop(std::move(stop))
 {
@@ -39,20 +45,32 @@ const PythonModule *PythonProject::module(const QString &path)
     return found->second.get();
 }
 
-bool PythonProject::hasText(const QRegularExpression &text, const QString &except) const
+void PythonProject::findNamingFiles()
 {
-    return std::ranges::any_of(m_paths, [&](const QString &path) {
+    for (const QString &path : std::as_const(m_paths))
+        m_namingFiles[importedName(path)];
+    for (const QString &path : std::as_const(m_paths)) {
         throwIfStopped(m_stop);
-        return path != except && QString::fromUtf8(readProjectFile(path).value_or("")).contains(text);
-    });
+        const QString text = QString::fromUtf8(readProjectFile(path).value_or("")) + '\n';
+        bool isComment = false;
+        for (qsizetype start = 0, end = 0; end < text.size(); ++end) {
+            if (text[end].isLetterOrNumber() || text[end] == '_')
+                continue;
+            const auto files = m_namingFiles.find(QStringView(text).sliced(start, end - start));
+            if (!isComment && files != m_namingFiles.end() && files->size() < 2 && !files->contains(path))
+                *files << path;
+            isComment = text[end] == '#' || (isComment && text[end] != '\n');
+            start = end + 1;
+        }
+    }
 }
 
-bool PythonProject::isNamedElsewhere(const QString &path) const
+bool PythonProject::isNamedElsewhere(const QString &path)
 {
-    const QFileInfo file(path);
-    const bool isNamedByFolder = file.baseName() == u"__init__" || file.baseName() == u"models";
-    const QString name = isNamedByFolder ? QFileInfo(file.path()).fileName() : file.baseName();
-    return hasText(QRegularExpression("(?m)^[^#\n]*\\b" + QRegularExpression::escape(name) + "\\b"), path);
+    if (m_namingFiles.isEmpty())
+        findNamingFiles();
+    return std::ranges::any_of(m_namingFiles.value(importedName(path)),
+                               [&path](const QString &each) { return each != path; });
 }
 
 const PythonModule *PythonProject::imported(const QString &folder, const QStringList &path)
@@ -105,6 +123,21 @@ PythonMeaning PythonProject::lookUp(const PythonModule &module, const QStringLis
 {
     Visited visited;
     return lookUp(module, name, visited);
+}
+
+QList<const PythonClass *> PythonProject::classesOf(const QString &dottedPath)
+{
+    Visited visited;
+    QList<const PythonClass *> classes { follow({ {}, dottedPath.split('.') }, visited).definedClass };
+    for (qsizetype next = 0; next < classes.size(); ++next) {
+        for (const SourceTokens name : classes[next] ? classes[next]->bases : QList<SourceTokens>()) {
+            const PythonClass *base = lookUp(*classes[next]->module, dottedName(name)).definedClass;
+            if (!classes.contains(base))
+                classes << base;
+        }
+    }
+    classes.removeAll(nullptr);
+    return classes;
 }
 
 SourceTokens PythonProject::valueOf(const PythonModule &module, SourceTokens tokens)

@@ -26,12 +26,12 @@ public:
     const QStringList &paths() const { return m_paths; }
     /// Null where the project has no such file.
     const PythonModule *module(const QString &path);
-    /// Whether a file other than `except` has such a text.
-    bool hasText(const QRegularExpression &text, const QString &except = {}) const;
     /// Whether another file bears its name, without which it is hardly ever loaded.
-    bool isNamedElsewhere(const QString &path) const;
+    bool isNamedElsewhere(const QString &path);
 
     PythonMeaning lookUp(const PythonModule &module, const QStringList &name);
+    /// The class of "shop.routers.MainRouter", and after it those that it inherits from. Empty outside the project.
+    QList<const PythonClass *> classesOf(const QString &dottedPath);
     /// The value of the constant that the tokens name; else the tokens themselves.
     SourceTokens valueOf(const PythonModule &module, SourceTokens tokens);
     /// Those of the project's classes that the module defines or imports.
@@ -43,6 +43,7 @@ private:
     PythonMeaning lookUp(const PythonModule &module, const QStringList &name, Visited &visited);
     PythonMeaning follow(const PythonImport &target, Visited &visited);
     const PythonModule *imported(const QString &folder, const QStringList &path);
+    void findNamingFiles();
 
     QString m_root;
     std::stop_token m_stop;
@@ -50,4 +51,6 @@ private:
     /// By every ending of the dotted name, because nobody tells which folders are on Python's search path.
     QHash<QString, QString> m_pathsByName;
     std::map<QString, std::unique_ptr<PythonModule>> m_modules;
+    /// By the name under which a file is imported: two of the files that have the word are enough.
+    QHash<QStringView, QStringList> m_namingFiles;
 };
