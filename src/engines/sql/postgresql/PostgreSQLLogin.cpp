@@ -10,6 +10,7 @@
 #include <QRegularExpression>
 #include <QUuid>
 #include <poll.h>
+#include <thread>
 
 namespace {
 
@@ -60,6 +61,10 @@ PostgreSQLHandle openBy(const ConnectDeadline &deadline, const PostgreSQLLogin &
         }
         deadline.waitFor(PQsocket(handle.get()), progress == PGRES_POLLING_READING ? POLLIN : POLLOUT);
         deadline.throwIfOver();
+        if (PQstatus(handle.get()) == CONNECTION_AWAITING_RESPONSE && !canReadAnswer(handle.get())) {
+            std::this_thread::sleep_for(std::chrono::milliseconds(5));
+            continue;
+        }
         const bool hadTLS = hasTLS(handle.get());
         const bool mayTellAll = login.connection.sslMode != SSLMode::prefer || !isOverheard(handle.get());
         progress = mayTellAll ? PQconnectPoll(handle.get()) : pollOnOpenLine(handle.get(), deadline);

@@ -3,9 +3,12 @@
 #include "engines/sql/OpenLine.h"
 #include "platform/files/FileDescriptor.h"
 
+#include <QRegularExpression>
 #include <QtEndian>
 #include <chrono>
 #include <fcntl.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <system_error>
@@ -72,6 +75,29 @@ qint64 loginMessageSize(QByteArrayView fromServer)
     if (fromServer.startsWith('R') && qFromBigEndian<quint32>(fromServer.data() + 5) == plainText)
         throw passwordWithheld();
     return 1 + qint64(qFromBigEndian<quint32>(fromServer.data() + 1));
+}
+
+bool canReadAnswer(PGconn *handle)
+{
+    QByteArray unread(16384, Qt::Uninitialized);
+    if (auto *session = static_cast<SSL *>(PQsslStruct(handle, "OpenSSL"))) {
+        const int size = SSL_peek(session, unread.data(), int(unread.size()));
+        if (SSL_get_error(session, size) == SSL_ERROR_SSL) // of which libpq would no longer learn
+            throw DatabaseError::connectionFailed(QString("SSL error: ") + ERR_reason_error_string(ERR_get_error()));
+        unread.truncate(std::max(0, size));
+    } else {
+        unread = readMessages(PQsocket(handle), MSG_PEEK);
+    }
+    if (!unread.startsWith('R'))
+        return true;
+    static const QRegularExpression rounds(",i=(\\d+)");
+    constexpr double most = 2'000'000; // take two seconds
+    if (rounds.match(QString::fromLatin1(unread)).captured(1).toDouble() > most) {
+        throw DatabaseError::connectionFailed(
+            "The server asks for so many rounds of hashing (scram_iterations) that the login would take minutes.");
+    }
+    const quint32 size = unread.size() < loginHeaderSize ? 2000 : qFromBigEndian<quint32>(unread.data() + 1);
+    return size > 2000 || unread.size() > size; // libpq refuses longer ones unread
 }
 
 bool isOverheard(PGconn *handle)

@@ -8,6 +8,7 @@
 #include <QDir>
 #include <QTcpServer>
 #include <QTcpSocket>
+#include <QtEndian>
 
 using namespace PostgreSQLServer;
 using testing::HasSubstr;
@@ -207,6 +208,35 @@ TEST(PostgreSQLLogin, SaysOfAnOldServerThatItIsTooOld)
         Connection { .host = "127.0.0.1", .port = server.serverPort(), .user = "u", .sslMode = SSLMode::disable }, "p");
     EXPECT_EQ(failureOf([&] { wait(engine->connect()); }),
               "Connection failed: This server is PostgreSQL 9.6.24. Brindle needs version 10 or later.");
+}
+
+/// libpq would count to the end, whoever stops the login.
+TEST(PostgreSQLLogin, HashesThePasswordOnlyAsOftenAsALoginMayTake)
+{
+    QTcpServer server;
+    ASSERT_TRUE(server.listen(QHostAddress::LocalHost));
+    QObject::connect(&server, &QTcpServer::newConnection, [&] {
+        QTcpSocket *client = server.nextPendingConnection();
+        QObject::connect(client, &QTcpSocket::readyRead, [client] {
+            const auto ask = [client](quint32 kind, const QByteArray &content) {
+                QByteArray message("R12345678");
+                qToBigEndian<quint32>(quint32(8 + content.size()), message.data() + 1);
+                qToBigEndian<quint32>(kind, message.data() + 5);
+                client->write(message + content.chopped(5));
+                client->waitForBytesWritten();
+                QThread::msleep(50);
+                client->write(content.last(5));
+            };
+            const QByteArray message = client->readAll();
+            if (!message.startsWith('p'))
+                ask(10, QByteArray("SCRAM-SHA-256\0\0", 15));
+            else
+                ask(11, "r=" + message.sliced(message.indexOf("r=") + 2) + "more,s=c2FsdA==,i=2147483647");
+        });
+    });
+    const auto engine = std::make_shared<PostgreSQLEngine>(
+        Connection { .host = "127.0.0.1", .port = server.serverPort(), .user = "u", .sslMode = SSLMode::disable }, "p");
+    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("scram_iterations"));
 }
 
 TEST(PostgreSQLLogin, GivesUpOnASilentServer)
