@@ -2,6 +2,7 @@
 
 #include "engines/sql/OpenLine.h"
 #include "engines/sql/mysql/MySQLErrorText.h"
+#include "model/connection/CertificateAuthorities.h"
 #include "model/engine/DatabaseError.h"
 
 #include <QHostAddress>
@@ -98,6 +99,18 @@ QByteArray requestForTLS()
     return packet;
 }
 
+bool isForWantOfAuthority(long verdict)
+{
+    switch (verdict) {
+    case X509_V_ERR_DEPTH_ZERO_SELF_SIGNED_CERT:
+    case X509_V_ERR_SELF_SIGNED_CERT_IN_CHAIN:
+    case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT:
+    case X509_V_ERR_UNABLE_TO_GET_ISSUER_CERT_LOCALLY:
+    case X509_V_ERR_UNABLE_TO_VERIFY_LEAF_SIGNATURE: return true;
+    default: return false;
+    }
+}
+
 QString handshakeFailure(const SSL *session, SSLMode mode)
 {
     const long verdict = SSL_get_verify_result(session);
@@ -105,6 +118,8 @@ QString handshakeFailure(const SSL *session, SSLMode mode)
     QString text = verdict == X509_V_OK
         ? QString("The TLS handshake failed: %1.").arg(reason ? reason : "the server closed the connection")
         : QString("The server's certificate was refused: %1.").arg(X509_verify_cert_error_string(verdict));
+    if (isForWantOfAuthority(verdict))
+        text += QString(" ") + howToTrustCertificate;
     if (mode == SSLMode::prefer)
         text += " The SSL mode \"disable\" connects without TLS.";
     return text;
