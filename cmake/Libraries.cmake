@@ -14,6 +14,8 @@ find_package(GTest CONFIG QUIET)
 find_package(PkgConfig REQUIRED)
 pkg_check_modules(pq REQUIRED IMPORTED_TARGET libpq)
 pkg_check_modules(mariadb REQUIRED IMPORTED_TARGET libmariadb)
+execute_process(COMMAND mariadb_config --plugindir OUTPUT_VARIABLE MARIADB_PLUGINS OUTPUT_STRIP_TRAILING_WHITESPACE
+    COMMAND_ERROR_IS_FATAL ANY)
 pkg_check_modules(mongoc REQUIRED IMPORTED_TARGET libmongoc-1.0>=1.30)
 pkg_check_modules(secret REQUIRED IMPORTED_TARGET libsecret-1)
 pkg_check_modules(yaml REQUIRED IMPORTED_TARGET yaml-cpp)

@@ -2,7 +2,7 @@
 
 #include "model/NotificationNames.h"
 #include "platform/waiting/Await.h"
-#include "platform/Error.h"
+#include "platform/files/Files.h"
 #include "platform/process/Shell.h"
 
 #include <QDir>
@@ -12,16 +12,14 @@ namespace {
 
 /// Little of the program's own: what belongs to the user's login, such as the keys of the SSH agent and the display. The
 /// login shell sets the rest, and an inherited PGHOSTADDR or PGSERVICE would lead the client to another server.
-QProcessEnvironment shellEnvironment(const std::optional<TerminalLogin> &login)
+QProcessEnvironment shellEnvironment(bool hasContainer)
 {
     QStringList inherited { "USER",       "LOGNAME",         "LANG",
                             "DISPLAY",    "WAYLAND_DISPLAY", "XDG_RUNTIME_DIR",
                             "XAUTHORITY", "SSH_AUTH_SOCK",   "DBUS_SESSION_BUS_ADDRESS" };
-    QProcessEnvironment variables = login ? login->environment() : QProcessEnvironment();
-    if (login && hasContainer(login->connection)) {
+    if (hasContainer)
         inherited << "DOCKER_HOST" << "DOCKER_CONTEXT";
-        variables.insert(terminalMarkVariable, QUuid::createUuid().toString(QUuid::Id128));
-    }
+    QProcessEnvironment variables;
     const QProcessEnvironment own = QProcessEnvironment::systemEnvironment();
     for (const QString &name : own.keys()) {
         if (inherited.contains(name) || name.startsWith("LC_"))
@@ -35,23 +33,47 @@ QProcessEnvironment shellEnvironment(const std::optional<TerminalLogin> &login)
 
 }
 
-TerminalCoordinator::TerminalCoordinator(QObject *parent, std::chrono::milliseconds credentialsLifetime)
-    : QObject(parent),
-      m_presets(credentialsLifetime)
+TerminalSession &TerminalCoordinator::addSession(const std::optional<Connection> &connection,
+                                                 const QProcessEnvironment &login)
 {
+    QProcessEnvironment environment = login;
+    environment.insert(shellEnvironment(connection && hasContainer(*connection)));
+    auto made = std::make_unique<TerminalSession>(environment, connection ? connection->name : "Terminal");
+    TerminalSession &session = *made;
+    connect(&session, &TerminalSession::terminated, this, [id = session.id()](std::optional<int> exitCode) {
+        notifications().post(brindleTerminalSessionDidTerminate, { id, exitCode });
+    });
+    m_sessions[session.id()] = { std::move(made), connection, nullptr };
+    return session;
 }
 
 QUuid TerminalCoordinator::createSession(const std::optional<TerminalLogin> &login)
 {
-    const QProcessEnvironment environment = shellEnvironment(login);
-    auto made = std::make_unique<TerminalSession>(environment, login ? login->connection.name : "Terminal");
-    const QUuid id = made->id();
-    connect(made.get(), &TerminalSession::terminated, this, [id](std::optional<int> exitCode) {
-        notifications().post(brindleTerminalSessionDidTerminate, { id, exitCode });
-    });
-    m_sessions[id] = { std::move(made), login ? std::optional(login->connection) : std::nullopt, environment };
-    session(id)->start(userShell(), { "-l" }, QDir::homePath());
-    return id;
+    TerminalSession &session = addSession(login ? std::optional(login->connection) : std::nullopt,
+                                          login ? login->environment() : QProcessEnvironment());
+    session.start(userShell(), { "-l" }, QDir::homePath());
+    return session.id();
+}
+
+QUuid TerminalCoordinator::createClient(CliPreset client, const std::optional<Connection> &connection,
+                                        const LogIn &logIn)
+{
+    TerminalSession &session = addSession(connection, {});
+    const auto prepare = [=, this, id = session.id()] { return prepareClient(id, client, logIn); };
+    session.start("/bin/sh", {}, QDir::homePath(), prepare);
+    return session.id();
+}
+
+QCoro::Task<QStringList> TerminalCoordinator::prepareClient(QUuid id, CliPreset client, LogIn logIn)
+{
+    std::optional<TerminalLogin> login;
+    if (logIn)
+        login = co_await awaitFor(session(id), logIn());
+    auto folder = std::make_unique<ClientFolder>();
+    const QString script = folder->path() + "/client";
+    writeFileAtomically(script, clientScript(client, login, *folder).toUtf8());
+    m_sessions.at(id).folder = std::move(folder);
+    co_return { script };
 }
 
 TerminalSession *TerminalCoordinator::session(const QUuid &id) const
@@ -62,29 +84,6 @@ TerminalSession *TerminalCoordinator::session(const QUuid &id) const
 std::optional<Connection> TerminalCoordinator::connection(const QUuid &id) const
 {
     return m_sessions.contains(id) ? m_sessions.at(id).connection : std::nullopt;
-}
-
-QCoro::Task<> TerminalCoordinator::runPreset(CliPreset preset, QUuid sessionID, std::optional<QString> password,
-                                             std::optional<quint16> tunnelPort)
-{
-    TerminalSession *shell = session(sessionID);
-    const auto programBefore = shell ? shell->programInForeground() : std::nullopt;
-    QString command = rawValue(preset);
-    if (const auto target = connection(sessionID)) {
-        const TerminalLogin login { *target, password, tunnelPort };
-        if (login.lacksTunnel() && !hasContainer(*target))
-            throw Error(QString("The SSH tunnel of %1 is not open. Connect to it, then try again.").arg(target->name));
-        command = co_await awaitFor(this,
-                                    m_presets.prepare(preset, login, m_sessions.at(sessionID).environment, sessionID));
-    }
-    shell = session(sessionID);
-    if (!shell)
-        co_return;
-    co_await awaitFor(shell, shell->settle());
-    // Docker may take its time, and an editor would take the command for keys that change the text.
-    if (const auto program = shell->programInForeground(); program && program != programBefore)
-        throw Error(QString("“%1” was started in this terminal meanwhile. End it, then try again.").arg(*program));
-    co_await awaitFor(shell, shell->replaceLine(command));
 }
 
 QCoro::Task<> TerminalCoordinator::closeSession(QUuid id, std::chrono::milliseconds grace)
@@ -110,8 +109,6 @@ QCoro::Task<> TerminalCoordinator::end(Entry entry, std::chrono::milliseconds gr
     m_endings.removeIf([](const QFuture<void> &ending) { return ending.isFinished(); });
     m_endings << promise.future();
 
-    QCoro::Task<> cleanUp = m_presets.cleanUp(entry.session->id());
     co_await entry.session->terminate(grace);
-    co_await std::move(cleanUp);
     promise.finish();
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "terminal/TerminalSession.h"
-#include "terminal/presets/PresetRunner.h"
+#include "terminal/presets/ClientScript.h"
 
 #include <QSet>
 
@@ -9,22 +9,21 @@
 /// `brindleTerminalSessionDidTerminate` at every end of a session's program.
 class TerminalCoordinator final : public QObject {
 public:
-    explicit TerminalCoordinator(QObject *parent = nullptr,
-                                 std::chrono::milliseconds credentialsLifetime = std::chrono::seconds(30));
+    /// Whatever it throws is shown in the terminal, where Return tries again.
+    using LogIn = std::function<QCoro::Task<TerminalLogin>()>;
+
+    using QObject::QObject;
 
     /// Starts the user's login shell in the home folder, with the variables of the login if there is one.
     QUuid createSession(const std::optional<TerminalLogin> &login = {});
+    /// Starts the client in place of a shell, so that all keys are for it. Without a connection it finds its server itself.
+    QUuid createClient(CliPreset client, const std::optional<Connection> &connection = {}, const LogIn &logIn = {});
     /// Null when there is none.
     TerminalSession *session(const QUuid &id) const;
     /// The one that the session was made for, as it was then.
     std::optional<Connection> connection(const QUuid &id) const;
 
-    /// Types the client's command; into a plain shell only its name. Throws Error when the server is reached through a
-    /// tunnel only, and there is none, and when the user has started a program before the command was ready.
-    QCoro::Task<> runPreset(CliPreset preset, QUuid sessionID, std::optional<QString> password = {},
-                            std::optional<quint16> tunnelPort = {});
-
-    // These are over when the programs and the credentials files are gone. What outlasts `grace` is killed.
+    // These are over when the programs are gone. What outlasts `grace` is killed.
     QCoro::Task<> closeSession(QUuid id, std::chrono::milliseconds grace);
     QCoro::Task<> terminateAll(std::chrono::milliseconds grace);
 
@@ -35,13 +34,15 @@ private:
     struct Entry {
         std::unique_ptr<TerminalSession> session;
         std::optional<Connection> connection;
-        QProcessEnvironment environment;
+        /// Of a client.
+        std::unique_ptr<ClientFolder> folder;
     };
 
+    TerminalSession &addSession(const std::optional<Connection> &connection, const QProcessEnvironment &login);
+    QCoro::Task<QStringList> prepareClient(QUuid id, CliPreset client, LogIn logIn);
     QCoro::Task<> end(Entry entry, std::chrono::milliseconds grace);
 
     std::map<QUuid, Entry> m_sessions;
     /// Of sessions that are closed, and not yet gone.
     QList<QFuture<void>> m_endings;
-    PresetRunner m_presets;
 };

@@ -1,12 +1,12 @@
 #pragma once
 
 #include <QCoroTask>
-#include <QDeadlineTimer>
 #include <QPointer>
 #include <QProcessEnvironment>
 #include <QUuid>
 #include <QWidget>
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -22,6 +22,8 @@ class TerminalSession final : public QObject {
 
 public:
     enum class State { idle, running, terminated };
+    /// What must be done before the program can start. Gives its further arguments.
+    using Preparation = std::function<QCoro::Task<QStringList>()>;
 
     /// `environment` is all that the program gets.
     TerminalSession(QProcessEnvironment environment, QString label);
@@ -30,28 +32,19 @@ public:
     const QUuid &id() const { return m_id; }
     const QString &label() const { return m_label; }
     State state() const { return m_state; }
+    /// The user has typed something.
+    bool isUsed() const { return m_isUsed; }
 
     /// To be put into any layout, and moved from one to another. It goes with the session; when a parent deletes it
     /// sooner, the next call gives a new one that shows the same.
     QWidget *view();
 
     /// Only while idle. A program that cannot start ends the session without a code, and the view says why.
-    void start(const QString &executable, const QStringList &arguments, const std::optional<QString> &workingDirectory);
-    /// What gets what is typed, unless that is the shell at its prompt: a program, or the shell while it asks something
-    /// or is busy itself, as with the user's start files.
-    std::optional<QString> programInForeground() const;
-    /// Lets the shell finish what takes only a moment, such as its start.
-    QCoro::Task<> settle();
-    /// What the user types while this lives is meant for the client that is about to start. Only a question that stands
-    /// in the terminal gets its answer at once, and Ctrl+C what runs. What no client has taken at the end is dropped, with
-    /// all that still follows in one go: the shell would run it, and SQL's ">" overwrites files.
-    [[nodiscard]] std::shared_ptr<void> holdKeys();
-    /// Ends the hold as soon as the client whose command was just typed takes keys, or has ended.
-    QCoro::Task<> handKeysToClient(std::shared_ptr<void> held);
-    /// Types the text and a line feed, while the program runs.
-    void sendLine(const QString &text);
-    /// The same, in place of what the user has begun to type or runs. Fails if Ctrl+C does not end that.
-    QCoro::Task<> replaceLine(QString text);
+    ///
+    /// What is typed during a preparation is kept for the program. After one that failed Return begins it anew, and once it
+    /// has succeeded it counts for good.
+    void start(const QString &executable, const QStringList &arguments, const std::optional<QString> &workingDirectory,
+               const Preparation &prepare = {});
 
     /// Hangs up; what is left of the program's group after `grace`, two seconds at most, is killed. Is over when the
     /// program is gone and `terminated` was sent, and at once when none runs.
@@ -63,10 +56,7 @@ signals:
 
 private:
     QCoro::Task<> runProgram();
-    QCoro::Task<> dropLine();
-    void takeKeys(const QByteArray &keys);
-    QCoro::Task<> dropKeys();
-    void send(const QByteArray &bytes);
+    void type(const QByteArray &keys);
     void hangUp();
     void setState(State state);
     void handleProcessExit(std::optional<int> exitCode);
@@ -79,18 +69,13 @@ private:
     QString m_executable;
     QStringList m_arguments;
     std::optional<QString> m_workingDirectory;
+    /// Empty once it is done.
+    Preparation m_prepare;
     std::unique_ptr<TerminalEmulator> m_emulator;
+    /// While the program runs.
     std::unique_ptr<TerminalLink> m_link;
-    /// Since the program was started.
-    bool m_isTypedInto = false;
-    int m_holds = 0;
-    QByteArray m_heldKeys;
-    /// The hand that has typed them rests from then on.
-    QDeadlineTimer m_pause;
-    /// By the user, since the keys are held.
-    bool m_isInterrupted = false;
-    /// Until then it may still be starting.
-    QDeadlineTimer m_start;
+    QByteArray m_typedAhead;
+    bool m_isUsed = false;
     std::stop_source m_stop;
     std::stop_source m_endOfGrace;
     QPointer<RestartableTerminalView> m_view;

@@ -1,7 +1,7 @@
 #include "terminal/TerminalToolbarView.h"
 
 #include "model/NotificationNames.h"
-#include "terminal/presets/CliPreset.h"
+#include "terminal/presets/ClientScript.h"
 #include "ui/Labels.h"
 
 #include <QBoxLayout>

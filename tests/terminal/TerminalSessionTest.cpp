@@ -78,12 +78,12 @@ TEST_F(TerminalSessionTest, GivesTheProgramItsEnvironmentAndNothingElse)
 TEST_F(TerminalSessionTest, ShowsAllOutputBeforeTheBannerAndReturnRestartsWithoutTyping)
 {
     run(R"(seq 5000; read line; echo "got <$line>"; printf '\033[?1049h\033[?1000h\033]0;left open'; exit 1)");
-    session->sendLine("one");
+    enter("one");
     ASSERT_TRUE(hasEnded());
     EXPECT_EQ(ends[0], 256);
     EXPECT_TRUE(shows(R"(5000\n(one\n)?got <one>\n\n\[Process exited: code 256 — ⏎ to restart\]\z)"));
 
-    session->sendLine("lost");
+    QTest::keyClicks(view, "lost");
     QTest::keyClick(view, Qt::Key_Enter, Qt::KeypadModifier);
     EXPECT_EQ(session->state(), State::terminated);
     QTest::keyClick(view, Qt::Key_Return, Qt::ShiftModifier);
@@ -102,6 +102,39 @@ TEST_F(TerminalSessionTest, SaysWhyAProgramCannotStart)
     EXPECT_EQ(terminalText(view),
               "The program could not be started: No such file or directory\n[Process exited: code ? — ⏎ to restart]");
     wait(session->terminate(60s));
+}
+
+TEST_F(TerminalSessionTest, KeepsWhatIsTypedForAProgramThatIsStillBeingPrepared)
+{
+    QPromise<QStringList> script;
+    script.start();
+    session->start("/bin/sh", { "-c" }, folder.path(), [answer = script.future()] { return asTask(answer); });
+    enter("early");
+    script.addResult(QStringList("read line; echo \"got <$line>\""));
+    script.finish();
+    ASSERT_TRUE(hasEnded());
+    EXPECT_TRUE(shows("got <early>"));
+}
+
+static QCoro::Task<QStringList> failAtFirst(int *attempts)
+{
+    if (++*attempts == 1)
+        throw Error("The key ring is closed.");
+    co_return { "echo started" };
+}
+
+TEST_F(TerminalSessionTest, ReturnBeginsAFailedPreparationAnew)
+{
+    int attempts = 0;
+    session->start("/bin/sh", { "-c" }, folder.path(), [&attempts] { return failAtFirst(&attempts); });
+    ASSERT_TRUE(hasEnded());
+    EXPECT_TRUE(shows(R"(\AThe key ring is closed\.\n\[Process exited: code \?)"));
+    for (int time = 2; time <= 3; ++time) {
+        QTest::keyClick(view, Qt::Key_Return);
+        ASSERT_TRUE(hasEnded(time));
+    }
+    EXPECT_TRUE(shows("started"));
+    EXPECT_EQ(attempts, 2) << "once it has succeeded it counts for good";
 }
 
 TEST_F(TerminalSessionTest, TerminatingEndsAShellWithItsJobsAtOnce)

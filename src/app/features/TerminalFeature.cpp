@@ -22,7 +22,7 @@ void observeRequests(WindowTerminals *terminals)
                             [terminals](const TerminalSessionInfo &info) { terminals->moveToDrawer(info.sessionID); });
     notifications().observe(brindleTerminalRunCommand, terminals, [terminals](const TerminalCommandRequest &request) {
         if (const auto preset = fromRawValue<CliPreset>(request.preset))
-            launch(terminals->runPreset(*preset, request.sessionID));
+            terminals->connectVia(*preset, request.sessionID);
     });
 }
 
@@ -52,7 +52,7 @@ void addTerminal(Services &services, MainWindowController &window)
         return new TerminalTabViewController(tab, services.tabs, *coordinator);
     });
 
-    runInBackground(&removeLeftOverCredentialsFiles);
+    runInBackground(&ClientFolder::removeLeftOver);
     services.quitSteps.add(QuitSteps::Stage::endWork, "Ending the terminals", 2s, [coordinator, terminals] {
         terminals->rememberDrawerHeight();
         return coordinator->terminateAll(1500ms);

@@ -16,7 +16,8 @@ public:
 
     /// A plain shell when there is no such connection.
     QCoro::Task<> openTerminal(std::optional<QUuid> connectionID);
-    QCoro::Task<> runPreset(CliPreset preset, QUuid sessionID);
+    /// Opens one whose program is the client, for the connection of the given terminal.
+    void connectVia(CliPreset client, const QUuid &sessionID);
     void toggleDrawer();
     void moveToDrawer(const QUuid &sessionID);
     std::optional<QUuid> activeTerminalSessionID() const;
@@ -24,17 +25,17 @@ public:
 
 private:
     QCoro::Task<TerminalLogin> logInTo(Connection connection);
-    void leadThroughRelay(TerminalLogin &login);
+    QCoro::Task<TerminalLogin> logInClientTo(Connection connection);
+    quint16 relayPort(const Connection &connection);
     Connection forNewTerminal(const Connection &connection) const;
-    QCoro::Task<std::optional<QUuid>> chooseTerminalFor(CliPreset preset, QUuid sessionID);
-    QCoro::Task<bool> mayTypeInto(QUuid sessionID, CliPreset preset);
     TerminalPane *drawerContent();
     void showDrawer();
 
     Services &m_services;
     MainWindowController &m_window;
     TerminalCoordinator &m_coordinator;
-    std::map<std::tuple<DatabaseType, SSLMode, QString, qint64>, std::unique_ptr<LoginRelay>> m_relays;
+    /// Each stays for good, since a terminal may use it at any time, and another user of this machine could take its port.
+    QList<std::pair<Connection, std::shared_ptr<LoginRelay>>> m_relays;
     SidePane &m_drawer = m_window.drawer();
     TerminalPane *m_drawerContent = nullptr;
     QPointer<QWidget> m_focusBeforeDrawer;

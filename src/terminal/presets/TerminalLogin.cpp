@@ -7,15 +7,7 @@
 
 namespace {
 
-/// Without its tunnel a client is led nowhere, by a name that its complaint will show. With no host at all it would
-/// try this machine's own server. To psql a path is a socket's folder, so the password reaches no network.
-QString hostOf(const TerminalLogin &login)
-{
-    if (login.lacksTunnel())
-        return login.connection.type == DatabaseType::postgresql ? "/ssh-tunnel-was-not-open"
-                                                                 : "ssh-tunnel-was-not-open.invalid";
-    return login.loopbackPort ? "127.0.0.1" : login.connection.host;
-}
+QString hostOf(const TerminalLogin &login) { return login.loopbackPort ? "127.0.0.1" : login.connection.host; }
 
 QString portOf(const TerminalLogin &login)
 {
@@ -24,8 +16,8 @@ QString portOf(const TerminalLogin &login)
 
 QString percentEncoded(const QString &text) { return QUrl::toPercentEncoding(text); }
 
-/// A line break would begin another option, and some options run programs.
-QString optionValue(QString text)
+/// For MySQL's option files and for JavaScript. A line break would begin another option, and some options run programs.
+QString quoted(QString text)
 {
     return '"' + text.replace('\\', "\\\\").replace('"', "\\\"").replace('\n', "\\n").replace('\r', "\\r") + '"';
 }
@@ -33,15 +25,20 @@ QString optionValue(QString text)
 /// In MySQL's words and MariaDB's; each client passes over the other's. MariaDB's insists on TLS only where it checks
 /// the name, and neither can check another name than the one that it dials. As in the program's own sessions, whoever
 /// signed the certificate must be known in every mode.
-QStringList mySQLOptionsForTLS(const TerminalLogin &login)
+QStringList mySQLOptionsForTLS(const TerminalLogin &login, const QString &harmlessPlugins)
 {
-    const QString authorities = "ssl-ca=" + optionValue(qEnvironmentVariable("SSL_CERT_FILE", systemAuthoritiesFile));
+    const QString authorities = "ssl-ca=" + quoted(qEnvironmentVariable("SSL_CERT_FILE", systemAuthoritiesFile));
     // In a container the client talks to its own machine, which has other authorities.
     switch (hasContainer(login.connection) ? SSLMode::disable : login.connection.sslMode) {
     case SSLMode::disable:
         return { "loose-ssl-verify-server-cert=0" }; // from 11.4 on MariaDB's checks unasked
     // MySQL's would take the authorities for the wish to insist on TLS.
-    case SSLMode::prefer: return { "[client-mariadb]", authorities, "ssl-verify-server-cert=0" };
+    case SSLMode::prefer: {
+        QStringList options { "[client-mariadb]", authorities, "ssl-verify-server-cert=0" };
+        if (login.mayBeOverheard) // or a server without TLS could ask for the password in plain text
+            options << "plugin-dir=" + quoted(harmlessPlugins);
+        return options;
+    }
     case SSLMode::verifyFull:
         if (!login.loopbackPort)
             return { authorities, "loose-ssl-verify-server-cert", "loose-ssl-mode=VERIFY_IDENTITY" };
@@ -86,7 +83,7 @@ QString TerminalLogin::mongoURI() const
     const bool usesSRV = !loopbackPort && connection.mongoUseSrv == true;
     QString uri = usesSRV ? "mongodb+srv://" : "mongodb://";
     if (!connection.user.isEmpty()) {
-        const QString secret = lacksTunnel() ? "" : password.value_or("");
+        const QString secret = password.value_or("");
         uri += percentEncoded(connection.user) + (secret.isEmpty() ? "" : ':' + percentEncoded(secret)) + '@';
     }
     const QString host = hostOf(*this);
@@ -109,16 +106,18 @@ QString TerminalLogin::mongoURI() const
     return options.isEmpty() ? uri : uri + '?' + options.join('&');
 }
 
-QString TerminalLogin::mySQLOptionFile() const
+QString TerminalLogin::mongoScript() const { return "db = connect(" + quoted(mongoURI()) + ')'; }
+
+QString TerminalLogin::mySQLOptionFile(const QString &harmlessPlugins) const
 {
-    QStringList lines { "[client]", "user=" + optionValue(connection.user) };
+    QStringList lines { "[client]", "user=" + quoted(connection.user) };
     if (password && !password->isEmpty())
-        lines << "password=" + optionValue(*password);
-    lines << "host=" + optionValue(hostOf(*this)) << "port=" + portOf(*this);
+        lines << "password=" + quoted(*password);
+    lines << "host=" + quoted(hostOf(*this)) << "port=" + portOf(*this);
     lines << "protocol=TCP"; // "localhost" would mean a socket file, whatever the port
     if (!connection.database.isEmpty())
-        lines << "database=" + optionValue(connection.database);
-    lines << mySQLOptionsForTLS(*this);
+        lines << "database=" + quoted(connection.database);
+    lines << mySQLOptionsForTLS(*this, harmlessPlugins);
     return lines.join('\n') + '\n';
 }
 

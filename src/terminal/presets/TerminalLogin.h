@@ -10,15 +10,16 @@ struct TerminalLogin {
     std::optional<QString> password;
     /// Where the server answers on 127.0.0.1, when that is the way to it: through a tunnel, or inside its container.
     std::optional<quint16> loopbackPort;
-
-    /// The saved host is then as the SSH server sees it: from here, "localhost" would be another database.
-    bool lacksTunnel() const { return connection.sshConfig && !loopbackPort; }
+    /// There may be no TLS on the way, and others who read along.
+    bool mayBeOverheard = false;
 
     /// The variables that the clients of the connection's engine read. They hold the password.
     QProcessEnvironment environment() const;
     QString mongoURI() const;
-    /// MySQL's clients take no password from the environment.
-    QString mySQLOptionFile() const;
+    /// For `mongosh`, which would show a URI among its arguments.
+    QString mongoScript() const;
+    /// The folder holds the only plug-ins with which MariaDB's client may log in where others read along.
+    QString mySQLOptionFile(const QString &harmlessPlugins) const;
 };
 
 /// Whether its clients run in a Docker container.

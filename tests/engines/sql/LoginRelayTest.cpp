@@ -12,6 +12,7 @@
 using namespace Qt::StringLiterals;
 using enum SSLMode;
 using testing::HasSubstr;
+using testing::IsEmpty;
 using testing::Not;
 
 namespace {
@@ -102,18 +103,13 @@ TEST_F(LoginRelayStranger, GetsNoPasswordFromMariaDBsClient)
                       "\n8.0.0\0\1\0\0\0saltsalt\0\xff\xf7\x2d\2\0\x0f\0\x15"_ba + QByteArray(10, '\0')
                           + "saltsaltsalt\0"_ba + method + '\0');
     };
-    const std::tuple<SSLMode, QByteArray, QByteArray, const char *> cases[] {
-        { prefer, "mysql_native_password", "mysql_clear_password", "SSH tunnel" },
-        { prefer, "mysql_native_password", "sha256_password", "SSH tunnel" },
-        { prefer, "mysql_clear_password", "", "SSH tunnel" },
-        { require, "mysql_native_password", "mysql_clear_password", "does not offer TLS" },
-        { verifyCa, "mysql_native_password", "mysql_native_password", "does not offer TLS" },
-    };
-    for (const auto &[mode, greeted, demanded, reason] : cases) {
-        greeting = greetingWith(greeted);
-        lines = { packet(2, "\xfe" + demanded + "\0saltsaltsaltsaltsalt\0"_ba) };
-        EXPECT_THAT(outcome(DatabaseType::mysql, mode), HasSubstr(reason)) << greeted.toStdString();
-        EXPECT_THAT(heard.toStdString(), Not(HasSubstr("open sesame")));
+    greeting = greetingWith("mysql_native_password");
+    lines = { packet(2,
+                     "\xfe"
+                     "mysql_clear_password\0saltsaltsaltsaltsalt\0"_ba) };
+    for (const SSLMode mode : { require, verifyCa }) {
+        EXPECT_THAT(outcome(DatabaseType::mysql, mode), HasSubstr("does not offer TLS"));
+        EXPECT_THAT(heard.toStdString(), IsEmpty());
     }
 }
 
@@ -159,6 +155,31 @@ TEST(LoginRelay, SaysWhyTheServerIsOutOfReach)
     }
 }
 
+TEST(LoginRelay, KeepsItsPortWhileItsTunnelComesAndGoes)
+{
+    TestDatabase database = PostgreSQLServer::createDatabase();
+    std::optional<quint16> tunnel;
+    const LoginRelay relay({ .host = "db.test", .port = 1 },
+                           [&tunnel] { return tunnel ? *tunnel : throw Error("The SSH tunnel is not open."); });
+    const auto answer = [&] {
+        QProcess client;
+        client.setProcessChannelMode(QProcess::MergedChannels);
+        client.start("psql",
+                     { "-XAt", "-d",
+                       QString("host=127.0.0.1 port=%1 user=%2 password=%3 dbname=postgres")
+                           .arg(relay.port())
+                           .arg(database.connection.user, database.password),
+                       "-c", "SELECT 'in'" });
+        EXPECT_TRUE(eventually([&client] { return client.state() == QProcess::NotRunning; }));
+        return client.readAll().trimmed().toStdString();
+    };
+    EXPECT_THAT(answer(), HasSubstr("The SSH tunnel is not open."));
+    tunnel = database.connection.port;
+    EXPECT_EQ(answer(), "in");
+    tunnel.reset();
+    EXPECT_THAT(answer(), HasSubstr("The SSH tunnel is not open."));
+}
+
 TEST(LoginRelay, IsNeededWhereAClientCouldBeMadeToGiveThePasswordAway)
 {
     using enum DatabaseType;
@@ -166,10 +187,9 @@ TEST(LoginRelay, IsNeededWhereAClientCouldBeMadeToGiveThePasswordAway)
         { postgresql, prefer, "db.test", false, true },    { postgresql, prefer, "db.test", true, false },
         { postgresql, prefer, "localhost", false, false }, { postgresql, prefer, "/run/postgresql", false, false },
         { postgresql, disable, "db.test", false, false },  { postgresql, require, "db.test", false, false },
-        { mysql, prefer, "db.test", false, true },         { mysql, prefer, "127.0.0.1", false, false },
-        { mysql, disable, "db.test", false, false },       { mysql, require, "db.test", true, true },
-        { mysql, verifyFull, "db.test", false, false },    { mysql, verifyFull, "db.test", true, true },
-        { mongodb, prefer, "db.test", false, false },
+        { mysql, prefer, "db.test", false, false },        { mysql, disable, "db.test", false, false },
+        { mysql, require, "db.test", true, true },         { mysql, verifyFull, "db.test", false, false },
+        { mysql, verifyFull, "db.test", true, true },      { mongodb, prefer, "db.test", false, false },
     };
     for (const auto &[type, mode, host, isTunnelled, isNeeded] : cases) {
         const Connection connection { .type = type, .host = host, .sslMode = mode };

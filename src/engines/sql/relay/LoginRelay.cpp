@@ -2,8 +2,7 @@
 
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/OpenLine.h"
-#include "engines/sql/relay/MySQLLoginWatch.h"
-#include "engines/sql/relay/PostgreSQLLoginWatch.h"
+#include "engines/sql/relay/LoginWatch.h"
 #include "model/UserSettings.h"
 
 #include <QTcpServer>
@@ -34,24 +33,36 @@ DialledServer dial(const Connection &connection, const std::stop_token &stop)
     Q_UNREACHABLE();
 }
 
+/// Gives each client to `onClient`, which may hand it to another thread.
+class Entrance final : public QTcpServer {
+public:
+    explicit Entrance(std::function<void(qintptr client)> onClient) : m_onClient(std::move(onClient)) { }
+
+private:
+    void incomingConnection(qintptr client) override { m_onClient(client); }
+
+    const std::function<void(qintptr)> m_onClient;
+};
+
 /// A client on its way. Deletes itself when it has ended.
 class Passage final : public QObject {
 public:
-    /// Blocks until the server answers: what the relay carries already goes to the same one.
-    Passage(QTcpSocket *client, const Connection &connection, const std::stop_token &stop)
-        : QObject(client->parent()),
-          m_client(*client),
-          m_watch(LoginWatch::forServerOf(connection))
+    /// With an obstacle the client only learns of that. Else this blocks until the server answers: what the relay carries
+    /// already goes to the same one.
+    Passage(qintptr client, const Connection &connection, const QString &obstacle, const std::stop_token &stop)
+        : m_watch(LoginWatch::forServerOf(connection))
     {
-        m_client.setParent(this);
+        m_client.setSocketDescriptor(client);
         for (QTcpSocket *socket : { &m_client, &m_server }) {
             connect(socket, &QTcpSocket::readyRead, this, &Passage::carry);
             connect(socket, &QTcpSocket::bytesWritten, this, &Passage::carry);
             connect(socket, &QTcpSocket::disconnected, this, &Passage::carry);
         }
         try {
+            if (!obstacle.isEmpty())
+                throw Error(obstacle);
             const DialledServer server = dial(connection, stop);
-            if (connection.sslMode == SSLMode::prefer && !leavesThisMachine(server.address))
+            if (!LoginRelay::isNeeded(connection, !leavesThisMachine(server.address)))
                 m_watch.reset();
             m_server.setSocketDescriptor(fcntl(server.socket.get(), F_DUPFD_CLOEXEC, 0));
         } catch (const Error &error) {
@@ -126,11 +137,12 @@ private:
     {
         m_isOpen = false;
         m_server.abort();
-        m_client.write(m_watch->refusal(reason));
+        if (m_watch)
+            m_client.write(m_watch->refusal(reason));
         m_client.disconnectFromHost();
     }
 
-    QTcpSocket &m_client;
+    QTcpSocket m_client;
     QTcpSocket m_server;
     /// Null once there is nothing more to watch.
     std::unique_ptr<LoginWatch> m_watch;
@@ -139,42 +151,45 @@ private:
 
 }
 
-std::unique_ptr<LoginWatch> LoginWatch::forServerOf(const Connection &connection)
+bool mayBeOverheard(const Connection &connection, bool isTunnelled)
 {
-    if (connection.type == DatabaseType::mysql)
-        return std::make_unique<MySQLLoginWatch>(connection.sslMode != SSLMode::prefer);
-    return std::make_unique<PostgreSQLLoginWatch>();
+    return connection.sslMode == SSLMode::prefer && !isTunnelled && leadsElsewhere(connection.host);
 }
 
 bool LoginRelay::isNeeded(const Connection &connection, bool isTunnelled)
 {
-    const bool mayBeOverheard
-        = connection.sslMode == SSLMode::prefer && !isTunnelled && leadsElsewhere(connection.host);
     switch (connection.type) {
-    case DatabaseType::postgresql: return mayBeOverheard;
+    case DatabaseType::postgresql: return mayBeOverheard(connection, isTunnelled);
     case DatabaseType::mysql: {
         const bool insistsByItself = connection.sslMode == SSLMode::verifyFull && !isTunnelled;
-        return mayBeOverheard || (connection.sslMode > SSLMode::prefer && !insistsByItself);
+        return connection.sslMode > SSLMode::prefer && !insistsByItself;
     }
     case DatabaseType::sqlite:
     case DatabaseType::mongodb: return false;
     }
 }
 
-LoginRelay::LoginRelay(const Connection &connection) : m_server(new QTcpServer)
+LoginRelay::LoginRelay(const Connection &connection, const TunnelPort &tunnelPort)
 {
-    if (!m_server->listen(QHostAddress::LocalHost)) {
-        const std::unique_ptr<QTcpServer> useless(m_server);
-        throw Error(useless->errorString());
-    }
-    m_port = m_server->serverPort();
-    QObject::connect(m_server, &QTcpServer::newConnection, m_server,
-                     [server = m_server, connection, stop = m_stop.get_token()] {
-                         while (QTcpSocket *client = server->nextPendingConnection())
-                             new Passage(client, connection, stop);
-                     });
-    QObject::connect(&m_thread, &QThread::finished, m_server, &QObject::deleteLater);
-    m_server->moveToThread(&m_thread);
+    m_server = std::make_unique<Entrance>([=, this](qintptr client) {
+        Connection server = connection;
+        QString obstacle;
+        try {
+            if (tunnelPort) {
+                server.port = tunnelPort();
+                server.host = "127.0.0.1";
+            }
+        } catch (const Error &error) {
+            obstacle = error.message();
+        }
+        QMetaObject::invokeMethod(m_carrier, [=, carrier = m_carrier, stop = m_stop.get_token()] {
+            (new Passage(client, server, obstacle, stop))->setParent(carrier);
+        });
+    });
+    if (!m_server->listen(QHostAddress::LocalHost))
+        throw Error(m_server->errorString());
+    QObject::connect(&m_thread, &QThread::finished, m_carrier, &QObject::deleteLater);
+    m_carrier->moveToThread(&m_thread);
     m_thread.start();
 }
 
@@ -184,3 +199,5 @@ LoginRelay::~LoginRelay()
     m_thread.quit();
     m_thread.wait();
 }
+
+quint16 LoginRelay::port() const { return m_server->serverPort(); }

@@ -3,6 +3,7 @@
 #include "model/connection/Connection.h"
 
 #include <QThread>
+#include <functional>
 #include <stop_token>
 
 class QTcpServer;
@@ -16,24 +17,30 @@ inline Connection insistingOnTLS(Connection connection)
     return connection;
 }
 
-/// A way to a server for clients that are less careful with a password than this program. It listens on 127.0.0.1 as long
-/// as it lives, and ends a login before the password would go where others can read it.
+/// Whether a client may talk to the server in plain text where others listen. A tunnel ends on this machine.
+bool mayBeOverheard(const Connection &connection, bool isTunnelled);
+
+/// A way to one server for clients that are not ours. It listens on 127.0.0.1 as long as it lives, and ends a login before
+/// the password would go where others can read it.
 class LoginRelay {
 public:
-    /// Whether the clients of its engine need one: there may be no TLS although they hold a password. A tunnel ends on
-    /// this machine.
+    /// Of the server's tunnel at this moment. Throws Error, which the client gets to read.
+    using TunnelPort = std::function<quint16()>;
+
+    /// Whether the clients of its engine are less careful with a password than this program.
     static bool isNeeded(const Connection &connection, bool isTunnelled);
 
-    /// To the connection's host and port. Throws Error.
-    explicit LoginRelay(const Connection &connection);
+    /// To the connection's host and port, or through its tunnel. Throws Error.
+    explicit LoginRelay(const Connection &connection, const TunnelPort &tunnelPort = {});
     ~LoginRelay();
     Q_DISABLE_COPY_MOVE(LoginRelay)
 
-    quint16 port() const { return m_port; }
+    quint16 port() const;
 
 private:
     std::stop_source m_stop;
+    std::unique_ptr<QTcpServer> m_server;
     QThread m_thread;
-    QTcpServer *m_server;
-    quint16 m_port;
+    /// The parent of all that the thread carries.
+    QObject *m_carrier = new QObject;
 };

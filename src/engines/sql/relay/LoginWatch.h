@@ -9,6 +9,7 @@ struct Connection;
 /// give the password away, and then `refusal` is what it gets instead, in its server's language.
 class LoginWatch {
 public:
+    /// Null for an engine whose clients need none.
     static std::unique_ptr<LoginWatch> forServerOf(const Connection &connection);
     virtual ~LoginWatch() = default;
 

@@ -1,0 +1,82 @@
+#include "terminal/presets/ClientScript.h"
+
+#include "model/connection/CertificateAuthorities.h"
+#include "platform/process/Shell.h"
+
+namespace {
+
+/// The start files get no keys, for those are the client's, and take this for a shell within tmux, which they do not enter.
+/// Some name a client's folder only to a shell that has a prompt.
+constexpr char beginning[] = R"(if [ $# = 0 ]; then
+    export TMUX=, BRINDLE_TERMINAL="$0"
+    case $SHELL in *csh) options=-c ;; *) options=-lc ;; esac
+    exec "$SHELL" $options 'exec /bin/sh "$BRINDLE_TERMINAL" client' </dev/null
+fi
+if ! command -v %1 >/dev/null; then
+    more=$(setsid -w "$SHELL" -ic 'printenv PATH' </dev/null 2>/dev/null | tail -n 1)
+    PATH=$PATH${more:+:$more}
+fi
+unset TMUX
+exec </dev/tty
+)";
+
+/// A client in a container outlives the `docker` that has started it. So one that outlives the terminal waits for the end of
+/// that, and finds the client by the mark among its variables, which only its own user can read.
+constexpr char endingClient[] = R"( 3>&1 >/dev/tty | setsid sh -c 'cat
+    docker exec "$0" sh -c "$1" "BRINDLE_TERMINAL=$BRINDLE_TERMINAL" >/dev/null 2>&1' %1 'cd /proc
+    for pid in [0-9]*; do grep -qs "$0" $pid/environ && kill -HUP $pid; done'
+)";
+
+/// The client gets its login as a file that lies nowhere: anybody can read its arguments, and what it starts its variables.
+QStringList withLogin(const QString &client)
+{
+    return { "sh", "-c", "login=$BRINDLE_LOGIN; unset BRINDLE_LOGIN\nexec " + client + " 3<<.\n$login\n." };
+}
+
+QString quotedWords(QStringList words)
+{
+    std::ranges::transform(words, words.begin(), shellQuoted);
+    return words.join(' ');
+}
+
+}
+
+QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login, const ClientFolder &folder)
+{
+    const auto isLoginFor = [&](CliPreset preset, DatabaseType type) {
+        return client == preset && login && login->connection.type == type;
+    };
+    const bool isInContainer = login && hasContainer(login->connection);
+    QString script = QString(beginning).arg(isInContainer ? "docker" : rawValue(client));
+    QStringList words { rawValue(client) };
+    QProcessEnvironment variables;
+    if (isLoginFor(CliPreset::psql, DatabaseType::postgresql)) {
+        script += "unset PGHOSTADDR PGPASSWORD PGSERVICE\n";
+        variables = login->environment();
+        if (isInContainer) { // where the server is at the client's side
+            for (const char *name : { "PGHOST", "PGHOSTADDR", "PGPORT", "PGSSLMODE", "PGSSLROOTCERT" })
+                variables.remove(name);
+        }
+    } else if (isLoginFor(CliPreset::mysql, DatabaseType::mysql)) {
+        variables.insert("BRINDLE_LOGIN", login->mySQLOptionFile(folder.harmlessPlugins()));
+        words = withLogin("mysql --defaults-file=/dev/fd/3");
+    } else if (isLoginFor(CliPreset::mongosh, DatabaseType::mongodb)) {
+        variables.insert("BRINDLE_LOGIN", login->mongoScript());
+        words = withLogin("mongosh --nodb --shell /dev/fd/3");
+    }
+
+    QStringList docker { "docker", "exec", "-it", "-e", "BRINDLE_TERMINAL" };
+    for (const QString &name : variables.keys()) {
+        script += "export " + name + '=' + shellQuoted(variables.value(name)) + '\n';
+        docker << "-e" << name;
+    }
+    if (isInContainer) {
+        const QString container = *login->connection.dockerContainer;
+        return script + quotedWords(docker + QStringList(container) + words)
+            + QString(endingClient).arg(shellQuoted(container));
+    }
+    if (!isLoginFor(CliPreset::mysql, DatabaseType::mysql) || login->connection.sslMode == SSLMode::disable)
+        return script + "exec " + quotedWords(words) + '\n';
+    return script + "trap : INT # which is the client's\n" + quotedWords(words) + "\ncode=$?\n[ $code = 0 ] || echo "
+        + shellQuoted(QString("If the server's certificate was refused: ") + howToTrustCertificate) + "\nexit $code\n";
+}
