@@ -195,11 +195,11 @@ TEST(TypeORM, MapsWhatProjectsCommonlyDo)
     }
 }
 
-TEST(TypeORM, FindsTheOptionsForNamesInAnyFile)
+TEST(TypeORM, FindsTheOptionsForNamesInAnyFileThatTheConfigurationMayMean)
 {
     const QByteArray options = "TypeOrmModule.forRoot({ schema: 'shop', namingStrategy: new SnakeNamingStrategy(),"
                                " migrationsTableName: 'public.our_migrations' })";
-    for (const char *configuration : { "", "new DataSource({ ...options })" }) {
+    for (const char *configuration : { "", "import { options } from './app.module'; new DataSource({ ...options })" }) {
         const ORMSchemaInfo schema
             = parseProject("TypeORM",
                            { projectFolder({ { "post.ts", post("@Column() fullName: string") },
@@ -210,6 +210,47 @@ TEST(TypeORM, FindsTheOptionsForNamesInAnyFile)
         EXPECT_EQ(schema.managedSchemas, QSet<QString> { "shop" });
         EXPECT_FALSE(schema.owns("our_migrations"));
         EXPECT_TRUE(schema.owns("other"));
+    }
+}
+
+TEST(TypeORM, TakesNoNamesFromAFurtherDataSource)
+{
+    const QByteArray names = "namingStrategy: new SnakeNamingStrategy(), entityPrefix: 'x_', schema: 'y', "
+                             "migrationsTableName: 'z', metadataTableName: 'z' })";
+    const QByteArray own = "new DataSource({ type: 'postgres' })";
+    const struct {
+        QByteArray configuration;
+        std::pair<QString, QByteArray> further;
+        bool counts;
+    } cases[] {
+        { own, { "test/database.ts", "new DataSource({" + names }, false },
+        { own, { "src/app.module.ts", "TypeOrmModule.forRoot({ name: 'audit', " + names }, false },
+        { own, { "src/audit.ts", "new DataSource({" + names }, false },
+        { "", { "test/database.ts", "new DataSource({" + names }, false },
+        { "",
+          { "src/app.module.ts", "TypeOrmModule.forRootAsync({ name: 'audit', useFactory: () => ({" + names + "})" },
+          false },
+        { "", { "src/app.module.ts", "TypeOrmModule.forRoot({ name: 'default', " + names }, true },
+        { "import options from './config/orm';" + own,
+          { "src/config/orm/index.ts", "export default ({" + names },
+          true },
+        { "import { options } from '@app/orm';" + own,
+          { "libs/orm/src/main.ts", "export const options = ({" + names },
+          true },
+        { "import { options } from './config';" + own,
+          { "src/config.js", "module.exports = require('./names'); // ({" + names },
+          false },
+        { "new DataSource({ name: 'main', " + names, { "src/other.ts", "" }, true },
+    };
+    for (const auto &[configuration, further, counts] : cases) {
+        const QString root = projectFolder(
+            { { "src/post.ts", post("@Column() fullName: string") }, { "src/source.ts", configuration }, further });
+        const ORMSchemaInfo schema = parseProject("TypeORM", { root, "src/source.ts" });
+        EXPECT_EQ(outline(schema.tables),
+                  counts ? "x_post(id integer, full_name varchar)" : "post(id integer, fullName varchar)")
+            << configuration.constData() << further.second.constData();
+        EXPECT_EQ(schema.managedSchemas, QSet<QString> { counts ? "y" : "public" });
+        EXPECT_EQ(schema.owns("z"), !counts);
     }
 }
 
@@ -284,6 +325,42 @@ TEST(TypeORM, ExpectsNoTableOfATestFolder)
         = parseProject("TypeORM", { projectFolder({ { "post.ts", post("") }, { "src/test/dummy/user.ts", user } }) });
     EXPECT_EQ(outline(schema.tables), "post(id integer) user(id integer)");
     EXPECT_EQ(schema.optionalTables, QSet<QString> { "user" });
+}
+
+TEST(TypeORM, LearnsNothingFromATestOfATableThatTheProgramHas)
+{
+    const ORMSchemaInfo schema = parseProject(
+        "TypeORM",
+        { projectFolder({ { "src/test/user.ts", "@Entity() export class User { @PrimaryColumn() key: string }" },
+                          { "src/test/fake.ts", "@Entity('fake') export class Price { @PrimaryColumn() key: string }" },
+                          { "src/user.ts", user },
+                          { "src/price.ts", "@Entity() export class Price { @PrimaryColumn() id: number }" },
+                          { "src/product-spec.ts", post("@ManyToOne(() => Price) price: Price") },
+                          { "src/app.e2e-spec.ts", "@Entity() class Never {}" } }) });
+    EXPECT_EQ(
+        outline(schema.tables),
+        "price(id integer) post(id integer, priceId integer?; priceId > price) user(id integer) fake(key varchar)");
+    EXPECT_TRUE(schema.partlyKnownTables.isEmpty());
+    EXPECT_EQ(schema.optionalTables, QSet<QString> { "fake" });
+}
+
+TEST(TypeORM, ExpectsOnlyTheEntitiesThatTheDataSourceLists)
+{
+    const QByteArray imports = "import { User as Person } from './user'; import Other from './other'; new DataSource(";
+    const std::pair<QByteArray, QSet<QString>> cases[] {
+        { "{ entities: [Person] })", { "post", "post_users_user" } },
+        { "{ entities: [Person, Post] })", {} },
+        { "{ entities: [Person, Other] })", {} },
+        { "{ entities: [Person, 'src/*.ts'] })", {} },
+        { "{ entities: [] })", {} },
+        { "{ entities })", {} },
+    };
+    for (const auto &[options, optional] : cases) {
+        const QString root = projectFolder({ { "user.ts", user },
+                                             { "post.ts", post("@ManyToMany(() => User) @JoinTable() users: User[]") },
+                                             { "source.ts", imports + options } });
+        EXPECT_EQ(parseProject("TypeORM", { root, "source.ts" }).optionalTables, optional) << options.constData();
+    }
 }
 
 TEST(TypeORM, RefusesABrokenProject)

@@ -1,6 +1,7 @@
 #include "drift/check/source/ConfigOption.h"
 
-SourceTokens configOption(SourceTokens file, QStringView key)
+SourceTokens configOption(SourceTokens file, QStringView key,
+                          const std::function<bool(SourceTokens upToGroup)> &isForeign)
 {
     QList<SourceTokens> levels { file };
     for (qsizetype next = 0; next < levels.size(); ++next) {
@@ -8,7 +9,7 @@ SourceTokens configOption(SourceTokens file, QStringView key)
         for (size_t index = 0; index < level.size(); ++index) {
             const SourceToken &token = level[index];
             const bool isImport = startsWith(level.subspan(index + 1), { u"from" });
-            if (token.children.empty() || isImport)
+            if (token.children.empty() || isImport || (isForeign && isForeign(level.first(index + 1))))
                 continue;
             levels.append(token.children);
             if (!token.isGroup('{'))

@@ -1,27 +1,17 @@
 #include "drift/check/typeorm/Naming.h"
 
-#include "drift/check/source/ConfigOption.h"
 #include "drift/check/source/Identifiers.h"
-#include "drift/check/source/SourceCode.h"
-
-#include <QDir>
+#include "drift/check/typeorm/ProjectClasses.h"
 
 namespace typeorm {
 
-Naming Naming::of(const ORMProject &project, const QStringList &optionFiles)
+Naming Naming::of(ProjectClasses &classes, DatabaseType dialect)
 {
     Naming naming;
-    const QString configuration = QDir(project.root).filePath(project.configPath);
-    QStringList paths = optionFiles;
-    paths.removeAll(configuration);
-    if (QFileInfo(configuration).isFile())
-        paths.prepend(configuration);
-
     QSet<QStringView> found;
-    for (const QString &path : std::as_const(paths)) {
-        const SourceCode code = SourceCode::read(path, SourceLanguage::typeScript);
+    for (const QString &path : classes.optionFiles()) {
         const auto option = [&](QStringView name) {
-            const SourceTokens value = found.contains(name) ? SourceTokens() : configOption(code.tokens(), name);
+            const SourceTokens value = found.contains(name) ? SourceTokens() : classes.option(path, name);
             if (!value.empty())
                 found.insert(name);
             return value;
@@ -38,11 +28,10 @@ Naming Naming::of(const ORMProject &project, const QStringList &optionFiles)
             if (!stringValue(prefix))
                 concede("the entityPrefix");
         }
-        if (const SourceTokens schema = option(u"schema");
-            project.databaseType == DatabaseType::postgresql && !schema.empty()) {
+        if (const SourceTokens schema = option(u"schema"); dialect == DatabaseType::postgresql && !schema.empty()) {
             naming.schema = stringValue(schema).value_or(naming.schema);
             // In another file the word may mean anything.
-            if (!stringValue(schema) && path == configuration)
+            if (!stringValue(schema) && classes.isConfigured(path))
                 concede("the schema");
         }
         for (const QStringView table : { u"migrationsTableName", u"metadataTableName" }) {

@@ -4,11 +4,11 @@
 
 namespace typeorm {
 
+class ProjectClasses;
+
 /// What the data source says of names, for all that names nothing itself.
 struct Naming {
-    /// `optionFiles` are those that may hold what the project's configuration lacks: it may take its options from them,
-    /// and a NestJS application needs no such file.
-    static Naming of(const ORMProject &project, const QStringList &optionFiles);
+    static Naming of(ProjectClasses &classes, DatabaseType dialect);
 
     QString column(const QString &property) const;
     /// Of one that is made for a relation: `words` has "_" between them.

@@ -31,8 +31,8 @@ struct ParsedEntity {
     bool isNamed = true;
     /// Without the prefix of all tables.
     QString baseName;
-    /// Mostly the tests' own, and sometimes a part of a program about tests.
-    bool isInTestFolder = false;
+    /// That of a test, or of a further DataSource. This one may lack its table.
+    bool isOfOtherDatabase = false;
     /// False for a table that TypeORM uses but does not manage.
     bool isSynchronized = true;
 

@@ -19,8 +19,16 @@ constexpr qint64 searchedBytes = 16 << 20;
 /// Tests declare entities of their own, which no database of the program has.
 bool isSourceFile(const QString &path)
 {
-    static const QRegularExpression ending(R"((?<!\.d|[.-]spec|\.test)\.(?i)[mc]?[tj]s\z)");
+    static const QRegularExpression ending(R"((?<!\.d|\.spec|\.e2e-spec|\.test)\.(?i)[mc]?[tj]s\z)");
     return path.contains(ending);
+}
+
+/// What the path of a module has before its ending. It is named relative to the file, or through an alias such as "@/".
+QString modulePath(QString module, const QString &importer)
+{
+    static const QRegularExpression alias("^[^/]*/"), ending(R"(\.[mc]?[jt]s$)");
+    module.remove(ending);
+    return module.startsWith('.') ? QDir::cleanPath(importer + "/../" + module) : '/' + module.remove(alias);
 }
 
 /// Whatever it holds: most files are no concern of ours, and must not fail the check.
@@ -77,28 +85,118 @@ void takeDefault(Member &inherited, const Member &own)
 
 }
 
-ProjectClasses::ProjectClasses(const QString &root, const std::stop_token &stop)
+ProjectClasses::ProjectClasses(const ORMProject &project, const std::stop_token &stop)
+    : m_root(project.root),
+      m_configuredFile(QDir(project.root).filePath(project.configPath)),
+      m_files(findSourceFiles(project.root, { "node_modules", "dist", "build", "coverage", "e2e", "__tests__" },
+                              isSourceFile, stop))
 {
     static const QRegularExpression entity(R"(@(?:\w+\.)?\w*Entity\s*\()"),
         options(
             R"(\bTypeOrmModule\.forRoot|\b(?:namingStrategy|entityPrefix|(?:migrations|metadata)TableName)\s*[:,}])"),
         declaration(R"((?m)(?:\bclass|^export (?:const|function))\s+([\w$]+))"),
         registration(R"(\bTypeOrmModule\.forFeature\(\s*\[[^\]]*\]\s*(?:,\s*([^\s,)][^,)]*))?)");
-    for (const QString &path : findSourceFiles(
-             root, { "node_modules", "dist", "build", "coverage", "e2e", "__tests__" }, isSourceFile, stop)) {
+    for (const QString &path : std::as_const(m_files)) {
         throwIfStopped(stop);
         const QString text = roughText(path);
         if (text.contains(entity))
             m_entityFiles.append(path);
         if (text.contains(options))
             m_optionFiles.append(path);
-        for (const QRegularExpressionMatch &match : registration.globalMatch(text))
-            m_connections.insert(match.captured(1));
+        for (const QRegularExpressionMatch &match : registration.globalMatch(text)) {
+            if (!isInTestFolder(path))
+                m_connections.insert(match.captured(1));
+        }
         for (const QRegularExpressionMatch &match : declaration.globalMatch(text)) {
             if (QStringList &paths = m_filesByName[match.captured(1)]; !paths.endsWith(path))
                 paths.append(path);
         }
     }
+    chooseOptionFiles();
+}
+
+bool ProjectClasses::isInTestFolder(const QString &path) const
+{
+    static const QRegularExpression testFolder("/tests?/");
+    return path.sliced(m_root.size()).contains(testFolder);
+}
+
+bool ProjectClasses::isOfOtherDatabase(const QString &className, const QString &path)
+{
+    if (isInTestFolder(path))
+        return true;
+    if (!m_optionFiles.contains(m_configuredFile))
+        return false;
+    const SourceTokens listed = option(m_configuredFile, u"entities");
+    // A pattern can mean any class, and so can a name that the project does not declare.
+    const auto mayBeIt = [&](SourceTokens item) {
+        const QString name = resolveImport(tokensOf(m_configuredFile), item[0].text).name;
+        return item.size() > 1 || !item[0].isWord() || name == className || !m_filesByName.contains(name);
+    };
+    const bool isList = startsWith(listed, { u"[" }) && !listed[0].children.empty();
+    return isList && std::ranges::none_of(listItems(listed), mayBeIt);
+}
+
+void ProjectClasses::chooseOptionFiles()
+{
+    static const QRegularExpression makesDataSource(R"(\bnew\s+(?:\w+\.)?DataSource\s*\()");
+    const bool isFile = QFileInfo(m_configuredFile).isFile();
+    if (isFile && roughText(m_configuredFile).contains(makesDataSource)) {
+        const QStringList imported = withImports(m_configuredFile);
+        m_optionFiles.removeIf([&](const QString &path) { return !imported.contains(path); });
+    } else {
+        m_optionFiles.removeIf([this](const QString &path) { return isInTestFolder(path); });
+    }
+    m_optionFiles.removeAll(m_configuredFile);
+    if (isFile)
+        m_optionFiles.prepend(m_configuredFile);
+}
+
+SourceTokens ProjectClasses::option(const QString &optionFile, QStringView name)
+{
+    // `TypeOrmModule.forRoot({ name: 'audit' })` opens another database.
+    const auto isOfOther = [](SourceTokens call) {
+        if (call.size() < 2 || !call.back().isGroup('('))
+            return false;
+        const QStringView callee = call[call.size() - 2].text;
+        const SourceTokens itsName = SourceArguments(call.back().children[0].children, u":")[u"name"];
+        return (callee.startsWith(u"forRoot") || callee == u"DataSource") && !itsName.empty()
+            && stringValue(itsName) != "default";
+    };
+    if (isConfigured(optionFile))
+        return configOption(tokensOf(optionFile), name);
+    return configOption(tokensOf(optionFile), name, isOfOther);
+}
+
+QStringList ProjectClasses::withImports(const QString &path) const
+{
+    static const QRegularExpression import(R"((?:\{([^{}]*)\}\s*)?\b(?:from|import|require)\b[\s(]*['"]([^'"]+)['"])"),
+        alias("^(?:[@~]|[^@./][^/]*)/"), ending(R"((?:/index)?\.\w+$)");
+    QHash<QString, QString> files;
+    for (const QString &file : m_files)
+        files.insert(QString(file).remove(ending), file);
+
+    QStringList paths { path };
+    for (qsizetype next = 0; next < paths.size(); ++next) {
+        const QString importer = paths[next];
+        for (const QRegularExpressionMatch &match : import.globalMatch(roughText(importer))) {
+            const QString module = match.captured(2), sought = modulePath(module, importer);
+            QStringList found { files.value(sought) };
+            if (module.contains(alias)) {
+                for (const auto &[name, file] : files.asKeyValueRange())
+                    found << (name.endsWith(sought) ? file : QString());
+            } else if (!module.startsWith('.')) {
+                // Only the names tell whether "@app/common" is a package or a part of the project.
+                for (const QString &name : match.captured(1).split(','))
+                    found << filesDefining({ name.simplified().section(' ', 0, 0), module }, importer);
+            }
+            for (const QString &each : std::as_const(found)) {
+                if (!each.isEmpty() && !paths.contains(each) && !m_entityFiles.contains(each))
+                    paths << each;
+            }
+        }
+    }
+    return paths;
 }
 
 SourceTokens ProjectClasses::tokensOf(const QString &path)
@@ -147,10 +245,7 @@ QStringList ProjectClasses::filesDefining(const Import &import, const QString &i
     if (import.module.isEmpty() && paths.contains(importer))
         return { importer };
     if (paths.size() > 1) {
-        // A module is named relative to the file, or through an alias such as "@/".
-        static const QRegularExpression alias("^[^/]*/"), ending(R"(\.[mc]?[jt]s$)");
-        QString module = QString(import.module).remove(ending);
-        module = module.startsWith('.') ? QDir::cleanPath(importer + "/../" + module) : '/' + module.remove(alias);
+        const QString module = modulePath(import.module, importer);
         paths.removeIf(
             [&](const QString &each) { return !each.contains(module + '.') && !each.contains(module + '/'); });
     }
@@ -165,13 +260,10 @@ void ProjectClasses::notePackageOf(QStringView className, const QString &importe
         m_packages.insert(import.module);
 }
 
-QSet<QString> ProjectClasses::packagesWithEntities(const QString &dataSource)
+QSet<QString> ProjectClasses::packagesWithEntities()
 {
-    QStringList paths = m_optionFiles;
-    if (QFileInfo(dataSource).isFile())
-        paths << dataSource;
-    for (const QString &path : std::as_const(paths)) {
-        for (const SourceTokens item : listItems(configOption(tokensOf(path), u"entities"))) {
+    for (const QString &path : std::as_const(m_optionFiles)) {
+        for (const SourceTokens item : listItems(option(path, u"entities"))) {
             if (item.size() == 1 || item.front().is(u"..."))
                 notePackageOf(item.back().text, path);
         }

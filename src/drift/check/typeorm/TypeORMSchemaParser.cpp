@@ -16,8 +16,8 @@ namespace {
 std::vector<ParsedEntity> readEntities(ProjectClasses &classes, const ORMProject &project, const Naming &naming,
                                        const std::stop_token &stop)
 {
-    static const QRegularExpression testFolder("/tests?/");
     std::vector<ParsedEntity> entities;
+    QSet<QString> tables;
     for (const QString &path : classes.entityFiles()) {
         throwIfStopped(stop);
         for (const DecoratedClass &found : classes.classesIn(path)) {
@@ -25,10 +25,17 @@ std::vector<ParsedEntity> readEntities(ProjectClasses &classes, const ORMProject
                 continue;
             if (DecoratedClass whole = classes.withInheritance(found, path); whole.entity()) {
                 entities.emplace_back(std::move(whole), project.databaseType, naming);
-                entities.back().isInTestFolder = path.sliced(project.root.size()).contains(testFolder);
+                entities.back().isOfOtherDatabase = classes.isOfOtherDatabase(found.name, path);
+                if (!entities.back().isOfOtherDatabase)
+                    tables << entities.back().table.id();
             }
         }
     }
+    // Such an entity tells nothing of a table that this database has for another one.
+    std::erase_if(entities, [&tables](const ParsedEntity &each) {
+        return each.isOfOtherDatabase && tables.contains(each.table.id());
+    });
+    std::ranges::stable_partition(entities, std::logical_not(), &ParsedEntity::isOfOtherDatabase);
     return entities;
 }
 
@@ -37,7 +44,8 @@ EntitiesByName byClassName(const std::vector<ParsedEntity> &entities)
     EntitiesByName byName;
     for (const ParsedEntity &entity : entities) {
         const QString &name = entity.declaration.name;
-        byName.insert(name, byName.contains(name) ? nullptr : &entity);
+        if (!entity.isOfOtherDatabase || !byName.contains(name))
+            byName.insert(name, byName.contains(name) ? nullptr : &entity);
     }
     return byName;
 }
@@ -51,7 +59,7 @@ public:
     {
         if (!entity.declaration.tableClass.isEmpty())
             return;
-        if (entity.isInTestFolder)
+        if (entity.isOfOtherDatabase)
             m_info.optionalTables << entity.table.name;
         const bool isEmpty = entity.table.columns.isEmpty() && entity.partlyKnownBecause.isEmpty();
         add(entity.table, entity.partlyKnownBecause, entity.isNamed, entity.isSynchronized && !isEmpty);
@@ -145,8 +153,8 @@ void completeCommands(ORMSchemaInfo &info, const ORMProject &project)
 
 ORMSchemaInfo TypeORMSchemaParser::read(const ORMProject &project, const std::stop_token &stop) const
 {
-    ProjectClasses classes(project.root, stop);
-    const Naming naming = Naming::of(project, classes.optionFiles());
+    ProjectClasses classes(project, stop);
+    const Naming naming = Naming::of(classes, project.databaseType);
     std::vector<ParsedEntity> entities = readEntities(classes, project, naming, stop);
     if (entities.empty())
         throw ORMSchemaParserError::noModelsFound(project.root);
@@ -159,11 +167,15 @@ ORMSchemaInfo TypeORMSchemaParser::read(const ORMProject &project, const std::st
         resolveRelations(entity, byName, naming);
         entity.addDeclaredIndexes();
         collection.add(entity);
-        junctions << junctionTables(entity, byName, naming);
+        for (const Junction &junction : junctionTables(entity, byName, naming)) {
+            if (entity.isOfOtherDatabase)
+                info.optionalTables << junction.table.name;
+            junctions << junction;
+        }
     }
     for (const Junction &junction : std::as_const(junctions))
         collection.add(junction);
-    collection.addPackages(classes.packagesWithEntities(QDir(project.root).filePath(project.configPath)));
+    collection.addPackages(classes.packagesWithEntities());
     collection.finish();
     if (project.databaseType == DatabaseType::postgresql) {
         for (const TableInfo &table : std::as_const(info.tables))
