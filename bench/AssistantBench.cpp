@@ -95,7 +95,7 @@ int main(int argc, char **argv)
     const SchemaInfo schema = sampleSchema(5000);
     const auto buildCatalog = [&schema] {
         AIContextBuilder::schemaContext(schema, schema.schemas[0].tables[40],
-                                        "join business_table_1 with business_table_4999", DatabaseType::postgresql,
+                                        "join business_table_1 with business_table_4999", {}, DatabaseType::postgresql,
                                         24000);
     };
     printHeading("The schema catalog of a request");

@@ -19,7 +19,8 @@ static const QHash<QString, SQLEffects> &commands()
               { .changesRows = true, .changesData = true } },
             { "CREATE, ALTER, DROP, RENAME", { .changesData = true, .changesSchema = true } },
             { "TRUNCATE, COMMENT, GRANT, REVOKE, CALL, DO, EXECUTE, LOAD, REFRESH, ANALYZE, VACUUM, REINDEX, OPTIMIZE, "
-              "LOCK, BEGIN NOT, START SLAVE, START REPLICA, SET STATEMENT",
+              "CLUSTER, CHECKPOINT, FLUSH, KILL, LISTEN, UNLISTEN, NOTIFY, LOCK, BEGIN NOT, START SLAVE, START "
+              "REPLICA, SET STATEMENT",
               { .changesData = true } },
             { "BEGIN, START", { .transaction = Transaction::begins } },
             { "COMMIT, END, PREPARE TRANSACTION", { .transaction = Transaction::commits } },

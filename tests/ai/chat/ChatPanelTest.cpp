@@ -166,7 +166,7 @@ TEST_F(ChatPanel, ShowsEachKindOfAnswer)
         clickButton(&panel, "Start a new conversation");
         ask(" Show me\n", answer);
         expectShown(QStringList("Show me") + texts);
-        EXPECT_EQ(findButton(&panel, "Insert") != nullptr, !code.isEmpty());
+        EXPECT_TRUE(eventually([&] { return bool(findButton(&panel, "Insert")) == !code.isEmpty(); }));
         if (!code.isEmpty()) {
             inserted.clear();
             clickButton(&panel, "Insert");

@@ -40,6 +40,7 @@ TEST(WholeStatements, AreToldByTheirTokensAlone)
         { "SELECT 'a" },
         { "SELECT 1 /* a" },
         { "SELECT 'hidden_text_1'" },
+        { "SELECT 'HIDDEN_TEXT'" },
         { "WHERE id = 7" },
         { "psql -c 'DELETE FROM film'" },
         { "" },

@@ -185,15 +185,15 @@ TEST(Prompts, TellOfAnErrorWithoutSecretsAndRows)
 {
     const std::tuple<QString, QString, QString> cases[] {
         { "syntax\nDETAIL:  Failing row contains (1, me@example.org).\nHINT:  Try password='x1'", "SELEC 1",
-          "syntax\nHINT:  Try password='***'" },
-        { "Syntax error near 'password = 'x' WHERE' at line 1", "", "Syntax error near '***'" },
+          "syntax\nHINT:  Try password=(not told)" },
+        { "Syntax error near 'password = 'x' WHERE' at line 1", "", "Syntax error near (not told)" },
         { "invalid value for \"app.secret\": \"abc\"\nLINE 1: SET app.secret TO abc\n   ^", "SET app.secret TO abc",
-          "invalid value for \"app.secret\": '***'" },
+          "invalid value for \"app.secret\": (not told)" },
         { "Duplicate entry 'me@example.org' for key 'email'", "", "Duplicate entry for key 'email'" },
         { "Truncated incorrect INTEGER value: 'hunter7'", "ALTER TABLE login MODIFY pin INT",
-          "Truncated incorrect INTEGER value: '***'" },
+          "Truncated incorrect INTEGER value: (not told)" },
         { "invalid input syntax for type date: \"me\"", "SELECT email::date FROM users",
-          "invalid input syntax for type date: '***'" },
+          "invalid input syntax for type date: (not told)" },
         { "column \"nam\" does not exist: \"Ann\"", "SELECT nam FROM t WHERE n = 'Ann'",
           "column \"nam\" does not exist: \"Ann\"" },
     };

@@ -36,6 +36,7 @@ TEST(HiddenTexts, AreSecretsAndAllThatMayBeOne)
         { postgresql, "COPY t FROM PROGRAM 'curl -u me:abc x'", "COPY t FROM PROGRAM <1>" },
         { postgresql, "SELECT 'https://me:abc@host', 'open' -- sk-0123456789", "SELECT <1>, 'open' -- [REDACTED]" },
         { postgresql, "SELECT 'a' WHERE token_type = 'a' AND b = ''", "SELECT <1> WHERE token_type = <1> AND b = ''" },
+        { mysql, "SELECT 1 WHERE token = X'41'", "SELECT 1 WHERE token = X<1>" },
         { mysql, "SELECT 'mike' -- as ever", {} },
         { postgresql, "INSERT INTO staff (id, name) VALUES (3, 'eve')", {} },
     };

@@ -61,7 +61,7 @@ bool isBareSecret(const Tokens &tokens, qsizetype index)
     const Kind kind = tokens[index].kind;
     return (kind == Kind::number || kind == Kind::word || kind == Kind::quotedName)
         && (sign.isSymbol('=') || sign.isSymbol(':')) && namesSecret(tokens.value(index - 2).text)
-        && !next.isSymbol('(') && !next.isSymbol('.');
+        && next.kind != Kind::string && !next.isSymbol('(') && !next.isSymbol('.');
 }
 
 QString withoutQuotes(const QString &text)
@@ -125,10 +125,12 @@ QString HiddenTexts::markFor(const QString &text)
 
 QString HiddenTexts::textOf(QStringView number) const { return m_texts.value(number.toLongLong() - 1); }
 
-bool HiddenTexts::areIn(QStringView text) { return text.contains(mark()); }
+bool HiddenTexts::areIn(QStringView text) { return text.contains(u"hidden_text", Qt::CaseInsensitive); }
 
 QString HiddenTexts::putBackIn(const QString &markdown, DatabaseType dialect) const
 {
+    if (m_texts.isEmpty()) // an answer that grows is read again and again
+        return markdown;
     constexpr QLatin1String fence("```");
     QStringList pieces = markdown.split(fence);
     for (qsizetype index = 0; index < pieces.size(); ++index) {

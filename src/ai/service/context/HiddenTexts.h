@@ -17,7 +17,7 @@ public:
     QString putBackIn(const QString &markdown, DatabaseType dialect) const;
     QString putBackInQuery(const QString &query, DatabaseType dialect) const;
 
-    /// Whether a mark is part of the text.
+    /// Whether a mark is part of the text, or what a model has made of one.
     static bool areIn(QStringView text);
 
 private:

@@ -166,5 +166,6 @@ QString AIContextBuilder::errorForModel(const QString &message, const QString &q
     QString told = withoutRowValues(QString(message).remove(row).replace(key, "\\1"), toldQuery);
     if (toldQuery != query || namesSecret(told))
         told = withoutExcerpts(told);
-    return redactSecrets(withoutBarePasswords(told));
+    // In quotes a model would take it for the user's text.
+    return redactSecrets(withoutBarePasswords(told)).replace("'***'", "(not told)");
 }
