@@ -1,4 +1,5 @@
 #include "SampleNotebook.h"
+#include "grid/DataGridViewController.h"
 #include "inspectors/json/JSONInspectorBody.h"
 #include "notebooks/CellRunner.h"
 #include "notebooks/NotebookViewController.h"
@@ -635,6 +636,20 @@ TEST_F(NotebookEditor, AResultSaysWhichDatabaseItIsFromAfterUse)
     edited.port = 1;
     connections.saveConnection(edited);
     EXPECT_EQ(from("SELECT 3"), "Live (before it was changed) / " + other.connection.database);
+}
+
+TEST_F(NotebookEditor, AnExportThatWasBegunOutlivesTheNextRun)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite);
+    connectTo(database);
+    openWith({ "SELECT 1 AS a" });
+    run("SELECT 1 AS a");
+    notebook->findChild<DataGridViewController *>()->showExportPanel();
+    const QPointer<QDialog> panel = waitForSheet();
+    view(0)->editorTextView()->setPlainText("CREATE TABLE t (a)");
+    runCells({ 0 });
+    ASSERT_TRUE(eventually([this] { return cell(0).result->columns.isEmpty(); }));
+    EXPECT_TRUE(panel);
 }
 
 TEST_F(NotebookEditor, ShiftReturnKeepsWhatItRanInSightUntilTheUserGoesOn)

@@ -83,10 +83,9 @@ void NotebookQueryCellView::setState(const NotebookCell &cell, const CellRunStat
     const auto error = shownError();
     // A run that was refused has changed nothing, so the rows of the one before stay.
     const CellResult *table = m_result && !m_result->error && !m_result->columns.isEmpty() ? &*m_result : nullptr;
-    const bool isNewTable = isNewResult || bool(table) != bool(m_grid);
-    if (isNewTable)
+    if (isNewResult)
         showRows(table, cell.source);
-    if (isNewTable || isNewChart)
+    if (isNewResult || isNewChart)
         showChart(table);
     m_errorLabel->setText(errorExcerpt(error.value_or("")));
     m_errorLabel->setVisible(error.has_value());
@@ -143,10 +142,13 @@ void NotebookQueryCellView::updateStatusLabel()
 
 void NotebookQueryCellView::showRows(const CellResult *result, const QString &source)
 {
+    if (!result && !m_grid)
+        return;
     if (!result) {
         handOverKeyboard(m_grid, [this] { return editorTextView(); });
-        delete std::exchange(m_grid, nullptr);
-        return;
+        // It may still be exporting its rows.
+        m_grid->clear();
+        return m_grid->hide();
     }
     if (!m_grid) {
         m_grid = new DataGridViewController;
@@ -161,8 +163,8 @@ void NotebookQueryCellView::showRows(const CellResult *result, const QString &so
             };
         }
         m_resultCard->layout()->addWidget(m_grid);
-        m_grid->show();
     }
+    m_grid->show();
     m_grid->showResult(result->toQueryResult(), source);
 }
 
