@@ -17,6 +17,20 @@
 
 using namespace DesignTokens;
 
+/// An arrow key chooses the other one also while none is chosen: by itself it would only go there.
+class TruthButton final : public QRadioButton {
+public:
+    using QRadioButton::QRadioButton;
+
+protected:
+    void keyPressEvent(QKeyEvent *event) override
+    {
+        QRadioButton::keyPressEvent(event);
+        if (auto *other = qobject_cast<QRadioButton *>(window()->focusWidget()); other && other != this)
+            other->setChecked(true);
+    }
+};
+
 CellEditorSheet::CellEditorSheet(CellEditInfo info, QWidget *parent)
     : Sheet({}, parent),
       m_info(std::move(info)),
@@ -134,8 +148,8 @@ CellEditorSheet::Editor CellEditorSheet::makeEditor() const
 
 CellEditorSheet::Editor CellEditorSheet::makeBooleanEditor() const
 {
-    auto *yes = new QRadioButton("true");
-    auto *no = new QRadioButton("false");
+    auto *yes = new TruthButton("true");
+    auto *no = new TruthButton("false");
     auto *group = new QWidget;
     auto *row = new QHBoxLayout(group);
     row->setContentsMargins({});

@@ -35,6 +35,8 @@ Input append(const QString &text)
     };
 }
 
+void goRight(QWidget *sheet) { QTest::keyClick(sheet->focusWidget(), Qt::Key_Right); }
+
 Input click(const QString &text)
 {
     return [text](QWidget *sheet) { clickButton(sheet, text); };
@@ -176,6 +178,7 @@ TEST_F(CellEditor, SavesWhatTheUserMeans)
         { "a new text with a default emptied", newCell("text", false, true), { type("a"), empty }, V::text("") },
         { "a new Boolean", newCell("bool"), { leaveAlone }, std::nullopt },
         { "a new Boolean chosen", newCell("bool", false, true), { click("false") }, V::boolean(false) },
+        { "a new Boolean chosen by an arrow", newCell("bool", false, true), { goRight }, V::boolean(false) },
         { "a new label", newCell("mood"), { leaveAlone }, std::nullopt },
         { "a new identifier left empty", newCell("integer"), { leaveAlone }, std::nullopt },
         { "a new date left empty", newCell("datetime(6)"), { leaveAlone }, std::nullopt },
