@@ -80,18 +80,32 @@ TEST(PendingChanges, EditsThatAreTakenBackLeaveNothing)
     EXPECT_THAT(statementsOf(changes), testing::IsEmpty());
 }
 
-TEST(PendingChanges, AddedRowsMoveUpWhenOthersAreRemoved)
+TEST(PendingChanges, AddedRowsGoAtOnceWhileTheyAreEmptyAndKeepWhatWasTyped)
 {
     PendingChanges changes = changesOf(people());
-    for (const int id : { 6, 7, 8, 9 })
-        changes.setValue(changes.addRow().value(), 0, Value::integer(id));
+    for (const int id : { 0, 7, 0, 9 }) {
+        const qsizetype row = changes.addRow().value();
+        if (id > 0)
+            changes.setValue(row, 0, Value::integer(id));
+    }
     changes.deleteRows({ 6, 8, 6 });
     EXPECT_EQ(changes.value(6, 0), Value::integer(7));
     EXPECT_EQ(changes.value(7, 0), Value::integer(9));
     EXPECT_EQ(changes.value(7, 1), Value::null());
     EXPECT_EQ(changes.value(8, 0), std::nullopt);
     EXPECT_EQ(changes.value(0, 2), std::nullopt);
+
+    changes.addRow();
+    changes.deleteRows({ 6, 7 });
+    changes.deleteRows({ 8 });
     EXPECT_EQ(changes.changeCount(), 2);
+    EXPECT_THAT(statementsOf(changes), testing::IsEmpty());
+    changes.undeleteRow(7);
+    changes.send();
+    EXPECT_EQ(changes.placeOnceSaved(7), 6);
+    changes.noteSaved();
+    EXPECT_EQ(changes.rowCount(), 7);
+    EXPECT_EQ(changes.value(6, 0), Value::integer(9));
 }
 
 TEST(PendingChanges, WhatIsEnteredDuringACommitStaysPendingHoweverThatEnds)

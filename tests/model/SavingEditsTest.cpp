@@ -413,8 +413,10 @@ TEST_P(SavingEdits, ADeletionNeedsTheRowToBeAsItWasShown)
 
 TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesOneDeletionAtMost)
 {
-    database.query("CREATE TABLE t (k INT PRIMARY KEY, seen INT, visits INT, state VARCHAR(9));"
-                   "INSERT INTO t VALUES (1, 0, 0, 'a'), (2, 0, 0, 'a'), (3, 0, 0, 'a'), (4, 0, 0, 'a')");
+    database.query(
+        "CREATE TABLE t (k INT PRIMARY KEY, seen INT, visits INT, state VARCHAR(9));"
+        "INSERT INTO t VALUES (1, 0, 0, 'a'), (2, 0, 0, 'a'), (3, 0, 0, 'a'), (4, 0, 0, 'a'), (5, 0, 0, 'a'),"
+        "(6, 0, 0, 'a')");
     const auto touch = [this] { database.query("UPDATE t SET seen = seen + 1, visits = visits + 1"); };
     PendingChanges changes = load("t");
     changes.deleteRows({ 0, 1 });
@@ -431,11 +433,19 @@ TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesOneDeletion
     database.query("UPDATE t SET state = 'paid' WHERE k = 4; DELETE FROM t WHERE k = 3");
     EXPECT_NE(refusalOf(next), "");
     EXPECT_THAT(news, testing::ElementsAre(R"(Row k = 4: "state" holds paid now)"));
-    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "1");
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "3");
     // The other one is gone already.
     EXPECT_EQ(refusalOf(next), "");
-    EXPECT_EQ(next.rowCount(), 0);
-    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "0");
+    EXPECT_EQ(next.rowCount(), 2);
+    EXPECT_EQ(database.query("SELECT COUNT(*) FROM t"), "2");
+
+    // What was told of one row says nothing of another.
+    PendingChanges last = load("t");
+    last.learnFrom(next);
+    last.deleteRows({ 0 });
+    touch();
+    database.query("UPDATE t SET state = 'paid' WHERE k = 5");
+    EXPECT_NE(refusalOf(last), "");
 }
 
 TEST(SavingEditsInSQLite, WhereARowMayHaveGotTheNumberOfAnotherOneItIsComparedAsAWhole)
@@ -687,13 +697,16 @@ TEST(SavingEditsInPostgreSQL, NamesEveryCellWhoseTypeHasNoRoomForWhatWasTyped)
                     { "timestamp", "2024-07-01 10:00:00+05:30", "2024-07-01 10:00:00" },
                     { "timestamp", "2024-07-01T08:00:00Z", "2024-07-01 08:00:00" },
                     { "timestamp", "2024-07-01 10:00 CET", "2024-07-01 10:00:00" },
+                    { "timestamp", "2024-07-01 10:00 Europe/Berlin", "2024-07-01 10:00:00" },
                     { "timestamp", "2024-07-01T08:00" },
+                    { "timestamp", "20260513 093000" },
                     { "timestamp", "2026/05/13 9:30 pm" },
                     { "timestamp", "May 13, 2026 12:15 AM" },
                     { "timestamp", "Wed 13 May 21:30:00 2026" },
                     { "timestamp(0)", "2024-07-01 08:00:00.7", "2024-07-01 08:00:01" },
                     { "timestamptz", "2024-07-01 10:00:00+05:30" },
                     { "timestamptz", "2024-07-01T10:00Z" },
+                    { "timestamptz", "2024-07-01 10:00 Europe/Berlin" },
                     { "timestamptz", "2024-07-01" },
                     { "timetz", "10:00+02" },
                     { "time", "10:00+02", "10:00:00" },

@@ -54,6 +54,25 @@ PendingChanges::PendingChanges(TableInfo tableInfo, QueryResult loaded, Database
 {
 }
 
+void PendingChanges::learnFrom(const PendingChanges &earlier)
+{
+    m_restlessColumns = earlier.m_restlessColumns;
+    const auto isSame
+        = [&](qsizetype row, int column) { return m_loaded.value(row, column) == earlier.m_loaded.value(row, column); };
+    // Some twenty rows tell enough. Spread, they are not all those that were saved, and thereby read anew, just now.
+    const qsizetype count = std::min(loadedRowCount(), earlier.loadedRowCount());
+    QList<qsizetype> rows;
+    for (qsizetype row = 0; row < count; row += 1 + count / 20) {
+        if (std::ranges::all_of(m_primaryKeyColumns, [&](int column) { return isSame(row, column); }))
+            rows.append(row);
+    }
+    for (int column = 0; column < columns().size(); ++column) {
+        const auto changed = std::ranges::count_if(rows, [&](qsizetype row) { return !isSame(row, column); });
+        if (changed > 1 && changed > rows.size() / 2)
+            m_restlessColumns.insert(columns()[column].name);
+    }
+}
+
 std::optional<QString> PendingChanges::whyNotEditable(qsizetype row) const
 {
     if (isRowDeleted(row))
@@ -115,7 +134,9 @@ bool PendingChanges::isCellModified(qsizetype row, int column) const { return is
 
 qsizetype PendingChanges::changeCount() const
 {
-    qsizetype count = m_insertedRows.size() + std::ssize(m_deletedRows);
+    qsizetype count = m_insertedRows.size();
+    for (const auto &[row, turn] : m_deletedRows)
+        count += isRowInserted(row) ? 0 : 1;
     for (const auto &[row, edits] : m_editedRows)
         count += std::ssize(edits.values);
     return count;
@@ -163,11 +184,13 @@ std::optional<qsizetype> PendingChanges::addRow()
 
 void PendingChanges::deleteRows(const QList<qsizetype> &rows)
 {
-    // From the last to the first, because removing an added row moves those after it.
+    // From the last to the first, because removing an added row moves those after it, of which none may be marked.
     int turn = m_latestTurn += int(rows.size());
     for (const qsizetype row : std::set<qsizetype, std::greater<>>(rows.begin(), rows.end())) {
         const bool isSent = m_sent && row < m_sent->changes.rowCount();
-        if (isRowInserted(row) && !isSent) {
+        const bool isBeforeMarked = !m_deletedRows.empty() && m_deletedRows.begin()->first > row;
+        const bool isEmpty = isRowInserted(row) && m_insertedRows[row - loadedRowCount()].values.empty();
+        if (isEmpty && !isSent && !isBeforeMarked) {
             m_insertedRows.removeAt(row - loadedRowCount());
         } else if (canEditRow(row)) {
             m_deletedRows[row] = turn--;
@@ -254,9 +277,7 @@ ShownCells PendingChanges::shownCells(qsizetype row) const
     QStringList terms;
     for (int column = 0; column < columns().size(); ++column) {
         const DatabaseValue *next = edit(row, column);
-        const bool isCompared = next ? !m_overtakenCells.contains({ row, column })
-                                     : comparesWholeRow(row) && !m_restlessColumns.contains(columns()[column].name);
-        if (!isCompared)
+        if (!isCompared(row, column))
             continue;
         const DatabaseValue value = m_loaded.value(row, column);
         const ColumnDefinition *definition = m_tableInfo.column(columns()[column].name);
@@ -272,11 +293,13 @@ ShownCells PendingChanges::shownCells(qsizetype row) const
     return shown;
 }
 
-bool PendingChanges::comparesWholeRow(qsizetype row) const
+bool PendingChanges::isCompared(qsizetype row, int column) const
 {
     // Another row may have got the key since.
-    const auto reusesNumbers = [this](int column) { return m_tableInfo.column(columns()[column].name)->reusesNumbers; };
-    return isRowDeleted(row) || std::ranges::any_of(m_primaryKeyColumns, reusesNumbers);
+    const auto reusesNumbers = [this](int part) { return m_tableInfo.column(columns()[part].name)->reusesNumbers; };
+    const bool isOfWholeRow = isRowDeleted(row) || std::ranges::any_of(m_primaryKeyColumns, reusesNumbers);
+    return (edit(row, column) || (isOfWholeRow && !m_restlessColumns.contains(columns()[column].name)))
+        && !m_overtakenCells.contains({ row, column });
 }
 
 QList<TransactionStatement> PendingChanges::send()
@@ -306,6 +329,8 @@ QList<PendingChanges::SentRow> PendingChanges::sentRows() const
         }
         if (isRowInserted(row))
             sent.values = before.named(before.m_insertedRows[row - loadedRowCount()]);
+        if (const auto &asked = m_sent->storedRows.at(row))
+            sent.isNew = asked->isNew;
         rows.append(sent);
     }
     return rows;
@@ -372,7 +397,7 @@ void PendingChanges::noteFound(const SentRow &lost, const std::optional<QueryRes
 {
     const qsizetype count = alike ? alike->rows->count() : 2;
     // Without any, a row that the server counts as added holds other values by now. Else a trigger has kept it out.
-    if (count == 0 || (count == 1 && isLoaded(underColumns(columns(), *alike))))
+    if (count == 0)
         return;
     auto stored = std::make_shared<StoredRow>();
     if (count == 1)
@@ -380,17 +405,6 @@ void PendingChanges::noteFound(const SentRow &lost, const std::optional<QueryRes
     Sent sent = *m_sent;
     sent.storedRows[lost.row] = stored;
     m_sent = std::make_shared<const Sent>(std::move(sent));
-}
-
-bool PendingChanges::isLoaded(const QueryResult &found) const
-{
-    const auto isThisRow = [&](qsizetype row) {
-        return std::ranges::all_of(std::views::iota(0, int(columns().size())), [&](int column) {
-            const bool tells = m_primaryKeyColumns.isEmpty() || m_primaryKeyColumns.contains(column);
-            return !tells || found.value(0, column) == m_loaded.value(row, column);
-        });
-    };
-    return std::ranges::any_of(std::views::iota(qsizetype(0), loadedRowCount()), isThisRow);
 }
 
 void PendingChanges::noteUnsaved(const QList<SentRow> &rows)
@@ -501,10 +515,6 @@ QString PendingChanges::refusedRowsQuery() const
 QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
 {
     const std::shared_ptr<const Sent> sent = std::exchange(m_sent, nullptr);
-    while (!m_deletedRows.empty() && isRowInserted(m_deletedRows.begin()->first)) {
-        m_insertedRows.removeAt(m_deletedRows.begin()->first - loadedRowCount());
-        m_deletedRows.erase(m_deletedRows.begin());
-    }
     if (!sent || !found)
         return {};
 
@@ -523,6 +533,7 @@ QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
             - places.begin();
     };
     QStringList news;
+    std::set<QString> named;
     QList<qsizetype> missing;
     qsizetype foundCount = 0;
     for (const qsizetype row : sent->changes.changedRows()) {
@@ -538,11 +549,11 @@ QStringList PendingChanges::noteRefused(const std::optional<QueryResult> &found)
         for (int column = 0; column < columns().size(); ++column) {
             const QString &name = columns()[column].name;
             const DatabaseValue *typed = edit(row, column);
-            if (now[column] == (typed ? *typed : rows[row][column]) || now[column] == rows[row][column])
+            if (!isCompared(row, column) || now[column] == rows[row][column] || (typed && now[column] == *typed))
                 continue;
-            if (typed ? m_overtakenCells.insert({ row, column }).second
-                      : comparesWholeRow(row) && m_restlessColumns.insert(name).second)
+            if (typed || named.insert(name).second)
                 news.append(QString("Row %1: \"%2\" holds %3 now").arg(rowName(row), name, excerptOf(now[column])));
+            m_overtakenCells.insert({ row, column });
         }
         rows[row] = now;
     }

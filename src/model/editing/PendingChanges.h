@@ -13,8 +13,9 @@
 class PendingChanges {
 public:
     PendingChanges(TableInfo tableInfo, QueryResult loaded, DatabaseType databaseType, bool allowsWrites);
-    /// For newer rows of the same table: what its refusals have told holds on.
-    void learnFrom(const PendingChanges &earlier) { m_restlessColumns = earlier.m_restlessColumns; }
+    /// From the rows of the same table as they were read before: what most of them hold anew tells nothing of one, and
+    /// refuses no deletion.
+    void learnFrom(const PendingChanges &earlier);
 
     const TableInfo &tableInfo() const { return m_tableInfo; }
     const QList<ColumnInfo> &columns() const { return m_loaded.columns; }
@@ -53,7 +54,8 @@ public:
     bool setValue(qsizetype row, int column, DatabaseValue value);
     /// The new row, all left alone; nothing when rows cannot be added.
     std::optional<qsizetype> addRow();
-    /// Marks loaded rows, whose edits are dropped, and removes added ones. Rows that cannot be edited stay.
+    /// Marks loaded rows, whose edits are dropped, and added ones, which keep theirs; those without any go at once. Rows
+    /// that cannot be edited stay.
     void deleteRows(const QList<qsizetype> &rows);
     void undeleteRow(qsizetype row);
     void clear();
@@ -73,6 +75,8 @@ public:
         QList<ColumnValue> key {};
         /// What was typed into it, for an added one.
         QList<ColumnValue> values {};
+        /// See `StoredRow`.
+        QString isNew {};
     };
     QList<SentRow> sentRows() const;
     struct Outcome {
@@ -114,10 +118,8 @@ private:
     QList<qsizetype> changedRows() const;
     TransactionStatement statementFor(qsizetype row) const;
     ShownCells shownCells(qsizetype row) const;
-    /// Whether its only row was there before the new ones.
-    bool isLoaded(const QueryResult &found) const;
-    /// Or only the edited cells.
-    bool comparesWholeRow(qsizetype row) const;
+    /// Before the row is changed, with what it was shown to hold there.
+    bool isCompared(qsizetype row, int column) const;
     QList<ColumnValue> named(const RowEdits &edits) const;
     /// As loaded, so that a row whose key was edited is still found.
     QList<ColumnValue> keyValues(qsizetype row) const;
@@ -132,14 +134,14 @@ private:
 
     std::map<qsizetype, RowEdits> m_editedRows;
     QList<RowEdits> m_insertedRows;
-    /// With the turns in which they were marked. Added rows are among them only once they were sent.
+    /// With the turns in which they were marked. Added rows among them are not sent.
     std::map<qsizetype, int, std::greater<>> m_deletedRows;
     int m_latestTurn = 0;
     std::shared_ptr<const Sent> m_sent;
 
-    // What refusals have told that others change. It is not compared again.
-    /// By row and column. A row that is gone has lost its key.
+    /// By row and column: what a refusal has told that others change, and is not compared again. A row that is gone has lost
+    /// its key.
     std::set<std::pair<qsizetype, int>> m_overtakenCells;
-    /// In no row, unless they are edited there.
+    /// Compared only where they are edited.
     std::set<QString> m_restlessColumns;
 };

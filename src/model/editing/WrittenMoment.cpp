@@ -38,8 +38,9 @@ qint64 takeClock(QString &text)
 
 WrittenMoment::WrittenMoment(QString text)
 {
-    static const QRegularExpression zoneForm(R"((?<=\d)\s?(Z|[+-]\d\d(:?\d\d)*|[A-Z]{3,5})$)"),
-        piece("[0-9]+|[^\\W\\d_]+");
+    static const QRegularExpression zoneForm(R"((?<=\d)\s?(Z|[+-]\d\d(:?\d\d)*|[A-Z]{3,5}|[A-Za-z]+/[\w/+-]+)$)"),
+        piece("[0-9]+|[^\\W\\d_]+"), packed(R"(^(\d{4})(\d\d)(\d\d)(?:[T ]?(\d\d)(\d\d)(\d\d))?$)");
+    text.replace(packed, R"(\1-\2-\3 \4:\5:\6)");
     if (text.contains(':')) {
         zone = zoneForm.match(text).captured(1);
         text.chop(zone.size());
@@ -57,8 +58,6 @@ WrittenMoment::WrittenMoment(QString text)
         else if (!isWeekday(found))
             others.append(found);
     }
-    if (numbers.size() == 1 && numbers[0].size() == 8)
-        numbers = { numbers[0].left(4), numbers[0].mid(4, 2), numbers[0].right(2) };
     const auto add = [this](const QString &writtenYear, int monthOfYear, const QString &day) {
         const int shortYear = writtenYear.toInt();
         const QDate date(writtenYear.size() > 2 ? shortYear : 2000 + shortYear, monthOfYear, day.toInt());

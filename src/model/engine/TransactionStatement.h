@@ -27,6 +27,8 @@ struct StoredRow {
     QString query;
     /// Null while it is not known. Without a row if a trigger has kept that out of the table.
     std::atomic<std::shared_ptr<const QueryResult>> answer {};
+    /// Where that does not tell: a condition for what this transaction or a later one has written. Empty where nobody knows.
+    QString isNew {};
 };
 
 /// One change of a transaction. All that is to be checked is known beforehand, so that nothing has to wait for the answer

@@ -307,7 +307,8 @@ QCoro::Task<> TableDataTab::findLostRows()
             if (!engine)
                 throw DatabaseError::notConnected();
             const QString sql = selectAllStatement(m_table, engine->databaseType()) + " WHERE "
-                + holdsValues(lost.values, m_table, engine->databaseType()) + " LIMIT 2";
+                + holdsValues(lost.values, m_table, engine->databaseType())
+                + (lost.isNew.isEmpty() ? QString() : " AND " + lost.isNew) + " LIMIT 2";
             alike = co_await awaitFor(this, fetchForUser(*engine, sql, stop));
         } catch (const Error &error) {
             logError("TableDataTab", "A new row could not be looked for: " + error.message());

@@ -303,18 +303,28 @@ TEST_P(BrowserOnEngine, ANewRowIsFoundWhateverMakesItsKeyAndWhereverATriggerPuts
 
 TEST_F(BrowserTest, ANewRowThatATriggerKeepsOutIsNotTakenForAnEarlierOneLikeIt)
 {
-    const SQLTestDatabase database(DatabaseType::postgresql, R"(
-        CREATE TABLE words (id serial PRIMARY KEY, word text);
-        INSERT INTO words (word) VALUES ('old'), ('other');
-        CREATE FUNCTION keep_twins_out() RETURNS trigger LANGUAGE plpgsql AS
-            'BEGIN IF EXISTS (SELECT FROM words WHERE word = NEW.word) THEN RETURN NULL; END IF; RETURN NEW; END';
-        CREATE TRIGGER keep_twins_out BEFORE INSERT ON words FOR EACH ROW EXECUTE FUNCTION keep_twins_out();)");
-    open(database, "words");
-    clickButton(&*browser, "Insert Row");
-    edit(2, 1, "old");
-    commit();
-    EXPECT_THAT(texts(), HasSubstr("is not in the table"));
-    EXPECT_EQ(grid().queryResult()->rows->count(), 2);
+    for (const QString keepTwinsOut : {
+             "CREATE FUNCTION f() RETURNS trigger LANGUAGE plpgsql AS "
+             "'BEGIN IF EXISTS (SELECT FROM words WHERE word = NEW.word) THEN RETURN NULL; END IF; RETURN NEW; END';"
+             "CREATE TRIGGER t BEFORE INSERT ON words FOR EACH ROW EXECUTE FUNCTION f()",
+             "CREATE RULE r AS ON INSERT TO words WHERE EXISTS (SELECT FROM words w WHERE w.word = NEW.word)"
+             " DO INSTEAD NOTHING",
+         }) {
+        const SQLTestDatabase database(DatabaseType::postgresql,
+                                       "CREATE TABLE words (id serial PRIMARY KEY, word text);"
+                                       "INSERT INTO words (word) SELECT 'word ' || i FROM generate_series(1, 300) i;"
+                                           + keepTwinsOut);
+        open(database, "words");
+        for (const char *word : { "word 1", "word 300", "new" }) {
+            clickButton(&*browser, "Insert Row");
+            edit(table().model()->rowCount() - 1, 1, word);
+        }
+        commit();
+        EXPECT_THAT(texts(), testing::AllOf(HasSubstr("New row 1 is not in"), HasSubstr("New row 2 is not in")))
+            << keepTwinsOut;
+        EXPECT_EQ(grid().queryResult()->rows->count(), 201);
+        EXPECT_EQ(grid().cellValue(200, 1), V::text("new"));
+    }
 }
 
 TEST_F(BrowserTest, RowsStayUnderThePointerWhateverIsSaidOrReadAnew)

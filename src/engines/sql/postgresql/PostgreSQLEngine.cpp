@@ -131,8 +131,8 @@ qint64 runAskingIfAllowed(PostgreSQLTransaction &transaction, const TransactionS
     transaction.sendAside("ROLLBACK TO asking");
     transaction.send(statement.sql);
     const qint64 changedRows = transaction.receive(stop).affectedRowCount;
-    // The count still tells a row that the user may not read from one that a trigger has kept out.
-    statement.storedRow->answer = refusal == missingRight
+    // The count still tells a row that the user may not read from one that a trigger or a rule has kept out.
+    statement.storedRow->answer = refusal == missingRight || changedRows == 0
         ? std::make_shared<const QueryResult>(QueryResult { .rowCount = changedRows })
         : nullptr;
     return changedRows;
@@ -179,19 +179,41 @@ runChanges(PostgreSQLConnection &connection, const QList<TransactionStatement> &
     return transaction;
 }
 
+/// A trigger or a rule may have put a row elsewhere, where it is not to be taken for an earlier one.
+void noteWhatIsNew(PostgreSQLTransaction &transaction, const QList<TransactionStatement> &statements, Stop stop)
+{
+    const auto isLost = [](const TransactionStatement &statement) {
+        const auto answer = statement.storedRow ? statement.storedRow->answer.load() : nullptr;
+        return statement.storedRow && (!answer || answer->rows->count() == 0);
+    };
+    if (std::ranges::none_of(statements, isLost))
+        return;
+    transaction.send("SELECT format('age(xmin) <= age(''%s''::xid)', txid_current() % 4294967296)");
+    const QString isNew = transaction.receive(stop).result.value(0, 0).description();
+    for (const TransactionStatement &statement : statements) {
+        if (isLost(statement))
+            statement.storedRow->isNew = isNew;
+    }
+}
+
 void runTransaction(PostgreSQLConnection &connection, const QList<TransactionStatement> &statements, Stop stop)
 {
     if (statements.isEmpty())
         return;
     PostgreSQLExecution::requireNoTransaction(connection);
     runInEitherOrder(statements, [&](const QList<TransactionStatement> &ordered) {
+        const auto run = [&](Sending sending) {
+            const auto transaction = runChanges(connection, ordered, sending, stop);
+            noteWhatIsNew(*transaction, ordered, stop);
+            transaction->commit();
+        };
         try {
-            return runChanges(connection, ordered, Sending::together, stop)->commit();
+            return run(Sending::together);
         } catch (const DatabaseError &error) {
             if (!isRefusedForItsAnswer(error))
                 throw;
         }
-        runChanges(connection, ordered, Sending::oneByOne, stop)->commit();
+        run(Sending::oneByOne);
     });
 }
 
