@@ -142,6 +142,10 @@ TEST_F(LateAlerts, AreAnsweredAtOnceWhereTheUsersOwnKeyHasOpenedThem)
         EXPECT_EQ(answer.isFinished() && answer.result(), expected.value_or(false)) << keys.first();
         EXPECT_FALSE(frontSheet() || waitingQuestion()) << keys.first();
     }
+    answer = confirmDestructive(&window, "Run a destructive query?", {}, "Run", alwaysSo);
+    press(Qt::Key_Return); // which has waited in the queue meanwhile
+    EXPECT_TRUE(answer.isFinished());
+    EXPECT_FALSE(frontSheet() || waitingQuestion());
 }
 
 TEST_F(LateAlerts, GiveWayToALetterThatReplacesNothingOfWhatTheyAskAbout)

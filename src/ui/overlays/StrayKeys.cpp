@@ -132,7 +132,7 @@ private:
             = std::ranges::any_of(m_sheet->findChildren<QShortcut *>(),
                                   [&key](const QShortcut *shortcut) { return shortcut->keys().contains(key); });
         if (m_isMessage)
-            return !m_sinceOpened.hasExpired(m_reactionTime.count()) || !(isSheetsOwn || isForMessage(event));
+            return m_sinceOpened.elapsed() < m_reactionTime.count() || !(isSheetsOwn || isForMessage(event));
         // Nobody sees that what follows the command becomes a password.
         const auto *field = qobject_cast<const QLineEdit *>(m_sheet->focusWidget());
         return field && field->echoMode() == QLineEdit::Password && !isSheetsOwn && isWindowKey(key);
