@@ -612,6 +612,26 @@ TEST_P(RowPanelPostgreSQL, ARowThatIsPickedWhileOthersAreSavedTakesTextAtOnce)
               "first,item 2,third,item 4");
 }
 
+TEST_P(RowPanelPostgreSQL, ARowThatIsClickedAgainDuringItsSaveStaysOpenWhereverThatSortsIt)
+{
+    open(items() + savesOnceThereIsGo, "items");
+    sortBy(1);
+    const auto clickTopRow = [this] {
+        const QWidget *rows = grid.table()->viewport();
+        QTest::mouseClick(view.windowHandle(), Qt::LeftButton, {}, rows->mapTo(&view, QPoint(20, 10)));
+        EXPECT_EQ(control("id")->text(), "1");
+    };
+    clickTopRow();
+    type("name", "very last");
+    QTest::keyClick(control("name"), Qt::Key_Return);
+    clickTopRow();
+    database->query("INSERT INTO go DEFAULT VALUES");
+    settle();
+    EXPECT_EQ(grid.column(0).first(), "10");
+    ASSERT_TRUE(shows("Row Detail")) << "the next click is meant for one of its fields";
+    EXPECT_EQ(control("id")->text() + control("name")->text(), "1very last");
+}
+
 using RowPanelSQLite = TableModeTest;
 INSTANTIATE_TEST_SUITE_P(, RowPanelSQLite, testing::Values(DatabaseType::sqlite));
 
