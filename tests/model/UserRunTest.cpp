@@ -161,6 +161,13 @@ TEST_F(UserRuns, WhatOnlyReadsRunsAsOftenAsItIsPressedButOnceAtATime)
     EXPECT_EQ(meanwhile.message, "");
     stopOnceBegun();
     EXPECT_EQ(wait(std::move(running)).answer, 7);
+
+    std::latch end(1);
+    auto stopping = run([&end](auto) { return end.wait(), 7; }, reading);
+    stopOnceBegun();
+    EXPECT_TRUE(wait(run([](auto) { return 8; }, reading)).message.startsWith("Nothing was run"));
+    end.count_down();
+    EXPECT_EQ(wait(std::move(stopping)).answer, 7);
 }
 
 TEST_F(UserRuns, APressThatOnlyLedToAQuestionMayBeRepeatedAtOnce)

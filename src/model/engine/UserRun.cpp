@@ -67,7 +67,8 @@ bool UserRun::isSecondPress(const DatabaseEngine &engine, const Request &request
         return false;
     const int doubleClickTime = qApp->property("doubleClickInterval").toInt();
     const bool onlyReads = request.isReading || engine.onlyReads(request.text);
-    return onlyReads ? isRunning() : m_sinceRun.elapsed() < doubleClickTime;
+    const bool isStopped = m_stop.stop_requested(); // so it was not pressed for the same rows
+    return onlyReads ? isRunning() && !isStopped : m_sinceRun.elapsed() < doubleClickTime;
 }
 
 QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine, Request request,
