@@ -435,8 +435,11 @@ QCoro::Task<> ConnectionManager::retire(std::shared_ptr<DatabaseEngine> engine, 
 
 QCoro::Task<> ConnectionManager::disconnect()
 {
-    if (isConnecting())
-        throw UserCancelled();
+    while (isConnecting()) {
+        if (!m_connectStop.stop_requested())
+            throw UserCancelled();
+        co_await awaitFor(this, m_connectEnd.future());
+    }
     const auto engine = m_activeEngine;
     if (!engine)
         co_return;

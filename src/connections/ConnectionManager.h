@@ -125,8 +125,8 @@ public:
     }
     /// Whoever has asked for that connect gets a cancellation.
     void stopConnecting() { m_connectStop.request_stop(); }
-    /// Asks nobody, and posts `brindleDisconnected`. Throws UserCancelled while a connect runs; after any failure the
-    /// session is still active.
+    /// Asks nobody, and posts `brindleDisconnected`. Throws UserCancelled while a connect runs that is not given up; after
+    /// any failure the session is still active.
     QCoro::Task<> disconnect();
 
     /// A session beside the active one, for the caller to close. With just these secrets.

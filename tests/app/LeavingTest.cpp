@@ -125,6 +125,10 @@ TEST_P(LeavingAServer, TheWindowLeavesNoTransactionBehind)
     connectTo("Ledger");
     run("BEGIN; INSERT INTO t VALUES (1)");
     window->close();
+    const QPointer<QDialog> question = waitForSheet();
+    press("Ctrl+Q"); // which asks anew
+    ASSERT_TRUE(eventually([&question] { return !question; }));
+    EXPECT_TRUE(qobject_cast<QAbstractButton *>(waitForSheet()->focusWidget()));
     EXPECT_TRUE(shows("Roll back the open transaction?"));
     answer("Cancel");
     EXPECT_TRUE(window->isVisible());
@@ -141,6 +145,26 @@ TEST_P(LeavingAServer, TheWindowLeavesNoTransactionBehind)
     window->close();
     EXPECT_TRUE(window->isHidden());
     EXPECT_EQ(dotText(), "Ledger");
+}
+
+TEST_F(Leaving, TheWindowLeavesNoTransactionBehindWhileAnotherConnectRuns)
+{
+    const SQLTestDatabase database(DatabaseType::postgresql, "CREATE TABLE t (id int)");
+    saveLedger(database);
+    QTcpServer silent;
+    ASSERT_TRUE(silent.listen(QHostAddress::LocalHost));
+    ConnectionManager().saveConnection(
+        { .name = "Silent", .type = DatabaseType::postgresql, .host = "127.0.0.1", .port = silent.serverPort() });
+    start();
+    connectTo("Ledger");
+    run("BEGIN; INSERT INTO t VALUES (1)");
+    clickInSwitcher("Silent");
+    answer("Roll Back");
+    ASSERT_TRUE(eventually([&silent] { return silent.hasPendingConnections(); }));
+    window->close();
+    clickButton(waitForSheet(), "Roll Back");
+    ASSERT_TRUE(eventually([this] { return window->isHidden() && dotText() == "Not connected"; }));
+    database.query("DROP TABLE t"); // which would wait for its locks
 }
 
 TEST_F(Leaving, WhatIsShownNamesTheDatabaseThatUseHasLedTo)

@@ -118,6 +118,7 @@ QCoro::Task<> MainWindowController::endSessionAndClose()
         co_return;
     const auto connection = m_connections.activeConnection();
     hide();
+    m_connections.stopConnecting();
     co_await awaitFor(this, m_connections.disconnect());
     if (connection)
         m_sidebar->offerToReconnect(connection->id);

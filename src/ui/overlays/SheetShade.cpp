@@ -43,16 +43,16 @@ void SheetShade::keepFocusInSheet(QWidget *focus)
     // A sheet that opens over this one takes the keyboard before it is visible.
     if (windowInUse != window() || !m_sheet->isVisible() || shadesIn(window()).last() != this)
         return;
-    if (focus == m_sheet || m_sheet->isAncestorOf(focus)) {
-        m_focusInSheet = focus;
-    } else if (!focus) {
+    if (focus == m_sheet || m_sheet->isAncestorOf(focus))
+        return;
+    if (!focus) {
         m_sheet->setFocus(); // its control was disabled, hidden or deleted
     } else {
         // What asks for the keyboard behind the sheet, like a new tab, gets it afterwards.
         if (focus != window())
             m_focusBehind = focus;
-        const bool canReturn = m_focusInSheet && m_focusInSheet->isVisible() && m_focusInSheet->isEnabled();
-        (canReturn ? m_focusInSheet.data() : m_sheet)->setFocus();
+        QWidget *before = m_sheet->focusWidget();
+        (before && before->isVisible() && before->isEnabled() ? before : m_sheet)->setFocus();
     }
 }
 

@@ -24,7 +24,6 @@ private:
 
     QWidget *m_sheet;
     QPointer<QWidget> m_focusBehind;
-    QPointer<QWidget> m_focusInSheet;
 };
 
 /// Null while the window has no open sheet.
