@@ -1,5 +1,7 @@
+#include "platform/waiting/Cause.h"
 #include "platform/waiting/LatestRequest.h"
 #include "platform/waiting/SerialQueue.h"
+#include "platform/waiting/Stopping.h"
 #include "support/Testing.h"
 
 #include <latch>
@@ -71,6 +73,18 @@ TEST(AwaitFor, EndsQuietlyWhenTheOwnerIsGone)
         EXPECT_THROW(wait(std::move(task)), OwnerGone);
         EXPECT_EQ(seen, QStringList());
     }
+}
+
+TEST(AwaitFor, KnowsAlsoAfterAPauseWhetherTheUserHasTurnedElsewhere)
+{
+    const auto isAwaited = []() -> QCoro::Task<bool> {
+        co_await asTask(pauseOf(std::chrono::milliseconds(1)));
+        co_return Cause::current().isLatest();
+    };
+    EXPECT_TRUE(wait(isAwaited()));
+    auto leftAlone = isAwaited();
+    Cause::noteInput();
+    EXPECT_FALSE(wait(std::move(leftAlone)));
 }
 
 TEST(AwaitFor, HandsOverWhatCanOnlyBeMoved)

@@ -1,11 +1,11 @@
 #include "app/features/Features.h"
+#include "platform/waiting/Stopping.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "snapshot/copy/provisioning/ManagedSnapshots.h"
 #include "snapshot/copy/provisioning/docker/ManagedContainer.h"
 #include "snapshot/views/manager/LocalSnapshotManagerView.h"
 #include "ui/Commands.h"
 
-#include <QCoroTimer>
 #include <QScopeGuard>
 
 using namespace std::chrono_literals;
@@ -22,7 +22,7 @@ static void addDeleting(Services &services)
     };
     services.quitSteps.add(QuitSteps::Stage::endWork, "Deleting snapshots", 20s, [running]() -> QCoro::Task<> {
         while (*running > 0)
-            co_await QCoro::sleepFor(50ms);
+            co_await asTask(pauseOf(50ms));
     });
 }
 

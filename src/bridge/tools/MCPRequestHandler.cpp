@@ -1,11 +1,9 @@
 #include "bridge/tools/MCPRequestHandler.h"
 
 #include "connections/PasswordNeeded.h"
-#include "platform/waiting/Await.h"
+#include "platform/waiting/Stopping.h"
 #include "wire/MCPServerConfig.h"
 #include "wire/ToolCatalog.h"
-
-#include <QCoroTimer>
 
 /// A message that may hold credentials is replaced as a whole, never shown in part.
 static QString sanitizedErrorMessage(const std::exception &error)
@@ -127,7 +125,7 @@ QCoro::Task<MCPToolResponse> MCPRequestHandler::handle(MCPToolRequest request, p
     }
     if (warning) {
         // The calls that the agent has made in parallel arrive within this time.
-        co_await awaitFor(this, QCoro::sleepFor(std::chrono::milliseconds(100)));
+        co_await awaitFor(this, pauseOf(std::chrono::milliseconds(100)));
         writes.noteAnswer(call, *warning);
         co_return MCPToolResponse::failure({ warning->code(), warning->message() });
     }

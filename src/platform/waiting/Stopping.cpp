@@ -13,6 +13,14 @@ void throwIfStopped(const std::stop_token &stop)
         throw UserCancelled();
 }
 
+QFuture<void> pauseOf(std::chrono::milliseconds time)
+{
+    const auto end = std::make_shared<QPromise<void>>();
+    end->start();
+    QTimer::singleShot(time, [end] { end->finish(); });
+    return end->future();
+}
+
 QCoro::Task<> waitAtMost(QFuture<void> work, std::optional<std::chrono::seconds> limit, std::stop_token stop)
 {
     QPromise<void> over;

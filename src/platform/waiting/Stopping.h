@@ -6,9 +6,12 @@
 #include <optional>
 #include <stop_token>
 
-// All of these throw UserCancelled after a stop.
+// All of these but a pause throw UserCancelled after a stop.
 
 void throwIfStopped(const std::stop_token &stop);
+
+/// Finishes after this time. What has awaited QCoro's timers knows its Cause no more.
+QFuture<void> pauseOf(std::chrono::milliseconds time);
 
 /// Returns when the work has finished or the limit, if there is one, has passed; the work goes on.
 QCoro::Task<> waitAtMost(QFuture<void> work, std::optional<std::chrono::seconds> limit, std::stop_token stop);

@@ -7,7 +7,6 @@
 #include "snapshot/copy/provisioning/SnapshotProcessRunner.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 
-#include <QCoroTimer>
 #include <QDeadlineTimer>
 #include <QRegularExpression>
 
@@ -57,7 +56,7 @@ QCoro::Task<std::shared_ptr<PostgreSQLEngine>> waitForPostgreSQL(QString contain
                 throw;
         }
         co_await throwIfDead(container, stop);
-        co_await QCoro::sleepFor(500ms);
+        co_await asTask(pauseOf(500ms));
     }
     throw LocalSnapshotProvisioningError::dockerDidNotBecomeReady();
 }
