@@ -5,6 +5,7 @@
 #include "ui/look/Symbols.h"
 #include "ui/feedback/EmptyStateView.h"
 #include "ui/feedback/ErrorBannerView.h"
+#include "ui/feedback/ToastManager.h"
 #include "ui/feedback/ToastView.h"
 #include "ui/overlays/Alerts.h"
 

@@ -1,10 +1,10 @@
 #pragma once
 
-#include "ui/feedback/ToastManager.h"
-
 #include <QStaticText>
 #include <QVariantAnimation>
 #include <QWidget>
+
+enum class ToastStyle;
 
 /// One card of a ToastManager, with room for its shadow around it. It takes no input.
 class ToastView final : public QWidget {
