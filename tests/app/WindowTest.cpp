@@ -301,6 +301,13 @@ TEST_F(Window, WhatIsTypedDuringAConnectStaysWithTheConnectionItWasMeantFor)
     EXPECT_EQ(cell(0, 0), "fig");
 }
 
+TEST_F(Window, WhatIsTypedBeforeThereIsATabPressesNothing)
+{
+    start();
+    press("Space");
+    EXPECT_FALSE(isShown<ToastView>()) << "of a button that has no connection yet";
+}
+
 TEST_F(Window, NoKeyRunsAQueryWhoseEndWasTypedBesideIt)
 {
     startInOrchard();

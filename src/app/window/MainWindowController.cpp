@@ -53,6 +53,7 @@ MainWindowController::MainWindowController(Services &services)
     column->addWidget(m_split, 1);
 
     setFocusProxy(m_content); // which hands it to the visible tab
+    m_content->setFocus();    // else it would be in the toolbar until there is a tab, and a space would open one
     setFallbackResponders(this,
                           [this] { return QList<QObject *> { visibleTab(), m_content, m_split, m_sidebar, this }; });
     handleCommand(this, Command::newConnection, [] { notifications().post(brindleAddConnectionRequested); });
