@@ -248,6 +248,7 @@ TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
     for (const auto &[answer, isOffered] :
          { std::pair { "```sql\nUPDATE fruit SET sold = 1 WHERE name = 'fig'\n```\nThis", true },
            { "```sql\nUPDATE fruit SET sold = 1;\n```\nThis", false },
+           { "UPDATE fruit SET sold = 1 WHERE name = 'fig';", true },
            { "UPDATE fruit SET sold = 1 WHERE name = 'fig'", false } }) {
         clickButton(&panel, "Start a new conversation");
         server.replyWith({ .body = line(answer), .end = End::heldOpen });

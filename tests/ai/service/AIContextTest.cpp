@@ -118,8 +118,11 @@ TEST(SchemaCatalog, LetsAPartitionedTableStandForItsPartitions)
     }
     EXPECT_EQ(schemaContext(schema, {}, "visits by month", "", postgresql, 24000),
               "Requested schema objects:\nTABLE \"public\".\"visits\"(\"id\" PK int)");
-    EXPECT_THAT(schemaContext(schema, {}, "How large is visits_7?", "", postgresql, 24000).toStdString(),
-                testing::HasSubstr("\"visits_7\"("));
+    for (const auto &[open, question] : { std::pair { std::optional<TableInfo>(), "How large is visits_7?" },
+                                          { schema.schemas[0].tables[8], "How large is it?" } }) {
+        EXPECT_THAT(schemaContext(schema, open, question, "", postgresql, 24000).toStdString(),
+                    testing::HasSubstr("\"visits_7\""));
+    }
 }
 
 TEST(Prompts, TellTheRulesOfTheEngineAndOfTheRequest)

@@ -60,8 +60,8 @@ void ChatMessage::breakOff(const QString &reason)
 {
     extent = AnswerExtent::brokenOff;
     failure = (content.trimmed().isEmpty() ? "Error: " : "This answer is not complete. ") + reason;
-    // A fence of ours does not tell that the statement has ended.
-    if (!told.contains(fence) && content.trimmed().endsWith(fence))
+    // A fence of ours does not tell that the statement has ended, but a semicolon does.
+    if (!told.contains(fence) && !told.trimmed().endsWith(';') && content.trimmed().endsWith(fence))
         content = content.trimmed().chopped(fence.size());
 }
 

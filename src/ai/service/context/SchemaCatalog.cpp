@@ -45,6 +45,8 @@ QString asSpoken(QString name)
 /// A bare name asks for the objects of that name in all schemas, unless the text also has it with a schema.
 Keys requestedKeys(const Objects &objects, const QString &conversation)
 {
+    if (conversation.isEmpty())
+        return {};
     constexpr qsizetype mostWordsOfAName = 4;
     static const QRegularExpression boundary(R"([^\p{L}\p{M}\p{N}_]+)");
     const QString text = conversation.toLower();
@@ -236,12 +238,13 @@ QString AIContextBuilder::schemaContext(const SchemaInfo &schema, const std::opt
 {
     Objects objects = objectsOf(schema, databaseType);
     const Keys requested = requestedKeys(objects, question);
+    const QString activeKey = activeTable ? activeTable->id() : QString();
     // A partitioned table stands for its partitions.
-    objects.removeIf(
-        [&](const CatalogObject &object) { return object.table().partitionRoot && !requested.contains(object.key()); });
+    objects.removeIf([&](const CatalogObject &object) {
+        return object.table().partitionRoot && !requested.contains(object.key()) && object.key() != activeKey;
+    });
     if (objects.isEmpty())
         return {};
-    const QString activeKey = activeTable ? activeTable->id() : QString();
     objects = inCatalogOrder(objects, requested, activeKey, requestedKeys(objects, conversation));
     Catalog catalog(budget);
     if (!requested.isEmpty())
