@@ -30,7 +30,7 @@ DriftHeroBanner::DriftHeroBanner()
     : m_headline(new QHBoxLayout),
       m_icon(new QWidget),
       m_title(new Label({}, Font::title())),
-      m_subtitle(new Label({}, Font::body(), Color::secondaryLabel)),
+      m_subtitle(new ElidedLabel({}, Font::body(), Color::secondaryLabel)),
       m_fix(new FixControl(FixControl::Scope::project)),
       m_copyCommand(new CopyButton("Copy migration command", [this] { return m_command; })),
       m_notes(makeDriftNote({})),
@@ -42,7 +42,6 @@ DriftHeroBanner::DriftHeroBanner()
     connect(retry, &QPushButton::clicked, this, &DriftHeroBanner::refreshRequested);
     connect(m_fix, &FixControl::clicked, this, &DriftHeroBanner::fixAllRequested);
     m_title->setMinimumWidth(1);
-    m_subtitle->setTextFormat(Qt::RichText);
 
     auto *texts = new QVBoxLayout;
     texts->setSpacing(4);
@@ -108,7 +107,7 @@ void DriftHeroBanner::showHeadline(const DriftViewState &state)
             withPackages(QString("%1 %2 in sync").arg(inSync).arg(inSync == 1 ? "table is" : "tables are")),
             withPackages(QString("Drift status: %1 tables out of sync, %2 in sync").arg(drifted).arg(inSync)));
     }
-    const QString orm = " · " + state.result->ormName.toHtmlEscaped();
+    const QString orm = " · " + state.result->ormName;
     if (inSync == 0) {
         const QString reason = withPackages("Your database has none of the tables in your code");
         return setHeadline(new SymbolView("questionmark.circle", Color::secondaryLabel, iconSize),

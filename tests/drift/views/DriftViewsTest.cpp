@@ -178,6 +178,7 @@ TEST_F(DriftViews, SayWhatWasNotCompared)
         };
         notifications().post(brindleDriftChecked, { result, project, connectionID });
         EXPECT_THAT(textsOf(&view), testing::IsSupersetOf(texts));
+        EXPECT_LT(view.minimumSizeHint().width(), 400) << "it would widen the window";
         savePictures(&view, "drift-compared-" + QString::number(compared));
     }
 }
