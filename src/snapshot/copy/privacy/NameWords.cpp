@@ -17,8 +17,11 @@ constexpr QStringView circumstances
       "last login mailing main new office old other payment personal previous primary private registration remote "
       "secondary signin signup smtp source supplier temporary vendor work";
 constexpr QStringView aspects = u"algorithm brand confirmed count enabled format id kind length method provider "
-                                "required state status template type verified";
+                                "required state status type verified";
 constexpr QStringView numbers = u"code no nr num number";
+/// Which of several it is, or in which form.
+constexpr QStringView variants = u"one two three four five six seven eight nine ten "
+                                 "cooked html markdown md plain raw text";
 /// They hold other words only by chance.
 constexpr QStringView harmless = u"addressable automobile basalt cardboard cardinal cardio context discard hashtag "
                                  "headphone microphone phonetic scorecard secretar tokeniz wildcard";
@@ -32,10 +35,18 @@ template <typename Test> bool anyOf(QStringView words, Test test)
     return false;
 }
 
+bool isOneOf(QStringView text, QStringView words)
+{
+    return anyOf(words, [text](QStringView word) { return text == word; });
+}
+
 /// Or its plural.
 bool isWord(QStringView text, QStringView word)
 {
-    return text == word || (text.size() == word.size() + 1 && text.endsWith('s') && text.startsWith(word));
+    if (text == word || (text.endsWith(u's') && text.chopped(1) == word))
+        return true;
+    return (word.endsWith(u's') && text.endsWith(u"es") && text.chopped(2) == word)
+        || (word.endsWith(u'y') && text.endsWith(u"ies") && text.chopped(3) == word.chopped(1));
 }
 
 bool isAmong(const QStringList &texts, QStringView word)
@@ -58,7 +69,7 @@ QStringList wordsOf(const QString &name)
             split += ' ';
         split += character.isLetter() ? character : QChar(' ');
     }
-    split = split.toLower();
+    split = split.toLower().replace("licence", "license").replace("template", "format"); // it is no "plate"
     for (const QStringView word : qTokenize(harmless, u' '))
         split.replace(word.toString(), " ");
     return split.simplified().split(' ');
@@ -110,7 +121,7 @@ bool NameWords::include(QStringView wanted) const
 {
     const auto isNumberOf = [this](QStringView word) {
         const QStringView rest = QStringView(m_unowned).sliced(word.size());
-        return anyOf(numbers, [rest](QStringView number) { return rest == number; });
+        return isOneOf(rest, numbers);
     };
     return anyOf(wanted, [&](QStringView word) {
         return isAmong(m_runs, word) || isWord(m_unowned, word) || (m_unowned.startsWith(word) && isNumberOf(word));
@@ -126,11 +137,7 @@ bool NameWords::endIn(QStringView wanted) const
     });
 }
 
-bool NameWords::namePerson() const
-{
-    return (m_unowned == u"name" || m_unowned == u"nm")
-        && anyOf(people, [this](QStringView word) { return m_owner == word; });
-}
+bool NameWords::namePerson() const { return (m_unowned == u"name" || m_unowned == u"nm") && isOneOf(m_owner, people); }
 
 bool NameWords::endInPeople() const
 {
@@ -139,8 +146,7 @@ bool NameWords::endInPeople() const
 
 bool NameWords::endInThings() const
 {
-    return m_words.last() == u"categories"
-        || anyOf(things, [this](QStringView word) { return isWord(m_words.last(), word); });
+    return anyOf(things, [this](QStringView word) { return isWord(m_words.last(), word); });
 }
 
 bool NameWords::isName() const { return m_words == QStringList("name"); }
@@ -157,4 +163,26 @@ bool NameWords::endInAspect() const
     const bool mayBeSeveral = m_words.size() == 1 && !last.endsWith("account");
     return anyOf(aspects,
                  [&](QStringView word) { return isWord(last, word) || (mayBeSeveral && last.endsWith(word)); });
+}
+
+bool NameWords::isGeneral() const
+{
+    return m_words.size() == 1 && (isOneOf(m_words.first(), numbers) || isOneOf(m_words.first(), u"key url value"));
+}
+
+QString NameWords::stem() const
+{
+    QStringList words = m_words;
+    words.removeIf([](const QString &word) { return isOneOf(word, variants); });
+    QString stem = words.join("");
+    // What a server has made of "bodyHTML".
+    if (words.size() == 1) {
+        anyOf(variants, [&stem](QStringView variant) {
+            const bool isLast = stem.size() > variant.size() + 2 && stem.endsWith(variant);
+            if (isLast)
+                stem.chop(variant.size());
+            return isLast;
+        });
+    }
+    return stem;
 }

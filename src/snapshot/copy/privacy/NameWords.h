@@ -30,6 +30,10 @@ public:
     bool isIllegible() const;
     /// "card_type" holds no card, and "addressid" no address.
     bool endInAspect() const;
+    /// "number" or "key", which says nothing without the table's name, as in "passports".
+    bool isGeneral() const;
+    /// Without the words for a number or a form: "body" of "body_html", and "line" of "line1" and "line_two".
+    QString stem() const;
 
 private:
     QStringList m_words;

@@ -42,7 +42,8 @@ void validateGeneratedColumnRules(const SchemaRelationshipGraph &graph, const QS
         const auto isReplaced = [&](const QString &column) { return !rules.value({ id, column }).keepsValues(); };
         const auto isUnsuspected = [&](const QString &column) {
             const SnapshotColumnID input { id, column };
-            return std::ranges::none_of(candidates, [&](const auto &candidate) { return candidate.id == input; });
+            return std::ranges::none_of(
+                candidates, [&](const auto &candidate) { return candidate.id == input && !candidate.isOnlyInput; });
         };
         for (const ColumnDefinition &column : table.columns) {
             if (!isReplaced(column.name))

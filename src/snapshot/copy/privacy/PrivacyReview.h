@@ -11,8 +11,8 @@ void validatePrivacyReview(const QList<SensitiveColumnCandidate> &candidates, co
 void validateRelatedColumnRules(const QList<SnapshotRelationship> &relationships,
                                 const QSet<SnapshotTableID> &plannedTables, const SnapshotSanitizationRules &rules);
 
-/// A generated column that is to be replaced is computed from at least one that is, and from no candidate that is kept.
-/// Else private originals would arrive in it.
+/// A generated column that is to be replaced is computed from at least one that is, and from none that is kept although it
+/// is private by itself. Else private originals would arrive in it.
 void validateGeneratedColumnRules(const SchemaRelationshipGraph &graph, const QSet<SnapshotTableID> &plannedTables,
                                   const QList<SensitiveColumnCandidate> &candidates,
                                   const SnapshotSanitizationRules &rules);

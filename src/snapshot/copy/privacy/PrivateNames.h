@@ -25,5 +25,7 @@ enum class ColumnContent {
 const SensitiveFinding *findPrivateName(const NameWords &name, ColumnContent content);
 /// "cancel_reason", "metadata"
 bool isNameOfFreeText(const NameWords &name);
+/// Whoever works with such a table chooses them: "files", "teams".
+bool namesAreFreeText(const NameWords &tableName);
 /// "name", "order_number": they tell of a person where other columns of the table do.
 bool isNameBesidePerson(const NameWords &name);

@@ -44,7 +44,8 @@ ColumnContent contentOf(const Type &type)
     return type.family == Type::text || type.is(Type::bytea) ? ColumnContent::words : ColumnContent::single;
 }
 
-const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, const Type &type, bool isOfPeople)
+const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, const Type &type,
+                                                const NameWords &tableName)
 {
     if (hasFixedValues(type))
         return nullptr;
@@ -55,6 +56,8 @@ const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, 
     const SensitiveFinding *finding = findPrivateName(name, content);
     if (!finding && type.isDomain) // as in "contact email_address"
         finding = findPrivateName(NameWords(type.name), content);
+    if (!finding && name.isGeneral()) // as "number" in "passports"
+        finding = findPrivateName(tableName, std::max(content, ColumnContent::nested));
     const bool isUncertain = finding && finding->rule == Rule::preserve;
     if (finding && !(isUncertain && (column.generation || type.isNested())))
         return finding;
@@ -66,13 +69,13 @@ const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, 
         return &searchVector;
     if (content != ColumnContent::words)
         return nullptr;
-    if (isNameOfFreeText(name))
+    if (isNameOfFreeText(name) || (name.isName() && namesAreFreeText(tableName)))
         return &freeText;
     if (type.is(Type::bytea))
         return &nestedValue;
     if (name.isIllegible())
         return &illegibleName;
-    if (isOfPeople && name.isName())
+    if (tableName.endInPeople() && name.isName())
         return &nameOfPerson;
     return isNameBesidePerson(name) ? &besidePerson : nullptr;
 }
@@ -84,25 +87,39 @@ Rule::Kind suggestedRule(const SensitiveFinding &finding, const Type &type)
     return type.canBeRedacted() ? Rule::redact : Rule::preserve;
 }
 
-/// A column that refers to a key holds what the key does, whoever its own name speaks of: "created_by" holds an id.
-void addDirectCandidates(Candidates &candidates, const TableInfo &table, const QSet<SnapshotColumnID> &references)
+/// In "plans" a name is the plan's, but a first or last name is not.
+bool isNameOfThing(const SensitiveFinding &finding, const NameWords &name, const NameWords &tableName)
+{
+    if (!tableName.endInThings())
+        return false;
+    return finding.category == Category::personName
+        ? name.endIn(u"displayname")
+        : (&finding == &besidePerson || &finding == &freeText) && name.endIn(u"name title");
+}
+
+/// What refers to a key holds what the key does. So "created_by" is nobody's name, and "email_id" no address but an "id".
+bool tellsOfKey(const SensitiveFinding &finding, const QString &name, const QString &referenced)
+{
+    return finding.category == Category::personName || &finding == &besidePerson
+        || name.endsWith(referenced, Qt::CaseInsensitive);
+}
+
+void addDirectCandidates(Candidates &candidates, const TableInfo &table,
+                         const QHash<SnapshotColumnID, QString> &references)
 {
     QList<SensitiveColumnCandidate> names;
     const NameWords tableName(table.name);
-    const bool isOfPeople = tableName.endInPeople();
-    bool isPersonal = isOfPeople;
+    bool isPersonal = tableName.endInPeople();
     for (const ColumnDefinition &column : table.columns) {
-        if (references.contains({ snapshotTableID(table), column.name }))
-            continue;
+        const SnapshotColumnID id { snapshotTableID(table), column.name };
         const Type type(column);
-        const SensitiveFinding *finding = classifySensitiveColumn(column, type, isOfPeople);
-        const NameWords name(column.name);
-        const bool isNameOfThing = tableName.endInThings() && name.endIn(u"name") && !name.namePerson();
-        if (!finding || (isNameOfThing && (finding->category == Category::personName || finding == &besidePerson)))
+        const SensitiveFinding *finding = classifySensitiveColumn(column, type, tableName);
+        if (!finding || isNameOfThing(*finding, NameWords(column.name), tableName)
+            || (references.contains(id) && tellsOfKey(*finding, column.name, references[id])))
             continue;
         const Rule::Kind rule = suggestedRule(*finding, type);
         const SensitiveColumnCandidate candidate {
-            .id = { snapshotTableID(table), column.name },
+            .id = id,
             .category = finding->category,
             .suggestedRule = rule,
             .requiresExplicitReview = rule == Rule::preserve,
@@ -134,19 +151,42 @@ void addInputsOfGeneratedCandidates(Candidates &candidates, const TableInfo &tab
             candidates.insert(input,
                               { .id = input,
                                 .requiresExplicitReview = true,
+                                .isOnlyInput = true,
                                 .reason = "Sensitive column " + generated.description() + " is computed from it." });
         }
     }
 }
 
-void spreadAlongForeignKeys(Candidates &candidates, const SchemaRelationshipGraph &graph)
+/// Texts of one table that differ only in their number or form.
+QList<RelatedColumns> twinColumns(const TableInfo &table)
 {
-    // One rule for all that a key joins: the most certain one, or else that of the first category.
+    QHash<QString, SnapshotColumnID> firstByStem;
+    QList<RelatedColumns> twins;
+    for (const ColumnDefinition &column : table.columns) {
+        if (column.generation || !Type(column).is(Type::text))
+            continue;
+        const SnapshotColumnID id { snapshotTableID(table), column.name };
+        const QString stem = NameWords(column.name).stem();
+        if (stem.isEmpty())
+            continue;
+        if (firstByStem.contains(stem))
+            twins.append({ id, firstByStem[stem] });
+        else
+            firstByStem.insert(stem, id);
+    }
+    return twins;
+}
+
+void spreadToRelatedColumns(Candidates &candidates, const SchemaRelationshipGraph &graph)
+{
+    // One rule for all that belongs together: the most certain one, or else that of the first category.
     const auto weighsMore = [](const SensitiveColumnCandidate &one, const SensitiveColumnCandidate &other) {
-        return std::pair(one.requiresExplicitReview, one.category)
-            < std::pair(other.requiresExplicitReview, other.category);
+        const auto weight = [](const SensitiveColumnCandidate &each) {
+            return std::tuple(each.requiresExplicitReview, each.isOnlyInput, each.category);
+        };
+        return weight(one) < weight(other);
     };
-    const auto spread = [&](const SnapshotColumnID &from, const SnapshotColumnID &to) {
+    const auto spread = [&](const SnapshotColumnID &from, const SnapshotColumnID &to, const QString &relation) {
         if (!candidates.contains(from) || (candidates.contains(to) && !weighsMore(candidates[from], candidates[to])))
             return false;
         const ColumnDefinition *column = graph.tables.find(to.table)->column(to.column);
@@ -154,16 +194,21 @@ void spreadAlongForeignKeys(Candidates &candidates, const SchemaRelationshipGrap
             return false;
         SensitiveColumnCandidate related = candidates.value(from);
         related.id = to;
-        related.reason = "Related by foreign key to sensitive column " + from.description() + '.';
+        related.reason = relation + " sensitive column " + from.description() + '.';
         candidates.insert(to, related);
         return true;
     };
-    const QList<RelatedColumns> pairs = relatedColumns(graph.relationships);
-    for (bool hasGrown = true; hasGrown;) {
-        hasGrown = false;
-        for (const auto &[source, referenced] : pairs)
-            hasGrown |= spread(source, referenced) || spread(referenced, source);
-    }
+    const auto spreadAlong = [&](const QList<RelatedColumns> &pairs, const QString &relation) {
+        bool hasGrown = false;
+        for (const auto &[one, other] : pairs)
+            hasGrown |= spread(one, other, relation) || spread(other, one, relation);
+        return hasGrown;
+    };
+    QList<RelatedColumns> twins;
+    for (const TableInfo &table : graph.tables)
+        twins += twinColumns(table);
+    const QList<RelatedColumns> joined = relatedColumns(graph.relationships);
+    while (spreadAlong(twins, "Named like") || spreadAlong(joined, "Related by foreign key to")) { }
 }
 
 }
@@ -173,14 +218,14 @@ QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipG
 {
     // A finding can reach a planned table through others that are not.
     Candidates candidates;
-    QSet<SnapshotColumnID> references;
-    for (const RelatedColumns &pair : relatedColumns(graph.relationships))
-        references.insert(pair.source);
+    QHash<SnapshotColumnID, QString> references;
+    for (const auto &[source, referenced] : relatedColumns(graph.relationships))
+        references.insert(source, referenced.column);
     for (const TableInfo &table : graph.tables) {
         addDirectCandidates(candidates, table, references);
         addInputsOfGeneratedCandidates(candidates, table);
     }
-    spreadAlongForeignKeys(candidates, graph);
+    spreadToRelatedColumns(candidates, graph);
 
     QList<SensitiveColumnCandidate> planned = candidates.values();
     planned.removeIf([&](const auto &candidate) { return !plannedTables.contains(candidate.id.table); });
@@ -203,6 +248,32 @@ QList<SensitiveColumnCandidate> unsuspectedColumns(const SchemaRelationshipGraph
                     { .id = { table, column.name }, .suggestedRule = Rule::safeToPreserve, .reason = column.dataType });
         }
     }
-    std::ranges::sort(others, &SnapshotColumnID::isListedBefore, &SensitiveColumnCandidate::id);
+    const auto place = [&graph](const SnapshotColumnID &id) {
+        const Type type(*graph.tables.find(id.table)->column(id.column));
+        if (isID(graph, id))
+            return 3;
+        if (contentOf(type) == ColumnContent::single)
+            return 2;
+        return type.is(Type::text) && !type.characterLimit ? 0 : 1;
+    };
+    QHash<SnapshotColumnID, int> places;
+    for (const SensitiveColumnCandidate &other : others)
+        places.insert(other.id, place(other.id));
+    std::ranges::sort(others, [&places](const auto &one, const auto &other) {
+        const int place = places[one.id], otherPlace = places[other.id];
+        return place == otherPlace ? one.id.isListedBefore(other.id) : place < otherPlace;
+    });
     return others;
+}
+
+bool isID(const SchemaRelationshipGraph &graph, const SnapshotColumnID &id)
+{
+    const TableInfo &table = *graph.tables.find(id.table);
+    const Type type(*table.column(id.column));
+    if (type.is(Type::uuid) || NameWords(id.column).endIn(u"id"))
+        return true;
+    const auto refers = [&id](const SnapshotRelationship &key) { return key.sourceColumns.contains(id.column); };
+    return contentOf(type) == ColumnContent::single
+        && (table.primaryKeyColumns().contains(id.column)
+            || std::ranges::any_of(graph.parentsByTable.value(id.table), refers));
 }

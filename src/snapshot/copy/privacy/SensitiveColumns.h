@@ -25,6 +25,8 @@ struct SensitiveColumnCandidate {
     SnapshotSanitizationRule suggestedRule;
     /// The user must choose a rule: `preserve` is no choice.
     bool requiresExplicitReview = false;
+    /// It is proposed only because a private column is computed from it.
+    bool isOnlyInput = false;
     /// Why it is proposed, in a sentence for the user.
     QString reason;
 
@@ -36,7 +38,10 @@ QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipG
                                                        const QSet<SnapshotTableID> &plannedTables);
 
 /// All others, whatever their names and types. They are kept unless the user decides otherwise, and their reason is their
-/// type. Sorted alike.
+/// type. The more a column can tell, the earlier it comes: free text first, and ids last.
 QList<SensitiveColumnCandidate> unsuspectedColumns(const SchemaRelationshipGraph &graph,
                                                    const QSet<SnapshotTableID> &plannedTables,
                                                    const QList<SensitiveColumnCandidate> &sensitive);
+
+/// Whether it only tells rows apart, or refers to them.
+bool isID(const SchemaRelationshipGraph &graph, const SnapshotColumnID &id);

@@ -126,8 +126,8 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
           { "phone_number", "emp_work_telephone", "customer_fax", "mobile_no", "tel_no", "telefono_celular" } },
         { "identity redact",
           { "card_number", "credit_card_no", "national_id_number", "passport_number", "tax_id", "customer_ssn",
-            "bank_account_number", "driver_license", "insurance_no", "tin", "ein", "gstin", "numero_tarjeta",
-            "steuer_id" } },
+            "bank_account_number", "driver_license", "drivers_licence", "driving_license", "insurance_no", "tin", "ein",
+            "gstin", "numero_tarjeta", "steuer_id" } },
         { "personName fakeName",
           { "login_id", "user_name", "first_name", "emp_middle_name", "contact_name", "ship_name", "patient_name",
             "nurse_name", "changed_by", "vorname", "nom_famille" } },
@@ -174,17 +174,62 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
     }
 }
 
-TEST(SensitiveColumns, KeysAndWhatRefersToThemStay)
+TEST(SensitiveColumns, NamesOfThingsAndKeysOfPeopleStayButNothingElseBesideThem)
 {
     const SchemaOnServer server(R"(
         CREATE TABLE "User" (id text PRIMARY KEY, email text);
         CREATE TABLE plans (id int PRIMARY KEY, name text, display_name text, "createdBy" text REFERENCES "User");
+        CREATE TABLE team_role (name text, first_name text, "lastName" text, full_name text, nickname text);
         CREATE TABLE accounts (ssn text PRIMARY KEY);
-        CREATE TABLE bookings (account text REFERENCES accounts))");
+        CREATE TABLE bookings (account text REFERENCES accounts);
+        CREATE TABLE patients (code text PRIMARY KEY);
+        CREATE TABLE mails (id text PRIMARY KEY);
+        CREATE TABLE visits (patient_ssn text REFERENCES patients, "emailId" text REFERENCES mails))");
     EXPECT_EQ(proposals(detectSensitiveColumns(server.graph, server.tables)),
               (QMap<QString, QString> { { "User.email", "email fakeEmail" },
+                                        { "team_role.first_name", "personName fakeName" },
+                                        { "team_role.lastName", "personName fakeName" },
+                                        { "team_role.full_name", "personName fakeName" },
+                                        { "team_role.nickname", "personName fakeName" },
                                         { "accounts.ssn", "identity redact" },
-                                        { "bookings.account", "identity redact" } }));
+                                        { "bookings.account", "identity redact" },
+                                        { "patients.code", "identity redact" },
+                                        { "visits.patient_ssn", "identity redact" } }));
+}
+
+TEST(SensitiveColumns, AreAlsoKnownByTheirTableAndByTheColumnsThatTheyGoWith)
+{
+    const SchemaOnServer server(R"(
+        CREATE TABLE phone_numbers (id int, number bigint, value text, kind text);
+        CREATE TABLE "Passports" (id int, "number" text);
+        CREATE TABLE api_keys (id int, key text, created_at timestamptz);
+        CREATE TABLE email_templates (key text);
+        CREATE TABLE comments (body_html text, body_markdown text, "bodyPlain" text, bodyraw text, locale text);
+        CREATE TABLE addresses (line1 text, line_two text, line_count int))");
+    EXPECT_EQ(proposals(detectSensitiveColumns(server.graph, server.tables)),
+              (QMap<QString, QString> { { "phone_numbers.number", "phone fakePhone" },
+                                        { "phone_numbers.value", "phone fakePhone" },
+                                        { "Passports.number", "identity redact" },
+                                        { "api_keys.key", "credential redact" },
+                                        { "comments.body_html", "freeText review" },
+                                        { "comments.body_markdown", "freeText review" },
+                                        { "comments.bodyPlain", "freeText review" },
+                                        { "comments.bodyraw", "freeText review" },
+                                        { "addresses.line1", "postalAddress redact" },
+                                        { "addresses.line_two", "postalAddress redact" } }));
+}
+
+TEST(SensitiveColumns, AreFollowedByTheOthersWithWhatCanTellMostFirst)
+{
+    const SchemaOnServer server(R"(
+        CREATE TABLE b (id int PRIMARY KEY, slug text, at timestamptz, other_id text, code varchar(9), scores int[]);
+        CREATE TABLE a (b int REFERENCES b, is_new boolean, region text, tags text[], key uuid))");
+    QStringList columns;
+    for (const SensitiveColumnCandidate &each : unsuspectedColumns(server.graph, server.tables, {}))
+        columns << each.id.description().sliced(7) + (isID(server.graph, each.id) ? " is an id" : "");
+    EXPECT_EQ(columns.join(", "),
+              "a.region, b.slug, a.tags, b.code, a.is_new, b.at, b.scores, "
+              "a.b is an id, a.key is an id, b.id is an id, b.other_id is an id");
 }
 
 TEST(SensitiveColumns, SpreadAlongForeignKeysInBothDirections)
@@ -253,7 +298,8 @@ TEST(PrivacyReview, AGeneratedColumnIsReplacedOnlyWithAllThatIsPrivateInIt)
         QString failure;
     } cases[] {
         { Rule::redact, Rule::redact, Rule::fakeName, "" },
-        { Rule::redact, Rule::safeToPreserve, Rule::fakeName, refusal.arg("fam") },
+        { Rule::redact, Rule::safeToPreserve, Rule::fakeName, "" }, // nothing but the full name speaks against it
+        { Rule::safeToPreserve, Rule::redact, Rule::fakeName, refusal.arg("prename") },
         { Rule::redact, Rule::safeToPreserve, Rule::safeToPreserve, "" },
         { Rule::safeToPreserve, Rule::safeToPreserve, Rule::fakeName, refusal.arg("titled, prename, fam") },
     };
