@@ -501,6 +501,8 @@ TEST(LocalSnapshotExecutor, SubstitutesKeepTheShapeThatAColumnInsistsOn)
         { "text CHECK (# ~* '^[a-hj-np-z]{2}[0-9]{4}$' AND # !~ '00')", "'Ab' || 1111 + n % 9", Rule::redact, "true" },
         { "text CHECK (# IN ('none', 'later') OR # ~ '^[A-Z]{2}[1-4]$')",
           "CASE n % 3 WHEN 0 THEN 'none' WHEN 1 THEN 'later' ELSE 'HV1' END", Rule::redact, "true" },
+        { "text CHECK (#::bigint > 0)", "10000000000 + n", Rule::redact, "true" },
+        { "text, of_# bigint GENERATED ALWAYS AS (#::bigint) STORED", "1000 + n", Rule::redact, "of_# > 0" },
         { "varchar(3) UNIQUE CHECK (# ~ '^[0-9]+$')", "lpad(n::text, 3, '0')", Rule::redact, "# ~ '^[0-9]{3}$'" },
         // No unused number begins with an area code that a country has. Some are reserved for films and books.
         { "text CHECK (# ~ '^\\+1[2-9][0-9]{9}$')", "'+14155550' || 200 + n", Rule::fakePhone,
@@ -522,18 +524,20 @@ TEST(LocalSnapshotExecutor, SubstitutesKeepTheShapeThatAColumnInsistsOn)
         { "int CHECK (# BETWEEN 1000 AND 9999)", "2000 + n", Rule::redact, "true" },
         { "bytea CHECK (octet_length(#) = 40)", "convert_to(rpad(n::text, 40, 'x'), 'UTF8')", Rule::redact, "true" },
     };
-    QStringList definitions { "id int PRIMARY KEY", "owner int REFERENCES people" }, originals { "n", "1" }, holds;
+    QStringList definitions { "id int PRIMARY KEY", "owner int REFERENCES people" }, originals { "n", "1" }, holds,
+        names { "id", "owner" };
     for (int number = 0; const auto &[type, original, rule, held] : cases) {
         const QString name = 'c' + QString::number(number++);
         definitions << name + ' ' + QString(type).replace('#', name);
         originals << original;
+        names << name;
         holds << QString(held).replace('#', name);
     }
     Copy copy("CREATE TYPE mood AS ENUM ('low', 'high'); CREATE DOMAIN fixed AS text CHECK (VALUE ~ '^P-[0-9]{6}$');"
               "CREATE TABLE people (id int PRIMARY KEY); CREATE TABLE facts ("
                   + definitions.join(", ") + ")",
-              "INSERT INTO people VALUES (1); INSERT INTO facts SELECT " + originals.join(", ")
-                  + " FROM generate_series(1, 400) n");
+              "INSERT INTO people VALUES (1); INSERT INTO facts (" + names.join(", ") + ") SELECT "
+                  + originals.join(", ") + " FROM generate_series(1, 400) n");
     for (int number = 0; const auto &each : cases)
         copy.rules.insert(column("facts", 'c' + QString::number(number++)), each.rule);
 
@@ -610,6 +614,12 @@ TEST(LocalSnapshotExecutor, ARefusalOrAFailureSaysWhyAndLeavesNothing)
                  "INSERT INTO visits SELECT 'Rome', id FROM users"),
           [](Copy &copy) { copy.rules.insert(column("visits", "city"), Rule::redact); },
           "No partition takes the substitutes for public.visits.city. Choose another rule." },
+        { onBoth("ALTER TABLE orders ADD era text DEFAULT 'IV';"
+                 "CREATE INDEX ON orders ((CASE era WHEN 'IV' THEN 4 ELSE era::int END))"),
+          [](Copy &copy) { copy.rules.insert(column("orders", "era"), Rule::redact); },
+          "A check, an index or a computed column cannot work with the substitutes for public.orders.era. Choose "
+          "another "
+          "rule." },
         { nothing, onSource("UPDATE orders SET weight = 'NaN' WHERE id = 3"), "Non-finite numeric snapshot value" },
         { nothing, onDestination("ALTER TABLE orders ADD CONSTRAINT small CHECK (id < 3)"),
           "check constraint \"small\"" },

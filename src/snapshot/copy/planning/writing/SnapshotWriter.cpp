@@ -12,8 +12,9 @@
 namespace {
 
 constexpr auto foreignKeyViolation = "23503";
-constexpr auto uniqueViolation = "23505";
 constexpr auto checkViolation = "23514";
+/// All errors that a value can cause begin so: it breaks a constraint, or an expression cannot work with it.
+constexpr auto constraintViolation = "23", dataException = "22";
 
 /// Whoever waits for a lock is looked at after this setting's time, and dies if it is a deadlock. The tables are locked one
 /// by one, so that would hit the user's transaction where the copy has waited for longer than that already. But a vacuum
@@ -21,13 +22,18 @@ constexpr auto checkViolation = "23514";
 constexpr auto shortWaits = "SELECT pg_catalog.set_config('lock_timeout', (setting::int * 3 / 2)::text, true) "
                             "FROM pg_catalog.pg_settings WHERE name = 'deadlock_timeout'";
 
-/// What may refuse a row of a table: each check and each unique index with its columns and, where one can, how to drop
-/// it, and what the check says. What chooses the partition of a row has no name. %1 is the table's name as a text.
+/// What may refuse a row of a table: each check and each unique index or exclusion with its columns and, where one can, how
+/// to drop it, and what the check says. What chooses the partition of a row has no name. %1 is the table's name as a text.
 constexpr auto constraintsQuery = R"(
 WITH RECURSIVE typed(name, type) AS (
     SELECT attname, atttypid FROM pg_catalog.pg_attribute WHERE attrelid = %1::regclass AND attnum > 0
     UNION
-    SELECT name, typbasetype FROM typed JOIN pg_catalog.pg_type ON oid = type AND typtype = 'd')
+    SELECT name, typbasetype FROM typed JOIN pg_catalog.pg_type ON oid = type AND typtype = 'd'),
+part(id) AS (
+    SELECT %1::regclass::oid
+    UNION
+    SELECT oid FROM part JOIN pg_catalog.pg_inherits ON inhparent = id
+    JOIN pg_catalog.pg_class ON oid = inhrelid AND relispartition)
 SELECT conname, name,
        'ALTER DOMAIN ' || contypid::regtype || ' DROP CONSTRAINT ' || pg_catalog.quote_ident(conname),
        pg_catalog.pg_get_constraintdef(pg_constraint.oid)
@@ -48,13 +54,12 @@ SELECT relname, attname,
        ''
 FROM pg_catalog.pg_index
 JOIN pg_catalog.pg_class i ON i.oid = indexrelid
-LEFT JOIN pg_catalog.pg_constraint ON conindid = indexrelid AND contype IN ('p', 'u')
+LEFT JOIN pg_catalog.pg_constraint ON conindid = indexrelid AND contype IN ('p', 'u', 'x')
 JOIN pg_catalog.pg_attribute ON attrelid = indrelid AND (attnum = ANY (indkey) OR EXISTS (
     SELECT FROM pg_catalog.pg_depend
     WHERE classid = 'pg_catalog.pg_class'::regclass AND objid = indexrelid AND refobjid = indrelid
       AND refobjsubid = attnum))
-WHERE indisunique AND attnum > 0
-  AND (indrelid = %1::regclass OR indrelid IN (SELECT relid FROM pg_catalog.pg_partition_tree(%1::regclass)))
+WHERE (indisunique OR indisexclusion) AND attnum > 0 AND indrelid IN (SELECT id FROM part)
 UNION
 SELECT '', attname, '', ''
 FROM pg_catalog.pg_partitioned_table
@@ -88,6 +93,16 @@ QList<QList<DatabaseValue>> sanitized(const QList<SnapshotRow> &rows, const QLis
         }
     }
     return result;
+}
+
+/// The values or names that the server quotes, in whichever language it answers.
+QStringList quotedIn(const QString &message)
+{
+    static const QRegularExpression quoted("[\"\u201C\u201E\u00AB](.+?)[\"\u201C\u201D\u00BB]");
+    QStringList texts;
+    for (const QRegularExpressionMatch &match : quoted.globalMatch(message))
+        texts.append(match.captured(1).trimmed());
+    return texts;
 }
 
 bool names(const QString &message, const QString &constraint)
@@ -177,11 +192,11 @@ void SnapshotWriter::insertPastRefusals(const TableInfo &table, const QList<Snap
     if (columns.isEmpty())
         throw LocalSnapshotExecutionError::insertionFailed(id);
     QList<SnapshotSanitizer::Substitution> substitutions;
-    QStringList sanitizedColumns;
+    QList<ColumnDefinition> sanitizedColumns;
     for (const ColumnDefinition &column : columns) {
         substitutions.append(m_sanitizer.substitution(id, column));
         if (substitutions.last())
-            sanitizedColumns.append(column.name);
+            sanitizedColumns.append(column);
     }
     if (sanitizedColumns.isEmpty())
         return insert(id, columns, substitutions, rows);
@@ -194,7 +209,7 @@ void SnapshotWriter::insertPastRefusals(const TableInfo &table, const QList<Snap
         try {
             return insert(id, columns, substitutions, rows);
         } catch (const DatabaseError &error) {
-            refusing = refusingConstraint(id, sanitizedColumns, constraints, error);
+            refusing = refusingConstraint(table, rows, sanitizedColumns, constraints, error);
         }
         try {
             if (refusing.dropping.isEmpty())
@@ -208,12 +223,13 @@ void SnapshotWriter::insertPastRefusals(const TableInfo &table, const QList<Snap
 }
 
 /// Notes the refusal. Throws the error where it is about no sanitized column: then it was so before.
-SnapshotWriter::Constraint SnapshotWriter::refusingConstraint(const SnapshotTableID &table,
-                                                              const QStringList &sanitizedColumns,
+SnapshotWriter::Constraint SnapshotWriter::refusingConstraint(const TableInfo &table, const QList<SnapshotRow> &rows,
+                                                              const QList<ColumnDefinition> &sanitizedColumns,
                                                               const QMap<QString, Constraint> &constraints,
                                                               const DatabaseError &error)
 {
-    if (error.sqlState() != uniqueViolation && error.sqlState() != checkViolation)
+    const QString state = error.sqlState();
+    if (state == foreignKeyViolation || !(state.startsWith(constraintViolation) || state.startsWith(dataException)))
         throw error;
     const QString message = error.detail().section('\n', 0, 0); // the next lines show values
     QString name;
@@ -221,19 +237,47 @@ SnapshotWriter::Constraint SnapshotWriter::refusingConstraint(const SnapshotTabl
         if (each.size() > name.size() && names(message, each))
             name = each;
     }
-    const Constraint constraint = constraints.value(name);
-    SubstituteRefusal refusal { name.isEmpty() ? "No partition takes" : "The constraint " + name + " does not allow" };
-    const TableInfo *definition = m_schema.find(table.schema, table.name);
-    for (const QString &column : constraint.columns) {
-        if (sanitizedColumns.contains(column))
-            refusal.columns.append(
-                { { table, column },
-                  textsComparedWith(*definition->column(column), constraint.columns, constraint.check) });
+    SubstituteRefusal refusal { "The constraint " + name + " does not allow" };
+    Constraint constraint = constraints.value(name);
+    if (name.isEmpty() && state == checkViolation) {
+        refusal.reason = "No partition takes";
+    } else if (name.isEmpty()) {
+        refusal.reason = "A check, an index or a computed column cannot work with";
+        constraint = { columnsQuotedIn(message, table, rows, sanitizedColumns) };
+    }
+    for (const ColumnDefinition &column : sanitizedColumns) {
+        if (constraint.columns.contains(column.name))
+            refusal.columns.append({ { snapshotTableID(table), column.name },
+                                     textsComparedWith(column, constraint.columns, constraint.check) });
     }
     if (refusal.columns.isEmpty())
         throw error;
     m_refusals.append(refusal);
     return constraint;
+}
+
+/// The server quotes a value that it cannot work with, or the column that it has computed from it.
+QStringList SnapshotWriter::columnsQuotedIn(const QString &message, const TableInfo &table,
+                                            const QList<SnapshotRow> &rows,
+                                            const QList<ColumnDefinition> &sanitizedColumns) const
+{
+    const QStringList quoted = quotedIn(message);
+    QStringList columns;
+    for (const ColumnDefinition &column : table.columns) {
+        if (quoted.contains(column.name))
+            columns << column.name << columnsComputedFrom(table, column);
+    }
+    const auto isQuoted = [&quoted](const QString &substitute) {
+        return std::ranges::any_of(quoted, [&](const QString &text) { return substitute.contains(text); });
+    };
+    for (const ColumnDefinition &column : sanitizedColumns) {
+        const auto substitute = m_sanitizer.substitution(snapshotTableID(table), column);
+        if (std::ranges::any_of(rows, [&](const SnapshotRow &row) {
+                return isQuoted(substitute(row.value(column.name)).description());
+            }))
+            columns << column.name;
+    }
+    return columns;
 }
 
 void SnapshotWriter::insert(const SnapshotTableID &table, const QList<ColumnDefinition> &columns,

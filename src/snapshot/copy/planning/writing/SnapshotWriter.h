@@ -40,8 +40,11 @@ private:
     void liftForcedPolicies(const SnapshotTableID &table);
     void fill(const QList<SnapshotTableRows> &tables);
     void insertPastRefusals(const TableInfo &table, const QList<SnapshotRow> &rows);
-    Constraint refusingConstraint(const SnapshotTableID &table, const QStringList &sanitizedColumns,
+    Constraint refusingConstraint(const TableInfo &table, const QList<SnapshotRow> &rows,
+                                  const QList<ColumnDefinition> &sanitizedColumns,
                                   const QMap<QString, Constraint> &constraints, const DatabaseError &error);
+    QStringList columnsQuotedIn(const QString &message, const TableInfo &table, const QList<SnapshotRow> &rows,
+                                const QList<ColumnDefinition> &sanitizedColumns) const;
     void insert(const SnapshotTableID &table, const QList<ColumnDefinition> &columns,
                 const QList<SnapshotSanitizer::Substitution> &substitutions, const QList<SnapshotRow> &rows);
     /// By name. Those of a domain are about the columns that have its type.
