@@ -95,16 +95,20 @@ void GivingWay::beginToWatch()
 
 QFuture<bool> GivingWay::callsForNewAttempt(std::stop_token stop, bool isOutrun)
 {
-    if (!m_watcher)
+    if (!m_watcher || m_watcher->isServerSilent())
         return QtFuture::makeReadyFuture(false);
     m_stop.request_stop();
     const QFuture<void> quiet = m_watcher->executeCommand(waitForQuiet, stop);
     const QFuture<QueryResult> answer = m_watcher->queryPreservingNumerics(hasMetLocks, stop);
     beginToWatch();
     return runOnOwnQueue([quiet, answer, isOutrun, patience = m_patience, attempts = ++m_attempts] {
-        blockFor(quiet);
-        if (blockFor(answer).value(0, 0).description() != "yes" && !isOutrun)
-            return false;
+        try {
+            blockFor(quiet);
+            if (blockFor(answer).value(0, 0).description() != "yes" && !isOutrun)
+                return false;
+        } catch (const DatabaseError &) {
+            return false; // the server is out of reach, and what has failed says so
+        }
         if (patience.hasExpired())
             throw Error(
                 "Others keep changing the source's tables, as migrations do. A snapshot that went on reading would "

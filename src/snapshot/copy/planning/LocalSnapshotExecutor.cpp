@@ -77,25 +77,29 @@ QFuture<LocalSnapshotExecutionResult> LocalSnapshotExecutor::execute(LocalSnapsh
                                                                      QByteArray transformKey,
                                                                      std::stop_token stop) const
 {
-    return runOnOwnQueue([*this, plan, rules, transformKey, stop] {
-        const SchemaRelationshipGraph graph(sourceSchema);
-        refuseUnsafeCopy(*this, graph, plan, rules);
-        const SnapshotRowsByTable rows = readReviewedRows(*this, graph, plan, stop);
-        writeSanitized(*this, insertionOrder(graph, rows),
-                       SnapshotSanitizer(transformKey, rules, graph, plan.tableIDs()), stop);
-        const QList<SnapshotTablePlan> copied = snapshotTablePlans(rows);
-        return LocalSnapshotExecutionResult { copied, totalRowCount(copied) };
-    });
+    return runOnOwnQueue(
+        [*this, plan, rules, transformKey, stop] {
+            const SchemaRelationshipGraph graph(sourceSchema);
+            refuseUnsafeCopy(*this, graph, plan, rules);
+            const SnapshotRowsByTable rows = readReviewedRows(*this, graph, plan, stop);
+            writeSanitized(*this, insertionOrder(graph, rows),
+                           SnapshotSanitizer(transformKey, rules, graph, plan.tableIDs()), stop);
+            const QList<SnapshotTablePlan> copied = snapshotTablePlans(rows);
+            return LocalSnapshotExecutionResult { copied, totalRowCount(copied) };
+        },
+        RequestOwner::user);
 }
 
 QFuture<SnapshotSchemas> fetchSnapshotSchemas(std::shared_ptr<PostgreSQLEngine> source,
                                               std::shared_ptr<PostgreSQLEngine> destination, std::stop_token stop)
 {
-    return runOnOwnQueue([source, destination, stop] {
-        const DatabaseValue path = blockFor(source->queryPreservingNumerics(searchPathQuery, stop)).value(0, 0);
-        blockFor(destination->executeCommand(
-            "SELECT pg_catalog.set_config('search_path', " + sqlLiteral(path) + ", false)", stop));
-        const QFuture<SchemaInfo> ofDestination = fetchSnapshotSchema(destination, stop);
-        return SnapshotSchemas { blockFor(fetchSnapshotSchema(source, stop)), blockFor(ofDestination) };
-    });
+    return runOnOwnQueue(
+        [source, destination, stop] {
+            const DatabaseValue path = blockFor(source->queryPreservingNumerics(searchPathQuery, stop)).value(0, 0);
+            blockFor(destination->executeCommand(
+                "SELECT pg_catalog.set_config('search_path', " + sqlLiteral(path) + ", false)", stop));
+            const QFuture<SchemaInfo> ofDestination = fetchSnapshotSchema(destination, stop);
+            return SnapshotSchemas { blockFor(fetchSnapshotSchema(source, stop)), blockFor(ofDestination) };
+        },
+        RequestOwner::user);
 }

@@ -2,6 +2,7 @@
 
 #include "SnapshotSource.h"
 #include "snapshot/copy/privacy/SensitiveColumns.h"
+#include "support/CuttingRelay.h"
 
 #include <QProcess>
 
@@ -89,6 +90,26 @@ QString setForDatabase(const TestDatabase &database, const QStringList &settings
     for (const QString &setting : settings)
         sql += "ALTER DATABASE " + database.connection.database + " SET " + setting + ';';
     return sql;
+}
+
+/// From now on the copy reads as a login that waits a second for each row of the table.
+void slowDown(Copy &copy, const QString &table)
+{
+    const QString reader = copy.source.connection.database;
+    query(copy.source,
+          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO %1;"
+                  "ALTER TABLE %2 ENABLE ROW LEVEL SECURITY;"
+                  "CREATE POLICY slow ON %2 USING (pg_sleep(1) IS NOT NULL)")
+              .arg(reader, table));
+    copy.source.connection.user = reader;
+}
+
+bool isWaitingForRow(const TestDatabase &source)
+{
+    return query(source,
+                 "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = current_user "
+                 "AND query LIKE 'SELECT%'")
+        == "1";
 }
 
 constexpr auto shopSchema = R"(
@@ -660,17 +681,9 @@ TEST(LocalSnapshotExecutor, GivesWayToAMigrationAndBeginsAnew)
     Copy copy(shopSchema, shopRows);
     copy.review(rowOf("users"));
     const auto migration = connectedEngine(copy.source);
-    const QString reader = copy.source.connection.database;
-    query(copy.source,
-          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO %1;"
-                  "ALTER TABLE orders ENABLE ROW LEVEL SECURITY;"
-                  "CREATE POLICY slow ON orders USING (pg_sleep(1) IS NOT NULL)")
-              .arg(reader));
-    copy.source.connection.user = reader;
+    slowDown(copy, "orders");
     const auto running = copy.start();
-    const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = '%1' "
-                             "AND query LIKE 'SELECT%'";
-    ASSERT_TRUE(eventually([&] { return query(copy.source, sleepers.arg(reader)) == "1"; }));
+    ASSERT_TRUE(eventually([&] { return isWaitingForRow(copy.source); }));
 
     // The copy has read "users", and would hold it for some seconds more.
     EXPECT_EQ(failureOf([&] {
@@ -684,25 +697,33 @@ TEST(LocalSnapshotExecutor, GivesWayToAMigrationAndBeginsAnew)
 TEST(LocalSnapshotExecutor, ReadsAnewWhatWasWrittenAnewMeanwhile)
 {
     Copy copy(shopSchema, shopRows);
-    const QString reader = copy.source.connection.database;
-    query(copy.source,
-          QString("CREATE ROLE %1 LOGIN PASSWORD 'secret'; GRANT SELECT ON ALL TABLES IN SCHEMA public TO %1;"
-                  "ALTER TABLE users ENABLE ROW LEVEL SECURITY;"
-                  "CREATE POLICY slow ON users USING (pg_sleep(1) IS NOT NULL)")
-              .arg(reader));
     const TestDatabase owned = copy.source;
-    copy.source.connection.user = reader;
+    slowDown(copy, "users");
     copy.review(rowOf("users"));
     const auto running = copy.start();
-    const QString sleepers = "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND usename = '%1' "
-                             "AND query LIKE 'SELECT%'";
-    ASSERT_TRUE(eventually([&] { return query(copy.source, sleepers.arg(reader)) == "1"; }));
+    ASSERT_TRUE(eventually([&] { return isWaitingForRow(copy.source); }));
 
     // To the copy's transaction, which has not come to it yet, the table then looks empty.
     query(owned, "ALTER TABLE orders ALTER code TYPE text USING code || '!'");
 
     EXPECT_EQ(wait(running).totalRows, 4);
     EXPECT_EQ(copy.copied("SELECT string_agg(code, '' ORDER BY id) FROM orders"), "a!b!c!");
+}
+
+TEST(LocalSnapshotExecutor, EndsWithTheReasonOnceTheSourceIsOutOfReach)
+{
+    SKIP_WITHOUT_SILENCE();
+    Copy copy(shopSchema, shopRows);
+    slowDown(copy, "orders");
+    const TestDatabase server = copy.source;
+    const CuttingRelay relay(server.connection.port);
+    copy.source.connection.port = relay.port();
+    copy.review(rowOf("users"));
+    const auto running = copy.start();
+    ASSERT_TRUE(eventually([&] { return isWaitingForRow(server); }));
+    relay.fallSilent();
+    ASSERT_TRUE(eventually([&] { return running.isFinished(); }, 120'000));
+    EXPECT_THAT(failureOf([&] { wait(running); }).toStdString(), testing::HasSubstr("timed out"));
 }
 
 TEST(LocalSnapshotExecutor, DoesNotWaitInTheDestinationUntilADeadlockHitsTheUser)

@@ -6,6 +6,7 @@
 #include "model/connection/SnapshotSummary.h"
 #include "platform/files/Folders.h"
 #include "support/ContainerEngine.h"
+#include "support/CuttingRelay.h"
 #include "support/SSHServer.h"
 
 #include <QAbstractButton>
@@ -369,4 +370,21 @@ TEST_F(SnapshotRuns, EndTheStatementThatRunsAndCleanUpEvenWithoutTheirSheet)
     startAndWaitForStall();
     delete sheet;
     EXPECT_TRUE(eventually([this] { return snapshotDatabases().isEmpty(); }));
+}
+
+TEST_F(SnapshotRuns, EndAtACancelAlsoWhenTheSourceIsOutOfReach)
+{
+    SKIP_WITHOUT_SILENCE();
+    const CuttingRelay relay(shop.connection.port);
+    shop.connection.port = relay.port();
+    save(shop);
+    wait(connections.connect(shop.connection));
+    review(existing);
+    atStatus(copying, [&] { relay.fallSilent(); });
+    clickButton(sheet, "Create Local Snapshot");
+    ASSERT_TRUE(eventually([&] { return connections.isSessionOutOfReach(); }, 30'000));
+    EXPECT_TRUE(model().isBusy()) << "it may come back";
+    clickButton(sheet, "Cancel");
+    EXPECT_TRUE(eventually([this] { return !model().isBusy(); }, 40'000));
+    EXPECT_EQ(model().errorMessage(), std::nullopt);
 }
