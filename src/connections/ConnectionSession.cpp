@@ -125,7 +125,7 @@ Connection afterEdit(Connection open, const Connection &saved)
     const auto take = [&](auto... fields) { ((open.*fields = saved.*fields), ...); };
     take(&Connection::name, &Connection::color, &Connection::isFavorite, &Connection::requiresTouchID,
          &Connection::dockerContainer, &Connection::fileBookmark, &Connection::lastConnectedAt, &Connection::createdAt,
-         &Connection::managedSnapshot);
+         &Connection::managedSnapshot, &Connection::replacedColumns);
     return open;
 }
 

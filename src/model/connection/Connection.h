@@ -66,6 +66,17 @@ struct ManagedSnapshotMetadata {
 };
 constexpr auto rawValues(ManagedSnapshotMetadata::Backend) { return std::array { "docker", "localPostgreSQL" }; }
 
+/// A column that the user had replaced in a local snapshot, though nothing about it called for that.
+struct ReplacedColumn {
+    QString schema;
+    QString table;
+    QString column;
+    /// The raw value of a SnapshotSanitizationRule.
+    QString rule;
+
+    bool operator==(const ReplacedColumn &) const = default;
+};
+
 /// One saved connection. Its secrets are never fields of it: they lie in the Keychain under its `id`.
 struct Connection {
     QUuid id = QUuid::createUuid();
@@ -92,6 +103,8 @@ struct Connection {
     std::optional<Timestamp> lastConnectedAt;
     Timestamp createdAt = currentTimestamp();
     std::optional<ManagedSnapshotMetadata> managedSnapshot;
+    /// In snapshots of this one.
+    std::optional<QList<ReplacedColumn>> replacedColumns;
     /// A MongoDB URI without its password. When not empty it holds over the other fields.
     std::optional<QString> connectionString;
     /// Present only for two or more hosts.

@@ -27,6 +27,7 @@ void connectionFields(auto &connection, const auto &field)
     field("lastConnectedAt", connection.lastConnectedAt);
     field("createdAt", connection.createdAt);
     field("managedSnapshot", connection.managedSnapshot);
+    field("replacedColumns", connection.replacedColumns);
     field("connectionString", connection.connectionString);
     field("mongoHosts", connection.mongoHosts);
     field("mongoAuthSource", connection.mongoAuthSource);
@@ -66,6 +67,14 @@ void snapshotFields(auto &metadata, const auto &field)
     field("keptColumnCount", metadata.keptColumnCount);
 }
 
+void replacedColumnFields(auto &replaced, const auto &field)
+{
+    field("schema", replaced.schema);
+    field("table", replaced.table);
+    field("column", replaced.column);
+    field("rule", replaced.rule);
+}
+
 }
 
 void to_json(Json &json, const Connection &connection) { connectionFields(connection, FieldWriter { json }); }
@@ -79,3 +88,7 @@ void from_json(const Json &json, SSHConfig &config) { sshFields(config, FieldRea
 void to_json(Json &json, const ManagedSnapshotMetadata &metadata) { snapshotFields(metadata, FieldWriter { json }); }
 
 void from_json(const Json &json, ManagedSnapshotMetadata &metadata) { snapshotFields(metadata, FieldReader { json }); }
+
+void to_json(Json &json, const ReplacedColumn &replaced) { replacedColumnFields(replaced, FieldWriter { json }); }
+
+void from_json(const Json &json, ReplacedColumn &replaced) { replacedColumnFields(replaced, FieldReader { json }); }

@@ -203,13 +203,20 @@ QWidget *makePrivacyBox(LocalSnapshotViewModel &model)
                           0, Qt::AlignLeft);
         column->addWidget(rows);
     }
-    if (const auto &others = privacy.unsuspected(); !others.isEmpty()) {
-        QWidget *rows = makeRuleRows(model, others);
-        column->addWidget(makeDisclosureButton("Look through " + counted(others.size(), "other column")
+    const auto others = privacy.unsuspected(false), ids = privacy.unsuspected(true);
+    if (const qsizetype count = others.size() + ids.size()) {
+        QWidget *rows = makeRuleRows(model, others.isEmpty() ? ids : others);
+        column->addWidget(makeDisclosureButton("Look through " + counted(count, "other column")
                                                    + ", copied as they are unless you choose otherwise",
                                                rows, "Hide the other columns"),
                           0, Qt::AlignLeft);
         column->addWidget(rows);
+        if (!others.isEmpty() && !ids.isEmpty()) {
+            QWidget *idRows = makeRuleRows(model, ids);
+            rows->layout()->addWidget(
+                makeDisclosureButton("Show " + counted(ids.size(), "id"), idRows, "Hide the ids"));
+            rows->layout()->addWidget(idRows);
+        }
     }
     column->addWidget(new WrappingLabel(
         "Local de-identification reduces accidental exposure. It is not a guarantee of legal anonymization.",

@@ -139,6 +139,20 @@ TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
     const TestDatabase copy { saved, wait(ConnectionSecrets::read(saved)).password.value() };
     EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT line1 LIKE 'redacted%' AND findings IS NULL FROM customers"), "t");
     EXPECT_EQ(PostgreSQLServer::query(copy, "SELECT DISTINCT what FROM products WHERE hue <> 'rose'"), "Lamp");
+
+    // The next copy proposes to protect them again, and what can be no more is asked about.
+    inShop("UPDATE customers SET findings = '{}'; ALTER TABLE customers ALTER findings SET NOT NULL");
+    openSheet();
+    EXPECT_EQ(rulePicker("customers.line1")->currentText(), "Redact");
+    EXPECT_EQ(rulePicker("customers.findings")->currentText(), "Choose…");
+    EXPECT_EQ(rulePicker("products.what")->currentText(), "Keep original");
+    EXPECT_TRUE(shownText().contains("It was replaced in an earlier copy.")) << shownText();
+    rulePicker("customers.line1")->setCurrentText("Keep original");
+    rulePicker("customers.findings")->setCurrentText("Keep original");
+    create();
+    ASSERT_EQ(model().stage(), Stage::completed) << shownText();
+    openSheet();
+    EXPECT_EQ(rulePicker("customers.line1")->currentText(), "Choose…") << "never kept unasked";
 }
 
 TEST(PrivacyChoices, LetAGeneratedSecretStayWithWhatItIsComputedFrom)
@@ -215,15 +229,13 @@ TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReviewAndKeepsWhatWasChos
     review(localServer);
     rulePicker("customers.notes")->setCurrentText("Set NULL");
     rulePicker("customers.first_name")->setCurrentText("Keep original");
-    for (const auto &[change, refusal, newText, notes, newColumn] : {
-             std::tuple { QString("INSERT INTO calls VALUES (1, 1)"), "The source rows changed", "7 rows", "Set NULL",
-                          "calls.id" },
+    for (const auto &[change, refusal, newText, notes] : {
+             std::tuple { QString("INSERT INTO calls VALUES (1, 1)"), "The source rows changed", "7 rows", "Set NULL" },
              std::tuple { QString("ALTER TABLE orders ADD COLUMN phone text"),
-                          "Privacy review is incomplete for: public.orders.phone", "Review all 5 fields", "Set NULL",
-                          "orders.phone" },
+                          "Privacy review is incomplete for: public.orders.phone", "Review all 5 fields", "Set NULL" },
              std::tuple { QString("INSERT INTO visits VALUES (1, 1); UPDATE customers SET notes = ''; ALTER TABLE "
                                   "customers ALTER notes SET NOT NULL"),
-                          "The source rows changed", "8 rows", "Choose…", "visits.id" },
+                          "The source rows changed", "8 rows", "Choose…" },
          }) {
         inShop(change);
         create();
@@ -235,7 +247,7 @@ TEST_F(BringToLocal, PlansAnewWhenTheSourceHasOutrunTheReviewAndKeepsWhatWasChos
         EXPECT_EQ(rulePicker("customers.notes")->currentText(), notes);
         EXPECT_EQ(rulePicker("customers.first_name")->currentText(), "Keep original");
         EXPECT_EQ(rulePicker("customers.email")->currentText(), "Replace email");
-        rulePicker(newColumn)->setCurrentText("Keep original");
+        EXPECT_FALSE(shownText().contains("It was not there at the last review.")) << "its whole table is new";
     }
     rulePicker("customers.notes")->setCurrentText("Redact");
     create();

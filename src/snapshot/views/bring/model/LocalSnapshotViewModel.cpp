@@ -190,6 +190,7 @@ QCoro::Task<> LocalSnapshotViewModel::planSnapshot(std::stop_token stop)
         m_plan = co_await awaitFor(this, planFrom(graph, stop));
         m_startingTable = graph.nodeOf(m_root.table);
         const PrivacyChoices earlier = std::exchange(m_privacy, { graph, m_plan->tableIDs() });
+        m_privacy.proposeAgain(columnsReplacedEarlier());
         m_privacy.takeOver(earlier);
         m_isPlanOutdated = false;
         emit planChanged();
@@ -213,6 +214,22 @@ QCoro::Task<LocalSnapshotPlan> LocalSnapshotViewModel::planFrom(SchemaRelationsh
                                          { std::dynamic_pointer_cast<PostgreSQLEngine>(reading.engine()),
                                            std::dynamic_pointer_cast<PostgreSQLEngine>(watching.engine()) } };
     co_return co_await awaitFor(this, planner.plan({ m_root }, {}, stop));
+}
+
+QList<ReplacedColumn> LocalSnapshotViewModel::columnsReplacedEarlier() const
+{
+    return m_connections.connection(m_source.id).value_or(m_source).replacedColumns.value_or(QList<ReplacedColumn>());
+}
+
+/// Also for the case that this copy fails, and another sheet makes the next.
+void LocalSnapshotViewModel::rememberReplacedColumns()
+{
+    const QList<ReplacedColumn> earlier = columnsReplacedEarlier(), replaced = m_privacy.replacedByHand(earlier);
+    std::optional<Connection> source = m_connections.connection(m_source.id);
+    if (!source || replaced == earlier)
+        return;
+    source->replacedColumns = replaced;
+    m_connections.saveConnection(*source);
 }
 
 void LocalSnapshotViewModel::setPrivacyOption(const SnapshotColumnID &column, SnapshotPrivacyRuleOption option)
@@ -247,6 +264,7 @@ QCoro::Task<> LocalSnapshotViewModel::runSnapshot(std::stop_token stop)
 {
     try {
         const SnapshotSanitizationRules rules = m_privacy.checkedRules();
+        rememberReplacedColumns();
         m_runPhase = SnapshotRun::Phase::preparingSource;
         m_runStatus = "Preparing source…";
         enter(Stage::running);

@@ -62,6 +62,8 @@ private:
     QCoro::Task<> detectNewCapabilities();
     QCoro::Task<> planSnapshot(std::stop_token stop);
     QCoro::Task<LocalSnapshotPlan> planFrom(SchemaRelationshipGraph graph, std::stop_token stop);
+    QList<ReplacedColumn> columnsReplacedEarlier() const;
+    void rememberReplacedColumns();
     QCoro::Task<> runSnapshot(std::stop_token stop);
     QCoro::Task<> openCompletedDestination(std::stop_token stop);
     bool needsApproval() const;

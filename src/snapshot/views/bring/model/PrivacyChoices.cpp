@@ -78,6 +78,13 @@ QList<SensitiveColumnCandidate> PrivacyChoices::automaticCandidates() const
     return candidates;
 }
 
+QList<SensitiveColumnCandidate> PrivacyChoices::unsuspected(bool areIDs) const
+{
+    auto columns = m_unsuspected;
+    columns.removeIf([&](const auto &column) { return isID(m_graph, column.id) != areIDs; });
+    return columns;
+}
+
 QList<SensitiveColumnCandidate> PrivacyChoices::unresolvedCandidates() const
 {
     auto candidates = reviewRequiredCandidates();
@@ -140,10 +147,11 @@ void PrivacyChoices::refuse(const QSet<SnapshotColumnID> &columns)
         refused += joinedTo(column);
     for (const SnapshotColumnID &column : refused)
         m_refused.insert({ column, option(column) });
-    askFor(refused, "The database does not allow the substitutes that were chosen before.");
+    propose(Rule::preserve, refused, "The database does not allow the substitutes that were chosen before.");
 }
 
-void PrivacyChoices::askFor(const QSet<SnapshotColumnID> &columns, const QString &reason)
+void PrivacyChoices::propose(SnapshotPrivacyRuleOption option, const QSet<SnapshotColumnID> &columns,
+                             const QString &reason)
 {
     const auto isAsked = [&](const SensitiveColumnCandidate &candidate) { return columns.contains(candidate.id); };
     std::ranges::copy_if(m_unsuspected, std::back_inserter(m_candidates), isAsked);
@@ -151,24 +159,55 @@ void PrivacyChoices::askFor(const QSet<SnapshotColumnID> &columns, const QString
     for (SensitiveColumnCandidate &candidate : m_candidates) {
         if (!isAsked(candidate))
             continue;
-        m_rules[candidate.id] = Rule::preserve;
-        candidate.suggestedRule = Rule::preserve;
-        candidate.requiresExplicitReview = true;
+        m_rules[candidate.id] = option;
+        candidate.suggestedRule = option;
+        candidate.requiresExplicitReview = option == Rule::preserve;
         candidate.reason = reason;
     }
 }
 
+void PrivacyChoices::proposeAgain(const QList<ReplacedColumn> &replaced)
+{
+    for (const auto &[schema, table, column, rule] : replaced) {
+        const SnapshotColumnID id { { schema, table }, column };
+        if (!m_rules.contains(id) || !m_rules[id].keepsValues())
+            continue;
+        const auto option = fromRawValue<SnapshotPrivacyRuleOption>(rule).value_or(Rule::preserve);
+        const QSet<SnapshotColumnID> joined = joinedTo(id);
+        const bool isPossible = std::ranges::all_of(joined, [&](const auto &each) { return takes(each, option); });
+        propose(isPossible ? option : Rule::preserve, joined, "It was replaced in an earlier copy.");
+    }
+}
+
+QList<ReplacedColumn> PrivacyChoices::replacedByHand(QList<ReplacedColumn> earlier) const
+{
+    for (const SensitiveColumnCandidate &candidate : m_candidates + m_unsuspected) {
+        const auto &[table, column] = candidate.id;
+        const SnapshotSanitizationRule rule = m_rules.value(candidate.id);
+        const ReplacedColumn now { table.schema, table.name, column,
+                                   rawValue(rule.keepsValues() ? Rule::preserve : rule.kind) };
+        const auto known = std::ranges::find_if(earlier, [&](const ReplacedColumn &each) {
+            return SnapshotColumnID { { each.schema, each.table }, each.column } == candidate.id;
+        });
+        if (known != earlier.end())
+            *known = now;
+        else if (!rule.keepsValues() && candidate.suggestedRule.keepsValues())
+            earlier.append(now);
+    }
+    return earlier;
+}
+
 void PrivacyChoices::takeOver(const PrivacyChoices &earlier)
 {
-    // Who has reviewed the columns once looks for no others among those that nothing speaks against.
+    // Who has reviewed the columns of a table once looks for no others among those that nothing speaks against.
     const auto isKnown = [&](const SnapshotColumnID &column) { return earlier.m_rules.contains(column); };
     QSet<SnapshotColumnID> added;
     for (const SensitiveColumnCandidate &candidate : m_unsuspected) {
-        if (!earlier.m_rules.isEmpty() && std::ranges::none_of(joinedTo(candidate.id), isKnown)
-            && availableOptions(candidate).size() > 1)
+        if (earlier.m_plannedTables.contains(candidate.id.table)
+            && std::ranges::none_of(joinedTo(candidate.id), isKnown) && availableOptions(candidate).size() > 1)
             added.insert(candidate.id);
     }
-    askFor(added, "It was not there at the last review.");
+    propose(Rule::preserve, added, "It was not there at the last review.");
 
     QHash<SnapshotColumnID, SnapshotPrivacyRuleOption> chosen;
     for (const SensitiveColumnCandidate &candidate : earlier.m_candidates + earlier.m_unsuspected) {

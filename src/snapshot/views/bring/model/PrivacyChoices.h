@@ -1,5 +1,6 @@
 #pragma once
 
+#include "model/connection/Connection.h"
 #include "snapshot/copy/privacy/RelatedColumns.h"
 #include "snapshot/copy/privacy/SensitiveColumns.h"
 
@@ -25,7 +26,7 @@ public:
     QList<SensitiveColumnCandidate> reviewRequiredCandidates() const;
     QList<SensitiveColumnCandidate> automaticCandidates() const;
     /// Those that nothing speaks against. They are kept unless the user decides otherwise.
-    const QList<SensitiveColumnCandidate> &unsuspected() const { return m_unsuspected; }
+    QList<SensitiveColumnCandidate> unsuspected(bool areIDs) const;
     /// Those that wait for the user, in the order in which they are shown.
     QList<SensitiveColumnCandidate> unresolvedCandidates() const;
 
@@ -37,8 +38,12 @@ public:
     void setOptionOfUnresolved(SnapshotPrivacyRuleOption option);
     /// The destination took no substitutes for these. They now wait for another choice.
     void refuse(const QSet<SnapshotColumnID> &columns);
-    /// What the user chose in an earlier plan stays for each column that still offers it. Columns that came since wait
-    /// for a choice, unless they are replaced anyway.
+    /// What was replaced by hand in earlier copies is proposed to be replaced again, or asked about.
+    void proposeAgain(const QList<ReplacedColumn> &replaced);
+    /// What to propose the next time, after what was replaced in earlier copies. One that is kept now will be asked about.
+    QList<ReplacedColumn> replacedByHand(QList<ReplacedColumn> earlier) const;
+    /// What the user chose in an earlier plan stays for each column that still offers it. Columns that its tables have got
+    /// since wait for a choice, unless they are replaced anyway.
     void takeOver(const PrivacyChoices &earlier);
 
     /// Throws SnapshotPrivacyError for choices that the copy would refuse.
@@ -49,7 +54,8 @@ private:
     bool takes(const SnapshotColumnID &id, SnapshotPrivacyRuleOption option) const;
     ColumnDefinition columnOf(const SnapshotColumnID &id) const;
     QSet<SnapshotColumnID> joinedTo(const SnapshotColumnID &column) const { return m_joined.value(column, { column }); }
-    void askFor(const QSet<SnapshotColumnID> &columns, const QString &reason);
+    /// `preserve` asks for a choice.
+    void propose(SnapshotPrivacyRuleOption option, const QSet<SnapshotColumnID> &columns, const QString &reason);
 
     SchemaRelationshipGraph m_graph;
     QSet<SnapshotTableID> m_plannedTables;
