@@ -122,6 +122,18 @@ TEST_F(DriftOverTheBridge, AnnouncesOnlyTheNewestCheckAndNeverComparesWithAnothe
         QStringList { "There is no ORM project right in " + root + ". Run brin in the folder of the project itself." });
 }
 
+TEST_F(DriftOverTheBridge, TellsAgentsWhereNothingWasCompared)
+{
+    writeFileAtomically(root + "/settings.py", "INSTALLED_APPS = ['elsewhere']");
+    QDir(root).mkdir("shop");
+    writeFileAtomically(root + "/shop/models.py", "class Order(models.Model): pass");
+    open(requestFor(database, "Django"));
+    EXPECT_EQ(tool("check_drift"),
+              "Nothing was compared: the database has none of the tables in the code\n"
+              "1 table belongs to a package and was not compared\n"
+              "The settings name none of your apps, so a table that your database lacks is not reported.");
+}
+
 TEST_F(DriftOverTheBridge, NamesAFixThatCanBeRunAsItStands)
 {
     writeFileAtomically(root + "/user.ts", "@Entity('users') class User { @PrimaryColumn() id: string }");
