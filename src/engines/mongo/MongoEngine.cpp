@@ -151,7 +151,7 @@ QFuture<void> MongoEngine::connect(std::stop_token stop)
             throw DatabaseError::connectionFailed("Invalid MongoDB URI — host is empty");
         const MongoTarget target { *uri, m_tunnelPort, timeout };
         // The driver's own limit leaves out the look-up of names.
-        const auto opened = logIn(m_connection.id, stop, connectLimit(target), [target] {
+        const auto opened = logIn(stop, connectLimit(target), [target] {
             const auto link = std::make_shared<Link>(target);
             link->client.ping();
             logInfo("MongoEngine", "MongoDB connection established");

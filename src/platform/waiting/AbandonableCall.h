@@ -3,8 +3,6 @@
 #include <QDeadlineTimer>
 #include <functional>
 #include <memory>
-#include <optional>
-#include <pthread.h>
 #include <stop_token>
 
 /// A blocking call on a thread of its own, so that its caller can give up on it. Nothing breaks off the look-up
@@ -18,16 +16,9 @@ public:
     /// False when the deadline or a stop came before the end of the call.
     bool waitFor(QDeadlineTimer deadline, const std::stop_token &stop = {});
 
-    /// How long it has kept a processor busy; nothing once it has ended.
-    std::optional<std::chrono::nanoseconds> busyTime() const;
-    /// From now on it gets only the time that nothing else needs.
-    void yieldToOthers() const;
-
     /// Counts calls that have not ended.
     struct Running;
 
 private:
     std::shared_ptr<Running> m_running;
-    /// Valid while it runs.
-    pthread_t m_thread;
 };

@@ -83,6 +83,18 @@ TEST(MongoConnect, ReadsTheVersionWhenTheServerTellsIt)
     EXPECT_EQ(connectedVersion(), std::nullopt);
 }
 
+/// The driver would count to the end, whoever stops the login.
+TEST(MongoConnect, HashesThePasswordOnlyAsOftenAsALoginMayTake)
+{
+    MongoServer server({ .password = "secret" });
+    const QByteArray challenge = QByteArray("r=nonce,s=c2FsdA==,i=2147483647").toBase64();
+    server.setReplyBytes("saslStart",
+                         MongoServer::toBSON(R"({"ok": 1, "conversationId": 1, "done": false, "payload":
+                             {"$binary": {"base64": ")"
+                                             + challenge + R"(", "subType": "00"}}})"));
+    EXPECT_THAT(connectFailure(server.database().connection, "secret"), testing::HasSubstr("hashed so often"));
+}
+
 TEST(MongoConnect, LogsInWithThePasswordAndNeverRepeatsIt)
 {
     const QString password = "p@ss:/?#%41+";

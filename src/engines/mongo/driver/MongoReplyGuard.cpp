@@ -1,6 +1,7 @@
 #include "engines/mongo/driver/MongoReplyGuard.h"
 
 #include "engines/mongo/documents/MongoBSONDocument.h"
+#include "model/engine/Login.h"
 
 #include <QDeadlineTimer>
 #include <QtEndian>
@@ -62,13 +63,31 @@ bool isSoundReply(const QByteArray &message)
         && isSoundBSON(reinterpret_cast<const uint8_t *>(message.constData()) + start, size_t(size));
 }
 
-QByteArray damageReport(const QByteArray &damaged)
+/// Of a sound reply: what the server answers to a login, which may have come with the greeting.
+QByteArray loginChallenge(const QByteArray &message)
 {
-    const MongoBSONDocument error(BCON_NEW("ok", BCON_INT32(0), "code", BCON_INT32(22), "codeName", "InvalidBSON",
-                                           "errmsg", "The server's reply is damaged."));
-    const int32_t operation = numberAt(damaged, 12) == opReply ? opReply : opMessage;
+    const qsizetype start = documentStart(numberAt(message, 12));
+    const auto *document = reinterpret_cast<const uint8_t *>(message.constData()) + start;
+    for (const char *name : { "payload", "speculativeAuthenticate.payload" }) {
+        bson_iter_t field, payload;
+        if (!bson_iter_init_from_data(&field, document, size_t(numberAt(message, start)))
+            || !bson_iter_find_descendant(&field, name, &payload) || !BSON_ITER_HOLDS_BINARY(&payload))
+            continue;
+        uint32_t size = 0;
+        const uint8_t *bytes = nullptr;
+        bson_iter_binary(&payload, nullptr, &size, &bytes);
+        return QByteArray(reinterpret_cast<const char *>(bytes), size);
+    }
+    return {};
+}
+
+QByteArray refusalOf(const QByteArray &reply, const char *reason)
+{
+    const MongoBSONDocument error(
+        BCON_NEW("ok", BCON_INT32(0), "code", BCON_INT32(22), "codeName", "InvalidBSON", "errmsg", BCON_UTF8(reason)));
+    const int32_t operation = numberAt(reply, 12) == opReply ? opReply : opMessage;
     const qsizetype start = documentStart(operation);
-    QByteArray message = damaged.first(headerSize) + QByteArray(start - headerSize, 0);
+    QByteArray message = reply.first(headerSize) + QByteArray(start - headerSize, 0);
     message.append(reinterpret_cast<const char *>(bson_get_data(error.raw())), error.raw()->len);
     setNumber(message, 0, message.size());
     setNumber(message, 12, operation);
@@ -137,7 +156,12 @@ private:
             if (m_incoming.size() >= headerSize)
                 size = std::max<qsizetype>(numberAt(m_incoming, 0), headerSize);
         }
-        m_message = isSoundReply(m_incoming) ? std::exchange(m_incoming, {}) : damageReport(m_incoming);
+        if (!isSoundReply(m_incoming))
+            m_message = refusalOf(m_incoming, "The server's reply is damaged.");
+        else if (asksForEndlessHashing(loginChallenge(m_incoming)))
+            m_message = refusalOf(m_incoming, hashingRefused);
+        else
+            m_message = std::exchange(m_incoming, {});
         m_incoming.clear();
         m_takenBytes = 0;
         return 1;

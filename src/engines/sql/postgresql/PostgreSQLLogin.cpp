@@ -88,6 +88,5 @@ QString PostgreSQLLogin::newSessionName() { return "brindle-" + QUuid::createUui
 PostgreSQLHandle PostgreSQLLogin::open(const std::stop_token &stop) const
 {
     const std::chrono::seconds limit = userConnectionTimeout().value_or(std::chrono::seconds(10));
-    return logIn(connection.id, stop, limit,
-                 [=, login = *this] { return openBy(ConnectDeadline(limit, stop), login); });
+    return logIn(stop, limit, [=, login = *this] { return openBy(ConnectDeadline(limit, stop), login); });
 }

@@ -1,9 +1,9 @@
 #include "engines/sql/postgresql/PostgreSQLOpenLine.h"
 
 #include "engines/sql/OpenLine.h"
+#include "model/engine/Login.h"
 #include "platform/files/FileDescriptor.h"
 
-#include <QRegularExpression>
 #include <QtEndian>
 #include <chrono>
 #include <fcntl.h>
@@ -90,12 +90,8 @@ bool canReadAnswer(PGconn *handle)
     }
     if (!unread.startsWith('R'))
         return true;
-    static const QRegularExpression rounds(",i=(\\d+)");
-    constexpr double most = 2'000'000; // take two seconds
-    if (rounds.match(QString::fromLatin1(unread)).captured(1).toDouble() > most) {
-        throw DatabaseError::connectionFailed(
-            "The server asks for so many rounds of hashing (scram_iterations) that the login would take minutes.");
-    }
+    if (asksForEndlessHashing(unread))
+        throw DatabaseError::connectionFailed(hashingRefused);
     const quint32 size = unread.size() < loginHeaderSize ? 2000 : qFromBigEndian<quint32>(unread.data() + 1);
     return size > 2000 || unread.size() > size; // libpq refuses longer ones unread
 }

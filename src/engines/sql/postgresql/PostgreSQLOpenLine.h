@@ -12,8 +12,8 @@ inline constexpr int loginHeaderSize = 9;
 /// plain text.
 qint64 loginMessageSize(QByteArrayView fromServer);
 
-/// Whether libpq may read on during a login: it would hash the password as often as the server asks, deaf to any stop. False
-/// while a part of the server's message is still to come. Throws if it asks for too much.
+/// Whether libpq may read on during a login. False while a part of the server's message is still to come. Throws if that asks
+/// for endless hashing.
 bool canReadAnswer(PGconn *handle);
 
 /// Whether others can read along what goes over the connection.

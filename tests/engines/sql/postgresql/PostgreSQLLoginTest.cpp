@@ -236,7 +236,7 @@ TEST(PostgreSQLLogin, HashesThePasswordOnlyAsOftenAsALoginMayTake)
     });
     const auto engine = std::make_shared<PostgreSQLEngine>(
         Connection { .host = "127.0.0.1", .port = server.serverPort(), .user = "u", .sslMode = SSLMode::disable }, "p");
-    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("scram_iterations"));
+    EXPECT_THAT(failureOf([&] { wait(engine->connect()); }).toStdString(), HasSubstr("hashed so often"));
 }
 
 TEST(PostgreSQLLogin, GivesUpOnASilentServer)
