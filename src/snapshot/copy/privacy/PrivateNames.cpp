@@ -59,8 +59,8 @@ constexpr Signs allSigns[] {
       u"vatnumber ausweis bankleitzahl cartao cedula codicefiscale cuentabancaria fodselsnummer kontoinhaber kontonr "
       u"kontonummer numerkonta numerocarte numerocompte partitaiva pasaporte passeport personalnummer personnummer "
       u"rekeningnummer securitesociale sozialversicherung steuerid steuernummer tarjeta versicherungsnummer",
-      u"aadhaar abn bic bsn cpf curp dni ein gstin iban iccid idnumber imei imsi mrn nhsnumber nie nif nin ninumber "
-      u"pan pesel rfc sin sinid ss ssn ssnid swift tin vat vin visa blz cnpj nip nir rg rib rut",
+      u"aadhaar abn acn bic bsn cpf curp dni ein gstin iban iccid idnumber imei imsi mrn nhsnumber nie nif nin "
+      u"ninumber pan pesel rfc sin sinid ss ssn ssnid swift tin vat vin visa blz cnpj nip nir rg rib rut",
       u"aadhaar accountno accountnumber acctno bankaccount bsn cardlast cardno cardnumber ccnum cpf creditcard dni "
       u"iban identitynumber imei insurancenumber licenseno licensenumber mac macaddress nationalid nationalidnumber "
       u"nin pan passport passportno passportnumber routingno routingnum routingnumber socialsecurity "
@@ -143,6 +143,7 @@ bool namesAreFreeText(const NameWords &tableName)
 bool isNameBesidePerson(const NameWords &name)
 {
     return name.endInPeople() || name.include(u"nombre nome")
-        || name.endIn(u"blog company first handle homepage initial last location middle name nm no nr num number slug "
-                      u"url website empresa firma imie naam namn navn nom numero nummer");
+        || name.endIn(
+            u"blog company first handle homepage initial last location middle name nm no nr num number permalink "
+            u"slug url website empresa firma imie naam namn navn nom numero nummer");
 }

@@ -122,6 +122,11 @@ TEST_F(BringToLocal, ListsWhatItWouldCopyAsItIsForWhoeverKnowsBetter)
     QCoreApplication::processEvents(); // lays out what has just been unfolded
     sheet->findChild<QScrollArea *>()->ensureWidgetVisible(rulePicker("products.what"));
     savePictures(&window, "bring-other-columns");
+    EXPECT_FALSE(rulePicker("products.id")->isVisible());
+    clickButton(sheet, "Show 5 ids");
+    QCoreApplication::processEvents();
+    sheet->findChild<QScrollArea *>()->ensureWidgetVisible(rulePicker("products.id"));
+    savePictures(&window, "bring-ids");
 
     // One that came since has not been reviewed, whatever its name.
     inShop("ALTER TABLE products ADD hue text DEFAULT 'rose'");
