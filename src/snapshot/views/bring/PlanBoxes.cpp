@@ -213,8 +213,9 @@ QWidget *makePrivacyBox(LocalSnapshotViewModel &model)
         column->addWidget(rows);
         if (!others.isEmpty() && !ids.isEmpty()) {
             QWidget *idRows = makeRuleRows(model, ids);
-            rows->layout()->addWidget(
-                makeDisclosureButton("Show " + counted(ids.size(), "id"), idRows, "Hide the ids"));
+            auto *button = makeDisclosureButton("Show " + counted(ids.size(), "id"), idRows, "Hide the ids");
+            rows->layout()->addWidget(button);
+            rows->layout()->setAlignment(button, Qt::AlignLeft);
             rows->layout()->addWidget(idRows);
         }
     }
