@@ -296,6 +296,30 @@ TEST_F(ChangingConnections, WhatIsTypedMeanwhileStaysTogetherUntilAPause)
     EXPECT_EQ(beside->text(), "xxx") << "who has turned elsewhere goes on there";
 }
 
+TEST_F(ChangingConnections, NoKeyRunsAQueryThatHasJustComeUp)
+{
+    QAction *run = commandAction(Command::executeQuery);
+    window.addAction(run);
+    int runs = 0;
+    handleCommand(&window, Command::executeQuery, [&runs] { ++runs; });
+    const auto press = [] { QTest::keyClick(QApplication::focusWidget(), Qt::Key_Return, Qt::ControlModifier); };
+
+    connectTo(billing);
+    connectTo(shop);
+    press();
+    EXPECT_EQ(runs, 1) << "who has waited for a tab runs it";
+
+    connectTo(billing, type);
+    ASSERT_TRUE(comesUp(billing));
+    press();
+    EXPECT_EQ(runs, 1) << "the key was meant for the tab before";
+    EXPECT_TRUE(eventually([&] {
+        press();
+        return runs == 2;
+    }));
+    window.removeAction(run);
+}
+
 TEST_F(ChangingConnections, AnotherProgramTakesTheKeyboardFromNobody)
 {
     connectTo(shop);

@@ -4,6 +4,7 @@
 #include "ui/Commands.h"
 #include "ui/EventFilters.h"
 #include "ui/feedback/ToastManager.h"
+#include "ui/overlays/QuestionBar.h"
 
 #include <QAbstractItemView>
 #include <QApplication>
@@ -45,14 +46,17 @@ bool HalfQueryGuard::eventFilter(QObject *receiver, QEvent *event)
     if (isTyped(*event, holder))
         m_typedInto = isMeantField(holder) ? nullptr : holder;
     // Only a key sends this to the action: menus and the toolbar's button run what the user looks at.
-    if (event->type() != QEvent::Shortcut || !holder || holder != m_typedInto)
+    const bool isUnread = m_sinceLateTab.isValid() && !m_sinceLateTab.hasExpired(QuestionBar::reactionTime.count());
+    if (event->type() != QEvent::Shortcut || !(isUnread || (holder && holder == m_typedInto)))
         return false;
     constexpr std::array running { Command::executeQuery, Command::executeSelection, Command::explain,
                                    Command::explainAnalyze };
     if (std::ranges::find(running, receiver, commandAction) == running.end())
         return false;
     m_toasts->dismissAll();
-    m_toasts->show("Nothing was run", "What you typed last is not in the query. Click there to go on.",
+    m_toasts->show("Nothing was run",
+                   isUnread ? "This tab had only just come up. Press again to run it."
+                            : "What you typed last is not in the query. Click there to go on.",
                    ToastStyle::info);
     return true;
 }

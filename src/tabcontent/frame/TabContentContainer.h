@@ -8,6 +8,7 @@
 #include <functional>
 
 class EmptyStateView;
+class HalfQueryGuard;
 class SwitchGuard;
 
 /// Shows the content of the active tab and keeps that of the others alive behind it. While it lives, the coordinator
@@ -55,6 +56,7 @@ private:
     TabsCoordinator &m_tabs;
     Factory m_factory;
     EmptyStateView *m_emptyState;
+    HalfQueryGuard *m_queryGuard;
     SwitchGuard *m_switchGuard;
     QMap<QUuid, TabViewController *> m_cache;
     TabViewController *m_currentChild = nullptr;
