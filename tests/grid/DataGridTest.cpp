@@ -135,9 +135,10 @@ TEST_F(GridTest, SelectsTheRowOfTheCursorHoweverThatMoves)
             QTest::mouseMove(table->viewport(), centreOf(row, 1));
         QTest::mouseRelease(table->viewport(), Qt::LeftButton, {}, centreOf(to, 1));
     };
-    const auto clickBeside = [this](Qt::MouseButton button) {
-        QTest::mouseClick(table->viewport(), button, {}, { header->length() + 20, centreOf(3, 0).y() });
+    const auto clickAt = [this](int x, int y) {
+        return [=, this] { QTest::mouseClick(table->viewport(), Qt::LeftButton, {}, { x, y }); };
     };
+    const QPoint last = centreOf(3, 0);
     const struct {
         const char *name;
         std::function<void()> move;
@@ -155,7 +156,8 @@ TEST_F(GridTest, SelectsTheRowOfTheCursorHoweverThatMoves)
           [this] { QTest::mouseClick(table->viewport(), Qt::RightButton, Qt::ControlModifier, centreOf(2, 0)); },
           { 2 },
           2 },
-        { "click beside the rows", [&] { clickBeside(Qt::LeftButton); }, { 2 }, 2 },
+        { "click below the rows", clickAt(last.x(), 2 * last.y()), { 2 }, 2 },
+        { "click beside the row's cells", clickAt(header->length() + 20, last.y()), { 3 }, 3 },
     };
     for (const auto &[name, move, selected, cursor] : steps) {
         move();

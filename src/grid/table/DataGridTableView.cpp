@@ -97,7 +97,7 @@ void DataGridTableView::setUnsavedRows(const QList<qsizetype> &rows)
 }
 
 // "Delete Row" and the row beside the table go by the selection, and people by the cursor. So where the cursor is, the
-// selection is: Ctrl with a key or the right button does not leave it behind, and a click beside the rows takes nothing.
+// selection is: Ctrl with a key or the right button does not leave it behind, and a click below the rows takes nothing.
 QItemSelectionModel::SelectionFlags DataGridTableView::selectionCommand(const QModelIndex &index,
                                                                         const QEvent *event) const
 {
@@ -169,8 +169,14 @@ void DataGridTableView::mousePressEvent(QMouseEvent *event)
     const QModelIndex index = indexAt(event->pos());
     const bool isCommandClick = event->button() == Qt::LeftButton && event->modifiers() == Qt::ControlModifier;
     m_isPressTaken = isCommandClick && index.isValid() && takesCommandClick(index);
-    if (!m_isPressTaken)
-        QTableView::mousePressEvent(event);
+    if (m_isPressTaken)
+        return;
+    QTableView::mousePressEvent(event);
+    // Each row reaches to the edge, however few columns there are.
+    const int row = rowAt(event->pos().y());
+    if (!index.isValid() && row >= 0 && event->button() == Qt::LeftButton && !event->modifiers())
+        selectionModel()->select(m_model->index(row, 0),
+                                 QItemSelectionModel::ClearAndSelect | QItemSelectionModel::Rows);
 }
 
 // Qt takes the second click for a first one if the rows were shown anew since the first.
