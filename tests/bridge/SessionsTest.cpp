@@ -534,6 +534,22 @@ TEST_F(AgentSessions, AWriteIsRefusedOnceAfterTheUserHasTurnedToAnotherSchema)
     }
 }
 
+TEST_F(AgentSessions, AWriteGoesOnAfterTheUserHasMadeATemporaryTable)
+{
+    settings().setValue(mcpAllowWrites, true);
+    openInWindow(database);
+    query("SELECT 1");
+    const QSignalSpy refreshed(&connections, &ConnectionManager::schemaRefreshed);
+    {
+        const QString making = "CREATE TEMP TABLE mine (id int)";
+        const auto running = connections.activeEngine()->work().begin(making, {});
+        runAsUser(making);
+    }
+    ASSERT_TRUE(eventually([&] { return !refreshed.isEmpty(); }));
+    query("INSERT INTO t VALUES (1)");
+    EXPECT_EQ(database.query("SELECT count(*) FROM t"), "1");
+}
+
 TEST_F(AgentSessions, AnAgentGivesUpOnALockSoonAndSaysSo)
 {
     settings().setValue(mcpAllowWrites, true);

@@ -61,11 +61,14 @@ MCPRequestHandler::MCPRequestHandler(ConnectionManager &connectionManager, MCPCo
     });
 }
 
+/// Where an agent's bare names lead. It writes in a session of its own, which lacks the user's temporary tables.
 static QStringList searchedSchemas(const SchemaInfo &schema)
 {
     const auto isFound = [](const TableInfo &table) { return !table.needsSchema; };
     QStringList names;
     for (const SchemaEntry &entry : schema.schemas) {
+        if (entry.name.startsWith("pg_temp_"))
+            continue;
         if (std::ranges::any_of(entry.tables, isFound) || std::ranges::any_of(entry.views, isFound))
             names << entry.name;
     }

@@ -215,10 +215,11 @@ QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const 
             return runInTransaction(connection, sql, stop);
         } catch (const DatabaseError &error) {
             // InnoDB looks for deadlocks at once, and spares whoever has changed more, which an agent may have. The user's
-            // statement has then changed nothing, and runs as if it had come a moment later.
-            constexpr auto isDeadlock = "40001";
+            // statement has then changed nothing, and runs as if it had come a moment later. Only a variable that counts
+            // the rows would go on counting.
+            constexpr auto isDeadlock = "40001", setsVariable = ":=";
             if (isInTransaction || error.sqlState() != isDeadlock || !error.carriedOut().isEmpty()
-                || !isUsersStatement(requestOwner))
+                || sql.contains(setsVariable) || !isUsersStatement(requestOwner))
                 throw;
             return runInTransaction(connection, sql, stop);
         }
