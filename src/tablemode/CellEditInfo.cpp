@@ -180,8 +180,10 @@ std::optional<QString> CellEditInfo::whySQLiteWouldChange(const DatabaseValue &v
         return isNumber ? std::optional(typed + " is not a number" + keeps + " Decimals are written with a point: 1.5")
                         : std::nullopt;
     }
-    // Among whole numbers, "01067" may be a code.
-    const bool isAmount = isForNumbers(dataType) || columnKind == Kind::double_;
+    // Among whole numbers, "01067" may be a code. Beside texts such as "+41 44", it is one also where the type is a number.
+    static const QRegularExpression leadingZero("^0\\d");
+    const bool isAmount = columnKind == Kind::double_
+        || (isForNumbers(dataType) && (columnKind != Kind::text || !text.contains(leadingZero)));
     if (isAmount ? isSameNumber(text.trimmed(), kept) : text == kept)
         return std::nullopt;
     return '"' + columnName + "\" would make " + kept + " of " + typed + ", because its type is " + dataType + '.';
