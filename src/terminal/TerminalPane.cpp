@@ -67,7 +67,10 @@ void TerminalPane::clear()
     if (m_terminal && m_terminal->parent() == this)
         m_terminal->setParent(nullptr);
     m_terminal = nullptr;
-    delete std::exchange(m_ownView, nullptr);
+    if (QWidget *view = std::exchange(m_ownView, nullptr)) {
+        view->hide();
+        view->deleteLater(); // the choice that has led here may be one of its menu's
+    }
 }
 
 void TerminalPane::showEmptyState()

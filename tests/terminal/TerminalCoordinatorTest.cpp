@@ -9,7 +9,10 @@
 #include "support/MariaDBServer.h"
 #include "support/PostgreSQLServer.h"
 #include "support/Processes.h"
+#include "terminal/TerminalPane.h"
 
+#include <QMenu>
+#include <QPointer>
 #include <QRegularExpression>
 #include <QTcpServer>
 #include <QTcpSocket>
@@ -342,4 +345,15 @@ TEST_F(Terminals, ClientsRunInTheContainerAndLeaveNothingThere)
     shown("connect\\(\"mongodb://ann:secret@127.0.0.1:5432/shop\"");
     wait(coordinator->terminateAll(100ms));
     EXPECT_TRUE(eventually([&] { return clientCount() == 0; }));
+}
+
+TEST_F(Terminals, AChoiceInTheMenuMayTakeItsOwnTerminalAway)
+{
+    TerminalPane pane(*coordinator, TerminalPane::Place::tab);
+    ASSERT_TRUE(pane.attach(coordinator->createSession()));
+    notifications().observe(brindleTerminalRunCommand, &pane, [&pane] { pane.detachCurrent(); });
+    const QPointer menu(pane.findChild<QMenu *>());
+    menu->actions().first()->trigger();
+    EXPECT_FALSE(pane.attachedSessionID());
+    EXPECT_TRUE(menu) << "it is still busy with the choice";
 }
