@@ -235,7 +235,7 @@ TEST_F(GridTest, EditsFromTheMenuHitTheirRowAndAreMarked)
     chooseMenuItem(openMenu(3, 0), "Undo Delete Row");
     chooseMenuItem(openMenu(4, 0), "Delete Row");
     EXPECT_EQ(groundOf(3, 0), plain);
-    EXPECT_EQ(shownColumn(0), "3,2,4,1");
+    EXPECT_EQ(shownColumn(0), "3,2,4,1,5") << "until the commit";
 }
 
 TEST_F(GridTest, ShowsEveryKindOfValueAndDecodesLargeOnesAside)
