@@ -148,7 +148,8 @@ void TableModeViewController::connectRowPanel()
         markOpenRow();
     });
     connect(m_rows, &RowEditors::valuesChanged, this, [this](const QStringList &storedOtherwise) {
-        m_pager->refreshAfterUpdate();
+        const bool isShown = m_grid->sql() == m_pager->query().pageSQL(m_pager->position().pagination);
+        m_pager->refreshAfterUpdate(isShown ? m_grid->queryResult() : std::nullopt);
         if (!storedOtherwise.isEmpty())
             m_toasts->show("Saved with another value", storedOtherwise.join('\n'), ToastStyle::info);
     });
@@ -299,7 +300,6 @@ void TableModeViewController::showState()
 void TableModeViewController::showPage(const QueryResult &page, const QString &sql, bool keepColumns)
 {
     const bool areTheSameRows = sql == m_grid->sql();
-    const bool isOpenRowNewer = m_rows->isNewerThanPage();
     m_rows->notePageArrived();
     m_errorBanner->hide();
     showInPlaceOf(m_grid, m_failureView);
@@ -312,8 +312,7 @@ void TableModeViewController::showPage(const QueryResult &page, const QString &s
         return;
     const bool isInUse = m_rows->isEditing() || m_rowPanel->isAncestorOf(window()->focusWidget());
     // A row that is gone, or not known to be the same, would go on showing its old values beside the new ones.
-    // One that was just saved may only have been sorted away from under the click that has opened it again.
-    if (areTheSameRows && !isInUse && !isOpenRowNewer && placeOf(*m_rows->current()) < 0)
+    if (areTheSameRows && !isInUse && placeOf(*m_rows->current()) < 0)
         m_rows->close();
     else
         markOpenRow();

@@ -106,6 +106,23 @@ TEST_P(RowPanel, ARowThatIsOpenedAgainBeforeTheGridHasItsNewValuesIsSavedToo)
     }
 }
 
+TEST_P(RowPanel, WhoWorksThroughAListFindsTheNextRowsWhereTheyLay)
+{
+    open(items(), "items");
+    applyFilter("lot", "equals", "1");
+    sortBy(1);
+    const QStringList ids = grid.column(0);
+    for (const int row : { 0, 1 }) {
+        grid.click(row, 0);
+        type("lot", "2");
+        press("Save");
+        EXPECT_EQ(grid.column(0), ids) << "the user is about to click on one";
+        EXPECT_EQ(grid.column(2)[row], "2");
+    }
+    sortBy(1);
+    EXPECT_FALSE(grid.column(0).contains(ids[0]) || grid.column(0).contains(ids[1]));
+}
+
 TEST_P(RowPanel, SavesByReturnAndByTheSaveCommand)
 {
     open(items(), "items");
@@ -612,7 +629,7 @@ TEST_P(RowPanelPostgreSQL, ARowThatIsPickedWhileOthersAreSavedTakesTextAtOnce)
               "first,item 2,third,item 4");
 }
 
-TEST_P(RowPanelPostgreSQL, ARowThatIsClickedAgainDuringItsSaveStaysOpenWhereverThatSortsIt)
+TEST_P(RowPanelPostgreSQL, ARowThatIsClickedAgainDuringItsSaveStaysOpenWhereItLies)
 {
     open(items() + savesOnceThereIsGo, "items");
     sortBy(1);
@@ -627,7 +644,7 @@ TEST_P(RowPanelPostgreSQL, ARowThatIsClickedAgainDuringItsSaveStaysOpenWhereverT
     clickTopRow();
     database->query("INSERT INTO go DEFAULT VALUES");
     settle();
-    EXPECT_EQ(grid.column(0).first(), "10");
+    EXPECT_EQ(grid.column(0).first(), "1");
     ASSERT_TRUE(shows("Row Detail")) << "the next click is meant for one of its fields";
     EXPECT_EQ(control("id")->text() + control("name")->text(), "1very last");
 }

@@ -1,7 +1,12 @@
 #include "tablemode/browser/BrowsedRows.h"
 
+#include "model/engine/SessionWork.h"
+#include "platform/waiting/Await.h"
+#include "tablemode/browser/DataTabCoordinator.h"
+
 BrowsedRows::BrowsedRows(const TableInfo &table, const QueryResult &page, qsizetype mostFirstRows)
-    : m_page(page),
+    : m_table(table),
+      m_page(page),
       m_keyColumns(table.primaryKeyColumns())
 {
     for (qsizetype row = 0; row < std::min(page.rows->count(), mostFirstRows); ++row) {
@@ -64,8 +69,30 @@ QList<QList<ColumnValue>> BrowsedRows::keysMissing(const QueryResult &earlier) c
     return missing;
 }
 
+QCoro::Task<QueryResult> BrowsedRows::inPlacesOf(QueryResult shown, BrowsedRows rows,
+                                                 std::shared_ptr<SQLDatabaseEngine> engine, std::stop_token stop)
+{
+    if (const QList<QList<ColumnValue>> missing = rows.keysMissing(shown); !missing.isEmpty()) {
+        constexpr qsizetype mostConditions = 500; // SQLite takes a thousand
+        const SQLMutationBuilder builder(engine->databaseType());
+        QStringList conditions;
+        for (const QList<ColumnValue> &key : missing.last(std::min(missing.size(), mostConditions)))
+            conditions.append(builder.keyCondition(rows.m_table, key));
+        const QString sql
+            = selectAllStatement(rows.m_table, engine->databaseType()) + " WHERE (" + conditions.join(") OR (") + ')';
+        const auto fetch = [&] { return engine->executeOwnQuery(sql, stop); };
+        rows.include(co_await asTask(engine->work().requestForUser(fetch, RequestOwner::view)));
+    }
+    rows.keepOrderOf(shown);
+    co_return rows.result();
+}
+
 QueryResult BrowsedRows::result() const
 {
+    const auto isInPlace
+        = [&](const auto &row) { return row.first.rows == m_page.rows && row.second == &row - m_rows.constData(); };
+    if (m_rows.size() == m_page.rows->count() && std::ranges::all_of(m_rows, isInPlace))
+        return m_page;
     std::vector<ColumnFormat> formats;
     for (int column = 0; column < m_page.rows->columnCount(); ++column)
         formats.push_back(m_page.rows->format(column));

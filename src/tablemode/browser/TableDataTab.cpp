@@ -232,19 +232,8 @@ QCoro::Task<QueryResult> TableDataTab::fetchRows(std::shared_ptr<SQLDatabaseEngi
     m_hasMoreRows = page.rows->count() > rowLimit;
     if (!m_coordinator.pendingChanges())
         co_return rows.result();
-    const QueryResult shown = m_coordinator.pendingChanges()->loaded();
-    if (const QList<QList<ColumnValue>> missing = rows.keysMissing(shown); !missing.isEmpty()) {
-        constexpr qsizetype mostConditions = 500; // SQLite takes a thousand
-        const SQLMutationBuilder builder(engine->databaseType());
-        QStringList conditions;
-        for (const QList<ColumnValue> &key : missing.last(std::min(missing.size(), mostConditions)))
-            conditions.append(builder.keyCondition(m_table, key));
-        const QString sql
-            = selectAllStatement(m_table, engine->databaseType()) + " WHERE (" + conditions.join(") OR (") + ')';
-        rows.include(co_await awaitFor(this, fetchForUser(*engine, sql, stop)));
-    }
-    rows.keepOrderOf(shown);
-    co_return rows.result();
+    co_return co_await awaitFor(
+        this, BrowsedRows::inPlacesOf(m_coordinator.pendingChanges()->loaded(), std::move(rows), engine, stop));
 }
 
 void TableDataTab::showRows(const QueryResult &rows, const SQLDatabaseEngine &engine)

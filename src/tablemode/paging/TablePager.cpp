@@ -2,6 +2,7 @@
 
 #include "model/engine/SessionWork.h"
 #include "platform/waiting/Stopping.h"
+#include "tablemode/browser/BrowsedRows.h"
 #include "tablemode/filter/FilterSQL.h"
 
 void TablePager::load(const TableInfo &table, std::shared_ptr<SQLDatabaseEngine> engine, const QString &initialFilter)
@@ -53,10 +54,10 @@ void TablePager::refresh()
     showPage(m_position.pagination.currentPage, true);
 }
 
-void TablePager::refreshAfterUpdate()
+void TablePager::refreshAfterUpdate(const std::optional<QueryResult> &shown)
 {
     m_needsCount |= !m_query.whereClause().isEmpty();
-    showPage(m_position.pagination.currentPage, true);
+    showPage(m_position.pagination.currentPage, true, shown);
 }
 
 void TablePager::setCountingPaused(bool isPaused)
@@ -78,15 +79,15 @@ void TablePager::stop()
         emit pageFailed(DatabaseError::queryCancelled().message());
 }
 
-void TablePager::showPage(qint64 page, bool keepColumns)
+void TablePager::showPage(qint64 page, bool keepColumns, const std::optional<QueryResult> &shown)
 {
     m_position.pagination.currentPage = page;
     m_position.loadedRows = 0;
     m_position.countFailure.clear();
-    launch(fetchPage(keepColumns));
+    launch(fetchPage(keepColumns, shown));
 }
 
-QCoro::Task<> TablePager::fetchPage(bool keepColumns)
+QCoro::Task<> TablePager::fetchPage(bool keepColumns, std::optional<QueryResult> shown)
 {
     const std::stop_token stop = m_request.begin();
     if (const auto reason = whyNotFilterable(m_query.filters, m_query.table, m_query.databaseType))
@@ -102,11 +103,15 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
     const bool isToBeCounted = isWholeTable && m_needsCount && !m_isCountingPaused;
     try {
         const FetchedPage page = co_await awaitFor(this, m_query.fetchPage(*m_engine, m_position, stop, isToBeCounted));
+        QueryResult rows = page.rows;
+        if (shown)
+            rows = co_await awaitFor(
+                this, BrowsedRows::inPlacesOf(*shown, { m_query.table, rows, rows.rows->count() }, m_engine, stop));
         if (stop.stop_requested())
             co_return;
         m_workingSorts = m_query.sorts;
         learnFromPage(page.rows.rows->count());
-        emit pageArrived(page.rows, sql, keepColumns);
+        emit pageArrived(rows, sql, keepColumns);
         if (page.count.isValid() && !stop.stop_requested())
             launch(awaitCount(page.count, stop));
         else
@@ -115,7 +120,7 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns)
         if (stop.stop_requested())
             co_return;
         if (m_query.learnFromRefusal(error))
-            co_return showPage(m_position.pagination.currentPage, keepColumns);
+            co_return showPage(m_position.pagination.currentPage, keepColumns, shown);
         fail(error.message());
     }
 }

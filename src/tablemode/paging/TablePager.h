@@ -37,8 +37,8 @@ public:
     void setPageSize(qint64 pageSize);
     /// Fetches the page and counts again.
     void refresh();
-    /// Counts again only where a changed row may have left the filter.
-    void refreshAfterUpdate();
+    /// Counts again only where a changed row may have left the filter. What is shown of the page stays where it lies.
+    void refreshAfterUpdate(const std::optional<QueryResult> &shown = {});
 
     /// While paused, no count holds the connection that others are waiting for.
     void setCountingPaused(bool isPaused);
@@ -55,8 +55,8 @@ signals:
 private:
     enum class Activity { none, fetchingPage, counting };
 
-    void showPage(qint64 page, bool keepColumns = false);
-    QCoro::Task<> fetchPage(bool keepColumns);
+    void showPage(qint64 page, bool keepColumns = false, const std::optional<QueryResult> &shown = {});
+    QCoro::Task<> fetchPage(bool keepColumns, std::optional<QueryResult> shown);
     void fail(const QString &message);
     void learnFromPage(qint64 loadedRows);
     void countIfNeeded();

@@ -9,8 +9,9 @@ void RowEditors::open(const RowDraft &row)
     const auto same = std::ranges::find_if(known, isForRow);
     if (same != known.end())
         return turnTo(*same);
-    const auto found = newer(row);
-    turnTo(add(found == m_readSincePage.end() ? row : *found));
+    const auto newer
+        = std::ranges::find_if(m_readSincePage, [&row](const RowDraft &each) { return each.isSameRow(row); });
+    turnTo(add(newer == m_readSincePage.end() ? row : *newer));
 }
 
 void RowEditors::discard()
@@ -37,11 +38,6 @@ QList<RowEditor *> RowEditors::leftBehind() const
 }
 
 void RowEditors::returnToLeftBehind() { turnTo(leftBehind().value(0, m_current)); }
-
-QList<RowDraft>::const_iterator RowEditors::newer(const RowDraft &row) const
-{
-    return std::ranges::find_if(m_readSincePage, [&row](const RowDraft &each) { return each.isSameRow(row); });
-}
 
 RowEditor *RowEditors::add(RowDraft row)
 {

@@ -15,8 +15,6 @@ public:
     void open(const RowDraft &row);
     /// What was typed into the open row stays.
     void close() { turnTo(nullptr); }
-    /// The open row was saved or read after those that the grid shows.
-    bool isNewerThanPage() const { return m_current && newer(m_current->draft()) != m_readSincePage.end(); }
     /// The grid shows the rows as the table holds them now.
     void notePageArrived() { m_readSincePage.clear(); }
     /// Closes the open row without what was typed into it. Not for one that is being saved.
@@ -39,7 +37,6 @@ signals:
     void valuesChanged(const QStringList &storedOtherwise = {});
 
 private:
-    QList<RowDraft>::const_iterator newer(const RowDraft &row) const;
     RowEditor *add(RowDraft row);
     void turnTo(RowEditor *editor);
     void drop(RowEditor *editor);
