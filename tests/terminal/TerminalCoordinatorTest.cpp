@@ -156,7 +156,8 @@ TEST_F(Terminals, PsqlStartsInPlaceOfAShellAndGetsAllThatIsTyped)
     writeFileAtomically(
         startFile,
         "[ -n \"$TMUX\" ] || exec tmux\nsleep 1; read answer; echo \"answer <$answer>\"\n"
-        "export PGHOSTADDR=127.0.0.9 PGPORT=1 PGUSER=other PGPASSWORD=wrong PGSERVICE=missing KEPT=too\n");
+        "export PGHOSTADDR=127.0.0.9 PGPORT=1 PGUSER=other PGPASSWORD=wrong PGSERVICE=missing KEPT=too\n"
+        "[ $SHELL = /bin/dash ] || exec dash\n");
     for (const char *shell : { "/bin/bash", "/bin/dash" }) {
         SCOPED_TRACE(shell);
         qputenv("SHELL", shell);
@@ -164,8 +165,8 @@ TEST_F(Terminals, PsqlStartsInPlaceOfAShellAndGetsAllThatIsTyped)
         type("SELECT 6 * 7 AS product;");
         shown("answer <>");
         shown("=# SELECT 6 \\* 7(.|\n)*\\b42\n");
-        type("\\! echo \"<$KEPT|$TMUX>\"");
-        shown("<too\\|>");
+        type("\\! echo \"<$KEPT|$TMUX|$(tty)>\"");
+        shown("<too\\|\\|/dev/pts/\\d+>"); // tmux takes no other name
         type("\\q");
         shown("Process exited: code 0 — ⏎ to restart");
         QTest::keyClick(view(), Qt::Key_Return);

@@ -5,20 +5,28 @@
 
 namespace {
 
-/// The start files get no keys, for those are the client's, and take this for a shell within tmux, which they do not enter.
+/// The start files get no keys, for those are the client's, but Return for whatever they ask. They take this for a shell
+/// within tmux, which they do not enter; a shell that they start in place of the login shell reads the same command.
 /// Some name a client's folder only to a shell that has a prompt.
-constexpr char beginning[] = R"(if [ $# = 0 ]; then
+constexpr char beginning[] = R"sh(if [ $# = 0 ]; then
     export TMUX=, BRINDLE_TERMINAL="$0"
     case $SHELL in *csh) options=-c ;; *) options=-lc ;; esac
-    exec "$SHELL" $options 'exec /bin/sh "$BRINDLE_TERMINAL" client' </dev/null
+    client="exec /bin/sh \"\$BRINDLE_TERMINAL\" $(tty)"
+    exec "$SHELL" $options "$client" <<.
+
+
+
+
+$client
+.
 fi
 if ! command -v %1 >/dev/null; then
     more=$(setsid -w "$SHELL" -ic 'printenv PATH' </dev/null 2>/dev/null | tail -n 1)
     PATH=$PATH${more:+:$more}
 fi
 unset TMUX
-exec </dev/tty
-)";
+exec <"$1"
+)sh";
 
 /// A client in a container outlives the `docker` that has started it. So one that outlives the terminal waits for the end of
 /// that, and finds the client by the mark among its variables, which only its own user can read.
@@ -59,6 +67,7 @@ QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login
         }
     } else if (isLoginFor(CliPreset::mysql, DatabaseType::mysql)) {
         variables.insert("BRINDLE_LOGIN", login->mySQLOptionFile(folder.harmlessPlugins()));
+        variables.insert("MYSQL_TEST_LOGIN_FILE", "/dev/null"); // or MySQL's takes server and user from ~/.mylogin.cnf
         words = withLogin("mysql --defaults-file=/dev/fd/3");
     } else if (isLoginFor(CliPreset::mongosh, DatabaseType::mongodb)) {
         variables.insert("BRINDLE_LOGIN", login->mongoScript());
