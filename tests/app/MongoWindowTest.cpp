@@ -88,7 +88,7 @@ TEST_F(MongoWindow, LeadsFromACollectionToAQueryThatIsStillThereAfterARestart)
     clickButton(window, "Run Query");
     ASSERT_TRUE(eventually([this] { return server.heldCount() == 1; }));
     clickButton(window, "Stop Query");
-    EXPECT_TRUE(shows("Stopped"));
+    EXPECT_TRUE(shows("Query was cancelled"));
     EXPECT_TRUE(eventually([this] { return server.heldCount() == 0; }));
     server.release();
 

@@ -213,7 +213,7 @@ bool MongoQueryTabViewController::showUnfinished(const RunReport<> &report)
         return true;
     }
     if (report.end == RunEnd::stopped) {
-        setStatus("Stopped");
+        setStatus(report.message);
         results().showGrid();
         return true;
     }

@@ -168,7 +168,7 @@ TEST_F(MongoQueryTab, NeverShowsAStoppedAnswerAndTakesOneRunAtATime)
     tab().stopExecution();
     finish();
     EXPECT_EQ(server.heldCount(), 0);
-    EXPECT_EQ(status(), "Stopped");
+    EXPECT_EQ(status(), "Query was cancelled");
     EXPECT_EQ(rowCount(), -1);
     EXPECT_FALSE(find<ErrorBannerView>()->isVisible());
 
@@ -181,6 +181,13 @@ TEST_F(MongoQueryTab, NeverShowsAStoppedAnswerAndTakesOneRunAtATime)
     ASSERT_EQ(shownResults.size(), 1);
     EXPECT_EQ(rowCount(), 5);
     EXPECT_THAT(server.commands("distinct"), testing::IsEmpty());
+
+    server.holdBack("update");
+    start("db.runCommand({update: 'orders', updates: [{q: {}, u: {$set: {total: 0}}, multi: true}]})");
+    awaitHeld(1);
+    tab().stopExecution();
+    finish();
+    EXPECT_EQ(status(), "Query was cancelled. It may already have saved changes, and these stay.");
 }
 
 TEST_F(MongoQueryTab, SaysWhenAStoppedRunMayGoOnAndLeavesTheNextOneAlone)
