@@ -260,6 +260,15 @@ TEST_F(ChatPanel, StopKeepsWhatCameAndLateTextNeverShows)
     }
 }
 
+TEST_F(ChatPanel, OffersNoPieceOfAStatementThatChangesRows)
+{
+    ask("What does it do?",
+        "It deletes\n```sql\nDELETE FROM fruit\n```\nonly some:\n```sql\nWHERE name = 'fig'\n```\nTry\n```sql\nSELECT "
+        "name FROM fruit\n```");
+    waitFor("Only to be copied. It is about all rows, and a WHERE may be missing.");
+    EXPECT_TRUE(findButton(panel.findChildren<AICodeCard *>().last(), "Insert"));
+}
+
 TEST_F(ChatPanel, KeepsCodeInsideItsCardWhenTheTextShrinks)
 {
     const QString code = "SELECT 1\nWHERE 1 = " + QString(60, '1') + "\nORDER BY 1\nLIMIT 1";
@@ -470,6 +479,13 @@ TEST_F(ChatPanel, SendsTheSchemaTheConversationAndTheQueryInQuestion)
     waitFor("The query completed successfully. 1 row is shown below.");
     ask("q2", "SELECT 'never ran'");
     EXPECT_TRUE(prompt().endsWith("Current request:\nq2")) << "nothing has failed";
+    const QObject tab, another;
+    context.setTabInSight(&tab);
+    context.noteRun("SELECT secret", "no column secret", &tab);
+    lastQueryMark()->click();
+    for (const QObject *seen : { &another, &tab })
+        context.setTabInSight(seen);
+    EXPECT_FALSE(lastQueryMark()->isChecked()) << "the user has said no";
     context.noteRun("SELECT 'never ran'", "no such table");
     ask("Warum?", "a3");
     EXPECT_TRUE(prompt().endsWith(

@@ -4,6 +4,7 @@
 #include "ai/chat/answer/SettledLayouts.h"
 #include "ai/chat/conversation/BareStatements.h"
 #include "ai/chat/conversation/WholeStatements.h"
+#include "model/sql/SQLLexer.h"
 #include "ui/Layouts.h"
 
 using namespace std::chrono_literals;
@@ -36,15 +37,20 @@ QList<AnswerBlock *> textsIn(std::vector<AnswerBlock> &blocks)
 void judgeCode(std::vector<AnswerBlock> &blocks, const QString &source, AnswerExtent extent, DatabaseType dialect)
 {
     const QList<AnswerBlock *> texts = textsIn(blocks);
+    const bool isWhole = extent == AnswerExtent::whole;
+    // A statement may be explained piece by piece.
+    const bool isInPieces = std::ranges::any_of(texts, [dialect](const AnswerBlock *block) {
+        return block->kind == AnswerBlock::Kind::code
+            && SQLLexer::firstWord(block->text.first().text, sqlDialect(dialect)).isWord(u"WHERE");
+    });
     for (AnswerBlock *block : texts) {
         if (block->kind != AnswerBlock::Kind::code)
             continue;
-        const bool isWhole = extent == AnswerExtent::whole;
         const bool hasEnded = isWhole || block != texts.last() || source.trimmed().endsWith("```");
         block->isGrowing = extent == AnswerExtent::growing;
         if (!block->isGrowing) {
             block->doubt = hasEnded ? doubtAbout(block->text.first().text, codeBlockLanguage(block->label, dialect),
-                                                 dialect, !isWhole || block->label.endsWith(guessedEnd))
+                                                 dialect, !isWhole || isInPieces || block->label.endsWith(guessedEnd))
                                     : "The answer broke off in its midst.";
         }
     }

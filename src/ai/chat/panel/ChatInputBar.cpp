@@ -70,6 +70,7 @@ ChatInputBar::ChatInputBar()
     connect(m_field->document()->documentLayout(), &QAbstractTextDocumentLayout::documentSizeChanged, this,
             &ChatInputBar::fitHeight);
     connect(m_field, &QTextEdit::textChanged, this, [this] { m_send->setEnabled(!m_field->document()->isEmpty()); });
+    connect(m_bringsLastQuery, &QCheckBox::clicked, this, [this](bool isChosen) { m_choice = isChosen; });
     connect(m_send, &QAbstractButton::clicked, this, &ChatInputBar::requestSend);
     connect(m_stop, &QAbstractButton::clicked, this, &ChatInputBar::stopRequested);
     m_field->setPlainText(settings().value(unsentQuestion));
@@ -79,18 +80,22 @@ ChatInputBar::~ChatInputBar() { settings().setValue(unsentQuestion, m_field->toP
 
 void ChatInputBar::setLastQuery(const QString &query, bool hasFailed)
 {
-    const std::pair lastQuery(query.trimmed(), hasFailed);
-    if (std::exchange(m_lastQuery, lastQuery) == lastQuery)
-        return;
-    m_bringsLastQuery->setVisible(!lastQuery.first.isEmpty());
-    m_bringsLastQuery->setToolTip(beginningOf(query));
-    m_bringsLastQuery->setChecked(hasFailed);
+    if (std::exchange(m_lastQuery, query) != query) {
+        m_choice.reset();
+        m_bringsLastQuery->setVisible(!query.trimmed().isEmpty());
+        m_bringsLastQuery->setToolTip(beginningOf(query));
+    }
+    m_hasFailed = hasFailed;
+    showChoice();
 }
+
+void ChatInputBar::showChoice() { m_bringsLastQuery->setChecked(m_choice.value_or(m_hasFailed)); }
 
 void ChatInputBar::clear()
 {
     m_field->clear();
-    m_bringsLastQuery->setChecked(m_lastQuery.second);
+    m_choice.reset();
+    showChoice();
 }
 
 void ChatInputBar::giveBack(const QString &text, bool bringsLastQuery)
@@ -99,7 +104,8 @@ void ChatInputBar::giveBack(const QString &text, bool bringsLastQuery)
         return;
     m_field->setPlainText(text);
     m_field->moveCursor(QTextCursor::End);
-    m_bringsLastQuery->setChecked(bringsLastQuery);
+    m_choice = bringsLastQuery;
+    showChoice();
 }
 
 void ChatInputBar::requestSend() { emit sendRequested(m_field->toPlainText(), m_bringsLastQuery->isChecked()); }

@@ -32,10 +32,14 @@ protected:
 private:
     void fitHeight();
     void requestSend();
+    void showChoice();
 
     QTextEdit *m_field;
     QCheckBox *m_bringsLastQuery;
-    std::pair<QString, bool> m_lastQuery;
+    QString m_lastQuery;
+    bool m_hasFailed = false;
+    /// For the next question, whatever comes into sight meanwhile.
+    std::optional<bool> m_choice;
     QAbstractButton *m_send;
     QAbstractButton *m_stop;
 };
