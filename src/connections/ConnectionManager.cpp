@@ -475,6 +475,7 @@ void ConnectionManager::setActiveSession(std::optional<Connection> connection, s
             if (const auto engine = manager->activeEngineAs<SQLDatabaseEngine>())
                 manager->m_isSessionFurnished |= furnishesSession(text, engine->databaseType());
             launch(manager->refreshSchemaAfter(text));
+            manager->m_watch.look(); // after a failure the user connects again at once
         };
     }
     m_watch.watch(m_activeEngine);

@@ -22,13 +22,14 @@ public:
     /// In place of the one before; null for none. It counts as alive, without a signal.
     void watch(std::shared_ptr<DatabaseEngine> engine);
     State state() const { return m_state; }
+    /// Before its time: something has just ended there.
+    void look();
 
 signals:
     /// An engine that finds its server again by itself is no longer lost.
     void stateChanged();
 
 private:
-    void look();
     QCoro::Task<> check();
     void setState(State state);
 

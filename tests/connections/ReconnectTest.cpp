@@ -76,6 +76,16 @@ TEST(Reconnect, LeadsToWhereTheUserWasInTheLostSession)
     postgreSQL.database.query("DROP ROLE " + role);
 }
 
+TEST(UsersSession, IsKnownToBeLostOnceAStatementHasFailedForIt)
+{
+    for (const DatabaseType type : { DatabaseType::postgresql, DatabaseType::mysql }) {
+        UsersSession session(type);
+        session.loseLine();
+        EXPECT_NE(session.run("SELECT 1"), "1");
+        EXPECT_TRUE(eventually([&] { return session.manager.isSessionLost(); }, 2000));
+    }
+}
+
 TEST(UsersSession, KeepsTheServersWordsOnARefusedTableWhenTheSchemaIsReadAnew)
 {
     UsersSession session(DatabaseType::mysql);

@@ -191,8 +191,7 @@ bool beginsTransaction(QStringView sql, DatabaseType dialect)
 
 bool mayCommit(QStringView code)
 {
-    static const QRegularExpression words(R"((?i)\b(COMMIT|CALL)\b)");
-    return code.contains(words);
+    return hasAnyWord(SQLLexer::tokenize(code, DatabaseType::postgresql), { u"COMMIT", u"CALL" });
 }
 
 bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction)
@@ -208,8 +207,11 @@ bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction)
         return command.isAnyWord({ u"CALL", u"EXECUTE" })
             || (command.isWord(u"BEGIN") && statement.value(1).isWord(u"NOT"));
     case DatabaseType::postgresql: {
-        const bool isCommittingBlock = command.isWord(u"DO")
-            && std::ranges::any_of(statement, [](const SQLToken &code) { return mayCommit(code.text); });
+        const auto isCommittingCode = [](const SQLToken &token) {
+            const qsizetype quote = token.text.indexOf(token.text.startsWith(u'$') ? u'$' : u'\'', 1);
+            return token.kind == SQLToken::Kind::string && mayCommit(token.text.sliced(quote + 1));
+        };
+        const bool isCommittingBlock = command.isWord(u"DO") && std::ranges::any_of(statement, isCommittingCode);
         return command.isWord(u"CALL") || isCommittingBlock || hasAnyWord(statement, { u"CONCURRENTLY" });
     }
     default: return false;

@@ -210,22 +210,9 @@ QueryResult runInTransaction(MySQLConnection &connection, const QString &sql, co
 QueryResult runAsWritten(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
     const bool isInTransaction = connection.wasInTransaction() || !connection.hasAutocommit();
-    const auto run = [&] {
-        try {
-            return runInTransaction(connection, sql, stop);
-        } catch (const DatabaseError &error) {
-            // InnoDB looks for deadlocks at once, and spares whoever has changed more, which an agent may have. The user's
-            // statement has then changed nothing, and runs as if it had come a moment later. Only a variable that counts
-            // the rows would go on counting.
-            constexpr auto isDeadlock = "40001", setsVariable = ":=";
-            if (isInTransaction || error.sqlState() != isDeadlock || !error.carriedOut().isEmpty()
-                || sql.contains(setsVariable) || !isUsersStatement(requestOwner))
-                throw;
-            return runInTransaction(connection, sql, stop);
-        }
-    };
     QueryResult result = reportingUnknownOutcome(
-        connection, run, [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
+        connection, [&] { return runInTransaction(connection, sql, stop); },
+        [&] { return maySaveChanges(sql, DatabaseType::mysql, isInTransaction); });
     result.warnings.count += connection.warningCount();
     if (mayChooseAccess(sql))
         connection.isReadOnly = isSetReadOnly(connection);

@@ -271,33 +271,6 @@ TEST_F(MySQLEngineTest, SaysThatATransactionWasNotSavedWhichADeadlockHasEnded)
     EXPECT_EQ(failureOfRunning("COMMIT"), "");
 }
 
-TEST_F(MySQLEngineTest, AChangeOfTheUserOutlivesADeadlockUnlessItWouldEndOtherwise)
-{
-    const auto other = std::make_shared<MySQLEngine>(database.connection, database.password);
-    wait(other->connect());
-    database.query("CREATE TABLE u (id int)");
-    const auto beginAndLose = [&](const QString &sql) {
-        database.query("DELETE FROM t; INSERT INTO t VALUES (1), (2)");
-        wait(other->executeStatements("BEGIN; INSERT INTO u VALUES (1), (2), (3), (4), (5), (6), (7), (8); "
-                                      "UPDATE t SET id = 20 WHERE id = 2"));
-        const auto change = requestFor(RequestOwner::user, [&] { return engine.execute(sql); });
-        EXPECT_TRUE(eventually([&] {
-            return database.query("SELECT count(*) + sleep(0.2) FROM information_schema.innodb_trx "
-                                  "WHERE trx_state = 'LOCK WAIT'")
-                == "1";
-        }));
-        wait(other->executeStatements("UPDATE t SET id = 10 WHERE id = 1; COMMIT"));
-        return change;
-    };
-    EXPECT_EQ(wait(beginAndLose("UPDATE t SET id = id + 100")).changedRowCount, 2);
-    EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "110,120");
-
-    run("SET @number = 100");
-    const auto numbering = beginAndLose("UPDATE t SET id = (@number := @number + 1)");
-    EXPECT_THAT(failureOf([&] { wait(numbering); }).toStdString(), HasSubstr("Deadlock"));
-    EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "10,20");
-}
-
 TEST_F(MySQLEngineTest, AStoppedQueryGivesNoMadeUpValue)
 {
     for (const QString sql :
