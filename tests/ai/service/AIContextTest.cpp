@@ -55,6 +55,9 @@ TABLE public.orders (
   … 2 columns omitted
   … 1 relationships omitted
 );)"));
+    const TableInfo login { "login", "public", { { "pwd", "text", true, "'welcome1'" } } };
+    EXPECT_EQ(schemaContext({ { { "public", { login } } } }, login, "", "", mongodb, 24000),
+              "Active table details:\nTABLE public.login (\n  pwd text,\n);");
 }
 
 TEST(SchemaCatalog, FindsTheObjectsThatAPromptNames)
@@ -246,10 +249,8 @@ TEST(AIAssistantContext, SuggestsWhatFitsTheMoment)
                             "Join orders with customers"));
     context.noteRun("SELECT 1");
     EXPECT_EQ(suggestions().first(), "Explain this query");
-    context.noteRun("SELECT 1", QString(70, 'e'));
-    EXPECT_EQ(suggestions().first(), "Fix this error: " + QString(60, 'e'));
-    context.noteRun("SELECT 1", "no column nam\nLINE 1: SELECT nam");
-    EXPECT_EQ(suggestions().first(), "Fix this error: no column nam");
+    context.noteRun("SELECT 1", "Incorrect value: 'hunter7'");
+    EXPECT_EQ(suggestions().first(), "Fix this error") << "the question itself goes out as it is";
     context.setConnected({ .type = postgresql, .database = "other" }, {});
     EXPECT_EQ(suggestions().first(), "Show all tables in this database");
     context.noteRun("SELECT 1", "lost connection");

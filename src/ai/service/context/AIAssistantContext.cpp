@@ -3,7 +3,6 @@
 #include "ai/service/context/AIContextBuilder.h"
 #include "model/connection/ConnectionDestination.h"
 #include "platform/UUID.h"
-#include "platform/text/Characters.h"
 
 #include <QHash>
 
@@ -143,7 +142,7 @@ QList<SuggestedPrompt> AIAssistantContext::suggestedPrompts() const
     if (!m_isConnected)
         return {};
     if (m_lastError) {
-        return { { "Fix this error: " + firstCharacters(m_lastError->section('\n', 0, 0), 60), true },
+        return { { "Fix this error", true },
                  { "Explain this error", true },
                  { "Show the correct column names", true } };
     }

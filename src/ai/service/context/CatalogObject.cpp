@@ -1,5 +1,6 @@
 #include "ai/service/context/CatalogObject.h"
 
+#include "model/sql/SQLSecrets.h"
 #include "platform/text/Characters.h"
 
 namespace {
@@ -159,7 +160,7 @@ std::optional<QString> CatalogObject::fullDetails(qsizetype limit) const
     for (const ColumnDefinition &column : m_table->columns) {
         columns << "  " + quoted(column.name) + ' ' + column.dataType + (column.isPrimaryKey ? " PRIMARY KEY" : "")
                 + (column.isNullable ? "" : " NOT NULL")
-                + (column.defaultValue ? " DEFAULT " + *column.defaultValue : "") + ',';
+                + (column.defaultValue && !namesSecret(column.name) ? " DEFAULT " + *column.defaultValue : "") + ',';
     }
     QStringList keys;
     for (const ForeignKeyInfo &key : m_table->foreignKeys) {
