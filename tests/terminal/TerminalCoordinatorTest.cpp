@@ -226,6 +226,9 @@ TEST_F(Terminals, MariaDBsClientLogsInWithEveryOddPassword)
     login.connection.host = "localhost";        // which must not be taken for a socket
     login.connection.sslMode = SSLMode::prefer; // and the server has no TLS
     login.connection.user = database.connection.database;
+    const QString startFile = QDir::homePath() + "/.profile";
+    const auto removal = qScopeGuard([&startFile] { QFile::remove(startFile); });
+    writeFileAtomically(startFile, "export MYSQL_PWD=other\n");
     for (const QString password :
          { "", "two words", " both ends ", "qu\"ote", "it's", "back\\slash\\", "\\n\\s\\\"", "#hash;", "a\"#b",
            "$HOME `id` !!", "ü漢😀", "tab\t", "return\r", "x\npager=false\n" }) {

@@ -66,6 +66,7 @@ QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login
                 variables.remove(name);
         }
     } else if (isLoginFor(CliPreset::mysql, DatabaseType::mysql)) {
+        script += "unset MYSQL_PWD\n";
         variables.insert("BRINDLE_LOGIN", login->mySQLOptionFile(folder.harmlessPlugins()));
         variables.insert("MYSQL_TEST_LOGIN_FILE", "/dev/null"); // or MySQL's takes server and user from ~/.mylogin.cnf
         words = withLogin("mysql --defaults-file=/dev/fd/3");
