@@ -28,6 +28,7 @@ QCoro::Task<> LibSSH2Tunnel::start(SSHConfig server, std::optional<QString> secr
         throw;
     }
     m_ended = m_queue.run([this] { return forwardUntilEnd(); });
+    m_queue.run([this] { turnClientsAway(); });
     logInfo("SSH",
             QString("Tunnel fully started on localhost:%1 → %2:%3")
                 .arg(QString::number(m_localPort), m_remoteHost, QString::number(m_remotePort)));
@@ -92,11 +93,25 @@ std::optional<QString> LibSSH2Tunnel::forwardUntilEnd()
     try {
         m_forward->run();
     } catch (const SSHSessionEnded &end) {
-        if (!m_waiter.isStopped())
+        if (!m_waiter.isStopped()) {
             causeOfDeath = QString("Keep-alive failed (rc=%1)").arg(end.code);
+            m_listener = m_forward->takeListener();
+        }
     }
     release();
     return causeOfDeath;
+}
+
+/// Those who have logged in through the port may do so again, and another user of this machine could take a free one and
+/// ask for their passwords.
+void LibSSH2Tunnel::turnClientsAway()
+{
+    while (m_listener && !m_waiter.isStopped()) {
+        const bool lacksDescriptors = !acceptClient(m_listener) && !socketWouldBlock();
+        m_waiter.waitFor({ lacksDescriptors ? -1 : m_listener.get(), POLLIN },
+                         lacksDescriptors ? 200ms : SocketWaiter::noLimit);
+    }
+    m_listener.close();
 }
 
 void LibSSH2Tunnel::release()

@@ -25,8 +25,8 @@ public:
     /// Why the latest client was closed at once, if it was.
     std::optional<SSHTunnelError> refusal() const;
 
-    /// Of a started tunnel. Finishes when it has ended and its port is closed: with the reason if it died, with
-    /// nothing if it was stopped.
+    /// Of a started tunnel: with the reason if it died, with nothing if it was stopped. A dead one keeps its port until then,
+    /// and closes what comes.
     QFuture<std::optional<QString>> ended() const { return m_ended; }
 
     /// Finishes when everything is closed.
@@ -37,6 +37,7 @@ private:
     QCoro::Task<std::invoke_result_t<Job>> runStep(Job job, std::chrono::seconds limit, SSHTunnelError whenSilent);
     QCoro::Task<> open(SSHConfig server, std::optional<QString> secret, HostKeyPrompt prompt);
     std::optional<QString> forwardUntilEnd();
+    void turnClientsAway();
     void release();
 
     const QString m_remoteHost;
@@ -51,6 +52,8 @@ private:
     // Touched on the queue only.
     std::optional<SSHSession> m_session;
     std::optional<PortForward> m_forward;
+    /// After the tunnel's death.
+    FileDescriptor m_listener;
 
     SerialQueue m_queue { "brindle.ssh" };
 };

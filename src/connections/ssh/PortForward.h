@@ -20,6 +20,7 @@ public:
 
     /// Returns on a stop. Throws SSHSessionEnded.
     void run();
+    FileDescriptor takeListener() { return std::move(m_listener); }
 
 private:
     /// Sleeps, then accepts a client if one has come.

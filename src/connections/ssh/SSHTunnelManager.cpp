@@ -50,7 +50,7 @@ std::shared_ptr<const ServerLine> SSHTunnelManager::line(const QUuid &tunnelID) 
 std::optional<quint16> SSHTunnelManager::localPort(const QUuid &tunnelID) const
 {
     const auto tunnel = m_tunnels.value(tunnelID);
-    return tunnel ? std::optional(tunnel->localPort()) : std::nullopt;
+    return tunnel && !tunnel->ended().isFinished() ? std::optional(tunnel->localPort()) : std::nullopt;
 }
 
 std::optional<SSHTunnelError> SSHTunnelManager::refusal(const QUuid &tunnelID) const
@@ -65,7 +65,7 @@ QCoro::Task<> SSHTunnelManager::reportDeath(std::weak_ptr<LibSSH2Tunnel> tunnel)
     const auto reason = co_await awaitFor(this, ended);
     // Looked up only now: it may have got another identifier, or lost its own to a newer tunnel.
     const QUuid id = m_tunnels.key(tunnel.lock());
-    if (!reason || !m_tunnels.remove(id))
+    if (!reason || id.isNull())
         co_return;
     logError("SSH", *reason);
     notifications().post(brindleSSHTunnelDied, { id, *reason });

@@ -11,7 +11,7 @@
 class LibSSH2Tunnel;
 class ServerLine;
 
-/// Owns the open tunnels, each under an identifier. One that dies is forgotten, and `brindleSSHTunnelDied` is posted.
+/// Owns the tunnels, each under an identifier. When one dies, `brindleSSHTunnelDied` is posted.
 class SSHTunnelManager final : public QObject {
 public:
     void setHostKeyPrompt(HostKeyPrompt prompt) { m_prompt = std::move(prompt); }
@@ -29,6 +29,7 @@ public:
 
     /// To the SSH server; null without the tunnel.
     std::shared_ptr<const ServerLine> line(const QUuid &tunnelID) const;
+    /// Of a tunnel that is alive.
     std::optional<quint16> localPort(const QUuid &tunnelID) const;
     /// Why the SSH server did not take the tunnel's latest client to its destination, if it did not.
     std::optional<SSHTunnelError> refusal(const QUuid &tunnelID) const;

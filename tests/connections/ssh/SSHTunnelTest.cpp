@@ -174,7 +174,7 @@ TEST_F(SSHTunnel, AStopEndsTheWaitForASilentServer)
     EXPECT_TRUE(eventually([&] { return socket->state() == QAbstractSocket::UnconnectedState; }));
 }
 
-TEST_F(SSHTunnel, AKilledServerIsReportedUnderTheTunnelsPresentNameAndItsPortCloses)
+TEST_F(SSHTunnel, AKilledServerIsReportedUnderTheTunnelsPresentNameAndNobodyElseGetsThePort)
 {
     const SSHServer server = SSHServer::own().trusted();
     const QUuid idle = QUuid::createUuid(), first = QUuid::createUuid(), adopted = QUuid::createUuid();
@@ -192,9 +192,14 @@ TEST_F(SSHTunnel, AKilledServerIsReportedUnderTheTunnelsPresentNameAndItsPortClo
     server.signal(SIGKILL);
     ASSERT_TRUE(eventually([&] { return dead.size() == 2; }));
     EXPECT_THAT(dead, testing::UnorderedElementsAre(idle, adopted));
-    EXPECT_TRUE(isClosed(idlePort) && isClosed(busyPort));
     EXPECT_EQ(client.receive(1), "");
     EXPECT_EQ(m_tunnels.localPort(adopted), std::nullopt);
+    for (const quint16 port : { idlePort, busyPort }) {
+        EXPECT_FALSE(QTcpServer().listen(QHostAddress::LocalHost, port));
+        EXPECT_EQ(LoopbackClient(port).receive(1), "");
+    }
+    wait(m_tunnels.closeTunnel(adopted));
+    EXPECT_TRUE(isClosed(busyPort));
 }
 
 TEST_F(SSHTunnel, ClosingAndReplacingFreeThePortAndReportNoDeathEvenWhenTheServerIsFrozen)
