@@ -119,8 +119,12 @@ void NotebookViewController::changeCell(const QString &cellId, const std::functi
     const bool isInSight = changed && !changed->visibleRegion().isEmpty();
     change(m_document.cells[index]);
     showStateOf(cellId);
-    if (isInSight && (cellId == m_focusedCellId || Cause::current().isLatest()))
+    if (isInSight && (cellId == m_focusedCellId || Cause::current().isLatest())) {
+        // As far as there is room, also the one that the next key runs.
+        if (m_document.indexOf(m_focusedCellId) == index + 1)
+            m_column->reveal(m_focusedCellId);
         m_column->reveal(cellId);
+    }
     emit documentChanged();
 }
 

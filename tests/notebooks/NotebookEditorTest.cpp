@@ -683,6 +683,22 @@ TEST_F(NotebookEditor, ShiftReturnKeepsWhatItRanInSightUntilTheUserGoesOn)
     EXPECT_EQ(view(1)->mapTo(&column(), QPoint()).y(), top) << "the user works there by now";
 }
 
+TEST_F(NotebookEditor, ShiftReturnShowsWhatItRunsNextWhereThereIsRoom)
+{
+    const SQLTestDatabase database(DatabaseType::sqlite, prices);
+    connectTo(database);
+    openWith({ "SELECT 1", "SELECT 2", "SELECT 3", "SELECT 4" });
+    notebook->resize(1000, 600);
+    view(0)->takeKeyboard();
+    for (const int next : { 1, 2, 3 }) {
+        press("Shift+Return");
+        waitUntilIdle();
+        QTest::qWait(50);
+        for (const int index : { next - 1, next })
+            EXPECT_FALSE(view(index)->editorTextView()->visibleRegion().isEmpty()) << index;
+    }
+}
+
 TEST_F(NotebookEditor, MakesViewsOnlyForCellsThatComeIntoSight)
 {
     NotebookDocument document;
