@@ -119,6 +119,10 @@ TEST_P(RowPanel, WhoWorksThroughAListFindsTheNextRowsWhereTheyLay)
         EXPECT_EQ(grid.column(0), ids) << "the user is about to click on one";
         EXPECT_EQ(grid.column(2)[row], "2");
     }
+    grid.click(2, 0);
+    type("id", "999");
+    press("Save");
+    EXPECT_EQ(grid.column(0), ids.first(2) + QStringList("999") + ids.mid(3));
     sortBy(1);
     EXPECT_FALSE(grid.column(0).contains(ids[0]) || grid.column(0).contains(ids[1]));
 }

@@ -51,8 +51,19 @@ void BrowsedRows::keepOrderOf(const QueryResult &earlier)
     if (m_keyColumns.isEmpty())
         return;
     std::map<std::string, qsizetype> places;
-    for (qsizetype row = 0; row < earlier.rows->count(); ++row)
-        places[bytesOf(keyOf(earlier, row))] = row;
+    QList<qsizetype> freePlaces;
+    for (qsizetype row = 0; row < earlier.rows->count(); ++row) {
+        const std::string key = bytesOf(keyOf(earlier, row));
+        if (m_keys.contains(key))
+            places[key] = row;
+        else
+            freePlaces.append(row);
+    }
+    // What has come, and be it only by a new key, lies where something has gone, so that no other row moves.
+    for (const auto &[result, row] : m_rows) {
+        if (!freePlaces.isEmpty() && places.try_emplace(bytesOf(keyOf(result, row)), freePlaces.first()).second)
+            freePlaces.removeFirst();
+    }
     std::ranges::stable_sort(m_rows, {}, [&](const auto &row) {
         const auto place = places.find(bytesOf(keyOf(row.first, row.second)));
         return place == places.end() ? earlier.rows->count() : place->second;
