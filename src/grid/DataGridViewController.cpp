@@ -295,6 +295,8 @@ qsizetype DataGridViewController::nextSearchMatch() { return m_search->step(true
 
 qsizetype DataGridViewController::previousSearchMatch() { return m_search->step(false); }
 
+void DataGridViewController::setFoundRows(const QueryResult &rows) { m_exporter->setFoundRows(rows); }
+
 void DataGridViewController::setTotalRows(std::optional<qint64> total) { m_exporter->setTotalRows(total); }
 
 void DataGridViewController::showExportPanel() { m_exporter->showPanel(bool(onSortChanged)); }

@@ -89,6 +89,8 @@ public:
     qsizetype nextSearchMatch();
     qsizetype previousSearchMatch();
 
+    /// Said before each result by a host that goes on showing rows which its query no longer finds: exports leave them out.
+    void setFoundRows(const QueryResult &rows);
     /// The rows that a host has in all, where the grid shows one page of them. Exports name both numbers, or say that they
     /// hold the first ones of an `unknownRowCount`.
     void setTotalRows(std::optional<qint64> total);

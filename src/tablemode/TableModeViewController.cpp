@@ -297,17 +297,19 @@ void TableModeViewController::showState()
     emit busyChanged(isBusy());
 }
 
-void TableModeViewController::showPage(const QueryResult &page, const QString &sql, bool keepColumns)
+void TableModeViewController::showPage(const QueryResult &page, const QueryResult &shown, const QString &sql,
+                                       bool keepColumns)
 {
     const bool areTheSameRows = sql == m_grid->sql();
     m_rows->notePageArrived();
     m_errorBanner->hide();
     showInPlaceOf(m_grid, m_failureView);
     m_grid->setColumnDefinitions(m_pager->query().table.columns);
+    m_grid->setFoundRows(page);
     if (keepColumns)
-        m_grid->refreshResult(page, sql);
+        m_grid->refreshResult(shown, sql);
     else
-        m_grid->showResult(page, sql);
+        m_grid->showResult(shown, sql);
     if (!m_rows->current())
         return;
     const bool isInUse = m_rows->isEditing() || m_rowPanel->isAncestorOf(window()->focusWidget());

@@ -75,7 +75,7 @@ private:
     void showTab(TableViewTab tab);
     void showStructure();
     void showState();
-    void showPage(const QueryResult &page, const QString &sql, bool keepColumns);
+    void showPage(const QueryResult &page, const QueryResult &shown, const QString &sql, bool keepColumns);
     void showPageFailure(const QString &message);
     void pauseCountingIfInTheWay();
 

@@ -1,4 +1,5 @@
 #include "TableModeTest.h"
+#include "grid/DataGridViewController.h"
 #include "inspectors/map/PostGISPopoverContent.h"
 #include "model/NotificationNames.h"
 #include "model/editing/SQLMutationBuilder.h"
@@ -7,6 +8,7 @@
 #include "tablemode/row/RowDetailPanel.h"
 #include "tablemode/row/RowEditors.h"
 #include "ui/Commands.h"
+#include "ui/feedback/ToastView.h"
 
 #include <QApplication>
 #include <QDialog>
@@ -123,6 +125,8 @@ TEST_P(RowPanel, WhoWorksThroughAListFindsTheNextRowsWhereTheyLay)
     type("id", "999");
     press("Save");
     EXPECT_EQ(grid.column(0), ids.first(2) + QStringList("999") + ids.mid(3));
+    view.findChild<DataGridViewController *>()->copyResults(ExportFormat::csv);
+    EXPECT_TRUE(eventually([this] { return control<ToastView>("Copied 133 rows as CSV"); })) << "as the filter says";
     sortBy(1);
     EXPECT_FALSE(grid.column(0).contains(ids[0]) || grid.column(0).contains(ids[1]));
 }

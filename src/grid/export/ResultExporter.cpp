@@ -43,11 +43,16 @@ void ResultExporter::setTotalRows(std::optional<qint64> total)
     emit totalRowsChanged();
 }
 
+const std::optional<QueryResult> &ResultExporter::result() const
+{
+    return m_foundRows && m_model->result() ? m_foundRows : m_model->result();
+}
+
 std::optional<ResultExporter::Rows> ResultExporter::shownRows() const
 {
-    if (!m_model->result() || m_model->result()->rows->count() == 0)
+    if (!result() || result()->rows->count() == 0)
         return std::nullopt;
-    return Rows { *m_model->result(), m_model->order(), m_totalRows };
+    return Rows { *result(), m_model->order(), m_totalRows };
 }
 
 void ResultExporter::showPanel(bool isOfOneTable)
@@ -58,9 +63,8 @@ void ResultExporter::showPanel(bool isOfOneTable)
     auto *panel = new ExportPanel(m_grid);
     const auto rows = std::make_shared<Rows>(*shown);
     const auto follow = [=, this] {
-        const auto &result = m_model->result();
-        if (result && (isOfOneTable || result->rows == rows->result.rows))
-            *rows = Rows { *result, m_model->order(), m_totalRows };
+        if (result() && (isOfOneTable || result()->rows == rows->result.rows))
+            *rows = Rows { *result(), m_model->order(), m_totalRows };
         panel->showCount(rows->countText());
     };
     follow();

@@ -18,6 +18,7 @@ public:
     ResultExporter(const DataGridModel *model, QWidget *grid);
 
     // See `DataGridViewController`.
+    void setFoundRows(const QueryResult &rows) { m_foundRows = rows; }
     void setTotalRows(std::optional<qint64> total);
 
     /// What is saved is what stands behind the panel: the rows of one table also once a sort or a page has arrived that was
@@ -43,6 +44,8 @@ private:
         QString countText() const;
     };
 
+    /// Null while nothing is shown.
+    const std::optional<QueryResult> &result() const;
     std::optional<Rows> shownRows() const;
     QCoro::Task<> writeFile(Rows rows, ExportFormat format, QString path);
     QCoro::Task<> copyRows(Rows rows, ExportFormat format);
@@ -51,6 +54,7 @@ private:
     QWidget *m_grid;
     BackgroundWork *m_copying;
     ToastManager *m_toasts;
+    std::optional<QueryResult> m_foundRows;
     std::optional<qint64> m_totalRows;
     int m_filesInWork = 0;
 };

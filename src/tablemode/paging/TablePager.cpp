@@ -111,7 +111,7 @@ QCoro::Task<> TablePager::fetchPage(bool keepColumns, std::optional<QueryResult>
             co_return;
         m_workingSorts = m_query.sorts;
         learnFromPage(page.rows.rows->count());
-        emit pageArrived(rows, sql, keepColumns);
+        emit pageArrived(page.rows, rows, sql, keepColumns);
         if (page.count.isValid() && !stop.stop_requested())
             launch(awaitCount(page.count, stop));
         else

@@ -47,8 +47,9 @@ public:
 signals:
     /// Position or activity.
     void changed();
-    /// `keepColumns`: these are the rows of before, sorted anew or fetched again.
-    void pageArrived(const QueryResult &page, const QString &sql, bool keepColumns);
+    /// `shown` also has the rows that have left the page but stay where they lie. `keepColumns`: these are the rows of
+    /// before, sorted anew or fetched again.
+    void pageArrived(const QueryResult &page, const QueryResult &shown, const QString &sql, bool keepColumns);
     /// If new sorts may be the cause, they are gone by now: nothing else could remove them.
     void pageFailed(const QString &message);
 
