@@ -54,14 +54,25 @@ bool mayHoldSecret(const QString &query, const Tokens &tokens, DatabaseType dial
     return namesSecret(query) || std::ranges::any_of(SQLLexer::statements(query, dialect), givesUnnamedValues);
 }
 
-/// A number, or a word or name that may be meant as a text: password = 12
-bool isBareSecret(const Tokens &tokens, qsizetype index)
+/// A number, or a word or name that may be meant as a text: password = 12, VALUES ("eve", "secret")
+bool isBareSecret(const Tokens &tokens, qsizetype index, bool isAmongValues)
 {
     const SQLToken sign = tokens.value(index - 1), next = tokens.value(index + 1);
     const Kind kind = tokens[index].kind;
-    return (kind == Kind::number || kind == Kind::word || kind == Kind::quotedName)
-        && (sign.isSymbol('=') || sign.isSymbol(':')) && namesSecret(tokens.value(index - 2).text)
-        && next.kind != Kind::string && !next.isSymbol('(') && !next.isSymbol('.');
+    const bool mayBeText = kind == Kind::quotedName
+        || (kind == Kind::word && !tokens[index].isAnyWord({ u"NULL", u"DEFAULT", u"TRUE", u"FALSE" }));
+    const bool isGiven = (sign.isSymbol('=') || sign.isSymbol(':')) && namesSecret(tokens.value(index - 2).text);
+    const bool isValue = isAmongValues && (sign.isSymbol('(') || sign.isSymbol(','));
+    return ((isGiven && kind == Kind::number) || (mayBeText && (isGiven || isValue))) && next.kind != Kind::string
+        && !next.isSymbol('(') && !next.isSymbol('.');
+}
+
+/// 'O'Brien', 'secret': from there on nothing tells the texts from what stands between them.
+bool hasStrayQuote(const Tokens &tokens, qsizetype index)
+{
+    const SQLToken &token = tokens[index], next = tokens.value(index + 1);
+    const bool touchesNext = (next.kind == Kind::word || next.kind == Kind::number) && next.position == token.end();
+    return token.kind == Kind::string && (!tokens.last().isTerminated || (touchesNext && !token.text.endsWith(u'$')));
 }
 
 QString withoutQuotes(const QString &text)
@@ -93,16 +104,21 @@ QString HiddenTexts::hideIn(const QString &query, DatabaseType dialect)
     const bool mayHold = mayHoldSecret(open, tokens, dialect);
     QString told;
     qsizetype end = 0;
+    bool isAmongValues = false;
     for (qsizetype index = 0; index < tokens.size(); ++index) {
         const SQLToken &token = tokens[index];
         const QString text = token.text.toString();
         told += QStringView(open).sliced(end, token.position - end);
         end = token.end();
+        if (mayHold && hasStrayQuote(tokens, index))
+            return told + markFor(secret);
+        if (token.kind == Kind::word && token.depth == 0)
+            isAmongValues = token.isAnyWord({ u"VALUES", u"VALUE" });
         const bool isField = isShell && tokens.value(index + 1).isSymbol(':');
         const bool isString = token.kind == Kind::string && text.size() > 2 && !isField;
         if (isString && (mayHold || text.contains(secret) || m_texts.contains(text) || maskSecrets(text) != text))
             told += markFor(text);
-        else if (mayHold && !isField && isBareSecret(tokens, index))
+        else if (mayHold && !isField && isBareSecret(tokens, index, isAmongValues))
             told += markFor(text);
         else if (token.isComment() || token.kind == Kind::executableComment)
             told += mayHold ? QString() : maskSecrets(text);
