@@ -106,6 +106,7 @@ TEST(SQLEffects, TellWhatMayBeSavedInPart)
         { postgresql, "CALL tidy()", true, false },
         { postgresql, "SELECT 1; CALL tidy()", false, false },
         { postgresql, "DO $$ BEGIN DELETE FROM t; commit; END $$", false, true },
+        { postgresql, "DO 'BEGIN DELETE FROM t; COMMIT; END'", false, true },
         { postgresql, "DO LANGUAGE plpgsql E'BEGIN DELETE FROM t; COMMIT; END'", false, true },
         { postgresql, "DO $$ BEGIN DELETE FROM t WHERE a = 'call'; /* commit */ END $$", false, false },
         { postgresql, "CREATE INDEX CONCURRENTLY ON t (a)", false, true },

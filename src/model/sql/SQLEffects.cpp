@@ -208,7 +208,8 @@ bool maySavePart(QStringView sql, DatabaseType dialect, bool isInTransaction)
             || (command.isWord(u"BEGIN") && statement.value(1).isWord(u"NOT"));
     case DatabaseType::postgresql: {
         const auto isCommittingCode = [](const SQLToken &token) {
-            const qsizetype quote = token.text.indexOf(token.text.startsWith(u'$') ? u'$' : u'\'', 1);
+            const qsizetype quote
+                = token.text.startsWith(u'$') ? token.text.indexOf(u'$', 1) : token.text.indexOf(u'\'');
             return token.kind == SQLToken::Kind::string && mayCommit(token.text.sliced(quote + 1));
         };
         const bool isCommittingBlock = command.isWord(u"DO") && std::ranges::any_of(statement, isCommittingCode);

@@ -64,7 +64,8 @@ bool neverBegan(const QString &sql, const DatabaseError &error)
     const QList<SQLToken> statement = SQLLexer::statements(sql, DatabaseType::mysql).first();
     const auto bracket = std::ranges::find_if(statement, [](const SQLToken &token) { return token.isSymbol('('); });
     const QString name = (bracket - 1)->text.toString().remove('`');
-    return error.sqlState() == "42000" && error.detail().contains('.' + name);
+    const QRegularExpression named("\\." + QRegularExpression::escape(name) + "(?=[ ;']|$)");
+    return error.sqlState() == "42000" && error.detail().contains(named);
 }
 
 /// "shop.basket", or only "basket".

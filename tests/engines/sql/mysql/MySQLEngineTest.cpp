@@ -144,8 +144,10 @@ TEST_F(MySQLEngineTest, LeavesTheServersWordsOnAFailureToTheUser)
 TEST_F(MySQLEngineTest, SaysOfAFailedCallInATransactionThatItMayHaveSavedOnlyIfItCommitted)
 {
     database.query("CREATE PROCEDURE half() BEGIN INSERT INTO t VALUES (7); SELECT missing; END;"
-                   "CREATE PROCEDURE whole() BEGIN INSERT INTO t VALUES (8); COMMIT; SELECT missing; END");
-    for (const auto &[call, mayHaveSaved] : { std::pair { "CALL half()", false }, { "CALL whole()", true } }) {
+                   "CREATE PROCEDURE whole() BEGIN INSERT INTO t VALUES (8); COMMIT; SELECT missing; END;"
+                   "CREATE PROCEDURE pay() BEGIN INSERT INTO t VALUES (9); COMMIT; CALL pay_missing(); END");
+    for (const auto &[call, mayHaveSaved] :
+         { std::pair { "CALL half()", false }, { "CALL whole()", true }, { "CALL pay()", true } }) {
         run("BEGIN");
         EXPECT_EQ(QString::fromStdString(failureOfRunning(call)).contains("may already have saved"), mayHaveSaved)
             << call;
@@ -154,7 +156,7 @@ TEST_F(MySQLEngineTest, SaysOfAFailedCallInATransactionThatItMayHaveSavedOnlyIfI
             EXPECT_THAT(run("SHOW WARNINGS").value(0, 2).description().toStdString(), HasSubstr("missing")) << call;
         run("ROLLBACK");
     }
-    EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "1,2,8");
+    EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "1,2,8,9");
 }
 
 TEST_F(MySQLEngineTest, ATransactionThatAFailedScriptHasLeftOpenIsNamed)
