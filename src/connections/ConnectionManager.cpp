@@ -162,6 +162,8 @@ std::optional<UnfinishedWork> ConnectionManager::unfinishedWork() const
 
 QCoro::Task<ConnectionManager::Leave> ConnectionManager::confirmLeaving(QString undone, Asker asker)
 {
+    // While the user decides about what an agent does there, it begins nothing else.
+    const Leave first = m_activeEngine ? m_activeEngine->work().keepAgentsOut() : nullptr;
     if (unfinishedWork() && m_hooks.confirmLeaving) {
         // One answer must not count for two requests: an asker's is refused meanwhile, and the user's last one counts.
         if (asker && m_leavingQuestion.stop_possible())

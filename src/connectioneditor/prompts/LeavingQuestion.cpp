@@ -1,6 +1,8 @@
 #include "connectioneditor/prompts/LeavingQuestion.h"
 
 #include "model/engine/SessionWork.h"
+#include "platform/waiting/Await.h"
+#include "platform/waiting/Cause.h"
 #include "ui/overlays/Alerts.h"
 #include "ui/overlays/Questions.h"
 
@@ -24,6 +26,15 @@ static Question questionAbout(const UnfinishedWork &work)
     return { "Roll back the open transaction?", QString(explanation).arg(work.connectionName), "Roll Back" };
 }
 
+/// Once the agent has done its work, nothing is in the way of what the user has asked for.
+static QCoro::Task<bool> askWhileAgentWorks(QPointer<QWidget> view, Question question, StillSo isOpen)
+{
+    const Cause cause = Cause::current();
+    const bool mayStop = co_await asTask(
+        confirmDestructive(view, question.title, question.explanation, question.action, isOpen, question.asker));
+    co_return mayStop || (!isOpen() && cause.isLatest());
+}
+
 QCoro::Task<bool> askBeforeLeaving(const ConnectionManager *manager, QWidget *view, Asker asker, QString undone)
 {
     const auto questions = [=, window = QPointer(frontWindow())] {
@@ -34,6 +45,8 @@ QCoro::Task<bool> askBeforeLeaving(const ConnectionManager *manager, QWidget *vi
         question.state = manager->activeEngine()->work().usersBeginCount();
         question.view = window;
         question.asker = asker;
+        if (work->isAgents && !work->hasOpenTransaction)
+            question.ask = std::bind_front(askWhileAgentWorks, window ? window : QPointer(view), question);
         return QList { question };
     };
     return agreeToAll(view, asker.gone, questions, undone);
