@@ -10,8 +10,8 @@ using Kind = SQLToken::Kind;
 
 bool namesSecret(QStringView text)
 {
-    static const QRegularExpression name(
-        "(?i)(?<!validate_)passw(?!ord_encryption)|passphrase|pwd|secret|token|credential|api_?key|identified by");
+    static const QRegularExpression name("(?i)(?<!validate_)passw(?!ord_encryption)|pass(?![a-z])|passphrase|pwd|"
+                                         "secret|token|credential|api_?key|identified by");
     return text.contains(name);
 }
 

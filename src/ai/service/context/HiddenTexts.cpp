@@ -38,10 +38,10 @@ bool givesUnnamedValues(const Tokens &statement)
     return values != statement.end() && !std::prev(values)->isSymbol(')');
 }
 
-/// crypt('…', …), sha2('…', 256)
+/// crypt('…', …), sha2('…', 256), db.auth("…", "…")
 bool hidesItsText(const SQLToken &function, const SQLToken &next)
 {
-    static const QRegularExpression name("(?i)crypt|hmac|digest|md5|^sha");
+    static const QRegularExpression name("(?i)crypt|hmac|digest|md5|^sha|^auth$");
     return function.kind == Kind::word && next.isSymbol('(') && function.text.contains(name);
 }
 
