@@ -7,11 +7,11 @@ namespace {
 constexpr QStringView people
     = u"applicant author beneficiary bill billing buyer child client contact cust customer delivery emergency emp "
       "employee father guardian guest holder insured member mother nurse owner parent partner patient payee payer "
-      "people person recipient requester resident reviewer seller sender ship shipping spouse staff student subscriber "
-      "tenant user usr visitor benutzer cliente gebruiker klant klanten klienci klient kunde kunden kunder "
-      "mitarbeiter paciente patienten pfleger usuario utente utilisateur";
+      "people person principal recipient requester resident reviewer seller sender ship shipping spouse staff "
+      "student subscriber teacher tenant user usr visitor witness benutzer cliente gebruiker klant klanten klienci "
+      "klient kunde kunden kunder mitarbeiter paciente patienten pfleger usuario utente utilisateur";
 /// What has a name of its own, which is nobody's.
-constexpr QStringView things = u"category feature plan product role tag";
+constexpr QStringView things = u"category code feature field level menu period plan product reason role tag type";
 constexpr QStringView circumstances
     = u"account alt alternate business company created current db first forwarded home host imap initial invoice "
       "last login mailing main new office old other payment personal previous primary private registration remote "
@@ -167,7 +167,8 @@ bool NameWords::endInAspect() const
 
 bool NameWords::isGeneral() const
 {
-    return m_words.size() == 1 && (isOneOf(m_words.first(), numbers) || isOneOf(m_words.first(), u"key url value"));
+    return m_words.size() == 1
+        && (isOneOf(m_words.first(), numbers) || isOneOf(m_words.first(), u"key line url value"));
 }
 
 QString NameWords::stem() const

@@ -24,9 +24,9 @@ constexpr Signs allSigns[] {
       u"backupcode certificatekey ciphertext clientkey confirmationcode connectionstring consumerkey cookie credential "
       u"databaseurl developerkey encryptionkey hmac invitationcode invitecode keyauth licensekey magiclink masterkey "
       u"merchantkey passcode passphrase passwd password privatekey recoverycode resetcode salt secret securekey "
-      u"securityanswer securitycode securitystamp serverkey sessionid sessionkey sharedkey signingkey sshkey token "
-      u"totp twofactor verificationcode webhookurl adgangskode contrasena haslo heslo kennwort losenord lozinka "
-      u"motdepasse parola passord passwort salasana senha wachtwoord",
+      u"securityanswer securitycode securitystamp serverkey sessid sessionid sessionkey sharedkey signingkey sshkey "
+      u"token totp transactionkey twofactor verificationcode webhookurl adgangskode contrasena haslo heslo kennwort "
+      u"losenord lozinka motdepasse parola passord passwort salasana senha wachtwoord",
       u"authorization bearer cvc cvv dsn jwt mfaseed otp otpseed pass pin pw pwd totp mdp",
       u"apikey cvc cvv otp passcode password passwordhash pin privatekey secret securityanswer securitycode token" },
     { { Category::email, Rule::fakeEmail, "Column name looks like an email address." },
@@ -84,14 +84,14 @@ constexpr Signs allSigns[] {
     { { Category::unknown, Rule::preserve, "Column name suggests personal or secret data." },
       u"account affiliation allerg appleuserid avatar backup biometric birth bloodgroup bloodtype citizenship "
       u"compensation contactperson coordinates diagnos disabilit emergencycontact encrypted ethn facebook facebookid "
-      u"fingerprint gender geolocation googleid googlesub handicap hash hourlyrate immuniz income instagram labresult "
-      u"latitude linkedin longitude marital maritalstatus medical medication nationalit nextofkin oauthuid openid "
-      u"payrate photo physician picture prescription profilepic ratelimit recipient religio resume salary "
+      u"fingerprint gender geolocation googleid googlesub gps handicap hash hourlyrate immuniz income instagram "
+      u"labresult latitude linkedin longitude marital maritalstatus medical medication nationalit nextofkin oauthuid "
+      u"openid payrate photo physician picture prescription profilepic ratelimit recipient religio resume salary "
       u"sexualorientation signature sociallink skype symptom telegram telegramid testresult twitter twitterid unionid "
       u"useragent vaccin whodunnit workpermit ansprechpartner empfaenger empfanger familienstand geschlecht geslacht "
       u"groupesanguin hausarzt krankenkasse medecin salaire salario stipendio sueldo unterschrift",
-      u"contact diag diagcode doctor endpoint fbid geo hiv hivstatus icd identifier insta lat lng lon plate race sal "
-      u"sex tracking uid webhook wage clave gehalt genero lonn sesso sexe sexo",
+      u"attn auth contact diag diagcode doctor endpoint fbid geo hiv hivstatus icd identifier insta lat lng lon "
+      u"pdh plate race sal sex tracking uid webhook wage clave gehalt genero lonn sesso sexe sexo",
       u"age basepay compensation creditscore gender hourlyrate income lat latitude lng lon long longitude networth "
       u"payrate sal salary sex wage gehalt lonn salaire salario stipendio sueldo" },
 };
@@ -130,7 +130,7 @@ bool isNameOfFreeText(const NameWords &name)
                 u"file filename filepath from handler header history html info json letter log markdown memo message "
                 u"meta metadata msg new note object old output param parameter payload properties query querystring "
                 u"question raw reason referer referrer reply request response result review row snapshot sql "
-                u"stacktrace statement subject summary text title to transcript upload v val value xml"));
+                u"stacktrace statement subject summary text title to transcript upload url v val value xml"));
 }
 
 bool namesAreFreeText(const NameWords &tableName)
@@ -142,8 +142,8 @@ bool namesAreFreeText(const NameWords &tableName)
 
 bool isNameBesidePerson(const NameWords &name)
 {
-    return name.endInPeople() || name.include(u"nombre nome")
-        || name.endIn(
-            u"blog company first handle homepage initial last location middle name nm no nr num number permalink "
-            u"slug url website empresa firma imie naam namn navn nom numero nummer");
+    return name.include(u"nombre nome")
+        || name.endIn(u"blog company employer first handle homepage initial last link location middle name nm no nr "
+                      u"num number organisation organization permalink slug website empresa firma imie naam namn navn "
+                      u"nom numero nummer");
 }

@@ -1,5 +1,6 @@
 #include "snapshot/copy/privacy/SensitiveColumns.h"
 
+#include "model/sql/CanonicalSQL.h"
 #include "snapshot/copy/privacy/NameWords.h"
 #include "snapshot/copy/privacy/PrivateNames.h"
 #include "snapshot/copy/privacy/RelatedColumns.h"
@@ -29,6 +30,7 @@ constexpr SensitiveFinding searchVector { Category::unknown, Rule::preserve,
                                           "A search vector keeps the words of the text it was made from." };
 constexpr SensitiveFinding besidePerson { Category::unknown, Rule::preserve,
                                           "Beside other personal data, this may belong to a person." };
+constexpr SensitiveFinding person { Category::personName, Rule::preserve, "It may say who somebody is." };
 constexpr SensitiveFinding nameOfPerson { Category::personName, Rule::fakeName,
                                           "The table's name suggests that these are names of people." };
 constexpr SensitiveFinding illegibleName { Category::unknown, Rule::preserve,
@@ -44,8 +46,19 @@ ColumnContent contentOf(const Type &type)
     return type.family == Type::text || type.is(Type::bytea) ? ColumnContent::words : ColumnContent::single;
 }
 
+QString singular(const QString &name) { return name.endsWith('s') ? name.chopped(1) : name; }
+
+/// Where others are "varchar", this was chosen for texts without a limit, such as settings or what a doctor writes.
+bool isLongText(const ColumnDefinition &column, const TableInfo &table)
+{
+    return column.dataType == "text" && !NameWords(column.name).endInAspect()
+        && std::ranges::any_of(table.columns, [](const ColumnDefinition &other) {
+               return canonicalSQLType(other.dataType, DatabaseType::postgresql).startsWith("varchar");
+           });
+}
+
 const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, const Type &type,
-                                                const NameWords &tableName)
+                                                const TableInfo &table, const NameWords &tableName)
 {
     if (hasFixedValues(type))
         return nullptr;
@@ -56,8 +69,12 @@ const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, 
     const SensitiveFinding *finding = findPrivateName(name, content);
     if (!finding && type.isDomain) // as in "contact email_address"
         finding = findPrivateName(NameWords(type.name), content);
-    if (!finding && name.isGeneral()) // as "number" in "passports"
-        finding = findPrivateName(tableName, std::max(content, ColumnContent::nested));
+    if (!finding && name.isGeneral()) {
+        const auto atEnd = std::max(content, ColumnContent::nested);
+        finding = findPrivateName(NameWords(singular(table.name) + '_' + column.name), atEnd); // "invitations.code"
+        if (!finding)
+            finding = findPrivateName(tableName, atEnd); // "passports.number"
+    }
     const bool isUncertain = finding && finding->rule == Rule::preserve;
     if (finding && !(isUncertain && (column.generation || type.isNested())))
         return finding;
@@ -77,7 +94,11 @@ const SensitiveFinding *classifySensitiveColumn(const ColumnDefinition &column, 
         return &illegibleName;
     if (tableName.endInPeople() && name.isName())
         return &nameOfPerson;
-    return isNameBesidePerson(name) ? &besidePerson : nullptr;
+    if (name.endInPeople() || name.endIn(u"by edby"))
+        return &person;
+    if (isNameBesidePerson(name))
+        return &besidePerson;
+    return isLongText(column, table) ? &freeText : nullptr;
 }
 
 Rule::Kind suggestedRule(const SensitiveFinding &finding, const Type &type)
@@ -105,15 +126,17 @@ bool tellsOfKey(const SensitiveFinding &finding, const QString &name, const QStr
 }
 
 void addDirectCandidates(Candidates &candidates, const TableInfo &table,
-                         const QHash<SnapshotColumnID, QString> &references)
+                         const QHash<SnapshotColumnID, QString> &references, const QList<SnapshotRelationship> &parents)
 {
     QList<SensitiveColumnCandidate> names;
     const NameWords tableName(table.name);
-    bool isPersonal = tableName.endInPeople();
+    const auto isOfPerson
+        = [](const SnapshotRelationship &key) { return NameWords(key.referenced.name).endInPeople(); };
+    bool isPersonal = tableName.endInPeople() || std::ranges::any_of(parents, isOfPerson);
     for (const ColumnDefinition &column : table.columns) {
         const SnapshotColumnID id { snapshotTableID(table), column.name };
         const Type type(column);
-        const SensitiveFinding *finding = classifySensitiveColumn(column, type, tableName);
+        const SensitiveFinding *finding = classifySensitiveColumn(column, type, table, tableName);
         if (!finding || isNameOfThing(*finding, NameWords(column.name), tableName)
             || (references.contains(id) && tellsOfKey(*finding, column.name, references[id])))
             continue;
@@ -222,7 +245,7 @@ QList<SensitiveColumnCandidate> detectSensitiveColumns(const SchemaRelationshipG
     for (const auto &[source, referenced] : relatedColumns(graph.relationships))
         references.insert(source, referenced.column);
     for (const TableInfo &table : graph.tables) {
-        addDirectCandidates(candidates, table, references);
+        addDirectCandidates(candidates, table, references, graph.parentsByTable.value(snapshotTableID(table)));
         addInputsOfGeneratedCandidates(candidates, table);
     }
     spreadToRelatedColumns(candidates, graph);

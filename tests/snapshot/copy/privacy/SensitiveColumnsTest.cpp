@@ -41,6 +41,7 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         { "metadata", "jsonb", "json review" },
         { "settings", "document", "json review" },
         { "notes", "text", "freeText review" },
+        { "preferences", "text", "freeText review" },
         { "words", "tsvector", "unknown review" },
         // By their types.
         { "options", "hstore", "json review" },
@@ -81,8 +82,8 @@ TEST(SensitiveColumns, AreProposedByNameAndType)
         { "token_count", "integer", "" },
         { "password_changed_at", "timestamptz", "" },
         { "addressID", "text", "" },
-        { "compass", "text", "" },
-        { "discard", "text", "" },
+        { "compass", "varchar", "" },
+        { "discard", "varchar(9)", "" },
         { "search", "tsvector GENERATED ALWAYS AS (to_tsvector('simple', notes)) STORED", "" },
         { "notes_hash", "text GENERATED ALWAYS AS (md5(notes)) STORED", "" },
     };
@@ -119,7 +120,8 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
     } cases[] {
         { "credential redact",
           { "password_hash", "password_salt", "user_pass", "api_key", "remember_token", "session_id", "cvv_code",
-            "magic_link", "activation_code", "usr_pwd", "key_auth", "authorization", "contrasena", "wachtwoord" } },
+            "magic_link", "sess_id", "transaction_key", "activation_code", "usr_pwd", "key_auth", "authorization",
+            "contrasena", "wachtwoord" } },
         { "email fakeEmail", { "email_address", "work_email", "email_id", "reply_to", "cust_eml" } },
         { "ipAddress fakeIPAddress", { "last_sign_in_ip", "client_ip_address" } },
         { "phone fakePhone",
@@ -130,16 +132,17 @@ TEST(SensitiveColumns, AreFoundHoweverTheirNamesAreSpelled)
             "gstin", "numero_tarjeta", "steuer_id" } },
         { "personName fakeName",
           { "login_id", "user_name", "first_name", "emp_middle_name", "contact_name", "ship_name", "patient_name",
-            "nurse_name", "changed_by", "vorname", "nom_famille" } },
+            "nurse_name", "principal_name", "changed_by", "vorname", "nom_famille" } },
         { "postalAddress redact",
           { "address_line_1", "postal_code", "ship_address", "billing_street", "shipping_zip", "line_one", "line_three",
             "home_city", "codigo_postal", "wohnort" } },
         { "freeText review",
           { "bio", "reason", "answer", "cancel_reason", "customer_notes", "raw_request", "last_error", "cooked",
-            "payload_json", "csv_lines", "cv_text_version", "config", "observations" } },
+            "payload_json", "csv_lines", "cv_text_version", "config", "url", "observations" } },
         { "unknown review",
-          { "marital_status", "gender", "basic_salary", "avatar_url", "endpoint", "name", "order_number",
-            "ansprechpartner", "empfaenger", "medical_conditions", "nationalite" } },
+          { "marital_status", "gender", "basic_salary", "avatar_url", "endpoint", "name", "order_number", "attn",
+            "p256dh", "gps_tags", "organization", "ansprechpartner", "empfaenger", "medical_conditions",
+            "nationalite" } },
         { "",
           { "passport_required", "email_type", "address_id", "card_type", "card_count", "password_format", "discard",
             "wildcard", "headphone_model", "compass", "capacity", "ownership", "country_code", "sku", "status" } },
@@ -205,7 +208,12 @@ TEST(SensitiveColumns, AreAlsoKnownByTheirTableAndByTheColumnsThatTheyGoWith)
         CREATE TABLE api_keys (id int, key text, created_at timestamptz);
         CREATE TABLE email_templates (key text);
         CREATE TABLE comments (body_html text, body_markdown text, "bodyPlain" text, bodyraw text, locale text);
-        CREATE TABLE addresses (line1 text, line_two text, line_count int))");
+        CREATE TABLE addresses (line1 text, line2 text, line_count int);
+        CREATE TABLE invitations (id int, code text, purpose text);
+        CREATE TABLE visits (mood varchar(9), tobacco text, "user" varchar, checkedby varchar);
+        CREATE TABLE students (id int PRIMARY KEY);
+        CREATE TABLE warnings (student int REFERENCES students, name text, colour text);
+        CREATE TABLE sirens (name text, colour text))");
     EXPECT_EQ(proposals(detectSensitiveColumns(server.graph, server.tables)),
               (QMap<QString, QString> { { "phone_numbers.number", "phone fakePhone" },
                                         { "phone_numbers.value", "phone fakePhone" },
@@ -216,7 +224,12 @@ TEST(SensitiveColumns, AreAlsoKnownByTheirTableAndByTheColumnsThatTheyGoWith)
                                         { "comments.bodyPlain", "freeText review" },
                                         { "comments.bodyraw", "freeText review" },
                                         { "addresses.line1", "postalAddress redact" },
-                                        { "addresses.line_two", "postalAddress redact" } }));
+                                        { "addresses.line2", "postalAddress redact" },
+                                        { "invitations.code", "credential redact" },
+                                        { "visits.tobacco", "freeText review" },
+                                        { "visits.user", "personName review" },
+                                        { "visits.checkedby", "personName review" },
+                                        { "warnings.name", "unknown review" } }));
 }
 
 TEST(SensitiveColumns, AreFollowedByTheOthersWithWhatCanTellMostFirst)
