@@ -56,11 +56,11 @@ QUuid TerminalCoordinator::createSession(const std::optional<TerminalLogin> &log
 }
 
 QUuid TerminalCoordinator::createClient(CliPreset client, const std::optional<Connection> &connection,
-                                        const LogIn &logIn)
+                                        const LogIn &logIn, const QString &folder)
 {
     TerminalSession &session = addSession(connection, {});
     const auto prepare = [=, this, id = session.id()] { return prepareClient(id, client, logIn); };
-    session.start("/bin/sh", {}, QDir::homePath(), prepare);
+    session.start("/bin/sh", {}, folder.isEmpty() ? QDir::homePath() : folder, prepare);
     return session.id();
 }
 

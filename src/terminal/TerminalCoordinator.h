@@ -16,8 +16,10 @@ public:
 
     /// Starts the user's login shell in the home folder, with the variables of the login if there is one.
     QUuid createSession(const std::optional<TerminalLogin> &login = {});
-    /// Starts the client in place of a shell, so that all keys are for it. Without a connection it finds its server itself.
-    QUuid createClient(CliPreset client, const std::optional<Connection> &connection = {}, const LogIn &logIn = {});
+    /// Starts the client in place of a shell, so that all keys are for it. Without a folder it starts in the home folder;
+    /// without a connection it finds its server itself.
+    QUuid createClient(CliPreset client, const std::optional<Connection> &connection, const LogIn &logIn,
+                       const QString &folder = {});
     /// Null when there is none.
     TerminalSession *session(const QUuid &id) const;
     /// The one that the session was made for, as it was then.

@@ -45,6 +45,8 @@ QWidget *TerminalSession::view()
     return m_view;
 }
 
+QString TerminalSession::folder() const { return m_link ? m_link->terminal()->folder() : QString(); }
+
 void TerminalSession::setState(State state)
 {
     m_state = state;

@@ -34,6 +34,8 @@ public:
     State state() const { return m_state; }
     /// The user has typed something.
     bool isUsed() const { return m_isUsed; }
+    /// In which the program in the foreground works now. Empty if there is none, or it is another user's.
+    QString folder() const;
 
     /// To be put into any layout, and moved from one to another. It goes with the session; when a parent deletes it
     /// sooner, the next call gives a new one that shows the same.

@@ -301,7 +301,7 @@ TEST_F(Terminals, MariaDBsClientGivesAServerWithoutTLSNoPassword)
         SCOPED_TRACE(name.toStdString());
         method = name;
         open(CliPreset::mysql, { .connection = connection, .password = "open sesame", .mayBeOverheard = true });
-        shown("ERROR");
+        shown("ERROR(.|\n)*the server has no TLS");
         EXPECT_THAT(heard.toStdString(), AllOf(HasSubstr("ann"), Not(HasSubstr("open sesame"))));
     }
 }

@@ -6,6 +6,7 @@
 #include "platform/waiting/Await.h"
 #include "platform/Log.h"
 #include "platform/Settings.h"
+#include "platform/waiting/SerialQueue.h"
 #include "sidebar/SidebarContainerViewController.h"
 #include "snapshot/copy/provisioning/docker/DockerCommands.h"
 #include "snapshot/copy/provisioning/docker/ManagedContainer.h"
@@ -72,22 +73,26 @@ static auto wayTo(const Connection &connection)
                     connection.connectionString, connection.mongoHosts, connection.mongoUseSrv);
 }
 
+/// Throws Error while it is not open.
+quint16 WindowTerminals::tunnelPort(const Connection &connection) const
+{
+    const auto &open = m_services.connections.activeConnection();
+    const auto port = m_services.connections.tunnels().localPort(connection.id);
+    if (!port || !open || wayTo(*open) != wayTo(connection))
+        throw Error(QString("The SSH tunnel of %1 is not open. Connect to it, then try again.").arg(connection.name));
+    return *port;
+}
+
 quint16 WindowTerminals::relayPort(const Connection &connection)
 {
     for (const auto &[server, relay] : std::as_const(m_relays)) {
         if (wayTo(server) == wayTo(connection) && server.sslMode == connection.sslMode)
             return relay->port();
     }
-    const auto tunnelPort = [&connections = m_services.connections, connection] {
-        const auto &open = connections.activeConnection();
-        const auto port = connections.tunnels().localPort(connection.id);
-        if (!port || !open || wayTo(*open) != wayTo(connection))
-            throw Error(
-                QString("The SSH tunnel of %1 is not open. Connect to it, then try again.").arg(connection.name));
-        return *port;
-    };
-    const auto relay
-        = std::make_shared<LoginRelay>(connection, connection.sshConfig ? tunnelPort : LoginRelay::TunnelPort());
+    LoginRelay::TunnelPort ofTunnel;
+    if (connection.sshConfig)
+        ofTunnel = [=, this] { return tunnelPort(connection); };
+    const auto relay = std::make_shared<LoginRelay>(connection, ofTunnel);
     m_relays.append({ connection, relay });
     return relay->port();
 }
@@ -95,9 +100,18 @@ quint16 WindowTerminals::relayPort(const Connection &connection)
 /// A client in a container finds its server there, at the port that is published as the connection's.
 QCoro::Task<TerminalLogin> WindowTerminals::logInClientTo(Connection connection)
 {
+    const bool isDialled = !hasContainer(connection);
+    if (isDialled && connection.sshConfig)
+        tunnelPort(connection); // psql would not tell why it is closed
+    // MySQL's client must know beforehand: where others may read along, it is allowed fewer ways to log in.
+    const auto hasTLS = [=, stop = m_stop.get_token()] { return mySQLServerHasTLS(connection, stop); };
+    if (isDialled && connection.type == DatabaseType::mysql
+        && mayBeOverheard(connection, connection.sshConfig.has_value())
+        && co_await awaitFor(this, runInBackground(hasTLS)))
+        connection = insistingOnTLS(connection);
     TerminalLogin login = co_await logInTo(connection);
     co_await awaitFor(this, startManagedSnapshotContainer(connection, login.password));
-    if (!hasContainer(connection))
+    if (isDialled)
         co_return login;
     const QString listing
         = co_await awaitFor(this, runDocker(dockerClient(), { "port", *connection.dockerContainer }, 15s));
@@ -142,19 +156,23 @@ void WindowTerminals::connectVia(CliPreset client, const QUuid &sessionID)
         connection = open;
     TerminalCoordinator::LogIn logIn;
     if (connection) {
-        connection = forNewTerminal(connections.connection(connection->id).value_or(*connection));
-        logIn = [=, this] { return logInClientTo(*connection); };
+        connection = connections.connection(connection->id).value_or(*connection);
+        logIn = [=, this] { // after a failure again, and the user may have edited it meanwhile
+            const auto &saved = m_services.connections;
+            return logInClientTo(forNewTerminal(saved.connection(connection->id).value_or(*connection)));
+        };
     }
 
     TerminalSession *session = m_coordinator.session(sessionID);
+    const QString folder = session ? session->folder() : QString();
     const bool makesRoom = session && !session->isUsed();
     TabsCoordinator &tabs = m_services.tabs;
     if (makesRoom && m_drawerContent && m_drawerContent->attachedSessionID() == sessionID) {
-        m_drawerContent->attach(m_coordinator.createClient(client, connection, logIn));
+        m_drawerContent->attach(m_coordinator.createClient(client, connection, logIn, folder));
         m_drawerContent->setFocus();
         launch(m_coordinator.closeSession(sessionID, 1500ms));
     } else if (tabs.requireConnection()) {
-        tabs.openTab(TabKind::terminal(m_coordinator.createClient(client, connection, logIn)));
+        tabs.openTab(TabKind::terminal(m_coordinator.createClient(client, connection, logIn, folder)));
         if (makesRoom)
             tabs.closeTerminalTab(TabKind::terminal(sessionID));
     }

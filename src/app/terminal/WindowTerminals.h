@@ -13,6 +13,7 @@ class TerminalPane;
 class WindowTerminals final : public QObject {
 public:
     WindowTerminals(Services &services, MainWindowController &window, TerminalCoordinator &coordinator);
+    ~WindowTerminals() override { m_stop.request_stop(); }
 
     /// A plain shell when there is no such connection.
     QCoro::Task<> openTerminal(std::optional<QUuid> connectionID);
@@ -26,6 +27,7 @@ public:
 private:
     QCoro::Task<TerminalLogin> logInTo(Connection connection);
     QCoro::Task<TerminalLogin> logInClientTo(Connection connection);
+    quint16 tunnelPort(const Connection &connection) const;
     quint16 relayPort(const Connection &connection);
     Connection forNewTerminal(const Connection &connection) const;
     TerminalPane *drawerContent();
@@ -39,4 +41,5 @@ private:
     SidePane &m_drawer = m_window.drawer();
     TerminalPane *m_drawerContent = nullptr;
     QPointer<QWidget> m_focusBeforeDrawer;
+    std::stop_source m_stop;
 };

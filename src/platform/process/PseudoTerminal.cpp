@@ -2,6 +2,7 @@
 
 #include "platform/process/ChildProcess.h"
 
+#include <QFileInfo>
 #include <fcntl.h>
 #include <sys/ioctl.h>
 #include <termios.h>
@@ -27,6 +28,11 @@ void PseudoTerminal::resize(int rows, int columns) const
 qsizetype PseudoTerminal::type(QByteArrayView bytes) const
 {
     return std::max<qsizetype>(0, write(descriptor(), bytes.data(), size_t(bytes.size())));
+}
+
+QString PseudoTerminal::folder() const
+{
+    return QFileInfo(QString("/proc/%1/cwd").arg(tcgetpgrp(descriptor()))).canonicalFilePath();
 }
 
 QByteArray PseudoTerminal::childPath() const

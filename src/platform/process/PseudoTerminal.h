@@ -2,7 +2,7 @@
 
 #include "platform/files/FileDescriptor.h"
 
-#include <QByteArray>
+#include <QString>
 
 /// Our end of the terminal that a ChildProcess runs on.
 class PseudoTerminal {
@@ -14,6 +14,9 @@ public:
     void resize(int rows, int columns) const;
     /// Never waits: gives how many of the bytes the terminal has taken.
     qsizetype type(QByteArrayView bytes) const;
+
+    /// In which the program in the foreground works now. Empty if there is none, or it is another user's.
+    QString folder() const;
 
     int descriptor() const { return m_descriptor.get(); }
     /// The device at the child's end.

@@ -87,6 +87,10 @@ QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login
     }
     if (!isLoginFor(CliPreset::mysql, DatabaseType::mysql) || login->connection.sslMode == SSLMode::disable)
         return script + "exec " + quotedWords(words) + '\n';
+    const QString advice = login->mayBeOverheard
+        ? "If a plug-in could not be loaded: the server has no TLS, and others could read the password on the line. "
+          "The SSL mode \"disable\" sends it anyway."
+        : QString("If the server's certificate was refused: ") + howToTrustCertificate;
     return script + "trap : INT # which is the client's\n" + quotedWords(words) + "\ncode=$?\n[ $code = 0 ] || echo "
-        + shellQuoted(QString("If the server's certificate was refused: ") + howToTrustCertificate) + "\nexit $code\n";
+        + shellQuoted(advice) + "\nexit $code\n";
 }

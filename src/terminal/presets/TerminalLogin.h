@@ -10,7 +10,7 @@ struct TerminalLogin {
     std::optional<QString> password;
     /// Where the server answers on 127.0.0.1, when that is the way to it: through a tunnel, or inside its container.
     std::optional<quint16> loopbackPort;
-    /// There may be no TLS on the way, and others who read along.
+    /// There may be no TLS on the way, and others who read along. For MySQL's client it is known that there is none.
     bool mayBeOverheard = false;
 
     /// The variables that the clients of the connection's engine read. They hold the password.

@@ -2,6 +2,7 @@
 
 #include "engines/sql/ConnectDeadline.h"
 #include "engines/sql/OpenLine.h"
+#include "engines/sql/mysql/MySQLServerCheck.h"
 #include "engines/sql/relay/LoginWatch.h"
 #include "model/UserSettings.h"
 
@@ -18,13 +19,17 @@ bool isOver(const QTcpSocket &socket)
     return socket.state() == QTcpSocket::UnconnectedState && socket.bytesAvailable() == 0;
 }
 
+ConnectDeadline deadlineFor(const std::stop_token &stop)
+{
+    return { userConnectionTimeout().value_or(std::chrono::seconds(10)), stop };
+}
+
 DialledServer dial(const Connection &connection, const std::stop_token &stop)
 {
     const QStringList hosts = connection.host.split(',');
     for (const QString &host : hosts) {
         try {
-            const ConnectDeadline deadline(userConnectionTimeout().value_or(std::chrono::seconds(10)), stop);
-            return deadline.dial(host, connection.port);
+            return deadlineFor(stop).dial(host, connection.port);
         } catch (const DatabaseError &) {
             if (host == hosts.last())
                 throw;
@@ -66,8 +71,10 @@ public:
                 m_watch.reset();
             m_server.setSocketDescriptor(fcntl(server.socket.get(), F_DUPFD_CLOEXEC, 0));
         } catch (const Error &error) {
-            // A PostgreSQL client shows no reason that comes in place of an answer about encryption.
-            while (m_client.waitForReadyRead(200) && m_client.readAll().size() == 8)
+            // A PostgreSQL client shows no reason that comes in place of an answer about encryption. One that insists on it
+            // would blame the server for a no.
+            while (m_client.waitForReadyRead(200) && m_client.readAll().size() == 8
+                   && connection.sslMode <= SSLMode::prefer)
                 m_client.write("N");
             refuse(error.message());
             return;
@@ -154,6 +161,15 @@ private:
 bool mayBeOverheard(const Connection &connection, bool isTunnelled)
 {
     return connection.sslMode == SSLMode::prefer && !isTunnelled && leadsElsewhere(connection.host);
+}
+
+bool mySQLServerHasTLS(const Connection &connection, const std::stop_token &stop)
+{
+    const MySQLLogin login { .host = connection.host,
+                             .port = connection.port,
+                             .certificateHost = connection.host,
+                             .sslMode = connection.sslMode };
+    return checkMySQLServer(login, deadlineFor(stop)).fingerprint.has_value();
 }
 
 bool LoginRelay::isNeeded(const Connection &connection, bool isTunnelled)

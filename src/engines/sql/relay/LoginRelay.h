@@ -20,6 +20,10 @@ inline Connection insistingOnTLS(Connection connection)
 /// Whether a client may talk to the server in plain text where others listen. A tunnel ends on this machine.
 bool mayBeOverheard(const Connection &connection, bool isTunnelled);
 
+/// Asks a MySQL server as the program's own sessions do before they log in, certificate included. Blocks. Throws
+/// DatabaseError.
+bool mySQLServerHasTLS(const Connection &connection, const std::stop_token &stop);
+
 /// A way to one server for clients that are not ours. It listens on 127.0.0.1 as long as it lives, and ends a login before
 /// the password would go where others can read it.
 class LoginRelay {
