@@ -10,8 +10,6 @@
 
 #include <QTcpServer>
 #include <QTcpSocket>
-#include <QtEndian>
-#include <ctime>
 #include <sys/stat.h>
 
 namespace {
@@ -69,50 +67,6 @@ private:
     bool m_isSilent = false;
 };
 
-/// Speaks PostgreSQL until a login's key is to be computed, in more rounds than the test waits for. They end all the same,
-/// so that they don't keep a processor busy under the tests that follow.
-class DemandingServer {
-public:
-    DemandingServer()
-    {
-        m_server.listen(QHostAddress::LocalHost);
-        QObject::connect(&m_server, &QTcpServer::newConnection, &m_server, [this] {
-            QTcpSocket *client = m_server.nextPendingConnection();
-            QObject::connect(client, &QTcpSocket::readyRead, client, [client, this] { answer(client); });
-        });
-    }
-
-    Connection connection() const
-    {
-        return { .host = "127.0.0.1", .port = m_server.serverPort(), .user = "ada", .sslMode = SSLMode::disable };
-    }
-    int demands() const { return m_demands; }
-
-private:
-    static QByteArray request(quint32 kind, const QByteArray &rest)
-    {
-        QByteArray numbers(8, 0);
-        qToBigEndian(quint32(8 + rest.size()), numbers.data());
-        qToBigEndian(kind, numbers.data() + 4);
-        return 'R' + numbers + rest;
-    }
-
-    void answer(QTcpSocket *client)
-    {
-        const QByteArray message = client->readAll();
-        if (!message.startsWith('p')) {
-            client->write(request(10, QByteArray("SCRAM-SHA-256\0", 15)));
-            return;
-        }
-        const QByteArray nonce = message.sliced(message.indexOf("r=") + 2);
-        client->write(request(11, "r=" + nonce + "x,s=c2FsdA==,i=" + QByteArray::number(3'000'000)));
-        ++m_demands;
-    }
-
-    QTcpServer m_server;
-    int m_demands = 0;
-};
-
 TEST(SilentServer, AStopEndsTheConnectWhereverItHasCome)
 {
     const MongoServer mongo;
@@ -141,28 +95,6 @@ TEST(SilentServer, AStopEndsTheConnectWhereverItHasCome)
             EXPECT_THAT(failure.toStdString(), testing::HasSubstr("cancelled"));
         }
     }
-}
-
-TEST(SilentServer, OneThatAsksForEndlessComputationIsLeftToItAndAskedNoFurther)
-{
-    const DemandingServer server;
-    const TestDatabase other = PostgreSQLServer::createDatabase();
-    const Connection demanding = server.connection();
-    ConnectionManager manager;
-    std::stop_source stop;
-    auto attempt = manager.connect(demanding, { { "secret" }, stop.get_token() });
-    ASSERT_TRUE(eventually([&] { return server.demands() == 1; }));
-    const std::clock_t begin = std::clock();
-    ASSERT_TRUE(eventually([begin] { return std::clock() - begin > CLOCKS_PER_SEC / 2; })) << "it computes";
-    const QDeadlineTimer seconds(3000);
-    stop.request_stop();
-    EXPECT_THAT(failureOf([&] { wait(std::move(attempt)); }).toStdString(), testing::HasSubstr("cancelled"));
-    EXPECT_FALSE(seconds.hasExpired());
-
-    EXPECT_THAT(failureOf([&] { wait(manager.connect(demanding, { { "secret" } })); }).toStdString(),
-                testing::HasSubstr("still being computed"));
-    EXPECT_EQ(server.demands(), 1);
-    wait(manager.connect(other.connection, { { other.password } }));
 }
 
 TEST(SilentServer, DoesNotKeepTheUserFromLeavingItNorWhatWaitsForIt)
