@@ -270,6 +270,16 @@ TEST_F(TerminalWindow, AClientGetsATerminalOfItsOwnForWhichAnUnusedOneMakesRoom)
     EXPECT_THAT(tabTitles(), ElementsAre("Untitled", "Terminal", "Terminal", "Terminal"));
 }
 
+TEST_F(TerminalWindow, AShellDoesNotGetTheKeysForAClientThatHasNoPlaceYet)
+{
+    start();
+    press("Ctrl+Shift+T");
+    const QString shell = shellPid();
+    connectVia("psql");
+    EXPECT_FALSE(drawer().isAncestorOf(QApplication::focusWidget()));
+    EXPECT_FALSE(isProcessGone(shell));
+}
+
 TEST_F(TerminalWindow, ARefusedOwnerCheckOpensNoTerminalAndIsAskedAgain)
 {
     save({ .name = "Vault", .host = "db.test", .requiresTouchID = true }, "secret");

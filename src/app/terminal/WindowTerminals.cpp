@@ -175,6 +175,8 @@ void WindowTerminals::connectVia(CliPreset client, const QUuid &sessionID)
         tabs.openTab(TabKind::terminal(m_coordinator.createClient(client, connection, logIn, folder)));
         if (makesRoom)
             tabs.closeTerminalTab(TabKind::terminal(sessionID));
+    } else if (QWidget *shell = m_window.focusWidget()) {
+        shell->clearFocus(); // what is typed next was meant for the client
     }
 }
 
