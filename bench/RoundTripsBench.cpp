@@ -96,7 +96,7 @@ void measureServer(DatabaseType type, const Aims &aims)
     });
 
     RowEditor editor(RowDraft(table, page, 0, *engine));
-    QObject::connect(&editor, &RowEditor::valuesChanged, &pager, &TablePager::refreshAfterUpdate);
+    QObject::connect(&editor, &RowEditor::valuesChanged, &pager, [&] { pager.refreshAfterUpdate(); });
     trips.measure("saving a row, and showing it", aims.save, [&] {
         editor.setText(1, "renamed");
         wait(editor.save(engine));
