@@ -395,9 +395,9 @@ TEST_F(NotebookEditor, KeepsWhatItHadWhenARunIsStoppedOrHasNoConnection)
 
     const std::tuple<DatabaseType, QString, QString> scripts[] {
         { DatabaseType::postgresql, "SET work_mem = '1MB'; SELECT pg_sleep(600)",
-          "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep'" },
+          "SELECT count(*) FROM pg_stat_activity WHERE wait_event = 'PgSleep' AND datname = current_database()" },
         { DatabaseType::mysql, "SET @a = 1; SELECT sleep(600)",
-          "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep'" },
+          "SELECT count(*) FROM information_schema.processlist WHERE state = 'User sleep' AND db = database()" },
     };
     for (const auto &[type, text, sleepers] : scripts) {
         const SQLTestDatabase script(type, prices);
