@@ -77,6 +77,22 @@ TEST_F(UserRuns, EndInOneOfFiveWords)
     }
 }
 
+TEST_F(UserRuns, ASecondPressDoesNotPassOverWhatANewSessionLacks)
+{
+    const auto seven = [](auto) { return 7; };
+    for (const QString text : { "DELETE FROM people", "SELECT * FROM people" }) {
+        QApplication::setDoubleClickInterval(0);
+        engine->work().setLoss("It lacks the temporary tables of the one before.");
+        EXPECT_THAT(wait(run(seven, { text })).message.toStdString(), testing::HasSubstr("temporary tables"));
+        QApplication::setDoubleClickInterval(60'000);
+        const auto second = wait(run(seven, { text }));
+        EXPECT_FALSE(second.answer);
+        EXPECT_EQ(second.message, "");
+        QApplication::setDoubleClickInterval(0);
+        EXPECT_EQ(wait(run(seven, { text })).answer, 7);
+    }
+}
+
 TEST_F(UserRuns, OfWhatOnlyReadsALostAnswerLeavesNothingOpen)
 {
     const auto unconfirmed = [](auto) -> int { throw DatabaseError::cancelUnconfirmed(true); };

@@ -86,6 +86,8 @@ TEST_F(TerminalSessionTest, ShowsAllOutputBeforeTheBannerAndReturnRestartsWithou
     QTest::keyClicks(view, "lost");
     QTest::keyClick(view, Qt::Key_Enter, Qt::KeypadModifier);
     EXPECT_EQ(session->state(), State::terminated);
+    enter("BEGIN;");
+    EXPECT_EQ(session->state(), State::terminated) << "or the next program runs only what follows";
     QTest::keyClick(view, Qt::Key_Return, Qt::ShiftModifier);
     EXPECT_EQ(session->state(), State::running);
     EXPECT_TRUE(shows(R"(restart\]\n\n1\n2\n)"));

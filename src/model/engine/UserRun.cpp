@@ -61,24 +61,29 @@ QString UserRun::delay() const
     }
 }
 
+static int doubleClickTime() { return qApp->property("doubleClickInterval").toInt(); }
+
 bool UserRun::isSecondPress(const DatabaseEngine &engine, const Request &request) const
 {
     if (request.text.isEmpty() || request.text != m_ranText)
         return false;
-    const int doubleClickTime = qApp->property("doubleClickInterval").toInt();
     const bool onlyReads = request.isReading || engine.onlyReads(request.text);
     const bool isStopped = m_stop.stop_requested(); // so it was not pressed for the same rows
-    return onlyReads ? isRunning() && !isStopped : m_sinceRun.elapsed() < doubleClickTime;
+    return onlyReads ? isRunning() && !isStopped : m_sinceRun.elapsed() < doubleClickTime();
 }
 
 QCoro::Task<RunReport<>> UserRun::follow(std::shared_ptr<DatabaseEngine> engine, Request request,
                                          std::function<QFuture<void>(std::stop_token)> start)
 {
-    if (isSecondPress(*engine, request))
+    const bool isText = !request.text.isEmpty();
+    const bool isLossUnread = isText && m_sinceLoss.isValid() && m_sinceLoss.elapsed() < doubleClickTime();
+    if (isLossUnread || isSecondPress(*engine, request))
         co_return RunReport<>();
-    if (const QString loss = request.text.isEmpty() ? QString() : engine->work().takeLoss(); !loss.isEmpty())
+    if (const QString loss = isText ? engine->work().takeLoss() : QString(); !loss.isEmpty()) {
+        m_sinceLoss.start();
         co_return RunReport<> { .message = "Nothing was run: this is a new session. " + loss
                                     + "\nRun it again to go on all the same." };
+    }
     if (!isRunning() && request.question) {
         const StillSo isTextSame = request.question->isTextSame;
         const StillSo isLatest = m_asking.begin(); // what is pressed anew is asked about anew

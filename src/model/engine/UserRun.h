@@ -100,5 +100,7 @@ private:
     /// Of the last press that ran something: one that only led to a question may be repeated at once.
     QString m_ranText;
     QElapsedTimer m_sinceRun;
+    /// Since the user was told what a new session lacks. A second press comes before they have read it.
+    QElapsedTimer m_sinceLoss;
     QString m_openOutcome;
 };

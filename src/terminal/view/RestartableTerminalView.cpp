@@ -31,9 +31,16 @@ RestartableTerminalView::RestartableTerminalView(TerminalEmulator &emulator) : T
 
     m_dragScrollTimer.setInterval(40);
     connect(&m_dragScrollTimer, &QTimer::timeout, this, &RestartableTerminalView::scrollWithDrag);
+    connect(&emulator, &TerminalEmulator::typed, this, [this] { m_isInLostLine = true; });
     handleCommand(this, Command::copy, [this] { copy(QClipboard::Clipboard); });
     handleCommand(this, Command::paste, [this] { paste(QClipboard::Clipboard); });
     handleCommand(this, Command::selectAll, [this] { selectAll(); });
+}
+
+void RestartableTerminalView::setEnterTriggersRestart(bool triggersRestart)
+{
+    m_enterTriggersRestart = triggersRestart;
+    m_isInLostLine = false;
 }
 
 bool RestartableTerminalView::event(QEvent *event)
@@ -60,7 +67,8 @@ bool RestartableTerminalView::runOwnKey(QKeyCombination key)
     const bool canScroll = !emulator().showsAlternateScreen();
     if (key.key() == Qt::Key_Return && m_enterTriggersRestart) {
         scrollToEnd();
-        emit restartRequested();
+        if (!std::exchange(m_isInLostLine, false))
+            emit restartRequested();
     } else if (key == copyKey) {
         copy(QClipboard::Clipboard);
     } else if (key == pasteKey || key == (Qt::ShiftModifier | Qt::Key_Insert)) {

@@ -13,8 +13,9 @@ class RestartableTerminalView final : public TerminalDisplay {
 public:
     explicit RestartableTerminalView(TerminalEmulator &emulator);
 
-    /// While set, Return is not typed but asks for a restart.
-    void setEnterTriggersRestart(bool triggersRestart) { m_enterTriggersRestart = triggersRestart; }
+    /// While set, Return is not typed but asks for a restart. Behind other keys it ends a line that was meant for the program
+    /// which is gone: the next one would get only what follows.
+    void setEnterTriggersRestart(bool triggersRestart);
 
     QVariant inputMethodQuery(Qt::InputMethodQuery query) const override;
 
@@ -60,4 +61,5 @@ private:
     QDeadlineTimer m_tripleClickDeadline;
     int m_wheelRest = 0;
     bool m_enterTriggersRestart = false;
+    bool m_isInLostLine = false;
 };
