@@ -93,7 +93,7 @@ TEST(BuiltProgram, LeadsFromTheDemoToAResultThatCanBeHadAgainAfterARestart)
     {
         Program program;
         program.focus();
-        xdotool({ "key", "shift+Tab", "Return" }); // "Explore Demo" is the last control
+        xdotool({ "key", "Tab", "Tab", "Return" }); // "Explore Demo" is the last control
         ASSERT_TRUE(program.connectsTo("Brindle Demo"));
         xdotool({ "type", "SELECT * FROM cust" });
         xdotool({ "key", "Return" }); // takes the completion

@@ -13,6 +13,7 @@
 #include "ui/Commands.h"
 #include "ui/feedback/ToastView.h"
 #include "ui/look/DesignTokens.h"
+#include "ui/overlays/QuestionBar.h"
 
 #include <QAbstractButton>
 #include <QApplication>
@@ -289,6 +290,7 @@ TEST_F(Window, WhatIsTypedDuringAConnectStaysWithTheConnectionItWasMeantFor)
     }
     EXPECT_TRUE(eventually([this] { return editor()->toPlainText().isEmpty(); }));
     type("SELECT name FROM fruit");
+    QTest::qWait(int(QuestionBar::reactionTime.count())); // no hand is faster
     press("Ctrl+Return");
     EXPECT_EQ(cell(0, 0), "fig");
 
