@@ -174,6 +174,22 @@ TEST_F(Terminals, PsqlStartsInPlaceOfAShellAndGetsAllThatIsTyped)
     }
 }
 
+TEST_F(Terminals, CtrlZCostsNoTransactionInMariaDBsClient)
+{
+    auto [connection, password] = MariaDBServer::createDatabase();
+    for (const SSLMode mode : { SSLMode::prefer, SSLMode::disable }) {
+        connection.sslMode = mode;
+        open(CliPreset::mysql, { connection, password });
+        type("BEGIN; SELECT 6 * 7;");
+        shown("\\b42\\b");
+        QTest::keyClick(view(), Qt::Key_Z, Qt::ControlModifier);
+        type("SELECT @@in_transaction + 70;");
+        shown("\\b71\\b");
+        type("\\q");
+        shown("Process exited: code 0 ");
+    }
+}
+
 TEST_F(Terminals, AClientIsFoundWhereOnlyShellsWithAPromptLook)
 {
     QDir::home().mkdir("clients");

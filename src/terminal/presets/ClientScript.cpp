@@ -3,6 +3,8 @@
 #include "model/connection/CertificateAuthorities.h"
 #include "platform/process/Shell.h"
 
+#include <csignal>
+
 namespace {
 
 /// The start files get no keys, for those are the client's, but Return for whatever they ask. They take this for a shell
@@ -85,12 +87,18 @@ QString clientScript(CliPreset client, const std::optional<TerminalLogin> &login
         return script + quotedWords(docker + QStringList(container) + words)
             + QString(endingClient).arg(shellQuoted(container));
     }
-    if (!isLoginFor(CliPreset::mysql, DatabaseType::mysql) || login->connection.sslMode == SSLMode::disable)
+    if (client != CliPreset::mysql)
         return script + "exec " + quotedWords(words) + '\n';
-    const QString advice = login->mayBeOverheard
-        ? "If a plug-in could not be loaded: the server has no TLS, and others could read the password on the line. "
-          "The SSL mode \"disable\" sends it anyway."
-        : QString("If the server's certificate was refused: ") + howToTrustCertificate;
-    return script + "trap : INT # which is the client's\n" + quotedWords(words) + "\ncode=$?\n[ $code = 0 ] || echo "
-        + shellQuoted(advice) + "\nexit $code\n";
+    // MariaDB's ends at Ctrl+Z if no shell is there to continue it.
+    constexpr int stopped = 128 + SIGTSTP;
+    script += "set -m\n" + quotedWords(words)
+        + QString("\ncode=$?\nwhile [ $code = %1 ]; do fg >/dev/null; code=$?; done\n").arg(stopped);
+    if (isLoginFor(CliPreset::mysql, DatabaseType::mysql) && login->connection.sslMode != SSLMode::disable) {
+        const QString advice = login->mayBeOverheard
+            ? "If a plug-in could not be loaded: the server has no TLS, and others could read the password on the "
+              "line. The SSL mode \"disable\" sends it anyway."
+            : QString("If the server's certificate was refused: ") + howToTrustCertificate;
+        script += "[ $code = 0 ] || echo " + shellQuoted(advice) + '\n';
+    }
+    return script + "exit $code\n";
 }
