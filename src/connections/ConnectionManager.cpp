@@ -477,7 +477,9 @@ void ConnectionManager::setActiveSession(std::optional<Connection> connection, s
             if (const auto engine = manager->activeEngineAs<SQLDatabaseEngine>())
                 manager->m_isSessionFurnished |= furnishesSession(text, engine->databaseType());
             launch(manager->refreshSchemaAfter(text));
-            manager->m_watch.look(); // after a failure the user connects again at once
+            // After a failure the user connects again at once. MongoDB would have to be asked over the line.
+            if (manager->m_activeEngine->sessionNumber())
+                manager->m_watch.look();
         };
     }
     m_watch.watch(m_activeEngine);
