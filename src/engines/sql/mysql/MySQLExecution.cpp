@@ -137,13 +137,15 @@ bool mayBeHalfDone(const MySQLConnection &connection, const QString &sql)
     }
 }
 
-/// In an open transaction, before what can commit it: only a commit takes it away.
+/// In an open transaction: only a commit takes it away. It would also take ROW_COUNT() its answer from a CALL that asks for
+/// that, so it is set where there is none yet.
 constexpr auto markTransaction = "SAVEPOINT brindle_uncommitted", findMark = "RELEASE SAVEPOINT brindle_uncommitted";
 
-bool succeeds(MySQLConnection &connection, const QString &sql)
+bool takeMark(MySQLConnection &connection)
 {
     try {
-        connection.execute(sql);
+        connection.execute(findMark);
+        connection.runQuietly(markTransaction);
         return true;
     } catch (const DatabaseError &) {
         return false;
@@ -152,18 +154,14 @@ bool succeeds(MySQLConnection &connection, const QString &sql)
 
 QueryResult runToItsEnd(MySQLConnection &connection, const QString &sql, const std::stop_token &stop)
 {
-    const bool mayCommit = maySavePart(sql, DatabaseType::mysql, false);
-    const bool isMarked = mayCommit && (connection.wasInTransaction() || !connection.hasAutocommit())
-        && succeeds(connection, markTransaction);
     try {
         return MySQLExecution::runStatement(connection, sql, stop);
     } catch (const DatabaseError &error) {
         if (error.kind() != DatabaseError::Kind::queryFailed || neverBegan(sql, error))
             throw;
-        if (mayCommit) {
+        if (maySavePart(sql, DatabaseType::mysql, false)) {
             // The mark is looked for last: where it is gone, nothing but this would be left of the server's warnings.
-            if (isMarked && (!connection.hasAutocommit() || connection.isInTransaction())
-                && succeeds(connection, findMark))
+            if (connection.isInTransaction() && takeMark(connection))
                 throw;
             throw afterSavingPart(error);
         }
@@ -205,6 +203,9 @@ QueryResult runInTransaction(MySQLConnection &connection, const QString &sql, co
         throw DatabaseError::queryFailed("The transaction was not saved: a statement of it had failed, and the server "
                                          "rolled it back as a whole. Only what has run since then is saved.");
     }
+    const bool movesSavepoints = SQLLexer::firstWord(sql, DatabaseType::mysql).isAnyWord({ u"SAVEPOINT", u"RELEASE" });
+    if (connection.wasInTransaction() && (effects.transaction != none || movesSavepoints))
+        connection.runQuietly(markTransaction);
     return result;
 }
 

@@ -157,6 +157,17 @@ TEST_F(MySQLEngineTest, SaysOfAFailedCallInATransactionThatItMayHaveSavedOnlyIfI
         run("ROLLBACK");
     }
     EXPECT_EQ(database.query("SELECT group_concat(id ORDER BY id) FROM t"), "1,2,8,9");
+
+    // To be able to say so costs the user neither a savepoint nor a count.
+    run("BEGIN");
+    run("SAVEPOINT mine");
+    run("UPDATE t SET id = id + 10");
+    failureOfRunning("CALL half()");
+    run("ROLLBACK TO mine");
+    run("CREATE TEMPORARY TABLE counts (id int)");
+    database.query("CREATE PROCEDURE note() INSERT INTO counts VALUES (ROW_COUNT())");
+    wait(engine.executeStatements("UPDATE t SET id = id + 10; CALL note()"));
+    EXPECT_EQ(run("SELECT * FROM counts").value(0, 0), DatabaseValue::integer(4));
 }
 
 TEST_F(MySQLEngineTest, ATransactionThatAFailedScriptHasLeftOpenIsNamed)
