@@ -51,6 +51,12 @@ protected:
         return testing::AssertionFailure() << terminalText(view);
     }
 
+    void paste(const QString &text)
+    {
+        QApplication::clipboard()->setText(text);
+        QTest::keyClick(view, Qt::Key_V, Qt::ControlModifier | Qt::ShiftModifier);
+    }
+
     bool hasEnded(int times = 1)
     {
         return eventually([&] { return ends.size() == times; });
@@ -208,10 +214,6 @@ TEST_F(TerminalSessionTest, BashEditsLinesLearnsTheSizeAndIsInterruptedInAFlood)
 TEST_F(TerminalSessionTest, APasteRunsNothingInBashAndALargeOneArrivesWhole)
 {
     startBash();
-    const auto paste = [this](const QString &text) {
-        QApplication::clipboard()->setText(text);
-        QTest::keyClick(view, Qt::Key_V, Qt::ControlModifier | Qt::ShiftModifier);
-    };
     paste("echo \x1b[201~\ntouch ran\n");
     ASSERT_TRUE(shows("touch ran"));
     QTest::keyClick(view, Qt::Key_C, Qt::ControlModifier);
@@ -224,6 +226,27 @@ TEST_F(TerminalSessionTest, APasteRunsNothingInBashAndALargeOneArrivesWhole)
     QTest::keyClick(view, Qt::Key_D, Qt::ControlModifier);
     ASSERT_TRUE(hasEnded());
     EXPECT_TRUE(readFile(folder.filePath("pasted")) == text.toUtf8());
+    EXPECT_FALSE(QFile::exists(folder.filePath("ran")));
+}
+
+TEST_F(TerminalSessionTest, ALongLineIsNeverCutButWaitsForAProgramThatTakesItWhole)
+{
+    run("until [ -e go ]; do sleep 0.1; done; HOME=$PWD HISTFILE= PS1='ready> ' exec bash --norc");
+    paste("echo -n " + QString(3000, 'x'));
+    paste(QString(3000, 'y'));
+    enter(" | wc -c");
+    EXPECT_TRUE(shows("more than 4,095 characters waits"));
+    writeFileAtomically(folder.filePath("go"), "");
+    EXPECT_TRUE(shows("^6000$"));
+
+    enter("clear; cat | tee taken");
+    ASSERT_TRUE(eventually([this] { return QFile::exists(folder.filePath("taken")); }));
+    paste(QString(5000, 'z') + "\ntouch ran\n");
+    EXPECT_TRUE(shows("more than 4,095 characters waits"));
+    QTest::keyClick(view, Qt::Key_C, Qt::ControlModifier);
+    ASSERT_TRUE(shows(R"(ready>\z)"));
+    enter("wc -c taken");
+    EXPECT_TRUE(shows("^0 taken$"));
     EXPECT_FALSE(QFile::exists(folder.filePath("ran")));
 }
 

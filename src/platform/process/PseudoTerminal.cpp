@@ -30,6 +30,12 @@ qsizetype PseudoTerminal::type(QByteArrayView bytes) const
     return std::max<qsizetype>(0, write(descriptor(), bytes.data(), size_t(bytes.size())));
 }
 
+bool PseudoTerminal::gathersLines() const
+{
+    termios modes {};
+    return tcgetattr(descriptor(), &modes) == 0 && (modes.c_lflag & ICANON);
+}
+
 QString PseudoTerminal::folder() const
 {
     return QFileInfo(QString("/proc/%1/cwd").arg(tcgetpgrp(descriptor()))).canonicalFilePath();

@@ -14,6 +14,8 @@ public:
     void resize(int rows, int columns) const;
     /// Never waits: gives how many of the bytes the terminal has taken.
     qsizetype type(QByteArrayView bytes) const;
+    /// Whether the system gathers whole lines, as it does for each program that does not edit them itself.
+    bool gathersLines() const;
 
     /// In which the program in the foreground works now. Empty if there is none, or it is another user's.
     QString folder() const;

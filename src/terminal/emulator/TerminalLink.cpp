@@ -13,6 +13,9 @@ namespace {
 constexpr int chunkSize = 4096;
 /// More than the system holds for a terminal.
 constexpr int bufferLimit = 256 << 10;
+/// The system drops what exceeds it while it gathers a line.
+constexpr int longestLine = 4095;
+constexpr char interrupt = 'C' & 0x1f, quit = '\\' & 0x1f;
 
 }
 
@@ -39,6 +42,8 @@ bool TerminalLink::readChunk()
     const ssize_t size = TEMP_FAILURE_RETRY(read(m_terminal->descriptor(), chunk, sizeof chunk));
     if (size > 0) {
         m_emulator.feed({ chunk, size });
+        if (m_isLineTooLong)
+            send({});
     } else if (size == 0 || errno != EAGAIN) { // nobody has the other end open any more
         m_readable.setEnabled(false);
         m_writable.setEnabled(false);
@@ -59,7 +64,25 @@ void TerminalLink::readRest()
 
 void TerminalLink::send(const QByteArray &bytes)
 {
-    m_unsent += bytes;
-    m_unsent.remove(0, m_terminal->type(m_unsent));
-    m_writable.setEnabled(!m_unsent.isEmpty() && m_readable.isEnabled());
+    const bool gathersLines = m_terminal->gathersLines();
+    for (const char byte : bytes) {
+        if (gathersLines && (byte == interrupt || byte == quit)) { // drops also what the system has gathered
+            m_unsent.clear();
+            m_lineLength = 0;
+            m_isLineTooLong = false;
+        }
+        m_unsent += byte;
+        m_lineLength = byte == '\r' || byte == '\n' ? 0 : m_lineLength + 1;
+        m_isLineTooLong |= m_lineLength > longestLine;
+    }
+    const bool mustWait = gathersLines && m_isLineTooLong;
+    if (!mustWait)
+        m_unsent.remove(0, m_terminal->type(m_unsent));
+    m_isLineTooLong &= !m_unsent.isEmpty();
+    m_writable.setEnabled(!mustWait && !m_unsent.isEmpty() && m_readable.isEnabled());
+
+    if (mustWait && !bytes.isEmpty() && !std::exchange(m_hasSaidSo, true))
+        m_emulator.feed("\r\n\x1b[2m[A line of more than 4,095 characters waits until the program can take it whole. "
+                        "Ctrl+C drops it.]\x1b[0m\r\n");
+    m_hasSaidSo &= mustWait;
 }

@@ -17,6 +17,8 @@ public:
     const std::shared_ptr<const PseudoTerminal> &terminal() const { return m_terminal; }
     /// Takes in what a program has written before it ended.
     void readRest();
+    /// A line that the system would cut waits, with all behind it, until the program edits lines itself: it begins with
+    /// that before it prints its prompt.
     void send(const QByteArray &bytes);
 
 private:
@@ -28,4 +30,8 @@ private:
     QSocketNotifier m_readable;
     QSocketNotifier m_writable;
     QByteArray m_unsent;
+    /// So far, of the line that was sent last.
+    qsizetype m_lineLength = 0;
+    bool m_isLineTooLong = false;
+    bool m_hasSaidSo = false;
 };
