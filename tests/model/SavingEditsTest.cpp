@@ -446,6 +446,14 @@ TEST_P(SavingEdits, AColumnThatAnotherProgramChangesAllTheTimeRefusesOneDeletion
     touch();
     database.query("UPDATE t SET state = 'paid' WHERE k = 5");
     EXPECT_NE(refusalOf(last), "");
+
+    // Nor does a column that was dropped, or added with a value.
+    database.query("ALTER TABLE t DROP COLUMN visits; ALTER TABLE t ADD COLUMN paid INT DEFAULT 0");
+    PendingChanges altered = load("t");
+    altered.learnFrom(last);
+    altered.deleteRows({ 0 });
+    database.query("UPDATE t SET paid = 1 WHERE k = 5");
+    EXPECT_NE(refusalOf(altered), "");
 }
 
 TEST(SavingEditsInSQLite, WhereARowMayHaveGotTheNumberOfAnotherOneItIsComparedAsAWhole)

@@ -57,6 +57,8 @@ PendingChanges::PendingChanges(TableInfo tableInfo, QueryResult loaded, Database
 void PendingChanges::learnFrom(const PendingChanges &earlier)
 {
     m_restlessColumns = earlier.m_restlessColumns;
+    if (columns() != earlier.columns())
+        return;
     const auto isSame
         = [&](qsizetype row, int column) { return m_loaded.value(row, column) == earlier.m_loaded.value(row, column); };
     // Some twenty rows tell enough. Spread, they are not all those that were saved, and thereby read anew, just now.
