@@ -14,9 +14,10 @@
 
 namespace {
 
-/// At most so many trips.
+/// At most so many trips. A filter and a save among its rows take one more than their page, which comes first and may tell
+/// the number of rows by itself: then nothing is counted, which could take long.
 struct Aims {
-    int connect, connectWithTLS, page, save, commit, newTable, explain, agentsQuery;
+    int connect, connectWithTLS, page, filter, save, commit, newTable, explain, agentsQuery;
 };
 
 class Trips {
@@ -90,7 +91,7 @@ void measureServer(DatabaseType type, const Aims &aims)
         pager.setSorts({ { "lot", direction, NullOrder::last } });
         settle();
     });
-    trips.measure("a filter and its count", aims.page, [&] {
+    trips.measure("a filter and its count", aims.filter, [&] {
         pager.load(table, engine, "lot < 2");
         settle();
     });
@@ -134,7 +135,8 @@ int main(int argc, char **argv)
                   { .connect = 7,
                     .connectWithTLS = 10,
                     .page = 1,
-                    .save = 3,
+                    .filter = 2,
+                    .save = 4,
                     .commit = 4,
                     .newTable = 2,
                     .explain = 1,
@@ -143,7 +145,8 @@ int main(int argc, char **argv)
                   { .connect = 7,
                     .connectWithTLS = 9,
                     .page = 1,
-                    .save = 4,
+                    .filter = 2,
+                    .save = 5,
                     .commit = 4,
                     .newTable = 4,
                     .explain = 2,
